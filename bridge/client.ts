@@ -1,0 +1,83 @@
+/** The page's `api`: the contract as functions over one socket. */
+import { type Bridge, contract } from "./contract/index.ts";
+import { decodeFrame, encodeFrame } from "./frame.ts";
+import type { PushMessage, ReplyMessage, RequestMessage } from "./messages.ts";
+import { type Group, isOperation } from "./operation.ts";
+
+/** What the client needs of a WebSocket. */
+export interface Socket {
+  send(frame: Uint8Array<ArrayBuffer>): void;
+  onFrame(listener: (frame: Uint8Array) => void): void;
+  onClose(listener: () => void): void;
+}
+
+export interface BridgeError extends Error {
+  code?: string;
+  count?: number;
+}
+
+const CLOSED = "Halvery was closed. Start it again to go on.";
+
+type Listener = (...args: unknown[]) => void;
+type Send = (channel: string, args: unknown[]) => Promise<unknown>;
+
+export function createBridge(socket: Socket): Bridge {
+  const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+  const listeners = new Map<string, Set<Listener>>();
+  let lastId = 0;
+  let closed = false;
+
+  socket.onFrame((frame) => {
+    const message = decodeFrame(frame) as ReplyMessage | PushMessage;
+    if ("push" in message) {
+      for (const listener of listeners.get(message.push) ?? []) listener(...message.args);
+      return;
+    }
+    const request = waiting.get(message.id);
+    waiting.delete(message.id);
+    if ("error" in message) request?.reject(Object.assign(new Error(), message.error));
+    else request?.resolve(message.value);
+  });
+  socket.onClose(() => {
+    closed = true;
+    for (const request of waiting.values()) request.reject(new Error(CLOSED));
+    waiting.clear();
+  });
+
+  const send: Send = (channel, args) =>
+    new Promise((resolve, reject) => {
+      if (closed) {
+        reject(new Error(CLOSED));
+        return;
+      }
+      const id = ++lastId;
+      waiting.set(id, { resolve, reject });
+      socket.send(encodeFrame({ id, channel, args } satisfies RequestMessage));
+    });
+
+  const api = bindTree(contract, send) as Bridge;
+  return {
+    ...api,
+    auth: {
+      ...api.auth,
+      onProtocolCallback(listener: (url: string) => void) {
+        const known = listeners.get("auth:protocolCallback") ?? new Set();
+        listeners.set("auth:protocolCallback", known.add(listener as Listener));
+      },
+      removeProtocolCallback() {
+        listeners.delete("auth:protocolCallback");
+      },
+    },
+  };
+}
+
+/** A tree of functions from a tree of operations; operations that aren't served yet have none. */
+export function bindTree(tree: Group, send: Send): Record<string, unknown> {
+  const entries = Object.entries(tree).flatMap(([name, entry]): [string, unknown][] => {
+    if (!isOperation(entry)) return [[name, bindTree(entry, send)]];
+    if (!entry.served) return [];
+    const { channel, fill } = entry;
+    return [[name, (...args: unknown[]) => send(channel, fill ? fill(...args) : args)]];
+  });
+  return Object.fromEntries(entries);
+}

@@ -1,0 +1,106 @@
+/** The whole contract between page and main process, as the page sees it under `api`. */
+
+import type { Api } from "../operation.ts";
+import * as admin from "./admin.ts";
+import * as billing from "./billing.ts";
+import * as calendar from "./calendar.ts";
+import * as campaigns from "./campaigns.ts";
+import * as companies from "./companies.ts";
+import * as contacts from "./contacts.ts";
+import * as data from "./data.ts";
+import * as deals from "./deals.ts";
+import * as desktop from "./desktop.ts";
+import * as documents from "./documents.ts";
+import * as email from "./email.ts";
+import * as frontdesk from "./frontdesk.ts";
+import * as home from "./home.ts";
+import * as phone from "./phone.ts";
+import * as session from "./session.ts";
+import * as tags from "./tags.ts";
+import * as tasks from "./tasks.ts";
+import * as texts from "./texts.ts";
+import * as workflows from "./workflows.ts";
+
+export const contract = {
+  auth: session.auth,
+  onboarding: session.onboarding,
+  settings: desktop.settings,
+  notify: desktop.notify,
+  bug: desktop.bug,
+  version: desktop.version,
+  replicaSync: desktop.replicaSync,
+  dashboard: home.dashboard,
+  nav: home.nav,
+  appearance: home.appearance,
+  contacts: contacts.contacts,
+  contactConsent: contacts.contactConsent,
+  contactAddresses: contacts.contactAddresses,
+  emailPeople: contacts.emailPeople,
+  recentlyDeleted: contacts.recentlyDeleted,
+  importEntities: contacts.importEntities,
+  companies: companies.companies,
+  companyAddresses: companies.companyAddresses,
+  deals: deals.deals,
+  tasks: tasks.tasks,
+  notes: tasks.notes,
+  tags: tags.tags,
+  activity: tags.activity,
+  savedViews: tags.savedViews,
+  customFields: tags.customFields,
+  import: data.imports,
+  export: data.exports,
+  db: data.db,
+  pdf: data.pdf,
+  calendlyImport: data.calendlyImport,
+  sms: texts.sms,
+  smsOptOuts: texts.smsOptOuts,
+  email: email.email,
+  emailTemplates: email.emailTemplates,
+  emailSuppressions: email.emailSuppressions,
+  twilio: phone.twilio,
+  voice: phone.voice,
+  voicemail: phone.voicemail,
+  voicemailDrops: phone.voicemailDrops,
+  billing: phone.billing,
+  numbers: phone.numbers,
+  ilvy: frontdesk.ilvy,
+  aiCalls: frontdesk.aiCalls,
+  frontdesk: frontdesk.frontdesk,
+  frontdeskSettings: frontdesk.frontdeskSettings,
+  meetingTypes: calendar.meetingTypes,
+  calendarFeed: calendar.calendarFeed,
+  googleCalendar: calendar.googleCalendar,
+  microsoftCalendar: calendar.microsoftCalendar,
+  zoom: calendar.zoom,
+  invoices: billing.invoices,
+  quotes: billing.quotes,
+  creditNotes: billing.creditNotes,
+  invoiceItems: billing.invoiceItems,
+  billingProfiles: billing.billingProfiles,
+  invoiceSettings: billing.invoiceSettings,
+  stripeConnect: billing.stripeConnect,
+  timeEntries: billing.timeEntries,
+  documents: documents.documents,
+  recordFiles: documents.recordFiles,
+  contactPhotos: documents.contactPhotos,
+  campaigns: campaigns.campaigns,
+  sendingSettings: campaigns.sendingSettings,
+  resend: campaigns.resend,
+  forms: campaigns.forms,
+  workflows: workflows.workflows,
+  webhooks: workflows.webhooks,
+  inboundWebhooks: workflows.inboundWebhooks,
+  mcpKeys: workflows.mcpKeys,
+  admin: admin.admin,
+};
+
+type Served = Api<typeof contract>;
+
+export type Bridge = Omit<Served, "auth"> & {
+  auth: Served["auth"] & {
+    /** Calls the listener with each `halvery-v2://` link that a second start handed over. */
+    onProtocolCallback(listener: (url: string) => void): void;
+    /** Removes every listener, also those of other screens. */
+    removeProtocolCallback(): void;
+  };
+};

@@ -1,0 +1,101 @@
+/**
+ * What crosses between page and main process: one frame holds JSON and, behind it, the bytes that the JSON
+ * refers to. A list element that was left out stays apart from null, since null clears a field.
+ *
+ *   4 bytes: length of the JSON · JSON {body, absent?, bytes?} · bytes
+ */
+
+type Path = (string | number)[];
+interface Envelope {
+  body: unknown;
+  absent?: Path[];
+  bytes?: [path: Path, length: number][];
+}
+
+/** JSON text that is passed on as it stands, for lists too long to parse on the way. */
+export class JsonText {
+  readonly text: Uint8Array;
+  constructor(text: Uint8Array) {
+    this.text = text;
+  }
+}
+
+const encoder = new TextEncoder();
+const decoder = new TextDecoder();
+
+export function encodeFrame(body: unknown): Uint8Array<ArrayBuffer> {
+  const absent: Path[] = [];
+  const chunks: [Path, Uint8Array][] = [];
+  const plain = withoutHoles(body, [], absent, chunks);
+  const envelope: Envelope = { body: plain };
+  if (absent.length > 0) envelope.absent = absent;
+  if (chunks.length > 0) envelope.bytes = chunks.map(([path, chunk]) => [path, chunk.length]);
+  const json = encoder.encode(JSON.stringify(envelope));
+  return join([json, ...chunks.map(([, chunk]) => chunk)], json.length);
+}
+
+/** The frame of `{...fields, value}`, where the value is JSON already. */
+export function encodeTextFrame(fields: object, value: JsonText): Uint8Array<ArrayBuffer> {
+  const head = encoder.encode(`{"body":{${JSON.stringify(fields).slice(1, -1)},"value":`);
+  const tail = encoder.encode("}}");
+  return join([head, value.text, tail], head.length + value.text.length + tail.length);
+}
+
+export function decodeFrame(frame: Uint8Array): unknown {
+  const length = new DataView(frame.buffer, frame.byteOffset, 4).getUint32(0, true);
+  const envelope = JSON.parse(decoder.decode(frame.subarray(4, 4 + length))) as Envelope;
+  for (const path of envelope.absent ?? []) put(envelope, path, undefined);
+  let at = 4 + length;
+  for (const [path, size] of envelope.bytes ?? []) {
+    put(envelope, path, frame.slice(at, at + size));
+    at += size;
+  }
+  return envelope.body;
+}
+
+function withoutHoles(
+  value: unknown,
+  path: Path,
+  absent: Path[],
+  chunks: [Path, Uint8Array][],
+): unknown {
+  if (typeof value !== "object" || value === null) return value;
+  if (value instanceof Uint8Array || value instanceof ArrayBuffer) {
+    chunks.push([path, value instanceof ArrayBuffer ? new Uint8Array(value) : value]);
+    return null;
+  }
+  if (Array.isArray(value)) {
+    return value.map((item, i) => {
+      if (item === undefined) absent.push([...path, i]);
+      return withoutHoles(item, [...path, i], absent, chunks);
+    });
+  }
+  if (Object.getPrototypeOf(value) !== Object.prototype) return value;
+  return Object.fromEntries(
+    Object.entries(value).map(([key, item]) => [
+      key,
+      withoutHoles(item, [...path, key], absent, chunks),
+    ]),
+  );
+}
+
+function put(envelope: Envelope, path: Path, value: unknown): void {
+  let owner = envelope as unknown as Record<string | number, unknown>;
+  let key: string | number = "body";
+  for (const step of path) {
+    owner = owner[key] as Record<string | number, unknown>;
+    key = step;
+  }
+  owner[key] = value;
+}
+
+function join(parts: Uint8Array[], jsonLength: number): Uint8Array<ArrayBuffer> {
+  const frame = new Uint8Array(4 + parts.reduce((sum, part) => sum + part.length, 0));
+  new DataView(frame.buffer).setUint32(0, jsonLength, true);
+  let at = 4;
+  for (const part of parts) {
+    frame.set(part, at);
+    at += part.length;
+  }
+  return frame;
+}

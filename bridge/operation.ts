@@ -1,0 +1,91 @@
+/**
+ * How the contract between page and main process is written down. An area declares its operations once:
+ *
+ *   export const tags = group("tags", {
+ *     list: request<(entityType?: string) => Tag[]>(),
+ *     usage: later(),
+ *   });
+ *
+ * The page's `api`, the handlers of the main process and their types all follow from that.
+ */
+
+// biome-ignore lint/suspicious/noExplicitAny: the one place that must accept every signature
+type Signature = (...args: any[]) => unknown;
+type Fill = (...args: unknown[]) => unknown[];
+
+export interface Request<F extends Signature = Signature> {
+  readonly served: true;
+  readonly channel: string;
+  /** What the page sends in place of the arguments given, for operations that fill in values. */
+  readonly fill?: (...args: Parameters<F>) => unknown[];
+  /** Never set; carries the signature for the type checker. */
+  readonly signature?: F;
+}
+
+/** An operation whose area is still to be built: it has a name and a channel, and nobody can call it. */
+export interface Later {
+  readonly served: false;
+  readonly channel: string;
+  readonly fill?: Fill;
+}
+
+export type Operation = Request | Later;
+export interface Group {
+  readonly [name: string]: Operation | Group;
+}
+
+interface Options<F extends Signature> {
+  /** The channel, where it isn't the group's prefix, a colon and the operation's name. */
+  channel?: string;
+  fill?: (...args: Parameters<F>) => unknown[];
+}
+
+export function request<F extends Signature>(options: Options<F> = {}): Request<F> {
+  return { served: true, channel: options.channel ?? "", fill: options.fill };
+}
+
+export function later(options: { channel?: string; fill?: Fill } = {}): Later {
+  return { served: false, channel: options.channel ?? "", fill: options.fill };
+}
+
+/** The first `count` values, each null where it wasn't given. */
+export function orNull(values: unknown[], count: number): unknown[] {
+  return Array.from({ length: count }, (_, i) => values[i] ?? null);
+}
+
+export function group<G extends Record<string, Operation>>(prefix: string, operations: G): G {
+  const named = Object.entries(operations).map(([name, operation]) => [
+    name,
+    { ...operation, channel: operation.channel || `${prefix}:${name}` },
+  ]);
+  return Object.fromEntries(named) as G;
+}
+
+export function isOperation(entry: Operation | Group): entry is Operation {
+  return typeof entry.served === "boolean";
+}
+
+/** Every operation of a tree with its path, in the order of the declaration. */
+export function operationsOf(tree: Group, path: string[] = []): { path: string; op: Operation }[] {
+  return Object.entries(tree).flatMap(([name, entry]) =>
+    isOperation(entry)
+      ? [{ path: [...path, name].join("."), op: entry }]
+      : operationsOf(entry, [...path, name]),
+  );
+}
+
+/** What the page sees of a tree: one asynchronous function for each served operation. */
+export type Api<T> = {
+  [K in keyof T as T[K] extends Later ? never : K]: T[K] extends Request<infer F>
+    ? (...args: Parameters<F>) => Promise<Awaited<ReturnType<F>>>
+    : T[K] extends Group
+      ? Api<T[K]>
+      : never;
+};
+
+/** What the main process has to provide for a group; nested groups are served by themselves. */
+export type Handlers<G> = {
+  [K in keyof G as G[K] extends Request<infer _> ? K : never]: G[K] extends Request<infer F>
+    ? (...args: Parameters<F>) => Promise<Awaited<ReturnType<F>>> | Awaited<ReturnType<F>>
+    : never;
+};

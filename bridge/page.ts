@@ -1,0 +1,28 @@
+/** The first script of the page: puts `api` on it when the main process serves it. */
+import { createBridge, type Socket } from "./client.ts";
+import type { Bridge } from "./contract/index.ts";
+import { BRIDGE_PATH } from "./messages.ts";
+
+declare global {
+  interface Window {
+    /** Absent in a plain browser, where the preview puts its own. */
+    api?: Bridge;
+  }
+}
+
+const servedByDesktop = document.documentElement.dataset.host === "desktop";
+// A test may have put a scripted one there.
+if (servedByDesktop && !window.api) window.api = createBridge(pageSocket());
+
+function pageSocket(): Socket {
+  const address = `${location.origin.replace(/^http/, "ws")}${BRIDGE_PATH}`;
+  const socket = new WebSocket(address);
+  socket.binaryType = "arraybuffer";
+  const opened = new Promise((resolve) => socket.addEventListener("open", resolve, { once: true }));
+  return {
+    send: (frame) => void opened.then(() => socket.send(frame)),
+    onFrame: (listener) =>
+      socket.addEventListener("message", (event) => listener(new Uint8Array(event.data))),
+    onClose: (listener) => socket.addEventListener("close", listener),
+  };
+}

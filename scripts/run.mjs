@@ -1,0 +1,42 @@
+// What `npm start` and its siblings call first. It runs on any Node from 20 on, installs the packages when they
+// are missing or have changed, and goes on with the Node that the packages bring.
+import { spawn, spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+const root = join(fileURLToPath(import.meta.url), "../..");
+const [script, ...args] = process.argv.slice(2);
+
+const npm = /npm\/(\d+)/.exec(process.env.npm_config_user_agent ?? "")?.[1];
+if (npm && Number(npm) < 11) {
+  console.error("Halvery needs npm 11 or newer. Type: npm install --global npm@11");
+  process.exit(1);
+}
+
+const lock = createHash("sha256")
+  .update(readFileSync(join(root, "package-lock.json")))
+  .digest("hex");
+const installed = join(root, "node_modules/.installed-lock");
+if (!existsSync(installed) || readFileSync(installed, "utf8") !== lock) {
+  console.log("Installing packages…");
+  const done = spawnSync("npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"], {
+    cwd: root,
+    stdio: "inherit",
+    shell: process.platform === "win32",
+  });
+  if (done.status !== 0) process.exit(done.status ?? 1);
+  writeFileSync(installed, lock);
+}
+
+const node = join(
+  root,
+  "node_modules/node/bin",
+  process.platform === "win32" ? "node.exe" : "node",
+);
+const run = spawn(node, [join(root, script), ...args], { cwd: root, stdio: "inherit" });
+// Ctrl+C reaches both processes by itself; this one leaves when the other has ended.
+process.on("SIGINT", () => {});
+process.on("SIGTERM", () => run.kill("SIGTERM"));
+run.on("exit", (code) => process.exit(code ?? 1));

@@ -1,0 +1,11 @@
+import tailwind from "@tailwindcss/vite";
+import react from "@vitejs/plugin-react";
+import { defineConfig } from "vite";
+
+export default defineConfig({
+  root: "renderer",
+  base: "./",
+  plugins: [react(), tailwind()],
+  server: { fs: { allow: [".."] } },
+  build: { outDir: "../dist", emptyOutDir: true, target: "esnext", chunkSizeWarningLimit: 2000 },
+});

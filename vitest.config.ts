@@ -1,0 +1,12 @@
+import { defineConfig } from "vitest/config";
+
+export default defineConfig({
+  test: {
+    include: ["**/*.test.{ts,tsx}"],
+    exclude: ["node_modules/**", "dist/**"],
+    pool: "forks",
+    restoreMocks: true,
+    testTimeout: 15_000,
+    hookTimeout: 60_000,
+  },
+});
