@@ -1,0 +1,74 @@
+/** The one question that the window is asking, and the ways to ask it. */
+import { create } from "zustand";
+
+export interface ConfirmRequest {
+  title: string;
+  /** Line breaks are kept. */
+  body?: string;
+  confirmLabel?: string;
+  cancelLabel?: string;
+  /** Looks like a deletion unless exactly false. */
+  danger?: boolean;
+  hideCancel?: boolean;
+  /** Answers yes at once without asking. */
+  skip?: boolean;
+  choice?: ConfirmChoice;
+}
+
+/** A box to tick with the question; whether it is offered is known a moment later. */
+export interface ConfirmChoice {
+  label: string;
+  load: () => Promise<{ show: boolean; warning?: string }>;
+}
+
+export interface ConfirmAnswer {
+  ok: boolean;
+  checked: boolean;
+}
+
+interface ConfirmState {
+  pending: (ConfirmRequest & { answer: (answer: ConfirmAnswer) => void }) | null;
+  open: (request: ConfirmRequest) => Promise<boolean>;
+  openWithChoice: (request: ConfirmRequest) => Promise<ConfirmAnswer>;
+  resolve: (ok: boolean, checked?: boolean) => void;
+}
+
+export const useConfirmStore = create<ConfirmState>()((set, get) => ({
+  pending: null,
+  open: async (request) => (await get().openWithChoice(request)).ok,
+  openWithChoice(request) {
+    if (request.skip) return Promise.resolve({ ok: true, checked: false });
+    // Whoever asked before would wait for ever.
+    get().resolve(false);
+    return new Promise((answer) => set({ pending: { ...request, answer } }));
+  },
+  resolve(ok, checked = false) {
+    const { pending } = get();
+    if (!pending) return;
+    set({ pending: null });
+    pending.answer({ ok, checked: ok && checked });
+  },
+}));
+
+export const confirm = (request: ConfirmRequest) => useConfirmStore.getState().open(request);
+
+export const confirmWithChoice = (request: ConfirmRequest) =>
+  useConfirmStore.getState().openWithChoice(request);
+
+export async function alertDialog(notice: {
+  title: string;
+  body?: string;
+  okLabel?: string;
+}): Promise<void> {
+  const { title, body, okLabel } = notice;
+  await confirm({ title, body, confirmLabel: okLabel || "OK", danger: false, hideCancel: true });
+}
+
+export const confirmDiscardChanges = () =>
+  confirm({
+    title: "Discard changes?",
+    body: "You have unsaved changes. If you leave now they will be lost.",
+    confirmLabel: "Discard",
+    cancelLabel: "Keep editing",
+    danger: false,
+  });

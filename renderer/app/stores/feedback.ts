@@ -1,0 +1,18 @@
+/** Whether the Help & feedback dialog is open, and on which page it starts. */
+import { create } from "zustand";
+
+export type FeedbackKind = "bug" | "idea" | "question";
+
+interface FeedbackState {
+  open: boolean;
+  kind: FeedbackKind;
+  openFeedback: (kind?: FeedbackKind) => void;
+  closeFeedback: () => void;
+}
+
+export const useFeedbackStore = create<FeedbackState>()((set) => ({
+  open: false,
+  kind: "bug",
+  openFeedback: (kind = "bug") => set({ open: true, kind }),
+  closeFeedback: () => set({ open: false }),
+}));
