@@ -1,28 +1,63 @@
 /** This computer: its settings, notices, bug reports, versions and the replica state. */
-import { group, later } from "../operation.ts";
+import { group, request } from "../operation.ts";
 
+export interface BugReportRequest {
+  kind: "bug" | "idea" | "question";
+  /** The screen the user was on. */
+  page: string;
+  description: string;
+  email?: string;
+  screenshot_base64?: string;
+}
+
+export interface SystemInfo {
+  app_version: string;
+  browser_version: string;
+  platform: string;
+  os_version: string;
+  arch: string;
+  db_size_bytes: number;
+}
+
+export interface VersionCheckResult {
+  hasUpdate: boolean;
+  currentVersion: string;
+  latestVersion: string;
+  downloadUrl: string;
+  releaseNotes: string;
+}
+
+/** Every read asks the account service, so there is no replica to bring up to date: always "offline". */
+export interface ReplicaSyncStatus {
+  status: "offline" | "syncing" | "synced" | "error";
+  lastSyncAt: string | null;
+  error: string | null;
+}
+
+/** Keys that hold or look like secrets are refused and left out. */
 export const settings = group("settings", {
-  get: later(),
-  set: later(),
-  getAll: later(),
-  notifyKindsGet: later({ channel: "notifyKinds:get" }),
-  notifyKindsSet: later({ channel: "notifyKinds:set" }),
+  get: request<(key: string) => string | null>(),
+  set: request<(key: string, value: string | null) => void>(),
+  getAll: request<() => Record<string, string | null>>(),
+  /** The kinds of notification that the account has switched off. */
+  notifyKindsGet: request<() => string[]>({ channel: "notifyKinds:get" }),
+  notifyKindsSet: request<(off: string[]) => string[]>({ channel: "notifyKinds:set" }),
 });
 
 export const notify = group("notify", {
-  incomingCall: later(),
+  incomingCall: request<(caller: string) => void>(),
 });
 
 export const bug = group("bug", {
-  systemInfo: later(),
-  report: later(),
+  systemInfo: request<() => SystemInfo>(),
+  report: request<(report: BugReportRequest) => { ok: true } | { ok: false; message: string }>(),
 });
 
 export const version = group("version", {
-  check: later(),
+  check: request<() => VersionCheckResult>(),
 });
 
 export const replicaSync = group("turso", {
-  status: later({ channel: "turso:syncStatus" }),
-  syncNow: later(),
+  status: request<() => ReplicaSyncStatus>({ channel: "turso:syncStatus" }),
+  syncNow: request<() => ReplicaSyncStatus>(),
 });

@@ -1,36 +1,94 @@
 /** Who is signed in: sign-in, account security and the first-run wizard. */
-import { group, later } from "../operation.ts";
+import type { RoleSuggestion, RoleTemplatePreview, TemplateStage } from "../../domain/api/home.ts";
+import type {
+  DeleteAccountBody,
+  EmailChangeBody,
+  MfaSetupReply,
+  ProfilePatch,
+  RecoveryCodesReply,
+  SecondFactor,
+  SignedInSession,
+} from "../../domain/api/session.ts";
+import { group, request } from "../operation.ts";
+import type { IpcFailure, IpcResult } from "../result.ts";
+
+/** The signed-in user as screens see it. Flags are 0 and 1. */
+export interface AuthUser {
+  id: string;
+  email: string;
+  email_verified: number;
+  display_name: string | null;
+  first_name: string | null;
+  last_name: string | null;
+  role: string | null;
+  industry: string | null;
+  company_name: string | null;
+  slug: string | null;
+  /** Missing when the service doesn't say. */
+  timezone?: string | null;
+  is_admin: number;
+  billing_model: "byo" | "managed";
+  mfa_enabled: number;
+  mfa_enabled_at: string | null;
+  sms_optout_append_enabled: number;
+  sms_optout_append_mode: "first" | "every";
+  sms_optout_disclosure_text: string;
+  onboarding_completed_at: string | null;
+}
+
+/** `signedIn` is false while the address still has to be confirmed; the message says so. */
+export type SignUpResult = IpcResult<{
+  user: AuthUser;
+  signedIn: boolean;
+  message: string | null;
+}>;
+
+/** The address is told when the service asks for a code sent to it. */
+export type GoogleSignInResult =
+  { ok: true; user: AuthUser; created: boolean } | (IpcFailure & { email?: string | null });
 
 export const auth = group("auth", {
-  getActiveSession: later(),
-  signUp: later(),
-  signIn: later(),
-  signOut: later(),
-  googleSignIn: later(),
-  googleCancel: later(),
-  googleReopen: later(),
-  changePassword: later(),
-  deleteAccount: later(),
-  sessionsList: later(),
-  sessionSignOut: later(),
-  sessionsSignOutOthers: later(),
-  requestEmailChange: later(),
-  mfaStatus: later(),
-  mfaSetup: later(),
-  mfaVerify: later(),
-  mfaDisable: later(),
-  mfaRegenerateRecovery: later(),
+  getActiveSession: request<() => { user: AuthUser } | null>(),
+  signUp: request<(email: string, password: string, displayName?: string) => SignUpResult>(),
+  signIn:
+    request<
+      (email: string, password: string, second?: SecondFactor) => IpcResult<{ user: AuthUser }>
+    >(),
+  signOut: request<() => { ok: boolean }>(),
+  googleSignIn: request<() => GoogleSignInResult>(),
+  googleCancel: request<() => { ok: true }>(),
+  /** Opens the pending sign-in's page in the browser once more. */
+  googleReopen: request<() => { ok: boolean }>(),
+  changePassword:
+    request<(userId: string, currentPassword: string, newPassword: string) => IpcResult>(),
+  deleteAccount: request<(body: DeleteAccountBody) => IpcResult>(),
+  sessionsList: request<() => IpcResult<{ sessions: SignedInSession[] }>>(),
+  sessionSignOut: request<(id: string) => IpcResult>(),
+  sessionsSignOutOthers: request<() => IpcResult<{ signed_out: number }>>(),
+  requestEmailChange: request<(body: EmailChangeBody) => IpcResult<{ pending_email: string }>>(),
+  /** Null when nobody could tell. */
+  mfaStatus: request<() => { enabled: boolean | null }>(),
+  mfaSetup:
+    request<(userId: string, email: string, password: string) => IpcResult<MfaSetupReply>>(),
+  mfaVerify: request<(userId: string, code: string) => IpcResult<RecoveryCodesReply>>(),
+  mfaDisable: request<(userId: string, body: { code?: string; password?: string }) => IpcResult>(),
+  mfaRegenerateRecovery: request<(userId: string, code: string) => IpcResult<RecoveryCodesReply>>(),
 });
 
 export const onboarding = group("onboarding", {
-  updateProfile: later(),
-  complete: later(),
-  templatePreview: later(),
-  applyRoleTemplate: later(),
-  roleTemplatePreview: later(),
-  roleSuggestions: later(),
-  demoDataStatus: later(),
-  demoDataSeed: later(),
-  demoDataRemove: later(),
-  renameStagesForRole: later(),
+  updateProfile: request<(fields: ProfilePatch) => AuthUser>(),
+  complete: request<() => AuthUser>(),
+  /** What a trade sets up, told without the service. */
+  templatePreview:
+    request<
+      (role: string) => { tags: { name: string; color: string }[]; stages: TemplateStage[] }
+    >(),
+  applyRoleTemplate: request<(role: string) => unknown>(),
+  roleTemplatePreview: request<(role: string) => RoleTemplatePreview>(),
+  roleSuggestions: request<() => { suggestions: RoleSuggestion[] }>(),
+  /** How many of the example records are still there. */
+  demoDataStatus: request<() => { seeded: number }>(),
+  demoDataSeed: request<() => unknown>(),
+  demoDataRemove: request<() => { removed: number }>(),
+  renameStagesForRole: request<(role: string) => unknown>(),
 });

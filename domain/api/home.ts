@@ -1,0 +1,78 @@
+/** What the desktop and the account service say to each other about the home screen, the look and the first run. */
+
+/** A card on the 12 columns of the home screen, in whole columns and rows. */
+export interface DashboardLayoutItem {
+  key: string;
+  x: number;
+  y: number;
+  w: number;
+  h: number;
+}
+
+/** Entries of the sidebar by their keys: those that always show, and those under "More". */
+export interface NavLayout {
+  main: string[];
+  more: string[];
+}
+
+/** Null: the account has none, and the default shows. */
+export interface LayoutReply<Layout> {
+  layout: Layout | null;
+}
+
+/** Each is empty while the account has made no choice. */
+export interface Appearance {
+  theme: string;
+  accent: string;
+}
+
+export interface SetupChecklistItem {
+  key: string;
+  title: string;
+  detail: string;
+  /** The route that does the step. */
+  href: string;
+  /** The service found the step done. */
+  done: boolean;
+  /** The user ticked it. */
+  checked: boolean;
+  optional: boolean;
+  why?: string;
+  before?: string;
+  steps?: string[];
+  examples?: string[];
+  minutes?: number;
+}
+
+export interface SetupCapabilities {
+  sms: boolean;
+  email: boolean;
+  invoicing: boolean;
+  calendar: boolean;
+}
+
+export interface SetupChecklist {
+  items: SetupChecklistItem[];
+  remaining: number;
+  complete: boolean;
+  /** Missing when the service could not be asked. */
+  capabilities?: SetupCapabilities;
+}
+
+export interface RoleSuggestion {
+  id: string;
+  label: string;
+}
+
+export interface TemplateStage {
+  name: string;
+  kind: "won" | "lost" | "normal";
+}
+
+export interface RoleTemplatePreview {
+  role: string;
+  label: string;
+  /** Whether the text named a known trade. */
+  matched: boolean;
+  stages: TemplateStage[];
+}

@@ -1,0 +1,107 @@
+/** What the desktop and the account service say to each other about the user: signing in, the profile, security. */
+
+/** The user's own record, as GET /me answers it. Flags are 0 and 1. */
+export interface ServiceUser {
+  id: string;
+  email: string;
+  email_verified: number;
+  display_name: string | null;
+  first_name: string | null;
+  last_name: string | null;
+  /** The kind of work, as picked in the preferences. */
+  role: string | null;
+  /** The trade, in the user's own words. */
+  industry: string | null;
+  company_name: string | null;
+  /** The name in the addresses of the user's booking pages. */
+  slug: string | null;
+  timezone: string | null;
+  is_admin: number;
+  /** "managed" when Halvery holds the phone numbers, else "byo". */
+  billing_model: string | null;
+  mfa_enabled_at: string | null;
+  sms_optout_append_enabled: number;
+  sms_optout_append_mode: string | null;
+  sms_optout_disclosure_text: string | null;
+  onboarding_completed_at: string | null;
+}
+
+/** PATCH /me: the fields to change; null clears one. */
+export type ProfilePatch = Partial<
+  Pick<
+    ServiceUser,
+    | "display_name"
+    | "first_name"
+    | "last_name"
+    | "role"
+    | "industry"
+    | "company_name"
+    | "slug"
+    | "timezone"
+    | "sms_optout_append_enabled"
+    | "sms_optout_append_mode"
+    | "sms_optout_disclosure_text"
+    | "onboarding_completed_at"
+  >
+>;
+
+export interface UserReply {
+  user: ServiceUser;
+}
+
+export interface SignUpBody {
+  email: string;
+  password: string;
+  display_name: string | null;
+}
+
+export interface SignUpReply extends UserReply {
+  ok: true;
+  /** Left out while the address still has to be confirmed. */
+  token?: string;
+  message?: string;
+}
+
+/** A code of the authenticator or one of the recovery codes, for accounts with two-factor sign-in. */
+export type SecondFactor = { mfa_code: string } | { recovery_code: string };
+
+export interface SignInBody extends Partial<Record<"mfa_code" | "recovery_code", string>> {
+  email: string;
+  password: string;
+}
+
+export interface SignInReply extends UserReply {
+  token: string;
+}
+
+/** A place where the account is signed in. */
+export interface SignedInSession {
+  id: string;
+  device: string;
+  /** The session that asks. */
+  current: boolean;
+  created_at?: string;
+  last_used_at?: string;
+}
+
+export interface EmailChangeBody {
+  new_email: string;
+  password: string;
+  code?: string;
+}
+
+export interface DeleteAccountBody {
+  password: string;
+  code?: string;
+  confirm: "DELETE";
+}
+
+export interface MfaSetupReply {
+  /** The shared secret, for typing it into an authenticator. */
+  secret: string;
+  otpauth_uri: string;
+}
+
+export interface RecoveryCodesReply {
+  recovery_codes: string[];
+}
