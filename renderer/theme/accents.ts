@@ -80,11 +80,15 @@ export function accentVariables(id: string, theme: Theme): Record<string, string
     "--accent-rgb": hexToRgbTriplet(fill),
     "--accent-strong-rgb": hexToRgbTriplet(strong),
     "--accent-text-rgb": hexToRgbTriplet(text),
+    "--accent-ink": theme === "light" && TOO_LIGHT_TO_READ.has(accent.id) ? strong : text,
     "--accent-soft": theme === "dark" ? accent.soft.replace("0.09", "0.18") : accent.soft,
     "--text-on-accent": "#FFFFFF",
     "--text-on-accent-rgb": "255 255 255",
   };
 }
+
+/** Accents whose words on their own soft tint stay below 4.5:1; there words take the strong shade. */
+const TOO_LIGHT_TO_READ = new Set(["green", "teal", "amber", "cyan", "magenta"]);
 
 /** "185 28 28" of "#B91C1C" or "#abc". */
 export function hexToRgbTriplet(hex: string): string {
