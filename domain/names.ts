@@ -1,0 +1,36 @@
+/** How a person's name is written when it arrives in capitals. */
+
+const NAME_PARTICLES = new Set("de la van von der den du le el da di del al".split(" "));
+
+/** A name in capitals in ordinary writing; any other name as it is. */
+export function normalizeNameCase(text: string): string {
+  return isAllCaps(text) ? titleCaseName(text) : text;
+}
+
+export function isAllCaps(text: string): boolean {
+  return /[A-Za-z]/.test(text) && text === text.toUpperCase();
+}
+
+/** "O'BRIEN VAN DER MEER" becomes "O'Brien van der Meer". */
+export function titleCaseName(text: string): string {
+  const words = text.match(/\S+/g) ?? [];
+  let at = 0;
+  return text.replace(/\S+/g, (word) => {
+    const inside = at > 0 && at < words.length - 1;
+    at++;
+    const small = word.toLowerCase();
+    return inside && NAME_PARTICLES.has(small) ? small : capitalizeNamePart(word);
+  });
+}
+
+export function capitalizeNamePart(word: string): string {
+  if (/[-'’]/.test(word)) return word.replace(/[^-'’]+/g, capitalizeNamePart);
+  const small = word.toLowerCase();
+  if (small.startsWith("mc") && small.length > 2) return `Mc${capitalizeFirst(small.slice(2))}`;
+  if (small.startsWith("mac") && small.length > 4) return `Mac${capitalizeFirst(small.slice(3))}`;
+  return capitalizeFirst(small);
+}
+
+export function capitalizeFirst(word: string): string {
+  return word.slice(0, 1).toUpperCase() + word.slice(1).toLowerCase();
+}
