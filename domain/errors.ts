@@ -1,0 +1,29 @@
+/**
+ * Every code by which the account service refuses, with the status it goes out under. Screens decide by the code
+ * and show the message; a new reason to refuse gets its line here.
+ */
+export const REFUSALS = {
+  INVALID_BODY: 400,
+  INVALID_JSON: 400,
+  INVALID_QUERY: 400,
+  UNAUTHORIZED: 401,
+  FORBIDDEN: 403,
+  NOT_FOUND: 404,
+  CONFLICT: 409,
+  BODY_TOO_LARGE: 413,
+  RATE_LIMITED: 429,
+  INTERNAL: 500,
+  STORAGE_FULL: 507,
+  SQL_REFUSED: 400,
+  EMAIL_TAKEN: 409,
+  WRONG_PASSWORD: 401,
+  INVALID_CREDENTIALS: 401,
+} as const;
+
+export type RefusalCode = keyof typeof REFUSALS;
+
+/** What the service answers when it refuses. */
+export interface RefusalBody {
+  error: RefusalCode;
+  message: string;
+}

@@ -1,0 +1,23 @@
+/** What an area of the service brings: its tables, its routes, its jobs. `areas.ts` lists them all. */
+import type { Hono } from "hono";
+import type { Session } from "./identity/sessions.ts";
+import type { JobHandlers } from "./jobs/jobs.ts";
+import type { Service } from "./service.ts";
+import type { Account } from "./store/account.ts";
+import type { TableAccess } from "./store/guard.ts";
+import type { Step } from "./store/steps.ts";
+
+/** Routes of signed-in requests find the account and the session in `c.var`. */
+export type App = Hono<{ Variables: { account: Account; session: Session } }>;
+
+export interface Area {
+  steps?: Step[];
+  access?: TableAccess;
+  /** Routes for a signed-in account. */
+  routes?: (app: App, service: Service) => void;
+  /** Routes that anyone may call: sign-in, public pages. */
+  publicRoutes?: (app: Hono, service: Service) => void;
+  jobs?: JobHandlers;
+  /** What a new account starts with. */
+  seed?: (account: Account) => void;
+}

@@ -1,0 +1,47 @@
+import type { TableAccess } from "../store/guard.ts";
+import { recordTable, type Step } from "../store/steps.ts";
+
+export const companySteps: Step[] = [
+  {
+    name: "companies:1",
+    run: `
+      ${recordTable(
+        "companies",
+        `name TEXT NOT NULL,
+         industry TEXT,
+         website TEXT,
+         city TEXT,
+         state TEXT,
+         country TEXT,
+         notes TEXT,
+         searchable_text TEXT NOT NULL DEFAULT ''`,
+      )}
+      CREATE INDEX companies_name ON companies (searchable_text);
+
+      ${recordTable(
+        "company_addresses",
+        `company_id TEXT NOT NULL,
+         label TEXT,
+         custom_label TEXT,
+         is_primary INTEGER NOT NULL DEFAULT 0,
+         street TEXT,
+         city TEXT,
+         province TEXT,
+         postal_code TEXT,
+         country TEXT,
+         notes TEXT`,
+      )}
+      CREATE INDEX company_addresses_company ON company_addresses (company_id);
+
+      ${recordTable("company_tags", "company_id TEXT NOT NULL, tag_id TEXT NOT NULL")}
+      CREATE INDEX company_tags_company ON company_tags (company_id, tag_id);
+      CREATE INDEX company_tags_tag ON company_tags (tag_id);
+    `,
+  },
+];
+
+export const companyAccess: TableAccess = {
+  companies: {},
+  company_addresses: {},
+  company_tags: { update: ["deleted_at"] },
+};

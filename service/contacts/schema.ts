@@ -1,0 +1,65 @@
+import type { TableAccess } from "../store/guard.ts";
+import { recordTable, type Step } from "../store/steps.ts";
+
+export const contactSteps: Step[] = [
+  {
+    name: "contacts:1",
+    run: `
+      ${recordTable(
+        "contacts",
+        `first_name TEXT NOT NULL DEFAULT '',
+         last_name TEXT,
+         email TEXT,
+         phone TEXT,
+         phone_secondary TEXT,
+         primary_phone TEXT,
+         preferred_twilio_number_id TEXT,
+         company_id TEXT,
+         position TEXT,
+         city TEXT,
+         source TEXT,
+         notes TEXT,
+         avatar_color TEXT,
+         ilvy_briefing TEXT,
+         status_id TEXT,
+         searchable_text TEXT NOT NULL DEFAULT '',
+         last_contacted_at TEXT`,
+      )}
+      CREATE INDEX contacts_created ON contacts (user_id, deleted_at, created_at);
+      CREATE INDEX contacts_company ON contacts (company_id);
+      CREATE INDEX contacts_status ON contacts (status_id);
+      CREATE INDEX contacts_email ON contacts (lower(email));
+
+      ${recordTable(
+        "contact_addresses",
+        `contact_id TEXT NOT NULL,
+         label TEXT,
+         custom_label TEXT,
+         is_primary INTEGER NOT NULL DEFAULT 0,
+         street TEXT,
+         city TEXT,
+         province TEXT,
+         postal_code TEXT,
+         country TEXT,
+         notes TEXT`,
+      )}
+      CREATE INDEX contact_addresses_contact ON contact_addresses (contact_id);
+
+      ${recordTable("contact_tags", "contact_id TEXT NOT NULL, tag_id TEXT NOT NULL")}
+      CREATE INDEX contact_tags_contact ON contact_tags (contact_id, tag_id);
+      CREATE INDEX contact_tags_tag ON contact_tags (tag_id);
+
+      ${recordTable(
+        "contact_statuses",
+        "name TEXT NOT NULL, color TEXT, position INTEGER NOT NULL DEFAULT 0, is_default INTEGER NOT NULL DEFAULT 0",
+      )}
+    `,
+  },
+];
+
+export const contactAccess: TableAccess = {
+  contacts: { update: ["last_contacted_at"] },
+  contact_addresses: {},
+  contact_tags: { update: ["deleted_at"] },
+  contact_statuses: {},
+};

@@ -1,0 +1,60 @@
+/** Reading what comes in: bounded in size, checked against a schema, refused by the name of the faulty field. */
+import type { Context } from "hono";
+import { z } from "zod";
+import { refuse } from "./refusal.ts";
+
+const MEGABYTE = 1024 * 1024;
+
+/** A text field: 20,000 characters unless the field needs more. */
+export const text = (longest = 20_000) =>
+  z.string().max(longest, `is longer than ${longest.toLocaleString("en")} characters`);
+
+export async function readBody<S extends z.ZodType>(
+  c: Context,
+  schema: S,
+  { limit = 2 * MEGABYTE } = {},
+): Promise<z.output<S>> {
+  const bytes = await readBytes(c.req.raw, limit);
+  let value: unknown;
+  try {
+    value = bytes.length === 0 ? {} : JSON.parse(bytes.toString("utf8"));
+  } catch {
+    throw refuse("INVALID_JSON", "The request is not valid JSON.");
+  }
+  return check(schema, value, "INVALID_BODY");
+}
+
+export function readQuery<S extends z.ZodType>(c: Context, schema: S): z.output<S> {
+  return check(schema, c.req.query(), "INVALID_QUERY");
+}
+
+/** A whole number in a query, such as a limit. */
+export const count = (most: number, otherwise: number) =>
+  z.coerce.number().int().min(0).max(most).default(otherwise);
+
+function check<S extends z.ZodType>(
+  schema: S,
+  value: unknown,
+  code: "INVALID_BODY" | "INVALID_QUERY",
+): z.output<S> {
+  const result = schema.safeParse(value);
+  if (result.success) return result.data;
+  const [issue] = result.error.issues;
+  const field = issue?.path.join(".");
+  throw refuse(code, field ? `${field}: ${issue?.message}` : (issue?.message ?? "Not readable."), {
+    field,
+  });
+}
+
+async function readBytes(request: Request, limit: number): Promise<Buffer> {
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  for await (const chunk of request.body ?? []) {
+    size += chunk.length;
+    if (size > limit) {
+      throw refuse("BODY_TOO_LARGE", `The request is larger than ${limit / MEGABYTE} MB.`);
+    }
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks);
+}

@@ -1,0 +1,37 @@
+/** How the service says no: `throw refuse("NOT_FOUND", "This contact is gone.")`, from anywhere below a route. */
+import { REFUSALS, type RefusalBody, type RefusalCode } from "../../domain/errors.ts";
+
+export class Refusal extends Error {
+  readonly code: RefusalCode;
+  readonly details: object;
+  constructor(code: RefusalCode, message: string, details: object) {
+    super(message);
+    this.code = code;
+    this.details = details;
+  }
+}
+
+/** The details go out beside code and message, for screens that decide by them. */
+export function refuse(code: RefusalCode, message: string, details: object = {}): Refusal {
+  return new Refusal(code, message, details);
+}
+
+/** The one place that turns a failure into a reply. */
+export function replyToFailure(error: unknown): Response {
+  const refusal = error instanceof Refusal ? error : unexpected(error);
+  const body: RefusalBody = { ...refusal.details, error: refusal.code, message: refusal.message };
+  return Response.json(body, { status: REFUSALS[refusal.code] });
+}
+
+function unexpected(error: unknown): Refusal {
+  const { errcode } = error as { errcode?: number };
+  // SQLITE_FULL
+  if (errcode === 13) {
+    return refuse(
+      "STORAGE_FULL",
+      "The disk is full. Nothing was saved. Free some space and try again.",
+    );
+  }
+  console.error("[service]", error);
+  return refuse("INTERNAL", "Something went wrong on our side. Nothing was saved. Try again.");
+}

@@ -1,0 +1,54 @@
+import { expect, test } from "vitest";
+import { testService } from "../testing.ts";
+
+const sql = "/internal/desktop-sql";
+
+test("reads and writes what the areas have opened, and binds whole numbers as such", async () => {
+  const client = await testService().signUp();
+  const userId = client.account.id;
+  const written = await client.call("POST", sql, {
+    sql: `INSERT INTO settings (id, user_id, key, value, created_at, updated_at) VALUES (?, ?, 'limit', ?, '', '')
+          ON CONFLICT (user_id, key) DO UPDATE SET value = excluded.value RETURNING value`,
+    args: ["s1", userId, 5],
+  });
+  expect(written.body).toEqual({ columns: ["value"], rows: [["5"]] });
+
+  const listed = await client.call("POST", sql, {
+    sql: "SELECT json_object('key', key) FROM settings WHERE id IN (SELECT value FROM json_each(?))",
+    args: ['["s1"]'],
+    format: "json",
+  });
+  expect(listed.body).toEqual([{ key: "limit" }]);
+});
+
+test.each([
+  ["ATTACH '/tmp/x.db' AS x"],
+  ["PRAGMA journal_mode = DELETE"],
+  ["VACUUM"],
+  ["DROP TABLE contacts"],
+  ["CREATE TABLE x (a)"],
+  ["SELECT * FROM jobs"],
+  ["SELECT name FROM sqlite_master"],
+  ["SELECT (SELECT value FROM meta) FROM contacts"],
+  ["UPDATE contacts SET email = 'x'"],
+  ["DELETE FROM contacts"],
+  ["SELECT 1; DELETE FROM settings"],
+  ["SELECT zeroblob(1000000000)"],
+  ["WITH RECURSIVE c(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM c) SELECT * FROM c"],
+  ["SELEC"],
+])("refuses %s", async (statement) => {
+  const client = await testService().signUp();
+  const { status, body } = await client.call("POST", sql, { sql: statement });
+  expect({ status, error: body.error }).toEqual({ status: 400, error: "SQL_REFUSED" });
+});
+
+test("a batch is stored whole or not at all", async () => {
+  const client = await testService().signUp();
+  const add = (id: string) => ({
+    sql: "INSERT INTO settings (id, user_id, key, created_at, updated_at) VALUES (?, 'u', ?, '', '')",
+    args: [id, id],
+  });
+  const failed = await client.call("POST", sql, { batch: [add("a"), add("b"), add("a")] });
+  expect(failed.status).toBe(400);
+  expect(client.account.all("SELECT id FROM settings")).toEqual([]);
+});

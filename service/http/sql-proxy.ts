@@ -1,0 +1,44 @@
+/** The reads of the desktop: SQL against the signed-in account's own file, within what its areas have opened. */
+import { z } from "zod";
+import type { Area } from "../area.ts";
+import { SqlRefused } from "../store/guard.ts";
+import { readBody } from "./read.ts";
+import { refuse } from "./refusal.ts";
+
+const MEGABYTE = 1024 * 1024;
+
+const value = z.union([z.string(), z.number(), z.boolean(), z.null()]);
+const statement = z.object({
+  sql: z.string().max(100_000),
+  args: z.array(value).max(32_766).default([]),
+});
+const body = z.union([
+  z.object({ batch: z.array(statement).max(1_000), mode: z.string().optional() }),
+  statement.extend({ format: z.literal("json").optional() }),
+]);
+
+export const sqlProxy: Pick<Area, "routes"> = {
+  routes(app) {
+    app.post("/internal/desktop-sql", async (c) => {
+      const request = await readBody(c, body, { limit: 64 * MEGABYTE });
+      const { proxy } = c.var.account;
+      if ("batch" in request) {
+        return c.json({ results: answered(() => proxy.runBatch(request.batch)) });
+      }
+      if (request.format === "json") {
+        const json = answered(() => proxy.runJson(request));
+        return c.body(json, 200, { "content-type": "application/json" });
+      }
+      return c.json(answered(() => proxy.run(request)));
+    });
+  },
+};
+
+function answered<T>(run: () => T): T {
+  try {
+    return run();
+  } catch (error) {
+    if (error instanceof SqlRefused) throw refuse("SQL_REFUSED", error.message);
+    throw error;
+  }
+}

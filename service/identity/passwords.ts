@@ -1,0 +1,27 @@
+/** Passwords are kept as Argon2id hashes that carry their own parameters. */
+import { argon2, randomBytes, timingSafeEqual } from "node:crypto";
+import { promisify } from "node:util";
+
+const derive = promisify(argon2);
+const PARAMETERS = { parallelism: 1, tagLength: 32, memory: 19_456, passes: 2 };
+
+export async function hashPassword(password: string): Promise<string> {
+  const nonce = randomBytes(16);
+  const hash = await derive("argon2id", { message: password, nonce, ...PARAMETERS });
+  const { memory, passes, parallelism } = PARAMETERS;
+  return `argon2id$${memory}$${passes}$${parallelism}$${nonce.toString("base64")}$${hash.toString("base64")}`;
+}
+
+export async function isPassword(password: string, stored: string): Promise<boolean> {
+  const [, memory, passes, parallelism, nonce = "", hash = ""] = stored.split("$");
+  const expected = Buffer.from(hash, "base64");
+  const actual = await derive("argon2id", {
+    message: password,
+    nonce: Buffer.from(nonce, "base64"),
+    memory: Number(memory),
+    passes: Number(passes),
+    parallelism: Number(parallelism),
+    tagLength: expected.length,
+  });
+  return timingSafeEqual(expected, actual);
+}

@@ -1,0 +1,54 @@
+import type { TableAccess } from "../store/guard.ts";
+import { recordTable, type Step } from "../store/steps.ts";
+
+export const phoneSteps: Step[] = [
+  {
+    name: "phone:1",
+    run: `
+      ${recordTable(
+        "twilio_numbers",
+        `phone_number TEXT NOT NULL,
+         label TEXT,
+         is_default INTEGER NOT NULL DEFAULT 0,
+         position INTEGER NOT NULL DEFAULT 0,
+         voice_enabled INTEGER NOT NULL DEFAULT 0,
+         voice_default INTEGER NOT NULL DEFAULT 0,
+         ilvy_answers_inbound INTEGER NOT NULL DEFAULT 0,
+         voicemail_greeting_text TEXT,
+         voicemail_greeting_url TEXT,
+         frontdesk_managed INTEGER NOT NULL DEFAULT 0`,
+      )}
+      ${recordTable(
+        "calls",
+        `contact_id TEXT,
+         direction TEXT NOT NULL,
+         status TEXT,
+         from_number TEXT,
+         to_number TEXT,
+         started_at TEXT,
+         duration_seconds INTEGER,
+         recording_url TEXT,
+         voicemail_read_at TEXT,
+         transcription_status TEXT,
+         transcription_text TEXT`,
+      )}
+      CREATE INDEX calls_started ON calls (user_id, started_at);
+      CREATE INDEX calls_contact ON calls (contact_id, started_at);
+    `,
+  },
+];
+
+export const phoneAccess: TableAccess = {
+  twilio_numbers: {
+    update: [
+      "label",
+      "is_default",
+      "position",
+      "voice_enabled",
+      "voice_default",
+      "ilvy_answers_inbound",
+      "deleted_at",
+    ],
+  },
+  calls: {},
+};

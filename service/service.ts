@@ -1,0 +1,97 @@
+/**
+ * The account service without its port: what a request or a tick of the clock does. `index.ts` puts it behind a
+ * port; tests call `fetch` directly.
+ */
+import { existsSync, mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { Hono } from "hono";
+import type { App, Area } from "./area.ts";
+import { areas } from "./areas.ts";
+import { refuse, replyToFailure } from "./http/refusal.ts";
+import { type Directory, openDirectory } from "./identity/directory.ts";
+import { sessionOf } from "./identity/sessions.ts";
+import { type JobHandlers, nextDue, resumeJobs, runDueJobs } from "./jobs/jobs.ts";
+import { type Account, type Clock, openAccount } from "./store/account.ts";
+import type { TableAccess } from "./store/guard.ts";
+
+export interface ServiceOptions {
+  dataDir: string;
+  now?: Clock;
+  /** Addresses and credentials of outside parties; each provider reads its own. */
+  env?: Record<string, string | undefined>;
+}
+
+export interface Service {
+  readonly now: Clock;
+  readonly env: Record<string, string | undefined>;
+  readonly dataDir: string;
+  readonly directory: Directory;
+  /** The account's own file, made on first use. */
+  account(id: string): Account;
+  fetch(request: Request): Promise<Response>;
+  /** Runs the jobs that are due. */
+  tick(): Promise<void>;
+  close(): void;
+}
+
+export function createService(options: ServiceOptions): Service {
+  const { dataDir, now = () => new Date(), env = {} } = options;
+  mkdirSync(join(dataDir, "accounts"), { recursive: true, mode: 0o700 });
+  const directory = openDirectory(join(dataDir, "directory.db"));
+  const accounts = new Map<string, Account>();
+  const schema = {
+    steps: areas.flatMap((area) => area.steps ?? []),
+    access: Object.assign({}, ...areas.map((area) => area.access)) as TableAccess,
+  };
+  const jobs = Object.assign({}, ...areas.map((area) => area.jobs)) as JobHandlers;
+
+  const service: Service = {
+    now,
+    env,
+    dataDir,
+    directory,
+    account(id) {
+      const open = accounts.get(id);
+      if (open) return open;
+      const path = join(dataDir, "accounts", `${id}.db`);
+      const isNew = !existsSync(path);
+      const account = openAccount(path, id, schema, now);
+      accounts.set(id, account);
+      if (isNew) for (const area of areas) area.seed?.(account);
+      resumeJobs(account, jobs);
+      return account;
+    },
+    fetch: async (request) => app.fetch(request),
+    async tick() {
+      for (const { id } of directory.all<{ id: string }>("SELECT id FROM identities")) {
+        const account = service.account(id);
+        const due = nextDue(account);
+        if (due && due <= now().toISOString()) await runDueJobs(account, jobs);
+      }
+    },
+    close() {
+      for (const account of accounts.values()) account.close();
+      directory.close();
+    },
+  };
+  const app = createApp(service, areas);
+  return service;
+}
+
+function createApp(service: Service, areas: Area[]): Hono {
+  const app = new Hono();
+  app.onError(replyToFailure);
+  app.notFound((c) => replyToFailure(refuse("NOT_FOUND", `There is nothing at ${c.req.path}.`)));
+  for (const area of areas) area.publicRoutes?.(app, service);
+
+  const signedIn: App = new Hono();
+  signedIn.use(async (c, next) => {
+    const session = await sessionOf(service.directory, c.req.header("authorization"));
+    c.set("session", session);
+    c.set("account", service.account(session.userId));
+    await next();
+  });
+  for (const area of areas) area.routes?.(signedIn, service);
+  app.route("/", signedIn);
+  return app;
+}

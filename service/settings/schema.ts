@@ -1,0 +1,35 @@
+import type { TableAccess } from "../store/guard.ts";
+import { recordTable, type Step } from "../store/steps.ts";
+
+export const settingSteps: Step[] = [
+  {
+    name: "settings:1",
+    run: `
+      ${recordTable(
+        "users",
+        `mobile_fallback_number TEXT,
+         call_forwarding_enabled INTEGER,
+         voicemail_transcription_enabled INTEGER,
+         call_recording_enabled INTEGER,
+         call_transcription_enabled INTEGER,
+         ilvy_default_voicemail_drop_id TEXT`,
+      )}
+      ${recordTable("settings", "key TEXT NOT NULL, value TEXT")}
+      CREATE UNIQUE INDEX settings_key ON settings (user_id, key);
+    `,
+  },
+];
+
+export const settingAccess: TableAccess = {
+  users: {
+    update: [
+      "mobile_fallback_number",
+      "call_forwarding_enabled",
+      "voicemail_transcription_enabled",
+      "call_recording_enabled",
+      "call_transcription_enabled",
+      "ilvy_default_voicemail_drop_id",
+    ],
+  },
+  settings: { insert: true, update: ["value", "deleted_at"], delete: true },
+};

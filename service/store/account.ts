@@ -1,0 +1,127 @@
+/**
+ * One account: its own SQLite file, read through `all` and `get`, changed only through `write`.
+ *
+ *   account.write((tx) => {
+ *     const id = insert(tx, "tags", { name, color });
+ *     change(tx, { entity: "tag", id, action: "created" });
+ *     return id;
+ *   });
+ */
+import { randomUUID } from "node:crypto";
+import { guardSql, type TableAccess } from "./guard.ts";
+import { type Connection, type Db, openSqlite, type Value } from "./sqlite.ts";
+import { runSteps, type Step } from "./steps.ts";
+
+export type Clock = () => Date;
+
+export interface Account extends Db {
+  /** The account's id, which is its user's id and the `user_id` of every row. */
+  readonly id: string;
+  readonly now: Clock;
+  /** One transaction; the function must not await. What it wrote is on disk when this returns. */
+  write<T>(body: (tx: Tx) => T): T;
+  /** Runs a statement that a client sent, as far as the areas have opened their tables to it. */
+  readonly proxy: ReturnType<typeof guardSql>;
+  readonly connection: Connection;
+  close(): void;
+}
+
+export interface Tx extends Db {
+  readonly userId: string;
+  /** The time of this transaction, the same for all that it writes. */
+  readonly now: string;
+  /** Runs after the commit, and not at all when the transaction fails. */
+  afterCommit(run: () => void): void;
+}
+
+export interface AccountSchema {
+  steps: Step[];
+  access: TableAccess;
+}
+
+export function openAccount(path: string, id: string, schema: AccountSchema, now: Clock): Account {
+  const connection = openSqlite(path);
+  runSteps(connection, schema.steps);
+  const proxy = guardSql(connection, schema.access);
+  let writing = false;
+
+  return {
+    id,
+    now,
+    connection,
+    proxy,
+    all: connection.all,
+    get: connection.get,
+    run: () => {
+      throw new Error("Accounts are changed through write().");
+    },
+    write(body) {
+      if (writing) throw new Error("A write inside a write: pass the transaction on.");
+      writing = true;
+      const after: (() => void)[] = [];
+      try {
+        const tx: Tx = {
+          userId: id,
+          now: now().toISOString(),
+          all: connection.all,
+          get: connection.get,
+          run: connection.run,
+          afterCommit: (run) => after.push(run),
+        };
+        const result = connection.transaction(() => body(tx));
+        for (const run of after) run();
+        return result;
+      } finally {
+        writing = false;
+      }
+    },
+    close: connection.close,
+  };
+}
+
+type Fields = Record<string, Value>;
+
+/** Adds a record with the fields that all records have. Answers its id. */
+export function insert(tx: Tx, table: string, fields: Fields): string {
+  const row: Fields = {
+    id: randomUUID(),
+    user_id: tx.userId,
+    created_at: tx.now,
+    updated_at: tx.now,
+    ...fields,
+  };
+  const names = Object.keys(row);
+  tx.run(
+    `INSERT INTO ${table} (${names.join(", ")}) VALUES (${names.map(() => "?").join(", ")})`,
+    ...Object.values(row),
+  );
+  return row.id as string;
+}
+
+/** Changes the fields given of a living record. Answers whether there was one. */
+export function update(tx: Tx, table: string, id: string, fields: Fields): boolean {
+  const row: Fields = { ...fields, updated_at: tx.now };
+  const changes = Object.keys(row).map((name) => `${name} = ?`);
+  return (
+    tx.run(
+      `UPDATE ${table} SET ${changes.join(", ")} WHERE id = ? AND deleted_at IS NULL`,
+      ...Object.values(row),
+      id,
+    ) > 0
+  );
+}
+
+/**
+ * The `deleted_at` of one delete operation. No two operations ever get the same, so that restoring one brings back
+ * exactly what it took.
+ */
+export function deletionStamp(tx: Tx): string {
+  const last = tx.get<{ value: string }>("SELECT value FROM meta WHERE key = 'deletion_stamp'");
+  const next = Math.max(Date.parse(tx.now), last ? Date.parse(last.value) + 1 : 0);
+  const stamp = new Date(next).toISOString();
+  tx.run(
+    "INSERT INTO meta VALUES ('deletion_stamp', ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value",
+    stamp,
+  );
+  return stamp;
+}

@@ -1,0 +1,45 @@
+/**
+ * The one way in which a change becomes known: its line in the activity log and its event, in the transaction that
+ * makes it. Webhooks, workflows and notices start from the stored events, after the commit.
+ */
+import { randomUUID } from "node:crypto";
+import type { RecordEvent } from "../../domain/events.ts";
+import { insert, type Tx } from "./account.ts";
+
+export interface Change {
+  /** "contact", "deal", … */
+  entity: string;
+  id: string;
+  /** "created", "stage_moved", …; the activity log shows a sentence for it. */
+  action: string;
+  /** What the sentence and the timelines need: names, `contact_id`, `company_id`, `deal_id`. */
+  metadata?: Record<string, unknown>;
+  event?: RecordEvent;
+  /** The record as webhooks and workflows see it; the metadata when left out. */
+  payload?: Record<string, unknown>;
+  /** False for changes that the log doesn't tell. */
+  logged?: boolean;
+}
+
+export function change(tx: Tx, { logged = true, metadata = {}, ...what }: Change): void {
+  if (logged) {
+    insert(tx, "activity", {
+      entity_type: what.entity,
+      entity_id: what.id,
+      action: what.action,
+      metadata: JSON.stringify(metadata),
+      occurred_at: tx.now,
+    });
+  }
+  if (what.event) {
+    tx.run(
+      "INSERT INTO events (id, name, entity_type, entity_id, payload, created_at) VALUES (?, ?, ?, ?, ?, ?)",
+      randomUUID(),
+      what.event,
+      what.entity,
+      what.id,
+      JSON.stringify(what.payload ?? metadata),
+      tx.now,
+    );
+  }
+}

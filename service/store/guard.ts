@@ -1,0 +1,132 @@
+/**
+ * Runs the SQL that a signed-in client sends. What it may touch is decided by SQLite itself while it prepares the
+ * statement, never by reading the text: tables that an area has opened, and of those the columns it lets be written.
+ */
+import { constants, type StatementSync } from "node:sqlite";
+import { bindable, type Connection, type Value } from "./sqlite.ts";
+
+export interface TableRights {
+  /** Columns that may be changed; `updated_at` goes with any of them. */
+  update?: string[];
+  insert?: boolean;
+  delete?: boolean;
+}
+
+/** The tables that clients may read, with what else they may do there. */
+export type TableAccess = Record<string, TableRights>;
+
+export interface Statement {
+  sql: string;
+  args?: Value[];
+}
+
+export interface Result {
+  columns: string[];
+  rows: unknown[][];
+}
+
+export interface SqlProxy {
+  run(statement: Statement): Result;
+  /** All or none. */
+  runBatch(statements: Statement[]): Result[];
+  /** The JSON list of a statement whose single column holds JSON, unparsed. */
+  runJson(statement: Statement): string;
+}
+
+const LONGEST_VALUE = 256 * 1024 * 1024;
+/** Functions that could use up memory or reach outside the file. */
+const REFUSED_FUNCTIONS = new Set(["load_extension", "zeroblob", "randomblob", "fts3_tokenizer"]);
+
+/** VACUUM asks no authorizer. */
+const KNOWN_STATEMENTS = /^\s*(SELECT|WITH|INSERT|UPDATE|DELETE)\b/i;
+/** Errors of the statement rather than of the disk: error, too big, constraint, mismatch, range. */
+const FAULTS_OF_THE_SENDER = new Set([1, 18, 19, 20, 25]);
+
+export class SqlRefused extends Error {}
+
+export function guardSql(connection: Connection, access: TableAccess): SqlProxy {
+  const { raw } = connection;
+  // SQLite sets the virtual table behind json_each up on first use, which a guarded statement may not.
+  raw.prepare("SELECT 1 FROM json_each('[]'), json_tree('[]')").all();
+  raw.limits.length = LONGEST_VALUE;
+
+  let guarded = false;
+  raw.setAuthorizer((action, first, second) =>
+    !guarded || isAllowed(access, action, first, second)
+      ? constants.SQLITE_OK
+      : constants.SQLITE_DENY,
+  );
+
+  function prepare({ sql }: Statement): StatementSync {
+    if (!KNOWN_STATEMENTS.test(sql))
+      throw new SqlRefused("Only reading and writing rows is possible.");
+    guarded = true;
+    let statement: StatementSync;
+    try {
+      statement = raw.prepare(sql);
+    } catch (error) {
+      throw new SqlRefused((error as Error).message);
+    } finally {
+      guarded = false;
+    }
+    // A second statement is dropped silently, so the text must be used up.
+    if (statement.sourceSQL.trim().replace(/;$/, "") !== sql.trim().replace(/;\s*$/, "")) {
+      throw new SqlRefused("One statement at a time.");
+    }
+    return statement;
+  }
+
+  function execute(request: Statement): Result {
+    const statement = prepare(request);
+    statement.setReturnArrays(true);
+    const args = (request.args ?? []).map(bindable);
+    const columns = statement.columns().map((column) => column.name);
+    try {
+      const rows = statement.all(...args) as unknown as unknown[][];
+      return { columns, rows };
+    } catch (error) {
+      const { errcode = 0, message } = error as Error & { errcode?: number };
+      if (FAULTS_OF_THE_SENDER.has(errcode & 0xff)) throw new SqlRefused(message);
+      throw error;
+    }
+  }
+
+  return {
+    run: execute,
+    runBatch: (statements) => connection.transaction(() => statements.map(execute)),
+    runJson: (statement) =>
+      `[${execute(statement)
+        .rows.map(([json]) => json)
+        .join(",")}]`,
+  };
+}
+
+function isAllowed(
+  access: TableAccess,
+  action: number,
+  first: string | null,
+  second: string | null,
+): boolean {
+  const rights = first ? access[first] : undefined;
+  switch (action) {
+    case constants.SQLITE_SELECT:
+      return true;
+    case constants.SQLITE_READ:
+      return rights !== undefined || first === "json_each" || first === "json_tree";
+    case constants.SQLITE_FUNCTION:
+      return !REFUSED_FUNCTIONS.has((second ?? "").toLowerCase());
+    case constants.SQLITE_UPDATE:
+      return second === "updated_at"
+        ? (rights?.update?.length ?? 0) > 0
+        : (rights?.update?.includes(second ?? "") ?? false);
+    case constants.SQLITE_INSERT:
+      return rights?.insert ?? false;
+    case constants.SQLITE_DELETE:
+      return rights?.delete ?? false;
+    case constants.SQLITE_PRAGMA:
+      // Full-text search asks for it by itself.
+      return first === "data_version" && second === null;
+    default:
+      return false;
+  }
+}

@@ -1,0 +1,51 @@
+/** The tables of no area in particular: what the write path and the jobs keep. */
+import { recordTable, type Step } from "./steps.ts";
+
+export const storeSteps: Step[] = [
+  {
+    name: "store:1",
+    run: `
+      CREATE TABLE meta (key TEXT PRIMARY KEY, value TEXT NOT NULL);
+
+      ${recordTable(
+        "activity",
+        `entity_type TEXT NOT NULL,
+         entity_id TEXT NOT NULL,
+         action TEXT NOT NULL,
+         metadata TEXT,
+         occurred_at TEXT NOT NULL`,
+      )}
+      CREATE INDEX activity_time ON activity (user_id, occurred_at);
+      CREATE INDEX activity_entity ON activity (entity_type, entity_id, occurred_at);
+      CREATE INDEX activity_contact ON activity (json_extract(metadata, '$.contact_id'), occurred_at);
+      CREATE INDEX activity_company ON activity (json_extract(metadata, '$.company_id'), occurred_at);
+      CREATE INDEX activity_deal ON activity (json_extract(metadata, '$.deal_id'), occurred_at);
+
+      CREATE TABLE events (
+        id TEXT PRIMARY KEY,
+        name TEXT NOT NULL,
+        entity_type TEXT NOT NULL,
+        entity_id TEXT NOT NULL,
+        payload TEXT NOT NULL,
+        created_at TEXT NOT NULL
+      );
+      CREATE INDEX events_time ON events (created_at);
+
+      CREATE TABLE jobs (
+        id TEXT PRIMARY KEY,
+        kind TEXT NOT NULL,
+        key TEXT NOT NULL,
+        due_at TEXT NOT NULL,
+        payload TEXT NOT NULL,
+        state TEXT NOT NULL DEFAULT 'waiting',
+        tries INTEGER NOT NULL DEFAULT 0,
+        last_error TEXT,
+        created_at TEXT NOT NULL,
+        UNIQUE (kind, key)
+      );
+      CREATE INDEX jobs_due ON jobs (state, due_at);
+    `,
+  },
+];
+
+export const storeAccess = { activity: {} };

@@ -1,0 +1,67 @@
+/** SQLite as the service uses it: one connection a file, prepared statements kept, plain rows out. */
+import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
+
+export type Value = string | number | bigint | boolean | Uint8Array | null | undefined;
+export type Row = Record<string, unknown>;
+
+export interface Db {
+  all<T = Row>(sql: string, ...args: Value[]): T[];
+  get<T = Row>(sql: string, ...args: Value[]): T | undefined;
+  /** Answers how many rows changed. */
+  run(sql: string, ...args: Value[]): number;
+}
+
+export interface Connection extends Db {
+  readonly raw: DatabaseSync;
+  /** Runs the function between BEGIN and COMMIT; it must not await. */
+  transaction<T>(body: () => T): T;
+  close(): void;
+}
+
+const KEPT_STATEMENTS = 500;
+
+export function openSqlite(path: string): Connection {
+  const raw = new DatabaseSync(path);
+  raw.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON");
+  const statements = new Map<string, StatementSync>();
+
+  const prepared = (sql: string): StatementSync => {
+    const known = statements.get(sql);
+    if (known) return known;
+    const statement = raw.prepare(sql);
+    if (statements.size >= KEPT_STATEMENTS) {
+      const oldest = statements.keys().next();
+      if (!oldest.done) statements.delete(oldest.value);
+    }
+    statements.set(sql, statement);
+    return statement;
+  };
+
+  return {
+    raw,
+    all: <T>(sql: string, ...args: Value[]) => prepared(sql).all(...args.map(bindable)) as T[],
+    get: <T>(sql: string, ...args: Value[]) =>
+      prepared(sql).get(...args.map(bindable)) as T | undefined,
+    run: (sql, ...args) => Number(prepared(sql).run(...args.map(bindable)).changes),
+    transaction(body) {
+      raw.exec("BEGIN IMMEDIATE");
+      try {
+        const result = body();
+        raw.exec("COMMIT");
+        return result;
+      } catch (error) {
+        if (raw.isTransaction) raw.exec("ROLLBACK");
+        throw error;
+      }
+    },
+    close: () => raw.close(),
+  };
+}
+
+/** A whole number bound as a double would be kept as "5.0" in a text column. */
+export function bindable(value: Value): SQLInputValue {
+  if (value === undefined) return null;
+  if (typeof value === "boolean") return value ? 1n : 0n;
+  if (typeof value === "number" && Number.isSafeInteger(value)) return BigInt(value);
+  return value;
+}

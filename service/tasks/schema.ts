@@ -1,0 +1,50 @@
+import type { TableAccess } from "../store/guard.ts";
+import { recordTable, type Step } from "../store/steps.ts";
+
+export const taskSteps: Step[] = [
+  {
+    name: "tasks:1",
+    run: `
+      ${recordTable(
+        "tasks",
+        `title TEXT NOT NULL,
+         description TEXT,
+         due_at TEXT,
+         end_at TEXT,
+         location TEXT,
+         completed_at TEXT,
+         priority INTEGER NOT NULL DEFAULT 0,
+         contact_id TEXT,
+         company_id TEXT,
+         deal_id TEXT,
+         kind TEXT NOT NULL DEFAULT 'task',
+         recurrence TEXT,
+         recurrence_root TEXT,
+         recurrence_end_date TEXT,
+         recurrence_exceptions TEXT,
+         notified_at TEXT,
+         color_id TEXT,
+         rsvp_status TEXT,
+         rsvp_at TEXT`,
+      )}
+      CREATE INDEX tasks_due ON tasks (user_id, deleted_at, due_at);
+      CREATE INDEX tasks_root ON tasks (recurrence_root, due_at);
+      CREATE INDEX tasks_contact ON tasks (contact_id);
+      CREATE INDEX tasks_company ON tasks (company_id);
+      CREATE INDEX tasks_deal ON tasks (deal_id);
+
+      ${recordTable("task_series", "rule TEXT")}
+
+      ${recordTable("notes", "contact_id TEXT, company_id TEXT, deal_id TEXT, body TEXT NOT NULL")}
+      CREATE INDEX notes_contact ON notes (contact_id, created_at);
+      CREATE INDEX notes_company ON notes (company_id, created_at);
+      CREATE INDEX notes_deal ON notes (deal_id, created_at);
+    `,
+  },
+];
+
+export const taskAccess: TableAccess = {
+  tasks: { update: ["notified_at"] },
+  task_series: {},
+  notes: {},
+};

@@ -1,0 +1,45 @@
+import type { TableAccess } from "../store/guard.ts";
+import { recordTable, type Step } from "../store/steps.ts";
+
+export const textSteps: Step[] = [
+  {
+    name: "texts:1",
+    run: `
+      ${recordTable(
+        "sms_messages",
+        `thread_key TEXT NOT NULL,
+         contact_id TEXT,
+         direction TEXT NOT NULL,
+         body TEXT NOT NULL DEFAULT '',
+         from_number TEXT,
+         to_number TEXT,
+         twilio_sid TEXT,
+         status TEXT,
+         segments INTEGER NOT NULL DEFAULT 1,
+         sent_at TEXT,
+         scheduled_send_at TEXT,
+         error_code TEXT,
+         error_message TEXT,
+         media_json TEXT`,
+      )}
+      CREATE INDEX sms_messages_thread ON sms_messages (thread_key, created_at);
+      CREATE INDEX sms_messages_contact ON sms_messages (contact_id, sent_at);
+      CREATE INDEX sms_messages_sent ON sms_messages (user_id, sent_at);
+      CREATE INDEX sms_messages_sid ON sms_messages (twilio_sid);
+
+      ${recordTable("campaign_recipients", "provider_message_id TEXT")}
+      CREATE INDEX campaign_recipients_message ON campaign_recipients (provider_message_id);
+      ${recordTable("campaign_unsubscribes", "contact_id TEXT NOT NULL, channel TEXT NOT NULL")}
+      CREATE INDEX campaign_unsubscribes_contact ON campaign_unsubscribes (contact_id);
+      ${recordTable("comm_optout_contacts", "phone_number TEXT NOT NULL")}
+      CREATE INDEX comm_optout_contacts_phone ON comm_optout_contacts (phone_number);
+    `,
+  },
+];
+
+export const textAccess: TableAccess = {
+  sms_messages: { update: ["status"] },
+  campaign_recipients: {},
+  campaign_unsubscribes: {},
+  comm_optout_contacts: {},
+};
