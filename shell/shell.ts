@@ -5,6 +5,11 @@ export interface Shell {
   readonly credentials: Credentials;
   readonly notifications: Notifications;
 
+  /** Puts the icon into the system's tray. Rejects when the icon can't be read. */
+  showTray(tray: TrayOptions): Promise<void>;
+  /** There is a tray, and our icon stands in it. */
+  readonly inTray: boolean;
+
   /** Opens an address with the program the system has for it. */
   openExternal(url: string): Promise<void>;
   openFile(path: string): Promise<void>;
@@ -30,20 +35,40 @@ export interface ChooseOptions {
 
 export interface PrintOptions {
   paper?: "letter" | "a4";
-  /** Inches on every side. */
-  margin?: number;
+  /** Inches. */
+  margins?: { top: number; bottom: number; left: number; right: number };
   landscape?: boolean;
+  /** Elements of the classes "pageNumber" and "totalPages" are filled in; the page's styles don't reach them. */
+  headerHtml?: string;
   footerHtml?: string;
 }
 
 /** The one window. Calls do nothing while there is none. */
 export interface AppWindow {
+  open(): Promise<void>;
+  readonly isOpen: boolean;
   /** Shown if hidden, restored if minimised, focused. */
   show(): Promise<void>;
   /** Sets the page's hash route, such as "#/tasks". */
   navigate(hash: string): Promise<void>;
   /** The window is there, visible and has the focus. */
   isFocused(): boolean;
+  /** Sends a frame that the page didn't ask for. */
+  push(frame: Uint8Array): void;
+  /**
+   * Where no window can be drawn: a link that opens the page in a browser of this computer, once. Each call
+   * gives a new one.
+   */
+  link(): string | null;
+}
+
+export interface TrayOptions {
+  /** A PNG file. */
+  icon: string;
+  tooltip: string;
+  /** Null draws a line. */
+  menu: ({ label: string; run(): void } | null)[];
+  onClick(): void;
 }
 
 /** The key store of the system. Where there is none, nothing can be encrypted, and callers keep secrets in memory. */
