@@ -1,0 +1,14 @@
+/** The text to show for a failed call. */
+export function cleanErrorMessage(failure: unknown, fallback = "The request failed."): string {
+  return (
+    failureText(failure)
+      .replace(/^Error invoking remote method '[^']*':\s*/, "")
+      .replace(/^(WorkerApiError|Error):\s*/, "")
+      .trim() || fallback
+  );
+}
+
+function failureText(failure: unknown): string {
+  if (failure instanceof Error) return failure.message;
+  return typeof failure === "string" ? failure : "";
+}

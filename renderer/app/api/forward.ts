@@ -1,0 +1,23 @@
+/** The contract's operations as functions over the page's bridge. */
+import type { Bridge } from "../../../bridge/contract/index.ts";
+import { contract } from "../../../bridge/contract/index.ts";
+import { type Group, isOperation } from "../../../bridge/operation.ts";
+
+type Call = (...args: unknown[]) => unknown;
+
+/** The bridge is looked up at each call, since modules load before the preview puts its own. */
+export const bridge = forward(contract, () => window.api) as Bridge;
+
+function forward(tree: Group, owner: () => unknown): object {
+  const entries = Object.entries(tree).map(([name, entry]) => {
+    const member = () => (owner() as Record<string, unknown> | undefined)?.[name];
+    if (!isOperation(entry)) return [name, forward(entry, member)];
+    const call: Call = (...args) => {
+      const operation = member() as Call | undefined;
+      if (!operation) throw new Error("This isn't available here.");
+      return operation(...args);
+    };
+    return [name, call];
+  });
+  return Object.fromEntries(entries);
+}

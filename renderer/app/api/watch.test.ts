@@ -1,0 +1,76 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { busyCount } from "../../ui/busy.ts";
+import { endThisSession } from "../this-session.ts";
+import { cleanErrorMessage } from "./error-text.ts";
+import { wrapApiTree } from "./watch.ts";
+
+const heard: string[] = [];
+
+beforeEach(() => {
+  const window = new EventTarget();
+  vi.stubGlobal("window", window);
+  heard.length = 0;
+  for (const name of ["halvery:sign-out", "halvery:verify-to-send"]) {
+    window.addEventListener(name, () => heard.push(name));
+  }
+});
+
+const failing = (failure: unknown) =>
+  wrapApiTree({ deep: { call: () => Promise.reject(failure) } })
+    .deep.call()
+    .catch(String);
+const ended = () => failing(new Error("Session invalid or expired. Sign in again."));
+const afterTimers = () => new Promise((done) => setTimeout(done, 5));
+
+test("calls that fail together because the session ended sign out once, until the next session", async () => {
+  await Promise.all([ended(), ended()]);
+  expect(heard).toEqual([]);
+  await afterTimers();
+  expect(heard).toEqual(["halvery:sign-out"]);
+  window.dispatchEvent(new Event("halvery:session-started"));
+  await ended();
+  await afterTimers();
+  expect(heard).toHaveLength(2);
+  window.dispatchEvent(new Event("halvery:session-started"));
+});
+
+test("a failure that belongs to a former session signs nobody out", async () => {
+  const late = ended();
+  endThisSession();
+  await late;
+  await afterTimers();
+  expect(heard).toEqual([]);
+});
+
+test("a refusal to send shows the notice each time, also when it is a bare text", async () => {
+  await failing("Confirm your email address to send texts.");
+  await failing(new Error("Confirm your email address to send."));
+  expect(heard).toEqual(["halvery:verify-to-send", "halvery:verify-to-send"]);
+});
+
+test("a call counts as busy until it settles, and not at all when it fails at once", async () => {
+  let answer = (_: string) => {};
+  const tree = wrapApiTree({
+    slow: () => new Promise<string>((resolve) => (answer = resolve)),
+    missing: () => {
+      throw new Error("This isn't available here.");
+    },
+  });
+  const slow = tree.slow();
+  expect(busyCount()).toBe(1);
+  expect(() => tree.missing()).toThrow("available");
+  answer("done");
+  expect(await slow).toBe("done");
+  expect(busyCount()).toBe(0);
+});
+
+test.each([
+  [
+    new Error("Error invoking remote method 'contacts:create': Error: Name is missing."),
+    "Name is missing.",
+  ],
+  [new Error("WorkerApiError: No room."), "No room."],
+  ["  Plain text ", "Plain text"],
+  [new Error(""), "The request failed."],
+  [undefined, "The request failed."],
+])("%s is shown as %j", (failure, text) => expect(cleanErrorMessage(failure)).toBe(text));

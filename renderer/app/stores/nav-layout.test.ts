@@ -1,0 +1,76 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { DEFAULT_NAV_LAYOUT, normalizeNavLayout, type OrderedNav } from "../nav-layout.ts";
+import { useNavLayoutStore } from "./nav-layout.ts";
+
+const layoutGet = vi.fn();
+const layoutSave = vi.fn();
+const layoutReset = vi.fn();
+const store = () => useNavLayoutStore.getState();
+
+const own = normalizeNavLayout({ main: ["home", "deals"], more: [] }) as OrderedNav;
+const other = normalizeNavLayout({ main: ["deals", "home"], more: [] }) as OrderedNav;
+
+beforeEach(() => {
+  useNavLayoutStore.setState(useNavLayoutStore.getInitialState(), true);
+  for (const call of [layoutGet, layoutSave, layoutReset]) call.mockReset().mockResolvedValue({});
+  vi.stubGlobal("window", { api: { nav: { layoutGet, layoutSave, layoutReset } } });
+});
+
+test.each([
+  [
+    "unknown and repeated keys go, missing ones are added",
+    { main: ["time", "news", "time"], more: ["home"] },
+    ["time"],
+  ],
+  [
+    "a key stands where it occurs first",
+    { main: ["home", 7, "deals"], more: ["deals"] },
+    ["home", "deals"],
+  ],
+])("%s", (_, stored, main) => {
+  const layout = normalizeNavLayout(stored);
+  expect(layout?.main).toEqual(main);
+  expect(new Set([...(layout?.main ?? []), ...(layout?.more ?? [])]).size).toBe(14);
+  expect((layout?.main.length ?? 0) + (layout?.more.length ?? 0)).toBe(14);
+});
+
+test.each([null, "home", {}, { main: ["news"], more: ["home"] }])("%j is no layout", (stored) =>
+  expect(normalizeNavLayout(stored)).toBeNull(),
+);
+
+test("a refused save brings back what the account has", async () => {
+  layoutGet.mockResolvedValue({ layout: own });
+  await store().load();
+  layoutSave.mockRejectedValue(new Error("No room."));
+  const saved = store().save(other);
+  expect(store().layout).toEqual(other);
+  await saved;
+  expect(store()).toMatchObject({ layout: own, custom: true });
+});
+
+test("the latest of several quick changes is what the account keeps", async () => {
+  layoutGet.mockResolvedValue({ layout: null });
+  await store().load();
+  const answers: (() => void)[] = [];
+  layoutSave.mockImplementation(() => new Promise<void>((answer) => answers.push(answer)));
+  const both = [store().save(own), store().save(other)];
+  await vi.waitFor(() => expect(answers.length).toBe(1));
+  answers.shift()?.();
+  await vi.waitFor(() => expect(answers.length).toBe(1));
+  answers.shift()?.();
+  await Promise.all(both);
+  expect(layoutSave.mock.calls).toEqual([[own], [other]]);
+  expect(store().layout).toEqual(other);
+});
+
+test("a stored order that could not be read is never overwritten by a change to the default", async () => {
+  layoutGet.mockResolvedValueOnce({ layout: null, unreadable: true });
+  await store().load();
+  expect(store()).toMatchObject({ layout: DEFAULT_NAV_LAYOUT, loaded: true, custom: false });
+  layoutGet.mockResolvedValue({ layout: own });
+  await store().save(other);
+  expect(layoutSave).not.toHaveBeenCalled();
+  expect(store().layout).toEqual(own);
+  await store().save(other);
+  expect(layoutSave).toHaveBeenCalledWith(other);
+});

@@ -1,0 +1,44 @@
+import { expect, test, vi } from "vitest";
+import { endThisSession } from "../this-session.ts";
+import { shareReads } from "./share-reads.ts";
+
+function reads() {
+  const answers: (() => void)[] = [];
+  const read = vi.fn(() => new Promise<void>((answer) => answers.push(answer)));
+  return { read, refresh: shareReads(read), answer: () => answers.shift()?.() };
+}
+
+test("five callers at once cause two reads, and nobody joins one that began before they asked", async () => {
+  const { read, refresh, answer } = reads();
+  const callers = Array.from({ length: 5 }, () => refresh());
+  answer();
+  await callers[0];
+  await vi.waitFor(() => expect(read).toHaveBeenCalledTimes(2));
+  answer();
+  await Promise.all(callers);
+  expect(read).toHaveBeenCalledTimes(2);
+});
+
+test("a young read will do for those who say so", async () => {
+  vi.useFakeTimers();
+  const { read, refresh, answer } = reads();
+  const first = refresh();
+  const joined = refresh({ maxAgeMs: 30_000 });
+  answer();
+  await Promise.all([first, joined]);
+  vi.advanceTimersByTime(29_999);
+  await refresh({ maxAgeMs: 30_000 });
+  expect(read).toHaveBeenCalledTimes(1);
+  vi.advanceTimersByTime(1);
+  void refresh({ maxAgeMs: 30_000 });
+  expect(read).toHaveBeenCalledTimes(2);
+  vi.useRealTimers();
+});
+
+test("the next user never waits for the former user's read", () => {
+  const { read, refresh } = reads();
+  void refresh();
+  endThisSession();
+  void refresh({ maxAgeMs: 30_000 });
+  expect(read).toHaveBeenCalledTimes(2);
+});
