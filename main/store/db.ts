@@ -1,0 +1,83 @@
+/**
+ * crm.db: what this computer remembers. `initDb` opens it once, before anything else asks for it; it stays open until
+ * the process ends.
+ */
+import { mkdirSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { migrate } from "./migrations.ts";
+import { digitsOnly } from "./phone-digits.ts";
+import { FULL_TEXT, SCHEMA } from "./schema.ts";
+import { seed } from "./seed.ts";
+import { once } from "./steps.ts";
+
+let path = "";
+let open: DatabaseSync | undefined;
+
+/** The folder is made when missing. Throws with a text for the user when the file can't be used, and leaves it as it is. */
+export function initDb(folder: string): void {
+  if (open) return;
+  console.log("[init] db init starting");
+  mkdirSync(folder, { recursive: true });
+  path = join(folder, "crm.db");
+  open = openStore(path);
+}
+
+export function getDb(): DatabaseSync {
+  if (!open) throw new Error("Database not initialized");
+  return open;
+}
+
+export function dbFilePath(): string {
+  return path;
+}
+
+/** In bytes; 0 when there is none. */
+export function dbFileSize(): number {
+  return statSync(path, { throwIfNoEntry: false })?.size ?? 0;
+}
+
+export function openStore(file: string): DatabaseSync {
+  const db = new DatabaseSync(file);
+  try {
+    assertSound(db);
+    db.function("digits_only", { deterministic: true }, digitsOnly);
+    db.exec("PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON");
+    createTables(db);
+    once(db, "seeded", seed);
+    migrate(db, process.env.HALVERY_DIAG_LOGS === "1");
+    return db;
+  } catch (error) {
+    db.close();
+    throw isDamage(error) ? damaged(file, error) : error;
+  }
+}
+
+/** Finds damage now, and not when a screen happens to read the broken page. */
+function assertSound(db: DatabaseSync): void {
+  const [first] = Object.values(db.prepare("PRAGMA quick_check(1)").get() ?? {});
+  if (first !== "ok") throw Object.assign(new Error(String(first)), { errcode: SQLITE_CORRUPT });
+}
+
+function createTables(db: DatabaseSync): void {
+  const exists = db.prepare("SELECT 1 FROM sqlite_schema WHERE name = ?");
+  const missing = Object.keys(FULL_TEXT).filter((table) => !exists.get(table));
+  db.exec(SCHEMA);
+  // Rows that are older than their index would break it as soon as they change.
+  for (const table of missing) db.exec(`INSERT INTO ${table} (${table}) VALUES ('rebuild')`);
+}
+
+const SQLITE_CORRUPT = 11;
+const SQLITE_NOTADB = 26;
+
+function isDamage(error: unknown): boolean {
+  const code = (error as { errcode?: number }).errcode ?? 0;
+  return [SQLITE_CORRUPT, SQLITE_NOTADB].includes(code & 0xff);
+}
+
+function damaged(file: string, cause: unknown): Error {
+  return new Error(
+    `The file with this computer's settings is damaged: ${file}\nHalvery has left it as it is. Move it to another folder and start Halvery again; your contacts and other records are not in this file.`,
+    { cause },
+  );
+}

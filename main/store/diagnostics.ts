@@ -1,0 +1,78 @@
+/** What helps to find out why a contact isn't found by its phone. Printed only when diagnostics are on. */
+import type { DatabaseSync } from "node:sqlite";
+
+export function diagnoseContactPhones(db: DatabaseSync): void {
+  try {
+    const count = db
+      .prepare(
+        `SELECT count(*) AS total,
+           count(nullif(phone, '')) AS phones,
+           count(nullif(phone_normalized, '')) AS filled,
+           count(*) FILTER (WHERE phone_normalized = '') AS empty
+         FROM contacts`,
+      )
+      .get();
+    console.log(
+      `[diag] contacts table: total=${count?.total}, with phone (non-null & non-empty)=${count?.phones}, phone_normalized populated (non-null & non-empty)=${count?.filled}, phone_normalized = '' (empty string)=${count?.empty}`,
+    );
+
+    const some = db
+      .prepare(
+        "SELECT id, phone, phone_normalized FROM contacts WHERE phone <> '' ORDER BY id LIMIT 5",
+      )
+      .all();
+    for (const { id, phone, phone_normalized: digits } of some) {
+      const shown = digits === null ? "(NULL)" : digits === "" ? "''" : `"${digits}"`;
+      console.log(`  id=${id} phone="${phone}" phone_normalized=${shown}`);
+    }
+    if (some.length === 0) console.log("[diag] no contacts with a phone found");
+
+    const digits = process.env.HALVERY_DIAG_PHONE?.replace(/\D/g, "") || "5550100199";
+    const found = db
+      .prepare(
+        `SELECT id, first_name, last_name, phone, phone_normalized FROM contacts
+         WHERE instr(phone_normalized, ?) OR instr(phone, ?)`,
+      )
+      .all(digits, digits.slice(-7));
+    console.log(`[diag] phone probe ("${digits}"): ${found.length} row(s)`, found);
+
+    const hits = db
+      .prepare(
+        `SELECT id, first_name, last_name, phone, phone_normalized FROM contacts
+         WHERE instr(phone_normalized, ?) LIMIT 5`,
+      )
+      .all(digits);
+    console.log(
+      `[diag] live search probe (phone_normalized LIKE '%${digits}%'): ${hits.length} hit(s)`,
+      hits,
+    );
+  } catch (error) {
+    console.error("[diag] contacts diagnostic snapshot FAILED:", error);
+  }
+}
+
+export function auditRecentOutboundSms(db: DatabaseSync): void {
+  try {
+    const texts = db
+      .prepare(
+        `SELECT m.sent_at, m.to_number, m.contact_id, m.body, c.id AS known,
+           trim(coalesce(c.first_name, '') || ' ' || coalesce(c.last_name, '')) AS name
+         FROM sms_messages m LEFT JOIN contacts c ON c.id = m.contact_id
+         WHERE m.direction = 'outbound' AND datetime(m.sent_at) >= datetime('now', '-2 days')
+         ORDER BY m.sent_at DESC LIMIT 100`,
+      )
+      .all();
+    if (texts.length === 0) return;
+    console.log("[audit] outbound SMS sent in the last 2 days (most-recent first, max 100):");
+    for (const text of texts) {
+      const name = text.known === null ? "no contact" : text.name || "no name";
+      const body = String(text.body).replace(/\s+/g, " ");
+      const shown = body.length > 80 ? `${body.slice(0, 80)}…` : body;
+      console.log(
+        `  ${text.sent_at} to=${text.to_number} contact_id=${text.contact_id} (${name}) ${shown}`,
+      );
+    }
+  } catch (error) {
+    console.error("[audit] outbound SMS audit query FAILED:", error);
+  }
+}

@@ -1,0 +1,28 @@
+/** Steps that run once an installation: each leaves a flag in the settings. */
+import type { DatabaseSync } from "node:sqlite";
+
+/** The step and its flag are stored together or not at all. */
+export function once(db: DatabaseSync, flag: string, step: (db: DatabaseSync) => void): void {
+  if (db.prepare("SELECT 1 FROM settings WHERE key = ?").get(flag)) return;
+  transaction(db, () => {
+    step(db);
+    setFlag(db, flag);
+  });
+}
+
+export function setFlag(db: DatabaseSync, flag: string): void {
+  db.prepare("INSERT OR REPLACE INTO settings (key, value) VALUES (?, '1')").run(flag);
+}
+
+/** Runs the function between BEGIN and COMMIT, or leaves everything as it was. */
+export function transaction<T>(db: DatabaseSync, body: () => T): T {
+  db.exec("BEGIN IMMEDIATE");
+  try {
+    const result = body();
+    db.exec("COMMIT");
+    return result;
+  } catch (error) {
+    if (db.isTransaction) db.exec("ROLLBACK");
+    throw error;
+  }
+}
