@@ -1,7 +1,7 @@
 /** Every area of the service, in the order in which their tables are made. */
 import type { Area } from "./area.ts";
 import { companyAccess, companySteps } from "./companies/schema.ts";
-import { contactAccess, contactSteps } from "./contacts/schema.ts";
+import { contacts } from "./contacts/index.ts";
 import { dealAccess, dealSteps } from "./deals/schema.ts";
 import { emailAccess, emailSteps } from "./email/schema.ts";
 import { sqlProxy } from "./http/sql-proxy.ts";
@@ -18,7 +18,7 @@ export const areas: Area[] = [
   { steps: settingSteps, access: settingAccess },
   identity,
   sqlProxy,
-  { steps: contactSteps, access: contactAccess },
+  contacts,
   { steps: companySteps, access: companyAccess },
   { steps: dealSteps, access: dealAccess },
   { steps: taskSteps, access: taskAccess },
