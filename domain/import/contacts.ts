@@ -1,0 +1,133 @@
+/**
+ * From the cells of a contact file to the rows that the account service takes: column mapping, names, e-mail
+ * addresses, tags, and which rows hold too little to become a contact.
+ */
+import { normalizeNameCase } from "../names.ts";
+
+export interface ImportContactRow {
+  /** Empty when the row has neither a name nor an e-mail address; it is then named by its phone. */
+  first_name: string;
+  last_name: string | null;
+  /** As written in the file, valid or not. */
+  email: string | null;
+  phone: string | null;
+  phone_secondary: string | null;
+  position: string | null;
+  city: string | null;
+  source: string | null;
+  notes: string | null;
+  company: string | null;
+  tags: string[];
+  custom_fields: Record<string, string>;
+  address: ImportAddress | null;
+  opted_out: string | null;
+  /** The name of a contact status. */
+  status: string | null;
+}
+
+export interface ImportAddress {
+  street: string | null;
+  city: string | null;
+  province: string | null;
+  postal_code: string | null;
+  country: string | null;
+}
+
+/** Field key and trimmed text; custom fields stand under `cf:` and their key. */
+export type ImportRecord = Map<string, string | null>;
+
+const CUSTOM = "cf:";
+
+/** One row of the file. Where two columns go into one field, the right one wins. */
+export function mapImportRow(cells: string[], columns: (string | null)[]): ImportRecord {
+  const record: ImportRecord = new Map();
+  columns.forEach((key, position) => {
+    if (!key) return;
+    const text = cells[position]?.trim() || null;
+    if (key === "name") {
+      const [first, ...rest] = text?.split(/\s+/) ?? [];
+      record.set("first_name", first ?? null);
+      record.set("last_name", rest.join(" ") || null);
+    } else {
+      record.set(key, text);
+    }
+  });
+  for (const key of ["first_name", "last_name"]) {
+    record.set(key, normalizeNameCase(record.get(key) ?? "") || null);
+  }
+  return record;
+}
+
+/** The row to send, or null when it has no name, no valid e-mail address and no phone. */
+export function prepareImportRow(record: ImportRecord): ImportContactRow | null {
+  const field = (key: string) => record.get(key) ?? null;
+  const address = {
+    street: field("addr_street"),
+    city: field("city"),
+    province: field("addr_province"),
+    postal_code: field("addr_postal"),
+    country: field("addr_country"),
+  };
+  const email = importEmail(field("email"));
+  const firstName = field("first_name") ?? email?.slice(0, email.indexOf("@")) ?? "";
+  if (!firstName && !field("phone") && !field("phone_secondary")) return null;
+  return {
+    first_name: firstName,
+    last_name: field("last_name"),
+    email: field("email"),
+    phone: field("phone"),
+    phone_secondary: field("phone_secondary"),
+    position: field("position"),
+    city: field("city"),
+    source: field("source"),
+    notes: field("notes"),
+    company: field("company"),
+    tags: splitTagCell(field("tag") ?? ""),
+    custom_fields: Object.fromEntries(
+      [...record].flatMap(([key, text]) =>
+        key.startsWith(CUSTOM) && text ? [[key.slice(CUSTOM.length), text]] : [],
+      ),
+    ),
+    address:
+      address.street || address.city || address.province || address.postal_code ? address : null,
+    opted_out: field("opted_out"),
+    status: field("status"),
+  };
+}
+
+const BLANKS = /[\p{Cc}\s\u00a0\u200b\ufeff]+/gu;
+const NAME_OF_ADDRESS = `[^\\s@<>(),;:"]+`;
+const EMAIL = new RegExp(`^${NAME_OF_ADDRESS}@${NAME_OF_ADDRESS}\\.[a-z]{2,}$`);
+
+/** The address in the one form by which contacts are matched, or null when it isn't valid. */
+export function importEmail(text: string | null): string | null {
+  if (!text) return null;
+  const plain = unescaped(text)
+    .replace(BLANKS, " ")
+    .trim()
+    .replace(/^<(.*)>$/, "$1")
+    .replace(/^mailto:/i, "")
+    .trim()
+    .toLowerCase();
+  return plain.length <= 254 && EMAIL.test(plain) ? plain : null;
+}
+
+function unescaped(text: string): string {
+  if (!/%[0-9a-f]{2}/i.test(text)) return text;
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}
+
+/** The tags of a cell in their first written form, each once whatever its letter case. */
+export function splitTagCell(cell: string): string[] {
+  const tags = new Map<string, string>();
+  for (const piece of cell.split(/[,;|]/)) {
+    const tag = piece.trim();
+    const known = tag.toLowerCase();
+    if (tag && !tags.has(known)) tags.set(known, tag);
+  }
+  return [...tags.values()];
+}

@@ -1,0 +1,221 @@
+/**
+ * Contact cards (vCard 2.1, 3.0 and 4.0) read as rows under one fixed header, so that they are mapped and imported
+ * like any spreadsheet.
+ */
+
+export const VCARD_HEADER = [
+  "First name",
+  "Last name",
+  "Email",
+  "Phone",
+  "Phone 2",
+  "Company",
+  "Title",
+  "Street",
+  "City",
+  "Province",
+  "Postal code",
+  "Country",
+  "Notes",
+];
+
+/** Longer than the parameters of any property, which alone say how its value is written. */
+const LONGEST_PARAMETERS = 1000;
+
+export function isVcardText(text: string): boolean {
+  return /^\ufeff?\s*BEGIN:VCARD\b/i.test(text);
+}
+
+/** The header and a row for every card that holds anything; what can't be read is passed over. */
+export function readVcardRows(text: string): string[][] {
+  const rows = [VCARD_HEADER];
+  let card: VcardProperty[] | null = null;
+  for (const line of unfoldVcardLines(text)) {
+    const property = parseVcardLine(line);
+    if (!property) continue;
+    const isCard = property.value.trim().toUpperCase() === "VCARD";
+    if (property.name === "BEGIN" && isCard) {
+      card = [];
+    } else if (property.name === "END" && isCard) {
+      const row = card && vcardToRow(card);
+      if (row) rows.push(row);
+      card = null;
+    } else {
+      card?.push(property);
+    }
+  }
+  return rows;
+}
+
+export interface VcardProperty {
+  name: string;
+  /** Names and values in capitals; a bare word counts as a type. */
+  params: Map<string, string[]>;
+  value: string;
+}
+
+/** The logical lines. A photo can fill megabytes over many thousand folded lines, so pieces are joined once. */
+export function unfoldVcardLines(text: string): string[] {
+  const lines: string[] = [];
+  let pieces: string[] = [];
+  let start = "";
+  const add = (piece: string) => {
+    pieces.push(piece);
+    if (start.length < LONGEST_PARAMETERS) start += piece;
+  };
+  const close = () => {
+    const line = pieces.join("");
+    if (line.trim()) lines.push(line);
+    pieces = [];
+    start = "";
+  };
+  for (const physical of text.replace(/^\ufeff/, "").split(/\r\n|\r|\n/)) {
+    const last = pieces.at(-1);
+    // A soft line break of quoted-printable text, which comes before folding since its next line may be indented.
+    if (last?.endsWith("=") && /^[^:]*QUOTED-PRINTABLE/i.test(start)) {
+      pieces[pieces.length - 1] = last.slice(0, -1);
+      add(physical);
+    } else if (last !== undefined && /^[ \t]/.test(physical)) {
+      add(physical.slice(1));
+    } else {
+      close();
+      add(physical);
+    }
+  }
+  close();
+  return lines;
+}
+
+export function parseVcardLine(line: string): VcardProperty | null {
+  const colon = firstPlainColon(line);
+  if (colon < 0) return null;
+  const [name = "", ...pieces] = line.slice(0, colon).split(";");
+  const params = new Map<string, string[]>();
+  for (const piece of pieces) {
+    const equals = piece.indexOf("=");
+    const key = equals < 0 ? "TYPE" : capitals(piece.slice(0, equals));
+    const values = piece
+      .slice(equals + 1)
+      .replaceAll('"', "")
+      .split(",")
+      .map(capitals)
+      .filter(Boolean);
+    params.set(key, [...(params.get(key) ?? []), ...values]);
+  }
+  const value = line.slice(colon + 1);
+  return {
+    name: capitals(name.slice(name.lastIndexOf(".") + 1)),
+    params,
+    value: params.get("ENCODING")?.includes("QUOTED-PRINTABLE")
+      ? decodeQuotedPrintable(value)
+      : value,
+  };
+}
+
+/** A parameter in double quotes may hold colons of its own. */
+function firstPlainColon(line: string): number {
+  let quoted = false;
+  for (let i = 0; i < line.length; i++) {
+    if (line[i] === '"') quoted = !quoted;
+    else if (line[i] === ":" && !quoted) return i;
+  }
+  return -1;
+}
+
+function capitals(text: string): string {
+  return text.trim().toUpperCase();
+}
+
+export function decodeQuotedPrintable(text: string): string {
+  const bytes = Buffer.from(
+    Buffer.from(text)
+      .toString("latin1")
+      .replace(/=([0-9a-f]{2})/gi, (_, code: string) => String.fromCharCode(parseInt(code, 16))),
+    "latin1",
+  );
+  try {
+    return new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes);
+  } catch {
+    return bytes.toString("latin1");
+  }
+}
+
+/** The parts of a structured value such as a name or an address. */
+export function splitVcardComponents(value: string): string[] {
+  const parts = [""];
+  for (const [token] of value.matchAll(/;|\\.?|[^;\\]+/gs)) {
+    if (token === ";") parts.push("");
+    else parts[parts.length - 1] += token;
+  }
+  return parts.map(unescapeVcardText);
+}
+
+export function unescapeVcardText(text: string): string {
+  return text
+    .replace(/\\([nN,;:\\])/g, (_, escaped: string) => (/n/i.test(escaped) ? "\n" : escaped))
+    .trim();
+}
+
+export function vcardToRow(card: VcardProperty[]): string[] | null {
+  const all = (name: string) => card.filter((property) => property.name === name);
+  const text = (name: string) => unescapeVcardText(all(name)[0]?.value ?? "");
+  const parts = (property?: VcardProperty) => splitVcardComponents(property?.value ?? "");
+
+  const [company = ""] = parts(all("ORG")[0]);
+  const [, extended = "", street = "", city = "", region = "", postalCode = "", country = ""] =
+    parts(all("ADR").sort(byPreference)[0]);
+  const emails = all("EMAIL").sort(byPreference).map(withoutScheme("mailto:")).filter(Boolean);
+  const row = [
+    ...personName(parts(all("N")[0]), text("FN"), company),
+    emails[0] ?? "",
+    ...phones(all("TEL")),
+    company,
+    text("TITLE"),
+    [street, extended]
+      .filter(Boolean)
+      .join(", ")
+      .replace(/[\r\n]+/g, ", "),
+    city,
+    region,
+    postalCode,
+    country,
+    text("NOTE"),
+  ];
+  return row.some(Boolean) ? row : null;
+}
+
+/** First and last name. A company's card names only the company. */
+function personName(components: string[], fullName: string, company: string): [string, string] {
+  const [family = "", given = "", additional = ""] = components;
+  const first = [given, additional].filter(Boolean).join(" ");
+  if (first || family || fullName === company) return [first, family];
+  const blank = fullName.indexOf(" ");
+  return blank < 0 ? [fullName, ""] : [fullName.slice(0, blank), fullName.slice(blank + 1)];
+}
+
+/** Two numbers, mobiles first and no fax. */
+function phones(properties: VcardProperty[]): [string, string] {
+  const rank = (phone: VcardProperty) =>
+    (phone.params.get("TYPE")?.includes("CELL") ? 2 : 0) + (isPreferred(phone) ? 1 : 0);
+  const numbers = properties
+    .filter((phone) => !phone.params.get("TYPE")?.includes("FAX"))
+    .sort((a, b) => rank(b) - rank(a))
+    .map(withoutScheme("tel:"));
+  const [first = "", second = ""] = new Set(numbers.filter(Boolean));
+  return [first, second];
+}
+
+function byPreference(a: VcardProperty, b: VcardProperty): number {
+  return Number(isPreferred(b)) - Number(isPreferred(a));
+}
+
+function isPreferred({ params }: VcardProperty): boolean {
+  return (params.get("TYPE")?.includes("PREF") ?? false) || (params.get("PREF")?.length ?? 0) > 0;
+}
+
+function withoutScheme(scheme: string): (property: VcardProperty) => string {
+  return ({ value }) => {
+    const text = unescapeVcardText(value);
+    return text.toLowerCase().startsWith(scheme) ? text.slice(scheme.length) : text;
+  };
+}
