@@ -1,0 +1,47 @@
+/** A person or a company as initials on their own colour. */
+import { classes } from "./classes.ts";
+import { avatarColorFor, nameInitials } from "./names.ts";
+
+const SIZES = { sm: 22, md: 28, lg: 56 };
+
+export interface AvatarProps {
+  initials?: string;
+  color?: string | null;
+  /** The text that the colour is chosen from, where no colour is given. */
+  seed?: string;
+  size?: number | keyof typeof SIZES;
+  shape?: "circle" | "square";
+  square?: boolean;
+  firstName?: string | null;
+  lastName?: string | null;
+  className?: string;
+}
+
+export function Avatar(props: AvatarProps) {
+  const { initials, color, size = 32, firstName, lastName, className } = props;
+  const text = initials ?? (firstName ? nameInitials(firstName, lastName) : "");
+  const seed = props.seed ?? (firstName ? `${firstName} ${lastName ?? ""}` : "");
+  const fill = color || (seed && avatarColorFor(seed));
+  const edge = typeof size === "number" ? size : SIZES[size];
+  const square = props.square || props.shape === "square";
+  return (
+    <span
+      aria-hidden="true"
+      style={{
+        width: edge,
+        height: edge,
+        borderRadius: square ? (edge >= 34 ? 10 : 8) : "50%",
+        fontSize: Math.round(edge * 0.4),
+        background: fill
+          ? `linear-gradient(135deg, ${fill}, color-mix(in srgb, ${fill} 80%, black))`
+          : "linear-gradient(135deg, var(--accent), var(--accent-strong))",
+      }}
+      className={classes(
+        "inline-flex shrink-0 select-none items-center justify-center overflow-hidden font-semibold text-on-accent leading-none",
+        className,
+      )}
+    >
+      {text || "?"}
+    </span>
+  );
+}

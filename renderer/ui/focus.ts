@@ -1,0 +1,24 @@
+/** Where the focus goes when a dialog opens. */
+
+const FOCUSABLE =
+  'a[href], button:not(:disabled), input:not(:disabled):not([type="hidden"]), select:not(:disabled), textarea:not(:disabled), [contenteditable="true"], [tabindex]:not([tabindex="-1"])';
+const ENTRY =
+  'input:not([type="checkbox"], [type="radio"], [type="button"], [type="file"]), textarea, select, [contenteditable="true"]';
+
+export function focusableElements(panel: HTMLElement): HTMLElement[] {
+  return [...panel.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((element) =>
+    element.checkVisibility({ visibilityProperty: true }),
+  );
+}
+
+/** To the first entry, else to the first thing that isn't the close button, else to the panel itself. */
+export function focusFirst(panel: HTMLElement): void {
+  if (panel.contains(document.activeElement)) return;
+  const found = focusableElements(panel);
+  const target =
+    found.find((element) => element.matches(ENTRY)) ??
+    found.find((element) => element.getAttribute("aria-label") !== "Close") ??
+    found[0] ??
+    panel;
+  target.focus({ preventScroll: true });
+}

@@ -1,0 +1,81 @@
+/** The frame of a form: labelled fields, two columns of them, and notices. */
+import {
+  type ComponentProps,
+  cloneElement,
+  isValidElement,
+  type ReactElement,
+  type ReactNode,
+  useId,
+} from "react";
+import { classes } from "./classes.ts";
+
+interface FormFieldProps {
+  label: ReactNode;
+  required?: boolean;
+  error?: ReactNode;
+  hint?: ReactNode;
+  /** Takes both columns of a `FieldGrid`. */
+  span?: boolean;
+  className?: string;
+  children: ReactNode;
+}
+
+type Field = ReactElement<ComponentProps<"input">>;
+
+export function FormField(props: FormFieldProps) {
+  const { label, required, error, hint, span, className, children } = props;
+  const ownId = useId();
+  const noteId = useId();
+  const field = isValidElement(children) ? (children as Field) : null;
+  const id = field ? (field.props.id ?? ownId) : undefined;
+  const note = error || hint;
+  const described = {
+    id,
+    "aria-describedby": note ? noteId : undefined,
+    "aria-invalid": error ? true : undefined,
+  };
+  return (
+    <div className={classes("flex min-w-0 flex-col gap-1", span && "col-span-full", className)}>
+      <label htmlFor={id} className="font-medium text-second text-small">
+        {label}
+        {required && (
+          <span aria-hidden="true" className="text-danger">
+            {" *"}
+          </span>
+        )}
+      </label>
+      {field ? cloneElement(field, described) : children}
+      {note && (
+        <div id={noteId} className={classes("text-small", error ? "text-danger" : "text-muted")}>
+          {note}
+        </div>
+      )}
+    </div>
+  );
+}
+
+export function FieldGrid({ children, className }: { children: ReactNode; className?: string }) {
+  return (
+    <div className={classes("grid grid-cols-1 gap-x-4 gap-y-3 md:grid-cols-2", className)}>
+      {children}
+    </div>
+  );
+}
+
+const NOTICE_TONES = { info: "--info", warn: "--warning", danger: "--danger" };
+
+export function FormNotice(props: { tone?: "info" | "warn" | "danger"; children: ReactNode }) {
+  const tone = `var(${NOTICE_TONES[props.tone ?? "info"]})`;
+  return (
+    <div
+      role={props.tone === "danger" ? "alert" : undefined}
+      style={{
+        background: `color-mix(in srgb, ${tone} 6%, transparent)`,
+        borderColor: `color-mix(in srgb, ${tone} 30%, transparent)`,
+      }}
+      className="rounded-md border px-3 py-2 text-body text-ink"
+    >
+      {props.children}
+    </div>
+  );
+}

@@ -1,0 +1,60 @@
+/** One-line, many-line and choosing fields, all in one look. They pass on every native property. */
+import { Search } from "lucide-react";
+import type { ComponentProps } from "react";
+import { classes } from "./classes.ts";
+
+/** The look of a field, for things that behave like one (a picked company, a date). */
+export const FIELD_CLASS =
+  "w-full min-w-0 rounded-md border border-edge bg-sheet px-2.5 text-body text-ink outline-none transition-colors max-md:text-[15px] not-disabled:hover:border-edge-strong focus:border-ink! focus:shadow-focus focus-within:border-ink! focus-within:shadow-focus disabled:cursor-not-allowed disabled:bg-quiet disabled:text-muted aria-invalid:border-danger";
+
+const ONE_LINE = "h-8.5 max-md:h-11.5";
+
+export function TextInput({ className, ...input }: ComponentProps<"input">) {
+  return <input type="text" {...input} className={classes(FIELD_CLASS, ONE_LINE, className)} />;
+}
+
+export function TextArea({ className, ...area }: ComponentProps<"textarea">) {
+  return (
+    <textarea
+      {...area}
+      className={classes(FIELD_CLASS, "min-h-18 resize-y py-1.75 leading-5", className)}
+    />
+  );
+}
+
+export function SelectInput({ className, ...select }: ComponentProps<"select">) {
+  return <select {...select} className={classes("hv-select", FIELD_CLASS, ONE_LINE, className)} />;
+}
+
+interface TextFieldProps {
+  value: string;
+  onChange: (text: string) => void;
+  mono?: boolean;
+  placeholder?: string;
+  type?: string;
+  className?: string;
+}
+
+/** The one-line field of settings rows: reports its whole text. */
+export function TextField({ onChange, mono, className, ...input }: TextFieldProps) {
+  return (
+    <TextInput
+      {...input}
+      onChange={(event) => onChange(event.target.value)}
+      className={classes(mono && "font-mono", className)}
+    />
+  );
+}
+
+/** A field with a magnifier; `className` places and sizes the whole. */
+export function SearchInput({ className, ...input }: ComponentProps<"input">) {
+  return (
+    <span className={classes("relative block", className)}>
+      <Search
+        size={14}
+        className="pointer-events-none absolute inset-y-0 left-2.75 my-auto text-second"
+      />
+      <TextInput type="search" {...input} className="pl-8" />
+    </span>
+  );
+}

@@ -1,0 +1,153 @@
+/**
+ * The dialog over a dimmed page. Radix keeps the stack of open layers: only the topmost answers Escape, holds
+ * the focus and switches the rest of the page off, whichever piece of the kit it is.
+ */
+import { X } from "lucide-react";
+import { Dialog } from "radix-ui";
+import { type ReactNode, useState } from "react";
+import { classes } from "./classes.ts";
+import { focusFirst } from "./focus.ts";
+import { IconTile, type IconType } from "./icon.tsx";
+
+export const MODAL_WIDTHS = { confirm: 440, form: 540, wide: 720 };
+
+export interface ModalProps {
+  open: boolean;
+  onClose: () => void;
+  title: ReactNode;
+  subtitle?: ReactNode;
+  icon?: IconType;
+  tone?: "accent" | "danger";
+  size?: keyof typeof MODAL_WIDTHS;
+  /** Overrides the size's width. */
+  maxWidth?: number;
+  dismissable?: boolean;
+  dismissOnClickOutside?: boolean;
+  footer?: ReactNode;
+  /** Muted words or a Delete link at the left of the footer. */
+  footerStart?: ReactNode;
+  /** On narrow windows this action and "Cancel" stand in the header, in place of the footer. */
+  sheetPrimary?: ReactNode;
+  children?: ReactNode;
+}
+
+export function Modal(props: ModalProps) {
+  const close = (open: boolean) => {
+    if (!open) props.onClose();
+  };
+  return (
+    <Dialog.Root open={props.open} onOpenChange={close}>
+      <Dialog.Portal>
+        <Dialog.Overlay className="layer-modal fixed inset-0 animate-fade bg-black/38" />
+        <ModalPanel {...props} />
+      </Dialog.Portal>
+    </Dialog.Root>
+  );
+}
+
+function ModalPanel(props: ModalProps) {
+  const { dismissable = true, dismissOnClickOutside = false } = props;
+  const { footer, footerStart, sheetPrimary, size = "form", maxWidth } = props;
+  // Read while drawing, since a field with autoFocus takes the focus before any effect runs.
+  const [opener] = useState(() => document.activeElement);
+  return (
+    <Dialog.Content
+      aria-modal="true"
+      aria-describedby={undefined}
+      style={{ maxWidth: maxWidth ?? MODAL_WIDTHS[size] }}
+      className="layer-modal fixed inset-0 m-auto flex h-fit max-h-[min(720px,100dvh-48px)] w-full animate-dialog flex-col overflow-hidden rounded-lg bg-float shadow-dialog outline-none max-md:h-full max-md:max-h-none max-md:max-w-none! max-md:rounded-none"
+      onOpenAutoFocus={(event) => {
+        event.preventDefault();
+        focusFirst(event.currentTarget as HTMLElement);
+      }}
+      onCloseAutoFocus={(event) => {
+        event.preventDefault();
+        if (opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+      }}
+      onEscapeKeyDown={(event) => {
+        if (!dismissable) event.preventDefault();
+      }}
+      onInteractOutside={(event) => {
+        if (!dismissable || !dismissOnClickOutside) event.preventDefault();
+      }}
+    >
+      <ModalHeader {...props} dismissable={dismissable} />
+      <div className="min-h-0 flex-1 overflow-y-auto px-5 pt-1 pb-5">{props.children}</div>
+      {(footer || footerStart) && (
+        <div
+          className={classes(
+            "flex shrink-0 items-center gap-2 border-line border-t px-5 py-3",
+            sheetPrimary && "max-md:hidden",
+          )}
+        >
+          <div className="min-w-0 flex-1 text-muted text-small">{footerStart}</div>
+          {footer}
+        </div>
+      )}
+    </Dialog.Content>
+  );
+}
+
+function ModalHeader(props: ModalProps & { dismissable: boolean }) {
+  const { title, subtitle, icon, tone, sheetPrimary, dismissable, onClose } = props;
+  return (
+    <div className="flex min-h-13 shrink-0 items-center gap-3 py-4 pr-4 pl-5">
+      {sheetPrimary && (
+        <button
+          type="button"
+          disabled={!dismissable}
+          onClick={onClose}
+          className="font-medium text-second disabled:opacity-40 md:hidden"
+        >
+          Cancel
+        </button>
+      )}
+      {icon && (
+        <IconTile
+          icon={icon}
+          size={32}
+          colour={tone === "danger" ? "danger" : "neutral"}
+          className="max-md:hidden"
+        />
+      )}
+      <div className="min-w-0 flex-1">
+        <Dialog.Title className="truncate text-heading">{title}</Dialog.Title>
+        {subtitle && <div className="truncate text-body text-second">{subtitle}</div>}
+      </div>
+      {sheetPrimary && <div className="md:hidden">{sheetPrimary}</div>}
+      <DialogCloseButton
+        onClose={onClose}
+        dismissable={dismissable}
+        className={classes(sheetPrimary && "max-md:hidden")}
+      />
+    </div>
+  );
+}
+
+interface DialogCloseButtonProps {
+  onClose: () => void;
+  dismissable?: boolean;
+  className?: string;
+}
+
+export function DialogCloseButton(props: DialogCloseButtonProps) {
+  const { onClose, dismissable = true, className } = props;
+  return (
+    <button
+      type="button"
+      aria-label="Close"
+      disabled={!dismissable}
+      onClick={onClose}
+      className={classes(
+        "flex size-8 shrink-0 items-center justify-center rounded-md text-muted transition-colors not-disabled:hover:bg-fill not-disabled:hover:text-ink disabled:opacity-40",
+        className,
+      )}
+    >
+      <X size={16} />
+    </button>
+  );
+}
+
+/** Whether a dialog covers the page, so that the page's own keys should rest. */
+export const isDialogOpen = () =>
+  document.querySelector('[aria-modal="true"][data-state="open"]') !== null;

@@ -1,0 +1,38 @@
+/** What stands in for a person's or company's picture: initials, and a colour that stays with the name. */
+
+/** White text reaches 4.5:1 on each of them. */
+export const AVATAR_COLOURS = [
+  "#B4532A",
+  "#96640B",
+  "#5C7420",
+  "#3B7A4B",
+  "#0F766E",
+  "#2A6AA8",
+  "#4D58B5",
+  "#85479B",
+  "#B23A62",
+  "#5D6876",
+] as const;
+
+/** Stored with contacts, so the choice for a text must never change. */
+export function avatarColorFor(seed: string): string {
+  let hash = 0x811c9dc5;
+  for (const letter of seed) {
+    hash = Math.imul(hash ^ (letter.codePointAt(0) ?? 0), 0x01000193);
+  }
+  return AVATAR_COLOURS[(hash >>> 0) % AVATAR_COLOURS.length] as string;
+}
+
+/** "Anna Maria", "Berg" gives "AB"; a single name of several words gives the first and the last one's letter. */
+export function nameInitials(first: string, last?: string | null): string {
+  const words = first.split(/\s+/).filter(Boolean);
+  const rest = last?.trim() || (words.length > 1 ? words.at(-1) : "");
+  return [words[0] ?? "", rest ?? ""].map(firstLetter).join("");
+}
+
+const letters = new Intl.Segmenter(undefined, { granularity: "grapheme" });
+
+function firstLetter(word: string): string {
+  const start = word.replace(/^[^\p{L}\p{N}]+/u, "") || word;
+  return letters.segment(start)[Symbol.iterator]().next().value?.segment.toUpperCase() ?? "";
+}

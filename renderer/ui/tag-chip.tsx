@@ -1,0 +1,112 @@
+/** Tags as pills, and the row of colours to choose one from. */
+import { X } from "lucide-react";
+import { classes } from "./classes.ts";
+import {
+  ACCENT_COLOR_NAMES,
+  ACCENT_COLOR_VALUES,
+  normalizeTagColor,
+  type Tag,
+  tagChipStyle,
+} from "./tags.ts";
+
+type ShownTag = Pick<Tag, "name" | "color"> & { id?: string };
+
+interface TagChipProps {
+  tag: ShownTag;
+  onRemove?: () => void;
+  className?: string;
+}
+
+export function TagChip({ tag, onRemove, className }: TagChipProps) {
+  return (
+    <span
+      style={tagChipStyle(tag.color)}
+      className={classes(
+        "hv-tag inline-flex h-[19px] max-w-full shrink-0 select-none items-center rounded-full px-2 font-medium text-[11.5px]",
+        className,
+      )}
+    >
+      <span className="truncate">{tag.name}</span>
+      {onRemove && (
+        <button
+          type="button"
+          aria-label={`Remove ${tag.name} tag`}
+          onClick={(event) => {
+            event.stopPropagation();
+            onRemove();
+          }}
+          className="-mr-1 ml-0.5 flex size-4 shrink-0 items-center justify-center rounded-full hover:bg-current/15"
+        >
+          <X size={11} />
+        </button>
+      )}
+    </span>
+  );
+}
+
+interface TagChipsProps {
+  tags: readonly ShownTag[];
+  onRemove?: (id: string) => void;
+  className?: string;
+}
+
+export function TagChips({ tags, onRemove, className }: TagChipsProps) {
+  if (tags.length === 0) return null;
+  return (
+    <span className={classes("flex min-w-0 flex-wrap items-center gap-1", className)}>
+      {tags.map((tag) => {
+        const { id } = tag;
+        return (
+          <TagChip
+            key={id ?? tag.name}
+            tag={tag}
+            onRemove={onRemove && id ? () => onRemove(id) : undefined}
+          />
+        );
+      })}
+    </span>
+  );
+}
+
+interface TagColourPickerProps {
+  value: string;
+  onChange: (hex: string) => void;
+  colours?: readonly string[];
+  size?: number;
+  className?: string;
+}
+
+export function TagColourPicker(props: TagColourPickerProps) {
+  const { value, onChange, colours = ACCENT_COLOR_VALUES, size = 16, className } = props;
+  const chosen = value.toLowerCase();
+  const known = colours.some((colour) => colour.toLowerCase() === chosen);
+  return (
+    <div
+      role="radiogroup"
+      aria-label="Colour"
+      className={classes("flex flex-wrap items-center gap-2", className)}
+    >
+      {(known ? colours : [...colours, value]).map((colour) => {
+        const name = ACCENT_COLOR_NAMES.get(colour.toUpperCase()) ?? colour;
+        const checked = colour.toLowerCase() === chosen;
+        return (
+          // biome-ignore lint/a11y/useSemanticElements: a swatch is pressed like a button
+          <button
+            key={colour}
+            type="button"
+            role="radio"
+            aria-checked={checked}
+            aria-label={name}
+            title={name}
+            onClick={() => onChange(colour)}
+            style={{ width: size, height: size, background: normalizeTagColor(colour) }}
+            className={classes(
+              "rounded-full",
+              checked && "ring-2 ring-ink ring-offset-2 ring-offset-sheet",
+            )}
+          />
+        );
+      })}
+    </div>
+  );
+}

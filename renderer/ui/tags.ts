@@ -1,0 +1,89 @@
+/** Tag colours, and finding or making the tag that a typed name means. */
+import type { CSSProperties } from "react";
+import { apiClient } from "../app/api/client.ts";
+import { ACCENTS, darkAccentColour, hexToRgbTriplet } from "../theme/accents.ts";
+
+export interface Tag {
+  id: string;
+  name: string;
+  /** A hex colour or one of `TAG_NAMED_COLORS`. */
+  color: string | null;
+}
+
+/** Offered for a new tag; the first unless the user picks another. */
+export const NEW_TAG_COLORS = ["#16A34A", "#D97706", "#2563EB", "#9333EA", "#A1A1AA"] as const;
+
+export const TAG_NAMED_COLORS: Readonly<Record<string, string | undefined>> = {
+  green: "#059669",
+  amber: "#D97706",
+  blue: "#2563EB",
+  accent: "#B91C1C",
+  neutral: "#A1A1AA",
+};
+
+export const ACCENT_COLOR_VALUES: readonly string[] = ACCENTS.map((accent) => accent.color);
+export const ACCENT_COLOR_NAMES: ReadonlyMap<string, string> = new Map(
+  ACCENTS.map((accent) => [accent.color.toUpperCase(), accent.name]),
+);
+export const DEFAULT_TAG_COLOR = ACCENT_COLOR_VALUES[0] as string;
+
+const NEUTRAL = "#A1A1AA";
+
+export function normalizeTagColor(color: string | null | undefined): string {
+  const text = color?.trim() ?? "";
+  if (/^#[0-9a-f]{6}$/i.test(text)) return text;
+  return TAG_NAMED_COLORS[text.toLowerCase()] ?? NEUTRAL;
+}
+
+/** The variables from which the class `hv-tag` draws a tag in either theme. */
+export function tagChipStyle(color: string | null | undefined): CSSProperties {
+  const front = normalizeTagColor(color);
+  const dark = darkAccentColour(front);
+  return {
+    "--tag-fg": front,
+    "--tag-tint": tint(front, "0.10"),
+    ...(dark && { "--tag-fg-dark": dark, "--tag-tint-dark": tint(dark, "0.18") }),
+  } as CSSProperties;
+}
+
+const tint = (hex: string, share: string) =>
+  `rgba(${hexToRgbTriplet(hex).replaceAll(" ", ", ")}, ${share})`;
+
+export function findTagByName<T extends { name: string }>(
+  tags: readonly T[],
+  name: string,
+): T | undefined {
+  const wanted = name.trim().toLowerCase();
+  return tags.find((tag) => tag.name.toLowerCase() === wanted);
+}
+
+/** Operations of an area that is still being built; this leaves when the contract has them. */
+interface Coming {
+  tags: { list(): Promise<Tag[]>; create(tag: Omit<Tag, "id">): Promise<Tag> };
+}
+const { tags } = apiClient as unknown as Coming;
+
+export const listTags = () => tags.list();
+
+/** When creating fails, a tag of that name that exists by then will do. */
+export async function createOrFindTag(name: string, color: string): Promise<Tag> {
+  try {
+    return await tags.create({ name, color });
+  } catch (failure) {
+    const existing = findTagByName(await tags.list(), name);
+    if (existing) return existing;
+    throw failure;
+  }
+}
+
+/** The chosen tags with the one that a typed name means. */
+export async function addTagByName(
+  text: string,
+  allTags: readonly Tag[],
+  selected: Tag[],
+): Promise<Tag[]> {
+  const name = text.trim();
+  if (!name) return selected;
+  const tag = findTagByName(allTags, name) ?? (await createOrFindTag(name, NEUTRAL));
+  return selected.some(({ id }) => id === tag.id) ? selected : [...selected, tag];
+}

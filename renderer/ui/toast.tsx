@@ -1,0 +1,54 @@
+/** Short notices at the bottom right, and the one that takes a deletion back. */
+import type { CSSProperties } from "react";
+import { Toaster, toast } from "sonner";
+import { cleanErrorMessage } from "../app/api/error-text.ts";
+
+const LOOK: CSSProperties = {
+  // A dialog switches the page behind it off; a notice must still take a press.
+  pointerEvents: "auto",
+  background: "var(--ink)",
+  color: "var(--sheet)",
+  border: "none",
+  borderRadius: "var(--r)",
+  boxShadow: "var(--shadow-float)",
+  fontFamily: "inherit",
+  fontSize: 13,
+};
+
+export function ToastArea() {
+  return (
+    <Toaster
+      position="bottom-right"
+      duration={2400}
+      className="layer-toast!"
+      toastOptions={{
+        style: LOOK,
+        classNames: {
+          description: "text-inherit! opacity-80",
+          actionButton:
+            "h-7! rounded-sm! bg-sheet/15! px-2.5! font-medium! text-[13px]! text-inherit! hover:bg-sheet/25!",
+        },
+      }}
+    />
+  );
+}
+
+export const RESTORE_HINT = "You can restore it from Settings → Recently deleted for 30 days.";
+
+export function showUndoToast(
+  message: string,
+  restore: () => Promise<unknown>,
+  after?: () => void,
+): void {
+  const undo = async () => {
+    try {
+      await restore();
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Could not restore"));
+      return;
+    }
+    toast("Restored.");
+    after?.();
+  };
+  toast(message, { duration: 8000, action: { label: "Undo", onClick: undo } });
+}
