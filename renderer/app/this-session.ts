@@ -1,6 +1,7 @@
-/** Lets answers that arrive after a sign-out be told from those of the session that is running. */
+/** Where one session ends and the next begins, for whatever belongs to an account. */
 
 let ended = 0;
+const leftovers: (() => void)[] = [];
 
 /** To be asked before a call; the answer says whether the same session is still running. */
 export function thisSession(): () => boolean {
@@ -8,6 +9,20 @@ export function thisSession(): () => boolean {
   return () => mine === ended;
 }
 
+/** Has the function forget what the next user must not see. */
+export function whenSessionEnds(forget: () => void): void {
+  leftovers.push(forget);
+}
+
+/** Puts a store back to its beginnings when a session ends. */
+export function forgetWithSession<T>(store: {
+  getInitialState(): T;
+  setState(state: T, replace: true): void;
+}): void {
+  whenSessionEnds(() => store.setState(store.getInitialState(), true));
+}
+
 export function endThisSession(): void {
   ended++;
+  for (const forget of leftovers) forget();
 }

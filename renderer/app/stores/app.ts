@@ -1,7 +1,7 @@
 /** Who is signed in, what waits for them, and the saved views of their contacts. */
 import { create } from "zustand";
 import { bridge } from "../api/forward.ts";
-import { thisSession } from "../this-session.ts";
+import { forgetWithSession, thisSession } from "../this-session.ts";
 import { shareReads } from "./share-reads.ts";
 
 export interface SavedView {
@@ -84,6 +84,7 @@ export const useAppStore = create<AppState>()((set) => ({
   hydrateUser: (settings) => set({ confirmDeletes: settings.confirm_deletes !== "0" }),
   setProfile: (profile) => set(profile),
 }));
+forgetWithSession(useAppStore);
 
 async function orElse<T>(fallback: T, read: () => Promise<T>): Promise<T> {
   try {

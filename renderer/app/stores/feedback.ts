@@ -1,5 +1,6 @@
 /** Whether the Help & feedback dialog is open, and on which page it starts. */
 import { create } from "zustand";
+import { forgetWithSession } from "../this-session.ts";
 
 export type FeedbackKind = "bug" | "idea" | "question";
 
@@ -16,3 +17,4 @@ export const useFeedbackStore = create<FeedbackState>()((set) => ({
   openFeedback: (kind = "bug") => set({ open: true, kind }),
   closeFeedback: () => set({ open: false }),
 }));
+forgetWithSession(useFeedbackStore);

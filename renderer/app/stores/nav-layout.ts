@@ -4,7 +4,7 @@ import { create } from "zustand";
 import { apiClient } from "../api/client.ts";
 import { cleanErrorMessage } from "../api/error-text.ts";
 import { DEFAULT_NAV_LAYOUT, normalizeNavLayout, type OrderedNav } from "../nav-layout.ts";
-import { thisSession } from "../this-session.ts";
+import { forgetWithSession, thisSession } from "../this-session.ts";
 
 interface NavLayoutState {
   layout: OrderedNav;
@@ -81,6 +81,7 @@ export const useNavLayoutStore = create<NavLayoutState>()((set, get) => {
     },
   };
 });
+forgetWithSession(useNavLayoutStore);
 
 async function readLayout(): Promise<{ layout: OrderedNav; custom: boolean }> {
   const { layout, unreadable } = await apiClient.navLayout.get();

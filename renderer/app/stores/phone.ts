@@ -1,5 +1,6 @@
 /** What the softphone is doing. It writes here; the sidebar and the dialer read. */
 import { create } from "zustand";
+import { forgetWithSession } from "../this-session.ts";
 
 export type PhoneStatus = "uninitialized" | "registering" | "ready" | "busy" | "error";
 
@@ -68,3 +69,4 @@ export const usePhoneStore = create<PhoneState>()((set) => ({
     }),
   clearPrefill: () => set({ prefill: null }),
 }));
+forgetWithSession(usePhoneStore);

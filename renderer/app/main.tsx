@@ -1,0 +1,9 @@
+/** The page's entry. */
+import "../../bridge/page.ts";
+import "../theme/theme.css";
+import { createRoot } from "react-dom/client";
+import { AppRoot } from "./root.tsx";
+import { findSession } from "./session.ts";
+
+void findSession();
+createRoot(document.getElementById("root") as HTMLElement).render(<AppRoot />);

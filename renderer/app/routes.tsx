@@ -1,0 +1,35 @@
+/**
+ * Every page under its route. A page that isn't built yet has no line, and `pageExists` keeps links, buttons and
+ * menu entries that lead there out of sight.
+ */
+import { type ComponentType, lazy, type ReactNode } from "react";
+import { matchRoutes, Navigate, useRoutes } from "react-router";
+
+const PAGES: Record<string, ReactNode> = {
+  "/dashboard": page(async () => (await import("./welcome.tsx")).Welcome),
+};
+
+const REDIRECTS = {
+  "/": "/dashboard",
+  "/voicemail": "/phone",
+  "/sequences/:id?": "/workflows",
+  "/cadences/:id?": "/workflows",
+};
+
+const pages = Object.entries(PAGES).map(([path, element]) => ({ path, element }));
+
+export const pageExists = (path: string): boolean => matchRoutes(pages, path) !== null;
+
+const redirects = Object.entries(REDIRECTS)
+  .filter(([, target]) => pageExists(target))
+  .map(([path, target]) => ({ path, element: <Navigate to={target} replace /> }));
+
+const routes = [...pages, ...redirects];
+
+/** The page of the current route, or nothing. */
+export const Pages = () => useRoutes(routes);
+
+function page(load: () => Promise<ComponentType>): ReactNode {
+  const Page = lazy(async () => ({ default: await load() }));
+  return <Page />;
+}

@@ -1,0 +1,86 @@
+/** The page's side of a session: how it is found or begun, entered and ended. */
+import type { AuthUser } from "../../bridge/contract/session.ts";
+import { apiClient } from "./api/client.ts";
+import { bridge } from "./api/forward.ts";
+import { SESSION_STARTED_EVENT } from "./api/watch.ts";
+import { syncAppearanceWithAccount } from "./appearance-sync.ts";
+import { startScreen } from "./start-screen.ts";
+import { useAppStore } from "./stores/app.ts";
+import { useAppearanceStore } from "./stores/appearance.ts";
+import { useRootStore } from "./stores/root.ts";
+import { endThisSession, thisSession } from "./this-session.ts";
+import { deviceTimeZone, reconcileTimeZone } from "./time-zone.ts";
+
+/** Looks for a session from before, once, when the window opens. */
+export async function findSession(): Promise<void> {
+  try {
+    const session = await bridge.auth.getActiveSession();
+    if (session) await startSession(session.user, true);
+    else useRootStore.setState({ mode: "signin" });
+  } catch {
+    useRootStore.setState({ mode: "signin" });
+  }
+}
+
+/** `stored` tells a session that was found from one that has just been begun. */
+export async function startSession(user: AuthUser, stored: boolean): Promise<void> {
+  reconcileTimeZone(stored ? { timezone: user.timezone ?? null } : user, {
+    deviceTz: deviceTimeZone,
+    getMe: async () => {
+      const session = await bridge.auth.getActiveSession();
+      if (!session) throw new Error("No session");
+      return session.user;
+    },
+    patchMe: (fields) => apiClient.onboarding.updateProfile(fields),
+  }).catch(() => {});
+
+  if (user.onboarding_completed_at === null) {
+    applyUserProfile(user);
+    useRootStore.setState({ onboardingUser: user, mode: "onboarding" });
+    return;
+  }
+  await enterApp(user);
+}
+
+/** Opens the app, at the screen the user starts with unless a route is given. Only the settings are waited for. */
+export async function enterApp(user: AuthUser, route?: string): Promise<void> {
+  const current = thisSession();
+  const settings = await bridge.settings.getAll().catch(() => null);
+  if (!current()) return;
+  if (settings) useAppearanceStore.getState().hydrate(settings);
+  void syncAppearanceWithAccount(settings ?? {});
+
+  const { refreshBadges, refreshSavedViews, hydrateUser } = useAppStore.getState();
+  hydrateUser(settings ?? {});
+  void refreshBadges();
+  void refreshSavedViews();
+  // The service fetches mail when a session starts.
+  for (const delay of [2500, 8000]) setTimeout(() => current() && refreshBadges(), delay);
+
+  applyUserProfile(user);
+  location.hash = route ?? startScreen(settings?.default_screen);
+  useRootStore.setState({ onboardingUser: null, mode: "app" });
+  window.dispatchEvent(new Event(SESSION_STARTED_EVENT));
+}
+
+export function applyUserProfile(user: AuthUser): void {
+  useAppStore.getState().setProfile({
+    displayName: user.display_name || (user.email.split("@")[0] ?? ""),
+    firstName: user.first_name ?? "",
+    role: user.role,
+  });
+  useAppStore.setState({
+    userEmail: user.email,
+    userId: user.id,
+    emailVerified: user.email_verified === 1,
+    isAdmin: user.is_admin === 1,
+    billingModel: user.billing_model === "managed" ? "managed" : "byo",
+  });
+}
+
+/** Shows the sign-in screen at once and leaves nothing of the account behind, whether or not the service answers. */
+export function signOut(): void {
+  endThisSession();
+  useRootStore.setState({ ...useRootStore.getInitialState(), mode: "signin" });
+  bridge.auth.signOut().catch(() => {});
+}
