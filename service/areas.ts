@@ -2,14 +2,14 @@
 import type { Area } from "./area.ts";
 import { companyAccess, companySteps } from "./companies/schema.ts";
 import { contacts } from "./contacts/index.ts";
-import { dealAccess, dealSteps } from "./deals/schema.ts";
+import { deals } from "./deals/index.ts";
 import { emailAccess, emailSteps } from "./email/schema.ts";
 import { sqlProxy } from "./http/sql-proxy.ts";
 import { identity } from "./identity/index.ts";
 import { phoneAccess, phoneSteps } from "./phone/schema.ts";
 import { settingAccess, settingSteps } from "./settings/schema.ts";
 import { storeAccess, storeSteps } from "./store/schema.ts";
-import { tagAccess, tagSteps } from "./tags/schema.ts";
+import { tags } from "./tags/index.ts";
 import { taskAccess, taskSteps } from "./tasks/schema.ts";
 import { textAccess, textSteps } from "./texts/schema.ts";
 
@@ -20,9 +20,9 @@ export const areas: Area[] = [
   sqlProxy,
   contacts,
   { steps: companySteps, access: companyAccess },
-  { steps: dealSteps, access: dealAccess },
+  deals,
   { steps: taskSteps, access: taskAccess },
-  { steps: tagSteps, access: tagAccess },
+  tags,
   { steps: textSteps, access: textAccess },
   { steps: emailSteps, access: emailAccess },
   { steps: phoneSteps, access: phoneAccess },

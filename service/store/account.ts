@@ -111,6 +111,11 @@ export function update(tx: Tx, table: string, id: string, fields: Fields): boole
   );
 }
 
+/** Takes one record out of sight. Answers whether it was still there. */
+export function softDelete(tx: Tx, table: string, id: string): boolean {
+  return update(tx, table, id, { deleted_at: deletionStamp(tx) });
+}
+
 /**
  * The `deleted_at` of one delete operation. No two operations ever get the same, so that restoring one brings back
  * exactly what it took.

@@ -1,0 +1,84 @@
+/** What the desktop and the account service tell each other about tags, custom fields and saved views. */
+
+export interface TagRecord {
+  id: string;
+  user_id: string;
+  name: string;
+  /** #RRGGBB */
+  color: string;
+  is_pinned: 0 | 1;
+  /** Among the pinned tags, from 1; 0 when not pinned. */
+  position: number;
+  created_at: string;
+  updated_at: string;
+  deleted_at: string | null;
+}
+
+export interface TagReply {
+  tag: TagRecord;
+}
+
+export interface TagLinkBody {
+  add?: string[];
+  remove?: string[];
+}
+
+export const FIELD_ENTITIES = ["contact", "company", "deal"] as const;
+export type FieldEntity = (typeof FIELD_ENTITIES)[number];
+
+export const FIELD_TYPES = ["text", "number", "date", "url", "email", "select"] as const;
+export type FieldType = (typeof FIELD_TYPES)[number];
+
+export interface CustomFieldRecord {
+  id: string;
+  entity_type: FieldEntity;
+  name: string;
+  /** Made once from the name, never changed: values are kept under it. */
+  field_key: string;
+  type: FieldType;
+  options: string[] | null;
+  position: number;
+  created_at: string;
+}
+
+export interface CustomFieldsReply {
+  custom_fields: CustomFieldRecord[];
+}
+
+export interface CustomFieldReply {
+  custom_field: CustomFieldRecord;
+}
+
+export const VIEW_ENTITIES = ["contact", "company", "deal", "task"] as const;
+export type ViewEntity = (typeof VIEW_ENTITIES)[number];
+
+export interface SavedViewRecord {
+  id: string;
+  entity_type: ViewEntity;
+  name: string;
+  color: string | null;
+  filter_json: string;
+  position: number;
+  created_at: string;
+  updated_at: string;
+}
+
+export interface SavedViewsReply {
+  saved_views: SavedViewRecord[];
+}
+
+export interface SavedViewReply {
+  saved_view: SavedViewRecord;
+}
+
+/** The log entries that concern a record, newest first. */
+export interface ActivityReply {
+  activity: {
+    id: string;
+    entity_type: string;
+    entity_id: string;
+    action: string;
+    metadata: string | null;
+    occurred_at: string;
+  }[];
+}

@@ -1,0 +1,122 @@
+import { expect, test } from "vitest";
+import type {
+  ContactStatusesReply,
+  ContactStatusReply,
+  DealDetailReply,
+  DealReply,
+  PipelineReply,
+  PipelinesReply,
+} from "../../domain/api/deals.ts";
+import { type Client, testService } from "../testing.ts";
+import { pipelines, stagesOf } from "./stages.ts";
+
+const stageNamed = (client: Client, name: string, pipeline = 0) =>
+  stagesOf(client.account, pipelines(client.account)[pipeline]?.id ?? "").find(
+    (stage) => stage.name === name,
+  )?.id ?? "";
+
+const order = (client: Client, stage: string) =>
+  client.account
+    .all<{ title: string; position: number }>(
+      "SELECT title, position FROM deals WHERE stage_id = ? AND deleted_at IS NULL ORDER BY position",
+      stage,
+    )
+    .map((deal) => `${deal.position} ${deal.title}`);
+
+async function deal(client: Client, title: string): Promise<string> {
+  return (await client.call<DealReply>("POST", "/deals", { title })).body.deal.id;
+}
+
+test("a moved deal takes its place, leaves no gap and tells how it ended", async () => {
+  const client = await testService().signUp();
+  const [open, won] = [stageNamed(client, "New"), stageNamed(client, "Won")];
+  const [a] = [await deal(client, "a"), await deal(client, "b"), await deal(client, "c")];
+
+  await client.call("PATCH", `/deals/${a}`, { stage_id: open, position: 1 });
+  expect(order(client, open)).toEqual(["0 b", "1 a", "2 c"]);
+  await client.call("PATCH", `/deals/${a}`, { stage_id: won, position: 0 });
+  expect(order(client, open)).toEqual(["0 b", "1 c"]);
+  expect(order(client, won)).toEqual(["0 a"]);
+
+  const told = client.account.all<{ name: string }>(
+    "SELECT name FROM events WHERE entity_id = ?",
+    a,
+  );
+  expect(told.map((event) => event.name)).toEqual([
+    "deal.created",
+    "deal.stage_changed",
+    "deal.won",
+  ]);
+});
+
+test("a stage with deals goes only when they have a place to go to", async () => {
+  const client = await testService().signUp();
+  const [stage, other] = [stageNamed(client, "New"), stageNamed(client, "In Progress")];
+  const id = await deal(client, "a");
+  expect(await client.call("DELETE", `/deal-stages/${stage}`)).toEqual({
+    status: 409,
+    body: {
+      error: "DEAL_STAGE_IN_USE",
+      message: "Cannot delete stage — 1 deal would be orphaned.",
+      count: 1,
+    },
+  });
+
+  // Restored after its stage has gone, a deal stands in the first open one.
+  await client.call("DELETE", `/deals/${id}`);
+  expect((await client.call("DELETE", `/deal-stages/${stage}`)).status).toBe(200);
+  await client.call("POST", "/deals/restore", { ids: [id] });
+  const restored = await client.call<DealDetailReply>("GET", `/deals/${id}`);
+  expect(restored.body.deal).toMatchObject({ stage_id: other, stage_name: "In Progress" });
+});
+
+test("a pipeline brings its stages, and stays while it has deals", async () => {
+  const client = await testService().signUp();
+  const made = await client.call<PipelineReply>("POST", "/pipelines", {
+    name: "Service",
+    template: "coach",
+  });
+  const { id } = made.body.pipeline;
+  const stages = stagesOf(client.account, id);
+  expect(stages.map((stage) => [stage.name, stage.is_won, stage.is_lost]).slice(-2)).toEqual([
+    ["Booked", 1, 0],
+    ["Not a fit", 0, 1],
+  ]);
+  const held = await client.call<DealReply>("POST", "/deals", {
+    title: "a",
+    stage_id: stages[0]?.id,
+  });
+  expect(await client.call("DELETE", `/pipelines/${id}`)).toMatchObject({
+    status: 409,
+    body: { message: '"Service" still has 1 deal. Move or delete them first.' },
+  });
+  await client.call("DELETE", `/deals/${held.body.deal.id}`);
+  await client.call("DELETE", `/pipelines/${id}`);
+  const left = await client.call<PipelinesReply>("GET", "/pipelines");
+  expect(left.body.pipelines.map((pipeline) => pipeline.is_default)).toEqual([true]);
+});
+
+test("one status is the default, and a deleted one hands its contacts on", async () => {
+  const client = await testService().signUp();
+  const list = async () =>
+    (await client.call<ContactStatusesReply>("GET", "/contact-statuses")).body;
+  const [lead] = (await list()).statuses;
+  await client.call("POST", "/contacts", { first_name: "Ana" });
+  await client.call("POST", "/contacts", { first_name: "Ben", status_id: null });
+  expect(await list()).toMatchObject({
+    none_count: 1,
+    statuses: [{ name: "Lead", is_default: true, contact_count: 1 }, {}, {}],
+  });
+
+  const { body } = await client.call<ContactStatusReply>("POST", "/contact-statuses", {
+    name: "New",
+    is_default: true,
+  });
+  const removed = await client.call(
+    "DELETE",
+    `/contact-statuses/${lead?.id}?move_to=${body.status.id}`,
+  );
+  expect(removed.body).toEqual({ moved: 1 });
+  const statuses = (await list()).statuses.filter((status) => status.is_default);
+  expect(statuses).toMatchObject([{ name: "New", contact_count: 1 }]);
+});

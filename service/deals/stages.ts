@@ -1,0 +1,163 @@
+/** Pipelines and their stages. No stage is ever without a pipeline. */
+import type { DealStageRecord, PipelineRecord } from "../../domain/api/deals.ts";
+import { planStages, type StagePlan, TRADES, tradeOf } from "../../domain/trades.ts";
+import { refuse } from "../http/refusal.ts";
+import { insert, softDelete, type Tx, update } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+
+export type StageFields = Partial<
+  Pick<
+    DealStageRecord,
+    | "name"
+    | "position"
+    | "color"
+    | "is_won"
+    | "is_lost"
+    | "archived"
+    | "probability"
+    | "rot_days"
+    | "pipeline_id"
+  >
+>;
+
+const NEW_STAGE_COLOR = "#0EA5E9";
+
+export function pipelines(db: Db): PipelineRecord[] {
+  return db
+    .all<{ id: string; name: string; is_default: number }>(
+      `SELECT id, name, is_default FROM pipelines WHERE deleted_at IS NULL
+       ORDER BY is_default DESC, created_at`,
+    )
+    .map((pipeline) => ({ ...pipeline, is_default: pipeline.is_default === 1 }));
+}
+
+export function pipelineById(db: Db, id: string): PipelineRecord {
+  const pipeline = pipelines(db).find((known) => known.id === id);
+  if (!pipeline) throw refuse("NOT_FOUND", "This pipeline is no longer there.");
+  return pipeline;
+}
+
+/** The first pipeline of an account; the desktop knows it by its id. */
+export function seedPipeline(tx: Tx): void {
+  const id = insert(tx, "pipelines", {
+    id: `pl-default-${tx.userId}`,
+    name: "Sales",
+    is_default: 1,
+  });
+  addStages(tx, id, planStages(TRADES.other.stages));
+}
+
+export function createPipeline(
+  tx: Tx,
+  name: string,
+  stages: string[] = tradeOf("other").stages,
+): PipelineRecord {
+  const id = insert(tx, "pipelines", { name });
+  addStages(tx, id, planStages(stages));
+  return pipelineById(tx, id);
+}
+
+export function addStages(tx: Tx, pipelineId: string, stages: StagePlan[]): void {
+  for (const stage of stages) createStage(tx, { ...stage, pipeline_id: pipelineId });
+}
+
+export function deletePipeline(tx: Tx, id: string): void {
+  const pipeline = pipelines(tx).find((known) => known.id === id);
+  if (!pipeline) return;
+  if (pipeline.is_default) throw refuse("CONFLICT", "The first pipeline can't be deleted.");
+  const stages = stagesOf(tx, id);
+  const deals = stages.reduce((sum, stage) => sum + dealCount(tx, stage.id), 0);
+  if (deals > 0) {
+    const held = deals === 1 ? "1 deal" : `${deals} deals`;
+    throw refuse("CONFLICT", `"${pipeline.name}" still has ${held}. Move or delete them first.`);
+  }
+  for (const stage of stages) softDelete(tx, "deal_stages", stage.id);
+  softDelete(tx, "pipelines", id);
+}
+
+export function stagesOf(db: Db, pipelineId: string): DealStageRecord[] {
+  return db.all(
+    "SELECT * FROM deal_stages WHERE pipeline_id = ? AND deleted_at IS NULL ORDER BY position",
+    pipelineId,
+  );
+}
+
+export function findStage(db: Db, id: string | null | undefined): DealStageRecord | undefined {
+  return db.get("SELECT * FROM deal_stages WHERE id = ? AND deleted_at IS NULL", id);
+}
+
+export function stageById(db: Db, id: string): DealStageRecord {
+  const stage = findStage(db, id);
+  if (!stage) throw refuse("NOT_FOUND", "This stage is no longer there.");
+  return stage;
+}
+
+/** Where a deal goes that has no stage of its own. */
+export function firstOpenStage(db: Db): DealStageRecord {
+  const stages = pipelines(db).flatMap((pipeline) => stagesOf(db, pipeline.id));
+  const stage = stages.find((known) => !known.is_won && !known.is_lost) ?? stages[0];
+  if (!stage) throw refuse("CONFLICT", "Add a deal stage first: a deal needs one to stand in.");
+  return stage;
+}
+
+export function createStage(tx: Tx, fields: StageFields): DealStageRecord {
+  const pipelineId = fields.pipeline_id
+    ? pipelineById(tx, fields.pipeline_id).id
+    : (pipelines(tx)[0]?.id ?? null);
+  if (!pipelineId) throw refuse("CONFLICT", "Add a pipeline first: a stage belongs to one.");
+  const last = stagesOf(tx, pipelineId).at(-1);
+  const id = insert(tx, "deal_stages", {
+    color: NEW_STAGE_COLOR,
+    ...fields,
+    name: fields.name || "New stage",
+    position: (last?.position ?? 0) + 1,
+    pipeline_id: pipelineId,
+  });
+  return stageById(tx, id);
+}
+
+export function updateStage(tx: Tx, id: string, patch: StageFields): DealStageRecord {
+  stageById(tx, id);
+  update(tx, "deal_stages", id, patch);
+  return stageById(tx, id);
+}
+
+/** The ids of one pipeline in their new order. */
+export function reorderStages(tx: Tx, ids: string[]): void {
+  ids.forEach((id, i) => void update(tx, "deal_stages", id, { position: i + 1 }));
+}
+
+export function deleteStage(tx: Tx, id: string, reassignTo: string | undefined): void {
+  if (!findStage(tx, id)) return;
+  const count = dealCount(tx, id);
+  if (count > 0 && !reassignTo) {
+    const deals = count === 1 ? "1 deal" : `${count} deals`;
+    throw refuse("DEAL_STAGE_IN_USE", `Cannot delete stage — ${deals} would be orphaned.`, {
+      count,
+    });
+  }
+  if (count > 0 && reassignTo) {
+    if (reassignTo === id) {
+      throw refuse("CONFLICT", "Cannot move deals to the stage being deleted.");
+    }
+    const target = stageById(tx, reassignTo);
+    // They go behind the deals that are there, in their own order.
+    tx.run(
+      `UPDATE deals SET stage_id = ?, position = position + ?, updated_at = ?
+       WHERE stage_id = ? AND deleted_at IS NULL`,
+      target.id,
+      dealCount(tx, target.id),
+      tx.now,
+      id,
+    );
+  }
+  softDelete(tx, "deal_stages", id);
+}
+
+export function dealCount(db: Db, stageId: string): number {
+  const row = db.get<{ n: number }>(
+    "SELECT count(*) AS n FROM deals WHERE stage_id = ? AND deleted_at IS NULL",
+    stageId,
+  );
+  return row?.n ?? 0;
+}

@@ -1,0 +1,143 @@
+/** Custom fields: their definitions, and the one way in which a record's values are written. */
+import type { CustomFieldRecord, FieldEntity, FieldType } from "../../domain/api/tags.ts";
+import { foldText } from "../../domain/text.ts";
+import { refuse } from "../http/refusal.ts";
+import { insert, type Tx, update } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+
+type Stored = Omit<CustomFieldRecord, "options"> & { options: string | null };
+
+export function customFields(db: Db, entity?: FieldEntity): CustomFieldRecord[] {
+  const rows = db.all<Stored>(
+    `SELECT id, entity_type, name, field_key, type, options, position, created_at FROM custom_fields
+     WHERE deleted_at IS NULL AND entity_type = coalesce(?, entity_type) ORDER BY entity_type, position`,
+    entity,
+  );
+  return rows.map((row) => ({ ...row, options: row.options ? JSON.parse(row.options) : null }));
+}
+
+export function createCustomField(
+  tx: Tx,
+  field: {
+    entity_type: FieldEntity;
+    name: string;
+    type: FieldType;
+    options?: string[] | null;
+    position?: number;
+  },
+): CustomFieldRecord {
+  const id = insert(tx, "custom_fields", {
+    entity_type: field.entity_type,
+    name: field.name,
+    field_key: freeKey(tx, field.entity_type, field.name),
+    type: field.type,
+    options: field.options ? JSON.stringify(field.options) : null,
+    position: field.position ?? nextPosition(tx, field.entity_type),
+  });
+  return customFieldById(tx, id);
+}
+
+export function updateCustomField(
+  tx: Tx,
+  id: string,
+  { options, ...patch }: { name?: string; options?: string[] | null; position?: number },
+): CustomFieldRecord {
+  customFieldById(tx, id);
+  update(tx, "custom_fields", id, {
+    ...patch,
+    ...(options === undefined ? {} : { options: options && JSON.stringify(options) }),
+  });
+  return customFieldById(tx, id);
+}
+
+function customFieldById(db: Db, id: string): CustomFieldRecord {
+  const field = customFields(db).find((known) => known.id === id);
+  if (!field) throw refuse("NOT_FOUND", "This field is no longer there.");
+  return field;
+}
+
+function nextPosition(db: Db, entity: FieldEntity): number {
+  return Math.max(0, ...customFields(db, entity).map((field) => field.position)) + 1;
+}
+
+/** Keys of deleted fields stay taken, so that a new field never shows an old one's values. */
+function freeKey(db: Db, entity: FieldEntity, name: string): string {
+  const base =
+    foldText(name)
+      .replace(/[^a-z0-9]+/g, "_")
+      .replace(/^_+|_+$/g, "") || "field";
+  const taken = new Set(
+    db
+      .all<{ field_key: string }>(
+        "SELECT field_key FROM custom_fields WHERE entity_type = ?",
+        entity,
+      )
+      .map((row) => row.field_key),
+  );
+  let key = base;
+  for (let n = 2; taken.has(key); n++) key = `${base}_${n}`;
+  return key;
+}
+
+/** Whether a text can stand in a field of this type; addresses are kept as typed. */
+export function fitsField({ type, options }: CustomFieldRecord, value: string): boolean {
+  if (type === "number") return value.trim() !== "" && Number.isFinite(Number(value));
+  if (type === "date") return isDate(value);
+  if (type === "select") return options?.includes(value) ?? false;
+  return true;
+}
+
+function isDate(value: string): boolean {
+  try {
+    return Temporal.PlainDate.from(value, { overflow: "reject" }).toString() === value;
+  } catch {
+    return false;
+  }
+}
+
+/** Writes values by field key; null or an empty text clears one. Refuses what has no field or doesn't fit it. */
+export function setCustomFieldValues(
+  tx: Tx,
+  entity: FieldEntity,
+  entityId: string,
+  values: Record<string, string | null>,
+): void {
+  const entries = Object.entries(values);
+  if (entries.length === 0) return;
+  const fields = new Map(customFields(tx, entity).map((field) => [field.field_key, field]));
+  for (const [key, given] of entries) {
+    const value = given?.trim() ? given : null;
+    const field = fields.get(key);
+    if (!field) throw refuse("INVALID_BODY", `There is no field "${key}".`, { field: key });
+    if (value !== null && !fitsField(field, value)) {
+      const wanted = field.type === "select" ? "one of its choices" : `a ${field.type}`;
+      throw refuse("INVALID_BODY", `${field.name}: "${value.slice(0, 80)}" is not ${wanted}.`, {
+        field: key,
+      });
+    }
+    const changed = tx.run(
+      `UPDATE custom_field_values SET value = ?, updated_at = ?
+       WHERE custom_field_id = ? AND entity_id = ? AND deleted_at IS NULL`,
+      value,
+      tx.now,
+      field.id,
+      entityId,
+    );
+    if (!changed && value !== null) {
+      insert(tx, "custom_field_values", { custom_field_id: field.id, entity_id: entityId, value });
+    }
+  }
+}
+
+/** A record's filled fields as its own reply lists them. */
+export function customFieldValuesOf(
+  db: Db,
+  entityId: string,
+): { name: string; type: string; value: string }[] {
+  return db.all(
+    `SELECT f.name, f.type, v.value FROM custom_field_values v
+     JOIN custom_fields f ON f.id = v.custom_field_id AND f.deleted_at IS NULL
+     WHERE v.entity_id = ? AND v.deleted_at IS NULL AND v.value IS NOT NULL ORDER BY f.position`,
+    entityId,
+  );
+}

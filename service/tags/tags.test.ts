@@ -1,0 +1,68 @@
+import { expect, test } from "vitest";
+import type { CustomFieldReply, TagReply } from "../../domain/api/tags.ts";
+import { type Client, testService } from "../testing.ts";
+import { setCustomFieldValues } from "./custom-fields.ts";
+import { tagsOf } from "./tags.ts";
+
+async function contact(client: Client): Promise<string> {
+  const { body } = await client.call<{ contact: { id: string } }>("POST", "/contacts", {
+    first_name: "Ana",
+  });
+  return body.contact.id;
+}
+
+test("a tag has one name whatever the case, is linked once, and takes its links with it", async () => {
+  const client = await testService().signUp();
+  const id = await contact(client);
+  const first = await client.call<TagReply>("POST", "/tags", { name: "Émile" });
+  const again = await client.call<TagReply>("POST", "/tags", { name: " émile " });
+  const { tag } = first.body;
+  expect(again.body.tag.id).toBe(tag.id);
+
+  const other = await client.call<TagReply>("POST", "/tags", { name: "Other" });
+  const renamed = await client.call("PATCH", `/tags/${other.body.tag.id}`, { name: "ÉMILE" });
+  expect(renamed).toMatchObject({ status: 409, body: { error: "CONFLICT" } });
+
+  for (const contact_ids of [[id], [id, "nobody"]]) {
+    await client.call("POST", `/tags/${tag.id}/bulk-add`, { contact_ids });
+  }
+  const applied = client.account.all("SELECT name FROM events WHERE name = 'tag.applied'");
+  expect(applied).toHaveLength(1);
+  expect(tagsOf(client.account, "contacts", id).map((known) => known.name)).toEqual(["Émile"]);
+
+  await client.call("DELETE", `/tags/${tag.id}`);
+  expect(tagsOf(client.account, "contacts", id)).toEqual([]);
+});
+
+test("values fit their field, and a deleted field's key is never used again", async () => {
+  const client = await testService().signUp();
+  const id = await contact(client);
+  const add = async (name: string, type: string, options?: string[]) =>
+    (
+      await client.call<CustomFieldReply>("POST", "/custom-fields", {
+        entity_type: "contact",
+        name,
+        type,
+        options,
+      })
+    ).body.custom_field;
+  const born = await add("Née le", "date");
+  await add("Size", "select", ["S", "M"]);
+  await add("Age", "number");
+  expect(born.field_key).toBe("nee_le");
+
+  const write = (values: Record<string, string | null>) =>
+    client.account.write((tx) => setCustomFieldValues(tx, "contact", id, values));
+  write({ nee_le: "2024-02-29", size: "M", age: "41.5" });
+  for (const [key, value] of [
+    ["nee_le", "2025-02-29"],
+    ["size", "XL"],
+    ["age", "old"],
+    ["constructor", "x"],
+  ] as const) {
+    expect(() => write({ [key]: value })).toThrow();
+  }
+
+  await client.call("DELETE", `/custom-fields/${born.id}`);
+  expect((await add("Nee le", "date")).field_key).toBe("nee_le_2");
+});
