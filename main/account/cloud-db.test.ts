@@ -1,0 +1,75 @@
+import { beforeEach, expect, test } from "vitest";
+import { cloudDb } from "./cloud-db.ts";
+import { clearSessionToken, loadSessionToken } from "./session.ts";
+import { fakeService, signedInAs } from "./testing.ts";
+
+beforeEach(() => void signedInAs("u1"));
+
+test.each([
+  [
+    { alias: "c", where: { company_id: "x" }, limit: 50 },
+    "SELECT c.* FROM contacts c WHERE c.user_id = ? AND c.deleted_at IS NULL AND c.company_id = ? LIMIT ?",
+    ["u1", "x", 50],
+  ],
+  [
+    { includeDeleted: true, whereRaw: { sql: " ", args: ["no"] }, offset: 10 },
+    "SELECT * FROM contacts WHERE user_id = ? LIMIT ? OFFSET ?",
+    ["u1", -1, 10],
+  ],
+  [
+    {
+      alias: "c",
+      columns: "c.id, t.name",
+      joins: "JOIN tags t ON t.id = c.tag_id",
+      whereRaw: { sql: "c.city = ? OR c.city = ?", args: ["a", "b"] },
+      orderBy: "t.name",
+    },
+    "SELECT c.id, t.name FROM contacts c JOIN tags t ON t.id = c.tag_id WHERE c.user_id = ? AND c.deleted_at IS NULL AND (c.city = ? OR c.city = ?) ORDER BY t.name",
+    ["u1", "a", "b"],
+  ],
+])("select %#", async (options, sql, args) => {
+  const received = await fakeService(() => [
+    200,
+    { columns: ["id", "name"], rows: [["1", null], { id: "2" }] },
+  ]);
+  expect(await cloudDb.select("contacts", options)).toEqual([{ id: "1", name: null }, { id: "2" }]);
+  expect(received[0]?.body).toEqual({ sql, args });
+});
+
+test("an update never moves a row to another id, user or birthday", async () => {
+  const received = await fakeService(() => [200, { columns: ["id"], rows: [] }]);
+  const patch = { id: "b", user_id: "u2", created_at: "then", updated_at: "then", label: "x" };
+  expect(await cloudDb.update("twilio_numbers", "a", patch)).toBeUndefined();
+  const { sql, args } = received[0]?.body ?? {};
+  expect(sql).toBe(
+    "UPDATE twilio_numbers SET updated_at = ?, label = ? WHERE id = ? AND user_id = ? RETURNING *",
+  );
+  expect(args).toEqual([expect.stringMatching(/^20.*Z$/), "x", "a", "u1"]);
+});
+
+test("many rows are deleted in one request with one time", async () => {
+  const received = await fakeService(() => [200, { results: [] }]);
+  await cloudDb.bulkSoftDelete("tags", []);
+  await cloudDb.bulkSoftDelete(
+    "tags",
+    Array.from({ length: 450 }, (_, i) => `t${i}`),
+  );
+  expect(received).toHaveLength(1);
+  const { batch, mode } = received[0]?.body ?? {};
+  expect(mode).toBe("write");
+  expect(batch.map(({ args }: { args: string[] }) => args.length - 3)).toEqual([200, 200, 50]);
+  expect(new Set(batch.flatMap(({ args }: { args: string[] }) => args.slice(0, 2))).size).toBe(1);
+});
+
+test("failures say what happened, and the end of the session is one", async () => {
+  let reply: [number, unknown] = [400, "x".repeat(300)];
+  await fakeService(() => reply);
+  await expect(cloudDb.raw("SELEC")).rejects.toThrow(`[cloudQuery] proxy 400: ${"x".repeat(200)}`);
+  reply = [401, { error: "UNAUTHORIZED", message: "Session ended. Sign in again." }];
+  await expect(cloudDb.raw("SELECT 1")).rejects.toThrow("Session invalid or expired");
+  expect(loadSessionToken()).toBeNull();
+
+  clearSessionToken();
+  await expect(cloudDb.raw("SELECT 1")).rejects.toThrow("no session token");
+  await expect(cloudDb.select("tags")).rejects.toThrow("No active session");
+});

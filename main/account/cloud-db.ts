@@ -1,0 +1,135 @@
+/**
+ * The signed-in user's records, read by SQL. Every operation but the raw ones keeps to the user's own rows and adds
+ * what all records have. Table, column and SQL texts are the program's own; whatever comes from a request travels as
+ * an argument.
+ */
+import { randomUUID } from "node:crypto";
+import {
+  type Row,
+  runCloudBatch,
+  runCloudJson,
+  runCloudQuery,
+  type SqlValue,
+} from "./cloud-query.ts";
+import { resolveUserId } from "./session.ts";
+
+export interface SelectOptions {
+  alias?: string;
+  columns?: string;
+  where?: Record<string, SqlValue>;
+  whereRaw?: { sql: string; args?: SqlValue[] };
+  joins?: string;
+  orderBy?: string;
+  limit?: number | null;
+  offset?: number | null;
+  includeDeleted?: boolean;
+}
+
+type Fields = Record<string, SqlValue>;
+
+const BULK_SOFT_DELETE_CHUNK = 200;
+
+export const cloudDb = {
+  getUserId: resolveUserId,
+  select,
+  insert,
+  update,
+  softDelete,
+  bulkSoftDelete,
+  hardDelete,
+  raw: runCloudQuery,
+  rawJson: runCloudJson,
+  /** Several statements, all or none. */
+  batch: runCloudBatch,
+};
+
+async function select<T = Row>(table: string, options: SelectOptions = {}): Promise<T[]> {
+  const { sql, args } = selectStatement(await resolveUserId(), table, options);
+  return runCloudQuery<T>(sql, args);
+}
+
+function selectStatement(userId: string, table: string, options: SelectOptions) {
+  const { alias, where = {}, whereRaw, joins, orderBy, limit, offset } = options;
+  const prefix = alias ? `${alias}.` : "";
+  const args: SqlValue[] = [userId];
+  let conditions = `${prefix}user_id = ?`;
+  if (!options.includeDeleted) conditions += ` AND ${prefix}deleted_at IS NULL`;
+  for (const [name, value] of Object.entries(where)) {
+    conditions += ` AND ${prefix}${name} = ?`;
+    args.push(value);
+  }
+  if (whereRaw?.sql.trim()) {
+    conditions += ` AND (${whereRaw.sql})`;
+    args.push(...(whereRaw.args ?? []));
+  }
+  let sql = `SELECT ${options.columns ?? `${prefix}*`} FROM ${table}`;
+  if (alias) sql += ` ${alias}`;
+  if (joins) sql += ` ${joins}`;
+  sql += ` WHERE ${conditions}`;
+  if (orderBy) sql += ` ORDER BY ${orderBy}`;
+  if (limit != null || offset != null) {
+    sql += " LIMIT ?";
+    args.push(limit ?? -1);
+  }
+  if (offset != null) {
+    sql += " OFFSET ?";
+    args.push(offset);
+  }
+  return { sql, args };
+}
+
+async function insert<T = Row>(table: string, fields: Fields): Promise<T> {
+  const now = new Date().toISOString();
+  const row: Fields = {
+    id: randomUUID(),
+    created_at: now,
+    updated_at: now,
+    ...fields,
+    user_id: await resolveUserId(),
+  };
+  const names = Object.keys(row);
+  const [stored] = await runCloudQuery<T>(
+    `INSERT INTO ${table} (${names.join(", ")}) VALUES (${names.map(() => "?").join(", ")}) RETURNING *`,
+    Object.values(row),
+  );
+  return stored as T;
+}
+
+/** Answers the changed row, or nothing when there is none. */
+async function update<T = Row>(table: string, id: string, patch: Fields): Promise<T | undefined> {
+  const { id: _, user_id, created_at, ...changes } = patch;
+  changes.updated_at = new Date().toISOString();
+  const [row] = await runCloudQuery<T>(
+    `UPDATE ${table} SET ${Object.keys(changes)
+      .map((name) => `${name} = ?`)
+      .join(", ")} WHERE id = ? AND user_id = ? RETURNING *`,
+    [...Object.values(changes), id, await resolveUserId()],
+  );
+  return row;
+}
+
+async function softDelete(table: string, id: string): Promise<void> {
+  await bulkSoftDelete(table, [id]);
+}
+
+async function bulkSoftDelete(table: string, ids: string[]): Promise<void> {
+  if (ids.length === 0) return;
+  const userId = await resolveUserId();
+  const now = new Date().toISOString();
+  const chunks = Array.from({ length: Math.ceil(ids.length / BULK_SOFT_DELETE_CHUNK) }, (_, i) =>
+    ids.slice(i * BULK_SOFT_DELETE_CHUNK, (i + 1) * BULK_SOFT_DELETE_CHUNK),
+  );
+  await runCloudBatch(
+    chunks.map((chunk) => ({
+      sql: `UPDATE ${table} SET deleted_at = ?, updated_at = ? WHERE user_id = ? AND id IN (${chunk.map(() => "?").join(",")})`,
+      args: [now, now, userId, ...chunk],
+    })),
+  );
+}
+
+async function hardDelete(table: string, id: string): Promise<void> {
+  await runCloudQuery(`DELETE FROM ${table} WHERE id = ? AND user_id = ?`, [
+    id,
+    await resolveUserId(),
+  ]);
+}

@@ -1,0 +1,75 @@
+/** SQL against the signed-in account's records, run by the account service. */
+import { JsonText } from "../../bridge/frame.ts";
+import { jsonOf, requestService, type ServiceReply, textOf } from "./request.ts";
+import { loadSessionToken } from "./session.ts";
+import { assertSessionLasts } from "./worker-api.ts";
+
+export type SqlValue = string | number | boolean | null;
+export type Row = Record<string, unknown>;
+
+export interface Statement {
+  sql: string;
+  args?: SqlValue[];
+}
+
+interface Result {
+  columns: string[];
+  rows: (unknown[] | Row)[];
+}
+
+const SLOW_CLOUD_STATEMENT_MS = 1000;
+
+export async function runCloudQuery<T = Row>(sql: string, args: SqlValue[] = []): Promise<T[]> {
+  const reply = await timed(describing(sql), () => postDesktopSql({ sql, args }));
+  return proxyRowsToObjects(jsonOf(reply) as Result) as T[];
+}
+
+/** All or none. Answers the rows of each statement. */
+export async function runCloudBatch(statements: Statement[]): Promise<Row[][]> {
+  const batch = statements.map(({ sql, args = [] }) => ({ sql, args }));
+  const reply = await timed(
+    (took) => `batch ${took}ms: ${batch.length} statements`,
+    () => postDesktopSql({ batch, mode: "write" }),
+  );
+  return (jsonOf(reply) as { results: Result[] }).results.map(proxyRowsToObjects);
+}
+
+/**
+ * The rows of a statement whose single column is JSON text, as one finished JSON list, for lists too long to parse on
+ * the way to the page.
+ */
+export async function runCloudJson<T>(sql: string, args: SqlValue[] = []): Promise<JsonText<T>> {
+  const reply = await timed(describing(sql), () => postDesktopSql({ sql, args, format: "json" }));
+  return new JsonText(reply.bytes);
+}
+
+async function postDesktopSql(request: object): Promise<ServiceReply> {
+  const token = loadSessionToken();
+  if (!token) throw new Error("[cloudQuery] no session token — cannot reach proxy");
+  const reply = await requestService("/internal/desktop-sql", {
+    method: "POST",
+    headers: { authorization: `Bearer ${token}`, "content-type": "application/json" },
+    body: JSON.stringify(request),
+  });
+  if (reply.ok) return reply;
+  assertSessionLasts(token, reply.status, jsonOf(reply));
+  throw new Error(`[cloudQuery] proxy ${reply.status}: ${textOf(reply).slice(0, 200)}`);
+}
+
+function proxyRowsToObjects({ columns, rows }: Result): Row[] {
+  return rows.map((row) =>
+    Array.isArray(row) ? Object.fromEntries(columns.map((name, i) => [name, row[i]])) : row,
+  );
+}
+
+function describing(sql: string): (took: number) => string {
+  return (took) => `query ${took}ms: ${sql.replace(/\s+/g, " ").slice(0, 140)}`;
+}
+
+async function timed<T>(describe: (took: number) => string, run: () => Promise<T>): Promise<T> {
+  const start = performance.now();
+  const result = await run();
+  const took = Math.round(performance.now() - start);
+  if (took > SLOW_CLOUD_STATEMENT_MS) console.warn(`[cloudQuery] slow ${describe(took)}`);
+  return result;
+}

@@ -1,0 +1,162 @@
+/**
+ * Signing in with Google: the user does it in the browser, while this asks the account service every two seconds
+ * whether it is done. Only who holds the verifier gets the session.
+ */
+import { createHash, randomBytes } from "node:crypto";
+import { setTimeout as pause } from "node:timers/promises";
+import type { AuthUser } from "../../bridge/contract/session.ts";
+import type { ServiceUser } from "../../domain/api/session.ts";
+import { AuthException, toAccountUser } from "./auth-service.ts";
+import { jsonOf, requestService } from "./request.ts";
+import { serviceAddress } from "./service-process.ts";
+import { saveSessionToken } from "./session.ts";
+
+const GOOGLE_POLL_INTERVAL_MS = 2000;
+const GOOGLE_POLL_CAP_MS = 600_000;
+const GOOGLE_POLL_TIMEOUT_MS = 150_000;
+const GOOGLE_UNAVAILABLE_MESSAGE =
+  "Continue with Google isn't available in the app yet. Sign in with your email and password, or try again later.";
+
+export type GoogleSignIn =
+  | { token: string; user: AuthUser; created: boolean }
+  /** The service is still setting the account up. */
+  | { pendingMessage: string };
+
+interface Options {
+  /** Opens an address in the browser. */
+  open: (url: string) => Promise<void>;
+  intervalMs?: number;
+  capMs?: number;
+}
+
+interface Pkce {
+  nonce: string;
+  verifier: string;
+  challenge: string;
+}
+
+interface PollReply {
+  token?: unknown;
+  user?: unknown;
+  created?: unknown;
+  pending?: unknown;
+  error?: unknown;
+  message?: unknown;
+  email?: unknown;
+}
+
+let pendingUrl: string | undefined;
+
+export async function googleSignIn(
+  signal: AbortSignal,
+  { open, intervalMs = GOOGLE_POLL_INTERVAL_MS, capMs = GOOGLE_POLL_CAP_MS }: Options,
+): Promise<GoogleSignIn> {
+  await assertAvailable(signal);
+  const pkce = makeGooglePkce();
+  const url = await googleDesktopStartUrl(pkce);
+  pendingUrl = url;
+  try {
+    await open(url);
+    const deadline = Date.now() + capMs;
+    while (!signal.aborted && Date.now() < deadline) {
+      await pause(intervalMs, undefined, { signal }).catch(() => {});
+      if (signal.aborted) break;
+      const answer = await poll(pkce, signal).catch(() => undefined);
+      const result = answer && resultOf(answer.status, answer.reply);
+      if (!result) continue;
+      if ("token" in result) {
+        saveSessionToken(result.token);
+        console.log(
+          `[auth] signed in with Google: ${result.user.email} (created=${result.created})`,
+        );
+      }
+      return result;
+    }
+    throw signal.aborted
+      ? aborted()
+      : new AuthException(
+          "GOOGLE_EXPIRED",
+          "That took too long. Press Continue with Google to start again.",
+        );
+  } finally {
+    if (pendingUrl === url) pendingUrl = undefined;
+  }
+}
+
+/** For a user who closed the page too early. Answers false when no sign-in is waiting. */
+export async function googleReopenBrowser(open: Options["open"]): Promise<boolean> {
+  if (!pendingUrl) return false;
+  await open(pendingUrl);
+  return true;
+}
+
+/** Asks once with a nonce that nobody knows: only a service that offers the sign-in answers to that. */
+async function assertAvailable(signal: AbortSignal): Promise<void> {
+  const { status, reply } = await poll(makeGooglePkce(), signal).catch((error) => {
+    if (signal.aborted) throw aborted();
+    throw new AuthException("NETWORK", `Could not reach auth service: ${error.message}`);
+  });
+  if (status === 429) {
+    const text = "Too many tries from this network. Wait a few minutes and try again.";
+    throw new AuthException("RATE_LIMITED", text);
+  }
+  if (status !== 202 && !textOr(reply.error, "").startsWith("GOOGLE_")) throw unavailable();
+}
+
+/** What a poll's answer means; nothing while the user is still at it. */
+function resultOf(status: number, reply: PollReply): GoogleSignIn | undefined {
+  if (status === 202) {
+    if (reply.pending !== true) return undefined;
+    const otherwise =
+      "Your account is still being set up. Press Continue with Google again in a minute.";
+    return { pendingMessage: textOr(reply.message, otherwise) };
+  }
+  const { token, user } = reply;
+  if ((status === 200 || status === 201) && typeof token === "string" && isRecord(user)) {
+    const created = status === 201 || reply.created === true;
+    return { token, user: toAccountUser(user as Partial<ServiceUser>), created };
+  }
+  if (status === 404 || status === 401) throw unavailable();
+  if (status === 429 || status >= 500) return undefined;
+  throw new AuthException(
+    textOr(reply.error, `HTTP_${status}`),
+    textOr(reply.message, "Google sign-in did not finish. Try again."),
+    textOr(reply.email, undefined),
+  );
+}
+
+async function poll({ nonce, verifier }: Pkce, signal: AbortSignal) {
+  const reply = await requestService("/auth/google/desktop/poll", {
+    method: "POST",
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify({ nonce, verifier }),
+    signal: AbortSignal.any([signal, AbortSignal.timeout(GOOGLE_POLL_TIMEOUT_MS)]),
+  });
+  return { status: reply.status, reply: (jsonOf(reply) ?? {}) as PollReply };
+}
+
+function makeGooglePkce(): Pkce {
+  const [nonce, verifier] = [randomBytes(32), randomBytes(32)].map((b) => b.toString("base64url"));
+  const challenge = createHash("sha256").update(`${verifier}`).digest("base64url");
+  return { nonce: `${nonce}`, verifier: `${verifier}`, challenge };
+}
+
+async function googleDesktopStartUrl({ nonce, challenge }: Pkce): Promise<string> {
+  return `${await serviceAddress()}/auth/google/desktop/start?n=${nonce}&c=${challenge}`;
+}
+
+function aborted(): AuthException {
+  return new AuthException("GOOGLE_ABORTED", "Cancelled.");
+}
+
+function unavailable(): AuthException {
+  return new AuthException("GOOGLE_UNAVAILABLE", GOOGLE_UNAVAILABLE_MESSAGE);
+}
+
+function isRecord(value: unknown): value is object {
+  return typeof value === "object" && value !== null;
+}
+
+function textOr<T>(value: unknown, otherwise: T): string | T {
+  return typeof value === "string" ? value : otherwise;
+}

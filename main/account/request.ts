@@ -1,0 +1,59 @@
+/** Every request to the account service goes out here. */
+import { setTimeout as pause } from "node:timers/promises";
+import { isRestarting, serviceAddress } from "./service-process.ts";
+
+export interface ServiceReply {
+  /** A status from 200 to 299. */
+  ok: boolean;
+  status: number;
+  contentType: string | null;
+  bytes: Uint8Array;
+}
+
+const PAUSE = 100;
+const MOST_PAUSES = 100;
+
+/**
+ * Sends a request once, and answers when the whole reply is there. One that found the port closed has surely not been
+ * delivered: while our own service is being started again, it waits for it.
+ */
+export async function requestService(path: string, init?: RequestInit): Promise<ServiceReply> {
+  for (let pauses = 0; ; pauses++) {
+    const base = await serviceAddress();
+    try {
+      const response = await fetch(base + path, init);
+      const { ok, status, headers } = response;
+      const bytes = await response.bytes();
+      return { ok, status, contentType: headers.get("content-type"), bytes };
+    } catch (error) {
+      if (!wasRefused(error) || !isRestarting() || pauses === MOST_PAUSES) throw error;
+    }
+    await pause(PAUSE);
+  }
+}
+
+function wasRefused(error: unknown): boolean {
+  return ((error as Error).cause as { code?: string } | undefined)?.code === "ECONNREFUSED";
+}
+
+/** What went wrong with a request that got no reply, for the user. */
+export function describeFetchError(error: unknown): string {
+  if (!(error instanceof Error)) return "Network error";
+  const cause = error.cause as { code?: string; message?: string } | undefined;
+  const detail = cause?.code || cause?.message;
+  return detail ? `${error.message} (${detail})` : error.message;
+}
+
+export function textOf({ bytes }: ServiceReply): string {
+  return new TextDecoder().decode(bytes);
+}
+
+/** Null when the reply is empty or no JSON. */
+export function jsonOf(reply: ServiceReply): unknown {
+  if (reply.bytes.length === 0) return null;
+  try {
+    return JSON.parse(textOf(reply));
+  } catch {
+    return null;
+  }
+}

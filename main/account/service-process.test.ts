@@ -1,0 +1,67 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { jsonOf, requestService } from "./request.ts";
+import { startAccountService, stopAccountService } from "./service-process.ts";
+
+let folder: string;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "halvery-process-"));
+  vi.spyOn(console, "error").mockReturnValue();
+});
+afterEach(async () => {
+  await stopAccountService();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const signIn = (email: string) =>
+  requestService("/login", {
+    method: "POST",
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify({ email, password: "correct horse" }),
+  });
+
+/** Until it is gone for good, it may take a request into its grave, and nobody could know how far it got. */
+async function killed(pid: number): Promise<void> {
+  process.kill(pid, "SIGKILL");
+  for (;;) {
+    await pause(5);
+    try {
+      process.kill(pid, 0);
+    } catch {
+      return;
+    }
+  }
+}
+
+test("a killed service comes back at its port, and requests meanwhile wait for it", async () => {
+  const entry = join(folder, "entry.ts");
+  const pid = join(folder, "pid");
+  writeFileSync(
+    entry,
+    `import { writeFileSync } from "node:fs";
+     writeFileSync(${JSON.stringify(pid)}, String(process.pid));
+     await import(${JSON.stringify(join(import.meta.dirname, "../../service/index.ts"))});`,
+  );
+  const address = await startAccountService(folder, entry);
+  for (let round = 0; round < 3; round++) {
+    const reply = await signIn("a@b.test");
+    expect([reply.status, jsonOf(reply)]).toMatchObject([401, { error: "INVALID_CREDENTIALS" }]);
+    await killed(Number(readFileSync(pid, "utf8")));
+  }
+  expect(await startAccountService(folder)).toBe(address);
+
+  await stopAccountService();
+  await expect(fetch(address)).rejects.toThrow("fetch failed");
+});
+
+test("a service that can't start says so, and may be started again", async () => {
+  const entry = join(folder, "broken.ts");
+  writeFileSync(entry, "process.exit(3)");
+  await expect(startAccountService(folder, entry)).rejects.toThrow("code 3");
+  await expect(signIn("a@b.test")).rejects.toThrow("has not been started");
+  expect(await startAccountService(folder)).toMatch(/^http:\/\/127\.0\.0\.1:\d+$/);
+});

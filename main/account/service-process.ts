@@ -1,0 +1,104 @@
+/**
+ * Where the account service is. When no other is configured, this computer runs its own: a process that is started
+ * again at the same port when it dies, and ends when this program ends.
+ */
+import { type ChildProcess, spawn } from "node:child_process";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import { setTimeout as pause } from "node:timers/promises";
+
+const ENTRY = join(import.meta.dirname, "../../service/index.ts");
+const PAUSES_BEFORE_RESTART = [0, 250, 1000, 5000];
+const PATIENCE = 10_000;
+
+let address: Promise<string> | undefined;
+let child: ChildProcess | undefined;
+let downSince: number | undefined;
+
+/** The base address of the account service, without a slash at the end. */
+export function serviceAddress(): Promise<string> {
+  const configured = process.env.HV_WORKER_API_URL;
+  if (configured) return Promise.resolve(configured.replace(/\/+$/, ""));
+  return address ?? Promise.reject(new Error("The account service has not been started."));
+}
+
+/** Whether a service that refuses connections is our own and about to be back. */
+export function isRestarting(): boolean {
+  if (process.env.HV_WORKER_API_URL || !address) return false;
+  return Date.now() - (downSince ?? Date.now()) < PATIENCE;
+}
+
+/**
+ * Starts the service with its data in the folder, unless another one is configured. Answers its address; rejects when
+ * it can't start.
+ */
+export function startAccountService(dataFolder: string, entry = ENTRY): Promise<string> {
+  if (process.env.HV_WORKER_API_URL || address) return serviceAddress();
+  const started = launch(dataFolder, entry, process.env.HALVERY_SERVICE_PORT ?? "0");
+  const current = started.then((port) => `http://127.0.0.1:${port}`);
+  address = current;
+  current.catch(() => {
+    if (address === current) address = undefined;
+  });
+  return current;
+}
+
+/** Lets the service finish what it is writing. */
+export async function stopAccountService(): Promise<void> {
+  address = undefined;
+  const running = child;
+  if (!running) return;
+  const ended = new Promise((resolve) => running.once("exit", resolve));
+  running.stdin?.end();
+  await ended;
+}
+
+/** Answers the port once the service listens, and watches over it from then on. */
+function launch(dataFolder: string, entry: string, port: string): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const started = spawn(process.execPath, [entry], {
+      env: {
+        ...process.env,
+        HALVERY_SERVICE_DATA: dataFolder,
+        HALVERY_SERVICE_PORT: port,
+        // It ends when its standard input closes, which happens however this program ends.
+        HALVERY_SERVICE_CHILD: "1",
+      },
+      stdio: ["pipe", "pipe", "inherit"],
+      windowsHide: true,
+    });
+    child = started;
+    let listening: string | undefined;
+
+    createInterface(started.stdout).on("line", (line) => {
+      const said = /^\{"port":(\d+)\}$/.exec(line)?.[1];
+      if (!said) return console.log(line);
+      listening = said;
+      downSince = undefined;
+      resolve(listening);
+    });
+    started.on("error", reject);
+    started.on("exit", (code, signal) => {
+      if (child === started) child = undefined;
+      const reason = `The account service ended (${signal ?? `code ${code}`}).`;
+      if (!listening) return reject(new Error(`${reason} It could not start.`));
+      if (!address) return;
+      console.error(`[account] ${reason} Starting it again.`);
+      downSince = Date.now();
+      void restart(dataFolder, entry, listening);
+    });
+  });
+}
+
+async function restart(dataFolder: string, entry: string, port: string): Promise<void> {
+  for (let tries = 0; address; tries++) {
+    await pause(PAUSES_BEFORE_RESTART[tries] ?? PAUSES_BEFORE_RESTART.at(-1));
+    if (!address) return;
+    try {
+      await launch(dataFolder, entry, port);
+      return;
+    } catch (error) {
+      console.error("[account]", error);
+    }
+  }
+}

@@ -1,0 +1,105 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import {
+  clearSessionToken,
+  loadSessionToken,
+  openSession,
+  resolveUserId,
+  saveSessionToken,
+} from "./session.ts";
+
+const credentials = {
+  available: true,
+  encrypt: (text: string) => Buffer.from(text).reverse(),
+  decrypt: (bytes: Uint8Array) => Buffer.from(bytes).reverse().toString(),
+};
+const locked = { ...credentials, available: false };
+
+let folder: string;
+const inFolder = (name: string) => join(folder, name);
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "halvery-session-"));
+  vi.spyOn(console, "warn").mockReturnValue();
+  vi.spyOn(console, "error").mockReturnValue();
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+function token(claims: object): string {
+  return `h.${Buffer.from(JSON.stringify(claims)).toString("base64url")}.s`;
+}
+
+test("a session survives a restart, encrypted and for its owner only", () => {
+  openSession(folder, credentials);
+  saveSessionToken("abc");
+  openSession(folder, credentials);
+  expect(loadSessionToken()).toBe("abc");
+  expect(readFileSync(inFolder("session-v2.enc"), "utf8")).toBe("cba");
+  if (process.platform !== "win32") {
+    expect(statSync(inFolder("session-v2.enc")).mode & 0o777).toBe(0o600);
+  }
+
+  clearSessionToken();
+  writeFileSync(inFolder("session-v2.enc"), "cba");
+  expect(loadSessionToken()).toBeNull();
+});
+
+test("without a key store nothing is written, and the session ends with the program", () => {
+  openSession(folder, locked);
+  saveSessionToken("abc");
+  expect(loadSessionToken()).toBe("abc");
+  openSession(folder, locked);
+  expect(loadSessionToken()).toBeNull();
+});
+
+test("an older plain token is used, and encrypted as soon as that is possible", () => {
+  const plain = inFolder("session-v2.tok");
+  writeFileSync(plain, " abc\n");
+  openSession(folder, locked);
+  expect(loadSessionToken()).toBe("abc");
+  expect(existsSync(plain)).toBe(true);
+
+  openSession(folder, credentials);
+  expect(loadSessionToken()).toBe("abc");
+  expect(existsSync(plain)).toBe(false);
+  expect(readFileSync(inFolder("session-v2.enc"), "utf8")).toBe("cba");
+});
+
+test("a token that can't be stored or read keeps the program going", () => {
+  openSession(folder, {
+    ...credentials,
+    encrypt: () => {
+      throw new Error("locked");
+    },
+  });
+  saveSessionToken("abc");
+  expect(loadSessionToken()).toBe("abc");
+
+  writeFileSync(inFolder("session-v2.enc"), "cba");
+  let failing = true;
+  openSession(folder, {
+    ...credentials,
+    decrypt: (bytes) => {
+      if (failing) throw new Error("not yours");
+      return credentials.decrypt(bytes);
+    },
+  });
+  expect(loadSessionToken()).toBeNull();
+  failing = false;
+  expect(loadSessionToken()).toBe("abc");
+});
+
+test.each([
+  [token({ userId: "u1", sub: "u2" }), "u1"],
+  [token({ userId: null, sub: "ü2" }), "ü2"],
+  [token({ userId: 7 }), "JWT missing user_id claim"],
+  ["h.e30", "JWT missing user_id claim"],
+  ["h.?.s", "JWT missing user_id claim"],
+  ["", "No active session — cannot resolve current user"],
+])("%s belongs to %s", async (given, result) => {
+  openSession(folder, locked);
+  saveSessionToken(given);
+  expect(await resolveUserId().catch((error) => error.message)).toBe(result);
+});

@@ -1,0 +1,108 @@
+/**
+ * The one session of this computer: the token that the account service gave out at sign-in. It lies encrypted beside
+ * crm.db; where the system keeps no credentials, it lives only as long as the program.
+ */
+import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Credentials } from "../../shell/shell.ts";
+
+const SESSION_TOKEN_ENC_FILE = "session-v2.enc";
+/** Written by older versions, in plain text; read once and replaced. */
+const SESSION_TOKEN_FILE = "session-v2.tok";
+
+export class NoSessionError extends Error {
+  override readonly name = "NoSessionError";
+  readonly code = "NO_SESSION";
+  constructor(message = "No active session — cannot resolve current user") {
+    super(message);
+  }
+}
+
+let place: { folder: string; credentials: Credentials } | undefined;
+/** Undefined until a file was read; null when there is known to be no session. */
+let cached: string | null | undefined;
+let user: { token: string; id: string } | undefined;
+
+/** Called once at start, when the shell is ready. */
+export function openSession(folder: string, credentials: Credentials): void {
+  place = { folder, credentials };
+  cached = undefined;
+}
+
+export function isSecureStoreAvailable(): boolean {
+  return place?.credentials.available ?? false;
+}
+
+export function saveSessionToken(token: string): void {
+  cached = token;
+  if (!place || !isSecureStoreAvailable()) {
+    console.warn("[auth] secure credential store unavailable — session kept in memory only");
+    return;
+  }
+  try {
+    const file = join(place.folder, SESSION_TOKEN_ENC_FILE);
+    rmSync(`${file}.new`, { force: true });
+    writeFileSync(`${file}.new`, place.credentials.encrypt(token), { mode: 0o600 });
+    renameSync(`${file}.new`, file);
+    remove(SESSION_TOKEN_FILE);
+  } catch (error) {
+    console.error("[auth] failed to persist session token:", error);
+  }
+}
+
+export function loadSessionToken(): string | null {
+  if (cached !== undefined || !place) return cached ?? null;
+  try {
+    const encrypted = join(place.folder, SESSION_TOKEN_ENC_FILE);
+    if (existsSync(encrypted) && isSecureStoreAvailable()) {
+      cached = place.credentials.decrypt(readFileSync(encrypted)).trim() || null;
+      return cached;
+    }
+    const plain = join(place.folder, SESSION_TOKEN_FILE);
+    if (!existsSync(plain)) return null;
+    const token = readFileSync(plain, "utf8").trim() || null;
+    if (token && isSecureStoreAvailable()) saveSessionToken(token);
+    cached = token;
+    return token;
+  } catch {
+    // The user signs in again; a key store that was locked may open meanwhile.
+    return null;
+  }
+}
+
+export function clearSessionToken(): void {
+  cached = null;
+  remove(SESSION_TOKEN_FILE);
+  remove(SESSION_TOKEN_ENC_FILE);
+}
+
+function remove(name: string): void {
+  if (!place) return;
+  try {
+    rmSync(join(place.folder, name), { force: true });
+  } catch (error) {
+    console.error(`[auth] could not delete ${name}:`, error);
+  }
+}
+
+/** The signed-in user's id. The service checks the token at every request; here it is only read. */
+export async function resolveUserId(): Promise<string> {
+  const token = loadSessionToken();
+  if (!token) throw new NoSessionError();
+  if (user?.token === token) return user.id;
+  const claims = decodeJwtPayload(token);
+  const id = claims?.userId ?? claims?.sub;
+  if (typeof id !== "string" || id === "") throw new NoSessionError("JWT missing user_id claim");
+  user = { token, id };
+  return id;
+}
+
+function decodeJwtPayload(token: string): { userId?: unknown; sub?: unknown } | null {
+  const parts = token.split(".");
+  if (parts.length !== 3) return null;
+  try {
+    return JSON.parse(Buffer.from(parts[1] ?? "", "base64url").toString());
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,98 @@
+import { beforeEach, expect, test } from "vitest";
+import { clearSessionToken, loadSessionToken } from "./session.ts";
+import { type Answer, fakeService, signedInAs } from "./testing.ts";
+import { type WorkerOptions, workerApi, workerApiDataUrl } from "./worker-api.ts";
+
+let token: string;
+
+beforeEach(() => {
+  token = signedInAs("u1");
+});
+
+const failureOf = (run: Promise<unknown>) =>
+  run.then(
+    () => "succeeded",
+    ({ status, code, message }) => ({ status, code, message }),
+  );
+
+test("sends the token, the query and the body, and answers the reply", async () => {
+  const received = await fakeService(() => [200, { contact: { id: "c1" } }]);
+  const reply = await workerApi("/contacts?a=1", {
+    method: "PATCH",
+    query: { limit: 50, q: "", tag: undefined, a: "é&", none: null },
+    body: { email: null },
+  });
+  expect(reply).toEqual({ contact: { id: "c1" } });
+  expect(received).toEqual([
+    {
+      method: "PATCH",
+      path: "/contacts?a=%C3%A9%26&limit=50&none=null",
+      token,
+      body: { email: null },
+    },
+  ]);
+});
+
+test.each<[string, Answer, unknown]>([
+  ["nothing", [204, ""], null],
+  ["no JSON", [200, "<p>ok"], null],
+  ["an error", [404, { error: "NOT_FOUND", message: "Gone." }], [404, "NOT_FOUND", "Gone."]],
+  ["a page", [502, "<p>bad gateway"], [502, "HTTP_ERROR", "HTTP 502"]],
+])("a reply of %s", async (_, answer, result) => {
+  const received = await fakeService(() => answer);
+  const got = await workerApi("/x").catch((e) => [e.status, e.code, e.message]);
+  expect(got).toEqual(result);
+  expect(received).toHaveLength(1);
+});
+
+test.each([
+  ["GET", 3, "succeeded"],
+  ["DELETE", 3, "succeeded"],
+  ["POST", 1, { status: 0, code: "NETWORK" }],
+] as const)("%s is sent %i times when no reply comes", async (method, times, result) => {
+  let failures = 2;
+  const received = await fakeService(() => (failures-- > 0 ? "drop" : [200, {}]));
+  const outcome = await failureOf(workerApi("/x", { method }));
+  if (typeof result === "string") expect(outcome).toBe(result);
+  else expect(outcome).toMatchObject(result);
+  expect(received).toHaveLength(times);
+});
+
+test("a session that the service has ended is forgotten; a wrong password is not its end", async () => {
+  let message = "Wrong password.";
+  await fakeService(() => [401, { error: "UNAUTHORIZED", message }]);
+  expect(await failureOf(workerApi("/me"))).toEqual({ status: 401, code: "UNAUTHORIZED", message });
+  expect(loadSessionToken()).toBe(token);
+
+  message = "Session ended. Sign in again.";
+  const late = failureOf(workerApi("/me"));
+  const next = signedInAs("u2");
+  await late;
+  expect(loadSessionToken()).toBe(next);
+
+  expect(await failureOf(workerApi("/me"))).toEqual({
+    status: 401,
+    code: "UNAUTHORIZED",
+    message: "Session invalid or expired. Sign in again.",
+  });
+  expect(await failureOf(workerApi("/me"))).toMatchObject({ code: "NOT_SIGNED_IN" });
+});
+
+test.each<[string, WorkerOptions, string]>([
+  ["/contacts/../admin", {}, "BAD_PATH"],
+  ["/contacts/%2E%2e/admin", {}, "BAD_PATH"],
+  ["/contacts\\..\\admin", {}, "BAD_PATH"],
+  ["/contacts", { method: "POST", body: "{}" as unknown as object }, "BODY_PRE_ENCODED"],
+])("%s is refused before it is sent", async (path, options, code) => {
+  const received = await fakeService(() => [200, {}]);
+  expect(await failureOf(workerApi(path, options))).toMatchObject({ code });
+  expect(received).toEqual([]);
+  expect(await workerApi("/files/a..b?next=../x")).toEqual({});
+});
+
+test("a picture comes as a data URL", async () => {
+  await fakeService(() => [200, "hi"]);
+  expect(await workerApiDataUrl("/view")).toBe("data:application/json;base64,aGk=");
+  clearSessionToken();
+  expect(await failureOf(workerApiDataUrl("/view"))).toMatchObject({ code: "NOT_SIGNED_IN" });
+});

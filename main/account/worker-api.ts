@@ -1,0 +1,138 @@
+/** The account service's REST API: every write of a record, all that the service does, and many reads. */
+import { setTimeout as pause } from "node:timers/promises";
+import {
+  describeFetchError,
+  jsonOf,
+  requestService,
+  type ServiceReply,
+  textOf,
+} from "./request.ts";
+import { clearSessionToken, loadSessionToken } from "./session.ts";
+
+export class WorkerApiError extends Error {
+  override readonly name = "WorkerApiError";
+  /** 0 when there was no reply. */
+  readonly status: number;
+  readonly code: string;
+  /** The parsed reply, or null. */
+  readonly body: unknown;
+  constructor(status: number, code: string, message: string, body: unknown = null) {
+    super(message);
+    this.status = status;
+    this.code = code;
+    this.body = body;
+  }
+}
+
+export interface WorkerOptions {
+  method?: "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
+  /** Absent values and empty texts are left out. */
+  query?: Record<string, string | number | boolean | null | undefined>;
+  body?: object;
+}
+
+/** Answers the parsed reply, or null for an empty one. */
+export async function workerApi<Reply = unknown>(
+  path: string,
+  { method = "GET", query = {}, body }: WorkerOptions = {},
+): Promise<Reply> {
+  if (typeof body === "string") {
+    const text = `workerApi ${path}: pass the body as an object, not a JSON string`;
+    throw new WorkerApiError(0, "BODY_PRE_ENCODED", text);
+  }
+  const reply = await send(method, path, withQuery(path, query), body && JSON.stringify(body));
+  return jsonOf(reply) as Reply;
+}
+
+export async function workerApiDataUrl(path: string): Promise<string> {
+  const { contentType, bytes } = await send("GET", path);
+  const type = (contentType ?? "application/octet-stream").split(";")[0]?.trim();
+  return `data:${type};base64,${Buffer.from(bytes).toString("base64")}`;
+}
+
+export async function workerApiText(path: string): Promise<string> {
+  return textOf(await send("GET", path));
+}
+
+export async function workerApiBytes(path: string): Promise<Uint8Array> {
+  return (await send("GET", path)).bytes;
+}
+
+async function send(
+  method: string,
+  path: string,
+  address = path,
+  body?: string,
+): Promise<ServiceReply> {
+  const token = loadSessionToken();
+  if (!token) throw new WorkerApiError(401, "NOT_SIGNED_IN", "Not signed in");
+  assertSafeWorkerPath(path);
+  const headers: Record<string, string> = { authorization: `Bearer ${token}` };
+  if (body !== undefined) headers["content-type"] = "application/json";
+
+  const reply = await tries(method, path, () => requestService(address, { method, headers, body }));
+  if (reply.ok) return reply;
+  const content = jsonOf(reply);
+  assertSessionLasts(token, reply.status, content);
+  const { error, message } = (content ?? {}) as { error?: string; message?: string };
+  const text = message || `HTTP ${reply.status}`;
+  throw new WorkerApiError(reply.status, error || "HTTP_ERROR", text, content);
+}
+
+/** Ids from outside stand in paths; none may climb out of its place. */
+function assertSafeWorkerPath(path: string): void {
+  const segments = (path.split(/[?#]/)[0] ?? "").split(/[/\\]/);
+  if (segments.some((segment) => /^\.{1,2}$/.test(segment.replace(/%2e/gi, ".")))) {
+    throw new WorkerApiError(400, "BAD_PATH", "Invalid request path");
+  }
+}
+
+function withQuery(path: string, query: NonNullable<WorkerOptions["query"]>): string {
+  const given = Object.entries(query).filter(([, value]) => value !== undefined && value !== "");
+  if (given.length === 0) return path;
+  const { pathname, searchParams } = new URL(path, "http://service");
+  for (const [name, value] of given) searchParams.set(name, String(value));
+  return `${pathname}?${searchParams}`;
+}
+
+const WORKER_RETRY_METHODS = ["GET", "PUT", "PATCH", "DELETE"];
+const WORKER_MAX_TRIES = 3;
+
+/** Repeats a request that got no reply, unless it is a POST: that could be done twice. */
+async function tries(
+  method: string,
+  path: string,
+  request: () => Promise<ServiceReply>,
+): Promise<ServiceReply> {
+  const most = WORKER_RETRY_METHODS.includes(method) ? WORKER_MAX_TRIES : 1;
+  for (let n = 1; ; n++) {
+    try {
+      return await request();
+    } catch (error) {
+      const what = describeFetchError(error);
+      if (n === most) throw new WorkerApiError(0, "NETWORK", what);
+      console.warn(`[workerApi] ${method} ${path} — ${what}; retry ${n}/${most - 1}`);
+      await pause(200 * n + Math.floor(Math.random() * 120));
+    }
+  }
+}
+
+/**
+ * Throws when the service says by its reply that the session has ended, and forgets the token. Any other 401, such as
+ * a wrong password, leaves the session alone.
+ */
+export function assertSessionLasts(token: string, status: number, reply: unknown): void {
+  const { error, message } = (reply ?? {}) as { error?: unknown; message?: unknown };
+  if (status !== 401 || error !== "UNAUTHORIZED") return;
+  if (
+    !/^(Missing bearer token|Token invalid or expired|Token missing subject|Session ended)/.test(
+      String(message),
+    )
+  ) {
+    return;
+  }
+  // A late reply to a former session doesn't end the one that began since.
+  if (loadSessionToken() === token) clearSessionToken();
+  const text = "Session invalid or expired. Sign in again.";
+  throw new WorkerApiError(401, "UNAUTHORIZED", text, reply);
+}
