@@ -12,9 +12,11 @@ interface Envelope {
   bytes?: [path: Path, length: number][];
 }
 
-/** JSON text that is passed on as it stands, for lists too long to parse on the way. */
-export class JsonText {
+/** The JSON text of a value, passed on as it stands: for lists too long to parse on the way. */
+export class JsonText<Value = unknown> {
   readonly text: Uint8Array;
+  /** Never set; carries the type of the value. */
+  declare readonly value?: Value;
   constructor(text: Uint8Array) {
     this.text = text;
   }

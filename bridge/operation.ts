@@ -9,6 +9,8 @@
  * The page's `api`, the handlers of the main process and their types all follow from that.
  */
 
+import type { JsonText } from "./frame.ts";
+
 // biome-ignore lint/suspicious/noExplicitAny: the one place that must accept every signature
 type Signature = (...args: any[]) => unknown;
 type Fill = (...args: unknown[]) => unknown[];
@@ -83,9 +85,11 @@ export type Api<T> = {
       : never;
 };
 
+type Reply<F extends Signature> = ReturnType<F> | JsonText<ReturnType<F>>;
+
 /** What the main process has to provide for a group; nested groups are served by themselves. */
 export type Handlers<G> = {
   [K in keyof G as G[K] extends Request<infer _> ? K : never]: G[K] extends Request<infer F>
-    ? (...args: Parameters<F>) => Promise<Awaited<ReturnType<F>>> | Awaited<ReturnType<F>>
+    ? (...args: Parameters<F>) => Promise<Reply<F>> | Reply<F>
     : never;
 };

@@ -34,11 +34,11 @@ export async function runCloudBatch(statements: Statement[]): Promise<Row[][]> {
   return (jsonOf(reply) as { results: Result[] }).results.map(proxyRowsToObjects);
 }
 
-/**
- * The rows of a statement whose single column is JSON text, as one finished JSON list, for lists too long to parse on
- * the way to the page.
- */
-export async function runCloudJson<T>(sql: string, args: SqlValue[] = []): Promise<JsonText<T>> {
+/** The rows of a statement whose single column is JSON text, for lists too long to parse on the way to the page. */
+export async function runCloudJson<List>(
+  sql: string,
+  args: SqlValue[] = [],
+): Promise<JsonText<List>> {
   const reply = await timed(describing(sql), () => postDesktopSql({ sql, args, format: "json" }));
   return new JsonText(reply.bytes);
 }

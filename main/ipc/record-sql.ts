@@ -1,0 +1,33 @@
+/**
+ * Pieces of SQL that the lists of records share. A list is one statement whose rows are finished JSON objects, so that
+ * the answer goes to the page without being parsed on the way.
+ */
+
+type Owner = "contact" | "company" | "deal";
+
+/** `{name: SQL, …}` as one JSON object a row. */
+export function jsonRow(fields: Record<string, string>): string {
+  const pairs = Object.entries(fields).map(([name, sql]) => `'${name}', ${sql}`);
+  return `json_object(${pairs.join(", ")})`;
+}
+
+/** Columns of a table under their own names. */
+export function columnsOf(alias: string, names: string[]): Record<string, string> {
+  return Object.fromEntries(names.map((name) => [name, `${alias}.${name}`]));
+}
+
+/** The record's tags `{id, name, color}`, by name. */
+export function tagsJson(owner: Owner, id: string): string {
+  return `json((SELECT json_group_array(
+      json_object('id', t.id, 'name', t.name, 'color', t.color) ORDER BY t.name COLLATE NOCASE)
+    FROM ${owner}_tags l JOIN tags t ON t.id = l.tag_id AND t.deleted_at IS NULL
+    WHERE l.${owner}_id = ${id} AND l.deleted_at IS NULL))`;
+}
+
+/** The record's field values as JSON text, from field key to text. */
+export function fieldValuesText(owner: Owner, id: string): string {
+  return `(SELECT json_group_object(f.field_key, coalesce(v.value, ''))
+    FROM custom_field_values v
+    JOIN custom_fields f ON f.id = v.custom_field_id AND f.deleted_at IS NULL AND f.entity_type = '${owner}'
+    WHERE v.entity_id = ${id} AND v.deleted_at IS NULL)`;
+}
