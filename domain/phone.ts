@@ -1,0 +1,31 @@
+/** Phone numbers: one stored form (E.164), one shown form, and which number a person takes texts on. */
+import { parsePhoneNumberFromString } from "libphonenumber-js/min";
+
+/**
+ * The stored form of a typed number; numbers without a country code are North American. Empty when it can't be
+ * read, also for one with an extension, which the stored form would lose.
+ */
+export function normalizePhone(text: string): string {
+  const number = parsePhoneNumberFromString(text, { defaultCountry: "US", extract: false });
+  return number?.isPossible() && !number.ext ? number.number : "";
+}
+
+/** A stored number as people read it. Typed back, it gives the same number; other text stays as it is. */
+export function formatPhone(stored: string | null | undefined): string {
+  if (!stored) return "";
+  const american = /^\+1(\d{3})(\d{3})(\d{4})$/.exec(stored);
+  if (american) return `(${american[1]}) ${american[2]}-${american[3]}`;
+  const number = stored.startsWith("+") ? parsePhoneNumberFromString(stored) : undefined;
+  return number?.isPossible() && number.number === stored ? number.formatInternational() : stored;
+}
+
+interface PhoneOwner {
+  phone?: string | null;
+  phone_secondary?: string | null;
+  primary_phone?: string | null;
+}
+
+export function smsPhoneOf(contact: PhoneOwner): string | null {
+  const { phone, phone_secondary: second, primary_phone: primary } = contact;
+  return (primary === "phone_secondary" && second) || phone || second || null;
+}

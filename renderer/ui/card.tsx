@@ -1,0 +1,47 @@
+/** Cards: a hairline on the sheet, never a box in a box. */
+import { ChevronRight } from "lucide-react";
+import type { ReactNode } from "react";
+import { Link } from "react-router";
+import { classes } from "./classes.ts";
+import { IconTile, type IconType, type TileColour } from "./icon.tsx";
+
+interface CardProps {
+  title?: ReactNode;
+  /** A short muted word after the title: a count, a day. */
+  note?: ReactNode;
+  icon?: IconType;
+  tile?: TileColour;
+  /** At the right end of the header. */
+  action?: ReactNode;
+  className?: string;
+  children?: ReactNode;
+}
+
+export function Card({ title, note, icon, tile, action, className, children }: CardProps) {
+  return (
+    <section className={classes("flex flex-col rounded-lg border border-line bg-sheet", className)}>
+      {(title || action) && (
+        <header className="flex h-12 shrink-0 items-center gap-3 px-4">
+          {icon && <IconTile icon={icon} colour={tile} />}
+          <h2 className="min-w-0 truncate text-lead">{title}</h2>
+          {note !== undefined && <span className="shrink-0 text-muted">{note}</span>}
+          <span className="ml-auto flex shrink-0 items-center gap-4">{action}</span>
+        </header>
+      )}
+      {children}
+    </section>
+  );
+}
+
+/** The quiet link at the right of a card's header: "All invoices ›". */
+export function CardLink({ to, children }: { to: string; children: ReactNode }) {
+  return (
+    <Link
+      to={to}
+      className="inline-flex items-center gap-1 rounded-sm font-medium text-second hover:text-ink"
+    >
+      {children}
+      <ChevronRight size={12} />
+    </Link>
+  );
+}

@@ -1,0 +1,181 @@
+/** Picks a day and, if wanted, a time of day. Local midnight means a day without a time. */
+import { addDays, startOfDay } from "date-fns";
+import { ChevronLeft, ChevronRight } from "lucide-react";
+import { type ComponentProps, useState } from "react";
+import { DayPicker } from "react-day-picker";
+import { buttonClass, PrimaryButton, SecondaryButton } from "./button.tsx";
+import { Checkbox } from "./choice.tsx";
+import { classes } from "./classes.ts";
+import { TextInput } from "./input.tsx";
+import { ChipButton } from "./pill.tsx";
+
+export const TIME_PRESETS = ["09:00", "12:00", "13:00", "15:00", "17:00"];
+
+interface DateTimePickerPanelProps {
+  value: Date | null;
+  onChange: (value: Date | null) => void;
+  onCancel: () => void;
+  /** Without the time row. */
+  dateOnly?: boolean;
+}
+
+export function DateTimePickerPanel(props: DateTimePickerPanelProps) {
+  const { value, onChange, onCancel, dateOnly = false } = props;
+  const [given, setGiven] = useState(value);
+  const [pending, setPending] = useState(value);
+  const [time, setTime] = useState(value ? timeOf(value) : "09:00");
+  const [withTime, setWithTime] = useState(!dateOnly && (!value || !isMidnight(value)));
+  if (given?.getTime() !== value?.getTime()) {
+    setGiven(value);
+    setPending(value);
+    if (value) {
+      setTime(timeOf(value));
+      setWithTime(!dateOnly && !isMidnight(value));
+    }
+  }
+
+  function switchTime(on: boolean) {
+    setWithTime(on);
+    if (pending) setPending(atTime(pending, on ? time : null));
+  }
+  function changeTime(next: string) {
+    setTime(next);
+    if (!pending) return;
+    const [hours, minutes] = next.split(":").map((part) => Number.parseInt(part, 10) || 0);
+    setPending(new Date(new Date(pending).setHours(hours ?? 0, minutes ?? 0, 0, 0)));
+  }
+  const pickDay = (day: Date | undefined) =>
+    setPending(day ? atTime(day, withTime ? time : null) : null);
+
+  return (
+    <div className="flex min-w-72.5 flex-col gap-3 p-3">
+      <div className="flex gap-1.5">
+        {QUICK_DAYS.map(({ label, days }) => (
+          <QuickDateChip key={label} onClick={() => pickDay(addDays(startOfDay(new Date()), days))}>
+            {label}
+          </QuickDateChip>
+        ))}
+      </div>
+      <Month chosen={pending} onChoose={pickDay} />
+      {!dateOnly && (
+        <div className="flex flex-col gap-2">
+          <Checkbox checked={withTime} onChange={switchTime} label="Set time" />
+          {withTime && (
+            <div className="flex flex-wrap items-center gap-1.5">
+              <TextInput
+                type="time"
+                aria-label="Time"
+                value={time}
+                onChange={(event) => changeTime(event.target.value)}
+                className="w-28!"
+              />
+              {TIME_PRESETS.map((preset) => (
+                <ChipButton
+                  key={preset}
+                  active={preset === time}
+                  onClick={() => changeTime(preset)}
+                >
+                  {preset}
+                </ChipButton>
+              ))}
+            </div>
+          )}
+        </div>
+      )}
+      <div className="flex items-center gap-2 border-line border-t pt-3">
+        <button
+          type="button"
+          className={classes(buttonClass("ghost", "sm"), "mr-auto")}
+          onClick={() => {
+            onChange(null);
+            onCancel();
+          }}
+        >
+          Clear
+        </button>
+        <SecondaryButton size="sm" onClick={onCancel}>
+          Cancel
+        </SecondaryButton>
+        <PrimaryButton
+          size="sm"
+          type="button"
+          disabled={!pending}
+          onClick={() => onChange(pending)}
+        >
+          Apply
+        </PrimaryButton>
+      </div>
+    </div>
+  );
+}
+
+const QUICK_DAYS = [
+  { label: "Today", days: 0 },
+  { label: "Tomorrow", days: 1 },
+  { label: "+1 week", days: 7 },
+];
+
+export function QuickDateChip({ className, ...button }: ComponentProps<"button">) {
+  return (
+    <button
+      type="button"
+      {...button}
+      className={classes(
+        "h-6.5 rounded-full border border-edge px-2.5 font-medium text-second text-small hover:border-edge-strong hover:text-ink",
+        className,
+      )}
+    />
+  );
+}
+
+function Month(props: { chosen: Date | null; onChoose: (day: Date | undefined) => void }) {
+  const year = new Date().getFullYear();
+  return (
+    <DayPicker
+      mode="single"
+      showOutsideDays
+      weekStartsOn={0}
+      captionLayout="dropdown"
+      startMonth={new Date(year - 5, 0)}
+      endMonth={new Date(year + 5, 11)}
+      defaultMonth={props.chosen ?? undefined}
+      selected={props.chosen ?? undefined}
+      onSelect={props.onChoose}
+      components={{
+        Chevron: ({ orientation }) =>
+          orientation === "left" ? <ChevronLeft size={16} /> : <ChevronRight size={16} />,
+      }}
+      classNames={CALENDAR_LOOK}
+    />
+  );
+}
+
+const CALENDAR_LOOK = {
+  months: "relative",
+  month_caption: "flex h-7 items-center px-8",
+  dropdowns: "mx-auto flex gap-1",
+  dropdown_root: "relative",
+  dropdown: "rounded-sm bg-transparent px-1 font-semibold",
+  caption_label: "hidden",
+  nav: "absolute inset-x-0 top-0 flex justify-between",
+  button_previous: "flex size-7 items-center justify-center rounded-md text-second hover:bg-fill",
+  button_next: "flex size-7 items-center justify-center rounded-md text-second hover:bg-fill",
+  month_grid: "mt-2 w-full border-collapse",
+  weekday: "h-7 font-normal text-muted text-small",
+  day: "p-0 text-center",
+  day_button: "size-9 rounded-md hover:bg-fill disabled:opacity-40",
+  today: "font-semibold text-accent-ink",
+  outside: "text-muted",
+  selected: "*:bg-accent! *:font-semibold *:text-on-accent",
+};
+
+const isMidnight = (date: Date) => date.getTime() === startOfDay(date).getTime();
+const twoDigits = (number: number) => String(number).padStart(2, "0");
+const timeOf = (date: Date) => `${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`;
+
+/** The day at a time of day, or at midnight without one. A day picked for hour 0 gets 9, which is what is meant. */
+function atTime(day: Date, time: string | null): Date {
+  if (time === null) return startOfDay(day);
+  const [hours = 0, minutes = 0] = time.split(":").map((part) => Number.parseInt(part, 10) || 0);
+  return new Date(new Date(day).setHours(hours || 9, minutes, 0, 0));
+}

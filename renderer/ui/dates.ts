@@ -1,0 +1,59 @@
+/** Stored times as people read them. */
+import { format } from "date-fns";
+
+type Stored = string | number | null | undefined;
+
+/** A time field in milliseconds; null when it is empty or can't be read. */
+export function parseTimestamp(stored: Stored): number | null {
+  if (stored === null || stored === undefined || stored === "") return null;
+  const text = String(stored).trim();
+  if (typeof stored === "number" || /^\d+$/.test(text)) {
+    const number = Number(text);
+    if (!Number.isFinite(number)) return null;
+    // Ten digits are seconds until the year 33658.
+    return number < 1e12 ? number * 1000 : number;
+  }
+  const utc = /^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d/.test(text) ? `${text.replace(" ", "T")}Z` : text;
+  const time = Date.parse(utc);
+  return Number.isNaN(time) ? null : time;
+}
+
+/** The local date (and time) in a pattern of date letters; empty when there is none. */
+export function formatDateText(stored: Stored, pattern = "MMM d, yyyy"): string {
+  const time = parseTimestamp(stored);
+  return time === null ? "" : format(time, pattern);
+}
+
+/** "12 minutes ago", "Yesterday", "In 3 days", "Apr 20": for a cell or a line of its own. */
+export function formatRelativeTime(stored: Stored, now = Date.now()): string {
+  const text = relativeTimeText(stored, now);
+  return text.charAt(0).toUpperCase() + text.slice(1);
+}
+
+/** The same inside a sentence: "Was due yesterday". */
+export function relativeTimeText(stored: Stored, now = Date.now()): string {
+  const time = parseTimestamp(stored);
+  if (time === null) return "";
+  const seconds = (time - now) / 1000;
+  const distance = Math.abs(seconds);
+  if (distance < 45) return "just now";
+  if (distance < 3600) return inWords(seconds / 60, "minute");
+  const days = calendarDaysBetween(now, time);
+  if (days === 0 || distance < 6 * 3600) return inWords(seconds / 3600, "hour");
+  if (Math.abs(days) < 14) return inWords(days, "day");
+  if (Math.abs(days) < 28) return inWords(days / 7, "week");
+  const sameYear = new Date(time).getFullYear() === new Date(now).getFullYear();
+  return format(time, sameYear ? "MMM d" : "MMM d, yyyy");
+}
+
+const words = new Intl.RelativeTimeFormat("en", { numeric: "auto" });
+
+/** Only whole units that have passed count, but at least one. */
+function inWords(amount: number, unit: Intl.RelativeTimeFormatUnit): string {
+  return words.format(Math.trunc(amount) || Math.sign(amount), unit);
+}
+
+function calendarDaysBetween(from: number, to: number): number {
+  const midnight = (time: number) => new Date(time).setHours(0, 0, 0, 0);
+  return Math.round((midnight(to) - midnight(from)) / 86_400_000);
+}

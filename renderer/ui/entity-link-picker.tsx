@@ -1,0 +1,140 @@
+/** Links a record to at most one contact, one company and one deal, found by typing. */
+import { Building2, Handshake, UserRound, X } from "lucide-react";
+import { useState } from "react";
+
+import { classes } from "./classes.ts";
+import { SearchInput } from "./input.tsx";
+import { MENU_ROW_CLASS, Suggestions } from "./menu.tsx";
+import { matchesSearch, normalizeSearch } from "./search.ts";
+
+export interface LinkedEntity {
+  kind: "contact" | "company" | "deal";
+  id: string;
+  label: string;
+  sublabel?: string;
+}
+
+export const LINK_ENTITY_KINDS = {
+  contact: { icon: UserRound, noun: "Contact" },
+  company: { icon: Building2, noun: "Company" },
+  deal: { icon: Handshake, noun: "Deal" },
+};
+
+interface EntityLinkPickerProps {
+  items: readonly LinkedEntity[];
+  value: readonly LinkedEntity[];
+  onChange: (value: LinkedEntity[]) => void;
+  placeholder?: string;
+  id?: string;
+}
+
+export function EntityLinkPicker(props: EntityLinkPickerProps) {
+  const { items, value, onChange, id } = props;
+  const [text, setText] = useState("");
+  const [open, setOpen] = useState(false);
+  const query = normalizeSearch(text);
+  const results = query ? findLinks(items, value, query) : [];
+
+  function pick(entity: LinkedEntity) {
+    onChange([...value.filter(({ kind }) => kind !== entity.kind), entity]);
+    setText("");
+    setOpen(false);
+  }
+
+  return (
+    <div className="flex flex-col gap-2">
+      <Suggestions
+        open={open && query !== ""}
+        onClose={() => setOpen(false)}
+        label="Results"
+        field={
+          <SearchInput
+            id={id}
+            value={text}
+            placeholder={props.placeholder ?? "Search contacts, companies, deals"}
+            onFocus={() => setOpen(true)}
+            onChange={(event) => {
+              setText(event.target.value);
+              setOpen(true);
+            }}
+          />
+        }
+      >
+        {results.length === 0 && (
+          <p className="px-2 py-1.5 text-muted">Nothing matches “{text.trim()}”.</p>
+        )}
+        {results.map((entity) => (
+          <Result
+            key={`${entity.kind}:${entity.id}`}
+            entity={entity}
+            replaces={value.some(({ kind }) => kind === entity.kind)}
+            onPick={() => pick(entity)}
+          />
+        ))}
+      </Suggestions>
+      {value.length > 0 && (
+        <div className="flex flex-wrap gap-1.5">
+          {value.map((entity) => (
+            <Linked
+              key={`${entity.kind}:${entity.id}`}
+              entity={entity}
+              onUnlink={() => onChange(value.filter((other) => other !== entity))}
+            />
+          ))}
+        </div>
+      )}
+    </div>
+  );
+}
+
+function findLinks(
+  items: readonly LinkedEntity[],
+  value: readonly LinkedEntity[],
+  query: string,
+): LinkedEntity[] {
+  const linked = new Set(value.map(({ kind, id }) => `${kind}:${id}`));
+  return items
+    .filter(({ kind, id }) => !linked.has(`${kind}:${id}`))
+    .filter(({ label, sublabel }) => matchesSearch([label, sublabel], query))
+    .slice(0, 10);
+}
+
+interface ResultProps {
+  entity: LinkedEntity;
+  replaces: boolean;
+  onPick: () => void;
+}
+
+function Result({ entity, replaces, onPick }: ResultProps) {
+  const { icon: Icon, noun } = LINK_ENTITY_KINDS[entity.kind];
+  return (
+    <button type="button" onClick={onPick} className={classes(MENU_ROW_CLASS, "focus:bg-fill")}>
+      <Icon size={13} className="text-muted" />
+      <span className="min-w-0 flex-1 truncate">
+        {entity.label}
+        {entity.sublabel && <span className="text-muted"> {entity.sublabel}</span>}
+      </span>
+      <span className="shrink-0 text-muted text-small">
+        {replaces ? `replaces ${noun.toLowerCase()}` : noun}
+      </span>
+    </button>
+  );
+}
+
+function Linked({ entity, onUnlink }: { entity: LinkedEntity; onUnlink: () => void }) {
+  const { icon: Icon } = LINK_ENTITY_KINDS[entity.kind];
+  return (
+    <span className="inline-flex h-6.5 max-w-full items-center gap-1.5 rounded-full bg-fill pr-1 pl-2.5 font-medium text-second text-small">
+      <Icon size={12} />
+      <span className="truncate">{entity.label}</span>
+      <button
+        type="button"
+        aria-label={`Unlink ${entity.label}`}
+        onClick={onUnlink}
+        className="flex size-4.5 items-center justify-center rounded-full hover:bg-pressed"
+      >
+        <X size={12} />
+      </button>
+    </span>
+  );
+}

@@ -1,0 +1,97 @@
+/** What moves the brand mark: the first spin, and the pulse while calls are pending. */
+import { type RefObject, useEffect, useLayoutEffect, useState } from "react";
+import { busyCount, onBusyChange } from "./busy.ts";
+import { INTRO_SPIN, spinAt } from "./spin.ts";
+
+export const MARK_LOADING_CLASS = "hv-mark-loading";
+
+const AT_REST = { angle: 0, blur: 0, running: false };
+let spun = false;
+
+/** At most one spin a window, and none for those who asked for less movement. */
+export function useIntroSpin(enabled: boolean): typeof AT_REST {
+  const [frame, setFrame] = useState(AT_REST);
+  useEffect(() => {
+    if (!enabled || spun || matchMedia("(prefers-reduced-motion: reduce)").matches) return;
+    spun = true;
+    const start = performance.now();
+    let drawn = false;
+    let next = requestAnimationFrame(draw);
+    function draw(now: number) {
+      drawn = true;
+      const share = (now - start) / 1000 / INTRO_SPIN.durationSec;
+      if (share >= 1) {
+        setFrame(AT_REST);
+        return;
+      }
+      setFrame({ ...spinAt(share), running: true });
+      next = requestAnimationFrame(draw);
+    }
+    return () => {
+      cancelAnimationFrame(next);
+      // A mark that went before its first frame leaves the spin to the next one.
+      if (!drawn) spun = false;
+      setFrame(AT_REST);
+    };
+  }, [enabled]);
+  return frame;
+}
+
+/** On while calls are pending: not for short waits, and then long enough not to flicker. */
+export function useBusyIndicator(showDelay = 400, minimumVisible = 600): boolean {
+  const [shown, setShown] = useState(false);
+  useEffect(() => {
+    let visibleSince: number | null = null;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    let waitingFor: boolean | null = null;
+
+    function switchLater(on: boolean, delay: number) {
+      if (waitingFor === on) return;
+      clearTimeout(timer);
+      waitingFor = null;
+      if (on === (visibleSince !== null)) return;
+      waitingFor = on;
+      timer = setTimeout(() => {
+        waitingFor = null;
+        visibleSince = on ? performance.now() : null;
+        setShown(on);
+      }, delay);
+    }
+    function follow() {
+      if (busyCount() > 0) switchLater(true, showDelay);
+      else switchLater(false, minimumVisible - (performance.now() - (visibleSince ?? 0)));
+    }
+    follow();
+    const stop = onBusyChange(follow);
+    return () => {
+      stop();
+      clearTimeout(timer);
+    };
+  }, [showDelay, minimumVisible]);
+  return shown;
+}
+
+/** Keeps the pulse on the element while active; a pulse that has begun completes its cycle. */
+export function useLoadingPulse(active: boolean, target: RefObject<Element | null>): void {
+  useLayoutEffect(() => {
+    const element = target.current;
+    if (!element) return;
+    if (active) {
+      element.classList.add(MARK_LOADING_CLASS);
+      return;
+    }
+    if (!element.classList.contains(MARK_LOADING_CLASS)) return;
+    const end = () => {
+      stopWaiting();
+      element.classList.remove(MARK_LOADING_CLASS);
+    };
+    const cycle = Number.parseFloat(getComputedStyle(element).animationDuration) * 1000;
+    const fallback = setTimeout(end, 1.5 * (cycle > 0 ? cycle : 2400));
+    element.addEventListener("animationiteration", end);
+    function stopWaiting() {
+      clearTimeout(fallback);
+      element?.removeEventListener("animationiteration", end);
+    }
+    return stopWaiting;
+  }, [active, target]);
+}

@@ -1,0 +1,185 @@
+/** Menus and popovers. They stay 8 px inside the window, turn upwards near its foot, and close on Escape. */
+import { Check, ChevronDown } from "lucide-react";
+import { DropdownMenu, Popover as RadixPopover } from "radix-ui";
+import { type ReactElement, type ReactNode, useRef } from "react";
+import { buttonClass } from "./button.tsx";
+import { classes } from "./classes.ts";
+import type { IconType } from "./icon.tsx";
+
+export interface MenuItem {
+  label: string;
+  icon?: IconType;
+  danger?: boolean;
+  disabled?: boolean;
+  /** Given for entries that can be ticked. */
+  checked?: boolean;
+  /** A hairline above. */
+  apart?: boolean;
+  onClick: () => void;
+}
+
+interface MenuProps {
+  /** The button that opens it. */
+  trigger: ReactElement;
+  items: readonly MenuItem[];
+  align?: "start" | "end";
+  width?: number;
+}
+
+export const FLOAT_CLASS =
+  "layer-float animate-menu rounded-lg bg-float p-1 text-body text-ink shadow-float outline-none";
+
+const PLACE = { sideOffset: 4, collisionPadding: 8 };
+
+export function Menu({ trigger, items, align = "start", width = 192 }: MenuProps) {
+  // Run once the menu is gone, so that a dialog it opens hands the focus back to the trigger.
+  const chosen = useRef<(() => void) | null>(null);
+  return (
+    <DropdownMenu.Root>
+      <DropdownMenu.Trigger asChild>{trigger}</DropdownMenu.Trigger>
+      <DropdownMenu.Portal>
+        <DropdownMenu.Content
+          {...PLACE}
+          align={align}
+          style={{ minWidth: width }}
+          className={classes(
+            FLOAT_CLASS,
+            "max-h-(--radix-dropdown-menu-content-available-height) overflow-y-auto",
+          )}
+          onCloseAutoFocus={() => {
+            const run = chosen.current;
+            chosen.current = null;
+            run?.();
+          }}
+        >
+          {items.map((item) => (
+            <Entry
+              key={item.label}
+              item={item}
+              onChoose={() => {
+                chosen.current = item.onClick;
+              }}
+            />
+          ))}
+        </DropdownMenu.Content>
+      </DropdownMenu.Portal>
+    </DropdownMenu.Root>
+  );
+}
+
+function Entry({ item, onChoose }: { item: MenuItem; onChoose: () => void }) {
+  const { label, icon: Icon, danger, disabled, checked, apart } = item;
+  const ticked = checked !== undefined;
+  const role = ticked ? { role: "menuitemcheckbox", "aria-checked": checked } : {};
+  return (
+    <>
+      {apart && <DropdownMenu.Separator className="my-1 h-px bg-line" />}
+      <DropdownMenu.Item
+        {...role}
+        disabled={disabled}
+        onSelect={onChoose}
+        className={classes(MENU_ROW_CLASS, danger && "text-danger")}
+      >
+        {Icon && <Icon size={13} className={danger ? undefined : "text-muted"} />}
+        <span className="min-w-0 flex-1 truncate">{label}</span>
+        {ticked && <Check size={13} className={checked ? undefined : "invisible"} />}
+      </DropdownMenu.Item>
+    </>
+  );
+}
+
+export const MENU_ROW_CLASS =
+  "flex min-h-8 w-full cursor-pointer select-none items-center gap-2 rounded-md px-2 text-left outline-none hover:bg-fill data-highlighted:bg-fill data-disabled:cursor-not-allowed data-disabled:opacity-40";
+
+interface SelectionMenuButtonProps {
+  label: string;
+  icon?: IconType;
+  items: readonly MenuItem[];
+}
+
+/** The button of a selection bar that opens a small menu. */
+export function SelectionMenuButton({ label, icon: Icon, items }: SelectionMenuButtonProps) {
+  const trigger = (
+    <button type="button" className={buttonClass("default", "sm")}>
+      {Icon && <Icon size={14} />}
+      {label}
+      <ChevronDown size={12} />
+    </button>
+  );
+  return <Menu trigger={trigger} items={items} align="end" />;
+}
+
+interface PopoverProps {
+  trigger: ReactElement;
+  children: ReactNode;
+  align?: "start" | "end";
+  width?: number;
+  open?: boolean;
+  onOpenChange?: (open: boolean) => void;
+  /** Its accessible name. */
+  label?: string;
+  className?: string;
+}
+
+export function Popover(props: PopoverProps) {
+  const { trigger, children, align = "start", width, open, onOpenChange, label } = props;
+  return (
+    <RadixPopover.Root open={open} onOpenChange={onOpenChange}>
+      <RadixPopover.Trigger asChild>{trigger}</RadixPopover.Trigger>
+      <RadixPopover.Portal>
+        <RadixPopover.Content
+          {...PLACE}
+          align={align}
+          aria-label={label}
+          style={{ width }}
+          className={classes(
+            FLOAT_CLASS,
+            "max-h-(--radix-popover-content-available-height) max-w-[calc(100vw-16px)] overflow-y-auto",
+            props.className,
+          )}
+        >
+          {children}
+        </RadixPopover.Content>
+      </RadixPopover.Portal>
+    </RadixPopover.Root>
+  );
+}
+
+interface SuggestionsProps {
+  open: boolean;
+  onClose: () => void;
+  /** The field whose text is being completed; it keeps the focus. */
+  field: ReactElement;
+  children: ReactNode;
+  label: string;
+}
+
+/** A list under a field that is being typed in. */
+export function Suggestions({ open, onClose, field, children, label }: SuggestionsProps) {
+  const anchor = useRef<HTMLDivElement>(null);
+  return (
+    <RadixPopover.Root open={open} onOpenChange={(to) => !to && onClose()}>
+      <RadixPopover.Anchor asChild>
+        <div ref={anchor}>{field}</div>
+      </RadixPopover.Anchor>
+      <RadixPopover.Portal>
+        <RadixPopover.Content
+          {...PLACE}
+          align="start"
+          aria-label={label}
+          onOpenAutoFocus={(event) => event.preventDefault()}
+          onCloseAutoFocus={(event) => event.preventDefault()}
+          onInteractOutside={(event) => {
+            if (anchor.current?.contains(event.target as Node)) event.preventDefault();
+          }}
+          className={classes(
+            FLOAT_CLASS,
+            "max-h-[min(320px,var(--radix-popover-content-available-height))] w-(--radix-popover-trigger-width) overflow-y-auto",
+          )}
+        >
+          {children}
+        </RadixPopover.Content>
+      </RadixPopover.Portal>
+    </RadixPopover.Root>
+  );
+}

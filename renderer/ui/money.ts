@@ -1,0 +1,34 @@
+/** The account's home currency, and deal values in it. */
+
+let homeCurrency: string | null = null;
+
+/** As last read from the invoicing settings; null when the session ends. */
+export function setHomeCurrency(code: string | null): void {
+  homeCurrency = code?.trim().toUpperCase() || null;
+  forCents = undefined;
+}
+
+export const homeCurrencyCode = (): string => homeCurrency ?? "USD";
+
+let forCents: Intl.NumberFormat | undefined;
+
+/** Hundredths of the home currency as "$1,284.50"; whole amounts go without decimals. */
+export function formatCents(cents: number | null | undefined): string {
+  forCents ??= formatterFor(homeCurrencyCode());
+  return forCents.format((cents ?? 0) / 100);
+}
+
+const forDollars = formatterFor("USD");
+
+/** The same for amounts that are dollars whatever the account's currency is, as Twilio's prices. */
+export const formatUsdCents = (cents: number | null | undefined): string =>
+  forDollars.format((cents ?? 0) / 100);
+
+function formatterFor(currency: string): Intl.NumberFormat {
+  return new Intl.NumberFormat(undefined, {
+    style: "currency",
+    currency,
+    currencyDisplay: "narrowSymbol",
+    trailingZeroDisplay: "stripIfInteger",
+  });
+}

@@ -1,0 +1,89 @@
+/** The plain frame of pages and settings: headings, sections, rows and banners. */
+import type { ReactNode } from "react";
+import { classes } from "./classes.ts";
+import type { IconType } from "./icon.tsx";
+
+interface PageHeaderProps {
+  title: ReactNode;
+  sub?: ReactNode;
+  actions?: ReactNode;
+}
+
+export function PageHeader({ title, sub, actions }: PageHeaderProps) {
+  return (
+    <header className="flex flex-wrap items-start gap-x-4 gap-y-3">
+      <div className="min-w-0 flex-1">
+        <h1 className="text-title">{title}</h1>
+        {sub && <p className="text-second">{sub}</p>}
+      </div>
+      {actions && <div className="flex flex-wrap items-center gap-2">{actions}</div>}
+    </header>
+  );
+}
+
+interface SettingsSectionProps {
+  title?: ReactNode;
+  note?: ReactNode;
+  className?: string;
+  children: ReactNode;
+}
+
+export function SettingsSection({ title, note, className, children }: SettingsSectionProps) {
+  return (
+    <section className={classes("mt-8 first:mt-0", className)}>
+      {(title || note) && (
+        <header className="mb-2 flex items-baseline gap-4">
+          <h2 className="flex-1 text-lead">{title}</h2>
+          {note && <span className="text-muted text-small">{note}</span>}
+        </header>
+      )}
+      {children}
+    </section>
+  );
+}
+
+interface SettingRowProps {
+  label: ReactNode;
+  hint?: ReactNode;
+  danger?: boolean;
+  children?: ReactNode;
+}
+
+export function SettingRow({ label, hint, danger, children }: SettingRowProps) {
+  return (
+    <div className="flex gap-x-6 gap-y-2 border-line border-t py-3 first:border-t-0 max-md:flex-col">
+      <div className="w-55 shrink-0 max-md:w-full">
+        <div className={classes("font-medium", danger && "text-danger")}>{label}</div>
+        {hint && <div className="text-muted text-small">{hint}</div>}
+      </div>
+      <div className="flex min-w-0 flex-1 flex-wrap items-center gap-2">{children}</div>
+    </div>
+  );
+}
+
+interface CalloutProps {
+  icon?: IconType;
+  tone?: "warning" | "danger" | "info";
+  title: ReactNode;
+  body?: ReactNode;
+  action?: ReactNode;
+}
+
+export function Callout({ icon: Icon, tone = "warning", title, body, action }: CalloutProps) {
+  const colour = `var(--${tone})`;
+  return (
+    <div
+      style={{ borderLeftColor: colour }}
+      className="flex flex-wrap items-center gap-x-4 gap-y-2 rounded-md border border-line border-l-3 bg-quiet px-3 py-2.5"
+    >
+      <div className="flex min-w-0 flex-1 items-start gap-2.5">
+        {Icon && <Icon size={16} style={{ color: colour }} className="mt-0.5" />}
+        <div className="min-w-0">
+          <div className="font-semibold">{title}</div>
+          {body && <div className="text-second">{body}</div>}
+        </div>
+      </div>
+      {action}
+    </div>
+  );
+}

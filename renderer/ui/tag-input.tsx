@@ -1,0 +1,175 @@
+/** Chosen tags as chips in a field that finds a tag by typing, or makes it. */
+import { Check, X } from "lucide-react";
+import { type KeyboardEvent, useEffect, useState } from "react";
+import { toast } from "sonner";
+import { cleanErrorMessage } from "../app/api/error-text.ts";
+import { classes } from "./classes.ts";
+import { FIELD_CLASS } from "./input.tsx";
+import { MENU_ROW_CLASS, Suggestions } from "./menu.tsx";
+import { ColourDot } from "./pill.tsx";
+import { TagColourPicker } from "./tag-chip.tsx";
+import {
+  createOrFindTag,
+  findTagByName,
+  listTags,
+  NEW_TAG_COLORS,
+  normalizeTagColor,
+  type Tag,
+} from "./tags.ts";
+
+interface TagInputProps {
+  allTags: readonly Tag[];
+  value: readonly Tag[];
+  onChange: (tags: Tag[]) => void;
+  onTagCreated?: (tag: Tag) => void;
+  onQueryChange?: (text: string) => void;
+  id?: string;
+}
+
+export function TagInput(props: TagInputProps) {
+  const { value, onChange, onTagCreated, onQueryChange } = props;
+  const [text, setText] = useState("");
+  const [open, setOpen] = useState(false);
+  const [colour, setColour] = useState<string>(NEW_TAG_COLORS[0]);
+  const [creating, setCreating] = useState(false);
+  const { known, learn } = useKnownTags(props.allTags);
+
+  const name = text.trim();
+  const suggestions = known
+    .filter((tag) => !value.some(({ id }) => id === tag.id))
+    .filter((tag) => tag.name.toLowerCase().includes(name.toLowerCase()))
+    .slice(0, 10);
+  const isNew = name !== "" && !findTagByName(known, name);
+
+  function type(next: string) {
+    setText(next);
+    onQueryChange?.(next);
+  }
+  function add(tag: Tag) {
+    if (!value.some(({ id }) => id === tag.id)) onChange([...value, tag]);
+    type("");
+  }
+  async function create() {
+    if (!isNew || creating) return;
+    setCreating(true);
+    try {
+      const tag = await createOrFindTag(name, colour);
+      learn(tag);
+      onTagCreated?.(tag);
+      add(tag);
+    } catch (failure) {
+      toast.error("Could not create that tag.", { description: cleanErrorMessage(failure) });
+    } finally {
+      setCreating(false);
+    }
+  }
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === "Enter" || event.key === ",") {
+      event.preventDefault();
+      const existing = name && findTagByName(known, name);
+      if (existing) add(existing);
+      else void create();
+    } else if (event.key === "Backspace" && text === "") {
+      onChange(value.slice(0, -1));
+    }
+  }
+
+  const field = (
+    <div
+      className={classes(
+        FIELD_CLASS,
+        "flex min-h-8.5 flex-wrap items-center gap-1 py-1.5 pl-1.5 max-md:min-h-11.5",
+      )}
+    >
+      {value.map((tag) => (
+        <ChosenTag
+          key={tag.id}
+          tag={tag}
+          onRemove={() => onChange(value.filter(({ id }) => id !== tag.id))}
+        />
+      ))}
+      <input
+        id={props.id}
+        value={text}
+        placeholder={value.length === 0 ? "Type to filter or create…" : undefined}
+        onChange={(event) => {
+          type(event.target.value);
+          setOpen(true);
+        }}
+        onFocus={() => setOpen(true)}
+        onKeyDown={onKeyDown}
+        className="h-5 min-w-24 flex-1 bg-transparent pl-1 outline-none"
+      />
+    </div>
+  );
+
+  return (
+    <Suggestions
+      open={open && (suggestions.length > 0 || name !== "")}
+      onClose={() => setOpen(false)}
+      label="Tags"
+      field={field}
+    >
+      {suggestions.map((tag) => (
+        <button key={tag.id} type="button" onClick={() => add(tag)} className={MENU_ROW_CLASS}>
+          <ColourDot color={normalizeTagColor(tag.color)} />
+          <span className="truncate">{tag.name}</span>
+        </button>
+      ))}
+      {isNew && (
+        <div className="flex flex-col gap-2 p-2">
+          <TagColourPicker value={colour} onChange={setColour} colours={NEW_TAG_COLORS} />
+          <button
+            type="button"
+            disabled={creating}
+            onClick={create}
+            className={classes(MENU_ROW_CLASS, "-mx-2 w-auto font-medium disabled:opacity-40")}
+          >
+            {creating && <Check size={13} className="animate-breathe" />}
+            <span className="truncate">Create "{name}"</span>
+          </button>
+        </div>
+      )}
+    </Suggestions>
+  );
+}
+
+function ChosenTag({ tag, onRemove }: { tag: Tag; onRemove: () => void }) {
+  return (
+    <span
+      style={{ background: normalizeTagColor(tag.color) }}
+      className="inline-flex h-5 max-w-full items-center rounded-full pr-0.5 pl-2 font-semibold text-[11.5px] text-white"
+    >
+      <span className="truncate">{tag.name}</span>
+      <button
+        type="button"
+        aria-label={`Remove ${tag.name}`}
+        onClick={onRemove}
+        className="flex size-4 items-center justify-center rounded-full hover:bg-black/20"
+      >
+        <X size={11} />
+      </button>
+    </span>
+  );
+}
+
+/** The page's tags, then those of the account that it didn't give; without an answer the page's alone. */
+function useKnownTags(allTags: readonly Tag[]) {
+  const [loaded, setLoaded] = useState<Tag[]>([]);
+  useEffect(() => {
+    let wanted = true;
+    listTags().then(
+      (tags) => wanted && setLoaded(tags),
+      () => {},
+    );
+    return () => {
+      wanted = false;
+    };
+  }, []);
+  const given = new Set(allTags.map(({ id }) => id));
+  return {
+    known: [...allTags, ...loaded.filter(({ id }) => !given.has(id))],
+    learn: (tag: Tag) => setLoaded((tags) => [...tags.filter(({ id }) => id !== tag.id), tag]),
+  };
+}

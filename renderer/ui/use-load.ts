@@ -1,0 +1,79 @@
+/**
+ * Loads what a page or card shows:
+ *
+ *   const contact = useLoad(() => apiClient.contacts.get(id), [id]);
+ *   if (contact.state === "loading") …   if (contact.state === "failed") … contact.error, contact.reload()
+ *
+ * It loads again when a dependency changes, and drops answers that come too late.
+ */
+import { type DependencyList, useCallback, useEffect, useRef, useState } from "react";
+import { cleanErrorMessage } from "../app/api/error-text.ts";
+
+export type Load<T> = { reload: () => void } & (
+  | { state: "loading" }
+  | { state: "failed"; error: string }
+  | {
+      state: "there";
+      value: T;
+      /** A newer answer is on its way. */
+      refreshing: boolean;
+      /** Why the last reload failed, while the value before it still shows. */
+      error?: string;
+      /** Shows a change at once, until the next answer. */
+      change: (change: (value: T) => T) => void;
+    }
+);
+
+interface LoadOptions {
+  /** Keep the old value while another is loaded for changed dependencies, as a list does while one types. */
+  keep?: boolean;
+}
+
+type Outcome<T> =
+  | { state: "loading" }
+  | { state: "failed"; error: string }
+  | { state: "there"; value: T; refreshing: boolean; error?: string };
+
+export function useLoad<T>(
+  load: () => Promise<T>,
+  dependencies: DependencyList,
+  { keep = false }: LoadOptions = {},
+): Load<T> {
+  const [outcome, setOutcome] = useState<Outcome<T>>({ state: "loading" });
+  const latest = useRef(load);
+  latest.current = load;
+  const run = useRef(0);
+
+  const start = useCallback(async (keepValue: boolean) => {
+    const mine = ++run.current;
+    const settle = (next: (old: Outcome<T>) => Outcome<T>) => {
+      if (mine === run.current) setOutcome(next);
+    };
+    settle((old) =>
+      old.state === "there" && keepValue ? { ...old, refreshing: true } : { state: "loading" },
+    );
+    try {
+      const value = await latest.current();
+      settle(() => ({ state: "there", value, refreshing: false }));
+    } catch (failure) {
+      const error = cleanErrorMessage(failure);
+      settle((old) =>
+        old.state === "there" ? { ...old, refreshing: false, error } : { state: "failed", error },
+      );
+    }
+  }, []);
+
+  // The caller says what the load depends on.
+  useEffect(() => {
+    start(keep);
+    return () => {
+      run.current++;
+    };
+  }, dependencies);
+
+  const reload = useCallback(() => void start(true), [start]);
+  const change = useCallback((edit: (value: T) => T) => {
+    setOutcome((old) => (old.state === "there" ? { ...old, value: edit(old.value) } : old));
+  }, []);
+  return outcome.state === "there" ? { ...outcome, reload, change } : { ...outcome, reload };
+}
