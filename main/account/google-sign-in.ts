@@ -136,9 +136,10 @@ async function poll({ nonce, verifier }: Pkce, signal: AbortSignal) {
 }
 
 function makeGooglePkce(): Pkce {
-  const [nonce, verifier] = [randomBytes(32), randomBytes(32)].map((b) => b.toString("base64url"));
-  const challenge = createHash("sha256").update(`${verifier}`).digest("base64url");
-  return { nonce: `${nonce}`, verifier: `${verifier}`, challenge };
+  const nonce = randomBytes(32).toString("base64url");
+  const verifier = randomBytes(32).toString("base64url");
+  const challenge = createHash("sha256").update(verifier).digest("base64url");
+  return { nonce, verifier, challenge };
 }
 
 async function googleDesktopStartUrl({ nonce, challenge }: Pkce): Promise<string> {
