@@ -1,43 +1,126 @@
 /** Tags, the activity log, saved views and custom fields. */
-import { group, later } from "../operation.ts";
+import type { FieldEntity, FieldType, SavedViewRecord, TagRecord } from "../../domain/api/tags.ts";
+import { group, request } from "../operation.ts";
+
+/** A colour is #RRGGBB or one of the names green, amber, blue, accent and neutral. */
+interface TagFields {
+  name?: string;
+  color?: string;
+}
 
 export const tags = group("tags", {
-  list: later(),
-  usage: later(),
-  create: later(),
-  update: later(),
-  delete: later(),
-  addToContact: later(),
-  removeFromContact: later(),
-  addToCompany: later(),
-  removeFromCompany: later(),
-  addToDeal: later(),
-  removeFromDeal: later(),
-  bulkAddToContacts: later(),
-  bulkRemoveFromContacts: later(),
-  setPinned: later(),
-  reorder: later(),
+  list: request<() => TagRecord[]>(),
+  usage: request<() => { id: string; contact_count: number; deal_count: number }[]>(),
+  /** Answers the tag of that name with `created` false when there is one. */
+  create: request<(fields: { name: string; color?: string }) => TagRecord & { created: boolean }>(),
+  update: request<(id: string, fields: TagFields) => TagRecord | null>(),
+  delete: request<(id: string) => void>(),
+  addToContact: request<(contactId: string, tagId: string) => void>(),
+  removeFromContact: request<(contactId: string, tagId: string) => void>(),
+  addToCompany: request<(companyId: string, tagId: string) => void>(),
+  removeFromCompany: request<(companyId: string, tagId: string) => void>(),
+  addToDeal: request<(dealId: string, tagId: string) => void>(),
+  removeFromDeal: request<(dealId: string, tagId: string) => void>(),
+  bulkAddToContacts: request<(contactIds: string[], tagId: string) => void>(),
+  bulkRemoveFromContacts: request<(contactIds: string[], tagId: string) => void>(),
+  setPinned: request<(id: string, pinned: boolean) => TagRecord>(),
+  reorder: request<(ids: string[]) => void>(),
 });
+
+export interface ActivityEntry {
+  id: string;
+  user_id: string;
+  entity_type: string;
+  entity_id: string;
+  action: string;
+  /** JSON text. */
+  metadata: string | null;
+  occurred_at: string;
+  created_at: string;
+}
+
+export interface ActivityFilter {
+  limit?: number;
+  offset?: number;
+  entity_type?: string;
+  entity_id?: string;
+  action?: string;
+  contact_id?: string;
+  company_id?: string;
+  deal_id?: string;
+}
 
 export const activity = group("activity", {
-  list: later(),
-  listForContact: later(),
-  listForCompany: later(),
+  list: request<(filter?: ActivityFilter) => ActivityEntry[]>(),
+  listForContact: request<(contactId: string, limit?: number) => ActivityEntry[]>(),
+  listForCompany: request<(companyId: string, limit?: number) => ActivityEntry[]>(),
 });
+
+export interface SavedView extends SavedViewRecord {
+  /** The same as `entity_type`. */
+  entity: string;
+}
+
+/** With the number of contacts that carry the tag of its filter. */
+export interface ListedView extends SavedView {
+  count: number;
+}
+
+export interface SavedViewFields {
+  name: string;
+  /** The kind of record, also in the plural that pages use. */
+  entity: string;
+  color?: string | null;
+  filter_json: string;
+}
 
 export const savedViews = group("saved-views", {
-  list: later(),
-  create: later(),
-  update: later(),
-  delete: later(),
+  list: request<(entity?: string) => ListedView[]>(),
+  create: request<(fields: SavedViewFields) => SavedView>(),
+  update:
+    request<
+      (
+        id: string,
+        patch: Partial<Pick<SavedViewRecord, "name" | "color" | "filter_json" | "position">>,
+      ) => SavedView | null
+    >(),
+  delete: request<(id: string) => void>(),
 });
 
+export interface CustomField {
+  id: string;
+  entity: FieldEntity;
+  label: string;
+  field_key: string;
+  field_type: FieldType;
+  /** JSON text of the choices. */
+  options: string | null;
+  position: number;
+  created_at: string;
+}
+
+export interface NewCustomField {
+  entity: FieldEntity;
+  field_type: FieldType;
+  label: string;
+  options?: string[];
+}
+
 export const customFields = group("custom-fields", {
-  list: later(),
-  listAll: later(),
-  create: later(),
-  update: later(),
-  delete: later(),
-  reorder: later(),
-  setValues: later(),
+  list: request<(entity: string) => CustomField[]>(),
+  listAll: request<() => CustomField[]>(),
+  create: request<(fields: NewCustomField) => CustomField>(),
+  update:
+    request<(id: string, patch: { label?: string; options?: string[] }) => CustomField | null>(),
+  delete: request<(id: string) => void>(),
+  reorder: request<(ids: string[]) => void>(),
+  /** Answers what was stored; a cleared value is an empty text. */
+  setValues:
+    request<
+      (
+        entity: string,
+        recordId: string,
+        values: Record<string, string | number | null | undefined>,
+      ) => Record<string, string>
+    >(),
 });

@@ -52,6 +52,19 @@ export interface CustomFieldReply {
 export const VIEW_ENTITIES = ["contact", "company", "deal", "task"] as const;
 export type ViewEntity = (typeof VIEW_ENTITIES)[number];
 
+const PLURALS = new Map<string, string>([
+  ["contacts", "contact"],
+  ["companies", "company"],
+  ["deals", "deal"],
+  ["tasks", "task"],
+]);
+
+/** The kind of record that a list page names in the plural. */
+export function viewEntity(entity: string): string {
+  const name = entity.trim();
+  return PLURALS.get(name) ?? name;
+}
+
 export interface SavedViewRecord {
   id: string;
   entity_type: ViewEntity;
