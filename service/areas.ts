@@ -7,7 +7,7 @@ import { emailAccess, emailSteps } from "./email/schema.ts";
 import { sqlProxy } from "./http/sql-proxy.ts";
 import { identity } from "./identity/index.ts";
 import { phoneAccess, phoneSteps } from "./phone/schema.ts";
-import { settingAccess, settingSteps } from "./settings/schema.ts";
+import { settings } from "./settings/index.ts";
 import { storeAccess, storeSteps } from "./store/schema.ts";
 import { tags } from "./tags/index.ts";
 import { taskAccess, taskSteps } from "./tasks/schema.ts";
@@ -15,7 +15,7 @@ import { textAccess, textSteps } from "./texts/schema.ts";
 
 export const areas: Area[] = [
   { steps: storeSteps, access: storeAccess },
-  { steps: settingSteps, access: settingAccess },
+  settings,
   identity,
   sqlProxy,
   contacts,

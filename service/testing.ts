@@ -8,6 +8,8 @@ import type { Account } from "./store/account.ts";
 
 export interface TestService {
   service: Service;
+  /** One request of nobody in particular. */
+  call: Call;
   /** Sets the clock, or moves it on by milliseconds. */
   setTime(time: string | number): void;
   /** A new account, signed in. */
@@ -19,30 +21,49 @@ export interface TestService {
 export interface Client {
   account: Account;
   token: string;
-  /** One request; answers status and JSON. */
-  call<T = Record<string, unknown>>(
-    method: string,
-    path: string,
-    body?: object,
-  ): Promise<{ status: number; body: T }>;
+  call: Call;
 }
+
+/** One request; answers status and JSON. */
+type Call = <T = Record<string, unknown>>(
+  method: string,
+  path: string,
+  body?: object,
+) => Promise<{ status: number; body: T }>;
 
 let people = 0;
 
 export function testService(options: Partial<ServiceOptions> = {}): TestService {
   const dataDir = options.dataDir ?? mkdtempSync(join(tmpdir(), "halvery-service-"));
   let time = Date.parse("2027-03-01T09:00:00Z");
-  const start = () => createService({ now: () => new Date(time), ...options, dataDir });
+  const start = () =>
+    createService({ now: () => new Date(time), ownComputer: true, ...options, dataDir });
   let service = start();
   onTestFinished(() => {
     service.close();
     if (!options.dataDir) rmSync(dataDir, { recursive: true, force: true });
   });
 
+  const caller =
+    (token?: string): Call =>
+    async <T>(method: string, path: string, body?: object) => {
+      const answer = await service.fetch(
+        new Request(`http://service${path}`, {
+          method,
+          headers: token ? { authorization: `Bearer ${token}` } : {},
+          body: body ? JSON.stringify(body) : undefined,
+        }),
+      );
+      const content = await answer.text();
+      return { status: answer.status, body: (content ? JSON.parse(content) : null) as T };
+    };
+  const call = caller();
+
   return {
     get service() {
       return service;
     },
+    call,
     setTime(to) {
       time = typeof to === "number" ? time + to : Date.parse(to);
     },
@@ -51,26 +72,17 @@ export function testService(options: Partial<ServiceOptions> = {}): TestService 
       service = start();
     },
     async signUp(email = `person${++people}@example.test`) {
-      const request = (method: string, path: string, body?: object, token?: string) =>
-        service.fetch(
-          new Request(`http://service${path}`, {
-            method,
-            headers: token ? { authorization: `Bearer ${token}` } : {},
-            body: body ? JSON.stringify(body) : undefined,
-          }),
-        );
-      const reply = await request("POST", "/signup", { email, password: "correct horse" });
-      const { token, user } = (await reply.json()) as { token: string; user: { id: string } };
+      const { body } = await call<{ token: string; user: { id: string } }>("POST", "/signup", {
+        email,
+        password: "correct horse",
+      });
+      const { token, user } = body;
       return {
         token,
         get account() {
           return service.account(user.id);
         },
-        async call<T>(method: string, path: string, body?: object) {
-          const answer = await request(method, path, body, token);
-          const content = await answer.text();
-          return { status: answer.status, body: (content ? JSON.parse(content) : null) as T };
-        },
+        call: caller(token),
       };
     },
   };

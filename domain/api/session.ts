@@ -90,6 +90,15 @@ export interface EmailChangeBody {
   code?: string;
 }
 
+export interface EmailChangeReply {
+  /** The address whose link is still to be followed; null when the login has changed already. */
+  pending_email: string | null;
+}
+
+export interface SessionsReply {
+  sessions: SignedInSession[];
+}
+
 export interface DeleteAccountBody {
   password: string;
   code?: string;

@@ -24,6 +24,12 @@ export async function readBody<S extends z.ZodType>(
   return check(schema, value, "INVALID_BODY");
 }
 
+/** What a form of one of our own pages sends. */
+export async function readForm<S extends z.ZodType>(c: Context, schema: S): Promise<z.output<S>> {
+  const bytes = await readBytes(c.req.raw, MEGABYTE);
+  return check(schema, Object.fromEntries(new URLSearchParams(bytes.toString())), "INVALID_BODY");
+}
+
 export function readQuery<S extends z.ZodType>(c: Context, schema: S): z.output<S> {
   return check(schema, c.req.query(), "INVALID_QUERY");
 }

@@ -1,32 +1,55 @@
-/** Making an account: its line in the directory and its own file. */
+/** Accounts come and go: a line in the directory, and a file of their own. */
 import { randomUUID } from "node:crypto";
+import type { ServiceUser } from "../../domain/api/session.ts";
 import { refuse } from "../http/refusal.ts";
 import type { Service } from "../service.ts";
-import { hashPassword } from "./passwords.ts";
+import { updateUser } from "../settings/profile.ts";
 
-export interface NewIdentity {
+export interface NewAccount {
   email: string;
-  password: string;
+  passwordHash?: string;
+  googleId?: string;
+  /** Somebody has shown that mail to the address reaches them. */
+  confirmed: boolean;
   display_name?: string | null;
+  first_name?: string | null;
+  last_name?: string | null;
 }
 
-export async function createIdentity(
+export function createAccount(
   service: Service,
-  { email, password }: NewIdentity,
-): Promise<{ id: string; email: string }> {
+  { email, passwordHash, googleId, confirmed, ...names }: NewAccount,
+): ServiceUser {
   const { directory } = service;
-  const hash = await hashPassword(password);
   const id = randomUUID();
-  // The file first: an account in the directory can always be opened.
-  service.account(id);
+  const time = service.now().toISOString();
   const added = directory.run(
-    "INSERT OR IGNORE INTO identities (id, email, password_hash, created_at) VALUES (?, ?, ?, ?)",
+    `INSERT OR IGNORE INTO identities (id, email, password_hash, google_id, email_verified_at, created_at)
+     VALUES (?, ?, ?, ?, ?, ?)`,
     id,
     email,
-    hash,
-    service.now().toISOString(),
+    passwordHash,
+    googleId,
+    confirmed ? time : null,
+    time,
   );
-  if (!added)
+  if (!added) {
     throw refuse("EMAIL_TAKEN", "There is an account with this address already. Sign in.");
-  return { id, email };
+  }
+  try {
+    return updateUser(service, id, names);
+  } catch (error) {
+    deleteAccount(service, id);
+    throw error;
+  }
+}
+
+/** All that signs in to the account ends at once; its file goes now, or at the next start. */
+export function deleteAccount(service: Service, id: string): void {
+  const { directory } = service;
+  directory.transaction(() => {
+    directory.run("INSERT INTO removed_accounts VALUES (?)", id);
+    directory.run("DELETE FROM identities WHERE id = ?", id);
+  });
+  service.removeAccount(id);
 }

@@ -1,19 +1,28 @@
 /** The one file that knows who may sign in, and where each is signed in. No client's SQL ever reaches it. */
-import { randomBytes } from "node:crypto";
 import { type Connection, openSqlite } from "../store/sqlite.ts";
 import { runSteps, type Step } from "../store/steps.ts";
 
 export interface Identity {
   id: string;
   email: string;
+  /** Null for who has only ever signed in with Google. */
   password_hash: string | null;
+  google_id: string | null;
   email_verified_at: string | null;
+  /** The name in the addresses of the user's public pages. */
+  slug: string | null;
   is_admin: number;
+  /** Sealed for the identity's id. Set before the first code has been checked. */
+  mfa_secret: Uint8Array | null;
+  mfa_enabled_at: string | null;
+  /** The time step of the last code used: no code is good twice. */
+  mfa_last_step: number;
   created_at: string;
+  last_login_at: string | null;
 }
 
 export interface Directory extends Connection {
-  /** Signs session tokens; made with the file. */
+  /** Signs session tokens. */
   readonly tokenKey: Uint8Array;
 }
 
@@ -21,34 +30,62 @@ export const directorySteps: Step[] = [
   {
     name: "directory:1",
     run: `
-      CREATE TABLE keys (name TEXT PRIMARY KEY, value BLOB NOT NULL);
       CREATE TABLE identities (
         id TEXT PRIMARY KEY,
         email TEXT NOT NULL UNIQUE,
         password_hash TEXT,
+        google_id TEXT UNIQUE,
         email_verified_at TEXT,
+        slug TEXT UNIQUE,
         is_admin INTEGER NOT NULL DEFAULT 0,
-        created_at TEXT NOT NULL
+        mfa_secret BLOB,
+        mfa_enabled_at TEXT,
+        mfa_last_step INTEGER NOT NULL DEFAULT 0,
+        created_at TEXT NOT NULL,
+        last_login_at TEXT
+      );
+      CREATE TABLE recovery_codes (
+        user_id TEXT NOT NULL REFERENCES identities ON DELETE CASCADE,
+        hash TEXT NOT NULL,
+        PRIMARY KEY (user_id, hash)
       );
       CREATE TABLE sessions (
         id TEXT PRIMARY KEY,
-        user_id TEXT NOT NULL,
-        device TEXT,
+        user_id TEXT NOT NULL REFERENCES identities ON DELETE CASCADE,
+        device TEXT NOT NULL,
         created_at TEXT NOT NULL,
-        last_seen_at TEXT NOT NULL,
-        ended_at TEXT
+        last_used_at TEXT NOT NULL
       );
       CREATE INDEX sessions_user ON sessions (user_id);
+
+      -- What was sent by mail and works once.
+      CREATE TABLE links (
+        hash TEXT PRIMARY KEY,
+        user_id TEXT NOT NULL REFERENCES identities ON DELETE CASCADE,
+        purpose TEXT NOT NULL,
+        email TEXT NOT NULL,
+        expires_at TEXT NOT NULL
+      );
+
+      CREATE TABLE tries (what TEXT PRIMARY KEY, count INTEGER NOT NULL, since TEXT NOT NULL);
+      -- Accounts whose files are still to be deleted.
+      CREATE TABLE removed_accounts (id TEXT PRIMARY KEY);
     `,
   },
 ];
 
-export function openDirectory(path: string): Directory {
+export function openDirectory(path: string, tokenKey: Uint8Array): Directory {
   const connection = openSqlite(path);
   runSteps(connection, directorySteps);
-  connection.run("INSERT OR IGNORE INTO keys VALUES ('token', ?)", randomBytes(32));
-  const { value } = connection.get<{ value: Uint8Array }>(
-    "SELECT value FROM keys WHERE name = 'token'",
-  ) as { value: Uint8Array };
-  return { ...connection, tokenKey: value };
+  return { ...connection, tokenKey };
+}
+
+export function identityById(directory: Directory, id: string): Identity {
+  const identity = directory.get<Identity>("SELECT * FROM identities WHERE id = ?", id);
+  if (!identity) throw new Error(`No identity ${id}.`);
+  return identity;
+}
+
+export function identityByEmail(directory: Directory, email: string): Identity | undefined {
+  return directory.get<Identity>("SELECT * FROM identities WHERE email = ?", email);
 }

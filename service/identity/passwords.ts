@@ -1,9 +1,16 @@
 /** Passwords are kept as Argon2id hashes that carry their own parameters. */
 import { argon2, randomBytes, timingSafeEqual } from "node:crypto";
 import { promisify } from "node:util";
+import { z } from "zod";
 
 const derive = promisify(argon2);
 const PARAMETERS = { parallelism: 1, tagLength: 32, memory: 19_456, passes: 2 };
+
+/** A password that is being chosen. */
+export const newPassword = z
+  .string()
+  .min(8, "is shorter than 8 characters")
+  .max(1_000, "is longer than 1,000 characters");
 
 export async function hashPassword(password: string): Promise<string> {
   const nonce = randomBytes(16);

@@ -1,55 +1,90 @@
-/** Sessions: a signed token names one, and the directory says whether it still lasts. */
+/** Sessions: a signed token names one, and the directory says at every request whether it still lasts. */
 import { randomUUID } from "node:crypto";
 import { jwtVerify, SignJWT } from "jose";
 import { refuse } from "../http/refusal.ts";
-import type { Directory } from "./directory.ts";
+import type { Service } from "../service.ts";
 
 export interface Session {
   id: string;
   userId: string;
 }
 
+const DAY = 24 * 60 * 60_000;
+/** A session that nobody used for so long has ended. */
+const LASTS_UNUSED = 90 * DAY;
+/** How exactly the last use is known; writing it down takes as long as many reads. */
+const USE_NOTED_EVERY = 10 * 60_000;
+
+/** Signs the user in on a device. Answers the token. */
 export async function startSession(
-  directory: Directory,
+  { directory, now }: Service,
   userId: string,
-  device: string | null,
-  now: Date,
+  userAgent: string | undefined,
 ): Promise<string> {
   const id = randomUUID();
-  const time = now.toISOString();
-  directory.run(
-    "INSERT INTO sessions (id, user_id, device, created_at, last_seen_at) VALUES (?, ?, ?, ?, ?)",
-    id,
-    userId,
-    device,
-    time,
-    time,
-  );
-  return new SignJWT({ userId, sid: id })
+  const time = now().toISOString();
+  const token = await new SignJWT({ userId, sid: id })
     .setProtectedHeader({ alg: "HS256" })
-    .setIssuedAt(now)
+    .setIssuedAt(now())
     .sign(directory.tokenKey);
+  directory.transaction(() => {
+    directory.run(
+      "INSERT INTO sessions (id, user_id, device, created_at, last_used_at) VALUES (?, ?, ?, ?, ?)",
+      id,
+      userId,
+      deviceName(userAgent),
+      time,
+      time,
+    );
+    directory.run("UPDATE identities SET last_login_at = ? WHERE id = ?", time, userId);
+  });
+  return token;
 }
 
 /** The session of a request; refuses in the words by which a desktop knows that it must sign in again. */
 export async function sessionOf(
-  directory: Directory,
+  { directory, now }: Service,
   header: string | undefined,
 ): Promise<Session> {
   const token = /^Bearer (\S+)$/.exec(header ?? "")?.[1];
   if (!token) throw refuse("UNAUTHORIZED", "Missing bearer token. Sign in again.");
-  const claims = await jwtVerify(token, directory.tokenKey, { algorithms: ["HS256"] }).catch(() => {
+  const claims = await jwtVerify(token, directory.tokenKey, {
+    algorithms: ["HS256"],
+    currentDate: now(),
+  }).catch(() => {
     throw refuse("UNAUTHORIZED", "Token invalid or expired. Sign in again.");
   });
   const { userId, sid } = claims.payload;
   if (typeof userId !== "string" || typeof sid !== "string") {
     throw refuse("UNAUTHORIZED", "Token missing subject. Sign in again.");
   }
-  const lasting = directory.get(
-    "SELECT id FROM sessions WHERE id = ? AND user_id = ? AND ended_at IS NULL",
+  const session = directory.get<{ last_used_at: string }>(
+    "SELECT last_used_at FROM sessions WHERE id = ? AND user_id = ?",
     sid,
     userId,
   );
-  if (!lasting) throw refuse("UNAUTHORIZED", "Session ended. Sign in again.");
+  const unused = now().getTime() - Date.parse(session?.last_used_at ?? "");
+  if (!session || unused > LASTS_UNUSED) {
+    throw refuse("UNAUTHORIZED", "Session ended. Sign in again.");
+  }
+  if (unused > USE_NOTED_EVERY) {
+    directory.run("UPDATE sessions SET last_used_at = ? WHERE id = ?", now().toISOString(), sid);
+  }
   return { id: sid, userId };
+}
+
+/** Ends one sign-in; to end what has ended is no failure. */
+export function endSession({ directory }: Service, { id, userId }: Session): void {
+  directory.run("DELETE FROM sessions WHERE id = ? AND user_id = ?", id, userId);
+}
+
+/** Ends all sign-ins of a user, but for one. Answers how many. */
+export function endSessions({ directory }: Service, userId: string, except = ""): number {
+  return directory.run("DELETE FROM sessions WHERE user_id = ? AND id <> ?", userId, except);
+}
+
+/** The desktop names its computer: "Halvery/1.0 (shop-pc)". */
+export function deviceName(userAgent = ""): string {
+  const computer = /^Halvery\/\S+ \((.{1,100})\)$/.exec(userAgent)?.[1];
+  return computer ? `Halvery on ${computer}` : userAgent.slice(0, 100) || "Unknown device";
 }

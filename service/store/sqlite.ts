@@ -21,7 +21,8 @@ export interface Connection extends Db {
 const KEPT_STATEMENTS = 500;
 
 export function openSqlite(path: string): Connection {
-  const raw = new DatabaseSync(path);
+  // A command on the service's machine may write the directory beside the running service.
+  const raw = new DatabaseSync(path, { timeout: 5_000 });
   raw.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON");
   const statements = new Map<string, StatementSync>();
 

@@ -1,0 +1,51 @@
+/** The codes of an authenticator app (time-based one-time passwords), and the recovery codes in its place. */
+import { createHmac, randomInt, timingSafeEqual } from "node:crypto";
+
+const SECONDS = 30;
+/** Clocks differ, and typing takes time. */
+const STEPS_OFF = 1;
+const BASE32 = "ABCDEFGHIJKLMNOPQRSTUVWXYZ234567";
+/** Without signs that look alike. */
+const RECOVERY_SIGNS = "ABCDEFGHJKMNPQRSTUVWXYZ23456789";
+
+/** The time step that a code belongs to, or null when it is no code of now. */
+export function stepOfCode(secret: Uint8Array, code: string, now: Date): number | null {
+  if (!/^\d{6}$/.test(code)) return null;
+  const current = Math.floor(now.getTime() / 1000 / SECONDS);
+  for (let step = current - STEPS_OFF; step <= current + STEPS_OFF; step++) {
+    if (timingSafeEqual(Buffer.from(codeAt(secret, step)), Buffer.from(code))) return step;
+  }
+  return null;
+}
+
+export function codeAt(secret: Uint8Array, step: number): string {
+  const counter = Buffer.alloc(8);
+  counter.writeBigUInt64BE(BigInt(step));
+  const hash = createHmac("sha1", secret).update(counter).digest();
+  const offset = (hash.at(-1) as number) & 0xf;
+  return String((hash.readUInt32BE(offset) & 0x7fffffff) % 1_000_000).padStart(6, "0");
+}
+
+/** What the authenticator app reads from the picture. */
+export function authenticatorUri(secret: string, email: string): string {
+  const query = new URLSearchParams({ secret, issuer: "Halvery" });
+  return `otpauth://totp/${encodeURIComponent(`Halvery:${email}`)}?${query}`;
+}
+
+/** "7GK2-XQ9M" */
+export function makeRecoveryCode(): string {
+  const signs = Array.from({ length: 8 }, () => RECOVERY_SIGNS[randomInt(RECOVERY_SIGNS.length)]);
+  return `${signs.slice(0, 4).join("")}-${signs.slice(4).join("")}`;
+}
+
+/** Codes are typed with blanks, dashes and small letters. */
+export function plainCode(typed: string): string {
+  return typed.replace(/[\s-]/g, "").toUpperCase();
+}
+
+export function toBase32(bytes: Uint8Array): string {
+  const bits = Array.from(bytes, (byte) => byte.toString(2).padStart(8, "0")).join("");
+  return (bits.match(/.{1,5}/g) ?? [])
+    .map((five) => BASE32[Number.parseInt(five.padEnd(5, "0"), 2)])
+    .join("");
+}

@@ -1,0 +1,149 @@
+/**
+ * Sign-in with Google from the desktop. It opens our start page in the browser and asks meanwhile, by a nonce of its
+ * own, how that ended:
+ *
+ *   start page → Google → our callback → the user says yes → the desktop gets its session
+ *
+ * The last question keeps somebody from being signed in to a stranger's program by a link.
+ */
+import { createHash, randomBytes } from "node:crypto";
+import type { Hono } from "hono";
+import { html } from "hono/html";
+import { z } from "zod";
+import { pageRoute } from "../http/page.ts";
+import { readBody, readForm, readQuery, text } from "../http/read.ts";
+import { type Refusal, refuse } from "../http/refusal.ts";
+import { type GoogleLogin, type GoogleUser, googleSignIn } from "../providers/google.ts";
+import type { Service } from "../service.ts";
+import { userOf } from "../settings/profile.ts";
+import { createAccount } from "./accounts.ts";
+import { type Identity, identityByEmail } from "./directory.ts";
+import { startSession } from "./sessions.ts";
+
+interface Pending extends GoogleLogin {
+  /** What the desktop's verifier must hash to. */
+  challenge: string;
+  since: number;
+  user?: GoogleUser;
+  agreed?: true;
+}
+
+const LASTS = 10 * 60_000;
+const MOST_PENDING = 1_000;
+
+const random = z.string().regex(/^[\w-]{43}$/);
+const makeRandom = () => randomBytes(32).toString("base64url");
+
+export function serveGoogleSignIn(app: Hono, service: Service): void {
+  const google = googleSignIn(service.env);
+  // Without it the desktop finds nothing at these addresses, and says that it can't be used.
+  if (!google) return;
+  /** By the desktop's nonce. What is lost in a restart, the user starts again. */
+  const pending = new Map<string, Pending>();
+
+  const byState = (state: string): Pending => {
+    const login = pending.values().find((one) => one.state === state);
+    if (!login || isOver(login)) {
+      throw refuse("LINK_EXPIRED", "This took too long. Press Continue with Google again.");
+    }
+    return login;
+  };
+  const isOver = ({ since }: Pending) => service.now().getTime() - since > LASTS;
+
+  app.get(
+    "/auth/google/desktop/start",
+    pageRoute(async (c) => {
+      const { n, c: challenge } = readQuery(c, z.object({ n: random, c: random }));
+      for (const [nonce, login] of pending) if (isOver(login)) pending.delete(nonce);
+      if (pending.size >= MOST_PENDING) throw refuse("RATE_LIMITED", "Try again in a few minutes.");
+      const login: Pending = {
+        challenge,
+        since: service.now().getTime(),
+        state: makeRandom(),
+        nonce: makeRandom(),
+        verifier: makeRandom(),
+        redirectUri: `${service.publicUrl}/auth/google/callback`,
+      };
+      pending.set(n, login);
+      return c.redirect(await google.pageUrl(login).catch(failed));
+    }),
+  );
+
+  app.get(
+    "/auth/google/callback",
+    pageRoute(async (c) => {
+      const query = readQuery(c, z.object({ state: text(100), code: text().optional() }));
+      const login = byState(query.state);
+      if (!query.code) {
+        return { title: "Not signed in", body: "Google didn't sign you in. Try again in Halvery." };
+      }
+      login.user = await google.userOf(login, query.code).catch(failed);
+      return {
+        title: "Sign in to Halvery?",
+        body: html`<p>Go on as ${login.user.email} only if you pressed Continue with Google in Halvery just now.</p>
+          <form method="post"><input type="hidden" name="state" value="${login.state}"><button>Sign in</button></form>`,
+      };
+    }),
+  );
+
+  app.post(
+    "/auth/google/callback",
+    pageRoute(async (c) => {
+      const { state } = await readForm(c, z.object({ state: text(100) }));
+      byState(state).agreed = true;
+      return { title: "Almost there", body: "Go back to Halvery. You can close this page." };
+    }),
+  );
+
+  app.post("/auth/google/desktop/poll", async (c) => {
+    const { nonce, verifier } = await readBody(c, z.object({ nonce: random, verifier: random }));
+    const login = pending.get(nonce);
+    const isOwn = login?.challenge === createHash("sha256").update(verifier).digest("base64url");
+    if (!login?.user || !login.agreed || !isOwn || isOver(login)) return c.json({}, 202);
+    pending.delete(nonce);
+    const { id, created } = accountOf(service, login.user);
+    const token = await startSession(service, id, c.req.header("user-agent"));
+    return c.json({ token, user: userOf(service, id), created }, created ? 201 : 200);
+  });
+}
+
+/** The account of a Google user, made when there is none. */
+function accountOf(service: Service, google: GoogleUser): { id: string; created: boolean } {
+  const { directory } = service;
+  const { id: googleId, email, confirmed, ...names } = google;
+  const known =
+    directory.get<Identity>("SELECT * FROM identities WHERE google_id = ?", googleId) ??
+    identityByEmail(directory, email);
+  if (!known) {
+    const display_name = [names.first_name, names.last_name].filter(Boolean).join(" ") || null;
+    if (!confirmed) throw unconfirmed(email);
+    const { id } = createAccount(service, { email, googleId, confirmed, display_name, ...names });
+    return { id, created: true };
+  }
+  // Whoever registered an address without showing that it is theirs may not share the account with its owner.
+  if (!known.email_verified_at || (!known.google_id && !confirmed)) throw unconfirmed(known.email);
+  if (known.mfa_enabled_at) {
+    throw refuse(
+      "GOOGLE_NEEDS_CODE",
+      "Your account has two-factor sign-in. Sign in with your email, password and code.",
+      { email: known.email },
+    );
+  }
+  directory.run(
+    "UPDATE identities SET google_id = ? WHERE id = ? AND google_id IS NULL",
+    googleId,
+    known.id,
+  );
+  return { id: known.id, created: false };
+}
+
+function unconfirmed(email: string): Refusal {
+  return refuse("GOOGLE_UNCONFIRMED", "Confirm your email address first, then use Google.", {
+    email,
+  });
+}
+
+function failed(error: unknown): never {
+  console.error("[google]", (error as Error).message);
+  throw refuse("GOOGLE_FAILED", "Google could not be reached. Try again in a few minutes.");
+}

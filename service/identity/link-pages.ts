@@ -1,0 +1,108 @@
+/**
+ * The pages behind the links in our mails. Opening one changes nothing, since mail programs open links by themselves:
+ * it takes the press of a button.
+ */
+import type { Hono } from "hono";
+import { html } from "hono/html";
+import { z } from "zod";
+import { pageRoute } from "../http/page.ts";
+import { readForm, text } from "../http/read.ts";
+import type { Service } from "../service.ts";
+import { identityById } from "./directory.ts";
+import { type Link, type LinkPurpose, openLink, voidLinks } from "./links.ts";
+import { changeEmail } from "./mails.ts";
+import { hashPassword, newPassword } from "./passwords.ts";
+import { endSessions } from "./sessions.ts";
+
+interface LinkPage {
+  title: string;
+  text: (email: string) => string;
+  button: string;
+  /** The page asks for a new password. */
+  password?: true;
+  act: (service: Service, link: Link, password: string) => void | Promise<void>;
+  done: string;
+}
+
+const PAGES: Record<LinkPurpose, LinkPage> = {
+  "confirm-email": {
+    title: "Confirm your email",
+    text: (email) => `Is ${email} your address?`,
+    button: "Yes, confirm it",
+    act: confirmEmail,
+    done: "Your address is confirmed. Go back to Halvery and sign in.",
+  },
+  "change-email": {
+    title: "Change your login email",
+    text: (email) => `From now on you sign in with ${email}.`,
+    button: "Use this address",
+    act: (service, link) =>
+      changeEmail(service, identityById(service.directory, link.user_id), link.email),
+    done: "Done. Sign in with your new address from now on.",
+  },
+  "reset-password": {
+    title: "Set a new password",
+    text: (email) => `For ${email}. You will be signed out everywhere.`,
+    button: "Save password",
+    password: true,
+    async act(service, link, password) {
+      const hash = await hashPassword(password);
+      service.directory.run(
+        "UPDATE identities SET password_hash = ? WHERE id = ?",
+        hash,
+        link.user_id,
+      );
+      confirmEmail(service, link);
+      endSessions(service, link.user_id);
+    },
+    done: "Your password is changed. Go back to Halvery and sign in.",
+  },
+};
+
+export function serveLinkPages(app: Hono, service: Service): void {
+  for (const [purpose, page] of Object.entries(PAGES) as [LinkPurpose, LinkPage][]) {
+    app.get(
+      `/account/${purpose}`,
+      pageRoute(async (c) => {
+        const token = c.req.query("token") ?? "";
+        const { email } = openLink(service, purpose, token);
+        return {
+          title: page.title,
+          body: html`<p>${page.text(email)}</p>
+            <form method="post">
+              <input type="hidden" name="token" value="${token}">
+              ${page.password && PASSWORD_FIELD}
+              <button>${page.button}</button>
+            </form>`,
+        };
+      }),
+    );
+
+    app.post(
+      `/account/${purpose}`,
+      pageRoute(async (c) => {
+        const form = await readForm(
+          c,
+          z.object({ token: text(100), password: page.password ? newPassword : z.undefined() }),
+        );
+        const link = openLink(service, purpose, form.token);
+        voidLinks(service, link.user_id);
+        await page.act(service, link, form.password ?? "");
+        return { title: page.title, body: page.done };
+      }),
+    );
+  }
+}
+
+function confirmEmail({ directory, now }: Service, { user_id, email }: Link): void {
+  directory.run(
+    "UPDATE identities SET email_verified_at = coalesce(email_verified_at, ?) WHERE id = ? AND email = ?",
+    now().toISOString(),
+    user_id,
+    email,
+  );
+}
+
+const PASSWORD_FIELD = html`<label>New password (8+ characters)
+  <input type="password" name="password" minlength="8" autocomplete="new-password" required autofocus>
+</label>`;

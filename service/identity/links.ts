@@ -1,0 +1,56 @@
+/** Links that come by mail, work once, and end after a while. */
+import { randomBytes } from "node:crypto";
+import { refuse } from "../http/refusal.ts";
+import type { Service } from "../service.ts";
+import { hashToken } from "../store/secrets.ts";
+
+const HOUR = 60 * 60_000;
+
+export const LINK_LASTS = {
+  "confirm-email": 72 * HOUR,
+  "change-email": 24 * HOUR,
+  "reset-password": HOUR,
+};
+
+export type LinkPurpose = keyof typeof LINK_LASTS;
+
+export interface Link {
+  user_id: string;
+  /** The address that the mail went to. */
+  email: string;
+}
+
+/** Answers the address of the page that the link opens. */
+export function makeLink(
+  { directory, now, publicUrl }: Service,
+  purpose: LinkPurpose,
+  { user_id, email }: Link,
+): string {
+  const token = randomBytes(32).toString("base64url");
+  directory.run("DELETE FROM links WHERE expires_at <= ?", now().toISOString());
+  directory.run(
+    "INSERT INTO links (hash, user_id, purpose, email, expires_at) VALUES (?, ?, ?, ?, ?)",
+    hashToken(token),
+    user_id,
+    purpose,
+    email,
+    new Date(now().getTime() + LINK_LASTS[purpose]).toISOString(),
+  );
+  return `${publicUrl}/account/${purpose}?token=${token}`;
+}
+
+export function openLink({ directory, now }: Service, purpose: LinkPurpose, token: string): Link {
+  const link = directory.get<Link>(
+    "SELECT user_id, email FROM links WHERE hash = ? AND purpose = ? AND expires_at > ?",
+    hashToken(token),
+    purpose,
+    now().toISOString(),
+  );
+  if (link) return link;
+  throw refuse("LINK_EXPIRED", "This link was used already, or it is too old. Ask for a new one.");
+}
+
+/** Who changes the login or the password makes all links void that were sent before. */
+export function voidLinks({ directory }: Service, userId: string): void {
+  directory.run("DELETE FROM links WHERE user_id = ?", userId);
+}

@@ -1,0 +1,97 @@
+/** The mails about signing in, and the addresses of who gets them. */
+import { refuse } from "../http/refusal.ts";
+import { sendOwnMail } from "../mail/mail.ts";
+import type { Service } from "../service.ts";
+import { type Identity, identityByEmail } from "./directory.ts";
+import { makeLink } from "./links.ts";
+import { countTry } from "./tries.ts";
+
+/** To one address in a quarter of an hour, whoever asks. */
+const MOST_MAILS = 5;
+
+export async function sendConfirmation(
+  service: Service,
+  { id, email }: Pick<Identity, "id" | "email">,
+): Promise<void> {
+  countTry(service, `mail:${email}`, MOST_MAILS);
+  await sendOwnMail(service, {
+    to: email,
+    subject: "Confirm your email address",
+    text: ["Welcome to Halvery. Confirm your email address, then sign in."],
+    link: {
+      label: "Confirm email address",
+      url: makeLink(service, "confirm-email", { user_id: id, email }),
+    },
+  });
+}
+
+export async function sendPasswordReset(service: Service, email: string): Promise<void> {
+  const identity = identityByEmail(service.directory, email);
+  if (!identity) return;
+  countTry(service, `mail:${email}`, MOST_MAILS);
+  await sendOwnMail(service, {
+    to: email,
+    subject: "Set a new password",
+    text: [
+      "Somebody asked for a new password for your Halvery account. The link works once, for an hour.",
+      "If that wasn't you, do nothing: your password stays as it is.",
+    ],
+    link: {
+      label: "Set a new password",
+      url: makeLink(service, "reset-password", { user_id: identity.id, email }),
+    },
+  });
+}
+
+/** Answers the address that now waits for its link to be followed, or null when the login has changed already. */
+export async function startEmailChange(
+  service: Service,
+  identity: Identity,
+  email: string,
+): Promise<string | null> {
+  if (identityByEmail(service.directory, email)) {
+    throw refuse("EMAIL_TAKEN", "There is an account with this address already.");
+  }
+  if (service.ownComputer) {
+    await changeEmail(service, identity, email);
+    return null;
+  }
+  countTry(service, `mail:${email}`, MOST_MAILS);
+  await sendOwnMail(service, {
+    to: email,
+    subject: "Confirm your new login email",
+    text: [
+      `You asked to sign in to Halvery with ${email} from now on. The link works once, for 24 hours.`,
+      `Until then, keep signing in with ${identity.email}.`,
+    ],
+    link: {
+      label: "Use this address",
+      url: makeLink(service, "change-email", { user_id: identity.id, email }),
+    },
+  });
+  return email;
+}
+
+/** Moves the login to an address that has proved to be the user's, and tells the old one. */
+export async function changeEmail(
+  service: Service,
+  { id, email: old }: Identity,
+  email: string,
+): Promise<void> {
+  const changed = service.directory.run(
+    "UPDATE OR IGNORE identities SET email = ?, email_verified_at = ? WHERE id = ?",
+    email,
+    service.now().toISOString(),
+    id,
+  );
+  if (!changed) throw refuse("EMAIL_TAKEN", "There is an account with this address already.");
+  // The change stands, whether or not the notice gets out; the log tells of the failure.
+  await sendOwnMail(service, {
+    to: old,
+    subject: "Your login email has changed",
+    text: [
+      `You now sign in to Halvery with ${email}, no longer with ${old}.`,
+      "If that wasn't you, turn to whoever runs your Halvery service at once.",
+    ],
+  }).catch(() => {});
+}

@@ -1,0 +1,41 @@
+/** Slows the guessing of passwords and codes down, then refuses it for a while. */
+import { setTimeout as pause } from "node:timers/promises";
+import { refuse } from "../http/refusal.ts";
+import type { Service } from "../service.ts";
+
+const WHILE = 15 * 60_000;
+const MOST = 10;
+const UNHINDERED = 5;
+const PAUSE = 400;
+
+/** Runs what checks a secret. Its failures count, until it succeeds. */
+export async function limitTries<T>(
+  service: Service,
+  what: string,
+  check: () => T | Promise<T>,
+): Promise<T> {
+  // Counted before the answer is known, or many tries at once would all be let through.
+  const count = countTry(service, what, MOST);
+  if (count > UNHINDERED) await pause(PAUSE * (count - UNHINDERED));
+  const result = await check();
+  service.directory.run("DELETE FROM tries WHERE what = ?", what);
+  return result;
+}
+
+/** For what may be done only so many times in a quarter of an hour. Answers how many these are. */
+export function countTry({ directory, now }: Service, what: string, most: number): number {
+  directory.run(
+    "DELETE FROM tries WHERE since <= ?",
+    new Date(now().getTime() - WHILE).toISOString(),
+  );
+  const { count } = directory.get<{ count: number }>(
+    `INSERT INTO tries (what, count, since) VALUES (?, 1, ?)
+     ON CONFLICT (what) DO UPDATE SET count = count + 1 RETURNING count`,
+    what,
+    now().toISOString(),
+  ) as { count: number };
+  if (count > most) {
+    throw refuse("RATE_LIMITED", "Too many tries. Wait 15 minutes and try again.");
+  }
+  return count;
+}

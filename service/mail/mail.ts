@@ -1,0 +1,66 @@
+/**
+ * Halvery's own mails: confirmations, password resets, notices. They go through the mail server that
+ * `HALVERY_SMTP_URL` names; without one each becomes a file in `outbox` that only its owner may read.
+ */
+import { randomUUID } from "node:crypto";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { html } from "hono/html";
+import { createTransport, type SendMailOptions } from "nodemailer";
+import { refuse } from "../http/refusal.ts";
+import type { Service } from "../service.ts";
+
+export interface OwnMail {
+  to: string;
+  subject: string;
+  /** Paragraphs of plain text. */
+  text: string[];
+  /** The one thing to do, after the text. */
+  link?: { label: string; url: string };
+}
+
+const BUTTON =
+  "display:inline-block;padding:10px 18px;border-radius:6px;background:#b91c1c;color:#fff;font-weight:600;text-decoration:none";
+const PATIENCE = { connectionTimeout: 10_000, greetingTimeout: 10_000, socketTimeout: 20_000 };
+
+/** Refuses when no server accepted the mail. */
+export async function sendOwnMail(service: Service, mail: OwnMail): Promise<void> {
+  const from = service.env.HALVERY_MAIL_FROM ?? "Halvery <halvery@localhost>";
+  const message = { from, to: mail.to, subject: mail.subject, ...(await bodyOf(mail)) };
+  const url = service.env.HALVERY_SMTP_URL;
+  if (!url) return keepInOutbox(service, message);
+  // A password must not travel in the clear.
+  const requireTLS = new URL(url).username !== "";
+  try {
+    await createTransport({ url, requireTLS, ...PATIENCE }).sendMail(message);
+  } catch (error) {
+    console.error("[mail] The mail server did not take a message:", (error as Error).message);
+    throw refuse("MAIL_NOT_SENT", "The mail could not be sent. Try again in a few minutes.");
+  }
+}
+
+async function keepInOutbox(service: Service, message: SendMailOptions): Promise<void> {
+  const { message: raw } = await createTransport({
+    streamTransport: true,
+    buffer: true,
+    newline: "windows",
+  }).sendMail(message);
+  const outbox = join(service.dataDir, "outbox");
+  mkdirSync(outbox, { recursive: true, mode: 0o700 });
+  const time = service.now().toISOString().replace(/\D/g, "").slice(0, 14);
+  const file = join(outbox, `${time}-${randomUUID().slice(0, 8)}.eml`);
+  writeFileSync(file, raw as Buffer, { mode: 0o600 });
+  console.log(`[mail] No mail server is set. The message lies in ${file}`);
+}
+
+async function bodyOf({ text, link }: OwnMail): Promise<{ text: string; html: string }> {
+  const page =
+    await html`<div style="max-width:480px;font:15px/1.5 system-ui,sans-serif;color:#231e1a">
+    ${text.map((line) => html`<p>${line}</p>`)}
+    ${link && html`<p><a href="${link.url}" style="${BUTTON}">${link.label}</a></p>`}
+  </div>`;
+  return {
+    text: [...text, ...(link ? [`${link.label}:\n${link.url}`] : [])].join("\n\n"),
+    html: page.toString(),
+  };
+}

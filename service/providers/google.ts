@@ -1,0 +1,116 @@
+/**
+ * Google's sign-in: OpenID Connect by authorization code with PKCE. `GOOGLE_CLIENT_ID` and `GOOGLE_CLIENT_SECRET` turn
+ * it on; `GOOGLE_ACCOUNTS_URL` names another issuer.
+ */
+import { createHash } from "node:crypto";
+import { createRemoteJWKSet, jwtVerify } from "jose";
+import { z } from "zod";
+
+export interface GoogleUser {
+  id: string;
+  email: string;
+  /** Google vouches that the address is the user's. */
+  confirmed: boolean;
+  first_name?: string;
+  last_name?: string;
+}
+
+export interface GoogleSignIn {
+  /** Google's page for the user; it comes back to the redirect address with a code. */
+  pageUrl(login: GoogleLogin): Promise<string>;
+  /** Who it was. */
+  userOf(login: GoogleLogin, code: string): Promise<GoogleUser>;
+}
+
+export interface GoogleLogin {
+  /** Comes back beside the code. */
+  state: string;
+  /** Stands in the signed answer, so that it can't be replayed. */
+  nonce: string;
+  /** Proves that who redeems the code began the sign-in. */
+  verifier: string;
+  redirectUri: string;
+}
+
+const PATIENCE = 15_000;
+
+const configuration = z.object({
+  issuer: z.string(),
+  authorization_endpoint: z.url(),
+  token_endpoint: z.url(),
+  jwks_uri: z.url(),
+});
+const claims = z.object({
+  sub: z.string(),
+  email: z.string(),
+  email_verified: z.boolean().default(false),
+  given_name: z.string().optional(),
+  family_name: z.string().optional(),
+  nonce: z.string(),
+});
+
+export function googleSignIn(env: Record<string, string | undefined>): GoogleSignIn | null {
+  const { GOOGLE_CLIENT_ID: id, GOOGLE_CLIENT_SECRET: secret = "" } = env;
+  const issuer = env.GOOGLE_ACCOUNTS_URL ?? "https://accounts.google.com";
+  if (!id) return null;
+  const discover = async () => {
+    const address = `${issuer}/.well-known/openid-configuration`;
+    return configuration.parse(await answer(fetch(address, { signal: patience() })));
+  };
+
+  return {
+    async pageUrl({ state, nonce, verifier, redirectUri }) {
+      const page = new URL((await discover()).authorization_endpoint);
+      page.search = new URLSearchParams({
+        client_id: id,
+        redirect_uri: redirectUri,
+        response_type: "code",
+        scope: "openid email profile",
+        state,
+        nonce,
+        code_challenge: createHash("sha256").update(verifier).digest("base64url"),
+        code_challenge_method: "S256",
+        prompt: "select_account",
+      }).toString();
+      return page.href;
+    },
+
+    async userOf({ nonce, verifier, redirectUri }, code) {
+      const google = await discover();
+      const reply = await answer(
+        fetch(google.token_endpoint, {
+          method: "POST",
+          signal: patience(),
+          body: new URLSearchParams({
+            grant_type: "authorization_code",
+            code,
+            client_id: id,
+            client_secret: secret,
+            code_verifier: verifier,
+            redirect_uri: redirectUri,
+          }),
+        }),
+      );
+      const { id_token } = z.object({ id_token: z.string() }).parse(reply);
+      const keys = createRemoteJWKSet(new URL(google.jwks_uri));
+      const { payload } = await jwtVerify(id_token, keys, { issuer: google.issuer, audience: id });
+      const user = claims.parse(payload);
+      if (user.nonce !== nonce) throw new Error("Google answered for another sign-in.");
+      return {
+        id: user.sub,
+        email: user.email.toLowerCase(),
+        confirmed: user.email_verified,
+        first_name: user.given_name,
+        last_name: user.family_name,
+      };
+    },
+  };
+}
+
+const patience = () => AbortSignal.timeout(PATIENCE);
+
+async function answer(request: Promise<Response>): Promise<unknown> {
+  const response = await request;
+  if (!response.ok) throw new Error(`Google answered with ${response.status}.`);
+  return response.json();
+}

@@ -1,0 +1,41 @@
+/** What came in since a desktop last asked, so that it can announce it. */
+import type { MessageCursor, NewMessages } from "../../domain/api/settings.ts";
+import type { Account } from "../store/account.ts";
+
+const MOST = 200;
+const PREVIEW = 200;
+
+interface NewText {
+  from: string | null;
+  body: string;
+  thread_key: string;
+}
+
+/** The cursor is the time up to which a desktop has been told; the first answer has nothing but that. */
+export function messagesSince(account: Account, since: Partial<MessageCursor>): NewMessages {
+  const until = account.now().toISOString();
+  // Up to now and no further: what comes in this very millisecond belongs to the next answer.
+  const texts = since.sms
+    ? account.all<NewText>(
+        `SELECT coalesce(nullif(trim(concat_ws(' ', c.first_name, c.last_name)), ''), m.from_number) AS "from",
+           m.body, m.thread_key
+         FROM sms_messages m LEFT JOIN contacts c ON c.id = m.contact_id
+         WHERE m.direction = 'inbound' AND m.status IS NOT 'read' AND m.deleted_at IS NULL
+           AND m.created_at >= ? AND m.created_at < ?
+         ORDER BY m.created_at LIMIT ?`,
+        since.sms,
+        until,
+        MOST,
+      )
+    : [];
+  return {
+    cursor: { sms: until, email: until },
+    sms: texts.map(({ from, body, thread_key }) => ({
+      from,
+      preview: body.slice(0, PREVIEW),
+      thread_key,
+    })),
+    // No mailbox can be connected yet.
+    email: [],
+  };
+}

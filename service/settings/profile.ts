@@ -1,0 +1,74 @@
+/** The user's own record: the login from the directory, everything else from the account. */
+import { z } from "zod";
+import type { ProfilePatch, ServiceUser } from "../../domain/api/session.ts";
+import { isZone } from "../../domain/zones.ts";
+import { text } from "../http/read.ts";
+import { refuse } from "../http/refusal.ts";
+import { identityById } from "../identity/directory.ts";
+import type { Service } from "../service.ts";
+import { insert, type Tx, update } from "../store/account.ts";
+
+type Login = "id" | "email" | "email_verified" | "slug" | "is_admin" | "mfa_enabled_at";
+type Profile = Omit<ServiceUser, Login>;
+
+const name = text(200).trim().nullish();
+const flag = z.union([z.boolean(), z.literal([0, 1])]).transform(Number);
+
+export const profilePatch = z.object({
+  display_name: name,
+  first_name: name,
+  last_name: name,
+  role: name,
+  industry: name,
+  company_name: name,
+  slug: text(100)
+    .trim()
+    .toLowerCase()
+    .regex(/^[a-z0-9][a-z0-9-]{2,31}$/, "takes 3-32 lowercase letters, numbers, or dashes")
+    .optional(),
+  timezone: text(100).refine(isZone, "is not a time zone").nullish(),
+  onboarding_completed_at: z.iso.datetime({ offset: true }).nullish(),
+  sms_optout_append_enabled: flag.optional(),
+  sms_optout_append_mode: z.enum(["first", "every"]).optional(),
+  sms_optout_disclosure_text: z
+    .string()
+    .refine((words) => /^.{5,60}$/su.test(words.trim()), "takes 5–60 characters")
+    .nullish(),
+});
+
+export function userOf(service: Service, id: string): ServiceUser {
+  const identity = identityById(service.directory, id);
+  const profile = service.account(id).get<Profile>(
+    `SELECT display_name, first_name, last_name, role, industry, company_name, timezone, billing_model,
+       sms_optout_append_enabled, sms_optout_append_mode, sms_optout_disclosure_text, onboarding_completed_at
+     FROM users WHERE id = ?`,
+    id,
+  ) as Profile;
+  return {
+    ...profile,
+    id,
+    email: identity.email,
+    email_verified: identity.email_verified_at ? 1 : 0,
+    slug: identity.slug,
+    is_admin: identity.is_admin,
+    mfa_enabled_at: identity.mfa_enabled_at,
+  };
+}
+
+export function updateUser(service: Service, id: string, patch: ProfilePatch): ServiceUser {
+  const { slug, ...profile } = patch;
+  if (slug) takeSlug(service, id, slug);
+  service.account(id).write((tx) => update(tx, "users", id, profile));
+  return userOf(service, id);
+}
+
+/** Every account has exactly one, from its start. */
+export function createProfile(tx: Tx): void {
+  insert(tx, "users", { id: tx.userId });
+}
+
+function takeSlug({ directory }: Service, id: string, slug: string): void {
+  const taken = directory.get("SELECT id FROM identities WHERE slug = ? AND id <> ?", slug, id);
+  if (taken) throw refuse("CONFLICT", "Someone else has this name already. Try another.");
+  directory.run("UPDATE identities SET slug = ? WHERE id = ?", slug, id);
+}

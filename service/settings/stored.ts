@@ -1,0 +1,33 @@
+/**
+ * What an account keeps about itself as JSON under a name: layouts, appearance, ticked steps. The desktop's SQL can
+ * write to the same table, so what is read is checked.
+ */
+import type { z } from "zod";
+import { insert, type Tx } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+
+export function readStored<S extends z.ZodType>(
+  db: Db,
+  key: string,
+  schema: S,
+): z.output<S> | null {
+  const row = db.get<{ value: string | null }>(
+    "SELECT value FROM settings WHERE key = ? AND deleted_at IS NULL",
+    key,
+  );
+  if (!row?.value) return null;
+  try {
+    return schema.parse(JSON.parse(row.value));
+  } catch {
+    return null;
+  }
+}
+
+export function store(tx: Tx, key: string, value: object): void {
+  forget(tx, key);
+  insert(tx, "settings", { key, value: JSON.stringify(value) });
+}
+
+export function forget(tx: Tx, key: string): void {
+  tx.run("DELETE FROM settings WHERE key = ?", key);
+}
