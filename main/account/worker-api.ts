@@ -16,11 +16,14 @@ export class WorkerApiError extends Error {
   readonly code: string;
   /** The parsed reply, or null. */
   readonly body: unknown;
+  /** How many records stand in the way, where a screen decides by it. */
+  readonly count: number | undefined;
   constructor(status: number, code: string, message: string, body: unknown = null) {
     super(message);
     this.status = status;
     this.code = code;
     this.body = body;
+    this.count = (body as { count?: number } | null)?.count;
   }
 }
 

@@ -1,0 +1,62 @@
+import { expect, test } from "vitest";
+import { registerActivityHandlers } from "./activity.ts";
+import { registerCustomFieldsHandlers } from "./custom-fields.ts";
+import { registerDealsHandlers } from "./deals.ts";
+import { registerTagsHandlers } from "./tags.ts";
+import { testDesktop } from "./testing.ts";
+
+test("a deal shows what it is linked to, on the board, by itself and after a change", async () => {
+  const { api, client } = await testDesktop(
+    registerDealsHandlers,
+    registerTagsHandlers,
+    registerCustomFieldsHandlers,
+    registerActivityHandlers,
+  );
+  const { body } = await client.call<{ contact: { id: string } }>("POST", "/contacts", {
+    first_name: "Ana",
+    last_name: "Ruiz",
+  });
+  const contact_id = body.contact.id;
+  const made = await api.deals.create({ title: 'A "roof"', value_cents: 1050, contact_id });
+  const tag = await api.tags.create({ name: "Roof", color: "Blue" });
+  expect(await api.tags.create({ name: " roof ", color: "" })).toMatchObject({
+    id: tag.id,
+    created: false,
+  });
+  await api.tags.addToDeal(made.id, tag.id);
+  await api.customFields.create({ entity: "deal", field_type: "number", label: "Area" });
+  expect(await api.customFields.setValues("deal", made.id, { area: 0 })).toEqual({ area: "0" });
+
+  const [listed] = await api.deals.list({ contactId: contact_id });
+  expect(listed).toMatchObject({
+    title: 'A "roof"',
+    contact_name: "Ana Ruiz",
+    company_name: null,
+    stage_name: "New",
+    is_won: 0,
+    won_at: null,
+    tags: [{ id: tag.id, name: "Roof", color: "#2563EB" }],
+    custom_field_values: { area: "0" },
+  });
+  expect(await api.deals.list({ contactId: "nobody" })).toEqual([]);
+
+  const won = (await api.deals.stages.list()).find((stage) => stage.is_won === 1);
+  const moved = await api.deals.moveToStage(made.id, won?.id ?? "", 0);
+  expect(moved?.won_at).toBe(client.account.now().toISOString());
+  expect((await api.deals.get(made.id))?.custom_field_values).toBe('{"area":"0"}');
+
+  const told = await api.activity.listForContact(contact_id);
+  expect(told.map((entry) => entry.action)).toContain("won");
+  const [latest] = await api.activity.list({ deal_id: made.id, limit: 1 });
+  expect(JSON.parse(latest?.metadata ?? "")).toMatchObject({ contact_name: "Ana Ruiz" });
+});
+
+test("a refusal reaches the page with its code and count", async () => {
+  const { api } = await testDesktop(registerDealsHandlers);
+  const { stage_id } = await api.deals.create({ title: "a" });
+  await expect(api.deals.stages.delete(stage_id)).rejects.toMatchObject({
+    message: "Cannot delete stage — 1 deal would be orphaned.",
+    code: "DEAL_STAGE_IN_USE",
+    count: 1,
+  });
+});

@@ -1,0 +1,59 @@
+/** The page's `api` against the real handlers and the real account service, without a window. */
+import type { AddressInfo } from "node:net";
+import { serve as listen } from "@hono/node-server";
+import { onTestFinished, vi } from "vitest";
+import { createBridge } from "../../bridge/client.ts";
+import type { Bridge } from "../../bridge/contract/index.ts";
+import { decodeFrame } from "../../bridge/frame.ts";
+import type { RequestMessage } from "../../bridge/messages.ts";
+import { type Client, type TestService, testService } from "../../service/testing.ts";
+import { openSession, saveSessionToken } from "../account/session.ts";
+import { answer, createEndpoint, type Endpoint } from "./endpoint.ts";
+
+export interface TestDesktop {
+  api: Bridge;
+  /** The signed-in account, as the service sees it. */
+  client: Client;
+  service: TestService;
+}
+
+export async function testDesktop(
+  ...registrations: ((endpoint: Endpoint) => void)[]
+): Promise<TestDesktop> {
+  const service = testService();
+  const server = listen({
+    fetch: (request) => service.service.fetch(request),
+    hostname: "127.0.0.1",
+    port: 0,
+  });
+  await new Promise<void>((listening) => server.once("listening", listening));
+  vi.stubEnv("HV_WORKER_API_URL", `http://127.0.0.1:${(server.address() as AddressInfo).port}`);
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    server.close();
+  });
+
+  vi.spyOn(console, "warn").mockReturnValue();
+  vi.spyOn(console, "error").mockReturnValue();
+  const client = await service.signUp();
+  openSession("", { available: false, encrypt: () => new Uint8Array(), decrypt: () => "" });
+  saveSessionToken(client.token);
+
+  const endpoint = createEndpoint();
+  for (const register of registrations) register(endpoint);
+  return { api: connect(endpoint), client, service };
+}
+
+/** Requests and replies pass through the same frames as over the socket. */
+function connect(endpoint: Endpoint): Bridge {
+  let deliver: (frame: Uint8Array) => void = () => {};
+  return createBridge({
+    async send(frame) {
+      deliver(await answer(endpoint, decodeFrame(frame) as RequestMessage));
+    },
+    onFrame(listener) {
+      deliver = listener;
+    },
+    onClose() {},
+  });
+}
