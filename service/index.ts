@@ -7,7 +7,11 @@ import { createService } from "./service.ts";
 const TICK = 1_000;
 
 const dataDir = process.env.HALVERY_SERVICE_DATA ?? join(homedir(), ".halvery-service");
-const service = createService({ dataDir, env: process.env });
+const service = createService({
+  dataDir,
+  env: process.env,
+  ownComputer: Boolean(process.env.HALVERY_SERVICE_CHILD),
+});
 
 const server = serve(
   {
