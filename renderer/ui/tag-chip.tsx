@@ -5,11 +5,10 @@ import {
   ACCENT_COLOR_NAMES,
   ACCENT_COLOR_VALUES,
   normalizeTagColor,
-  type Tag,
   tagChipStyle,
 } from "./tags.ts";
 
-type ShownTag = Pick<Tag, "name" | "color"> & { id?: string };
+type ShownTag = { id?: string; name: string; color: string | null };
 
 interface TagChipProps {
   tag: ShownTag;

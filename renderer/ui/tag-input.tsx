@@ -2,6 +2,7 @@
 import { Check, X } from "lucide-react";
 import { type KeyboardEvent, useEffect, useState } from "react";
 import { toast } from "sonner";
+import { apiClient } from "../app/api/client.ts";
 import { cleanErrorMessage } from "../app/api/error-text.ts";
 import { classes } from "./classes.ts";
 import { FIELD_CLASS } from "./input.tsx";
@@ -11,7 +12,6 @@ import { TagColourPicker } from "./tag-chip.tsx";
 import {
   createOrFindTag,
   findTagByName,
-  listTags,
   NEW_TAG_COLORS,
   normalizeTagColor,
   type Tag,
@@ -159,7 +159,7 @@ function useKnownTags(allTags: readonly Tag[]) {
   const [loaded, setLoaded] = useState<Tag[]>([]);
   useEffect(() => {
     let wanted = true;
-    listTags().then(
+    apiClient.tags.list().then(
       (tags) => wanted && setLoaded(tags),
       () => {},
     );

@@ -1,25 +1,14 @@
 /** Tag colours, and finding or making the tag that a typed name means. */
 import type { CSSProperties } from "react";
+import type { TagRecord } from "../../domain/api/tags.ts";
+import { normalizeTagColor as readTagColor, TAG_COLORS } from "../../domain/tag-colors.ts";
 import { apiClient } from "../app/api/client.ts";
 import { ACCENTS, darkAccentColour, hexToRgbTriplet } from "../theme/accents.ts";
 
-export interface Tag {
-  id: string;
-  name: string;
-  /** A hex colour or one of `TAG_NAMED_COLORS`. */
-  color: string | null;
-}
+export type Tag = Pick<TagRecord, "id" | "name" | "color">;
 
 /** Offered for a new tag; the first unless the user picks another. */
 export const NEW_TAG_COLORS = ["#16A34A", "#D97706", "#2563EB", "#9333EA", "#A1A1AA"] as const;
-
-export const TAG_NAMED_COLORS: Readonly<Record<string, string | undefined>> = {
-  green: "#059669",
-  amber: "#D97706",
-  blue: "#2563EB",
-  accent: "#B91C1C",
-  neutral: "#A1A1AA",
-};
 
 export const ACCENT_COLOR_VALUES: readonly string[] = ACCENTS.map((accent) => accent.color);
 export const ACCENT_COLOR_NAMES: ReadonlyMap<string, string> = new Map(
@@ -27,13 +16,11 @@ export const ACCENT_COLOR_NAMES: ReadonlyMap<string, string> = new Map(
 );
 export const DEFAULT_TAG_COLOR = ACCENT_COLOR_VALUES[0] as string;
 
-const NEUTRAL = "#A1A1AA";
+const NEUTRAL = TAG_COLORS.neutral;
 
-export function normalizeTagColor(color: string | null | undefined): string {
-  const text = color?.trim() ?? "";
-  if (/^#[0-9a-f]{6}$/i.test(text)) return text;
-  return TAG_NAMED_COLORS[text.toLowerCase()] ?? NEUTRAL;
-}
+/** A stored colour as hex; grey when it is none. */
+export const normalizeTagColor = (color: string | null | undefined): string =>
+  readTagColor(color) ?? NEUTRAL;
 
 /** The variables from which the class `hv-tag` draws a tag in either theme. */
 export function tagChipStyle(color: string | null | undefined): CSSProperties {
@@ -57,20 +44,12 @@ export function findTagByName<T extends { name: string }>(
   return tags.find((tag) => tag.name.toLowerCase() === wanted);
 }
 
-/** Operations of an area that is still being built; this leaves when the contract has them. */
-interface Coming {
-  tags: { list(): Promise<Tag[]>; create(tag: Omit<Tag, "id">): Promise<Tag> };
-}
-const { tags } = apiClient as unknown as Coming;
-
-export const listTags = () => tags.list();
-
 /** When creating fails, a tag of that name that exists by then will do. */
 export async function createOrFindTag(name: string, color: string): Promise<Tag> {
   try {
-    return await tags.create({ name, color });
+    return await apiClient.tags.create({ name, color });
   } catch (failure) {
-    const existing = findTagByName(await tags.list(), name);
+    const existing = findTagByName(await apiClient.tags.list(), name);
     if (existing) return existing;
     throw failure;
   }

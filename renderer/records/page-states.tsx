@@ -1,0 +1,102 @@
+/** What a page shows when there is nothing, when it failed, and when a part of it did. */
+import { CircleAlert } from "lucide-react";
+import type { ReactNode } from "react";
+import { PrimaryButton, SecondaryButton } from "../ui/button.tsx";
+import { classes } from "../ui/classes.ts";
+import { IconTile, type IconType } from "../ui/icon.tsx";
+import { StatusPill, type Tone } from "../ui/pill.tsx";
+import { joinLabels } from "./partial-load.ts";
+
+/** The small status pill of lists and panels. */
+export function Badge({ tone, children }: { tone: Tone | "accent"; children: ReactNode }) {
+  return <StatusPill tone={tone}>{children}</StatusPill>;
+}
+
+interface EmptyStateProps {
+  icon?: IconType;
+  title: ReactNode;
+  hint?: ReactNode;
+  actionLabel?: string;
+  onAction?: () => void;
+  secondaryLabel?: string;
+  onSecondary?: () => void;
+  /** Takes the place of both buttons. */
+  action?: ReactNode;
+  variant?: "card" | "plain";
+  tone?: "default" | "error";
+  className?: string;
+}
+
+export function EmptyState(props: EmptyStateProps) {
+  const { icon, title, hint, variant = "card", tone, className } = props;
+  const failed = tone === "error";
+  return (
+    <div
+      role={failed ? "alert" : undefined}
+      className={classes(
+        "flex flex-col items-center px-4 text-center",
+        variant === "card"
+          ? "mx-(--content-inset) mt-3.5 rounded-lg border border-line bg-sheet py-14"
+          : "py-12",
+        className,
+      )}
+    >
+      {icon && (
+        <IconTile icon={icon} size={36} colour={failed ? "danger" : "neutral"} className="mb-3" />
+      )}
+      <h2 className="text-lead">{title}</h2>
+      {hint && <p className="mt-1 max-w-90 text-second">{hint}</p>}
+      <Actions {...props} />
+    </div>
+  );
+}
+
+function Actions(props: EmptyStateProps) {
+  const { action, actionLabel, onAction, secondaryLabel, onSecondary } = props;
+  const primary = actionLabel && onAction && (
+    <PrimaryButton type="button" onClick={onAction}>
+      {actionLabel}
+    </PrimaryButton>
+  );
+  const secondary = secondaryLabel && onSecondary && (
+    <SecondaryButton onClick={onSecondary}>{secondaryLabel}</SecondaryButton>
+  );
+  if (!action && !primary && !secondary) return null;
+  return (
+    <div className="mt-5 flex flex-wrap justify-center gap-2">
+      {action ?? (
+        <>
+          {primary}
+          {secondary}
+        </>
+      )}
+    </div>
+  );
+}
+
+interface LoadFailureBannerProps {
+  failed: readonly string[];
+  onRetry: () => void;
+  className?: string;
+}
+
+export function LoadFailureBanner({ failed, onRetry, className }: LoadFailureBannerProps) {
+  if (failed.length === 0) return null;
+  return (
+    <div
+      role="alert"
+      className={classes(
+        "flex items-center gap-2 rounded-md border border-danger-edge bg-danger/6 px-3 py-2 text-danger",
+        className,
+      )}
+    >
+      <CircleAlert size={16} />
+      <span className="min-w-0 flex-1">
+        Couldn't load {joinLabels(failed)}. What's shown may be incomplete.
+      </span>
+      <button type="button" onClick={onRetry} className="shrink-0 font-medium underline">
+        Try again
+      </button>
+    </div>
+  );
+}

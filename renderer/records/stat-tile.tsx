@@ -1,0 +1,37 @@
+/** One figure at a glance: its tile at the top, the words at the foot. */
+import type { ReactNode } from "react";
+import { Link } from "react-router";
+import { classes } from "../ui/classes.ts";
+import { IconTile, type IconType, type TileColour } from "../ui/icon.tsx";
+
+interface StatTileProps {
+  icon: IconType;
+  tile: TileColour;
+  label: ReactNode;
+  value: ReactNode;
+  sub?: ReactNode;
+  /** The route that the whole tile leads to. */
+  to?: string;
+  tone?: "warning";
+}
+
+const LOOK = "flex h-full min-w-0 flex-col rounded-lg border border-line bg-sheet p-4";
+
+export function StatTile({ icon, tile, label, value, sub, to, tone }: StatTileProps) {
+  const content = (
+    <>
+      <IconTile icon={icon} colour={tile} size={36} />
+      <span className="mt-auto pt-6 text-second text-small">{label}</span>
+      <span className={classes("truncate text-lead", tone === "warning" && "text-warning")}>
+        {value}
+      </span>
+      {sub && <span className="truncate text-[12.5px] text-second leading-4">{sub}</span>}
+    </>
+  );
+  if (!to) return <div className={LOOK}>{content}</div>;
+  return (
+    <Link to={to} className={classes(LOOK, "transition-colors hover:border-edge-strong")}>
+      {content}
+    </Link>
+  );
+}
