@@ -4,7 +4,7 @@
  */
 import type { NotificationPrefs } from "../../domain/api/settings.ts";
 import { loadSessionToken } from "./session.ts";
-import { workerApi } from "./worker-api.ts";
+import { type WorkerOptions, workerApi } from "./worker-api.ts";
 
 interface NotifyPrefsCache {
   token: string | null;
@@ -35,18 +35,18 @@ export async function refreshNotifyPrefs(): Promise<void> {
   });
 }
 
-export async function fetchNotifyKinds(): Promise<string[]> {
-  return keep(await workerApi<Reply>("/push-devices/prefs"));
+export function fetchNotifyKinds(): Promise<string[]> {
+  return request({});
 }
 
-export async function saveNotifyKinds(off: string[]): Promise<string[]> {
-  return keep(await workerApi<Reply>("/push-devices/prefs", { method: "PUT", body: { off } }));
+export function saveNotifyKinds(off: string[]): Promise<string[]> {
+  return request({ method: "PUT", body: { off } });
 }
 
-type Reply = Partial<NotificationPrefs> | null;
-
-function keep(reply: Reply): string[] {
+async function request(options: WorkerOptions): Promise<string[]> {
+  const token = loadSessionToken();
+  const reply = await workerApi<Partial<NotificationPrefs> | null>("/push-devices/prefs", options);
   const off = reply?.off ?? [];
-  cache = { token: loadSessionToken(), off: new Set(off), at: Date.now() };
+  cache = { token, off: new Set(off), at: Date.now() };
   return off;
 }

@@ -1,6 +1,12 @@
 /** Every request to the account service goes out here. */
+import { hostname } from "node:os";
 import { setTimeout as pause } from "node:timers/promises";
+import program from "../../package.json" with { type: "json" };
 import { isRestarting, serviceAddress } from "./service-process.ts";
+
+interface Request extends RequestInit {
+  headers?: Record<string, string>;
+}
 
 export interface ServiceReply {
   /** A status from 200 to 299. */
@@ -10,6 +16,13 @@ export interface ServiceReply {
   bytes: Uint8Array;
 }
 
+/** Names this computer in the list of places where the account is signed in. Headers hold no other letters. */
+const COMPUTER =
+  hostname()
+    .replace(/[^\x20-\x7e\xa0-\xff]/g, "")
+    .slice(0, 100) || "computer";
+const USER_AGENT = `Halvery/${program.version} (${COMPUTER})`;
+
 const PAUSE = 100;
 const MOST_PAUSES = 100;
 
@@ -17,14 +30,15 @@ const MOST_PAUSES = 100;
  * Sends a request once, and answers when the whole reply is there. One that found the port closed has surely not been
  * delivered: while our own service is being started again, it waits for it.
  */
-export async function requestService(path: string, init?: RequestInit): Promise<ServiceReply> {
+export async function requestService(path: string, init: Request = {}): Promise<ServiceReply> {
+  const headers = { "user-agent": USER_AGENT, ...init.headers };
   for (let pauses = 0; ; pauses++) {
     const base = await serviceAddress();
     try {
-      const response = await fetch(base + path, init);
-      const { ok, status, headers } = response;
-      const bytes = await response.bytes();
-      return { ok, status, contentType: headers.get("content-type"), bytes };
+      const response = await fetch(base + path, { ...init, headers });
+      const { ok, status } = response;
+      const contentType = response.headers.get("content-type");
+      return { ok, status, contentType, bytes: await response.bytes() };
     } catch (error) {
       if (!wasRefused(error) || !isRestarting() || pauses === MOST_PAUSES) throw error;
     }

@@ -1,0 +1,27 @@
+/** Everything that the page may ask of the main process. */
+import type { Shell } from "../../shell/shell.ts";
+import { registerActivityHandlers } from "./activity.ts";
+import { registerAuthHandlers } from "./auth.ts";
+import { registerCustomFieldsHandlers } from "./custom-fields.ts";
+import { registerDashboardHandlers } from "./dashboard.ts";
+import { registerDealsHandlers } from "./deals.ts";
+import type { Endpoint } from "./endpoint.ts";
+import { registerOnboardingHandlers } from "./onboarding.ts";
+import { registerReplicaSyncHandlers } from "./replica-sync.ts";
+import { registerSavedViewsHandlers } from "./saved-views.ts";
+import { registerSettingsHandlers } from "./settings.ts";
+import { registerTagsHandlers } from "./tags.ts";
+
+/** Called once at start, when crm.db and the session are open. */
+export function registerAllHandlers(endpoint: Endpoint, shell: Shell): void {
+  registerAuthHandlers(endpoint, shell);
+  registerDealsHandlers(endpoint);
+  registerTagsHandlers(endpoint);
+  registerActivityHandlers(endpoint);
+  registerSavedViewsHandlers(endpoint);
+  registerSettingsHandlers(endpoint);
+  registerCustomFieldsHandlers(endpoint);
+  registerDashboardHandlers(endpoint);
+  registerReplicaSyncHandlers(endpoint);
+  registerOnboardingHandlers(endpoint);
+}

@@ -1,0 +1,48 @@
+/** The first-run wizard: profile, trade, example data. */
+import { onboarding } from "../../bridge/contract/session.ts";
+import { planStages, tradeOf } from "../../domain/trades.ts";
+import { completeOnboarding, updateProfile } from "../account/auth-service.ts";
+import { resolveUserId } from "../account/session.ts";
+import { workerApi } from "../account/worker-api.ts";
+import { type Endpoint, serve } from "./endpoint.ts";
+
+export function registerOnboardingHandlers(endpoint: Endpoint): void {
+  serve(endpoint, onboarding, {
+    // Without a session these fail in the words by which the page knows that it has to sign in.
+    async updateProfile(fields) {
+      await resolveUserId();
+      return updateProfile(fields);
+    },
+    async complete() {
+      await resolveUserId();
+      return completeOnboarding();
+    },
+    templatePreview,
+    applyRoleTemplate: (role) =>
+      workerApi("/role-templates/apply", { method: "POST", body: { role } }),
+    roleTemplatePreview: (role) => workerApi("/role-templates", { query: { role } }),
+    roleSuggestions: () => workerApi("/role-templates"),
+    demoDataStatus: () => workerApi("/demo-data"),
+    demoDataSeed: () => workerApi("/demo-data", { method: "POST" }),
+    demoDataRemove: () => workerApi("/demo-data", { method: "DELETE" }),
+    renameStagesForRole: (role) =>
+      workerApi("/deal-stages/rename-for-role", { method: "POST", body: { role } }),
+  });
+}
+
+const ROLE_TAG_COLORS = ["blue", "green", "amber", "accent", "neutral"];
+
+/** What a trade would set up, told without asking the service. */
+function templatePreview(role: string) {
+  const trade = tradeOf(role);
+  return {
+    tags: trade.tags.map((name, i) => ({
+      name,
+      color: ROLE_TAG_COLORS[i % ROLE_TAG_COLORS.length] as string,
+    })),
+    stages: planStages(trade.stages).map(({ name, is_won, is_lost }) => ({
+      name,
+      kind: is_won ? ("won" as const) : is_lost ? ("lost" as const) : ("normal" as const),
+    })),
+  };
+}
