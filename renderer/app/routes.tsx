@@ -2,10 +2,10 @@
  * Every page under its route. A page that isn't built yet has no line, and `pageExists` keeps links, buttons and
  * menu entries that lead there out of sight.
  */
-import { type ComponentType, lazy, type ReactNode } from "react";
+import { type ComponentType, lazy } from "react";
 import { matchRoutes, Navigate, useRoutes } from "react-router";
 
-const PAGES: Record<string, ReactNode> = {
+const PAGES: Record<string, ComponentType> = {
   "/dashboard": page(async () => (await import("./welcome.tsx")).Welcome),
 };
 
@@ -16,7 +16,8 @@ const REDIRECTS = {
   "/cadences/:id?": "/workflows",
 };
 
-const pages = Object.entries(PAGES).map(([path, element]) => ({ path, element }));
+// One page under several routes stays as it is when the route changes between them.
+const pages = Object.entries(PAGES).map(([path, Component]) => ({ path, Component }));
 
 export const pageExists = (path: string): boolean => matchRoutes(pages, path) !== null;
 
@@ -29,7 +30,6 @@ const routes = [...pages, ...redirects];
 /** The page of the current route, or nothing. */
 export const Pages = () => useRoutes(routes);
 
-function page(load: () => Promise<ComponentType>): ReactNode {
-  const Page = lazy(async () => ({ default: await load() }));
-  return <Page />;
+function page(load: () => Promise<ComponentType>): ComponentType {
+  return lazy(async () => ({ default: await load() }));
 }

@@ -1,14 +1,16 @@
 /** The page's side of a session: how it is found or begun, entered and ended. */
 import type { AuthUser } from "../../bridge/contract/session.ts";
+import { homeCurrencyCode, setHomeCurrency } from "../ui/money.ts";
 import { apiClient } from "./api/client.ts";
+import { coming } from "./api/coming.ts";
 import { bridge } from "./api/forward.ts";
 import { SESSION_STARTED_EVENT } from "./api/watch.ts";
 import { syncAppearanceWithAccount } from "./appearance-sync.ts";
 import { startScreen } from "./start-screen.ts";
 import { useAppStore } from "./stores/app.ts";
 import { useAppearanceStore } from "./stores/appearance.ts";
-import { useRootStore } from "./stores/root.ts";
-import { endThisSession, thisSession } from "./this-session.ts";
+import { redraw, useRootStore } from "./stores/root.ts";
+import { endThisSession, thisSession, whenSessionEnds } from "./this-session.ts";
 import { deviceTimeZone, reconcileTimeZone } from "./time-zone.ts";
 
 /** Looks for a session from before, once, when the window opens. */
@@ -54,6 +56,7 @@ export async function enterApp(user: AuthUser, route?: string): Promise<void> {
   hydrateUser(settings ?? {});
   void refreshBadges();
   void refreshSavedViews();
+  void loadHomeCurrency();
   // The service fetches mail when a session starts.
   for (const delay of [2500, 8000]) setTimeout(() => current() && refreshBadges(), delay);
 
@@ -62,6 +65,19 @@ export async function enterApp(user: AuthUser, route?: string): Promise<void> {
   useRootStore.setState({ onboardingUser: null, mode: "app" });
   window.dispatchEvent(new Event(SESSION_STARTED_EVENT));
 }
+
+async function loadHomeCurrency(): Promise<void> {
+  const current = thisSession();
+  const before = homeCurrencyCode();
+  try {
+    const { settings } = await coming.invoiceSettings.get();
+    if (current()) setHomeCurrency(settings.default_currency);
+  } catch {
+    // Amounts stay in the currency they have.
+  }
+  if (homeCurrencyCode() !== before) redraw();
+}
+whenSessionEnds(() => setHomeCurrency(null));
 
 export function applyUserProfile(user: AuthUser): void {
   useAppStore.getState().setProfile({

@@ -1,19 +1,36 @@
-import { type ReactNode, Suspense } from "react";
-import { SecondaryButton } from "../../ui/button.tsx";
-import { SIGN_OUT_EVENT } from "../api/watch.ts";
+/** The frame around every page: sidebar, banners, top bar, and the sheet that the page lies on. */
+import { type ReactNode, Suspense, useEffect, useRef } from "react";
+import { useLocation } from "react-router";
+import { ErrorBoundary } from "../../ui/error-boundary.tsx";
+import { PhoneOverlay } from "../later.ts";
 import { useAppStore } from "../stores/app.ts";
+import { Sidebar } from "./sidebar.tsx";
+import { TopBar } from "./top-bar.tsx";
 
 export function AppLayout({ children }: { children: ReactNode }) {
-  const email = useAppStore((state) => state.userEmail);
+  const path = useLocation().pathname;
+  const sheet = useRef<HTMLElement>(null);
+
+  useEffect(() => {
+    sheet.current?.scrollTo(0, 0);
+    void useAppStore.getState().refreshBadges({ maxAgeMs: 30_000 });
+  }, [path]);
+
   return (
-    <>
-      <header className="flex items-center gap-4 p-4">
-        {email}
-        <SecondaryButton onClick={() => window.dispatchEvent(new Event(SIGN_OUT_EVENT))}>
-          Sign out
-        </SecondaryButton>
-      </header>
-      <Suspense>{children}</Suspense>
-    </>
+    <div className="grid h-dvh grid-cols-[var(--sidebar-width)_minmax(0,1fr)]">
+      <Sidebar />
+      <div className="flex min-h-0 flex-col">
+        <TopBar />
+        <main
+          ref={sheet}
+          className="min-h-0 flex-1 overflow-auto rounded-tl-lg border-edge border-t border-l bg-sheet"
+        >
+          <ErrorBoundary resetKey={path}>
+            <Suspense>{children}</Suspense>
+          </ErrorBoundary>
+        </main>
+      </div>
+      {PhoneOverlay && <PhoneOverlay />}
+    </div>
   );
 }

@@ -1,18 +1,10 @@
 /** Who is signed in, what waits for them, and the saved views of their contacts. */
 import { create } from "zustand";
+import type { ListedView } from "../../../bridge/contract/tags.ts";
+import { coming } from "../api/coming.ts";
 import { bridge } from "../api/forward.ts";
 import { forgetWithSession, thisSession } from "../this-session.ts";
 import { shareReads } from "./share-reads.ts";
-
-export interface SavedView {
-  id: string;
-  entity_type: string;
-  name: string;
-  color: string | null;
-  filter_json: string;
-  position: number;
-  count?: number;
-}
 
 interface Profile {
   displayName: string;
@@ -33,7 +25,7 @@ interface AppState extends Profile {
   /** Whether the phone numbers are on the user's own Twilio account or held by Halvery. */
   billingModel: "byo" | "managed";
   confirmDeletes: boolean;
-  savedViews: SavedView[];
+  savedViews: ListedView[];
   /** Settles when the badges are current; with `maxAgeMs`, a younger read will do. */
   refreshBadges: (options?: { maxAgeMs?: number }) => Promise<void>;
   refreshSavedViews: () => Promise<void>;
@@ -42,13 +34,7 @@ interface AppState extends Profile {
   setProfile: (profile: Partial<Profile>) => void;
 }
 
-/** Operations of areas that are still being built; each leaves when the contract has it. */
-interface Coming {
-  tasks: { overdueCount(): Promise<number> };
-  email: { unreadCount(): Promise<number>; isConfigured(): Promise<boolean> };
-  savedViews: { list(entity: string): Promise<SavedView[]> };
-}
-const { tasks, email, savedViews } = bridge as unknown as Coming;
+const { tasks, email } = coming;
 
 export const useAppStore = create<AppState>()((set) => ({
   displayName: "You",
@@ -77,7 +63,7 @@ export const useAppStore = create<AppState>()((set) => ({
 
   async refreshSavedViews() {
     const current = thisSession();
-    const views = await orElse(null, () => savedViews.list("contacts"));
+    const views = await orElse(null, () => bridge.savedViews.list("contacts"));
     if (views && current()) set({ savedViews: views });
   },
 

@@ -14,6 +14,8 @@ interface RootState {
   signInPrefill: SignInPrefill | null;
   onboardingUser: AuthUser | null;
   paletteOpen: boolean;
+  /** Counts up when everything has to be drawn again, as amounts after a change of the home currency. */
+  redraws: number;
 }
 
 export const useRootStore = create<RootState>()(() => ({
@@ -21,4 +23,8 @@ export const useRootStore = create<RootState>()(() => ({
   signInPrefill: null,
   onboardingUser: null,
   paletteOpen: false,
+  redraws: 0,
 }));
+
+export const openPalette = () => useRootStore.setState({ paletteOpen: true });
+export const redraw = () => useRootStore.setState(({ redraws }) => ({ redraws: redraws + 1 }));

@@ -1,0 +1,50 @@
+/** Who is signed in, and the way out. */
+import { LogOut, UserRound } from "lucide-react";
+import { useNavigate } from "react-router";
+import { Avatar } from "../../ui/avatar.tsx";
+import { Menu, type MenuItem } from "../../ui/menu.tsx";
+import { SIGN_OUT_EVENT } from "../api/watch.ts";
+import { pageExists } from "../routes.tsx";
+import { useAppStore } from "../stores/app.ts";
+import { NAV_ROW_CLASS } from "./nav-row.tsx";
+
+export function AccountMenu() {
+  const { displayName, userEmail } = useAppStore();
+  const navigate = useNavigate();
+  const items: MenuItem[] = [
+    {
+      label: "Sign out",
+      icon: LogOut,
+      onClick: () => window.dispatchEvent(new Event(SIGN_OUT_EVENT)),
+    },
+  ];
+  if (pageExists("/settings/account")) {
+    items.unshift({
+      label: "Account settings",
+      icon: UserRound,
+      onClick: () => navigate("/settings/account"),
+    });
+  }
+  const trigger = (
+    <button type="button" title="Account" className={`${NAV_ROW_CLASS} mt-1 h-12 max-md:px-1.5`}>
+      <Avatar size="md" initials={accountInitials(displayName)} seed={displayName} />
+      <span className="min-w-0 flex-1 max-md:sr-only">
+        <span className="block truncate font-semibold text-ink leading-4.5">{displayName}</span>
+        {userEmail !== displayName && (
+          <span className="block truncate font-normal text-muted text-small">{userEmail}</span>
+        )}
+      </span>
+    </button>
+  );
+  return <Menu trigger={trigger} items={items} width={216} />;
+}
+
+export function accountInitials(name: string): string {
+  const parts = name.split(/[\s@]+/).filter(Boolean);
+  return (
+    parts
+      .slice(0, 2)
+      .map((part) => part.charAt(0).toUpperCase())
+      .join("") || "?"
+  );
+}

@@ -1,0 +1,57 @@
+/** The rows of the sidebar: links with their icon on a tile, and plain ones. In narrow windows only icons show. */
+import type { ComponentProps, CSSProperties, ReactNode } from "react";
+import { Link } from "react-router";
+import { classes } from "../../ui/classes.ts";
+import type { NavItem } from "./nav-items.ts";
+
+export const NAV_ROW_CLASS =
+  "relative flex min-h-9.5 w-full shrink-0 items-center gap-2.5 rounded-md px-2 text-left font-medium text-second transition-colors hover:bg-pressed/70 active:bg-pressed";
+
+interface NavLinkProps extends Pick<NavItem, "to" | "label" | "icon"> {
+  /** Without one the icon stands by itself. */
+  tile?: NavItem["tile"];
+  active: boolean;
+  /** A dot or a count at the right end. */
+  trailing?: ReactNode;
+}
+
+export function NavLink({ to, label, icon: Icon, tile, active, trailing }: NavLinkProps) {
+  return (
+    <Link
+      to={to}
+      title={label}
+      aria-current={active ? "page" : undefined}
+      className={classes(
+        NAV_ROW_CLASS,
+        active &&
+          "bg-accent-soft! font-semibold text-ink! before:absolute before:-left-2 before:h-5 before:w-[3px] before:rounded-r-sm before:bg-accent",
+      )}
+    >
+      <span
+        style={tile && tileStyle(tile, active)}
+        className="flex size-6 shrink-0 items-center justify-center rounded-md"
+      >
+        <Icon size={tile ? 14 : 16} />
+      </span>
+      <NavLabel>{label}</NavLabel>
+      {trailing && (
+        <span className="flex items-center max-md:absolute max-md:top-0.5 max-md:right-0.5">
+          {trailing}
+        </span>
+      )}
+    </Link>
+  );
+}
+
+export function NavLabel({ className, ...span }: ComponentProps<"span">) {
+  return <span {...span} className={classes("flex-1 truncate max-md:sr-only", className)} />;
+}
+
+/** Tiles doze until their row is the active one. */
+function tileStyle(tile: NavItem["tile"], active: boolean): CSSProperties {
+  const tone = `var(--tile-${tile})`;
+  return {
+    color: active ? tone : `color-mix(in srgb, ${tone} 72%, var(--second))`,
+    background: `color-mix(in srgb, ${tone} ${active ? 12 : 7}%, transparent)`,
+  };
+}

@@ -1,0 +1,129 @@
+/** The left side of the frame: search, the places of the app, help, settings and the account. */
+import { ChevronDown, ChevronRight, LifeBuoy, Search, Settings } from "lucide-react";
+import { type ReactNode, useEffect, useState } from "react";
+import { useLocation } from "react-router";
+import { BrandMark } from "../../ui/brand-mark.tsx";
+import { ColourDot, CountBadge } from "../../ui/pill.tsx";
+import { FeedbackDialog, RunningTimerBar } from "../later.ts";
+import type { NavKey } from "../nav-layout.ts";
+import { pageExists } from "../routes.tsx";
+import { useAppStore } from "../stores/app.ts";
+import { useFeedbackStore } from "../stores/feedback.ts";
+import { useNavLayoutStore } from "../stores/nav-layout.ts";
+import { usePhoneStore } from "../stores/phone.ts";
+import { openPalette } from "../stores/root.ts";
+import { AccountMenu } from "./account-menu.tsx";
+import { FRONTDESK_NAV_ITEM, isNavItemActive, NAV_ITEMS, type NavItem } from "./nav-items.ts";
+import { NAV_ROW_CLASS, NavLabel, NavLink } from "./nav-row.tsx";
+import "./sidebar.css";
+import { SyncStatus } from "./sync-status.tsx";
+
+export function Sidebar() {
+  const path = useLocation().pathname;
+  const openFeedback = useFeedbackStore((state) => state.openFeedback);
+  return (
+    <aside className="flex min-h-0 flex-col overflow-y-auto px-2 pb-2">
+      <div className="flex h-12 shrink-0 items-center gap-[7px] px-1.5 max-md:px-2">
+        <BrandMark height={24} motion="auto" />
+        <div className="min-w-0 max-md:sr-only">
+          <div className="font-semibold text-[17px] leading-5">Halvery</div>
+          <SyncStatus />
+        </div>
+      </div>
+      <button
+        type="button"
+        title="Search"
+        onClick={openPalette}
+        className="mb-3 flex h-8 shrink-0 items-center gap-2 rounded-md bg-pressed px-2 text-second transition-colors hover:text-ink max-md:justify-center"
+      >
+        <Search size={14} />
+        <NavLabel className="text-left">Search</NavLabel>
+        <kbd className="font-sans text-muted text-small max-md:hidden">Ctrl K</kbd>
+      </button>
+      {RunningTimerBar && <RunningTimerBar />}
+      <Places path={path} />
+      {FeedbackDialog && (
+        <button type="button" onClick={() => openFeedback()} className={NAV_ROW_CLASS}>
+          <span className="flex w-6 shrink-0 justify-center">
+            <LifeBuoy size={16} />
+          </span>
+          <NavLabel>Help & feedback</NavLabel>
+        </button>
+      )}
+      {pageExists("/settings") && (
+        <NavLink
+          to="/settings"
+          label="Settings"
+          icon={Settings}
+          active={path.startsWith("/settings")}
+        />
+      )}
+      <AccountMenu />
+    </aside>
+  );
+}
+
+const MORE_OPEN = "hv.nav.moreOpen";
+
+function Places({ path }: { path: string }) {
+  const { layout, load } = useNavLayoutStore();
+  const [keptOpen, setKeptOpen] = useState(() => localStorage.getItem(MORE_OPEN) === "1");
+  const hasMail = useAppStore((state) => state.emailConfigured);
+  const marks = useMarks();
+  useEffect(() => void load(), [load]);
+
+  const shown = (keys: readonly NavKey[]) =>
+    keys.filter((key) => pageExists(NAV_ITEMS[key].to) && (key !== "email" || hasMail));
+  const link = (item: NavItem, mark?: ReactNode) => (
+    <NavLink key={item.to} {...item} active={isNavItemActive(item, path)} trailing={mark} />
+  );
+  const links = (keys: NavKey[]) => keys.map((key) => link(NAV_ITEMS[key], marks[key]));
+
+  const more = shown(layout.more);
+  const open = keptOpen || more.some((key) => isNavItemActive(NAV_ITEMS[key], path));
+  const toggle = () => {
+    localStorage.setItem(MORE_OPEN, open ? "0" : "1");
+    setKeptOpen(!open);
+  };
+  const Chevron = open ? ChevronDown : ChevronRight;
+
+  return (
+    <nav
+      aria-label="Places"
+      className="hv-nav-fade -mx-2 flex min-h-28 flex-1 flex-col overflow-y-auto px-2"
+    >
+      {links(shown(layout.main))}
+      {pageExists(FRONTDESK_NAV_ITEM.to) && link(FRONTDESK_NAV_ITEM)}
+      {more.length > 0 && (
+        <button
+          type="button"
+          aria-expanded={open}
+          title={open ? undefined : "More"}
+          onClick={toggle}
+          className={`${NAV_ROW_CLASS} font-normal! text-muted!`}
+        >
+          <span className="flex w-4 shrink-0 justify-center max-md:w-6">
+            <Chevron size={12} />
+          </span>
+          <NavLabel>{open ? "Less" : more.map((key) => NAV_ITEMS[key].label).join(", ")}</NavLabel>
+        </button>
+      )}
+      {open && links(more)}
+    </nav>
+  );
+}
+
+/** What waits at each place. */
+function useMarks(): Partial<Record<NavKey, ReactNode>> {
+  const { emailUnreadCount, taskOverdue } = useAppStore();
+  const phone = usePhoneStore((state) => state.status);
+  const phoneDots: Partial<Record<typeof phone, ReactNode>> = {
+    ready: <ColourDot color="#16a34a" title="Phone ready" />,
+    error: <ColourDot color="var(--danger)" title="Phone unavailable" />,
+  };
+  return {
+    email: emailUnreadCount > 0 && <CountBadge count={emailUnreadCount} />,
+    calendar: taskOverdue && <ColourDot color="var(--accent)" title="Overdue tasks" />,
+    phone: phoneDots[phone],
+  };
+}

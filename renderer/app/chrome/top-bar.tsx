@@ -1,0 +1,37 @@
+/** The line above the sheet: the place, the theme and the search. */
+import { Moon, Search, Sun } from "lucide-react";
+import { useLocation } from "react-router";
+import { buttonClass } from "../../ui/button.tsx";
+import { useAppearanceStore } from "../stores/appearance.ts";
+import { openPalette } from "../stores/root.ts";
+import { routeTitle } from "./nav-items.ts";
+
+export function TopBar() {
+  const { theme, toggleTheme } = useAppearanceStore();
+  const path = useLocation().pathname;
+  const other = theme === "dark" ? "light" : "dark";
+  const Icon = theme === "dark" ? Sun : Moon;
+  const label = `Switch to ${other} mode`;
+  return (
+    <header className="flex h-12 shrink-0 items-center gap-1 px-(--content-inset)">
+      <span className="flex-1 truncate text-muted">{routeTitle(path)}</span>
+      <button
+        type="button"
+        aria-label={label}
+        title={`${label}  Ctrl+\\`}
+        onClick={toggleTheme}
+        className={`${buttonClass("ghost", "sm")} w-7 px-0!`}
+      >
+        <Icon size={16} />
+      </button>
+      <button
+        type="button"
+        onClick={openPalette}
+        className={`${buttonClass("ghost", "sm")} -mr-2.5`}
+      >
+        <Search size={16} />
+        Search
+      </button>
+    </header>
+  );
+}

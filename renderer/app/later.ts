@@ -1,0 +1,11 @@
+/** Pieces that the frame draws and other areas build. Until an area has, nothing here or elsewhere leads to it. */
+import type { ComponentType } from "react";
+
+type Piece = ComponentType | null;
+
+/** Help & feedback, mounted once. */
+export const FeedbackDialog: Piece = null;
+/** The incoming call and the dialer, over every page. */
+export const PhoneOverlay: Piece = null;
+/** The running timer, in the sidebar. */
+export const RunningTimerBar: Piece = null;
