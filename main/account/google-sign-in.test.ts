@@ -1,0 +1,74 @@
+import { createHash } from "node:crypto";
+import { beforeEach, expect, test, vi } from "vitest";
+import { googleReopenBrowser, googleSignIn } from "./google-sign-in.ts";
+import { clearSessionToken, loadSessionToken } from "./session.ts";
+import { type Answer, fakeService, signedInAs } from "./testing.ts";
+
+const user = { id: "u1", email: "ana@shop.test" };
+const signedIn: Answer = [200, { token: "t", user }];
+const waiting: Answer = [202, {}];
+
+beforeEach(() => {
+  vi.spyOn(console, "log").mockReturnValue();
+  signedInAs("nobody");
+  clearSessionToken();
+});
+
+/** The first answer is to the question whether the service offers this at all. */
+async function run(answers: Answer[], options: { capMs?: number } = {}) {
+  const left = [...answers];
+  const received = await fakeService(() => left.shift() ?? waiting);
+  const open = vi.fn(async () => {});
+  const result = googleSignIn(new AbortController().signal, { open, intervalMs: 5, ...options });
+  const outcome = await result.catch(({ code, message, email }) => ({ code, message, email }));
+  return { outcome, received, open };
+}
+
+test("the user signs in in the browser, and only the verifier's holder gets the session", async () => {
+  const { outcome, received, open } = await run([waiting, waiting, [503], "drop", signedIn]);
+  expect(outcome).toMatchObject({ token: "t", created: false, user: { email: user.email } });
+  expect(loadSessionToken()).toBe("t");
+
+  const { nonce, verifier } = received.at(-1)?.body ?? {};
+  const challenge = createHash("sha256").update(verifier).digest("base64url");
+  expect(open).toHaveBeenCalledExactlyOnceWith(
+    `${process.env.HV_WORKER_API_URL?.slice(0, -1)}/auth/google/desktop/start?n=${nonce}&c=${challenge}`,
+  );
+  expect(received[0]?.body.nonce).not.toBe(nonce);
+});
+
+test.each<[string, Answer[], object]>([
+  ["not offered", [[404, "<p>"]], { code: "GOOGLE_UNAVAILABLE" }],
+  ["too many tries", [[429]], { code: "RATE_LIMITED" }],
+  ["no service", ["drop"], { code: "NETWORK" }],
+  ["a new account", [waiting, [201, { token: "t", user }]], { created: true }],
+  [
+    "not set up yet",
+    [waiting, [202, { pending: true, message: "Soon." }]],
+    { pendingMessage: "Soon." },
+  ],
+  [
+    "a second factor",
+    [
+      [400, { error: "GOOGLE_X" }],
+      [403, { error: "GOOGLE_NEEDS_CODE", message: "m", email: "e" }],
+    ],
+    { code: "GOOGLE_NEEDS_CODE", message: "m", email: "e" },
+  ],
+  ["no token", [waiting, [200, { user }]], { code: "HTTP_200" }],
+])("%s", async (_, answers, outcome) => {
+  expect((await run(answers)).outcome).toMatchObject(outcome);
+});
+
+test("it ends when nobody signs in, and at once when it is cancelled", async () => {
+  expect((await run([], { capMs: 20 })).outcome).toMatchObject({ code: "GOOGLE_EXPIRED" });
+
+  const controller = new AbortController();
+  const open = vi.fn(async () => {});
+  const result = googleSignIn(controller.signal, { open, intervalMs: 60_000 });
+  await vi.waitFor(() => expect(open).toHaveBeenCalled());
+  expect(await googleReopenBrowser(open)).toBe(true);
+  controller.abort();
+  await expect(result).rejects.toMatchObject({ code: "GOOGLE_ABORTED" });
+  expect(await googleReopenBrowser(open)).toBe(false);
+});
