@@ -10,6 +10,8 @@ export interface TestService {
   service: Service;
   /** One request of nobody in particular. */
   call: Call;
+  /** Requests with a token. */
+  as(token: string): Call;
   /** Sets the clock, or moves it on by milliseconds. */
   setTime(time: string | number): void;
   /** A new account, signed in. */
@@ -64,6 +66,7 @@ export function testService(options: Partial<ServiceOptions> = {}): TestService 
       return service;
     },
     call,
+    as: caller,
     setTime(to) {
       time = typeof to === "number" ? time + to : Date.parse(to);
     },

@@ -24,9 +24,9 @@ export function replyToFailure(error: unknown): Response {
 }
 
 function unexpected(error: unknown): Refusal {
-  const { errcode } = error as { errcode?: number };
+  const { errcode, code } = error as { errcode?: number; code?: string };
   // SQLITE_FULL
-  if (errcode === 13) {
+  if (errcode === 13 || code === "ENOSPC") {
     return refuse(
       "STORAGE_FULL",
       "The disk is full. Nothing was saved. Free some space and try again.",

@@ -83,7 +83,10 @@ export function serveLinkPages(app: Hono, service: Service): void {
       pageRoute(async (c) => {
         const form = await readForm(
           c,
-          z.object({ token: text(100), password: page.password ? newPassword : z.undefined() }),
+          z.object({
+            token: text(100),
+            password: page.password ? newPassword : newPassword.optional(),
+          }),
         );
         const link = openLink(service, purpose, form.token);
         voidLinks(service, link.user_id);

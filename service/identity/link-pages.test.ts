@@ -1,0 +1,133 @@
+import { readdirSync, readFileSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { testService } from "../testing.ts";
+
+const email = "maya@shop.test";
+const password = "correct horse";
+
+/** A service that a company runs for many: addresses must be confirmed. */
+function sharedService(env = {}) {
+  const log = vi.spyOn(console, "log").mockReturnValue();
+  const test = testService({ ownComputer: false, publicUrl: () => "https://crm.test", env });
+  const outbox = join(test.service.dataDir, "outbox");
+
+  return {
+    ...test,
+    log,
+    outbox,
+    signIn: (using = password, address = email) =>
+      test.call<{ token: string; error?: string }>("POST", "/login", {
+        email: address,
+        password: using,
+      }),
+    /** The links in the mails to an address, in any order. */
+    linksTo(address: string): string[] {
+      const mails = readdirSync(outbox).map((name) => readFileSync(join(outbox, name), "utf8"));
+      return mails
+        .filter((mail) => mail.includes(`To: ${address}`))
+        .flatMap((mail) => {
+          const text = mail.replace(/=\r\n/g, "").replaceAll("=3D", "=");
+          return /https:\/\/crm\.test\/account\/\S+?token=[\w-]+/.exec(text)?.[0] ?? [];
+        });
+    },
+    open: async (link: string) => {
+      const page = await test.service.fetch(new Request(link));
+      return { status: page.status, text: await page.text() };
+    },
+    /** Presses the page's button. */
+    press: async (link: string, fields = {}) => {
+      const body = new URLSearchParams({ token: link.split("token=")[1] ?? "", ...fields });
+      const page = await test.service.fetch(new Request(link, { method: "POST", body }));
+      return { status: page.status, text: await page.text() };
+    },
+  };
+}
+
+test("an address is confirmed by the press of a button, once, before the first sign-in", async () => {
+  const service = sharedService();
+  const signedUp = await service.call("POST", "/signup", { email, password });
+  expect(signedUp.body).toMatchObject({ ok: true, user: { email_verified: 0 } });
+  expect(signedUp.body).not.toHaveProperty("token");
+  expect((await service.signIn()).body.error).toBe("EMAIL_NOT_VERIFIED");
+
+  const [link = ""] = service.linksTo(email);
+  expect((await service.open(link)).text).toContain(`Is ${email} your address?`);
+  expect((await service.signIn()).body.error).toBe("EMAIL_NOT_VERIFIED");
+  expect((await service.press(link)).status).toBe(200);
+  expect((await service.press(link)).status).toBe(410);
+  expect((await service.signIn()).status).toBe(200);
+});
+
+test("mails without a server are for their owner only, and the log holds no link", async () => {
+  const service = sharedService();
+  await service.call("POST", "/signup", { email, password });
+  const [file = ""] = readdirSync(service.outbox);
+  if (process.platform !== "win32") {
+    expect(statSync(service.outbox).mode & 0o777).toBe(0o700);
+    expect(statSync(join(service.outbox, file)).mode & 0o777).toBe(0o600);
+  }
+  expect(service.log.mock.calls.flat().join()).toContain(file);
+  expect(service.log.mock.calls.flat().join()).not.toContain("token");
+});
+
+test("a mail that no server takes is not called sent", async () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  const service = sharedService({ HALVERY_SMTP_URL: "smtp://127.0.0.1:1" });
+  const { body } = await service.call("POST", "/signup", { email, password });
+  expect(body).toMatchObject({ ok: true, message: expect.stringContaining("could not be sent") });
+  expect(await service.call("POST", "/resend-verification", { email })).toMatchObject({
+    status: 502,
+    body: { error: "MAIL_NOT_SENT" },
+  });
+});
+
+test("a forgotten password is set anew by mail, which ends all sessions", async () => {
+  const service = sharedService();
+  await service.call("POST", "/signup", { email, password });
+  await service.press(service.linksTo(email)[0] ?? "");
+  const { token } = (await service.signIn()).body;
+  expect((await service.as(token)("GET", "/me")).status).toBe(200);
+
+  for (const address of [email, "nobody@shop.test"]) {
+    const reply = await service.call("POST", "/password/reset-request", { email: address });
+    expect(reply).toEqual({ status: 200, body: { ok: true } });
+  }
+  const link = await vi.waitUntil(() =>
+    service.linksTo(email).find((one) => one.includes("reset-password")),
+  );
+  expect(service.linksTo("nobody@shop.test")).toEqual([]);
+  expect((await service.press(link, { password: "short" })).text).toContain("shorter than 8");
+  expect((await service.press(link, { password: "battery staple" })).status).toBe(200);
+  expect((await service.press(link, { password: "another one" })).status).toBe(410);
+
+  expect((await service.as(token)("GET", "/me")).status).toBe(401);
+  expect((await service.signIn()).status).toBe(401);
+  expect((await service.signIn("battery staple")).status).toBe(200);
+});
+
+test("the login moves to a new address when its link is followed within a day", async () => {
+  const service = sharedService();
+  await service.call("POST", "/signup", { email, password });
+  await service.press(service.linksTo(email)[0] ?? "");
+  const maya = service.as((await service.signIn()).body.token);
+  const change = () => maya("POST", "/me/email-change", { new_email: "new@shop.test", password });
+
+  expect((await change()).body).toEqual({ pending_email: "new@shop.test" });
+  service.setTime(25 * 60 * 60_000);
+  expect((await service.press(service.linksTo("new@shop.test")[0] ?? "")).status).toBe(410);
+
+  await change();
+  const statuses = [];
+  for (const link of service.linksTo("new@shop.test"))
+    statuses.push((await service.press(link)).status);
+  expect(statuses.sort()).toEqual([200, 410]);
+  expect((await service.signIn(password, "new@shop.test")).status).toBe(200);
+  expect((await service.signIn()).status).toBe(401);
+  const notices = readdirSync(service.outbox).filter((name) =>
+    readFileSync(join(service.outbox, name), "utf8").includes(
+      "Subject: Your login email has changed",
+    ),
+  );
+  expect(notices).toHaveLength(1);
+});

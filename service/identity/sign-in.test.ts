@@ -1,0 +1,185 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { testService } from "../testing.ts";
+import { codeAt } from "./codes.ts";
+
+const MINUTE = 60_000;
+const PASSWORD = "correct horse";
+const ended = { status: 401, body: expect.objectContaining({ error: "UNAUTHORIZED" }) };
+
+interface Sessions {
+  sessions: { id: string; current: boolean }[];
+}
+
+// The vectors of RFC 6238, cut to six digits.
+test.each([
+  [59, "287082"],
+  [1_111_111_109, "081804"],
+  [20_000_000_000, "353130"],
+])("the authenticator's code at second %i is %s", (seconds, code) => {
+  expect(codeAt(Buffer.from("12345678901234567890"), Math.floor(seconds / 30))).toBe(code);
+});
+
+test("sign-up makes one account for an address, however it is written", async () => {
+  const { call } = testService();
+  const signUp = (email: string, password = PASSWORD) =>
+    call("POST", "/signup", { email, password, display_name: "Maya" });
+  const replies = await Promise.all([signUp(" Maya@Shop.test"), signUp("maya@shop.test")]);
+  expect(replies.map(({ status }) => status).sort()).toEqual([200, 409]);
+  expect(replies.find(({ status }) => status === 200)?.body).toMatchObject({
+    ok: true,
+    user: {
+      email: "maya@shop.test",
+      display_name: "Maya",
+      email_verified: 1,
+      mfa_enabled_at: null,
+    },
+  });
+  expect(await signUp("other@shop.test", "1234567")).toMatchObject({
+    status: 400,
+    body: { message: "password: is shorter than 8 characters" },
+  });
+  expect((await signUp("nobody")).status).toBe(400);
+});
+
+test("a session ends with the next request, and only for whom it was ended", async () => {
+  const service = testService();
+  const maya = await service.signUp("maya@shop.test");
+  const stranger = await service.signUp();
+  const signIn = async () => {
+    const { body } = await service.call<{ token: string }>("POST", "/login", {
+      email: "MAYA@shop.test",
+      password: PASSWORD,
+    });
+    return service.as(body.token);
+  };
+  const [phone, laptop] = [await signIn(), await signIn()];
+
+  const { body } = await maya.call<Sessions>("GET", "/me/sessions");
+  expect(body.sessions.map(({ current }) => current)).toEqual([true, false, false]);
+
+  for (const { id } of body.sessions) await stranger.call("DELETE", `/me/sessions/${id}`);
+  expect((await phone("GET", "/me")).status).toBe(200);
+
+  await phone("POST", "/logout");
+  expect(await phone("GET", "/me")).toMatchObject(ended);
+  expect((await maya.call("POST", "/me/sessions/sign-out-others")).body).toEqual({ signed_out: 1 });
+  expect(await laptop("GET", "/me")).toMatchObject(ended);
+
+  service.setTime(89 * 24 * 60 * MINUTE);
+  expect((await maya.call("GET", "/me")).status).toBe(200);
+  service.setTime(91 * 24 * 60 * MINUTE);
+  expect(await maya.call("GET", "/me")).toMatchObject(ended);
+});
+
+test.each([
+  ["", "Missing bearer token"],
+  ["nonsense", "Token invalid"],
+  // Signed with nothing.
+  [
+    `${btoa('{"alg":"none"}')}.${btoa('{"userId":"a","sid":"b"}')}.`.replaceAll("=", ""),
+    "Token invalid",
+  ],
+])("a token like %j gets nowhere", async (token, message) => {
+  const { status, body } = await testService().as(token)("GET", "/me");
+  expect({ status, error: body.error }).toEqual({ status: 401, error: "UNAUTHORIZED" });
+  expect(body.message).toContain(message);
+});
+
+test("guessing is refused after ten tries, sent at once or not, and goes on after a while", async () => {
+  const service = testService();
+  await service.signUp("maya@shop.test");
+  const signIn = (password: string) =>
+    service.call("POST", "/login", { email: "maya@shop.test", password });
+  const guesses = await Promise.all(Array.from({ length: 13 }, (_, i) => signIn(`guess ${i}`)));
+  const outcomes = guesses.map(({ status }) => status).sort();
+  expect(outcomes).toEqual([...Array(10).fill(401), 429, 429, 429]);
+  service.restart();
+  expect((await signIn(PASSWORD)).status).toBe(429);
+  service.setTime(15 * MINUTE);
+  expect((await signIn(PASSWORD)).status).toBe(200);
+});
+
+test("a new password needs the old one and ends the other sessions", async () => {
+  const service = testService();
+  const maya = await service.signUp("maya@shop.test");
+  const { body } = await service.call<{ token: string }>("POST", "/login", {
+    email: "maya@shop.test",
+    password: PASSWORD,
+  });
+  const change = (current_password: string) =>
+    maya.call("POST", "/me/password", { current_password, new_password: "battery staple" });
+  expect(await change("wrong")).toMatchObject({ status: 401, body: { error: "WRONG_PASSWORD" } });
+  expect((await change(PASSWORD)).status).toBe(200);
+  expect((await maya.call("GET", "/me")).status).toBe(200);
+  expect(await service.as(body.token)("GET", "/me")).toMatchObject(ended);
+});
+
+test("two-factor sign-in asks for a code, and takes none twice", async () => {
+  const service = testService();
+  const maya = await service.signUp("maya@shop.test");
+  const signIn = (second: object = {}) =>
+    service.call("POST", "/login", { email: "maya@shop.test", password: PASSWORD, ...second });
+
+  const setup = await maya.call<{ secret: string; otpauth_uri: string }>("POST", "/me/mfa/setup", {
+    password: PASSWORD,
+  });
+  const secret = fromBase32(setup.body.secret);
+  expect(setup.body.otpauth_uri).toContain(`secret=${setup.body.secret}`);
+  const codeNow = () => codeAt(secret, Math.floor(service.service.now().getTime() / 30_000));
+  // Off until the first code was right.
+  expect((await signIn()).status).toBe(200);
+  expect((await maya.call("POST", "/me/mfa/verify", { code: "000000" })).status).toBe(401);
+  const verified = await maya.call<{ recovery_codes: string[] }>("POST", "/me/mfa/verify", {
+    code: codeNow(),
+  });
+  const [recovery = "", second = ""] = verified.body.recovery_codes;
+
+  expect((await signIn()).body.error).toBe("MFA_REQUIRED");
+  expect((await signIn({ mfa_code: codeNow() })).body.error).toBe("WRONG_CODE");
+  service.setTime(30_000);
+  const typed = `${codeNow().slice(0, 3)} ${codeNow().slice(3)}`;
+  expect((await signIn({ mfa_code: typed })).status).toBe(200);
+  expect((await signIn({ mfa_code: typed })).body.error).toBe("WRONG_CODE");
+  expect((await signIn({ recovery_code: recovery.toLowerCase() })).status).toBe(200);
+  expect((await signIn({ recovery_code: recovery })).body.error).toBe("WRONG_CODE");
+
+  // Who only has the password can't put another authenticator in place of this one.
+  expect((await maya.call("POST", "/me/mfa/setup", { password: PASSWORD })).body.error).toBe(
+    "MFA_REQUIRED",
+  );
+  service.setTime(30_000);
+  await maya.call("POST", "/me/mfa/regenerate-recovery", { code: codeNow() });
+  expect((await signIn({ recovery_code: second })).body.error).toBe("WRONG_CODE");
+  expect((await maya.call("POST", "/me/mfa/disable", { password: PASSWORD })).status).toBe(200);
+  expect((await signIn()).status).toBe(200);
+});
+
+test("a deleted account is gone, also when the service dies half-way", async () => {
+  const service = testService();
+  const fileOf = (id: string) => join(service.service.dataDir, "accounts", `${id}.db`);
+  const maya = await service.signUp("maya@shop.test");
+  const { id } = maya.account;
+  const remove = (password: string) =>
+    maya.call("POST", "/me/delete-account", { password, confirm: "DELETE" });
+  expect((await remove("wrong")).status).toBe(401);
+  expect((await remove(PASSWORD)).status).toBe(200);
+  expect(existsSync(fileOf(id))).toBe(false);
+  expect(await maya.call("GET", "/me")).toMatchObject(ended);
+
+  const again = await service.signUp("maya@shop.test");
+  const { id: second } = again.account;
+  service.service.directory.run("INSERT INTO removed_accounts VALUES (?)", second);
+  service.service.directory.run("DELETE FROM identities WHERE id = ?", second);
+  expect(existsSync(fileOf(second))).toBe(true);
+  service.restart();
+  expect(existsSync(fileOf(second))).toBe(false);
+});
+
+function fromBase32(text: string): Buffer {
+  const bits = [...text]
+    .map((sign) => "ABCDEFGHIJKLMNOPQRSTUVWXYZ234567".indexOf(sign).toString(2).padStart(5, "0"))
+    .join("");
+  return Buffer.from((bits.match(/.{8}/g) ?? []).map((byte) => Number.parseInt(byte, 2)));
+}
