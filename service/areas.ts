@@ -10,7 +10,7 @@ import { phoneAccess, phoneSteps } from "./phone/schema.ts";
 import { settings } from "./settings/index.ts";
 import { storeAccess, storeSteps } from "./store/schema.ts";
 import { tags } from "./tags/index.ts";
-import { taskAccess, taskSteps } from "./tasks/schema.ts";
+import { tasks } from "./tasks/index.ts";
 import { textAccess, textSteps } from "./texts/schema.ts";
 
 export const areas: Area[] = [
@@ -21,7 +21,7 @@ export const areas: Area[] = [
   contacts,
   { steps: companySteps, access: companyAccess },
   deals,
-  { steps: taskSteps, access: taskAccess },
+  tasks,
   tags,
   { steps: textSteps, access: textAccess },
   { steps: emailSteps, access: emailAccess },

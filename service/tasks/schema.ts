@@ -41,6 +41,44 @@ export const taskSteps: Step[] = [
       CREATE INDEX notes_deal ON notes (deal_id, created_at);
     `,
   },
+  {
+    name: "tasks:2",
+    run: `
+      ALTER TABLE tasks ADD COLUMN searchable_text TEXT NOT NULL DEFAULT '';
+      ALTER TABLE tasks ADD COLUMN reminder_sms_hours TEXT;
+      -- The day of its series that a row stands for, wherever it was moved to since.
+      ALTER TABLE tasks ADD COLUMN series_date TEXT;
+      CREATE INDEX tasks_series ON tasks (series_date, recurrence_root);
+
+      -- The last stretch of a series has the series' id.
+      DROP TABLE task_series;
+      ${recordTable(
+        "task_series",
+        `root_id TEXT NOT NULL,
+         recurrence TEXT NOT NULL,
+         rule TEXT NOT NULL,
+         zone TEXT NOT NULL,
+         start_date TEXT NOT NULL,
+         until_date TEXT,
+         start_time TEXT NOT NULL,
+         seconds INTEGER,
+         skipped TEXT NOT NULL,
+         title TEXT NOT NULL,
+         description TEXT,
+         kind TEXT NOT NULL,
+         location TEXT,
+         priority INTEGER NOT NULL,
+         color_id TEXT,
+         contact_id TEXT,
+         company_id TEXT,
+         deal_id TEXT,
+         reminder_sms_hours TEXT`,
+      )}
+      CREATE INDEX task_series_root ON task_series (root_id, start_date);
+      CREATE INDEX task_series_contact ON task_series (contact_id);
+      CREATE INDEX task_series_deal ON task_series (deal_id);
+    `,
+  },
 ];
 
 export const taskAccess: TableAccess = {

@@ -1,0 +1,187 @@
+/** The stored dates of a series: how a series is kept, and how one of its dates becomes a task of its own. */
+import { randomUUID } from "node:crypto";
+import { dateKeyInZone } from "../../domain/zones.ts";
+import { refuse } from "../http/refusal.ts";
+import { insert, type Tx, update } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { searchText, type TaskRow, taskById } from "./rows.ts";
+import {
+  type Content,
+  datesFrom,
+  dayAfter,
+  type Series,
+  type Stretch,
+  skipDate,
+  timesOf,
+} from "./series.ts";
+
+const CONTENT = [
+  "title",
+  "description",
+  "kind",
+  "location",
+  "priority",
+  "color_id",
+  "contact_id",
+  "company_id",
+  "deal_id",
+  "reminder_sms_hours",
+] as const;
+
+/** Where the user's days begin and end. */
+export function accountZone(db: Db): string {
+  return db.get<{ timezone: string | null }>("SELECT timezone FROM users")?.timezone ?? "UTC";
+}
+
+export function contentOf(row: Content): Content {
+  return Object.fromEntries(CONTENT.map((name) => [name, row[name]])) as unknown as Content;
+}
+
+export function loadSeries(db: Db, root: string): Series {
+  return db
+    .all<Stretch & { skipped: string }>(
+      "SELECT * FROM task_series WHERE root_id = ? ORDER BY start_date",
+      root,
+    )
+    .map((row) => ({ ...row, skipped: JSON.parse(row.skipped) }));
+}
+
+/** Keeps the series as given; an empty one is gone. Its tasks show the end, its first one the days left out. */
+export function saveSeries(tx: Tx, root: string, series: Series): void {
+  tx.run("DELETE FROM task_series WHERE root_id = ?", root);
+  const last = series.at(-1);
+  for (const stretch of series) {
+    insert(tx, "task_series", {
+      ...contentOf(stretch),
+      id: stretch === last ? root : randomUUID(),
+      root_id: root,
+      recurrence: stretch.recurrence,
+      rule: stretch.rule,
+      zone: stretch.zone,
+      start_date: stretch.start_date,
+      until_date: stretch.until_date,
+      start_time: stretch.start_time,
+      seconds: stretch.seconds,
+      skipped: JSON.stringify(stretch.skipped),
+      deleted_at: stretch.deleted_at,
+    });
+  }
+  tx.run(
+    "UPDATE tasks SET recurrence_end_date = ? WHERE recurrence_root = ?",
+    last?.until_date,
+    root,
+  );
+  const skipped = [...new Set(series.flatMap((stretch) => stretch.skipped))].sort();
+  tx.run(
+    "UPDATE tasks SET recurrence_exceptions = ? WHERE id = ?",
+    skipped.length > 0 ? JSON.stringify(skipped) : null,
+    root,
+  );
+}
+
+/** The task of a projected date, stored now unless it was before. */
+export function materialize(tx: Tx, root: string, dueAt: string): TaskRow {
+  const series = loadSeries(tx, root);
+  const zone = series.at(-1)?.zone;
+  if (!zone) throw refuse("NOT_FOUND", "This series is no longer there.");
+  const date = dateKeyInZone(Date.parse(dueAt), zone);
+  const stored = rowOn(tx, root, date);
+  if (stored && !stored.deleted_at) return stored;
+  const [next] = datesFrom(series, date).take(1);
+  if (stored || next?.[0] !== date) {
+    throw refuse("NOT_FOUND", "This date is no longer part of the series.");
+  }
+  return storeDate(tx, root, date, next[1]);
+}
+
+/** After a date was done: the next one becomes a task, unless it is one. */
+export function storeNextDate(tx: Tx, { recurrence_root, series_date }: TaskRow): void {
+  if (!recurrence_root || !series_date) return;
+  for (const [date, stretch] of datesFrom(loadSeries(tx, recurrence_root), dayAfter(series_date))) {
+    const stored = rowOn(tx, recurrence_root, date);
+    if (!stored) storeDate(tx, recurrence_root, date, stretch);
+    if (!stored?.deleted_at) return;
+  }
+}
+
+function storeDate(tx: Tx, root: string, date: string, stretch: Stretch): TaskRow {
+  const end = tx.get<{ until_date: string | null }>(
+    "SELECT until_date FROM task_series WHERE id = ?",
+    root,
+  );
+  const id = insert(tx, "tasks", {
+    ...columnsOn(stretch, date),
+    recurrence_root: root,
+    recurrence_end_date: end?.until_date,
+  });
+  return taskById(tx, id);
+}
+
+/** What a task has that is nothing but its date of the series. */
+function columnsOn(stretch: Stretch, date: string) {
+  return {
+    ...contentOf(stretch),
+    ...timesOf(stretch, date),
+    searchable_text: searchText(stretch),
+    recurrence: stretch.recurrence,
+    series_date: date,
+  };
+}
+
+/**
+ * Takes one date out of its series for good. The first date's id is also the series' id, which has to live on: it
+ * passes to the next date. Answers the id under which the date itself can now be deleted.
+ */
+export function takeOut(tx: Tx, row: TaskRow): string {
+  const { recurrence_root: root, series_date: date } = row;
+  if (!root || !date) return row.id;
+  const series = skipDate(loadSeries(tx, root), date);
+  saveSeries(tx, root, series);
+  return row.id === root ? handOn(tx, row, series) : row.id;
+}
+
+function handOn(tx: Tx, row: TaskRow, series: Series): string {
+  const next = nextTask(tx, row.id, series);
+  if (!next) {
+    saveSeries(tx, row.id, []);
+    return row.id;
+  }
+  const own = taskById(tx, row.id);
+  const id = insert(tx, "tasks", { ...own, id: randomUUID() });
+  update(tx, "tasks", row.id, {
+    completed_at: null,
+    notified_at: null,
+    rsvp_status: null,
+    rsvp_at: null,
+    ...next,
+  });
+  return id;
+}
+
+/** The first date that is left, as columns for the row that takes its place. */
+function nextTask(tx: Tx, root: string, series: Series): Partial<TaskRow> | undefined {
+  const stored = tx.get<TaskRow>(
+    `SELECT * FROM tasks WHERE recurrence_root = ? AND id <> ? AND deleted_at IS NULL
+     ORDER BY series_date LIMIT 1`,
+    root,
+    root,
+  );
+  for (const [date, stretch] of datesFrom(series, series[0]?.start_date ?? "")) {
+    if (stored?.series_date && stored.series_date <= date) break;
+    if (!rowOn(tx, root, date)) return columnsOn(stretch, date);
+  }
+  if (!stored) return undefined;
+  tx.run("DELETE FROM tasks WHERE id = ?", stored.id);
+  const { id, recurrence_exceptions, ...columns } = stored;
+  return columns;
+}
+
+/** The task that stands for a date: a deleted one too, since its date must not come back. */
+function rowOn(db: Db, root: string, date: string): TaskRow | undefined {
+  return db.get<TaskRow>(
+    `SELECT * FROM tasks WHERE recurrence_root = ? AND series_date = ?
+     ORDER BY deleted_at IS NOT NULL LIMIT 1`,
+    root,
+    date,
+  );
+}

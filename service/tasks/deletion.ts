@@ -1,0 +1,111 @@
+/** Deleting one date, this and the later ones, or a whole series, so that none of them ever comes back. */
+import { dateKeyInZone } from "../../domain/zones.ts";
+import { refuse } from "../http/refusal.ts";
+import { type Deletion, deleteRecords } from "../records/lifecycle.ts";
+import { deletionStamp, type Tx } from "../store/account.ts";
+import { change } from "../store/change.ts";
+import { loadSeries, saveSeries, takeOut } from "./dates.ts";
+import { type TaskRow, taskKind } from "./rows.ts";
+import { dayBefore, endSeries, skipDate } from "./series.ts";
+
+export type DeleteScope = "occurrence" | "future" | "series";
+
+/**
+ * The first date's id passes on when that date goes. So that asking again after a lost reply doesn't take the next
+ * date too, the request names the date it means.
+ */
+export function deleteTask(
+  tx: Tx,
+  id: string,
+  scope: DeleteScope = "occurrence",
+  date?: string,
+): void {
+  const task = tx.get<TaskRow>("SELECT * FROM tasks WHERE id = ?", id);
+  if (!task) throw refuse("NOT_FOUND", "This task is no longer there.");
+  if (task.deleted_at) return;
+  if (date && date !== task.series_date) {
+    if (task.recurrence_exceptions?.includes(date)) return;
+    throw refuse("CONFLICT", "This date was changed in the meantime. Load it again.");
+  }
+  const { recurrence_root: root, due_at } = task;
+  if (root && (scope === "series" || (scope === "future" && id === root))) {
+    deleteSeries(tx, task, root);
+  } else if (root && scope === "future" && due_at) {
+    deleteLater(tx, task, root, due_at);
+  } else {
+    deleteRecords(tx, taskKind, [takeOut(tx, task)]);
+  }
+}
+
+/** Each task alone; of a series, that date. */
+export function deleteTasks(tx: Tx, ids: string[]): Deletion {
+  const repeating = tx.all<TaskRow>(
+    `SELECT * FROM tasks WHERE id IN (SELECT value FROM json_each(?))
+       AND recurrence_root IS NOT NULL AND deleted_at IS NULL`,
+    JSON.stringify(ids),
+  );
+  const firsts = repeating.filter((task) => task.id === task.recurrence_root);
+  for (const task of repeating) if (!firsts.includes(task)) takeOut(tx, task);
+  const others = ids.filter((id) => !firsts.some((task) => task.id === id));
+  const deletion = deleteRecords(tx, taskKind, others);
+  for (const task of firsts) deleteRecords(tx, taskKind, [takeOut(tx, task)]);
+  return {
+    ...deletion,
+    deleted: deletion.deleted + firsts.length,
+    ids: [...deletion.ids, ...firsts.map((task) => task.id)],
+  };
+}
+
+/** Deletes dates that go along with another change: webhooks hear of each, the activity log doesn't. */
+export function dropDates(tx: Tx, tasks: TaskRow[]): void {
+  if (tasks.length === 0) return;
+  const stamp = deletionStamp(tx);
+  for (const task of tasks) {
+    tx.run(
+      "UPDATE tasks SET deleted_at = ?, updated_at = ?, series_date = NULL WHERE id = ?",
+      stamp,
+      tx.now,
+      task.id,
+    );
+    change(tx, {
+      entity: "task",
+      id: task.id,
+      action: "deleted",
+      metadata: taskKind.describe({ ...task }),
+      event: taskKind.deletedEvent,
+      logged: false,
+    });
+  }
+}
+
+function deleteSeries(tx: Tx, task: TaskRow, root: string): void {
+  dropDates(tx, others(tx, task, "recurrence_root = ?", root));
+  deleteRecords(tx, taskKind, [task.id]);
+  saveSeries(tx, root, []);
+}
+
+function deleteLater(tx: Tx, task: TaskRow, root: string, dueAt: string): void {
+  const series = loadSeries(tx, root);
+  const zone = series.at(-1)?.zone ?? "UTC";
+  const end = dayBefore(dateKeyInZone(Date.parse(dueAt), zone));
+  const later = others(tx, task, "recurrence_root = ? AND due_at >= ?", root, dueAt);
+  // Dates from before the end that had been moved behind it.
+  const moved = [task, ...later].map((row) => row.series_date).filter((date) => date !== null);
+  saveSeries(tx, root, moved.reduce(skipDate, endSeries(series, end)));
+
+  dropDates(
+    tx,
+    later.filter((row) => row.id !== root),
+  );
+  deleteRecords(tx, taskKind, [task.id]);
+  const first = later.find((row) => row.id === root);
+  if (first) deleteRecords(tx, taskKind, [takeOut(tx, first)]);
+}
+
+function others(tx: Tx, task: TaskRow, condition: string, ...args: string[]): TaskRow[] {
+  return tx.all<TaskRow>(
+    `SELECT * FROM tasks WHERE ${condition} AND id <> ? AND deleted_at IS NULL`,
+    ...args,
+    task.id,
+  );
+}

@@ -1,0 +1,77 @@
+/** The endpoints of tasks, events, meetings and their series, and of notes. */
+import { z } from "zod";
+import type { GoogleLink, TaskDeletion, TaskReply, TasksReply } from "../../domain/api/tasks.ts";
+import type { Area } from "../area.ts";
+import { readBody, readQuery, text } from "../http/read.ts";
+import { insert } from "../store/account.ts";
+import { materialize } from "./dates.ts";
+import { deleteTask, deleteTasks } from "./deletion.ts";
+import { newTask, taskPatch, time } from "./fields.ts";
+import { listTasks, taskQuery } from "./list.ts";
+import { noteRoutes } from "./notes.ts";
+import { shownTask, taskById } from "./rows.ts";
+import { taskAccess, taskSteps } from "./schema.ts";
+import { createTask, updateTask } from "./tasks.ts";
+
+const deletion = z.object({
+  scope: z.enum(["occurrence", "future", "series"]).optional(),
+  /** The day of the series that is meant, as `series_date` has it. */
+  date: z.iso.date().optional(),
+});
+
+export const tasks: Area = {
+  steps: taskSteps,
+  access: taskAccess,
+  seed(account) {
+    // Tells desktops that series have rules.
+    account.write((tx) => insert(tx, "settings", { key: "series_model", value: "2" }));
+  },
+  routes(app) {
+    app.get("/tasks", (c) => {
+      const tasks = listTasks(c.var.account, readQuery(c, taskQuery));
+      return c.json({ tasks } satisfies TasksReply);
+    });
+
+    app.post("/tasks", async (c) => {
+      const fields = await readBody(c, newTask);
+      const { account } = c.var;
+      const { id } = account.write((tx) => createTask(tx, fields));
+      return c.json({ task: shownTask(account, id) } satisfies TaskReply, 201);
+    });
+
+    app.delete("/tasks", async (c) => {
+      const { ids } = await readBody(c, z.object({ ids: z.array(text(100)).max(1_000) }));
+      return c.json(c.var.account.write((tx) => deleteTasks(tx, ids)));
+    });
+
+    app.patch("/tasks/:id", async (c) => {
+      const { scope } = readQuery(c, z.object({ scope: z.literal("future").optional() }));
+      const patch = await readBody(c, taskPatch);
+      const { account } = c.var;
+      const { id } = account.write((tx) => updateTask(tx, c.req.param("id"), patch, scope));
+      return c.json({ task: shownTask(account, id) } satisfies TaskReply);
+    });
+
+    app.delete("/tasks/:id", (c) => {
+      const { scope, date } = readQuery(c, deletion);
+      c.var.account.write((tx) => deleteTask(tx, c.req.param("id"), scope, date));
+      return c.json({} satisfies TaskDeletion);
+    });
+
+    app.post("/tasks/:root/materialize", async (c) => {
+      const { due_at } = await readBody(c, z.object({ due_at: time }));
+      const { account } = c.var;
+      const { id } = account.write((tx) => materialize(tx, c.req.param("root"), due_at));
+      return c.json({ task: shownTask(account, id) } satisfies TaskReply);
+    });
+
+    app.get("/tasks/:id/google-link", (c) => {
+      taskById(c.var.account, c.req.param("id"));
+      // No calendar can be connected yet.
+      const link: GoogleLink = { linked: false, organizer_is_you: false, guest_count: 0 };
+      return c.json(link);
+    });
+
+    noteRoutes(app);
+  },
+};

@@ -1,0 +1,92 @@
+/** The dates of series that nobody has touched: worked out for a window of time, never stored. */
+import type { ProjectedOccurrence } from "../../domain/api/tasks.ts";
+import { dateKeyInZone } from "../../domain/zones.ts";
+import type { Db } from "../store/sqlite.ts";
+import { datesFrom, dayAfter, dayBefore, type Stretch, timesOf } from "./series.ts";
+
+interface Window {
+  from: string;
+  to: string;
+  contact_id?: string;
+  company_id?: string;
+  deal_id?: string;
+}
+
+interface StretchRow extends Omit<Stretch, "skipped"> {
+  root_id: string;
+  created_at: string;
+  skipped: string;
+  contact_name: string | null;
+  deal_title: string | null;
+}
+
+export function projectDates(db: Db, window: Window): ProjectedOccurrence[] {
+  // A day wider on both sides than UTC says: the zones decide.
+  const first = dayBefore(window.from.slice(0, 10));
+  const last = dayAfter(window.to.slice(0, 10));
+  const stored = new Set(
+    db
+      .all<{ date: string }>(
+        `SELECT recurrence_root || series_date AS date FROM tasks
+         WHERE series_date BETWEEN ? AND ? AND recurrence_root IS NOT NULL`,
+        first,
+        last,
+      )
+      .map((row) => row.date),
+  );
+  const found: ProjectedOccurrence[] = [];
+  for (const row of stretchesIn(db, window, first, last)) {
+    const stretch = { ...row, skipped: JSON.parse(row.skipped) };
+    for (const [date] of datesFrom([stretch], dateKeyInZone(Date.parse(window.from), row.zone))) {
+      const times = timesOf(stretch, date);
+      if (times.due_at > window.to) break;
+      if (times.due_at < window.from || stored.has(row.root_id + date)) continue;
+      found.push({ ...shown(row), ...times, id: `${row.root_id}_${date}` });
+    }
+  }
+  return found;
+}
+
+function stretchesIn(db: Db, window: Window, first: string, last: string): StretchRow[] {
+  const links = (["contact_id", "company_id", "deal_id"] as const).filter((name) => window[name]);
+  return db.all<StretchRow>(
+    `SELECT s.*, d.title AS deal_title,
+       CASE WHEN c.id IS NOT NULL THEN trim(concat_ws(' ', c.first_name, c.last_name)) END AS contact_name
+     FROM task_series s
+     LEFT JOIN contacts c ON c.id = s.contact_id AND c.deleted_at IS NULL
+     LEFT JOIN deals d ON d.id = s.deal_id AND d.deleted_at IS NULL
+     WHERE s.deleted_at IS NULL AND s.start_date <= ? AND coalesce(s.until_date, ?) >= ?
+       ${links.map((name) => `AND s.${name} = ?`).join(" ")}`,
+    last,
+    last,
+    first,
+    ...links.map((name) => window[name]),
+  );
+}
+
+function shown(row: StretchRow): Omit<ProjectedOccurrence, "id" | "due_at" | "end_at"> {
+  return {
+    title: row.title,
+    notes: row.description,
+    kind: row.kind as ProjectedOccurrence["kind"],
+    location: row.location,
+    is_done: 0,
+    completed_at: null,
+    is_priority: row.priority ? 1 : 0,
+    color_id: row.color_id,
+    contact_id: row.contact_id,
+    company_id: row.company_id,
+    deal_id: row.deal_id,
+    contact_name: row.contact_name,
+    deal_title: row.deal_title,
+    recurrence: row.recurrence,
+    recurrence_root: row.root_id,
+    recurrence_end_date: row.until_date,
+    recurrence_exceptions: null,
+    notified_at: null,
+    created_at: row.created_at,
+    ...(row.kind === "meeting" ? { rsvp_status: null, rsvp_at: null } : {}),
+    is_virtual: true,
+    root_id: row.root_id,
+  };
+}

@@ -1,0 +1,77 @@
+/** Rows of `tasks`, and what screens see of them. */
+import type { Task } from "../../domain/api/tasks.ts";
+import { TASK_JOINS, TASK_JSON } from "../../domain/tasks.ts";
+import { foldText } from "../../domain/text.ts";
+import { refuse } from "../http/refusal.ts";
+import type { RecordKind } from "../records/lifecycle.ts";
+import type { Db } from "../store/sqlite.ts";
+import type { Content } from "./series.ts";
+
+export interface TaskRow extends Content {
+  id: string;
+  due_at: string | null;
+  end_at: string | null;
+  completed_at: string | null;
+  recurrence: string | null;
+  recurrence_root: string | null;
+  recurrence_end_date: string | null;
+  recurrence_exceptions: string | null;
+  series_date: string | null;
+  notified_at: string | null;
+  deleted_at: string | null;
+}
+
+export const taskKind: RecordKind = {
+  entity: "task",
+  table: "tasks",
+  parts: [],
+  describe: ({ title, contact_id, company_id, deal_id }) => ({
+    name: title,
+    contact_id,
+    company_id,
+    deal_id,
+  }),
+  deletedEvent: "task.deleted",
+};
+
+export function taskById(db: Db, id: string): TaskRow {
+  const task = db.get<TaskRow>("SELECT * FROM tasks WHERE id = ? AND deleted_at IS NULL", id);
+  if (!task) throw refuse("NOT_FOUND", "This task is no longer there.");
+  return task;
+}
+
+export function shownTask(db: Db, id: string): Task {
+  const [task] = shownTasks(db, "t.id = ?", [id]);
+  if (!task) throw refuse("NOT_FOUND", "This task is no longer there.");
+  return task;
+}
+
+/** The living tasks that a condition names, as screens see them. */
+export function shownTasks(db: Db, condition: string, args: (string | number)[]): Task[] {
+  const rows = db.all<{ task: string }>(
+    `SELECT ${TASK_JSON} AS task FROM tasks t ${TASK_JOINS} WHERE t.deleted_at IS NULL AND ${condition}`,
+    ...args,
+  );
+  return rows.map((row) => JSON.parse(row.task));
+}
+
+export function searchText({ title }: { title: string }): string {
+  return foldText(title);
+}
+
+type Links = { [K in keyof typeof LINKS]?: string | null };
+const LINKS = { contact_id: "contacts", company_id: "companies", deal_id: "deals" };
+
+/** Refuses the id of a record that isn't there, or is another account's. */
+export function checkLinks(db: Db, fields: Links): void {
+  for (const field of ["contact_id", "company_id", "deal_id"] as const) {
+    const id = fields[field];
+    if (id && !db.get(`SELECT id FROM ${LINKS[field]} WHERE id = ? AND deleted_at IS NULL`, id)) {
+      throw faulty(field, "names no record of this account");
+    }
+  }
+}
+
+export function faulty(field: string, fault: string): Error {
+  return refuse("INVALID_BODY", `${field}: ${fault}`, { field });
+}

@@ -1,0 +1,119 @@
+/** Tasks, events and meetings: the one way in which routes, workflows and other areas create and change them. */
+import type { TaskFields } from "../../domain/api/tasks.ts";
+import type { RecordEvent } from "../../domain/events.ts";
+import { type TaskColumns, taskPatchToCloud } from "../../domain/tasks.ts";
+import { insert, type Tx, update } from "../store/account.ts";
+import { change } from "../store/change.ts";
+import { storeNextDate } from "./dates.ts";
+import { changeRepeat, startSeries } from "./repeat.ts";
+import { checkLinks, faulty, searchText, type TaskRow, taskById, taskKind } from "./rows.ts";
+
+type NewTask = TaskFields & { title: string };
+
+export function createTask(tx: Tx, { reminder_sms_hours, ...fields }: NewTask): TaskRow {
+  const given = { title: fields.title, ...settle(tx, BLANK, taskPatchToCloud(fields, tx.now)) };
+  const { recurrence, recurrence_end_date, ...columns } = given;
+  const id = insert(tx, "tasks", {
+    ...columns,
+    searchable_text: searchText(given),
+    reminder_sms_hours: reminder_sms_hours && JSON.stringify(reminder_sms_hours),
+  });
+  if (recurrence) startSeries(tx, taskById(tx, id), recurrence, recurrence_end_date ?? null);
+  const task = taskById(tx, id);
+  tell(tx, task, "created", "task.created");
+  if (task.completed_at) complete(tx, task);
+  return task;
+}
+
+/**
+ * Changes one task; of a series, that date alone. With the scope "future", what changes for it changes for the later
+ * dates too. The repeat itself belongs to the series: a new one always counts from this date on.
+ */
+export function updateTask(tx: Tx, id: string, patch: TaskFields, scope?: "future"): TaskRow {
+  const before = taskById(tx, id);
+  // Done again is still done when it was done first.
+  const changes = settle(tx, before, taskPatchToCloud(patch, before.completed_at ?? tx.now));
+  if (Object.keys(changes).length === 0) return before;
+
+  const { recurrence, recurrence_end_date, ...columns } = changes;
+  const title = changes.title ?? before.title;
+  update(tx, "tasks", id, { ...columns, searchable_text: searchText({ title }) });
+  changeRepeat(tx, before, { scope, recurrence, recurrence_end_date });
+
+  const task = taskById(tx, id);
+  const isDoneNow = task.completed_at && !before.completed_at;
+  if (isDoneNow) complete(tx, task);
+  if (!isDoneNow || Object.keys(changes).length > 1) {
+    change(tx, {
+      entity: "task",
+      id,
+      action: "updated",
+      event: "task.updated",
+      payload: { ...task },
+      logged: false,
+    });
+  }
+  return task;
+}
+
+function complete(tx: Tx, task: TaskRow): void {
+  tell(tx, task, "completed", "task.completed");
+  if (task.kind === "task") storeNextDate(tx, task);
+}
+
+function tell(tx: Tx, task: TaskRow, action: string, event: RecordEvent): void {
+  const metadata = taskKind.describe({ ...task });
+  change(tx, { entity: "task", id: task.id, action, metadata, event, payload: { ...task } });
+}
+
+type Settled = Partial<TaskRow> & TaskColumns;
+
+const BLANK: Settled = {
+  kind: "task",
+  title: "",
+  description: null,
+  due_at: null,
+  end_at: null,
+  location: null,
+  completed_at: null,
+  priority: 0,
+  color_id: null,
+  contact_id: null,
+  company_id: null,
+  deal_id: null,
+  recurrence: null,
+  recurrence_root: null,
+  recurrence_end_date: null,
+  recurrence_exceptions: null,
+  notified_at: null,
+};
+
+/** The columns that really change, with what follows from them. Refuses what makes no sense together. */
+function settle(tx: Tx, before: Settled, patch: TaskColumns): TaskColumns {
+  const next: TaskColumns = { ...before, ...patch };
+  if (next.due_at !== before.due_at) {
+    // The reminder was for the old time, and an event moves as a whole.
+    next.notified_at = patch.notified_at ?? null;
+    if (patch.end_at === undefined && before.due_at && before.end_at && next.due_at) {
+      const length = Date.parse(before.end_at) - Date.parse(before.due_at);
+      next.end_at = new Date(Date.parse(next.due_at) + length).toISOString();
+    }
+  }
+  if (next.kind === "task" || !next.due_at) next.end_at = null;
+  if (!next.recurrence) next.recurrence_end_date = null;
+
+  const changes = Object.fromEntries(
+    Object.entries(next).filter(([name, value]) => value !== before[name as keyof TaskColumns]),
+  ) as TaskColumns;
+  if (next.end_at && next.due_at && next.end_at < next.due_at) {
+    throw faulty("end_at", "is before the start");
+  }
+  if (changes.recurrence && !next.due_at) {
+    throw faulty("due_at", "is missing: a repeating task needs its first date");
+  }
+  for (const name of ["recurrence_root", "recurrence_exceptions"] as const) {
+    if (name in changes) throw faulty(name, "is kept by the series itself");
+  }
+  checkLinks(tx, changes);
+  return changes;
+}
