@@ -1,0 +1,72 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { isNotifyKindOff, refreshNotifyPrefs } from "../account/notify-kinds.ts";
+import { saveSessionToken } from "../account/session.ts";
+import { getDb, initDb } from "../store/db.ts";
+import { setSetting } from "../store/settings.ts";
+import { registerSettingsHandlers } from "./settings.ts";
+import { testDesktop } from "./testing.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "halvery-settings-"));
+beforeAll(() => {
+  vi.spyOn(console, "log").mockReturnValue();
+  initDb(folder);
+});
+afterAll(() => {
+  getDb().close();
+  rmSync(folder, { recursive: true });
+});
+
+test("preferences are kept", async () => {
+  const { api } = await testDesktop(registerSettingsHandlers);
+  expect(await api.settings.get("theme")).toBeNull();
+  await api.settings.set("theme", "dark");
+  await api.settings.set("theme", "light");
+  expect(await api.settings.get("theme")).toBe("light");
+  expect(await api.settings.getAll()).toMatchObject({ theme: "light", seeded: "1" });
+});
+
+test("keys that hold or look like secrets are closed to the page", async () => {
+  const { api } = await testDesktop(registerSettingsHandlers);
+  const open = [
+    "close_to_tray",
+    "notifications_advance_min",
+    "version_check_last_at",
+    "reference_encoding",
+  ];
+  const closed = [
+    "email_credentials",
+    "twilio_auth_token_enc:u1",
+    "My_PassWord",
+    "stripe-api-key",
+    "apikey",
+    "last_session",
+    "mail_enc",
+    "",
+  ];
+  for (const key of [...open, ...closed]) setSetting(key, "kept");
+  for (const key of open) expect(await api.settings.get(key)).toBe("kept");
+  for (const key of closed) {
+    await expect(api.settings.get(key)).rejects.toThrow("This setting is not available here.");
+    await expect(api.settings.set(key, "")).rejects.toThrow("This setting cannot be changed here.");
+  }
+  const all = Object.keys(await api.settings.getAll());
+  expect([...open, ...closed].filter((key) => all.includes(key))).toEqual(open);
+});
+
+test("switched-off kinds hold for the account, until another signs in", async () => {
+  const { api, service, client } = await testDesktop(registerSettingsHandlers);
+  const faulty = ["texts", 1] as string[];
+  await expect(api.settings.notifyKindsSet(faulty)).rejects.toThrow("off must be a list of kinds");
+  expect(await api.settings.notifyKindsSet(["texts"])).toEqual(["texts"]);
+  expect(await api.settings.notifyKindsGet()).toEqual(["texts"]);
+  expect([isNotifyKindOff("texts"), isNotifyKindOff("emails")]).toEqual([true, false]);
+
+  saveSessionToken((await service.signUp()).token);
+  expect(isNotifyKindOff("texts")).toBe(false);
+  saveSessionToken(client.token);
+  await refreshNotifyPrefs();
+  expect(isNotifyKindOff("texts")).toBe(true);
+});

@@ -1,0 +1,47 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { fakeService, signedInAs } from "../account/testing.ts";
+import { getDb, initDb } from "./db.ts";
+import { uploadLegacyRows } from "./legacy-upload.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "halvery-legacy-"));
+beforeAll(() => {
+  vi.spyOn(console, "log").mockReturnValue();
+  initDb(folder);
+});
+afterAll(() => {
+  getDb().close();
+  rmSync(folder, { recursive: true });
+});
+beforeEach(() => void signedInAs("u1"));
+
+test("a table is sent once, however many ask at the same time", async () => {
+  const received = await fakeService(() => [200, {}]);
+  getDb().exec(
+    "INSERT INTO saved_views (entity, name, filter_json, position) VALUES ('tasks ', 'Mine', '{}', 9)",
+  );
+  await Promise.all([uploadLegacyRows("saved_views"), uploadLegacyRows("saved_views")]);
+  await uploadLegacyRows("saved_views");
+  expect(received).toHaveLength(3);
+  expect(received[2]).toMatchObject({
+    method: "POST",
+    path: "/saved-views",
+    body: { entity_type: "task", name: "Mine", color: null, filter_json: "{}", position: 9 },
+  });
+});
+
+test("when a row fails, the others are sent, and all of them again next time", async () => {
+  let failing = true;
+  const received = await fakeService(({ body }) =>
+    failing && body.name === "Warm check-in" ? [500] : [200, {}],
+  );
+  await uploadLegacyRows("sms_templates");
+  expect(received).toHaveLength(4);
+  failing = false;
+  await uploadLegacyRows("sms_templates");
+  await uploadLegacyRows("sms_templates");
+  expect(received).toHaveLength(8);
+  expect(received[0]?.body).toMatchObject({ type: "sms", name: "Initial outreach" });
+});
