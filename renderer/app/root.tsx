@@ -1,12 +1,16 @@
 /** What the window shows, by mode. */
 import { useEffect } from "react";
 import { HashRouter } from "react-router";
+import { ConfirmDialogHost } from "../ui/confirm-dialog.tsx";
 import { ToastArea } from "../ui/toast.tsx";
 import { SIGN_OUT_EVENT } from "./api/watch.ts";
 import { AppLayout } from "./chrome/layout.tsx";
+import { FeedbackDialog } from "./later.ts";
 import { OnboardingWizard } from "./onboarding/wizard.tsx";
+import { CommandPalette } from "./palette/command-palette.tsx";
 import { Pages } from "./routes.tsx";
 import { enterApp, signOut, startSession } from "./session.ts";
+import { useShortcuts } from "./shortcuts.ts";
 import { SignInScreen } from "./sign-in/sign-in-screen.tsx";
 import { SignUpScreen } from "./sign-in/sign-up-screen.tsx";
 import { useRootStore } from "./stores/root.ts";
@@ -14,7 +18,11 @@ import { useRootStore } from "./stores/root.ts";
 const show = useRootStore.setState;
 
 export function AppRoot() {
-  const { mode, signInPrefill, onboardingUser } = useRootStore();
+  // Counting up draws everything below again; opening the palette doesn't.
+  useRootStore((state) => state.redraws);
+  const mode = useRootStore((state) => state.mode);
+  const signInPrefill = useRootStore((state) => state.signInPrefill);
+  const onboardingUser = useRootStore((state) => state.onboardingUser);
 
   useEffect(() => {
     window.addEventListener(SIGN_OUT_EVENT, signOut);
@@ -44,11 +52,19 @@ export function AppRoot() {
       <OnboardingWizard user={onboardingUser} onDone={(user, path) => enterApp(user, `#${path}`)} />
     );
   }
+  return <App />;
+}
+
+function App() {
+  useShortcuts();
   return (
     <HashRouter>
       <AppLayout>
         <Pages />
       </AppLayout>
+      <CommandPalette />
+      <ConfirmDialogHost />
+      {FeedbackDialog && <FeedbackDialog />}
       <ToastArea />
     </HashRouter>
   );

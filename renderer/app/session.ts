@@ -1,5 +1,6 @@
 /** The page's side of a session: how it is found or begun, entered and ended. */
 import type { AuthUser } from "../../bridge/contract/session.ts";
+import { listCache } from "../records/list-cache.ts";
 import { homeCurrencyCode, setHomeCurrency } from "../ui/money.ts";
 import { apiClient } from "./api/client.ts";
 import { coming } from "./api/coming.ts";
@@ -78,6 +79,7 @@ async function loadHomeCurrency(): Promise<void> {
   if (homeCurrencyCode() !== before) redraw();
 }
 whenSessionEnds(() => setHomeCurrency(null));
+whenSessionEnds(listCache.clearAll);
 
 export function applyUserProfile(user: AuthUser): void {
   useAppStore.getState().setProfile({

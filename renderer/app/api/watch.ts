@@ -30,9 +30,14 @@ function wrapApiFunction(call: Call): Call {
       if (current()) routeApiFailure(failure);
       throw failure;
     };
+    const keep = (value: unknown) => {
+      // Nobody may store or show what belonged to the former user.
+      if (!current()) throw new Error("You have signed out.");
+      return value;
+    };
     try {
       const reply = call(...args);
-      return reply instanceof Promise ? trackBusy(reply).catch(fail) : reply;
+      return reply instanceof Promise ? trackBusy(reply).then(keep, fail) : reply;
     } catch (failure) {
       return fail(failure);
     }

@@ -4,8 +4,10 @@ import { useLocation } from "react-router";
 import { ErrorBoundary } from "../../ui/error-boundary.tsx";
 import { PhoneOverlay } from "../later.ts";
 import { useAppStore } from "../stores/app.ts";
+import { NoticeBanner } from "./notice-banner.tsx";
 import { Sidebar } from "./sidebar.tsx";
 import { TopBar } from "./top-bar.tsx";
+import { UpdateBanner } from "./update-banner.tsx";
 
 export function AppLayout({ children }: { children: ReactNode }) {
   const path = useLocation().pathname;
@@ -20,15 +22,16 @@ export function AppLayout({ children }: { children: ReactNode }) {
     <div className="grid h-dvh grid-cols-[var(--sidebar-width)_minmax(0,1fr)]">
       <Sidebar />
       <div className="flex min-h-0 flex-col">
+        <UpdateBanner />
         <TopBar />
-        <main
-          ref={sheet}
-          className="min-h-0 flex-1 overflow-auto rounded-tl-lg border-edge border-t border-l bg-sheet"
-        >
-          <ErrorBoundary resetKey={path}>
-            <Suspense>{children}</Suspense>
-          </ErrorBoundary>
-        </main>
+        <div className="flex min-h-0 flex-1 flex-col overflow-hidden rounded-tl-lg border-edge border-t border-l bg-sheet">
+          <NoticeBanner />
+          <main ref={sheet} className="min-h-0 flex-1 overflow-auto">
+            <ErrorBoundary resetKey={path}>
+              <Suspense>{children}</Suspense>
+            </ErrorBoundary>
+          </main>
+        </div>
       </div>
       {PhoneOverlay && <PhoneOverlay />}
     </div>

@@ -1,0 +1,96 @@
+/** Asks a user whose e-mail address isn't confirmed to do so; until then the service sends nothing for them. */
+import { X } from "lucide-react";
+import { useEffect, useState } from "react";
+import { toast } from "sonner";
+import { IconButton } from "../../ui/button.tsx";
+import { requestMail } from "../api/account-mail.ts";
+import { bridge } from "../api/forward.ts";
+import { VERIFY_TO_SEND_EVENT } from "../api/watch.ts";
+import { useAppStore } from "../stores/app.ts";
+
+const DISMISSED = "hv.verifyNotice.dismissed";
+
+export function NoticeBanner() {
+  const { userEmail, userId, emailVerified } = useAppStore();
+  const unconfirmed = userId !== "" && !emailVerified;
+  const [dismissed, setDismissed] = useState(() => sessionStorage.getItem(DISMISSED) === "1");
+  const [sending, setSending] = useState(false);
+
+  const resend = async () => {
+    setSending(true);
+    await resendLink(userEmail);
+    setSending(false);
+  };
+  const dismiss = () => {
+    sessionStorage.setItem(DISMISSED, "1");
+    setDismissed(true);
+  };
+
+  useEffect(() => {
+    if (!unconfirmed) return;
+    const showAgain = () => {
+      sessionStorage.removeItem(DISMISSED);
+      setDismissed(false);
+      toast.error("Confirm your email to send.", {
+        id: "verify-to-send",
+        duration: 8000,
+        description: userEmail && `We sent a link to ${userEmail}.`,
+        action: { label: "Resend link", onClick: () => void resendLink(userEmail) },
+      });
+    };
+    const lookAgain = askOnce(async () => {
+      const session = await bridge.auth.getActiveSession();
+      if (session?.user.id !== userId || session.user.email_verified !== 1) return;
+      useAppStore.setState({ emailVerified: true });
+      toast.success("Email confirmed. You can send now.");
+    });
+    window.addEventListener(VERIFY_TO_SEND_EVENT, showAgain);
+    window.addEventListener("focus", lookAgain);
+    return () => {
+      window.removeEventListener(VERIFY_TO_SEND_EVENT, showAgain);
+      window.removeEventListener("focus", lookAgain);
+    };
+  }, [unconfirmed, userEmail, userId]);
+
+  if (!unconfirmed || dismissed) return null;
+  return (
+    <div
+      role="status"
+      className="flex shrink-0 items-center gap-3 border-line border-b bg-warning/8 px-(--content-inset) py-1.5"
+    >
+      <p className="min-w-0 flex-1">
+        <strong className="font-semibold">Confirm your email to send.</strong> We sent a link to{" "}
+        {userEmail}.{" "}
+        <button
+          type="button"
+          disabled={sending}
+          onClick={resend}
+          className="font-medium underline disabled:opacity-40"
+        >
+          {sending ? "Sending…" : "Resend link"}
+        </button>
+      </p>
+      <IconButton icon={X} size={28} label="Dismiss" onClick={dismiss} />
+    </div>
+  );
+}
+
+async function resendLink(email: string): Promise<void> {
+  if (!email) return;
+  if (await requestMail("/resend-verification", email)) {
+    toast.success(`Link sent to ${email}. Check your inbox and spam folder.`);
+  } else {
+    toast.error("Could not send the link. Try again in a minute.");
+  }
+}
+
+/** Runs the question unless it is being asked already; a failure leaves things as they are. */
+function askOnce(ask: () => Promise<void>): () => Promise<void> {
+  let asking = false;
+  return async () => {
+    if (asking) return;
+    asking = true;
+    await ask().catch(() => {});
+    asking = false;
+  };
+}

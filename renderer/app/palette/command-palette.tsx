@@ -1,0 +1,168 @@
+/** The search over everything, opened with Ctrl+K: commands first, then the records that match. */
+import { Search } from "lucide-react";
+import { Dialog } from "radix-ui";
+import { Fragment, type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { useNavigate } from "react-router";
+import { classes } from "../../ui/classes.ts";
+import { CREATE_DIALOGS, type CreateKind } from "../later.ts";
+import { useAppearanceStore } from "../stores/appearance.ts";
+import { useRootStore } from "../stores/root.ts";
+import { type PaletteEntry, paletteEntries } from "./entries.ts";
+import { useRecordSearch } from "./use-record-search.ts";
+
+export function CommandPalette() {
+  const open = useRootStore((state) => state.paletteOpen);
+  const [creating, setCreating] = useState<CreateKind | null>(null);
+  const navigate = useNavigate();
+  const close = () => useRootStore.setState({ paletteOpen: false });
+  const run = ({ does }: PaletteEntry) => {
+    close();
+    if ("open" in does) navigate(does.open);
+    else if ("create" in does) setCreating(does.create);
+    else useAppearanceStore.getState().toggleTheme();
+  };
+  const CreateDialog = creating && CREATE_DIALOGS[creating];
+  const done = () => setCreating(null);
+  return (
+    <>
+      <Dialog.Root open={open} onOpenChange={close}>
+        <Dialog.Portal>
+          <Dialog.Overlay className="layer-palette fixed inset-0 animate-fade bg-black/30" />
+          <Dialog.Content
+            aria-modal="true"
+            aria-describedby={undefined}
+            className="layer-palette fixed inset-x-0 top-[14vh] mx-auto flex max-h-[80vh] w-[min(580px,92vw)] animate-dialog flex-col overflow-hidden rounded-lg bg-float shadow-dialog outline-none"
+          >
+            <Dialog.Title className="sr-only">Search</Dialog.Title>
+            <Panel onChoose={run} />
+          </Dialog.Content>
+        </Dialog.Portal>
+      </Dialog.Root>
+      {CreateDialog && <CreateDialog open onClose={done} onSaved={done} />}
+    </>
+  );
+}
+
+const LIST_ID = "palette-entries";
+const optionId = (index: number) => `palette-entry-${index}`;
+
+function Panel({ onChoose }: { onChoose: (entry: PaletteEntry) => void }) {
+  const [query, setQuery] = useState("");
+  const [selected, setSelected] = useState(0);
+  const { found, searching } = useRecordSearch(query);
+  const entries = paletteEntries(query, found);
+  const at = Math.min(selected, entries.length - 1);
+
+  const change = (text: string) => {
+    setQuery(text);
+    setSelected(0);
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    const chosen = entries[at];
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === "ArrowDown") setSelected(Math.min(at + 1, entries.length - 1));
+    else if (event.key === "ArrowUp") setSelected(Math.max(at - 1, 0));
+    else if (event.key === "Enter" && chosen && !event.repeat) onChoose(chosen);
+    else return;
+    event.preventDefault();
+  };
+
+  return (
+    <>
+      <div className="flex h-12 shrink-0 items-center gap-2.5 border-line border-b px-4">
+        <Search size={16} className="text-muted" />
+        <input
+          type="text"
+          role="combobox"
+          aria-label="Search or jump to"
+          aria-expanded="true"
+          aria-controls={LIST_ID}
+          aria-activedescendant={entries.length > 0 ? optionId(at) : undefined}
+          placeholder="Search or jump to…"
+          value={query}
+          onChange={(event) => change(event.target.value)}
+          onKeyDown={onKeyDown}
+          className="h-full min-w-0 flex-1 bg-transparent text-[15px] outline-none"
+        />
+      </div>
+      <div
+        id={LIST_ID}
+        role="listbox"
+        aria-label="Results"
+        className="max-h-95 overflow-y-auto p-1"
+      >
+        {entries.map((entry, index) => (
+          <Fragment key={`${entry.kind}-${entry.id}`}>
+            {entry.section !== entries[index - 1]?.section && (
+              <div className="px-2 pt-2 pb-1 font-medium text-muted text-small">
+                {entry.section}
+              </div>
+            )}
+            <Option
+              entry={entry}
+              index={index}
+              selected={index === at}
+              onPoint={() => setSelected(index)}
+              onChoose={() => onChoose(entry)}
+            />
+          </Fragment>
+        ))}
+        {found.incomplete && <SearchFailure some={entries.length > 0} />}
+        {entries.length === 0 && !found.incomplete && !searching && (
+          <p className="px-2 py-6 text-center text-second">No matches for "{query}"</p>
+        )}
+      </div>
+      <div className="flex shrink-0 gap-4 border-line border-t px-4 py-2 text-muted text-small">
+        <span>↑↓ navigate</span>
+        <span>↵ select</span>
+        <span>esc close</span>
+        <span className="ml-auto">Local search</span>
+      </div>
+    </>
+  );
+}
+
+interface OptionProps {
+  entry: PaletteEntry;
+  index: number;
+  selected: boolean;
+  onPoint: () => void;
+  onChoose: () => void;
+}
+
+function Option({ entry, index, selected, onPoint, onChoose }: OptionProps) {
+  const row = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (selected) row.current?.scrollIntoView({ block: "nearest" });
+  }, [selected]);
+  const { icon: Icon, label, note } = entry;
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the field above has the focus and answers the keys
+    <div
+      ref={row}
+      id={optionId(index)}
+      role="option"
+      tabIndex={-1}
+      aria-selected={selected}
+      onPointerMove={onPoint}
+      onClick={onChoose}
+      className={classes(
+        "flex h-8 cursor-pointer items-center gap-2.5 rounded-md px-2",
+        selected && "bg-fill",
+      )}
+    >
+      <Icon size={14} className="text-second" />
+      <span className="min-w-0 flex-1 truncate">{label}</span>
+      {note && <span className="max-w-[40%] truncate text-muted text-small">{note}</span>}
+    </div>
+  );
+}
+
+function SearchFailure({ some }: { some: boolean }) {
+  return (
+    <p role="alert" className="px-2 py-3 text-danger">
+      Couldn't search all your records{some && ", so some matches may be missing"}. Type it again to
+      retry.
+    </p>
+  );
+}
