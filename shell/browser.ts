@@ -1,0 +1,148 @@
+/** The browser that draws the window, with a profile of its own. */
+import { spawn } from "node:child_process";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { connectPipe, type DevtoolsPipe, PIPE_STDIO } from "./devtools-pipe.ts";
+import type { LaunchCookie } from "./page-server.ts";
+
+/** The page's address in our own browser, whatever port the server has: local storage hangs on it. */
+export const PAGE_ORIGIN = "http://localhost";
+
+export interface BrowserOptions {
+  executable: string;
+  /** Folder of the profile. */
+  profile: string;
+  headless: boolean;
+  /** A port for tests and tools, on 127.0.0.1 only. */
+  devtoolsPort: string | undefined;
+  pagePort: number;
+  cookie: LaunchCookie;
+  /** What the page may use, of the browser's own list of permissions. */
+  permissions: string[];
+}
+
+export interface Browser {
+  readonly pipe: DevtoolsPipe;
+  readonly version: string;
+  /** The new page arrives as an event of the pipe. */
+  openPage(): Promise<void>;
+  close(): Promise<void>;
+}
+
+export async function startBrowser(options: BrowserOptions): Promise<Browser> {
+  const { executable, profile, headless, devtoolsPort, pagePort, cookie } = options;
+  prepareProfile(profile);
+  const { pipe, product } = await connect(executable, [
+    `--user-data-dir=${profile}`,
+    "--remote-debugging-pipe",
+    "--no-startup-window",
+    "--no-first-run",
+    "--no-default-browser-check",
+    "--disable-background-networking",
+    // Hidden in the tray, calls and reminders go on at full speed.
+    "--disable-background-timer-throttling",
+    "--disable-renderer-backgrounding",
+    "--disable-backgrounding-occluded-windows",
+    "--disable-extensions",
+    "--disable-sync",
+    "--disable-features=Translate",
+    // The profile holds nothing but the secret of this launch: no question for the key ring's password.
+    "--password-store=basic",
+    "--use-mock-keychain",
+    "--class=Halvery",
+    `--host-resolver-rules=MAP localhost:80 127.0.0.1:${pagePort}`,
+    ...(headless ? ["--headless"] : []),
+    ...(devtoolsPort ? [`--remote-debugging-port=${devtoolsPort}`] : []),
+    ...sandbox(),
+  ]);
+  const granted = options.permissions.map((name) => [name, "granted"]);
+  const denied = ["geolocation", "notifications"].map((name) => [name, "denied"]);
+  await Promise.all([
+    pipe.send("Storage.setCookies", {
+      cookies: [{ ...cookie, url: `${PAGE_ORIGIN}/`, httpOnly: true, sameSite: "Strict" }],
+    }),
+    ...[...granted, ...denied].map(([name, setting]) =>
+      pipe.send("Browser.setPermission", {
+        permission: { name },
+        setting,
+        origin: PAGE_ORIGIN,
+      }),
+    ),
+    pipe.send("Browser.setDownloadBehavior", { behavior: "default", eventsEnabled: true }),
+    pipe.send("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+    }),
+  ]);
+
+  return {
+    pipe,
+    version: product,
+    async openPage() {
+      // A headless browser takes no second launch over.
+      if (headless)
+        return void (await pipe.send("Target.createTarget", { url: `${PAGE_ORIGIN}/` }));
+      // Only a second launch opens a window without tabs and address bar. "test-type" keeps a bar away that
+      // warns of the resolver rule.
+      const args = [
+        `--user-data-dir=${profile}`,
+        `--app=${PAGE_ORIGIN}/`,
+        "--test-type",
+        ...sandbox(),
+      ];
+      await new Promise((resolve, reject) => {
+        spawn(executable, args, { stdio: "ignore" }).on("error", reject).on("exit", resolve);
+      });
+    },
+    async close() {
+      await pipe.send("Browser.close").catch(() => {});
+      await pipe.closed;
+    },
+  };
+}
+
+/** Chromium refuses to run as root with its sandbox. */
+export function sandbox(): string[] {
+  return process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+}
+
+/** A browser that is left from a killed program takes the launch over, and is gone in a moment. */
+const PATIENCE_MS = 5000;
+
+async function connect(
+  executable: string,
+  args: string[],
+): Promise<{ pipe: DevtoolsPipe; product: string }> {
+  for (const giveUpAt = Date.now() + PATIENCE_MS; ; ) {
+    const child = spawn(executable, args, { stdio: [...PIPE_STDIO] });
+    const exitCode = new Promise<number | null>((resolve) =>
+      child.once("exit", resolve).once("error", () => resolve(null)),
+    );
+    const pipe = connectPipe(child);
+    try {
+      const { product } = await pipe.send<{ product: string }>("Browser.getVersion");
+      return { pipe, product };
+    } catch (error) {
+      if ((await exitCode) !== 0 || Date.now() > giveUpAt) throw error;
+      await sleep(200);
+    }
+  }
+}
+
+/** What a browser offers around its pages would only confuse here. */
+function prepareProfile(profile: string): void {
+  const file = join(profile, "Default/Preferences");
+  if (existsSync(file)) return;
+  mkdirSync(join(profile, "Default"), { recursive: true, mode: 0o700 });
+  writeFileSync(
+    file,
+    JSON.stringify({
+      download: { prompt_for_download: true },
+      credentials_enable_service: false,
+      profile: { password_manager_enabled: false },
+      autofill: { profile_enabled: false, credit_card_enabled: false },
+    }),
+  );
+}

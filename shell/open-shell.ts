@@ -1,0 +1,133 @@
+/** Puts the desktop together: the page's server, the window, and what the system offers. */
+import { join } from "node:path";
+import { createWindow, type ShellWindow, type WindowOptions } from "./app-window.ts";
+import { type Browser, startBrowser } from "./browser.ts";
+import { openCredentials } from "./credentials.ts";
+import { connectDesktopBus } from "./desktop-bus.ts";
+import { dialogsOfBrowser, dialogsWithin } from "./file-dialogs.ts";
+import { findBrowser } from "./find-browser.ts";
+import { openNotifications } from "./notifications.ts";
+import { PAGE_SCRIPT, pageScript } from "./page-script.ts";
+import { servePage } from "./page-server.ts";
+import { listenToPages, SHELL_SOCKET } from "./page-sockets.ts";
+import { filesFrom, filesOfServer } from "./page-source.ts";
+import { printToPdf } from "./print.ts";
+import type { Shell } from "./shell.ts";
+import { openWithSystem, showInFolder } from "./system-open.ts";
+import { showTray, type Tray } from "./tray.ts";
+
+export interface ShellOptions extends WindowOptions {
+  dataDir: string;
+  /** A folder of built files, or the address of a development server. */
+  page: string;
+  contentSecurityPolicy: string;
+  /** What the page may use, by the browser's names. */
+  permissions: string[];
+  /** A PNG file for notifications. */
+  icon: string;
+
+  /** The path of the page's socket, and what answers each of its frames. */
+  bridgePath: string;
+  answer(frame: Uint8Array): Promise<Uint8Array>;
+  /** May answer a request of the page before its files do. */
+  handle(request: Request): Promise<Response | null>;
+}
+
+/** An ordinary browser ties the page's local storage to the port, so it stays the same where it can. */
+const USUAL_PORT = 41780;
+
+export async function openShell(options: ShellOptions): Promise<Shell> {
+  const { env } = process;
+  const headless = env.HALVERY_HEADLESS === "1";
+  const display = process.platform !== "linux" || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY);
+  const executable = findBrowser();
+  const drawsWindow = executable !== null && (headless || display);
+
+  const pages = listenToPages({
+    bridgePath: options.bridgePath,
+    answer: options.answer,
+    onMessage: (message) => window.onMessage(message),
+  });
+  const dialogs = env.HALVERY_DIALOG_DIR
+    ? dialogsWithin(env.HALVERY_DIALOG_DIR)
+    : dialogsOfBrowser(pages.tell, () => window.own);
+
+  const server = await servePage({
+    port: drawsWindow ? 0 : USUAL_PORT,
+    source: /^https?:/.test(options.page) ? filesOfServer(options.page) : filesFrom(options.page),
+    contentSecurityPolicy: options.contentSecurityPolicy,
+    sockets: pages.byPath,
+    handle: async (request) =>
+      (await options.handle(request)) ??
+      (await dialogs.handle(request)) ??
+      (await script(request, options.development)),
+  });
+
+  const browser: Promise<Browser | null> = drawsWindow
+    ? startBrowser({
+        executable,
+        profile: join(options.dataDir, "window"),
+        headless,
+        devtoolsPort: env.HALVERY_DEVTOOLS_PORT,
+        permissions: options.permissions,
+        pagePort: server.port,
+        cookie: server.cookie,
+      }).catch((error: Error) => {
+        console.error(`[shell] ${executable} can't draw the window:`, error.message);
+        return null;
+      })
+    : Promise.resolve(null);
+  const window: ShellWindow = createWindow(options, { browser, server, pages });
+
+  const [bus, credentials] = await Promise.all([
+    connectDesktopBus(),
+    openCredentials(env.HALVERY_TEST_KEY),
+  ]);
+  let tray: Tray | null = null;
+  let browserVersion = "unknown";
+  browser.then((started) => {
+    browserVersion = started?.version ?? browserVersion;
+  });
+
+  return {
+    window,
+    credentials,
+    notifications: await openNotifications(bus, options.icon),
+    async showTray(wanted) {
+      tray = bus && (await showTray(bus, wanted));
+    },
+    get inTray() {
+      return tray?.shown ?? false;
+    },
+    async openExternal(url) {
+      if (display) await openWithSystem(url);
+      else pages.tell({ newTab: url });
+    },
+    openFile: openWithSystem,
+    showInFolder: (path) => showInFolder(path, bus),
+    saveAs: dialogs.saveAs,
+    chooseFiles: dialogs.chooseFiles,
+    async printToPdf(html, print) {
+      if (!executable) throw new Error("PDF files need Chromium, Chrome or Edge on this computer.");
+      return printToPdf(executable, html, print);
+    },
+    get browserVersion() {
+      return browserVersion;
+    },
+    async close() {
+      await (await browser)?.close();
+      await Promise.all([server.close(), dialogs.close()]);
+      bus?.close();
+    },
+  };
+}
+
+async function script(request: Request, development: boolean): Promise<Response | null> {
+  const { pathname, port } = new URL(request.url);
+  if (pathname !== PAGE_SCRIPT) return null;
+  // Only our own window has the page under an address without a port.
+  const setting = { ownWindow: port === "", development, socketPath: SHELL_SOCKET };
+  return new Response(await pageScript(setting), {
+    headers: { "content-type": "text/javascript; charset=utf-8", "cache-control": "no-store" },
+  });
+}

@@ -1,0 +1,132 @@
+/**
+ * Serves the page and its sockets on 127.0.0.1. Every program of this computer can reach that port, so only a
+ * browser that holds the secret of this launch gets anything.
+ */
+import { randomBytes, timingSafeEqual } from "node:crypto";
+import { createServer, type IncomingHttpHeaders } from "node:http";
+import type { AddressInfo } from "node:net";
+import { getRequestListener } from "@hono/node-server";
+import { type WebSocket, WebSocketServer } from "ws";
+import type { PageSource } from "./page-source.ts";
+
+export interface PageServerOptions {
+  source: PageSource;
+  /** Tried first; any free port when it is taken. */
+  port?: number;
+  contentSecurityPolicy: string;
+  sockets: Record<string, (socket: WebSocket) => void>;
+  /** Answers what isn't a file of the page. */
+  handle(request: Request): Promise<Response | null>;
+}
+
+export interface PageServer {
+  readonly port: number;
+  readonly cookie: LaunchCookie;
+  /** Lets one browser in, once. */
+  newLink(): string;
+  close(): Promise<void>;
+}
+
+export interface LaunchCookie {
+  name: string;
+  value: string;
+}
+
+export async function servePage(options: PageServerOptions): Promise<PageServer> {
+  const secret = randomBytes(32).toString("base64url");
+  const links = new Set<string>();
+
+  const server = createServer(
+    getRequestListener(async (request) => secure(await respond(request)), {
+      overrideGlobalObjects: false,
+    }),
+  );
+  const port = await listen(server, options.port ?? 0);
+  // Browsers send a cookie to every port of a computer, so each port needs a name of its own.
+  const cookie = { name: `halvery-${port}`, value: secret };
+
+  async function respond(request: Request): Promise<Response> {
+    const headers = Object.fromEntries(request.headers);
+    const url = new URL(request.url);
+    if (!isOurHost(headers.host, port)) return refused();
+    if (links.delete(url.pathname)) return letIn(cookie);
+    if (!holds(headers.cookie, cookie)) return refused();
+    if (request.method !== "GET" && headers.origin !== `http://${headers.host}`) return refused();
+    const own = await options.handle(request);
+    return own ?? (await options.source(url)) ?? new Response("Not found", { status: 404 });
+  }
+
+  function secure(response: Response): Response {
+    response.headers.set("content-security-policy", options.contentSecurityPolicy);
+    response.headers.set("cross-origin-resource-policy", "same-origin");
+    response.headers.set("referrer-policy", "no-referrer");
+    response.headers.set("x-content-type-options", "nosniff");
+    return response;
+  }
+
+  const upgrades = new WebSocketServer({ noServer: true });
+  server.on("upgrade", (request, stream, head) => {
+    const { headers } = request;
+    const connect = options.sockets[new URL(request.url ?? "/", "http://localhost").pathname];
+    const mayConnect =
+      isOurHost(headers.host, port) &&
+      headers.origin === `http://${headers.host}` &&
+      holds(headers.cookie, cookie);
+    if (connect && mayConnect) upgrades.handleUpgrade(request, stream, head, connect);
+    else stream.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n");
+  });
+
+  return {
+    port,
+    cookie,
+    newLink() {
+      const path = `/open/${randomBytes(24).toString("base64url")}`;
+      links.add(path);
+      return `http://localhost:${port}${path}`;
+    },
+    close: () =>
+      new Promise((resolve) => {
+        for (const client of upgrades.clients) client.terminate();
+        server.close(() => resolve());
+        server.closeAllConnections();
+      }),
+  };
+}
+
+/** Our window reaches the server as `localhost`, other browsers with the port. Other names point to a trick. */
+function isOurHost(host: string | undefined, port: number): boolean {
+  return host === "localhost" || host === `localhost:${port}`;
+}
+
+function holds(cookies: IncomingHttpHeaders["cookie"], { name, value }: LaunchCookie): boolean {
+  const wanted = Buffer.from(`${name}=${value}`);
+  const given = (cookies ?? "").split("; ").map((cookie) => Buffer.from(cookie));
+  return given.some((text) => text.length === wanted.length && timingSafeEqual(text, wanted));
+}
+
+/** Goes on by a step of the page itself: after a redirect the browser would hold the new cookie back. */
+function letIn({ name, value }: LaunchCookie): Response {
+  return new Response('<meta http-equiv="refresh" content="0;url=/">', {
+    headers: {
+      "content-type": "text/html; charset=utf-8",
+      "cache-control": "no-store",
+      "set-cookie": `${name}=${value}; Path=/; HttpOnly; SameSite=Strict`,
+    },
+  });
+}
+
+function refused(): Response {
+  return new Response("This page opens with a fresh link. Start Halvery again to get one.", {
+    status: 403,
+  });
+}
+
+function listen(server: ReturnType<typeof createServer>, port: number): Promise<number> {
+  return new Promise((resolve, reject) => {
+    server.once("error", (error: NodeJS.ErrnoException) => {
+      if (port !== 0 && error.code === "EADDRINUSE") resolve(listen(server, 0));
+      else reject(error);
+    });
+    server.listen(port, "127.0.0.1", () => resolve((server.address() as AddressInfo).port));
+  });
+}

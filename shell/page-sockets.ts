@@ -1,0 +1,66 @@
+/** The two sockets of a page: the main process's frames cross on one, the shell's own messages on the other. */
+import type { WebSocket } from "ws";
+import { type FromPage, SHELL_PATH, type ToPage } from "./page/messages.ts";
+
+export const SHELL_SOCKET = `${SHELL_PATH}socket`;
+
+export interface PageSockets {
+  /** What the server does with a new socket, by its path. */
+  readonly byPath: Record<string, (socket: WebSocket) => void>;
+  /** Reaches the page that the user looked at last. */
+  tell(message: ToPage): void;
+  push(frame: Uint8Array): void;
+  isFocused(): boolean;
+}
+
+interface Options {
+  bridgePath: string;
+  answer(frame: Uint8Array): Promise<Uint8Array>;
+  onMessage(message: FromPage): void;
+}
+
+export function listenToPages({ bridgePath, answer, onMessage }: Options): PageSockets {
+  // An ordinary browser may show several pages; the latest stands first.
+  const bridges: WebSocket[] = [];
+  const shells: WebSocket[] = [];
+  const focused = new Set<WebSocket>();
+
+  function putFirst(list: WebSocket[], socket: WebSocket): void {
+    remove(list, socket);
+    list.unshift(socket);
+  }
+  function remove(list: WebSocket[], socket: WebSocket): void {
+    const at = list.indexOf(socket);
+    if (at >= 0) list.splice(at, 1);
+  }
+
+  return {
+    byPath: {
+      [bridgePath](socket) {
+        putFirst(bridges, socket);
+        socket.on("close", () => remove(bridges, socket));
+        socket.on("message", async (frame: Buffer) => socket.send(await answer(frame)));
+      },
+      [SHELL_SOCKET](socket) {
+        putFirst(shells, socket);
+        socket.on("close", () => {
+          remove(shells, socket);
+          focused.delete(socket);
+        });
+        socket.on("message", (text: Buffer) => {
+          const message = JSON.parse(text.toString()) as FromPage;
+          if ("focused" in message) {
+            if (!message.focused) focused.delete(socket);
+            else {
+              focused.add(socket);
+              putFirst(shells, socket);
+            }
+          } else onMessage(message);
+        });
+      },
+    },
+    tell: (message) => shells[0]?.send(JSON.stringify(message)),
+    push: (frame) => bridges[0]?.send(frame),
+    isFocused: () => focused.size > 0,
+  };
+}

@@ -1,0 +1,82 @@
+/** Prints HTML to PDF, in a headless browser that lives for this one document. */
+import { spawn } from "node:child_process";
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { sandbox } from "./browser.ts";
+import { connectPipe, type DevtoolsPipe, PIPE_STDIO } from "./devtools-pipe.ts";
+import type { PrintOptions } from "./shell.ts";
+
+const INCHES = { letter: [8.5, 11], a4: [8.27, 11.69] } as const;
+
+export async function printToPdf(
+  executable: string,
+  html: string,
+  options: PrintOptions = {},
+): Promise<Uint8Array> {
+  const folder = await mkdtemp(join(tmpdir(), "halvery-print-"));
+  const file = join(folder, "document.html");
+  await writeFile(file, html, { mode: 0o600 });
+  const browser = spawn(
+    executable,
+    ["--headless", "--remote-debugging-pipe", `--user-data-dir=${folder}/profile`, ...sandbox()],
+    { stdio: [...PIPE_STDIO] },
+  );
+  const pipe = connectPipe(browser);
+  try {
+    const { targetId } = await pipe.send<{ targetId: string }>("Target.createTarget", {
+      url: "about:blank",
+    });
+    const { sessionId } = await pipe.send<{ sessionId: string }>("Target.attachToTarget", {
+      targetId,
+      flatten: true,
+    });
+    // The text of a record has no business to run anything.
+    await pipe.send("Emulation.setScriptExecutionDisabled", { value: true }, sessionId);
+    await load(pipe, sessionId, pathToFileURL(file).href);
+    const printed = await pipe.send<{ data: string }>(
+      "Page.printToPDF",
+      printParameters(options),
+      sessionId,
+    );
+    return Buffer.from(printed.data, "base64");
+  } finally {
+    await pipe.send("Browser.close").catch(() => {});
+    await pipe.closed;
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+  }
+}
+
+async function load(pipe: DevtoolsPipe, sessionId: string, url: string): Promise<void> {
+  await pipe.send("Page.enable", {}, sessionId);
+  await pipe.send("Page.setLifecycleEventsEnabled", { enabled: true }, sessionId);
+  const loaded = new Set<unknown>();
+  const { promise: done, resolve } = Promise.withResolvers<void>();
+  let wanted: unknown;
+  pipe.onEvent(({ method, params }) => {
+    if (method === "Page.lifecycleEvent" && params.name === "load") loaded.add(params.loaderId);
+    if (wanted && loaded.has(wanted)) resolve();
+  });
+  wanted = (await pipe.send<{ loaderId: string }>("Page.navigate", { url }, sessionId)).loaderId;
+  if (!loaded.has(wanted)) await Promise.race([done, pipe.closed]);
+}
+
+function printParameters(options: PrintOptions): object {
+  const { paper = "letter", margins, landscape = false, headerHtml, footerHtml } = options;
+  const [paperWidth, paperHeight] = INCHES[paper];
+  const { top, bottom, left, right } = margins ?? { top: 0.4, bottom: 0.4, left: 0.4, right: 0.4 };
+  return {
+    paperWidth,
+    paperHeight,
+    landscape,
+    marginTop: top,
+    marginBottom: bottom,
+    marginLeft: left,
+    marginRight: right,
+    printBackground: true,
+    displayHeaderFooter: Boolean(headerHtml || footerHtml),
+    headerTemplate: headerHtml ?? "<span></span>",
+    footerTemplate: footerHtml ?? "<span></span>",
+  };
+}

@@ -1,0 +1,87 @@
+/** One program for each user and data folder. A further start hands its arguments to the first one, and ends. */
+import { createHash, randomBytes, timingSafeEqual } from "node:crypto";
+import { mkdirSync, readFileSync, unlinkSync, writeFileSync } from "node:fs";
+import { connect, createServer, type Server, type Socket } from "node:net";
+import { userInfo } from "node:os";
+import { join } from "node:path";
+import { text } from "node:stream/consumers";
+import { setTimeout as sleep } from "node:timers/promises";
+
+export type Instance =
+  | {
+      first: true;
+      /** The listener's answer, never empty, is for the user of the further start. */
+      onFurtherStart(listener: (args: string[]) => string | Promise<string>): void;
+    }
+  | { first: false; answer: string };
+
+/** How long a first instance may take to start, or to end. */
+const PATIENCE_MS = 5000;
+
+export async function claimInstance(dataDir: string, args: string[]): Promise<Instance> {
+  mkdirSync(dataDir, { recursive: true, mode: 0o700 });
+  const name = socketName(dataDir);
+  const keyFile = join(dataDir, "instance-key");
+  for (const giveUpAt = Date.now() + PATIENCE_MS; ; ) {
+    const server = await listen(name);
+    if (server) return firstInstance(server, keyFile);
+    const answer = await handOver(name, keyFile, args);
+    if (answer !== null) return { first: false, answer };
+    if (Date.now() > giveUpAt) throw new Error("Halvery is running already, but doesn't answer.");
+    await sleep(100);
+  }
+}
+
+/** On Linux a name without a file: it vanishes with its process. */
+function socketName(dataDir: string): string {
+  const { username } = userInfo();
+  const folder = createHash("sha256").update(dataDir).digest("hex").slice(0, 16);
+  if (process.platform === "linux") return `\0halvery-${username}-${folder}`;
+  if (process.platform === "win32") return `\\\\.\\pipe\\halvery-${username}-${folder}`;
+  return join(dataDir, "instance.sock");
+}
+
+function listen(name: string): Promise<Server | null> {
+  const server = createServer({ allowHalfOpen: true });
+  return new Promise((resolve, reject) => {
+    server.once("listening", () => resolve(server));
+    server.once("error", (error: NodeJS.ErrnoException) =>
+      error.code === "EADDRINUSE" ? resolve(null) : reject(error),
+    );
+    server.listen(name);
+  });
+}
+
+/** Other users can reach the name as well, so only who can read the key file is heard. */
+function firstInstance(server: Server, keyFile: string): Instance {
+  const key = randomBytes(32).toString("hex");
+  writeFileSync(keyFile, key, { mode: 0o600 });
+  const { promise: ready, resolve: setListener } =
+    Promise.withResolvers<(args: string[]) => string | Promise<string>>();
+  server.unref();
+  server.on("connection", async (socket: Socket) => {
+    const message = await text(socket).catch(() => "");
+    if (!sameText(message.slice(0, key.length), key)) return socket.destroy();
+    const listener = await ready;
+    socket.end(await listener(JSON.parse(message.slice(key.length)) as string[]));
+  });
+  return { first: true, onFurtherStart: setListener };
+}
+
+/** Null when nobody answered. */
+async function handOver(name: string, keyFile: string, args: string[]): Promise<string | null> {
+  try {
+    const key = readFileSync(keyFile, "utf8");
+    const socket = connect(name);
+    socket.end(key + JSON.stringify(args));
+    return (await text(socket)) || null;
+  } catch (error) {
+    const stale = (error as NodeJS.ErrnoException).code === "ECONNREFUSED";
+    if (stale && process.platform !== "linux") unlinkSync(name);
+    return null;
+  }
+}
+
+function sameText(a: string, b: string): boolean {
+  return a.length === b.length && timingSafeEqual(Buffer.from(a), Buffer.from(b));
+}
