@@ -1,41 +1,82 @@
-/** Starts the account service: `npm run service`, or the program on the user's computer. */
+/**
+ * The account service as a process of its own: started by the program on the user's computer, or by
+ * `npm run service`.
+ *
+ *   npm run service -- staff maya@shop.test        makes somebody staff
+ *   npm run service -- staff maya@shop.test off
+ */
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { serve } from "@hono/node-server";
+import { setTimeout as pause } from "node:timers/promises";
+import { changeStaff } from "./identity/staff.ts";
+import { listen } from "./listen.ts";
+import { lockFolder } from "./lock.ts";
 import { createService } from "./service.ts";
 
 const TICK = 1_000;
+/** For what is under way when the service is told to end. */
+const LAST_WORK = 3_000;
 
-const dataDir = process.env.HALVERY_SERVICE_DATA ?? join(homedir(), ".halvery-service");
-const service = createService({
-  dataDir,
-  env: process.env,
-  ownComputer: Boolean(process.env.HALVERY_SERVICE_CHILD),
-});
+const { env } = process;
+const dataDir = env.HALVERY_SERVICE_DATA ?? join(homedir(), ".halvery-service");
+const [command, email = "", change] = process.argv.slice(2);
 
-const server = serve(
-  {
-    fetch: service.fetch,
-    hostname: process.env.HALVERY_SERVICE_HOST ?? "127.0.0.1",
-    port: Number(process.env.HALVERY_SERVICE_PORT ?? 0),
-  },
-  ({ port }) => console.log(JSON.stringify({ port })),
-);
+if (command === "staff") console.log(changeStaff(dataDir, email, change !== "off"));
+else await run().catch(giveUp);
 
-let ticking = false;
-setInterval(async () => {
-  if (ticking) return;
-  ticking = true;
-  await service.tick().catch((error) => console.error("[jobs]", error));
-  ticking = false;
-}, TICK);
+async function run(): Promise<void> {
+  if (!lockFolder(dataDir)) throw new Error(`Another account service is using ${dataDir}.`);
+  const host = env.HALVERY_SERVICE_HOST ?? "127.0.0.1";
+  // How far a test has moved the clock.
+  let ahead = 0;
+  let publicUrl = env.HALVERY_PUBLIC_URL?.replace(/\/+$/, "");
 
-function stop(): void {
-  server.close();
-  service.close();
-  process.exit(0);
+  const service = createService({
+    dataDir,
+    env,
+    now: () => new Date(Date.now() + ahead),
+    ownComputer: Boolean(env.HALVERY_SERVICE_CHILD),
+    publicUrl: () => publicUrl ?? "",
+  });
+
+  async function answer(request: Request): Promise<Response> {
+    if (env.HALVERY_TEST !== "1" || !request.url.endsWith("/test/clock")) {
+      return service.fetch(request);
+    }
+    const { now } = (await request.json()) as { now: string };
+    ahead = Date.parse(now) - Date.now();
+    await service.tick();
+    return Response.json({ now: service.now() });
+  }
+
+  const port = Number(env.HALVERY_SERVICE_PORT ?? 0);
+  const listening = await listen(answer, { dataDir, host, port });
+  publicUrl ??= `http://${host}:${listening.port}`;
+  console.log(JSON.stringify({ port: listening.port }));
+
+  const ending = new AbortController();
+  const { signal } = ending;
+  const jobs = (async () => {
+    while (!signal.aborted) {
+      await service.tick().catch((error) => console.error("[jobs]", error));
+      await pause(TICK, undefined, { signal }).catch(() => {});
+    }
+  })();
+
+  async function stop(): Promise<void> {
+    if (signal.aborted) return;
+    ending.abort();
+    await Promise.race([Promise.all([listening.close(), jobs]), pause(LAST_WORK)]);
+    service.close();
+    process.exit(0);
+  }
+  process.on("SIGTERM", stop);
+  process.on("SIGINT", stop);
+  // Started by the program, it ends with the program, however that ended.
+  if (env.HALVERY_SERVICE_CHILD) process.stdin.on("end", stop).resume();
 }
-process.on("SIGTERM", stop);
-process.on("SIGINT", stop);
-// Started by the program, it ends with the program, however that ended.
-if (process.env.HALVERY_SERVICE_CHILD) process.stdin.on("end", stop).resume();
+
+function giveUp(error: Error): void {
+  console.error(`[service] ${error.message}`);
+  process.exit(1);
+}

@@ -1,0 +1,159 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
+import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { text } from "node:stream/consumers";
+import { expect, onTestFinished, test } from "vitest";
+
+/** What the replies read here hold. */
+interface Answer {
+  token: string;
+  user: { is_admin: number };
+  rows: [string, number][];
+}
+
+const ENTRY = join(import.meta.dirname, "index.ts");
+
+function dataFolder() {
+  const dataDir = mkdtempSync(join(tmpdir(), "halvery-service-"));
+  const children: ChildProcess[] = [];
+  onTestFinished(async () => {
+    for (const child of children) await kill(child);
+    rmSync(dataDir, { recursive: true, force: true });
+  });
+  const run = (args: string[] = [], env = {}) => {
+    const child = spawn(process.execPath, [ENTRY, ...args], {
+      env: { ...process.env, HALVERY_SERVICE_DATA: dataDir, HALVERY_SERVICE_CHILD: "1", ...env },
+    });
+    children.push(child);
+    return child;
+  };
+
+  return {
+    run,
+    async start(env = {}) {
+      const child = run([], env);
+      const [line] = await once(child.stdout, "data");
+      const { port } = JSON.parse(String(line)) as { port: number };
+      const call = async (method: string, path: string, body: object, token = "") => {
+        const reply = await fetch(`http://127.0.0.1:${port}${path}`, {
+          method,
+          headers: { authorization: `Bearer ${token}` },
+          body: JSON.stringify(body),
+        });
+        return { status: reply.status, body: (await reply.json()) as Answer };
+      };
+      return { child, port, call };
+    },
+    /** What it says before it gives up. */
+    async complaint(env = {}) {
+      const child = run([], env);
+      const said = await text(child.stderr);
+      return { said, code: child.exitCode ?? (await once(child, "exit"))[0] };
+    },
+  };
+}
+
+async function kill(child: ChildProcess): Promise<void> {
+  if (child.exitCode !== null || child.signalCode) return;
+  child.kill("SIGKILL");
+  await once(child, "exit");
+}
+
+const maya = { email: "maya@shop.test", password: "correct horse" };
+
+test("killed under load, it comes back at its port with every write that it answered", async () => {
+  const folder = dataFolder();
+  const first = await folder.start();
+  const { token } = (await first.call("POST", "/signup", maya)).body;
+
+  const answered: string[] = [];
+  let sent = 0;
+  const writer = async () => {
+    for (;;) {
+      const first_name = `Contact ${++sent}`;
+      const reply = await first.call("POST", "/contacts", { first_name }, token);
+      expect(reply.status).toBe(201);
+      answered.push(first_name);
+      if (answered.length === 200) first.child.kill("SIGKILL");
+    }
+  };
+  const ends = await Promise.allSettled(Array.from({ length: 16 }, writer));
+  for (const end of ends) expect(String((end as PromiseRejectedResult).reason)).toMatch("fetch");
+  await kill(first.child);
+
+  const second = await folder.start();
+  expect(second.port).toBe(first.port);
+  const { rows } = (
+    await second.call(
+      "POST",
+      "/internal/desktop-sql",
+      {
+        sql: `SELECT c.first_name, a.id IS NOT NULL FROM contacts c
+              LEFT JOIN activity a ON a.entity_id = c.id AND a.action = 'created'`,
+      },
+      token,
+    )
+  ).body;
+  const names = rows.map(([name]) => name);
+  expect(answered.filter((name) => !names.includes(name))).toEqual([]);
+  expect(names.length).toBeLessThanOrEqual(sent);
+  // No half one: each has its line in the log.
+  expect(rows.every(([, logged]) => logged)).toBe(true);
+});
+
+test("two services never share a data folder, and a set port that is taken is named", async () => {
+  const folder = dataFolder();
+  const { port } = await folder.start();
+  expect(await folder.complaint()).toMatchObject({
+    code: 1,
+    said: expect.stringContaining("Another account service is using"),
+  });
+  expect(await dataFolder().complaint({ HALVERY_SERVICE_PORT: String(port) })).toMatchObject({
+    code: 1,
+    said: expect.stringContaining(`Port ${port} is taken`),
+  });
+});
+
+test("it moves to another port when its former one is taken, and ends with its starter", async () => {
+  const folder = dataFolder();
+  const first = await folder.start();
+  first.child.stdin.end();
+  expect(await once(first.child, "exit")).toEqual([0, null]);
+
+  const other = createServer().listen(first.port, "127.0.0.1");
+  await once(other, "listening");
+  onTestFinished(() => void other.close());
+  expect((await folder.start()).port).not.toBe(first.port);
+});
+
+test("the clock can be moved in tests only", async () => {
+  const now = "2030-01-01T00:00:00.000Z";
+  const tested = await dataFolder().start({ HALVERY_TEST: "1" });
+  await tested.call("POST", "/test/clock", { now });
+  const { body } = await tested.call("POST", "/signup", maya);
+  const { iat } = JSON.parse(atob(body.token.split(".")[1] ?? ""));
+  expect(iat - Date.parse(now) / 1000).toBeLessThan(60);
+  expect((await (await dataFolder().start()).call("POST", "/test/clock", { now })).status).toBe(
+    401,
+  );
+});
+
+test("a command makes staff of a user while the service runs", async () => {
+  const folder = dataFolder();
+  const { call } = await folder.start();
+  const { token } = (await call("POST", "/signup", { ...maya, is_admin: 1 })).body;
+  const staff = async (...args: string[]) => {
+    const said = await text(folder.run(["staff", ...args]).stdout);
+    const { user } = (await call("PATCH", "/me", {}, token)).body;
+    return [said.trim(), user.is_admin];
+  };
+  expect(await staff("nobody@shop.test")).toEqual([
+    "Nobody has signed up with nobody@shop.test.",
+    0,
+  ]);
+  expect(await staff("maya@shop.test")).toEqual(["maya@shop.test is now staff.", 1]);
+  expect(await staff("maya@shop.test", "off")).toEqual(["maya@shop.test is no longer staff.", 0]);
+});
