@@ -1,7 +1,11 @@
 /** The page of the gallery: the choices of the look above, the pieces below. */
 import type { ReactNode } from "react";
 import { ACCENTS, RADIUS_PRESETS, type Radius, type Theme } from "../theme/accents.ts";
+import { ConfirmDialogHost } from "../ui/confirm-dialog.tsx";
+import { ToastArea } from "../ui/toast.tsx";
 import { Controls } from "./controls.tsx";
+import { Floats } from "./floats.tsx";
+import { Pages } from "./pages.tsx";
 
 export interface Look {
   theme: Theme;
@@ -19,6 +23,10 @@ export function Gallery({ look }: { look: Look }) {
         <Choices name="accent" values={ACCENTS.map(({ id }) => id)} look={look} />
       </header>
       <Controls />
+      <Floats />
+      <Pages />
+      <ConfirmDialogHost />
+      <ToastArea />
     </main>
   );
 }

@@ -5,8 +5,21 @@
 import "../theme/theme.css";
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
+import { MemoryRouter } from "react-router";
+import type { Bridge } from "../../bridge/contract/index.ts";
 import { applyAccent, applyRadius, type Radius, type Theme } from "../theme/accents.ts";
 import { Gallery } from "./gallery.tsx";
+
+// Stands in for the bridge, as far as the pieces here ask for anything.
+window.api ??= {
+  tags: {
+    list: async () => [
+      { id: "1", name: "Trade", color: "#2563EB" },
+      { id: "2", name: "Stairs", color: "#D97706" },
+    ],
+    create: async (tag: object) => ({ id: crypto.randomUUID(), ...tag }),
+  },
+} as unknown as Bridge;
 
 const chosen = new URLSearchParams(location.search);
 const look = {
@@ -20,6 +33,8 @@ applyRadius(look.radius);
 
 createRoot(document.getElementById("root") as HTMLElement).render(
   <StrictMode>
-    <Gallery look={look} />
+    <MemoryRouter>
+      <Gallery look={look} />
+    </MemoryRouter>
   </StrictMode>,
 );

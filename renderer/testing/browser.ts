@@ -1,8 +1,8 @@
 /**
  * A page of the interface in a real, headless browser, over a bridge whose answers the test gives:
  *
- *   const stage = await openStage();
- *   const page = await stage.open("/index.html#/contacts", { api: { contacts: { list: () => [anna] } } });
+ *   const stage = await openStage("index.html");
+ *   const page = await stage.open("#/contacts", { api: { contacts: { list: () => [anna] } } });
  *   …
  *   await stage.close();
  *
@@ -13,7 +13,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type BrowserContextOptions, chromium, type Page } from "playwright-core";
-import { createServer } from "vite";
+import { build, preview } from "vite";
 import { findBrowser } from "../../shell/find-browser.ts";
 
 // biome-ignore lint/suspicious/noExplicitAny: a stand-in answers whatever its test needs
@@ -27,46 +27,46 @@ export interface StageOptions extends BrowserContextOptions {
 }
 
 export interface Stage {
-  /** Every call is a new window with storage of its own. */
-  open(path: string, options?: StageOptions): Promise<Page>;
+  /** Every call is a new window with storage of its own; `address` is what follows the page's name. */
+  open(address?: string, options?: StageOptions): Promise<Page>;
   close(): Promise<void>;
 }
 
-export async function openStage(): Promise<Stage> {
+const root = fileURLToPath(new URL("..", import.meta.url));
+const configFile = join(root, "../vite.config.ts");
+
+/** Builds one of the pages in `renderer/` and serves it: built, a page opens in a fraction of the time. */
+export async function openStage(pageName: string): Promise<Stage> {
   const executablePath = findBrowser();
   if (!executablePath) throw new Error("These tests need Chromium, Chrome or Edge.");
-  const cacheDir = await mkdtemp(join(tmpdir(), "halvery-stage-"));
-  const server = await createServer({
-    configFile: fileURLToPath(new URL("../../vite.config.ts", import.meta.url)),
-    root: fileURLToPath(new URL("..", import.meta.url)),
-    // Servers that run side by side would write over each other's.
-    cacheDir,
-    logLevel: "error",
-    server: { port: 0, host: "127.0.0.1", hmr: false, watch: null },
+  const outDir = await mkdtemp(join(tmpdir(), "halvery-stage-"));
+  const common = { configFile, root, logLevel: "error" } as const;
+  const input = join(root, pageName);
+  await build({ ...common, build: { outDir, minify: false, rolldownOptions: { input } } });
+  const server = await preview({
+    ...common,
+    build: { outDir },
+    preview: { port: 0, host: "127.0.0.1" },
   });
-  await server.listen();
   const browser = await chromium.launch({ executablePath, args: ["--no-sandbox"] });
-  const baseURL = server.resolvedUrls?.local[0];
   return {
-    async open(path, { api, ...options } = {}) {
-      const context = await browser.newContext({
-        baseURL,
-        viewport: { width: 1440, height: 900 },
-        ...options,
-      });
+    async open(address = "", { api, ...options } = {}) {
+      const viewport = { width: 1440, height: 900 };
+      const context = await browser.newContext({ viewport, ...options });
       if (api) {
         await context.exposeFunction("answerAsTest", answerFrom(api));
         await context.addInitScript(installApi, operationPaths(api));
       }
       const page = await context.newPage();
-      await page.goto(path);
+      page.on("pageerror", (failure) => console.error("In the page:", failure));
+      await page.goto(`${server.resolvedUrls?.local[0]}${pageName}${address}`);
       await page.evaluate("document.fonts.ready.then(() => null)");
       return page;
     },
     async close() {
       await browser.close();
       await server.close();
-      await rm(cacheDir, { recursive: true, force: true });
+      await rm(outDir, { recursive: true, force: true });
     },
   };
 }

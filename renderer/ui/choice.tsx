@@ -30,7 +30,7 @@ export function Checkbox(props: CheckboxProps) {
         onChange={(event) => onChange(event.target.checked)}
         className={classes(
           "peer appearance-none border border-edge-strong bg-sheet transition-colors checked:border-accent checked:bg-accent indeterminate:border-accent indeterminate:bg-accent hover:border-ink disabled:opacity-40",
-          circle ? "size-4.5 rounded-full" : "size-4 rounded-sm",
+          circle ? "size-4.5 rounded-full" : "size-4 rounded-[min(var(--r-sm),5px)]",
         )}
       />
       <Mark

@@ -21,19 +21,21 @@ const ICON_SIZE = { 24: 14, 32: 16, 36: 17 };
 export function IconTile({ icon: Icon, colour = "grey", size = 24, className }: IconTileProps) {
   const neutral = colour === "neutral";
   const tone = colour === "danger" ? "var(--danger)" : `var(--tile-${colour})`;
-  const style: CSSProperties = neutral
-    ? { width: size, height: size }
-    : {
-        width: size,
-        height: size,
-        color: tone,
-        background: `color-mix(in srgb, ${tone} var(--tile-fill), transparent)`,
-      };
+  const tinted: CSSProperties = {
+    color: tone,
+    background: `color-mix(in srgb, ${tone} var(--tile-fill), transparent)`,
+  };
   return (
     <span
-      style={style}
+      // With rounded corners a small tile would become a circle.
+      style={{
+        width: size,
+        height: size,
+        borderRadius: "min(var(--r), 25%)",
+        ...(!neutral && tinted),
+      }}
       className={classes(
-        "inline-flex shrink-0 items-center justify-center rounded-md",
+        "inline-flex shrink-0 items-center justify-center",
         neutral && "bg-fill text-second",
         className,
       )}

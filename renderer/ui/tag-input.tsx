@@ -1,6 +1,6 @@
 /** Chosen tags as chips in a field that finds a tag by typing, or makes it. */
 import { Check, X } from "lucide-react";
-import { type KeyboardEvent, useEffect, useState } from "react";
+import { type KeyboardEvent, useState } from "react";
 import { toast } from "sonner";
 import { apiClient } from "../app/api/client.ts";
 import { cleanErrorMessage } from "../app/api/error-text.ts";
@@ -16,6 +16,7 @@ import {
   normalizeTagColor,
   type Tag,
 } from "./tags.ts";
+import { useLoad } from "./use-load.ts";
 
 interface TagInputProps {
   allTags: readonly Tag[];
@@ -156,20 +157,14 @@ function ChosenTag({ tag, onRemove }: { tag: Tag; onRemove: () => void }) {
 
 /** The page's tags, then those of the account that it didn't give; without an answer the page's alone. */
 function useKnownTags(allTags: readonly Tag[]) {
-  const [loaded, setLoaded] = useState<Tag[]>([]);
-  useEffect(() => {
-    let wanted = true;
-    apiClient.tags.list().then(
-      (tags) => wanted && setLoaded(tags),
-      () => {},
-    );
-    return () => {
-      wanted = false;
-    };
-  }, []);
-  const given = new Set(allTags.map(({ id }) => id));
+  const account = useLoad(() => apiClient.tags.list(), []);
+  const [created, setCreated] = useState<Tag[]>([]);
+  const byId = new Map<string, Tag>();
+  for (const tag of [...allTags, ...(account.state === "there" ? account.value : []), ...created]) {
+    if (!byId.has(tag.id)) byId.set(tag.id, tag);
+  }
   return {
-    known: [...allTags, ...loaded.filter(({ id }) => !given.has(id))],
-    learn: (tag: Tag) => setLoaded((tags) => [...tags.filter(({ id }) => id !== tag.id), tag]),
+    known: [...byId.values()],
+    learn: (tag: Tag) => setCreated((tags) => [...tags, tag]),
   };
 }

@@ -11,7 +11,6 @@ const LOOK: CSSProperties = {
   border: "none",
   borderRadius: "var(--r)",
   boxShadow: "var(--shadow-float)",
-  fontFamily: "inherit",
   fontSize: 13,
 };
 
@@ -20,7 +19,7 @@ export function ToastArea() {
     <Toaster
       position="bottom-right"
       duration={2400}
-      className="layer-toast!"
+      className="layer-toast! font-sans!"
       toastOptions={{
         style: LOOK,
         classNames: {

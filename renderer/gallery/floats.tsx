@@ -1,0 +1,176 @@
+/** What opens over the page: menus, pickers, dialogs, questions and notices. */
+import {
+  Columns3,
+  Ellipsis,
+  Pencil,
+  Printer,
+  Tag as TagIcon,
+  Trash,
+  UserRoundPlus,
+} from "lucide-react";
+import { useState } from "react";
+import { toast } from "sonner";
+import { alertDialog, confirmWithChoice } from "../app/stores/confirm.ts";
+import {
+  Button,
+  DangerLinkButton,
+  IconButton,
+  PrimaryButton,
+  SecondaryButton,
+} from "../ui/button.tsx";
+import { confirmDelete } from "../ui/confirm-delete.ts";
+import { DateTimeField } from "../ui/date-time-field.tsx";
+import { EntityLinkPicker, type LinkedEntity } from "../ui/entity-link-picker.tsx";
+import { FieldGrid, FormField } from "../ui/form.tsx";
+import { SelectInput, TextArea, TextInput } from "../ui/input.tsx";
+import { Menu, Popover, SelectionMenuButton } from "../ui/menu.tsx";
+import { Modal } from "../ui/modal.tsx";
+import { TagInput } from "../ui/tag-input.tsx";
+import type { Tag } from "../ui/tags.ts";
+import { RESTORE_HINT, showUndoToast } from "../ui/toast.tsx";
+import { Tooltip } from "../ui/tooltip.tsx";
+import { Row, Shelf } from "./gallery.tsx";
+
+const LINKS: LinkedEntity[] = [
+  { kind: "contact", id: "1", label: "Isabelle Tessier", sublabel: "Tessier Bakery" },
+  { kind: "contact", id: "2", label: "Callum Reid" },
+  { kind: "company", id: "3", label: "Tessier Bakery" },
+  { kind: "deal", id: "4", label: "Bakery counter and shelving" },
+];
+
+export function Floats() {
+  const [date, setDate] = useState<string | null>(null);
+  const [links, setLinks] = useState<LinkedEntity[]>([]);
+  const [tags, setTags] = useState<Tag[]>([]);
+  return (
+    <>
+      <Shelf title="Menus">
+        <Row>
+          <Menu
+            trigger={<IconButton icon={Ellipsis} label="More actions" bordered size={34} />}
+            items={[
+              { label: "Edit", icon: Pencil, onClick: () => toast("Edit") },
+              { label: "Print", icon: Printer, disabled: true, onClick: () => toast("Print") },
+              {
+                label: "Delete",
+                icon: Trash,
+                danger: true,
+                apart: true,
+                onClick: () => askToDelete(),
+              },
+            ]}
+          />
+          <SelectionMenuButton
+            label="Tag"
+            icon={TagIcon}
+            items={[
+              { label: "Trade", checked: true, onClick: () => {} },
+              { label: "VIP", checked: false, onClick: () => {} },
+            ]}
+          />
+          <Popover
+            label="Columns"
+            trigger={<SecondaryButton icon={Columns3}>Columns</SecondaryButton>}
+          >
+            <p className="p-3">Anything can stand here.</p>
+          </Popover>
+          <Tooltip text="Keep these filters as a view">
+            <Button>Save view</Button>
+          </Tooltip>
+        </Row>
+      </Shelf>
+      <Shelf title="Pickers">
+        <FieldGrid className="max-w-125">
+          <FormField label="Due">
+            <DateTimeField value={date} onChange={setDate} />
+          </FormField>
+          <FormField label="Links">
+            <EntityLinkPicker items={LINKS} value={links} onChange={setLinks} />
+          </FormField>
+          <FormField label="Tags" span>
+            <TagInput allTags={[]} value={tags} onChange={setTags} />
+          </FormField>
+        </FieldGrid>
+      </Shelf>
+      <Shelf title="Dialogs and notices">
+        <Row>
+          <ContactDialog />
+          <Button onClick={askToDelete}>Ask to delete</Button>
+          <Button onClick={askWithChoice}>Ask with a choice</Button>
+          <Button onClick={() => alertDialog({ title: "Nothing to export" })}>Tell</Button>
+          <Button onClick={() => toast("Contact created.")}>Notice</Button>
+          <Button onClick={() => toast.error("Could not save.", { description: "Try again." })}>
+            Failure
+          </Button>
+          <Button onClick={() => showUndoToast("Contact deleted.", async () => {})}>Undo</Button>
+        </Row>
+      </Shelf>
+    </>
+  );
+}
+
+async function askToDelete() {
+  const title = "Delete Isabelle Tessier?";
+  toast((await confirmDelete({ title, body: RESTORE_HINT })) ? "Deleted." : "Kept.");
+}
+
+async function askWithChoice() {
+  const { ok, checked } = await confirmWithChoice({
+    title: "Delete this meeting?",
+    body: "Callum Reid is invited.",
+    choice: {
+      label: "Tell Callum by e-mail",
+      load: async () => ({ show: true, warning: "The e-mail can't be taken back." }),
+    },
+  });
+  toast(`${ok ? "Yes" : "No"}, ${checked ? "ticked" : "not ticked"}`);
+}
+
+function ContactDialog() {
+  const [open, setOpen] = useState(false);
+  const close = () => setOpen(false);
+  return (
+    <>
+      <Button onClick={() => setOpen(true)}>New contact</Button>
+      <Modal
+        open={open}
+        onClose={close}
+        title="New contact"
+        icon={UserRoundPlus}
+        footerStart={<DangerLinkButton onClick={askToDelete}>Delete</DangerLinkButton>}
+        footer={
+          <>
+            <SecondaryButton onClick={close}>Cancel</SecondaryButton>
+            <PrimaryButton onClick={close}>Create contact</PrimaryButton>
+          </>
+        }
+      >
+        <FieldGrid>
+          <FormField label="First name" required>
+            <TextInput defaultValue="Noor" />
+          </FormField>
+          <FormField label="Last name">
+            <TextInput defaultValue="Abbasi" />
+          </FormField>
+          <FormField label="Email" span>
+            <TextInput type="email" defaultValue="noor@abbasihomes.example.test" />
+          </FormField>
+          <FormField label="Source">
+            <SelectInput>
+              <option>Referral</option>
+              <option>Website</option>
+            </SelectInput>
+          </FormField>
+          <FormField label="Status">
+            <SelectInput>
+              <option>Default — Lead</option>
+            </SelectInput>
+          </FormField>
+          <FormField label="Notes" span>
+            <TextArea placeholder="Any notes…" />
+          </FormField>
+        </FieldGrid>
+      </Modal>
+    </>
+  );
+}
