@@ -2,8 +2,10 @@
 import "../../bridge/page.ts";
 import "../theme/theme.css";
 import { createRoot } from "react-dom/client";
+import { initAnalytics } from "./analytics/index.ts";
 import { AppRoot } from "./root.tsx";
 import { findSession } from "./session.ts";
 
+initAnalytics();
 void findSession();
 createRoot(document.getElementById("root") as HTMLElement).render(<AppRoot />);

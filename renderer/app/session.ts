@@ -2,6 +2,7 @@
 import type { AuthUser } from "../../bridge/contract/session.ts";
 import { listCache } from "../records/list-cache.ts";
 import { homeCurrencyCode, setHomeCurrency } from "../ui/money.ts";
+import { identifyUser, track } from "./analytics/index.ts";
 import { apiClient } from "./api/client.ts";
 import { coming } from "./api/coming.ts";
 import { bridge } from "./api/forward.ts";
@@ -62,6 +63,8 @@ export async function enterApp(user: AuthUser, route?: string): Promise<void> {
   for (const delay of [2500, 8000]) setTimeout(() => current() && refreshBadges(), delay);
 
   applyUserProfile(user);
+  identifyUser(user.id);
+  track("Signed_In");
   location.hash = route ?? startScreen(settings?.default_screen);
   useRootStore.setState({ onboardingUser: null, mode: "app" });
   window.dispatchEvent(new Event(SESSION_STARTED_EVENT));

@@ -1,0 +1,66 @@
+/**
+ * Reports how the product is used, to whom the build names a project for. A build without a project key starts no
+ * client, and the user can opt out on this computer. Nothing here ever fails a caller.
+ */
+import type { PostHog } from "posthog-js";
+import { scrubRoute } from "./routes.ts";
+import { DESKTOP_ORIGIN, scrubAnalyticsEvent } from "./scrub.ts";
+
+const OPT_OUT = "hv_analytics_opt_out";
+const PROJECT_KEY: string | undefined = import.meta.env.VITE_ANALYTICS_KEY;
+
+let client: Promise<PostHog> | null = null;
+
+export function initAnalytics(): void {
+  if (PROJECT_KEY) client ??= start(PROJECT_KEY);
+}
+
+export const identifyUser = (id: string) => tell((client) => client.identify(id));
+
+export const track = (event: string, properties: object = {}) =>
+  tell((client) => client.capture(event, { surface: "desktop", ...properties }));
+
+export const pageview = (path: string) =>
+  tell((client) =>
+    client.capture("$pageview", { $current_url: DESKTOP_ORIGIN + scrubRoute(path) }),
+  );
+
+export const resetIdentity = () => tell((client) => client.reset());
+
+export function optOut(): void {
+  localStorage.setItem(OPT_OUT, "1");
+  tell((client) => client.opt_out_capturing());
+}
+
+export function optIn(): void {
+  localStorage.removeItem(OPT_OUT);
+  tell((client) => client.opt_in_capturing());
+}
+
+export const isOptedOut = (): boolean => localStorage.getItem(OPT_OUT) === "1";
+
+function tell(message: (client: PostHog) => void): void {
+  client?.then(message).catch(() => {});
+}
+
+async function start(key: string): Promise<PostHog> {
+  const { posthog } = await import("posthog-js");
+  posthog.init(key, {
+    api_host: "https://us.i.posthog.com",
+    ui_host: "https://us.posthog.com",
+    capture_pageview: false,
+    capture_pageleave: true,
+    person_profiles: "identified_only",
+    cross_subdomain_cookie: true,
+    persistence: "localStorage+cookie",
+    opt_out_capturing_by_default: isOptedOut(),
+    mask_all_text: true,
+    mask_all_element_attributes: true,
+    mask_personal_data_properties: true,
+    disable_session_recording: true,
+    // The page runs no code but its own.
+    disable_external_dependency_loading: true,
+    before_send: (event) => event && scrubAnalyticsEvent(event, location.href),
+  });
+  return posthog;
+}
