@@ -1,6 +1,6 @@
 /**
  * Where the account service is. When no other is configured, this computer runs its own: a process that is started
- * again at the same port when it dies, and ends when this program ends.
+ * again when it dies, and ends when this program ends.
  */
 import { type ChildProcess, spawn } from "node:child_process";
 import { join } from "node:path";
@@ -34,13 +34,12 @@ export function isRestarting(): boolean {
  */
 export function startAccountService(dataFolder: string, entry = ENTRY): Promise<string> {
   if (process.env.HV_WORKER_API_URL || address) return serviceAddress();
-  const started = launch(dataFolder, entry, process.env.HALVERY_SERVICE_PORT ?? "0");
-  const current = started.then((port) => `http://127.0.0.1:${port}`);
-  address = current;
-  current.catch(() => {
-    if (address === current) address = undefined;
+  const started = launch(dataFolder, entry);
+  address = started;
+  started.catch(() => {
+    if (address === started) address = undefined;
   });
-  return current;
+  return started;
 }
 
 /** Lets the service finish what it is writing. */
@@ -53,29 +52,24 @@ export async function stopAccountService(): Promise<void> {
   await ended;
 }
 
-/** Answers the port once the service listens, and watches over it from then on. */
-function launch(dataFolder: string, entry: string, port: string): Promise<string> {
+/** Answers the address once the service listens, and watches over it from then on. */
+function launch(dataFolder: string, entry: string): Promise<string> {
   return new Promise((resolve, reject) => {
     const started = spawn(process.execPath, [entry], {
-      env: {
-        ...process.env,
-        HALVERY_SERVICE_DATA: dataFolder,
-        HALVERY_SERVICE_PORT: port,
-        // It ends when its standard input closes, which happens however this program ends.
-        HALVERY_SERVICE_CHILD: "1",
-      },
+      // It ends when its standard input closes, which happens however this program ends.
+      env: { ...process.env, HALVERY_SERVICE_DATA: dataFolder, HALVERY_SERVICE_CHILD: "1" },
       stdio: ["pipe", "pipe", "inherit"],
       windowsHide: true,
     });
     child = started;
-    let listening: string | undefined;
+    let listening = false;
 
     createInterface(started.stdout).on("line", (line) => {
-      const said = /^\{"port":(\d+)\}$/.exec(line)?.[1];
-      if (!said) return console.log(line);
-      listening = said;
+      const port = /^\{"port":(\d+)\}$/.exec(line)?.[1];
+      if (!port) return console.log(line);
+      listening = true;
       downSince = undefined;
-      resolve(listening);
+      resolve(`http://127.0.0.1:${port}`);
     });
     started.on("error", reject);
     started.on("exit", (code, signal) => {
@@ -85,17 +79,19 @@ function launch(dataFolder: string, entry: string, port: string): Promise<string
       if (!address) return;
       console.error(`[account] ${reason} Starting it again.`);
       downSince = Date.now();
-      void restart(dataFolder, entry, listening);
+      void restart(dataFolder, entry);
     });
   });
 }
 
-async function restart(dataFolder: string, entry: string, port: string): Promise<void> {
+async function restart(dataFolder: string, entry: string): Promise<void> {
   for (let tries = 0; address; tries++) {
     await pause(PAUSES_BEFORE_RESTART[tries] ?? PAUSES_BEFORE_RESTART.at(-1));
     if (!address) return;
     try {
-      await launch(dataFolder, entry, port);
+      // The same as before, unless another program has taken the port meanwhile.
+      const next = await launch(dataFolder, entry);
+      if (address) address = Promise.resolve(next);
       return;
     } catch (error) {
       console.error("[account]", error);
