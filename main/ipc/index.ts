@@ -1,5 +1,7 @@
 /** Everything that the page may ask of the main process. */
 import type { Shell } from "../../shell/shell.ts";
+import { registerBugReportHandlers } from "../app/bug-report.ts";
+import { registerVersionHandlers } from "../app/version-check.ts";
 import { registerActivityHandlers } from "./activity.ts";
 import { registerAuthHandlers } from "./auth.ts";
 import { registerCustomFieldsHandlers } from "./custom-fields.ts";
@@ -21,7 +23,9 @@ export function registerAllHandlers(endpoint: Endpoint, shell: Shell): void {
   registerSavedViewsHandlers(endpoint);
   registerSettingsHandlers(endpoint);
   registerCustomFieldsHandlers(endpoint);
+  registerBugReportHandlers(endpoint, shell);
   registerDashboardHandlers(endpoint);
+  registerVersionHandlers(endpoint);
   registerReplicaSyncHandlers(endpoint);
   registerOnboardingHandlers(endpoint);
 }

@@ -1,0 +1,13 @@
+/** Where this user's data lies on this computer. */
+import { homedir } from "node:os";
+import { join, resolve } from "node:path";
+
+export function dataFolder(
+  env: NodeJS.ProcessEnv = process.env,
+  platform: NodeJS.Platform = process.platform,
+): string {
+  if (env.HALVERY_DATA_DIR) return resolve(env.HALVERY_DATA_DIR);
+  if (platform === "darwin") return join(homedir(), "Library/Application Support/Halvery");
+  if (platform === "win32") return join(env.APPDATA ?? homedir(), "Halvery");
+  return join(env.XDG_DATA_HOME || join(homedir(), ".local/share"), "halvery");
+}

@@ -1,0 +1,22 @@
+/** What the window shows when the program can't start. */
+
+export function failurePage(message: string): Response {
+  const lines = message.split("\n").map((line) => `<p>${escaped(line)}</p>`);
+  const html = `<!doctype html>
+<html lang="en">
+<head><meta charset="utf-8"><title>Halvery CRM</title><link rel="icon" href="/icon.svg"><style>
+  :root { color-scheme: light dark; }
+  body { display: grid; place-content: center; min-height: 100vh; margin: 0; padding: 24px; box-sizing: border-box;
+    background: light-dark(#f1ede8, #131110); color: light-dark(#231e1a, #f4f0ec); font: 15px/1.5 system-ui, sans-serif; }
+  main { max-width: 560px; padding: 32px; border-radius: 8px; background: light-dark(#fff, #1b1917); overflow-wrap: anywhere; }
+  h1 { margin: 0 0 12px; font-size: 20px; }
+  p { margin: 8px 0 0; }
+</style></head>
+<body><main><h1>Halvery couldn't start</h1>${lines.join("")}</main></body>
+</html>`;
+  return new Response(html, { headers: { "content-type": "text/html; charset=utf-8" } });
+}
+
+function escaped(text: string): string {
+  return text.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
+}

@@ -1,0 +1,37 @@
+/** Which notices new texts and e-mails give. */
+import type { NewMessages } from "../../domain/api/settings.ts";
+
+export interface Notice {
+  title: string;
+  body: string;
+  /** The page's hash route that a click opens; empty leaves it where it is. */
+  route: string;
+}
+
+/** More than these of one kind are summed up. */
+const MOST_OF_A_KIND = 3;
+
+export function noticesOf(
+  { sms, email }: Pick<NewMessages, "sms" | "email">,
+  isOff: (kind: string) => boolean,
+): Notice[] {
+  const texts = sms.map(({ from, preview, thread_key }) => ({
+    title: `Text from ${from || "unknown"}`,
+    body: preview || "(picture or empty text)",
+    route: thread_key ? `#/sms?thread=${encodeURIComponent(thread_key)}` : "#/sms",
+  }));
+  const emails = email.map(({ from, subject }) => ({
+    title: `Email from ${from || "unknown"}`,
+    body: subject || "(no subject)",
+    route: "#/inbox",
+  }));
+  return [
+    ...(isOff("texts") ? [] : summedUp(texts, "New texts", "new texts", "#/sms")),
+    ...(isOff("emails") ? [] : summedUp(emails, "New email", "new emails", "#/inbox")),
+  ];
+}
+
+function summedUp(notices: Notice[], title: string, what: string, route: string): Notice[] {
+  if (notices.length <= MOST_OF_A_KIND) return notices;
+  return [{ title, body: `${notices.length} ${what}`, route }];
+}

@@ -1,0 +1,53 @@
+/** Which tasks are announced, and in what words. */
+import type { Task } from "../../domain/api/tasks.ts";
+
+type DueTask = Pick<Task, "id" | "title"> & { due_at: string };
+
+export const REMINDER_LOOKBACK_MS = 2 * 60 * 60_000;
+const MOST_IN_ONE_PASS = 10;
+
+/** A task that gets another due time is announced again. */
+export function reminderKey({ id, due_at }: DueTask): string {
+  const due = Date.parse(due_at);
+  return `${id}@${Number.isNaN(due) ? due_at : new Date(due).toISOString()}`;
+}
+
+/** `kept` is what to remember as announced: the former keys that are still of use, and the new ones. */
+export function pickRemindersToFire<T extends DueTask>(
+  tasks: T[],
+  announced: string[],
+  now: number,
+): { fire: T[]; kept: string[] } {
+  const oldest = now - REMINDER_LOOKBACK_MS - 60_000;
+  const kept = announced.filter((key) => Date.parse(key.slice(key.indexOf("@") + 1)) >= oldest);
+  const known = new Set(kept);
+  const fire: T[] = [];
+  for (const task of tasks) {
+    const key = reminderKey(task);
+    if (fire.length === MOST_IN_ONE_PASS || known.has(key)) continue;
+    known.add(key);
+    fire.push(task);
+  }
+  return { fire, kept: [...known] };
+}
+
+export function reminderBody(due: number, now: number): string {
+  return due < now ? "Overdue" : `Due ${relativeDueText(due, now)}`;
+}
+
+export function relativeDueText(due: number, now: number): string {
+  const distance = Math.abs(due - now);
+  const tell = (text: string) => (due >= now ? `in ${text}` : `${text} ago`);
+  if (distance < 60_000) return due >= now ? "in <1 minute" : "<1 min ago";
+  const minutes = Math.round(distance / 60_000);
+  if (minutes < 60) return tell(`${minutes} min`);
+  const hours = Math.round(minutes / 60);
+  if (hours < 24) return tell(`${hours}h`);
+  return tell(`${Math.round(hours / 24)}d`);
+}
+
+/** The line of the summary at start, or null when nothing waits. */
+export function waitingText(overdue: number, today: number): string | null {
+  const parts = [overdue > 0 && `${overdue} overdue`, today > 0 && `${today} due today`];
+  return parts.filter(Boolean).join(" · ") || null;
+}

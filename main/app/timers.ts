@@ -1,0 +1,124 @@
+/** What the program looks after while nobody looks at it: due tasks, and new texts and e-mails. */
+import type { NewMessages } from "../../domain/api/settings.ts";
+import type { Task, TasksReply } from "../../domain/api/tasks.ts";
+import type { Shell } from "../../shell/shell.ts";
+import { isNotifyKindOff, refreshNotifyPrefs } from "../account/notify-kinds.ts";
+import { loadSessionToken, resolveUserId } from "../account/session.ts";
+import { type WorkerOptions, workerApi } from "../account/worker-api.ts";
+import { getSetting, notificationsEnabled, setSetting } from "../store/settings.ts";
+import { noticesOf } from "./new-messages.ts";
+import { showDesktopNotification } from "./notices.ts";
+import {
+  pickRemindersToFire,
+  REMINDER_LOOKBACK_MS,
+  reminderBody,
+  waitingText,
+} from "./reminders.ts";
+
+const MINUTE = 60_000;
+
+/** Answers how to stop them. A pass that fails is silent; the next one comes soon. */
+export function startBackgroundTimers(shell: Shell): () => void {
+  const run = (pass: (shell: Shell) => Promise<void>) => () => void pass(shell).catch(() => {});
+  const intervals = [
+    setInterval(run(notifyDueTasks), MINUTE),
+    setInterval(run(notifyNewMessages), MINUTE),
+  ];
+  const delays = [
+    setTimeout(() => {
+      run(notifyDailyTasksSummary)();
+      run(notifyDueTasks)();
+    }, 4_000),
+    setTimeout(run(notifyNewMessages), 5_000),
+  ];
+  return () => {
+    for (const timer of [...intervals, ...delays]) clearTimeout(timer);
+  };
+}
+
+export async function notifyDueTasks(shell: Shell): Promise<void> {
+  if (!(await remindersWanted(shell))) return;
+  const key = `notified_tasks:${await resolveUserId()}`;
+  const now = Date.now();
+  const tasks = await fetchOpenDueTasks({
+    from: new Date(now - REMINDER_LOOKBACK_MS).toISOString(),
+    to: new Date(now + reminderAdvance() * MINUTE).toISOString(),
+    limit: 50,
+  });
+  const announced = announcedKeys(key);
+  const { fire, kept } = pickRemindersToFire(tasks, announced, now);
+  for (const task of fire) {
+    const body = reminderBody(Date.parse(task.due_at), now);
+    showDesktopNotification(shell, { title: task.title, body, route: "#/tasks" });
+  }
+  if (fire.length > 0 || kept.length < announced.length) setSetting(key, JSON.stringify(kept));
+}
+
+/** Once a start: what has waited while the program was closed. */
+export async function notifyDailyTasksSummary(shell: Shell): Promise<void> {
+  if (!(await remindersWanted(shell))) return;
+  const [overdue, today] = await Promise.all([
+    fetchOpenDueTasks({ due: "overdue", limit: 1000 }),
+    fetchOpenDueTasks({ due: "today", limit: 1000 }),
+  ]);
+  const stillToCome = today.filter((task) => Date.parse(task.due_at) >= Date.now());
+  const body = waitingText(overdue.length, stillToCome.length);
+  if (!body) return;
+  showDesktopNotification(shell, { title: "Halvery — tasks waiting", body, route: "#/tasks" });
+}
+
+/** How far this computer has been told of messages, and by whose session. */
+let told: { token: string | null; cursor: NewMessages["cursor"] | null } | undefined;
+
+export async function notifyNewMessages(shell: Shell): Promise<void> {
+  const token = loadSessionToken();
+  if (told?.token !== token) told = { token, cursor: null };
+  if (!token) return;
+  const mine = told;
+  if (!notificationsEnabled() || (isNotifyKindOff("texts") && isNotifyKindOff("emails"))) {
+    mine.cursor = null;
+    void refreshNotifyPrefs();
+    return;
+  }
+  await refreshNotifyPrefs();
+  const { cursor } = mine;
+  const query = cursor ? { sms: cursor.sms, email: cursor.email } : {};
+  const reply = await workerApi<NewMessages>("/notifications/since", { query });
+  // Somebody else may have signed in meanwhile.
+  if (told !== mine) return;
+  mine.cursor = reply.cursor;
+  // The first answer only tells where to start.
+  if (!cursor || shell.window.isFocused()) return;
+  for (const notice of noticesOf(reply, isNotifyKindOff)) showDesktopNotification(shell, notice);
+}
+
+async function remindersWanted(shell: Shell): Promise<boolean> {
+  if (!shell.notifications.supported || !notificationsEnabled()) return false;
+  await refreshNotifyPrefs();
+  return !isNotifyKindOff("reminders");
+}
+
+/** In minutes. */
+function reminderAdvance(): number {
+  const minutes = Number.parseInt(getSetting("notifications_advance_min") ?? "", 10);
+  return Number.isNaN(minutes) ? 5 : Math.max(0, minutes);
+}
+
+type DueTask = Task & { due_at: string };
+
+/** None when the service can't be asked. */
+async function fetchOpenDueTasks(query: WorkerOptions["query"]): Promise<DueTask[]> {
+  const asked = { query: { ...query, status: "open" } };
+  const reply = await workerApi<TasksReply>("/tasks", asked).catch(() => null);
+  const tasks = reply?.tasks ?? [];
+  return tasks.filter((task): task is DueTask => Boolean(task.due_at) && !task.is_done);
+}
+
+function announcedKeys(key: string): string[] {
+  try {
+    const keys: unknown = JSON.parse(getSetting(key) ?? "[]");
+    return Array.isArray(keys) ? keys.filter((entry) => typeof entry === "string") : [];
+  } catch {
+    return [];
+  }
+}

@@ -1,0 +1,54 @@
+/** What the page may use, where its links lead, and what a right-click offers. */
+import type { MenuEntry, MenuTarget } from "../../shell/page/messages.ts";
+
+/** Calls need the microphone. A camera and the clipboard are the rest; everything else is denied. */
+export const WINDOW_PERMISSIONS = ["microphone", "camera", "clipboard-write"];
+
+const EXTERNAL_LINK_SCHEMES = ["https:", "http:", "tel:", "mailto:", "sms:"];
+
+/** Whether the system may open the address; any other goes nowhere. */
+export function isExternalLink(url: string): boolean {
+  return EXTERNAL_LINK_SCHEMES.some((scheme) => url.toLowerCase().startsWith(scheme));
+}
+
+export function contextMenu(target: MenuTarget, development: boolean): MenuEntry[] {
+  const { linkUrl, editable, selection } = target;
+  const selected = selection.trim() !== "";
+  const menu: MenuEntry[] = [];
+  if (linkUrl) menu.push(...linkEntries(linkUrl), null);
+  if (editable) {
+    menu.push(
+      { label: "Undo", action: { edit: "undo" } },
+      { label: "Redo", action: { edit: "redo" } },
+      null,
+      { label: "Cut", disabled: !selected, action: { edit: "cut" } },
+      { label: "Copy", disabled: !selected, action: { edit: "copy" } },
+      { label: "Paste", action: { edit: "paste" } },
+      { label: "Select All", action: { edit: "selectAll" } },
+    );
+  } else if (selected) {
+    menu.push(
+      { label: "Copy", action: { edit: "copy" } },
+      { label: "Select All", action: { edit: "selectAll" } },
+    );
+  }
+  if (development) {
+    if (menu.length > 0 && menu.at(-1)) menu.push(null);
+    menu.push({ label: "Inspect element", action: { inspect: true } });
+  }
+  // A line parts two groups, so none stands at the end.
+  return menu.at(-1) === null ? menu.slice(0, -1) : menu;
+}
+
+function linkEntries(url: string): MenuEntry[] {
+  if (/^mailto:/i.test(url)) {
+    return [{ label: "Copy email address", action: { copyText: url.slice("mailto:".length) } }];
+  }
+  if (/^tel:/i.test(url)) {
+    return [{ label: "Copy phone number", action: { copyText: url.slice("tel:".length) } }];
+  }
+  return [
+    { label: "Open link in browser", action: { openLink: url } },
+    { label: "Copy link", action: { copyText: url } },
+  ];
+}

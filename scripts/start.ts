@@ -1,0 +1,17 @@
+// `npm start`: the program as its users run it.
+import { run } from "../main/app/index.ts";
+import { ensureBrowser } from "./browser.ts";
+import { builtPage } from "./page.ts";
+
+await run({
+  development: false,
+  command: [process.execPath, import.meta.filename],
+  args: process.argv.slice(2),
+  preparePage() {
+    ensureBrowser();
+    return builtPage();
+  },
+}).catch((error: Error) => {
+  console.error(error.message);
+  process.exitCode = 1;
+});

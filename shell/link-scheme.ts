@@ -1,0 +1,54 @@
+/** Makes the system start this program for links of a scheme of its own. */
+import { execFile } from "node:child_process";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { promisify } from "node:util";
+
+const run = promisify(execFile);
+
+export interface LinkScheme {
+  /** Such as "halvery-v2". */
+  scheme: string;
+  name: string;
+  icon: string;
+  /** The program and its arguments; the link comes after them. */
+  command: string[];
+}
+
+/** Rejects where the system refuses. On macOS only packaged programs can have a scheme. */
+export async function registerLinkScheme(link: LinkScheme): Promise<void> {
+  if (process.platform === "linux") await registerOnLinux(link);
+  else if (process.platform === "win32") await registerOnWindows(link);
+}
+
+async function registerOnLinux({ scheme, name, icon, command }: LinkScheme): Promise<void> {
+  const folder = join(process.env.XDG_DATA_HOME || join(homedir(), ".local/share"), "applications");
+  const entry = [
+    "[Desktop Entry]",
+    "Type=Application",
+    `Name=${name}`,
+    `Icon=${icon}`,
+    `Exec=${command.map(quoted).join(" ")} %u`,
+    `StartupWMClass=${name}`,
+    `MimeType=x-scheme-handler/${scheme};`,
+    "NoDisplay=true",
+  ];
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, `${scheme}.desktop`), `${entry.join("\n")}\n`);
+  await run("xdg-mime", ["default", `${scheme}.desktop`, `x-scheme-handler/${scheme}`]);
+}
+
+/** By the rules of desktop entries: escaped once as an argument, and once more as a value of the file. */
+function quoted(argument: string): string {
+  const text = argument.replace(/["`$\\]/g, "\\$&").replaceAll("%", "%%");
+  return `"${text.replaceAll("\\", "\\\\")}"`;
+}
+
+async function registerOnWindows({ scheme, name, command }: LinkScheme): Promise<void> {
+  const key = `HKCU\\Software\\Classes\\${scheme}`;
+  const line = [...command, "%1"].map((argument) => `"${argument}"`).join(" ");
+  await run("reg", ["add", key, "/ve", "/d", `URL:${name}`, "/f"]);
+  await run("reg", ["add", key, "/v", "URL Protocol", "/d", "", "/f"]);
+  await run("reg", ["add", `${key}\\shell\\open\\command`, "/ve", "/d", line, "/f"]);
+}
