@@ -65,7 +65,7 @@ export async function enterApp(user: AuthUser, route?: string): Promise<void> {
   applyUserProfile(user);
   identifyUser(user.id);
   track("Signed_In");
-  location.hash = route ?? startScreen(settings?.default_screen);
+  location.hash = `#${route ?? startScreen(settings?.default_screen)}`;
   useRootStore.setState({ onboardingUser: null, mode: "app" });
   window.dispatchEvent(new Event(SESSION_STARTED_EVENT));
 }

@@ -1,15 +1,16 @@
 /** Where the app opens, as chosen in the preferences. */
+import { pageExists } from "./routes.tsx";
 import { whenSessionEnds } from "./this-session.ts";
 
 const LAST_SCREEN = "hv.lastScreen";
 
+/** `choice` is the setting `default_screen`. */
 export function startScreen(choice: string | null | undefined): string {
-  if (choice === "contacts" || choice === "tasks") return `#/${choice}`;
-  if (choice === "last") return localStorage.getItem(LAST_SCREEN) ?? "#/dashboard";
-  return "#/dashboard";
+  const route = choice === "last" ? localStorage.getItem(LAST_SCREEN) : `/${choice}`;
+  return route && pageExists(route) ? route : "/dashboard";
 }
 
-export const rememberScreen = (hash: string) => localStorage.setItem(LAST_SCREEN, hash);
+export const rememberScreen = (route: string) => localStorage.setItem(LAST_SCREEN, route);
 
 // The next user of this computer must not land on a record of the former one.
 whenSessionEnds(() => localStorage.removeItem(LAST_SCREEN));

@@ -3,6 +3,7 @@ import { type ReactNode, Suspense, useEffect, useRef } from "react";
 import { useLocation } from "react-router";
 import { ErrorBoundary } from "../../ui/error-boundary.tsx";
 import { PhoneOverlay } from "../later.ts";
+import { rememberScreen } from "../start-screen.ts";
 import { useAppStore } from "../stores/app.ts";
 import { NoticeBanner } from "./notice-banner.tsx";
 import { Sidebar } from "./sidebar.tsx";
@@ -10,13 +11,15 @@ import { TopBar } from "./top-bar.tsx";
 import { UpdateBanner } from "./update-banner.tsx";
 
 export function AppLayout({ children }: { children: ReactNode }) {
-  const path = useLocation().pathname;
+  const { pathname: path, search } = useLocation();
   const sheet = useRef<HTMLElement>(null);
 
   useEffect(() => {
     sheet.current?.scrollTo(0, 0);
     void useAppStore.getState().refreshBadges({ maxAgeMs: 30_000 });
   }, [path]);
+
+  useEffect(() => rememberScreen(path + search), [path, search]);
 
   return (
     <div className="grid h-dvh grid-cols-[var(--sidebar-width)_minmax(0,1fr)]">

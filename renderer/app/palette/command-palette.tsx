@@ -28,14 +28,7 @@ export function CommandPalette() {
       <Dialog.Root open={open} onOpenChange={close}>
         <Dialog.Portal>
           <Dialog.Overlay className="layer-palette fixed inset-0 animate-fade bg-black/30" />
-          <Dialog.Content
-            aria-modal="true"
-            aria-describedby={undefined}
-            className="layer-palette fixed inset-x-0 top-[14vh] mx-auto flex max-h-[80vh] w-[min(580px,92vw)] animate-dialog flex-col overflow-hidden rounded-lg bg-float shadow-dialog outline-none"
-          >
-            <Dialog.Title className="sr-only">Search</Dialog.Title>
-            <Panel onChoose={run} />
-          </Dialog.Content>
+          <PaletteWindow onChoose={run} />
         </Dialog.Portal>
       </Dialog.Root>
       {CreateDialog && <CreateDialog open onClose={done} onSaved={done} />}
@@ -43,10 +36,30 @@ export function CommandPalette() {
   );
 }
 
+type Choose = (entry: PaletteEntry) => void;
+
+function PaletteWindow({ onChoose }: { onChoose: Choose }) {
+  const [opener] = useState(() => document.activeElement);
+  return (
+    <Dialog.Content
+      aria-modal="true"
+      aria-describedby={undefined}
+      onCloseAutoFocus={(event) => {
+        event.preventDefault();
+        if (opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+      }}
+      className="layer-palette fixed inset-x-0 top-[14vh] mx-auto flex max-h-[80vh] w-[min(580px,92vw)] animate-dialog flex-col overflow-hidden rounded-lg bg-float shadow-dialog outline-none"
+    >
+      <Dialog.Title className="sr-only">Search</Dialog.Title>
+      <Panel onChoose={onChoose} />
+    </Dialog.Content>
+  );
+}
+
 const LIST_ID = "palette-entries";
 const optionId = (index: number) => `palette-entry-${index}`;
 
-function Panel({ onChoose }: { onChoose: (entry: PaletteEntry) => void }) {
+function Panel({ onChoose }: { onChoose: Choose }) {
   const [query, setQuery] = useState("");
   const [selected, setSelected] = useState(0);
   const { found, searching } = useRecordSearch(query);
