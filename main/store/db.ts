@@ -14,13 +14,16 @@ import { once } from "./steps.ts";
 let path = "";
 let open: DatabaseSync | undefined;
 
-/** The folder is made when missing. Throws with a text for the user when the file can't be used, and leaves it as it is. */
-export function initDb(folder: string): void {
+/**
+ * The folder is made when missing. Throws with a text for the user when the file can't be used, and leaves it as it
+ * is. Diagnostics are always on in development.
+ */
+export function initDb(folder: string, development = false): void {
   if (open) return;
   console.log("[init] db init starting");
   mkdirSync(folder, { recursive: true });
   path = join(folder, "crm.db");
-  open = openStore(path);
+  open = openStore(path, development || process.env.HALVERY_DIAG_LOGS === "1");
 }
 
 export function getDb(): DatabaseSync {
@@ -37,7 +40,7 @@ export function dbFileSize(): number {
   return statSync(path, { throwIfNoEntry: false })?.size ?? 0;
 }
 
-export function openStore(file: string): DatabaseSync {
+export function openStore(file: string, diagnostics = false): DatabaseSync {
   const db = new DatabaseSync(file);
   try {
     assertSound(db);
@@ -45,7 +48,7 @@ export function openStore(file: string): DatabaseSync {
     db.exec("PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON");
     createTables(db);
     once(db, "seeded", seed);
-    migrate(db, process.env.HALVERY_DIAG_LOGS === "1");
+    migrate(db, diagnostics);
     return db;
   } catch (error) {
     db.close();
