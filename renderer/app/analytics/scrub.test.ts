@@ -15,6 +15,7 @@ test.each([
   ["/book/maya/intro", "/book/:user/:meeting"],
   ["/book", "/book"],
   ["/f/abc", "/f/:token"],
+  ["/constructor/x", "/constructor/x"],
   ["", "/"],
 ])("the path %s goes out as %s", (path, sent) => expect(templateRoutePath(path)).toBe(sent));
 

@@ -66,22 +66,24 @@ export function isNavItemActive({ to, end, match = [] }: NavItem, path: string):
   return (end ? path === to : below(to)) || match.some(below);
 }
 
-const ROUTE_TITLES: Record<string, string | undefined> = {
-  dashboard: "Home",
-  contacts: "Contacts",
-  companies: "Companies",
-  deals: "Deals",
-  tasks: "Calendar",
-  bookings: "Bookings",
-  sms: "Texts",
-  inbox: "Email",
-  time: "Time",
-  documents: "Documents",
-  invoices: "Invoices",
-  quotes: "Quotes",
-  billing: "Billing",
-  settings: "Settings",
-};
+const ROUTE_TITLES = new Map(
+  Object.entries({
+    dashboard: "Home",
+    contacts: "Contacts",
+    companies: "Companies",
+    deals: "Deals",
+    tasks: "Calendar",
+    bookings: "Bookings",
+    sms: "Texts",
+    inbox: "Email",
+    time: "Time",
+    documents: "Documents",
+    invoices: "Invoices",
+    quotes: "Quotes",
+    billing: "Billing",
+    settings: "Settings",
+  }),
+);
 
 export const routeTitle = (path: string): string =>
-  ROUTE_TITLES[path.split("/")[1] ?? ""] ?? "Halvery";
+  ROUTE_TITLES.get(path.split("/")[1] ?? "") ?? "Halvery";

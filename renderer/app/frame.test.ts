@@ -1,0 +1,86 @@
+import { expect, test, vi } from "vitest";
+import { localAppearanceToPush, reconcileAppearance } from "./appearance-sync.ts";
+import { accountInitials } from "./chrome/account-menu.tsx";
+import { isNavItemActive, NAV_ITEMS, routeTitle } from "./chrome/nav-items.ts";
+import { shortcutOf } from "./shortcuts.ts";
+import { reconcileTimeZone } from "./time-zone.ts";
+
+const keys = { ctrlKey: false, metaKey: false, altKey: false };
+
+test.each([
+  [{ key: "k", ctrlKey: true }, true, "palette"],
+  [{ key: "K", ctrlKey: true }, false, null],
+  [{ key: "/" }, false, "search"],
+  [{ key: "/" }, true, null],
+  [{ key: "f", metaKey: true }, true, "search"],
+  [{ key: "a", ctrlKey: true }, true, null],
+  [{ key: "a", ctrlKey: true }, false, "select-all"],
+  [{ key: "\\", ctrlKey: true }, true, "theme"],
+  // AltGr on a German keyboard
+  [{ key: "\\", ctrlKey: true, altKey: true }, true, null],
+])("%j, while typing: %s, means %s", (pressed, typing, shortcut) =>
+  expect(shortcutOf({ ...keys, ...pressed }, typing)).toBe(shortcut),
+);
+
+test.each([
+  ["billing", "/quotes/7", true],
+  ["billing", "/billing", true],
+  ["home", "/dashboard/x", false],
+  ["contacts", "/contacts/7", true],
+  ["contacts", "/contactsheet", false],
+] as const)("the place %s is active at %s: %s", (place, path, active) =>
+  expect(isNavItemActive(NAV_ITEMS[place], path)).toBe(active),
+);
+
+test("the top bar names the place, and the app where there is no name", () => {
+  expect(["/inbox", "/contacts/7", "/phone", "/constructor"].map(routeTitle)).toEqual([
+    "Email",
+    "Contacts",
+    "Halvery",
+    "Halvery",
+  ]);
+});
+
+test("the account shows initials also of an address", () => {
+  expect(["Maya van Okafor", "maya@okafor.test", " "].map(accountInitials)).toEqual([
+    "MV",
+    "MO",
+    "?",
+  ]);
+});
+
+const light = { theme: "light", accent: "brick" } as const;
+
+test.each([
+  ["the system's look", { theme: "system", accent: "" }, {}, { theme: "dark" }, {}],
+  [
+    "no choice yet",
+    { theme: "", accent: "" },
+    { theme: "dark", accent: "blue" },
+    {},
+    { theme: "dark", accent: "blue" },
+  ],
+  ["an unknown accent", { theme: "light", accent: "gold" }, { accent: "blue" }, {}, {}],
+  ["another accent", { theme: "sepia", accent: "teal" }, { theme: "dark" }, { accent: "teal" }, {}],
+])("an account with %s", (_, account, here, apply, push) =>
+  expect(reconcileAppearance(account, light, localAppearanceToPush(here), true)).toEqual({
+    apply,
+    push,
+  }),
+);
+
+test("brick, which everyone starts with, is never pushed to an account", () => {
+  expect(localAppearanceToPush({ theme: "dark", accent: "brick" })).toEqual({ theme: "dark" });
+});
+
+test.each([
+  ["a stored user without one", { timezone: " " }, "Asia/Tokyo", "set"],
+  ["a user with one", { timezone: "Europe/Paris" }, "Asia/Tokyo", "kept"],
+  ["a record that doesn't say, of a user with one", {}, "Asia/Tokyo", "kept"],
+  ["a computer without one", {}, null, "no-device-zone"],
+])("the time zone of %s", async (_, record, here, result) => {
+  const patchMe = vi.fn();
+  const getMe = async () => ({ timezone: "Europe/Paris" });
+  expect(await reconcileTimeZone(record, { deviceTz: () => here, getMe, patchMe })).toBe(result);
+  expect(patchMe.mock.calls).toEqual(result === "set" ? [[{ timezone: here }]] : []);
+});
