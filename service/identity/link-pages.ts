@@ -71,7 +71,7 @@ export function serveLinkPages(app: Hono, service: Service): void {
           body: html`<p>${page.text(email)}</p>
             <form method="post">
               <input type="hidden" name="token" value="${token}">
-              ${page.password && PASSWORD_FIELD}
+              ${page.password && passwordField(email)}
               <button>${page.button}</button>
             </form>`,
         };
@@ -106,6 +106,9 @@ function confirmEmail({ directory, now }: Service, { user_id, email }: Link): vo
   );
 }
 
-const PASSWORD_FIELD = html`<label>New password (8+ characters)
-  <input type="password" name="password" minlength="8" autocomplete="new-password" required autofocus>
-</label>`;
+/** With the address beside it, so that password managers know whose it is. */
+const passwordField = (email: string) => html`
+  <input hidden name="email" value="${email}" autocomplete="username">
+  <label>New password (8+ characters)
+    <input type="password" name="password" minlength="8" autocomplete="new-password" required autofocus>
+  </label>`;
