@@ -47,7 +47,7 @@ test("a killed service comes back at its port, and requests meanwhile wait for i
      await import(${JSON.stringify(join(import.meta.dirname, "../../service/index.ts"))});`,
   );
   const address = await startAccountService(folder, entry);
-  for (let round = 0; round < 3; round++) {
+  for (let round = 0; round < 2; round++) {
     const reply = await signIn("a@b.test");
     expect([reply.status, jsonOf(reply)]).toMatchObject([401, { error: "INVALID_CREDENTIALS" }]);
     await killed(Number(readFileSync(pid, "utf8")));

@@ -94,7 +94,7 @@ export async function run(options: ProgramOptions): Promise<void> {
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, quit);
 
   try {
-    initDb(folder);
+    initDb(folder, development);
     openSession(folder, shell.credentials);
     registerAllHandlers(endpoint, shell);
     await service;
