@@ -1,11 +1,12 @@
 /** Every area of the service, in the order in which their tables are made. */
 import type { Area } from "./area.ts";
-import { companyAccess, companySteps } from "./companies/schema.ts";
+import { companies } from "./companies/index.ts";
 import { contacts } from "./contacts/index.ts";
 import { deals } from "./deals/index.ts";
 import { emailAccess, emailSteps } from "./email/schema.ts";
 import { sqlProxy } from "./http/sql-proxy.ts";
 import { identity } from "./identity/index.ts";
+import { onboarding } from "./onboarding/index.ts";
 import { phoneAccess, phoneSteps } from "./phone/schema.ts";
 import { settings } from "./settings/index.ts";
 import { storeAccess, storeSteps } from "./store/schema.ts";
@@ -19,10 +20,11 @@ export const areas: Area[] = [
   identity,
   sqlProxy,
   contacts,
-  { steps: companySteps, access: companyAccess },
+  companies,
   deals,
   tasks,
   tags,
+  onboarding,
   { steps: textSteps, access: textAccess },
   { steps: emailSteps, access: emailAccess },
   { steps: phoneSteps, access: phoneAccess },

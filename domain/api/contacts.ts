@@ -44,9 +44,86 @@ export interface ContactRecord {
   last_contacted_at: string | null;
   created_at: string;
   updated_at: string;
-  deleted_at: string | null;
 }
 
 export interface ContactReply {
   contact: ContactRecord;
+}
+
+/** One contact with what it is linked to. */
+export interface ContactDetailReply {
+  contact: ContactRecord & {
+    company_name: string | null;
+    tags: { id: string; name: string; color: string }[];
+    custom_fields: { name: string; type: string; value: string }[];
+  };
+}
+
+export interface ContactsReply {
+  contacts: ContactRecord[];
+}
+
+/** One value for one field of many contacts. An empty text clears it. */
+export type BulkChange =
+  | { set: Partial<Record<BulkField, string | null>> }
+  | { custom_field: { key: string; value: string | null } };
+
+/** "status" takes a status id. */
+export const BULK_FIELDS = ["status", "city", "source", "position", "company_id"] as const;
+export type BulkField = (typeof BULK_FIELDS)[number];
+
+export interface BulkUpdateReply {
+  updated: number;
+  /** Contacts that are no longer there. */
+  skipped: number;
+}
+
+/** Contacts that share an e-mail address or a phone number. */
+export interface DuplicateGroup {
+  on: "email" | "phone";
+  /** What they share. */
+  match: string;
+  /** The oldest first; at most as many as one merge takes. */
+  contacts: Pick<ContactRecord, "id" | "first_name" | "last_name" | "email" | "phone">[];
+  /** How many share it in all. */
+  size: number;
+}
+
+export interface DuplicateGroupsReply {
+  groups: DuplicateGroup[];
+}
+
+export interface MergeBody {
+  keep_id: string;
+  merge_ids: string[];
+}
+
+export interface MergeReply {
+  merged: number;
+}
+
+export const CONSENT_CHANNELS = ["email", "sms"] as const;
+export type ConsentChannel = (typeof CONSENT_CHANNELS)[number];
+
+/** That, when and how a person agreed to be written to. */
+export interface Consent {
+  /** A day, or a time. */
+  given_at: string;
+  /** Who recorded it: the user, a form that the person filled in, or another program. */
+  source: "user" | "form" | "api";
+  form_name?: string;
+  /** The words they agreed to. */
+  wording?: string;
+}
+
+export type ConsentMap = { [K in ConsentChannel]?: Consent };
+
+export interface ConsentBody {
+  channel: ConsentChannel;
+  wording?: string | null;
+  given_at: string;
+}
+
+export interface ConsentReply {
+  consent: ConsentMap;
 }

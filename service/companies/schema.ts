@@ -38,6 +38,13 @@ export const companySteps: Step[] = [
       CREATE INDEX company_tags_tag ON company_tags (tag_id);
     `,
   },
+  {
+    name: "companies:2",
+    run: `
+      ALTER TABLE companies ADD COLUMN searchable_details TEXT NOT NULL DEFAULT '';
+      CREATE INDEX companies_deleted ON companies (deleted_at) WHERE deleted_at IS NOT NULL;
+    `,
+  },
 ];
 
 export const companyAccess: TableAccess = {

@@ -1,11 +1,16 @@
 /** Contacts: the one way in which routes, imports and other areas create and change them. */
 import type { ContactFields, ContactRecord } from "../../domain/api/contacts.ts";
-import { foldText } from "../../domain/text.ts";
+import { normalizePhone } from "../../domain/phone.ts";
 import { refuse } from "../http/refusal.ts";
+import type { AddressOwner } from "../records/addresses.ts";
+import { changesOf } from "../records/changes.ts";
 import type { RecordKind } from "../records/lifecycle.ts";
+import { checkLinks } from "../records/links.ts";
+import { refreshSearch, type Searchable } from "../records/search.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";
+import { setCustomFieldValues } from "../tags/custom-fields.ts";
 
 export const contactKind: RecordKind = {
   entity: "contact",
@@ -13,60 +18,106 @@ export const contactKind: RecordKind = {
   parts: [
     { table: "contact_tags", column: "contact_id" },
     { table: "contact_addresses", column: "contact_id" },
+    { table: "contact_consents", column: "contact_id" },
     { table: "custom_field_values", column: "entity_id" },
     { table: "notes", column: "contact_id" },
     { table: "tasks", column: "contact_id" },
+    { table: "sms_messages", column: "contact_id" },
   ],
   describe: (contact) => ({ name: fullName(contact as unknown as ContactRecord) }),
   deletedEvent: "contact.deleted",
 };
 
-export function createContact(tx: Tx, fields: ContactFields): ContactRecord {
-  const { custom_fields: _later, ...columns } = fields;
-  const id = insert(tx, "contacts", {
-    ...columns,
-    first_name: columns.first_name ?? "",
-    status_id: columns.status_id === undefined ? defaultStatus(tx) : columns.status_id,
-    searchable_text: searchText(columns),
-  });
-  const contact = contactById(tx, id);
-  change(tx, {
-    entity: "contact",
-    id,
-    action: "created",
-    metadata: contactKind.describe({ ...contact }),
-    event: "contact.created",
-    payload: { ...contact },
-  });
-  return contact;
-}
+export const contactSearch: Searchable = {
+  table: "contacts",
+  names: ["first_name", "last_name", "email"],
+  details: ["position"],
+  addresses: { table: "contact_addresses", column: "contact_id" },
+  phones: ["phone", "phone_secondary"],
+};
 
-export function updateContact(tx: Tx, id: string, patch: ContactFields): ContactRecord {
-  const before = contactById(tx, id);
-  const { custom_fields: _later, ...columns } = patch;
-  update(tx, "contacts", id, {
-    ...columns,
-    ...(columns.first_name === null ? { first_name: "" } : {}),
-    searchable_text: searchText({ ...before, ...columns }),
-  });
-  const contact = contactById(tx, id);
-  change(tx, {
-    entity: "contact",
-    id,
-    action: "updated",
-    metadata: contactKind.describe({ ...contact }),
-    event: "contact.updated",
-    payload: { ...contact },
-  });
-  return contact;
-}
+export const contactAddresses: AddressOwner = {
+  records: "contacts",
+  table: "contact_addresses",
+  column: "contact_id",
+  changed(tx, id) {
+    refreshSearch(tx, contactSearch, [id]);
+    logContact(tx, contactById(tx, id), "updated");
+  },
+};
+
+/** All that others may see of a stored contact. */
+export const CONTACT_COLUMNS = [
+  "id",
+  "user_id",
+  "first_name",
+  "last_name",
+  "email",
+  "phone",
+  "phone_secondary",
+  "primary_phone",
+  "preferred_twilio_number_id",
+  "company_id",
+  "position",
+  "city",
+  "source",
+  "notes",
+  "avatar_color",
+  "ilvy_briefing",
+  "status_id",
+  "last_contacted_at",
+  "created_at",
+  "updated_at",
+] satisfies (keyof ContactRecord)[];
 
 export function contactById(db: Db, id: string): ContactRecord {
   const contact = db.get<ContactRecord>(
-    "SELECT * FROM contacts WHERE id = ? AND deleted_at IS NULL",
+    `SELECT ${CONTACT_COLUMNS.join(", ")} FROM contacts WHERE id = ? AND deleted_at IS NULL`,
     id,
   );
   if (!contact) throw refuse("NOT_FOUND", "This contact is no longer there.");
+  return contact;
+}
+
+export function createContact(tx: Tx, fields: ContactFields): ContactRecord {
+  const { custom_fields = {}, ...given } = fields;
+  const columns = { status_id: defaultStatus(tx), ...changesOf({}, stored(given)) };
+  checkLinks(tx, columns);
+  const id = insert(tx, "contacts", columns);
+  refreshSearch(tx, contactSearch, [id]);
+  setCustomFieldValues(tx, "contact", id, custom_fields);
+  const contact = contactById(tx, id);
+  logContact(tx, contact, "created");
+  return contact;
+}
+
+/** A quiet change is logged but starts no workflow. */
+export function updateContact(
+  tx: Tx,
+  id: string,
+  { custom_fields = {}, ...patch }: ContactFields,
+  { quiet = false } = {},
+): ContactRecord {
+  const before = contactById(tx, id);
+  const changes = changesOf(before, stored(patch));
+  checkLinks(tx, changes ?? {});
+  const hasNewValues = setCustomFieldValues(tx, "contact", id, custom_fields);
+  if (!changes && !hasNewValues) return before;
+
+  update(tx, "contacts", id, { ...changes });
+  refreshSearch(tx, contactSearch, [id]);
+  const contact = contactById(tx, id);
+  logContact(tx, contact, "updated", quiet);
+  if (contact.status_id !== before.status_id && !quiet) {
+    change(tx, {
+      entity: "contact",
+      id,
+      action: "status_changed",
+      logged: false,
+      event: "contact.status_changed",
+      payload: { ...contact, previous_status_id: before.status_id },
+    });
+  }
   return contact;
 }
 
@@ -74,9 +125,32 @@ export function fullName({ first_name, last_name }: ContactRecord): string {
   return [first_name, last_name].filter(Boolean).join(" ");
 }
 
-/** Names and address only: a search for a city must not find it by its text. */
-function searchText({ first_name, last_name, email }: ContactFields): string {
-  return foldText(first_name, last_name, email);
+function logContact(
+  tx: Tx,
+  contact: ContactRecord,
+  action: "created" | "updated",
+  quiet = false,
+): void {
+  change(tx, {
+    entity: "contact",
+    id: contact.id,
+    action,
+    metadata: contactKind.describe({ ...contact }),
+    ...(quiet ? {} : { event: `contact.${action}` as const, payload: { ...contact } }),
+  });
+}
+
+type Columns = Omit<ContactFields, "custom_fields">;
+
+/** Numbers that can be read are kept in one form, so that they are found and compared; others as they were typed. */
+function stored(given: Columns): Columns {
+  const columns = { ...given };
+  if (columns.first_name === null) columns.first_name = "";
+  for (const name of ["phone", "phone_secondary"] as const) {
+    const typed = columns[name];
+    if (typed) columns[name] = normalizePhone(typed) || typed;
+  }
+  return columns;
 }
 
 function defaultStatus(db: Db): string | null {

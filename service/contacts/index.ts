@@ -1,56 +1,135 @@
 /** The endpoints of contacts. */
 import { z } from "zod";
-import type { ContactReply } from "../../domain/api/contacts.ts";
-import type { Area } from "../area.ts";
-import { readBody, text } from "../http/read.ts";
-import { deleteRecords } from "../records/lifecycle.ts";
-import { contactById, contactKind, createContact, updateContact } from "./contacts.ts";
+import {
+  CONSENT_CHANNELS,
+  type ConsentReply,
+  type ContactDetailReply,
+  type ContactRecord,
+  type ContactReply,
+  type ContactsReply,
+  type DuplicateGroupsReply,
+  type MergeReply,
+} from "../../domain/api/contacts.ts";
+import type { App, Area } from "../area.ts";
+import { count, readBody, readQuery, text } from "../http/read.ts";
+import { addressRoutes } from "../records/addresses.ts";
+import { recycleRoutes } from "../records/routes.ts";
+import type { Db } from "../store/sqlite.ts";
+import { customFieldValuesOf } from "../tags/custom-fields.ts";
+import { tagsOf } from "../tags/tags.ts";
+import { updateContacts } from "./bulk.ts";
+import { clearConsent, consentOf, recordConsent } from "./consent.ts";
+import {
+  CONTACT_COLUMNS,
+  contactAddresses,
+  contactById,
+  contactKind,
+  createContact,
+  updateContact,
+} from "./contacts.ts";
+import { duplicateGroups } from "./duplicates.ts";
+import { bulkUpdate, consent, contactFields, merge } from "./fields.ts";
+import { mergeContacts } from "./merge.ts";
 import { contactAccess, contactSteps } from "./schema.ts";
-
-const field = text(2_000).nullish();
-
-const contactFields = z.object({
-  first_name: field,
-  last_name: field,
-  email: field,
-  phone: field,
-  phone_secondary: field,
-  primary_phone: z.enum(["phone", "phone_secondary"]).nullish(),
-  preferred_twilio_number_id: field,
-  company_id: field,
-  position: field,
-  city: field,
-  source: field,
-  notes: text(200_000).nullish(),
-  avatar_color: field,
-  ilvy_briefing: text().nullish(),
-  status_id: field,
-  custom_fields: z.record(z.string(), text().nullable()).optional(),
-});
 
 export const contacts: Area = {
   steps: contactSteps,
   access: contactAccess,
   routes(app) {
-    app.post("/contacts", async (c) => {
-      const fields = await readBody(c, contactFields);
-      const contact = c.var.account.write((tx) => createContact(tx, fields));
-      return c.json({ contact } satisfies ContactReply, 201);
+    recycleRoutes(app, contactKind, {
+      name: "coalesce(nullif(trim(concat_ws(' ', first_name, last_name)), ''), email, phone, 'Unnamed')",
+      detail: "coalesce(email, phone)",
     });
-
-    app.get("/contacts/:id", (c) =>
-      c.json({ contact: contactById(c.var.account, c.req.param("id")) } satisfies ContactReply),
-    );
-
-    app.patch("/contacts/:id", async (c) => {
-      const patch = await readBody(c, contactFields);
-      const contact = c.var.account.write((tx) => updateContact(tx, c.req.param("id"), patch));
-      return c.json({ contact } satisfies ContactReply);
-    });
-
-    app.delete("/contacts", async (c) => {
-      const { ids } = await readBody(c, z.object({ ids: z.array(text(100)).max(1_000) }));
-      return c.json(c.var.account.write((tx) => deleteRecords(tx, contactKind, ids)));
-    });
+    manyRoutes(app);
+    oneRoutes(app);
+    consentRoutes(app);
+    addressRoutes(app, contactAddresses);
   },
 };
+
+function manyRoutes(app: App): void {
+  app.get("/contacts", (c) => {
+    const { company, limit } = readQuery(
+      c,
+      z.object({ company: text(100).optional(), limit: count(1_000, 100) }),
+    );
+    const contacts = c.var.account.all<ContactRecord>(
+      `SELECT ${CONTACT_COLUMNS.join(", ")} FROM contacts
+       WHERE deleted_at IS NULL ${company ? "AND company_id = ?" : ""}
+       ORDER BY first_name COLLATE NOCASE, last_name COLLATE NOCASE LIMIT ?`,
+      ...(company ? [company] : []),
+      limit,
+    );
+    return c.json({ contacts } satisfies ContactsReply);
+  });
+
+  app.post("/contacts/bulk-update", async (c) => {
+    const { ids, ...change } = await readBody(c, bulkUpdate);
+    return c.json(c.var.account.write((tx) => updateContacts(tx, ids, change)));
+  });
+
+  app.get("/contacts/duplicate-groups", (c) =>
+    c.json({ groups: duplicateGroups(c.var.account) } satisfies DuplicateGroupsReply),
+  );
+
+  app.post("/contacts/merge", async (c) => {
+    const body = await readBody(c, merge);
+    const merged = c.var.account.write((tx) => mergeContacts(tx, body));
+    return c.json({ merged } satisfies MergeReply);
+  });
+}
+
+function oneRoutes(app: App): void {
+  app.post("/contacts", async (c) => {
+    const fields = await readBody(c, contactFields);
+    const contact = c.var.account.write((tx) => createContact(tx, fields));
+    return c.json({ contact } satisfies ContactReply, 201);
+  });
+
+  app.get("/contacts/:id", (c) =>
+    c.json({
+      contact: contactDetail(c.var.account, c.req.param("id")),
+    } satisfies ContactDetailReply),
+  );
+
+  app.patch("/contacts/:id", async (c) => {
+    const patch = await readBody(c, contactFields);
+    const contact = c.var.account.write((tx) => updateContact(tx, c.req.param("id"), patch));
+    return c.json({ contact } satisfies ContactReply);
+  });
+}
+
+function contactDetail(db: Db, id: string): ContactDetailReply["contact"] {
+  const contact = contactById(db, id);
+  const company = db.get<{ name: string }>(
+    "SELECT name FROM companies WHERE id = ? AND deleted_at IS NULL",
+    contact.company_id,
+  );
+  return {
+    ...contact,
+    company_name: company?.name ?? null,
+    tags: tagsOf(db, "contacts", id),
+    custom_fields: customFieldValuesOf(db, id),
+  };
+}
+
+function consentRoutes(app: App): void {
+  const path = "/contacts/:id/consent";
+
+  app.get(path, (c) =>
+    c.json({ consent: consentOf(c.var.account, c.req.param("id")) } satisfies ConsentReply),
+  );
+
+  app.put(path, async (c) => {
+    const { channel, wording, given_at } = await readBody(c, consent);
+    const record = { given_at, source: "user", ...(wording ? { wording } : {}) } as const;
+    const map = c.var.account.write((tx) => recordConsent(tx, c.req.param("id"), channel, record));
+    return c.json({ consent: map } satisfies ConsentReply);
+  });
+
+  app.delete(path, (c) => {
+    const { channel } = readQuery(c, z.object({ channel: z.enum(CONSENT_CHANNELS) }));
+    const map = c.var.account.write((tx) => clearConsent(tx, c.req.param("id"), channel));
+    return c.json({ consent: map } satisfies ConsentReply);
+  });
+}

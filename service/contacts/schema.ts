@@ -55,6 +55,29 @@ export const contactSteps: Step[] = [
       )}
     `,
   },
+  {
+    name: "contacts:2",
+    run: `
+      ALTER TABLE contacts ADD COLUMN searchable_details TEXT NOT NULL DEFAULT '';
+      ALTER TABLE contacts ADD COLUMN phone_digits TEXT;
+      ALTER TABLE contacts ADD COLUMN phone_secondary_digits TEXT;
+      -- What a search reads, without the rest of each contact.
+      CREATE INDEX contacts_search ON contacts
+          (searchable_text, searchable_details, phone_digits, phone_secondary_digits) WHERE deleted_at IS NULL;
+      CREATE INDEX contacts_deleted ON contacts (deleted_at) WHERE deleted_at IS NOT NULL;
+
+      ${recordTable(
+        "contact_consents",
+        `contact_id TEXT NOT NULL,
+           channel TEXT NOT NULL,
+           given_at TEXT NOT NULL,
+           source TEXT NOT NULL,
+           form_name TEXT,
+           wording TEXT`,
+      )}
+      CREATE INDEX contact_consents_contact ON contact_consents (contact_id, channel);
+    `,
+  },
 ];
 
 export const contactAccess: TableAccess = {
@@ -62,4 +85,5 @@ export const contactAccess: TableAccess = {
   contact_addresses: {},
   contact_tags: { update: ["deleted_at"] },
   contact_statuses: {},
+  contact_consents: {},
 };

@@ -9,6 +9,18 @@ const MEGABYTE = 1024 * 1024;
 export const text = (longest = 20_000) =>
   z.string().max(longest, `is longer than ${longest.toLocaleString("en")} characters`);
 
+/** One line that may be left out: blanks around it are dropped, and nothing but blanks clears it. */
+export const line = (longest = 2_000) =>
+  text(longest)
+    .transform((typed) => typed.trim() || null)
+    .nullish();
+
+/** Several lines that may be left out, kept as typed; nothing but blanks clears them. */
+export const prose = (longest = 20_000) =>
+  text(longest)
+    .transform((typed) => (typed.trim() ? typed : null))
+    .nullish();
+
 export async function readBody<S extends z.ZodType>(
   c: Context,
   schema: S,

@@ -1,26 +1,90 @@
 import { expect, test } from "vitest";
-import { insert } from "../store/account.ts";
-import { testService } from "../testing.ts";
+import { contactKind, createContact } from "../contacts/contacts.ts";
+import { deletionStamp, insert } from "../store/account.ts";
+import { type Client, testService } from "../testing.ts";
 
-const alive = "SELECT id FROM contact_tags WHERE deleted_at IS NULL ORDER BY id";
+/** Every row of a contact and of what goes with it. */
+function everything({ account }: Client): unknown {
+  const tables = new Set(["contacts", "deals", ...contactKind.parts.map(({ table }) => table)]);
+  return [...tables].map((table) => account.all(`SELECT * FROM ${table} ORDER BY id`));
+}
 
-test("a restored delete brings back what it took and nothing that was removed earlier", async () => {
-  const client = await testService().signUp();
-  const { account } = client;
+async function contactWithAll(client: Client): Promise<string> {
+  const { body: tag } = await client.call<{ tag: { id: string } }>("POST", "/tags", { name: "A" });
+  await client.call("POST", "/custom-fields", {
+    name: "Size",
+    entity_type: "contact",
+    type: "text",
+  });
   const { body } = await client.call<{ contact: { id: string } }>("POST", "/contacts", {
     first_name: "Ana",
+    custom_fields: { size: "10" },
   });
   const { id } = body.contact;
-  account.write((tx) => {
-    for (const tag of ["kept", "removed"]) {
-      insert(tx, "contact_tags", { id: tag, contact_id: id, tag_id: tag });
-    }
-    tx.run("UPDATE contact_tags SET deleted_at = ? WHERE id = 'removed'", tx.now);
-  });
+  await client.call("PATCH", `/contacts/${id}/tags`, { add: [tag.tag.id] });
+  await client.call("POST", `/contacts/${id}/addresses`, { city: "Porto" });
+  await client.call("PUT", `/contacts/${id}/consent`, { channel: "sms", given_at: "2027-02-01" });
+  await client.call("POST", "/notes", { contact_id: id, body: "Tall" });
+  await client.call("POST", "/tasks", { contact_id: id, title: "Call" });
+  await client.call("POST", "/deals", { contact_id: id, title: "Roof" });
+  client.account.write((tx) =>
+    insert(tx, "sms_messages", { thread_key: `c:${id}`, contact_id: id, direction: "inbound" }),
+  );
+  return id;
+}
 
-  const first = await client.call("DELETE", "/contacts", { ids: [id] });
-  expect(account.all(alive)).toEqual([]);
-  const repeated = await client.call("DELETE", "/contacts", { ids: [id] });
-  expect(repeated.body).toEqual(first.body);
+test("undo brings back what a delete took and nothing that was removed earlier", async () => {
+  const client = await testService().signUp();
+  const id = await contactWithAll(client);
+  client.account.write((tx) => {
+    for (const { table } of contactKind.parts) {
+      const [row] = tx.all<Record<string, string>>(`SELECT * FROM ${table} LIMIT 1`);
+      insert(tx, table, { ...row, id: `removed ${table}`, deleted_at: deletionStamp(tx) });
+    }
+  });
+  const before = everything(client);
+
+  const first = await client.call("DELETE", "/contacts", { ids: ["unknown", id] });
   expect(first.body).toMatchObject({ deleted: 1, ids: [id] });
+  for (const { table } of contactKind.parts) {
+    expect(client.account.all(`SELECT id FROM ${table} WHERE deleted_at IS NULL`)).toEqual([]);
+  }
+  const repeated = await client.call("DELETE", "/contacts", { ids: ["unknown", id] });
+  expect(repeated.body).toEqual(first.body);
+
+  const { deleted_at } = first.body;
+  expect((await client.call("POST", "/contacts/restore", { deleted_at })).body).toEqual({
+    restored: 1,
+  });
+  expect(everything(client)).toEqual(before);
+});
+
+test("1001 contacts deleted in two requests at the same moment come back one delete at a time", async () => {
+  const client = await testService().signUp();
+  const ids = client.account.write((tx) =>
+    Array.from({ length: 1001 }, (_, i) => createContact(tx, { first_name: `${i}` }).id),
+  );
+  const first = await client.call("DELETE", "/contacts", { ids: ids.slice(0, 1000) });
+  const second = await client.call("DELETE", "/contacts", { ids: ids.slice(1000) });
+  expect(first.body.deleted).toBe(1000);
+
+  const restore = (deleted_at: unknown) => client.call("POST", "/contacts/restore", { deleted_at });
+  expect((await restore(second.body.deleted_at)).body).toEqual({ restored: 1 });
+  expect((await restore(first.body.deleted_at)).body).toEqual({ restored: 1000 });
+  expect((await restore(first.body.deleted_at)).body).toEqual({ restored: 0 });
+});
+
+test("what was deleted is listed, newest first, with its number in all", async () => {
+  const client = await testService().signUp();
+  const add = async (fields: object) =>
+    (await client.call<{ contact: { id: string } }>("POST", "/contacts", fields)).body.contact.id;
+  const named = await add({ first_name: "Ana", last_name: "Ruiz", email: "ana@example.test" });
+  const nameless = await add({ phone: "416 555 0123" });
+  await client.call("DELETE", `/contacts/${named}`);
+  await client.call("DELETE", `/contacts/${nameless}`);
+
+  const { body } = await client.call("GET", "/contacts/deleted?limit=1");
+  expect(body).toMatchObject({ items: [{ id: nameless, name: "+14165550123" }], total: 2 });
+  const rest = await client.call("GET", "/contacts/deleted?offset=1");
+  expect(rest.body).toMatchObject({ items: [{ name: "Ana Ruiz", detail: "ana@example.test" }] });
 });

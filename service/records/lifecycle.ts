@@ -2,7 +2,7 @@
  * Deleting and restoring, the same for every kind of record. One delete operation gives one stamp to its records and
  * to all that goes with them; restoring brings back exactly what carries that stamp.
  */
-
+import type { DeletionReply } from "../../domain/api/records.ts";
 import type { RecordEvent } from "../../domain/events.ts";
 import { deletionStamp, type Tx } from "../store/account.ts";
 import { change } from "../store/change.ts";
@@ -18,16 +18,15 @@ export interface RecordKind {
   deletedEvent: RecordEvent;
 }
 
-export interface Deletion {
-  deleted: number;
-  ids: string[];
-  deleted_at?: string;
-}
+export type Deletion = DeletionReply;
 
 interface Deleted {
   id: string;
   deleted_at: string;
 }
+
+/** The ids travel as one JSON argument, so that a statement takes any number of them. */
+const NAMED = "IN (SELECT value FROM json_each(?))";
 
 /**
  * Deletes the living among the ids. Asked again after a lost reply, when all of them are gone, it answers from the
@@ -35,25 +34,21 @@ interface Deleted {
  */
 export function deleteRecords(tx: Tx, kind: RecordKind, ids: string[]): Deletion {
   const list = JSON.stringify(ids);
-  const named = "id IN (SELECT value FROM json_each(?))";
-  const living = tx.all(`SELECT * FROM ${kind.table} WHERE ${named} AND deleted_at IS NULL`, list);
-  if (living.length === 0) {
-    const last = tx.all<Deleted>(
-      `SELECT id, deleted_at FROM ${kind.table} WHERE ${named}
-         AND deleted_at = (SELECT MAX(deleted_at) FROM ${kind.table} WHERE ${named})`,
-      list,
-      list,
-    );
-    return {
-      deleted: last.length,
-      ids: last.map((row) => row.id),
-      deleted_at: last[0]?.deleted_at,
-    };
-  }
+  const living = tx.all(
+    `SELECT * FROM ${kind.table} WHERE id ${NAMED} AND deleted_at IS NULL`,
+    list,
+  );
+  if (living.length === 0) return lastDeletion(tx, kind, ids);
 
   const stamp = deletionStamp(tx);
-  const gone = living.map((row) => row.id as string);
-  stampParts(tx, kind, gone, stamp);
+  const gone = inOrder(ids, living as { id: string }[]);
+  for (const { table, column } of stamped(kind)) {
+    tx.run(
+      `UPDATE ${table} SET deleted_at = ? WHERE ${column} ${NAMED} AND deleted_at IS NULL`,
+      stamp,
+      JSON.stringify(gone),
+    );
+  }
   for (const row of living) {
     change(tx, {
       entity: kind.entity,
@@ -66,16 +61,20 @@ export function deleteRecords(tx: Tx, kind: RecordKind, ids: string[]): Deletion
   return { deleted: gone.length, ids: gone, deleted_at: stamp };
 }
 
-function stampParts(tx: Tx, kind: RecordKind, ids: string[], stamp: string): void {
-  for (const { table, column } of [{ table: kind.table, column: "id" }, ...kind.parts]) {
-    tx.run(
-      `UPDATE ${table} SET deleted_at = ?, updated_at = ?
-       WHERE ${column} IN (SELECT value FROM json_each(?)) AND deleted_at IS NULL`,
-      stamp,
-      tx.now,
-      JSON.stringify(ids),
-    );
-  }
+function lastDeletion(tx: Tx, kind: RecordKind, ids: string[]): Deletion {
+  const dead = tx.all<Deleted>(
+    `SELECT id, deleted_at FROM ${kind.table} WHERE id ${NAMED} AND deleted_at IS NOT NULL`,
+    JSON.stringify(ids),
+  );
+  const stamp = dead
+    .map((row) => row.deleted_at)
+    .sort()
+    .at(-1);
+  const gone = inOrder(
+    ids,
+    dead.filter((row) => row.deleted_at === stamp),
+  );
+  return { deleted: gone.length, ids: gone, deleted_at: stamp };
 }
 
 /** Restores records by their ids, or all of one delete by its stamp. Answers the ids of those that came back. */
@@ -87,23 +86,33 @@ export function restoreRecords(
   const gone =
     "ids" in what
       ? tx.all<Deleted>(
-          `SELECT id, deleted_at FROM ${kind.table}
-           WHERE id IN (SELECT value FROM json_each(?)) AND deleted_at IS NOT NULL`,
+          `SELECT * FROM ${kind.table} WHERE id ${NAMED} AND deleted_at IS NOT NULL`,
           JSON.stringify(what.ids),
         )
-      : tx.all<Deleted>(
-          `SELECT id, deleted_at FROM ${kind.table} WHERE deleted_at = ?`,
-          what.deleted_at,
-        );
-  for (const { id, deleted_at } of gone) {
-    for (const { table, column } of [{ table: kind.table, column: "id" }, ...kind.parts]) {
+      : tx.all<Deleted>(`SELECT * FROM ${kind.table} WHERE deleted_at = ?`, what.deleted_at);
+
+  for (const [stamp, rows] of Map.groupBy(gone, (row) => row.deleted_at)) {
+    const list = JSON.stringify(rows.map((row) => row.id));
+    for (const { table, column } of stamped(kind)) {
       tx.run(
-        `UPDATE ${table} SET deleted_at = NULL, updated_at = ? WHERE ${column} = ? AND deleted_at = ?`,
-        tx.now,
-        id,
-        deleted_at,
+        `UPDATE ${table} SET deleted_at = NULL WHERE ${column} ${NAMED} AND deleted_at = ?`,
+        list,
+        stamp,
       );
     }
   }
+  for (const row of gone) {
+    const metadata = kind.describe({ ...row });
+    change(tx, { entity: kind.entity, id: row.id, action: "restored", metadata });
+  }
   return gone.map((row) => row.id);
+}
+
+function stamped(kind: RecordKind): RecordKind["parts"] {
+  return [{ table: kind.table, column: "id" }, ...kind.parts];
+}
+
+function inOrder(ids: string[], rows: { id: string }[]): string[] {
+  const found = new Set(rows.map((row) => row.id));
+  return [...new Set(ids)].filter((id) => found.has(id));
 }

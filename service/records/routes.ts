@@ -1,5 +1,6 @@
 /** The endpoints that every kind of record has for deleting, listing what was deleted, and restoring. */
 import { z } from "zod";
+import type { DeletedRecord, DeletedRecordsReply, RestoreReply } from "../../domain/api/records.ts";
 import type { App } from "../area.ts";
 import { count, readBody, readQuery, text } from "../http/read.ts";
 import type { Tx } from "../store/account.ts";
@@ -33,7 +34,7 @@ export function recycleRoutes(app: App, kind: RecordKind, shown: Shown): void {
       c,
       z.object({ limit: count(500, 100), offset: count(1_000_000_000, 0) }),
     );
-    const items = c.var.account.all(
+    const items = c.var.account.all<DeletedRecord>(
       `SELECT id, ${shown.name} AS name, ${shown.detail} AS detail, deleted_at FROM ${kind.table}
        WHERE deleted_at IS NOT NULL ORDER BY deleted_at DESC, name LIMIT ? OFFSET ?`,
       limit,
@@ -42,7 +43,7 @@ export function recycleRoutes(app: App, kind: RecordKind, shown: Shown): void {
     const all = c.var.account.get<{ n: number }>(
       `SELECT count(*) AS n FROM ${kind.table} WHERE deleted_at IS NOT NULL`,
     );
-    return c.json({ items, total: all?.n ?? 0 });
+    return c.json({ items, total: all?.n ?? 0 } satisfies DeletedRecordsReply);
   });
 
   app.post(`${path}/restore`, async (c) => {
@@ -55,6 +56,6 @@ export function recycleRoutes(app: App, kind: RecordKind, shown: Shown): void {
       shown.restored?.(tx, back);
       return back;
     });
-    return c.json({ restored: restored.length });
+    return c.json({ restored: restored.length } satisfies RestoreReply);
   });
 }

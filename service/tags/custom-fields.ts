@@ -95,15 +95,19 @@ function isDate(value: string): boolean {
   }
 }
 
-/** Writes values by field key; null or an empty text clears one. Refuses what has no field or doesn't fit it. */
+/**
+ * Writes values by field key; null or an empty text clears one. Refuses what has no field or doesn't fit it. Answers
+ * whether any value is another than before.
+ */
 export function setCustomFieldValues(
   tx: Tx,
   entity: FieldEntity,
   entityId: string,
   values: Record<string, string | null>,
-): void {
+): boolean {
   const entries = Object.entries(values);
-  if (entries.length === 0) return;
+  if (entries.length === 0) return false;
+  let hasChanged = false;
   const fields = new Map(customFields(tx, entity).map((field) => [field.field_key, field]));
   for (const [key, given] of entries) {
     const value = given?.trim() ? given : null;
@@ -115,18 +119,19 @@ export function setCustomFieldValues(
         field: key,
       });
     }
-    const changed = tx.run(
-      `UPDATE custom_field_values SET value = ?, updated_at = ?
-       WHERE custom_field_id = ? AND entity_id = ? AND deleted_at IS NULL`,
-      value,
-      tx.now,
-      field.id,
+    const stored = tx.get<{ id: string; value: string | null }>(
+      `SELECT id, value FROM custom_field_values
+       WHERE entity_id = ? AND custom_field_id = ? AND deleted_at IS NULL`,
       entityId,
+      field.id,
     );
-    if (!changed && value !== null) {
+    if ((stored?.value ?? null) === value) continue;
+    hasChanged = true;
+    if (stored) update(tx, "custom_field_values", stored.id, { value });
+    else
       insert(tx, "custom_field_values", { custom_field_id: field.id, entity_id: entityId, value });
-    }
   }
+  return hasChanged;
 }
 
 /** A record's filled fields as its own reply lists them. */

@@ -1,0 +1,39 @@
+/** Postal addresses of contacts and companies. One of a record's addresses is its primary one. */
+
+export interface AddressFields {
+  /** "home", "work", "mailing", "other", or any other word. */
+  label?: string | null;
+  /** The user's own words, shown in place of the label. */
+  custom_label?: string | null;
+  is_primary?: 0 | 1 | boolean;
+  street?: string | null;
+  city?: string | null;
+  province?: string | null;
+  postal_code?: string | null;
+  country?: string | null;
+  notes?: string | null;
+}
+
+export interface Address {
+  id: string;
+  user_id: string;
+  contact_id?: string;
+  company_id?: string;
+  label: string;
+  custom_label: string | null;
+  is_primary: 0 | 1;
+  street: string | null;
+  city: string | null;
+  province: string | null;
+  postal_code: string | null;
+  country: string | null;
+  notes: string | null;
+  created_at: string;
+  updated_at: string;
+  deleted_at: string | null;
+}
+
+/** The record's whole list, the primary one first, then the oldest. */
+export interface AddressesReply {
+  addresses: Address[];
+}

@@ -1,0 +1,105 @@
+/** Companies: the one way in which routes, imports and other areas create and change them. */
+import type { CompanyFields, CompanyRecord } from "../../domain/api/companies.ts";
+import { refuse } from "../http/refusal.ts";
+import type { AddressOwner } from "../records/addresses.ts";
+import { changesOf } from "../records/changes.ts";
+import type { RecordKind } from "../records/lifecycle.ts";
+import { refreshSearch, type Searchable } from "../records/search.ts";
+import { insert, type Tx, update } from "../store/account.ts";
+import { change } from "../store/change.ts";
+import type { Db } from "../store/sqlite.ts";
+import { setCustomFieldValues } from "../tags/custom-fields.ts";
+
+/** Its people, deals and tasks stay: they show no company until it comes back. */
+export const companyKind: RecordKind = {
+  entity: "company",
+  table: "companies",
+  parts: [
+    { table: "company_tags", column: "company_id" },
+    { table: "company_addresses", column: "company_id" },
+    { table: "custom_field_values", column: "entity_id" },
+    { table: "notes", column: "company_id" },
+  ],
+  describe: ({ name }) => ({ name }),
+  deletedEvent: "company.deleted",
+};
+
+export const companySearch: Searchable = {
+  table: "companies",
+  names: ["name"],
+  details: ["city", "state"],
+  addresses: { table: "company_addresses", column: "company_id" },
+};
+
+export const companyAddresses: AddressOwner = {
+  records: "companies",
+  table: "company_addresses",
+  column: "company_id",
+  changed(tx, id) {
+    refreshSearch(tx, companySearch, [id]);
+    logCompany(tx, companyById(tx, id), "updated");
+  },
+};
+
+const COLUMNS = [
+  "id",
+  "user_id",
+  "name",
+  "industry",
+  "website",
+  "city",
+  "state",
+  "country",
+  "notes",
+  "created_at",
+  "updated_at",
+] satisfies (keyof CompanyRecord)[];
+
+export function companyById(db: Db, id: string): CompanyRecord {
+  const company = db.get<CompanyRecord>(
+    `SELECT ${COLUMNS.join(", ")} FROM companies WHERE id = ? AND deleted_at IS NULL`,
+    id,
+  );
+  if (!company) throw refuse("NOT_FOUND", "This company is no longer there.");
+  return company;
+}
+
+export function createCompany(
+  tx: Tx,
+  { custom_fields = {}, ...columns }: CompanyFields & { name: string },
+): CompanyRecord {
+  const id = insert(tx, "companies", columns);
+  refreshSearch(tx, companySearch, [id]);
+  setCustomFieldValues(tx, "company", id, custom_fields);
+  const company = companyById(tx, id);
+  logCompany(tx, company, "created");
+  return company;
+}
+
+export function updateCompany(
+  tx: Tx,
+  id: string,
+  { custom_fields = {}, ...patch }: CompanyFields,
+): CompanyRecord {
+  const before = companyById(tx, id);
+  const changes = changesOf(before, patch);
+  const hasNewValues = setCustomFieldValues(tx, "company", id, custom_fields);
+  if (!changes && !hasNewValues) return before;
+
+  update(tx, "companies", id, { ...changes });
+  refreshSearch(tx, companySearch, [id]);
+  const company = companyById(tx, id);
+  logCompany(tx, company, "updated");
+  return company;
+}
+
+function logCompany(tx: Tx, company: CompanyRecord, action: "created" | "updated"): void {
+  change(tx, {
+    entity: "company",
+    id: company.id,
+    action,
+    metadata: companyKind.describe({ ...company }),
+    event: `company.${action}`,
+    payload: { ...company },
+  });
+}

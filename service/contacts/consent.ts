@@ -1,0 +1,60 @@
+/** What people agreed to: by e-mail and by text, since when, and in which words. */
+import type { Consent, ConsentChannel, ConsentMap } from "../../domain/api/contacts.ts";
+import { refuse } from "../http/refusal.ts";
+import { insert, type Tx } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { contactById } from "./contacts.ts";
+
+const DAY = 86_400_000;
+
+interface Row {
+  channel: ConsentChannel;
+  given_at: string;
+  source: Consent["source"];
+  form_name: string | null;
+  wording: string | null;
+}
+
+export function consentOf(db: Db, contactId: string): ConsentMap {
+  contactById(db, contactId);
+  const rows = db.all<Row>(
+    `SELECT channel, given_at, source, form_name, wording FROM contact_consents
+     WHERE contact_id = ? AND deleted_at IS NULL ORDER BY channel`,
+    contactId,
+  );
+  return Object.fromEntries(
+    rows.map(({ channel, given_at, source, form_name, wording }) => [
+      channel,
+      { given_at, source, ...(form_name ? { form_name } : {}), ...(wording ? { wording } : {}) },
+    ]),
+  );
+}
+
+/** Takes the place of the channel's earlier record. */
+export function recordConsent(
+  tx: Tx,
+  contactId: string,
+  channel: ConsentChannel,
+  { given_at, source, form_name, wording }: Consent,
+): ConsentMap {
+  // The user's day may have begun before the service's.
+  if (Date.parse(given_at) > Date.parse(tx.now) + DAY) {
+    throw refuse("INVALID_BODY", "given_at: lies in the future", { field: "given_at" });
+  }
+  clearConsent(tx, contactId, channel);
+  insert(tx, "contact_consents", {
+    contact_id: contactId,
+    channel,
+    given_at,
+    source,
+    form_name,
+    wording,
+  });
+  return consentOf(tx, contactId);
+}
+
+/** For good: no trace of it is to stay. */
+export function clearConsent(tx: Tx, contactId: string, channel: ConsentChannel): ConsentMap {
+  tx.run("DELETE FROM contact_consents WHERE contact_id = ? AND channel = ?", contactId, channel);
+  return consentOf(tx, contactId);
+}

@@ -1,0 +1,173 @@
+/**
+ * Merging contacts: everything that names one of the others names the kept one afterwards, its blank details are
+ * filled in, and the others are gone for good.
+ */
+import type { ContactRecord, MergeBody } from "../../domain/api/contacts.ts";
+import { refuse } from "../http/refusal.ts";
+import { tablesWith } from "../records/links.ts";
+import { refreshSearch } from "../records/search.ts";
+import { type Tx, update } from "../store/account.ts";
+import { change } from "../store/change.ts";
+import { createNote } from "../tasks/notes.ts";
+import { contactById, contactKind, contactSearch, fullName } from "./contacts.ts";
+
+/** Answers how many were merged into the kept one. */
+export function mergeContacts(tx: Tx, { keep_id, merge_ids }: MergeBody): number {
+  const others = [...new Set(merge_ids)].map((id) => contactById(tx, id));
+  if (others.some((contact) => contact.id === keep_id)) {
+    throw refuse("INVALID_BODY", "merge_ids: holds the contact that is to stay", {
+      field: "merge_ids",
+    });
+  }
+  for (const other of others) mergeOne(tx, contactById(tx, keep_id), other);
+
+  refreshSearch(tx, contactSearch, [keep_id]);
+  const kept = contactById(tx, keep_id);
+  change(tx, {
+    entity: "contact",
+    id: keep_id,
+    action: "merged",
+    metadata: { ...contactKind.describe({ ...kept }), merged: others.map(fullName) },
+    event: "contact.updated",
+    payload: { ...kept },
+  });
+  return others.length;
+}
+
+function mergeOne(tx: Tx, kept: ContactRecord, other: ContactRecord): void {
+  const { filled, left } = fillBlanks(kept, other);
+  if (left) {
+    createNote(tx, {
+      contact_id: kept.id,
+      body: `Merged from ${fullName(other) || "a contact"}:\n${left}`,
+    });
+  }
+  moveLinks(tx, kept.id, other.id);
+  moveHistory(tx, kept.id, other.id);
+  tx.run("DELETE FROM contacts WHERE id = ?", other.id);
+  update(tx, "contacts", kept.id, { ...filled });
+  change(tx, {
+    entity: "contact",
+    id: other.id,
+    action: "deleted",
+    logged: false,
+    event: "contact.deleted",
+    payload: { ...other, merged_into: kept.id },
+  });
+}
+
+const PHONES = ["phone", "phone_secondary"] as const;
+const BLANKS = [
+  "last_name",
+  "email",
+  "preferred_twilio_number_id",
+  "company_id",
+  "position",
+  "city",
+  "source",
+  "notes",
+  "avatar_color",
+  "ilvy_briefing",
+  "status_id",
+] as const;
+
+/** What the kept contact takes over, and what of the other's details has no place, as text. */
+export function fillBlanks(
+  kept: ContactRecord,
+  other: ContactRecord,
+): { filled: Partial<ContactRecord>; left: string } {
+  const filled: ReturnType<typeof fillBlanks>["filled"] = {};
+  if (!kept.first_name && !kept.last_name) filled.first_name = other.first_name;
+  for (const name of BLANKS) {
+    if (!kept[name] && other[name]) filled[name] = other[name];
+  }
+  if ((other.last_contacted_at ?? "") > (kept.last_contacted_at ?? "")) {
+    filled.last_contacted_at = other.last_contacted_at;
+  }
+
+  const left: string[] = [];
+  for (const name of PHONES) {
+    const number = other[name];
+    const known = PHONES.map((phone) => filled[phone] ?? kept[phone]);
+    if (!number || known.includes(number)) continue;
+    const free = PHONES[known.findIndex((phone) => !phone)];
+    if (free) filled[free] = number;
+    else left.push(`Phone: ${number}`);
+  }
+  if (other.email && kept.email && !isSameAddress(other.email, kept.email)) {
+    left.push(`Email: ${other.email}`);
+  }
+  if (other.notes && kept.notes && other.notes !== kept.notes) left.push(`Notes: ${other.notes}`);
+  return { filled, left: left.join("\n") };
+}
+
+function isSameAddress(a: string, b: string): boolean {
+  return a.trim().toLowerCase() === b.trim().toLowerCase();
+}
+
+/** What a contact may have only once: the kept one's own stays. */
+const SINGLE = [
+  { table: "contact_tags", column: "contact_id", same: ["tag_id"] },
+  { table: "contact_consents", column: "contact_id", same: ["channel"] },
+  { table: "campaign_unsubscribes", column: "contact_id", same: ["channel"] },
+  { table: "custom_field_values", column: "entity_id", same: ["custom_field_id"] },
+  {
+    table: "contact_addresses",
+    column: "contact_id",
+    same: ["street", "city", "province", "postal_code", "country"],
+  },
+];
+
+function moveLinks(tx: Tx, keptId: string, otherId: string): void {
+  tx.run("DELETE FROM custom_field_values WHERE entity_id = ? AND value IS NULL", keptId);
+  for (const { table, column, same } of SINGLE) {
+    const equal = same.map((name) => `own.${name} IS ${table}.${name}`).join(" AND ");
+    tx.run(
+      `DELETE FROM ${table} WHERE ${column} = ? AND EXISTS (
+         SELECT 1 FROM ${table} own WHERE own.${column} = ? AND own.deleted_at IS NULL AND ${equal})`,
+      otherId,
+      keptId,
+    );
+  }
+  const hasPrimary = tx.get(
+    "SELECT id FROM contact_addresses WHERE contact_id = ? AND is_primary = 1 AND deleted_at IS NULL",
+    keptId,
+  );
+  if (hasPrimary) {
+    tx.run("UPDATE contact_addresses SET is_primary = 0 WHERE contact_id = ?", otherId);
+  }
+
+  const links = tablesWith(tx, "contact_id").map(({ table }) => ({ table, column: "contact_id" }));
+  for (const { table, column } of [
+    ...links,
+    { table: "custom_field_values", column: "entity_id" },
+  ]) {
+    tx.run(`UPDATE OR IGNORE ${table} SET ${column} = ? WHERE ${column} = ?`, keptId, otherId);
+    // Where a table takes one row a contact, the kept one's stays.
+    tx.run(`DELETE FROM ${table} WHERE ${column} = ?`, otherId);
+  }
+  tx.run(
+    "UPDATE sms_messages SET thread_key = ? WHERE thread_key = ?",
+    `c:${keptId}`,
+    `c:${otherId}`,
+  );
+}
+
+/** The log, files and whatever else names records of any kind. */
+function moveHistory(tx: Tx, keptId: string, otherId: string): void {
+  const typed = new Set(tablesWith(tx, "entity_type").map(({ table }) => table));
+  for (const { table } of tablesWith(tx, "entity_id")) {
+    if (!typed.has(table)) continue;
+    tx.run(
+      `UPDATE ${table} SET entity_id = ? WHERE entity_type = 'contact' AND entity_id = ?`,
+      keptId,
+      otherId,
+    );
+  }
+  tx.run(
+    `UPDATE activity SET metadata = json_set(metadata, '$.contact_id', ?)
+     WHERE json_extract(metadata, '$.contact_id') = ?`,
+    keptId,
+    otherId,
+  );
+}

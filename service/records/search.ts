@@ -1,0 +1,41 @@
+/**
+ * What searches look at, kept beside each record: its names, and apart from them the rest, folded, so that accents and
+ * capitals don't matter. Whoever writes a record or its addresses refreshes them.
+ */
+import { foldText } from "../../domain/text.ts";
+import type { Db } from "../store/sqlite.ts";
+
+export interface Searchable {
+  table: string;
+  /** Columns that a quick search may find. */
+  names: string[];
+  /** Columns that only the search of a list looks at, besides the addresses. */
+  details: string[];
+  addresses: { table: string; column: string };
+  phones?: string[];
+}
+
+/** Of the records named, or of all. */
+export function refreshSearch(db: Db, what: Searchable, ids?: string[]): void {
+  const { table, names, details, addresses, phones = [] } = what;
+  const rows = db.all<Record<string, string | null>>(
+    `SELECT r.id, ${[...names, ...details, ...phones].map((name) => `r.${name}`).join(", ")},
+       (SELECT group_concat(concat_ws(' ', street, city, province, postal_code, country), char(10))
+        FROM ${addresses.table} a WHERE a.${addresses.column} = r.id AND a.deleted_at IS NULL) AS places
+     FROM ${table} r ${ids ? "WHERE r.id IN (SELECT value FROM json_each(?))" : ""}`,
+    ...(ids ? [JSON.stringify(ids)] : []),
+  );
+  for (const row of rows) {
+    const derived: Record<string, string | null> = {
+      searchable_text: foldText(...names.map((name) => row[name])),
+      searchable_details: foldText(...details.map((name) => row[name]), row.places),
+    };
+    for (const phone of phones) derived[`${phone}_digits`] = row[phone]?.replace(/\D/g, "") || null;
+    const columns = Object.keys(derived);
+    db.run(
+      `UPDATE ${table} SET ${columns.map((name) => `${name} = ?`).join(", ")} WHERE id = ?`,
+      ...Object.values(derived),
+      row.id,
+    );
+  }
+}
