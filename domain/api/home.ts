@@ -76,3 +76,12 @@ export interface RoleTemplatePreview {
   matched: boolean;
   stages: TemplateStage[];
 }
+
+/** How many example contacts are there that the user has not made use of. */
+export interface ExampleDataReply {
+  seeded: number;
+}
+
+export interface ExampleDataRemovedReply {
+  removed: number;
+}

@@ -1,0 +1,65 @@
+/** The setup checklist: what is done, what the user ticked, and the order that follows from the goals. */
+import { z } from "zod";
+import type { SetupCapabilities, SetupChecklist } from "../../domain/api/home.ts";
+import { readStored, store } from "../settings/stored.ts";
+import type { Tx } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { exampleContacts } from "./example-data.ts";
+import { SETUP_STEPS } from "./steps.ts";
+
+const keys = z.array(z.string());
+
+/** Without goals, what nearly everybody needs. */
+const USUAL_GOALS = ["twilio", "email"];
+
+export function setupChecklist(db: Db): SetupChecklist {
+  const goals = readStored(db, "setup_goals", keys);
+  const ticked = readStored(db, "setup_checked", keys) ?? [];
+  const first = ["contacts", ...(goals?.length ? goals : USUAL_GOALS)];
+  const capabilities = capabilitiesOf(db);
+  const found: Record<string, boolean> = {
+    contacts: hasOwnContacts(db),
+    twilio: capabilities.sms,
+    email: capabilities.email,
+    invoice: capabilities.invoicing,
+  };
+
+  const place = (key: string) => (first.includes(key) ? first.indexOf(key) : first.length);
+  const items = SETUP_STEPS.toSorted((a, b) => place(a.key) - place(b.key)).map((step) => ({
+    ...step,
+    done: found[step.key] ?? false,
+    checked: ticked.includes(step.key),
+    optional: !first.includes(step.key),
+  }));
+  const remaining = items.filter((item) => !item.done && !item.checked).length;
+  return { items, remaining, complete: remaining === 0, capabilities };
+}
+
+export function tickStep(tx: Tx, key: string, checked: boolean): void {
+  const others = (readStored(tx, "setup_checked", keys) ?? []).filter((one) => one !== key);
+  store(tx, "setup_checked", checked ? [...others, key] : others);
+}
+
+/** In the order in which they were picked. */
+export function chooseGoals(tx: Tx, goals: string[]): void {
+  store(tx, "setup_goals", goals);
+}
+
+function capabilitiesOf(db: Db): SetupCapabilities {
+  const has = (table: string) =>
+    db.get(`SELECT 1 FROM ${table} WHERE deleted_at IS NULL LIMIT 1`) !== undefined;
+  return {
+    sms: has("twilio_numbers"),
+    email: has("email_accounts"),
+    // Neither can be set up yet.
+    invoicing: false,
+    calendar: false,
+  };
+}
+
+function hasOwnContacts(db: Db): boolean {
+  const all = db.get<{ n: number }>(
+    "SELECT count(*) AS n FROM (SELECT 1 FROM contacts WHERE deleted_at IS NULL LIMIT 100)",
+  );
+  return (all?.n ?? 0) > exampleContacts(db);
+}

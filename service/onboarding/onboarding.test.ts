@@ -1,0 +1,126 @@
+import { expect, test } from "vitest";
+import type { SetupChecklist } from "../../domain/api/home.ts";
+import { pipelines, stagesOf } from "../deals/stages.ts";
+import { insert } from "../store/account.ts";
+import { type Client, testService } from "../testing.ts";
+
+const stages = ({ account }: Client) =>
+  stagesOf(account, pipelines(account)[0]?.id ?? "").map(
+    ({ name, is_won, is_lost }) => name + (is_won ? " +" : is_lost ? " -" : ""),
+  );
+const count = ({ account }: Client, table: string) =>
+  account.get<{ n: number }>(`SELECT count(*) AS n FROM ${table}`)?.n;
+
+test("a trade named in own words brings its tags and stages, once", async () => {
+  const client = await testService().signUp();
+  const preview = await client.call("GET", "/role-templates?role=Roofing%20%26%20gutters");
+  expect(preview.body).toMatchObject({ role: "home_services", matched: true });
+  for (let i = 0; i < 2; i++) {
+    await client.call("POST", "/role-templates/apply", { role: "Roofing & gutters" });
+    expect(stages(client)).toEqual([
+      "New Request",
+      "Site Visit",
+      "Quote Sent",
+      "Scheduled",
+      "Job Done +",
+      "Lost -",
+    ]);
+    expect(count(client, "tags")).toBe(5);
+  }
+  const unknown = await client.call("GET", "/role-templates?role=falconry");
+  expect(unknown.body).toMatchObject({ role: "other", matched: false });
+});
+
+test("stages take a role's names and keep every deal", async () => {
+  const client = await testService().signUp();
+  await client.call("POST", "/role-templates/apply", { role: "sales" });
+  const { account } = client;
+  const [first, , , fourth] = stagesOf(account, pipelines(account)[0]?.id ?? "");
+  for (const stage of [first, fourth]) {
+    await client.call("POST", "/deals", { title: stage?.name, stage_id: stage?.id });
+  }
+  await client.call("POST", "/deal-stages/rename-for-role", { role: "other" });
+  // "Qualified" and "Proposal" were empty, "Demo" was not.
+  expect(stages(client)).toEqual(["New", "In Progress", "Demo", "Won +", "Lost -"]);
+  const deals = account.all(
+    "SELECT d.title, s.name FROM deals d JOIN deal_stages s ON s.id = d.stage_id AND s.deleted_at IS NULL ORDER BY d.title",
+  );
+  expect(deals).toEqual([
+    { title: "Demo", name: "Demo" },
+    { title: "Prospect", name: "New" },
+  ]);
+});
+
+test("example data goes without a trace, and starts no automation", async () => {
+  const client = await testService().signUp();
+  const TABLES = ["contacts", "companies", "deals", "tasks", "notes", "activity", "events"];
+  const counts = () => TABLES.map((table) => count(client, table));
+  const before = counts();
+  await client.call("POST", "/demo-data");
+  expect(count(client, "events")).toBe(0);
+  const seeded = counts();
+  await client.call("POST", "/demo-data");
+  expect(counts()).toEqual(seeded);
+  expect((await client.call("GET", "/demo-data")).body).toEqual({ seeded: 4 });
+
+  for (let i = 0; i < 2; i++) {
+    expect((await client.call("DELETE", "/demo-data")).body).toEqual({ removed: 9 });
+    expect(counts()).toEqual(before);
+  }
+  expect((await client.call("GET", "/demo-data")).body).toEqual({ seeded: 0 });
+});
+
+test("what the user made use of stays, with all that it refers to", async () => {
+  const service = testService();
+  const client = await service.signUp();
+  await client.call("POST", "/demo-data");
+  service.setTime(1000);
+  const { account } = client;
+  const id = (table: string, order: string) =>
+    account.get<{ id: string }>(`SELECT id FROM ${table} ORDER BY ${order} LIMIT 1`)?.id;
+  // The catering deal belongs to Elena and the bakery.
+  await client.call("PATCH", `/deals/${id("deals", "title")}`, { value_cents: 5 });
+  const amara = id("contacts", "first_name");
+  await client.call("POST", "/notes", { contact_id: amara, body: "Met at the fair" });
+
+  expect((await client.call("GET", "/demo-data")).body).toEqual({ seeded: 2 });
+  await client.call("DELETE", "/demo-data");
+  const left = account.all<{ name: string }>(
+    "SELECT first_name AS name FROM contacts UNION ALL SELECT name FROM companies UNION ALL SELECT title FROM deals",
+  );
+  expect(left.map(({ name }) => name)).toEqual([
+    "Elena",
+    "Amara",
+    "Harbor Street Bakery",
+    "Catering for the summer fair",
+  ]);
+});
+
+test("the checklist follows the goals, finds what is done, and keeps ticks", async () => {
+  const client = await testService().signUp();
+  const list = async () => (await client.call<SetupChecklist>("GET", "/setup-checklist")).body;
+  const states = async () =>
+    (await list()).items.map(
+      ({ key, done, checked, optional }) =>
+        `${key}${optional ? "?" : ""}${done ? " done" : ""}${checked ? " ticked" : ""}`,
+    );
+  expect(await states()).toEqual(["contacts", "twilio", "email", "invoice?", "booking?", "mcp?"]);
+
+  await client.call("POST", "/setup-checklist/goals", { goals: ["mcp", "email"] });
+  await client.call("POST", "/setup-checklist/check", { key: "mcp", checked: true });
+  await client.call("POST", "/demo-data");
+  client.account.write((tx) => insert(tx, "email_accounts", { email_address: "maya@shop.test" }));
+  expect(await states()).toEqual([
+    "contacts",
+    "mcp ticked",
+    "email done",
+    "twilio?",
+    "invoice?",
+    "booking?",
+  ]);
+  expect(await list()).toMatchObject({ remaining: 4, capabilities: { email: true, sms: false } });
+
+  await client.call("POST", "/contacts", { first_name: "Ana" });
+  await client.call("POST", "/setup-checklist/check", { key: "mcp", checked: false });
+  expect((await states()).slice(0, 2)).toEqual(["contacts done", "mcp"]);
+});
