@@ -3,6 +3,7 @@
  * addresses, tags, and which rows hold too little to become a contact.
  */
 import { normalizeNameCase } from "../names.ts";
+import { foldText } from "../text.ts";
 
 export interface ImportContactRow {
   /** Empty when the row has neither a name nor an e-mail address; it is then named by its phone. */
@@ -130,4 +131,18 @@ export function splitTagCell(cell: string): string[] {
     if (tag && !tags.has(known)) tags.set(known, tag);
   }
   return [...tags.values()];
+}
+
+/** Rows of one file that share it are the same person: by e-mail address, else by name and phone. */
+export function personKey(row: ImportContactRow): string {
+  const phone = (row.phone ?? row.phone_secondary ?? "").replace(/\D/g, "").slice(-10);
+  return importEmail(row.email) ?? `${foldText(row.first_name, row.last_name)} ${phone}`;
+}
+
+const LONGEST_FIELD = 2_000;
+const LONGER_FIELDS = new Map([["notes", 200_000]]);
+
+/** How many characters a field takes. */
+export function longestImportField(key: string): number {
+  return LONGER_FIELDS.get(key) ?? (key.startsWith(CUSTOM) ? 20_000 : LONGEST_FIELD);
 }

@@ -1,0 +1,167 @@
+import { deflateRawSync } from "node:zlib";
+import * as XLSX from "@e965/xlsx";
+import { expect, test } from "vitest";
+import type { ImportContactRow } from "../../domain/import/contacts.ts";
+import { contactBatches, previewTable } from "./import-file.ts";
+import { inThread } from "./thread.ts";
+
+const file = (content: string | Uint8Array, fileName = "people.csv") => ({
+  bytes: typeof content === "string" ? Buffer.from(content) : content,
+  fileName,
+});
+
+test.each<[string, string | Buffer, string[][]]>([
+  [
+    "a mark before the first header",
+    "\ufeffName,City\r\nAda,Łódź\r\n",
+    [
+      ["Name", "City"],
+      ["Ada", "Łódź"],
+    ],
+  ],
+  ["Windows-1252", Buffer.from("Name\nJosé", "latin1"), [["Name"], ["José"]]],
+  [
+    "UTF-16",
+    Buffer.from("\ufeffName\tCity\nAda\tLyon", "utf16le"),
+    [
+      ["Name", "City"],
+      ["Ada", "Lyon"],
+    ],
+  ],
+  [
+    "semicolons and empty lines",
+    "a;b\n\n1,5;2\n",
+    [
+      ["a", "b"],
+      ["1,5", "2"],
+    ],
+  ],
+  [
+    "line breaks and quotes in a cell",
+    'a,b\n"x\n""y""",2',
+    [
+      ["a", "b"],
+      ['x\n"y"', "2"],
+    ],
+  ],
+  [
+    "contact cards under any name",
+    "BEGIN:VCARD\nFN:Ada\nEND:VCARD",
+    [expect.arrayContaining(["First name"]), expect.arrayContaining(["Ada"])],
+  ],
+])("reads %s", async (_, content, [headers, ...rows]) => {
+  expect(await previewTable(file(content), 0)).toEqual({ headers, rows, total: rows.length });
+});
+
+test.each([
+  ["an open quote", 'a,b\n\n1,"2\n3,4', /^Row 3 of the file opens/],
+  ["text behind a quote", 'a,b\n1,"2"3,\n', /^Row 2 of the file has text behind/],
+  ["a picture", "\x89PNG\r\n\0\0", /not text/],
+])("refuses %s", async (_, content, message) => {
+  await expect(previewTable(file(content), 0)).rejects.toThrow(message);
+});
+
+function workbook(bookType: "xlsx" | "xls"): Uint8Array {
+  const book = XLSX.utils.book_new();
+  const people = XLSX.utils.aoa_to_sheet([["Name", "Phone"], [], ["Ada", 447911123456]]);
+  people.C3 = { t: "n", f: "1/0", v: 7, z: "0.00" };
+  people["!ref"] = "A1:C3";
+  XLSX.utils.book_append_sheet(book, people, "People");
+  XLSX.utils.book_append_sheet(book, XLSX.utils.aoa_to_sheet([["x"], [1], [2]]), "More");
+  return XLSX.write(book, { type: "buffer", bookType, compression: true });
+}
+
+test.each(["xlsx", "xls"] as const)("reads the sheet asked for of an %s workbook", async (type) => {
+  const sheets = [
+    { name: "People", rowCount: 2 },
+    { name: "More", rowCount: 2 },
+  ];
+  const source = file(workbook(type), `Book.${type.toUpperCase()}`);
+  expect(await previewTable(source, 7)).toEqual({
+    headers: ["Name", "Phone", ""],
+    rows: [["Ada", "447911123456", "7.00"]],
+    total: 1,
+    sheets,
+    sheetIndex: 0,
+  });
+  expect(await previewTable(source, 1)).toMatchObject({ rows: [["1"], ["2"]], sheetIndex: 1 });
+});
+
+test("refuses a workbook that unpacks into more than memory holds, whatever size it declares", async () => {
+  const packed = deflateRawSync(Buffer.alloc(10 * 1024 * 1024));
+  const parts = 50;
+  const book = Buffer.from(workbook("xlsx"));
+  const local = Buffer.from(book.subarray(0, 30));
+  local.writeUInt32LE(0, 26);
+  const end = Buffer.from(book.subarray(book.lastIndexOf("PK\x05\x06")));
+  end.writeUInt16LE(parts, 10);
+  end.writeUInt32LE(local.length + packed.length, 16);
+  const bomb = Buffer.concat([local, packed, Buffer.alloc(46 * parts), end]);
+  await expect(previewTable(file(bomb, "a.xlsx"), 0)).rejects.toThrow(/too large/);
+});
+
+async function contacts(text: string, mapping: Record<string, string>, batchSize = 2) {
+  const { batches, ...rest } = await contactBatches(file(text), 0, mapping, batchSize);
+  return {
+    ...rest,
+    batches,
+    rows: batches.flatMap(
+      ({ rows }) => JSON.parse(Buffer.from(rows).toString()) as ImportContactRow[],
+    ),
+  };
+}
+
+test("columns go where the mapping says, by position before header", async () => {
+  const { rows, customFields } = await contacts(
+    "constructor,Full,Mail,Tags,City,Own,__proto__,Full\nx,ADA MCKAY VAN DER BERG,<MAILTO:Ada@Example.com>,vip; Lead,Lyon,7,8,",
+    { "1": "Name", Mail: "Email", "3": "Tag", City: "City", "5": "cf:size", "6": "cf:__proto__" },
+  );
+  expect(rows).toEqual([
+    expect.objectContaining({
+      first_name: "Ada",
+      last_name: "McKay van der Berg",
+      email: "<MAILTO:Ada@Example.com>",
+      tags: ["vip", "Lead"],
+      address: { street: null, city: "Lyon", province: null, postal_code: null, country: null },
+    }),
+  ]);
+  expect(customFields).toEqual(["size", "__proto__"]);
+});
+
+test("rows with too little are counted, and later batches name who was seen before", async () => {
+  const { batches, rows, skipped } = await contacts(
+    [
+      "Name,Email,Phone,Company",
+      ",one@example.com,,Acme",
+      "Ben,,(415) 555-0100,",
+      ",not an address,,Acme",
+      ",,,Acme",
+      "Ann,ONE@example.com ,,ACME",
+      "ben,,+1 415 555 0100,",
+      ",,555,",
+    ].join("\n"),
+    { "0": "Name", "1": "Email", "2": "Phone", "3": "Company" },
+  );
+  expect(skipped).toBe(2);
+  expect(rows.map((row) => row.first_name)).toEqual(["one", "Ben", "Ann", "ben", ""]);
+  expect(batches.map(({ size, seen }) => ({ size, seen }))).toEqual([
+    { size: 2 },
+    { size: 2, seen: { people: ["one@example.com", "ben 4155550100"], companies: ["acme"] } },
+    { size: 1 },
+  ]);
+});
+
+test("refuses what the service would refuse, before anything is sent", async () => {
+  await expect(
+    contacts(`Name,City\nAda,Lyon\nBen,${"x".repeat(3_000)}`, { "0": "Name", "1": "City" }),
+  ).rejects.toThrow('Row 3, column "City": the text is longer than 2,000 characters.');
+  await expect(contacts(`Name\n${"Ada\n".repeat(50_001)}`, { "0": "Name" }, 2000)).rejects.toThrow(
+    /at most 50,000 rows/,
+  );
+});
+
+test("a file is read in a thread, and its failure comes back as it is", async () => {
+  const source = file("Name\nAda");
+  expect(await inThread("previewTable", source, 0)).toMatchObject({ rows: [["Ada"]] });
+  await expect(inThread("previewTable", file('a\n"b'), 0)).rejects.toThrow(/^Row 2/);
+});

@@ -1,0 +1,130 @@
+/** What the import wizard needs of a file: a preview, and its contacts ready to send. */
+import type { SeenBefore } from "../../domain/api/data.ts";
+import {
+  type ImportContactRow,
+  longestImportField,
+  mapImportRow,
+  personKey,
+  prepareImportRow,
+} from "../../domain/import/contacts.ts";
+import { type ImportMapping, resolveColumnMap } from "../../domain/import/targets.ts";
+import { foldText } from "../../domain/text.ts";
+import { type FileSource, openTableFile } from "./table-file.ts";
+
+export interface ImportPreview {
+  headers: string[];
+  /** At most five. */
+  rows: string[][];
+  /** How many rows stand under the header. */
+  total: number;
+  /** Of a workbook with more than one. */
+  sheets?: { name: string; rowCount: number }[];
+  sheetIndex?: number;
+}
+
+const SAMPLE_ROWS = 5;
+const IMPORT_MAX_ROWS = 50_000;
+
+export async function previewTable(source: FileSource, sheet: number): Promise<ImportPreview> {
+  const { eachRow, ...about } = await openTableFile(source, sheet);
+  const rows: string[][] = [];
+  let count = 0;
+  eachRow((cells) => {
+    if (count++ <= SAMPLE_ROWS) rows.push(cells);
+  });
+  const [headers = [], ...sample] = rows;
+  return { headers, rows: sample, total: Math.max(0, count - 1), ...about };
+}
+
+/** Contacts that go to the account service in one request. */
+export interface ContactBatch {
+  size: number;
+  /** The rows as a JSON list. */
+  rows: Uint8Array;
+  seen?: SeenBefore;
+}
+
+export interface ContactBatches {
+  batches: ContactBatch[];
+  /** How many rows held too little to become a contact. */
+  skipped: number;
+  /** Keys of the custom fields in use, in the order of the file. */
+  customFields: string[];
+}
+
+export async function contactBatches(
+  source: FileSource,
+  sheet: number,
+  mapping: ImportMapping,
+  batchSize: number,
+): Promise<ContactBatches> {
+  const { contacts, skipped } = await readContacts(source, sheet, mapping);
+  const people = new Set<string>();
+  const companies = new Set<string>();
+  const batches = Array.from({ length: Math.ceil(contacts.length / batchSize) }, (_, i) => {
+    const rows = contacts.slice(i * batchSize, (i + 1) * batchSize);
+    const seen = {
+      people: addAll(people, rows.map(personKey)),
+      companies: addAll(
+        companies,
+        rows.flatMap(({ company }) => (company ? [foldText(company)] : [])),
+      ),
+    };
+    return {
+      size: rows.length,
+      rows: new TextEncoder().encode(JSON.stringify(rows)),
+      ...(seen.people.length + seen.companies.length > 0 ? { seen } : {}),
+    };
+  });
+  const customFields = new Set(contacts.flatMap((row) => Object.keys(row.custom_fields)));
+  return { batches, skipped, customFields: [...customFields] };
+}
+
+/** Answers those of the values that were there before. */
+function addAll(known: Set<string>, values: string[]): string[] {
+  const added = new Set(values);
+  const before = added.intersection(known);
+  for (const value of added) known.add(value);
+  return [...before];
+}
+
+async function readContacts(source: FileSource, sheet: number, mapping: ImportMapping) {
+  const contacts: ImportContactRow[] = [];
+  let headers: string[] | undefined;
+  let columns: (string | null)[] = [];
+  let count = 0;
+  let skipped = 0;
+  const { eachRow } = await openTableFile(source, sheet);
+  eachRow((cells, number) => {
+    if (!headers) {
+      headers = cells;
+      columns = resolveColumnMap(headers, mapping);
+      return;
+    }
+    assertFits(cells, columns, (column) => `Row ${number}, column "${headers?.[column]}"`);
+    const row = prepareImportRow(mapImportRow(cells, columns));
+    if (!row) skipped++;
+    else if (++count <= IMPORT_MAX_ROWS) contacts.push(row);
+  });
+  if (count > IMPORT_MAX_ROWS) {
+    const [found, most] = [count, IMPORT_MAX_ROWS].map((n) => n.toLocaleString("en"));
+    throw new Error(
+      `This file has ${found} contacts. An import takes at most ${most} rows: split the file.`,
+    );
+  }
+  return { contacts, skipped };
+}
+
+function assertFits(
+  cells: string[],
+  columns: (string | null)[],
+  place: (column: number) => string,
+): void {
+  columns.forEach((key, i) => {
+    const longest = key ? longestImportField(key) : Infinity;
+    if ((cells[i]?.length ?? 0) <= longest) return;
+    throw new Error(
+      `${place(i)}: the text is longer than ${longest.toLocaleString("en")} characters. Shorten it, or skip that column.`,
+    );
+  });
+}

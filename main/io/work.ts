@@ -1,0 +1,16 @@
+/** What `inThread` can do. Runs in the thread. */
+import { parentPort, workerData } from "node:worker_threads";
+import { contactBatches, previewTable } from "./import-file.ts";
+import { buffersIn } from "./thread.ts";
+
+const work = { previewTable, contactBatches };
+
+export type Work = typeof work;
+
+const { name, args } = workerData as { name: keyof Work; args: never[] };
+try {
+  const value = await (work[name] as (...args: never[]) => unknown)(...args);
+  parentPort?.postMessage({ value }, buffersIn(value));
+} catch (error) {
+  parentPort?.postMessage({ error: (error as Error).message });
+}

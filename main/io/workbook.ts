@@ -1,0 +1,96 @@
+/** XLSX and XLS workbooks as the text that the spreadsheet shows. */
+import { inflateRawSync } from "node:zlib";
+import * as XLSX from "@e965/xlsx";
+import type { TableFile } from "./table-file.ts";
+
+const MOST_UNPACKED = 400 * 1024 * 1024;
+
+export function openWorkbook(bytes: Uint8Array, wanted: number): TableFile {
+  const { SheetNames, Sheets } = read(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length));
+  if (SheetNames.length === 0) throw new Error("XLSX file has no sheets");
+  const sheetIndex = wanted in SheetNames ? wanted : 0;
+  const sheets = SheetNames.map((name) => ({
+    name,
+    rowCount: Math.max(0, sizeOf(Sheets[name]).rows - 1),
+  }));
+  return {
+    eachRow: (take) => eachShownRow(Sheets[SheetNames[sheetIndex] ?? ""], take),
+    sheetIndex,
+    ...(sheets.length > 1 ? { sheets } : {}),
+  };
+}
+
+function read(file: Buffer): XLSX.WorkBook {
+  let isTooLarge = false;
+  try {
+    isTooLarge = unpacksBeyond(file, MOST_UNPACKED);
+    // Ranges come from the cells, since files declare wrong ones.
+    if (!isTooLarge)
+      return XLSX.read(file, { dense: true, nodim: true, cellFormula: false, cellHTML: false });
+  } catch (error) {
+    const { message } = error as Error;
+    throw new Error(
+      /password/i.test(message)
+        ? "This workbook is protected by a password. Save it without one."
+        : `This workbook can't be read. Save it again as XLSX or CSV. (${message})`,
+    );
+  }
+  throw new Error("This workbook is too large. Save the sheet that you need as a CSV file.");
+}
+
+function sizeOf(sheet: XLSX.WorkSheet | undefined): { rows: number; columns: number } {
+  const range = sheet?.["!ref"];
+  if (!range) return { rows: 0, columns: 0 };
+  const { r, c } = XLSX.utils.decode_range(range).e;
+  return { rows: r + 1 || 0, columns: c + 1 || 0 };
+}
+
+function eachShownRow(
+  sheet: XLSX.WorkSheet | undefined,
+  take: (cells: string[], number: number) => void,
+): void {
+  const { columns } = sizeOf(sheet);
+  const rows: (XLSX.CellObject | undefined)[][] = sheet?.["!data"] ?? [];
+  rows.forEach((row, i) => {
+    const cells = Array.from({ length: columns }, (_, column) => shownText(row[column]));
+    if (cells.some(Boolean)) take(cells, i + 1);
+  });
+}
+
+/** A long number is shown as "4.47911E+11", which as a phone or an id would be another one. */
+function shownText(cell: XLSX.CellObject | undefined): string {
+  if (!cell || cell.t === "e" || cell.v === undefined) return "";
+  const text = cell.w ?? String(cell.v);
+  return Number.isSafeInteger(cell.v) && /\dE\+\d/i.test(text) ? String(cell.v) : text;
+}
+
+/**
+ * A few packed kilobytes can unfold into gigabytes, so every part is unpacked once against the limit, as the reader
+ * will unpack it and whatever sizes the file declares.
+ */
+function unpacksBeyond(file: Buffer, limit: number): boolean {
+  const end = file.lastIndexOf("PK\x05\x06");
+  if (file.toString("latin1", 0, 2) !== "PK" || end < 0) return false;
+  let size = 0;
+  let entry = file.readUInt32LE(end + 16);
+  for (let count = file.readUInt16LE(end + 10); count > 0 && size <= limit; count--) {
+    const local = file.readUInt32LE(entry + 42);
+    const data = local + 30 + file.readUInt16LE(local + 26) + file.readUInt16LE(local + 28);
+    const isPacked = file.readUInt16LE(local + 8) !== 0;
+    size += isPacked
+      ? unpackedSize(file.subarray(data), limit - size)
+      : file.readUInt32LE(local + 22);
+    const [name, extra, comment] = [28, 30, 32].map((at) => file.readUInt16LE(entry + at));
+    entry += 46 + (name ?? 0) + (extra ?? 0) + (comment ?? 0);
+  }
+  return size > limit;
+}
+
+function unpackedSize(packed: Buffer, limit: number): number {
+  try {
+    return inflateRawSync(packed, { maxOutputLength: limit + 1 }).length;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ERR_BUFFER_TOO_LARGE") return Infinity;
+    throw error;
+  }
+}
