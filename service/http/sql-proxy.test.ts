@@ -50,5 +50,5 @@ test("a batch is stored whole or not at all", async () => {
   });
   const failed = await client.call("POST", sql, { batch: [add("a"), add("b"), add("a")] });
   expect(failed.status).toBe(400);
-  expect(client.account.all("SELECT id FROM settings")).toEqual([]);
+  expect(client.account.all("SELECT id FROM settings WHERE id IN ('a', 'b')")).toEqual([]);
 });

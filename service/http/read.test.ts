@@ -1,0 +1,15 @@
+import { expect, test } from "vitest";
+import { testService } from "../testing.ts";
+
+test.each([
+  ["{broken", 400, "The request is not valid JSON."],
+  ["null", 400, /expected object/],
+  ['{"email":"a@b.test"}', 400, /^password: /],
+  [`{"email":"${"a".repeat(300)}@b.test"}`, 400, /^email: is longer than 254 characters/],
+  [`"${"x".repeat(3 * 1024 * 1024)}"`, 413, "The request is larger than 2 MB."],
+])("a body like %.20s is refused with %i", async (body, status, message) => {
+  const { service } = testService();
+  const reply = await service.fetch(new Request("http://service/login", { method: "POST", body }));
+  expect(reply.status).toBe(status);
+  expect(((await reply.json()) as { message: string }).message).toMatch(message);
+});
