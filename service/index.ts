@@ -1,9 +1,17 @@
 /**
  * The account service as a process of its own: started by the program on the user's computer, or by
- * `npm run service`.
+ * `npm run service` for a company's desktops.
  *
  *   npm run service -- staff maya@shop.test        makes somebody staff
  *   npm run service -- staff maya@shop.test off
+ *
+ * Settings, all of them optional:
+ *
+ *   HALVERY_SERVICE_DATA                      the folder of all accounts
+ *   HALVERY_SERVICE_HOST, _PORT               where it listens; else on this computer only, at any port
+ *   HALVERY_PUBLIC_URL                        the address that links in mails begin with
+ *   HALVERY_SMTP_URL, HALVERY_MAIL_FROM       the server and sender of its own mails
+ *   GOOGLE_CLIENT_ID, GOOGLE_CLIENT_SECRET    turn sign-in with Google on
  */
 import { homedir } from "node:os";
 import { join } from "node:path";

@@ -1,6 +1,6 @@
 /** Signing in and out, and the security of the account. No request of this group is ever rejected. */
 import { auth, type GoogleSignInResult } from "../../bridge/contract/session.ts";
-import type { SignedInSession } from "../../domain/api/session.ts";
+import type { EmailChangeReply, SignedInSession } from "../../domain/api/session.ts";
 import type { Shell } from "../../shell/shell.ts";
 import * as authService from "../account/auth-service.ts";
 import { googleReopenBrowser, googleSignIn } from "../account/google-sign-in.ts";
@@ -70,7 +70,7 @@ export function registerAuthHandlers(endpoint: Endpoint, shell: Pick<Shell, "ope
         resultOf("Change failed", () => authService.changePassword(currentPassword, newPassword)),
       requestEmailChange: (body) =>
         resultOf("Could not start the change", async () => {
-          const { pending_email } = await workerApi<{ pending_email: string }>("/me/email-change", {
+          const { pending_email } = await workerApi<EmailChangeReply>("/me/email-change", {
             method: "POST",
             body,
           });
