@@ -1,32 +1,91 @@
 /** Data in and out: import, export, backup and printed records. */
-import { group, later } from "../operation.ts";
+import type { ImportMapping } from "../../domain/import/targets.ts";
+import { group, later, request } from "../operation.ts";
+
+export interface ImportPreview {
+  headers: string[];
+  /** At most five. */
+  rows: string[][];
+  /** How many rows stand under the header. */
+  total: number;
+  /** Of a workbook with more than one. Blank rows count. */
+  sheets?: { name: string; rowCount: number }[];
+  sheetIndex?: number;
+}
+
+export interface ImportResult {
+  created: number;
+  updated: number;
+  skipped: number;
+  /** To be shown after an import. */
+  errors: string[];
+  /** Contacts without a name and an e-mail address, named after their phone. */
+  namedByPhone?: number;
+  /** Keys of custom fields that no longer exist. */
+  customFieldWarnings?: string[];
+  /** Of a dry run. */
+  preview?: { new_companies: number; repeats_in_file: number; bad_emails: number };
+}
+
+/** A file chosen with `openDialog`, or the bytes of one that was dropped. */
+export type ImportSource =
+  { path: string } | { buffer: Uint8Array | ArrayBuffer; filename: string };
+
+type Bytes = Uint8Array | ArrayBuffer;
 
 export const imports = group("import", {
-  preview: later({ fill: (path, sheet) => [path, sheet ?? 0] }),
-  file: later({
-    fill: (path, mapping, name, sheet, tags, status) => [
+  preview: request<(path: string, sheet?: number) => ImportPreview>({
+    fill: (path, sheet) => [path, sheet ?? 0],
+  }),
+  file: request<
+    (
+      path: string,
+      mapping: ImportMapping,
+      label?: string | null,
+      sheet?: number,
+      extraTags?: string[],
+      /** The id or name of a contact status. */
+      status?: string | null,
+    ) => ImportResult
+  >({
+    fill: (path, mapping, label, sheet, tags, status) => [
       path,
       mapping,
-      name ?? null,
+      label ?? null,
       sheet ?? 0,
       tags ?? [],
       status ?? null,
     ],
   }),
-  previewBuffer: later({ fill: (bytes, name, sheet) => [bytes, name, sheet ?? 0] }),
-  fileBuffer: later({
-    fill: (bytes, fileName, mapping, name, sheet, tags, status) => [
+  previewBuffer: request<(bytes: Bytes, fileName: string, sheet?: number) => ImportPreview>({
+    fill: (bytes, name, sheet) => [bytes, name, sheet ?? 0],
+  }),
+  fileBuffer: request<
+    (
+      bytes: Bytes,
+      fileName: string,
+      mapping: ImportMapping,
+      label?: string | null,
+      sheet?: number,
+      extraTags?: string[],
+      status?: string | null,
+    ) => ImportResult
+  >({
+    fill: (bytes, fileName, mapping, label, sheet, tags, status) => [
       bytes,
       fileName,
       mapping,
-      name ?? null,
+      label ?? null,
       sheet ?? 0,
       tags ?? [],
       status ?? null,
     ],
   }),
-  dryRun: later({ fill: (path, mapping, sheet) => [path, mapping, sheet ?? 0] }),
-  openDialog: later(),
+  dryRun: request<(source: ImportSource, mapping: ImportMapping, sheet?: number) => ImportResult>({
+    fill: (source, mapping, sheet) => [source, mapping, sheet ?? 0],
+  }),
+  /** Answers the chosen path, or null. */
+  openDialog: request<(kind?: "contacts" | "backup") => string | null>(),
   downloadTemplate: later(),
   restore: later(),
 });

@@ -31,6 +31,7 @@ export interface WorkerOptions {
   method?: "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
   /** Absent values and empty texts are left out. */
   query?: Record<string, string | number | boolean | null | undefined>;
+  /** A Blob is JSON already, for bodies too large to build here. */
   body?: object;
 }
 
@@ -43,7 +44,8 @@ export async function workerApi<Reply = unknown>(
     const text = `workerApi ${path}: pass the body as an object, not a JSON string`;
     throw new WorkerApiError(0, "BODY_PRE_ENCODED", text);
   }
-  const reply = await send(method, path, withQuery(path, query), body && JSON.stringify(body));
+  const json = body instanceof Blob ? body : body && JSON.stringify(body);
+  const reply = await send(method, path, withQuery(path, query), json);
   return jsonOf(reply) as Reply;
 }
 
@@ -65,7 +67,7 @@ async function send(
   method: string,
   path: string,
   address = path,
-  body?: string,
+  body?: string | Blob,
 ): Promise<ServiceReply> {
   const token = loadSessionToken();
   if (!token) throw new WorkerApiError(401, "NOT_SIGNED_IN", "Not signed in");

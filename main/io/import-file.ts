@@ -1,4 +1,5 @@
 /** What the import wizard needs of a file: a preview, and its contacts ready to send. */
+import type { ImportPreview } from "../../bridge/contract/data.ts";
 import type { SeenBefore } from "../../domain/api/data.ts";
 import {
   type ImportContactRow,
@@ -10,17 +11,6 @@ import {
 import { type ImportMapping, resolveColumnMap } from "../../domain/import/targets.ts";
 import { foldText } from "../../domain/text.ts";
 import { type FileSource, openTableFile } from "./table-file.ts";
-
-export interface ImportPreview {
-  headers: string[];
-  /** At most five. */
-  rows: string[][];
-  /** How many rows stand under the header. */
-  total: number;
-  /** Of a workbook with more than one. */
-  sheets?: { name: string; rowCount: number }[];
-  sheetIndex?: number;
-}
 
 const SAMPLE_ROWS = 5;
 const IMPORT_MAX_ROWS = 50_000;

@@ -1,0 +1,38 @@
+/** Files in and out: imports, exports, backup and restore. */
+import { imports } from "../../bridge/contract/data.ts";
+import type { Shell } from "../../shell/shell.ts";
+import { dryRun, importContacts } from "../io/import-contacts.ts";
+import { assertPickedFile, pickFile } from "../io/picked-files.ts";
+import type { FileSource } from "../io/table-file.ts";
+import { inThread } from "../io/thread.ts";
+import { type Endpoint, serve } from "./endpoint.ts";
+
+const CONTACT_FILES = ["csv", "xlsx", "xls", "txt", "vcf"];
+
+export function registerImportExportHandlers(endpoint: Endpoint, shell: Shell): void {
+  serve(endpoint, imports, {
+    openDialog: (kind) => pickFile(shell, kind === "backup" ? ["json"] : CONTACT_FILES),
+    preview: (path, sheet = 0) => inThread("previewTable", picked(path), sheet),
+    previewBuffer: (bytes, name, sheet = 0) =>
+      inThread("previewTable", dropped(bytes, name), sheet),
+    dryRun: (source, mapping, sheet = 0) =>
+      dryRun(
+        "path" in source ? picked(source.path) : dropped(source.buffer, source.filename),
+        sheet,
+        mapping,
+      ),
+    file: (path, mapping, label = null, sheet = 0, extraTags = [], status = null) =>
+      importContacts(picked(path), sheet, mapping, { label, extraTags, status }),
+    fileBuffer: (bytes, name, mapping, label = null, sheet = 0, extraTags = [], status = null) =>
+      importContacts(dropped(bytes, name), sheet, mapping, { label, extraTags, status }),
+  });
+}
+
+function picked(path: string): FileSource {
+  return { path: assertPickedFile(path) };
+}
+
+function dropped(bytes: Uint8Array | ArrayBuffer, fileName: string): FileSource {
+  if (!bytes?.byteLength || !fileName) throw new Error("Empty file buffer");
+  return { bytes: bytes instanceof ArrayBuffer ? new Uint8Array(bytes) : bytes, fileName };
+}
