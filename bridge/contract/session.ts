@@ -1,8 +1,15 @@
 /** Who is signed in: sign-in, account security and the first-run wizard. */
-import type { RoleSuggestion, RoleTemplatePreview, TemplateStage } from "../../domain/api/home.ts";
+import type {
+  ExampleDataRemovedReply,
+  ExampleDataReply,
+  RoleSuggestion,
+  RoleTemplatePreview,
+  TemplateStage,
+} from "../../domain/api/home.ts";
 import type {
   DeleteAccountBody,
   EmailChangeBody,
+  EmailChangeReply,
   MfaSetupReply,
   ProfilePatch,
   RecoveryCodesReply,
@@ -65,7 +72,7 @@ export const auth = group("auth", {
   sessionsList: request<() => IpcResult<{ sessions: SignedInSession[] }>>(),
   sessionSignOut: request<(id: string) => IpcResult>(),
   sessionsSignOutOthers: request<() => IpcResult<{ signed_out: number }>>(),
-  requestEmailChange: request<(body: EmailChangeBody) => IpcResult<{ pending_email: string }>>(),
+  requestEmailChange: request<(body: EmailChangeBody) => IpcResult<EmailChangeReply>>(),
   /** Null when nobody could tell. */
   mfaStatus: request<() => { enabled: boolean | null }>(),
   mfaSetup:
@@ -86,9 +93,8 @@ export const onboarding = group("onboarding", {
   applyRoleTemplate: request<(role: string) => unknown>(),
   roleTemplatePreview: request<(role: string) => RoleTemplatePreview>(),
   roleSuggestions: request<() => { suggestions: RoleSuggestion[] }>(),
-  /** How many of the example records are still there. */
-  demoDataStatus: request<() => { seeded: number }>(),
-  demoDataSeed: request<() => unknown>(),
-  demoDataRemove: request<() => { removed: number }>(),
+  demoDataStatus: request<() => ExampleDataReply>(),
+  demoDataSeed: request<() => ExampleDataReply>(),
+  demoDataRemove: request<() => ExampleDataRemovedReply>(),
   renameStagesForRole: request<(role: string) => unknown>(),
 });

@@ -83,7 +83,7 @@ export function registerAuthHandlers(endpoint: Endpoint, shell: Pick<Shell, "ope
 
       sessionsList: () =>
         resultOf("Could not load where you are signed in", async () => {
-          const reply = await workerApi<{ sessions?: SignedInSession[] } | null>("/me/sessions");
+          const reply = await workerApi<Partial<SessionsReply> | null>("/me/sessions");
           return { sessions: reply?.sessions ?? [] };
         }),
       async sessionSignOut(id) {

@@ -20,7 +20,7 @@ export function registerOnboardingHandlers(endpoint: Endpoint): void {
     templatePreview,
     applyRoleTemplate: (role) =>
       workerApi("/role-templates/apply", { method: "POST", body: { role } }),
-    roleTemplatePreview: (role) => workerApi("/role-templates", { query: { role } }),
+    roleTemplatePreview: (role) => workerApi(`/role-templates?role=${encodeURIComponent(role)}`),
     roleSuggestions: () => workerApi("/role-templates"),
     demoDataStatus: () => workerApi("/demo-data"),
     demoDataSeed: () => workerApi("/demo-data", { method: "POST" }),
