@@ -8,6 +8,7 @@ export function check(folder: string | undefined): boolean {
     ["biome", "check", "--error-on-warnings", folder ?? "."],
     ["tsc", "-p", "."],
     ["tsc", "-p", "renderer"],
+    ["tsc", "-p", "renderer/testing"],
     ["vitest", "run", ...(folder ? [`${folder}/`] : [])],
   ];
   return steps.every(([tool, ...args]) => {

@@ -1,14 +1,17 @@
 /** Pieces that pages are made of: cards, figures, settings rows, and the empty, failed and loading states. */
 import { Calendar, CircleAlert, Handshake, MessageCircle, ReceiptText, Users } from "lucide-react";
+import { useState } from "react";
+import { apiClient } from "../app/api/client.ts";
 import { EmptyState, LoadFailureBanner } from "../records/page-states.tsx";
 import { StatTile } from "../records/stat-tile.tsx";
 import { BrandMark, BrandWordmark } from "../ui/brand-mark.tsx";
 import { Button } from "../ui/button.tsx";
 import { Card, CardLink } from "../ui/card.tsx";
-import { Switch } from "../ui/choice.tsx";
+import { SegmentedControl, Switch } from "../ui/choice.tsx";
 import { TextField } from "../ui/input.tsx";
 import { CardLoading, ListLoading } from "../ui/loading.tsx";
 import { Callout, PageHeader, SettingRow, SettingsSection } from "../ui/page.tsx";
+import { useLoad } from "../ui/use-load.ts";
 import { Row, Shelf } from "./gallery.tsx";
 
 export function Pages() {
@@ -101,6 +104,9 @@ export function Pages() {
         <LoadFailureBanner failed={["notes", "tasks", "calls"]} onRetry={() => {}} />
         <ListLoading rows={4} />
       </Shelf>
+      <Shelf title="Loading with useLoad">
+        <Loads />
+      </Shelf>
       <Shelf title="The mark">
         <Row>
           <BrandMark motion="intro" />
@@ -110,5 +116,28 @@ export function Pages() {
         </Row>
       </Shelf>
     </>
+  );
+}
+
+function Loads() {
+  const [id, setId] = useState("1");
+  const tag = useLoad(async () => {
+    const tags = await apiClient.tags.list();
+    return tags.find((tag) => tag.id === id) ?? Promise.reject(new Error(`There is no tag ${id}.`));
+  }, [id]);
+  return (
+    <Row>
+      <SegmentedControl
+        value={id}
+        onChange={setId}
+        options={["1", "2", "3"].map((value) => ({ value, label: value }))}
+      />
+      <output>
+        {tag.state === "loading" && "Loading…"}
+        {tag.state === "failed" && tag.error}
+        {tag.state === "there" && tag.value.name}
+      </output>
+      <Button onClick={tag.reload}>Load again</Button>
+    </Row>
   );
 }

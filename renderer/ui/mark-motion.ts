@@ -40,35 +40,40 @@ export function useIntroSpin(enabled: boolean): typeof AT_REST {
 /** On while calls are pending: not for short waits, and then long enough not to flicker. */
 export function useBusyIndicator(showDelay = 400, minimumVisible = 600): boolean {
   const [shown, setShown] = useState(false);
-  useEffect(() => {
-    let visibleSince: number | null = null;
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    let waitingFor: boolean | null = null;
-
-    function switchLater(on: boolean, delay: number) {
-      if (waitingFor === on) return;
-      clearTimeout(timer);
-      waitingFor = null;
-      if (on === (visibleSince !== null)) return;
-      waitingFor = on;
-      timer = setTimeout(() => {
-        waitingFor = null;
-        visibleSince = on ? performance.now() : null;
-        setShown(on);
-      }, delay);
-    }
-    function follow() {
-      if (busyCount() > 0) switchLater(true, showDelay);
-      else switchLater(false, minimumVisible - (performance.now() - (visibleSince ?? 0)));
-    }
-    follow();
-    const stop = onBusyChange(follow);
-    return () => {
-      stop();
-      clearTimeout(timer);
-    };
-  }, [showDelay, minimumVisible]);
+  useEffect(() => watchBusy(setShown, showDelay, minimumVisible), [showDelay, minimumVisible]);
   return shown;
+}
+
+export function watchBusy(
+  show: (on: boolean) => void,
+  showDelay: number,
+  minimumVisible: number,
+): () => void {
+  let visibleSince: number | null = null;
+  let coming: { on: boolean; timer: ReturnType<typeof setTimeout> } | null = null;
+
+  function switchLater(on: boolean, delay: number) {
+    if (coming?.on === on) return;
+    clearTimeout(coming?.timer);
+    coming = null;
+    if (on === (visibleSince !== null)) return;
+    const turn = () => {
+      coming = null;
+      visibleSince = on ? performance.now() : null;
+      show(on);
+    };
+    coming = { on, timer: setTimeout(turn, delay) };
+  }
+  function follow() {
+    if (busyCount() > 0) switchLater(true, showDelay);
+    else switchLater(false, minimumVisible - (performance.now() - (visibleSince ?? 0)));
+  }
+  follow();
+  const stop = onBusyChange(follow);
+  return () => {
+    stop();
+    clearTimeout(coming?.timer);
+  };
 }
 
 /** Keeps the pulse on the element while active; a pulse that has begun completes its cycle. */

@@ -1,0 +1,163 @@
+import type { Locator, Page } from "playwright-core";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { openStage, type Stage } from "../testing/browser.ts";
+
+interface StoredTag {
+  id: string;
+  name: string;
+  color: string;
+}
+
+let stage: Stage;
+let page: Page;
+let tags: StoredTag[];
+let listTags: () => Promise<StoredTag[]> | StoredTag[];
+let created: object[];
+
+beforeAll(async () => {
+  stage = await openStage("gallery.html");
+});
+afterAll(() => stage.close());
+
+beforeEach(async () => {
+  tags = [
+    { id: "1", name: "Lead", color: "#2563EB" },
+    { id: "2", name: "Stairs", color: "#D97706" },
+  ];
+  listTags = () => tags;
+  created = [];
+  const create = (tag: { name: string; color: string }) => {
+    created.push(tag);
+    if (tag.name === "Taken") {
+      tags = [...tags, { ...tag, id: "9" }];
+      throw new Error("Made in another window meanwhile");
+    }
+    return { ...tag, id: "3" };
+  };
+  page = await stage.open("", { api: { tags: { list: () => listTags(), create } } });
+});
+afterEach(() => page.context().close());
+
+const shelf = (name: string) => page.getByRole("region", { name });
+const dialog = () => page.getByRole("dialog");
+const focused = () => page.evaluate<string>("document.activeElement.textContent");
+const notices = () => page.locator("[data-sonner-toast]");
+
+async function press(where: Locator, ...keys: string[]) {
+  await where.focus();
+  for (const key of keys) await page.keyboard.press(key);
+}
+
+test("only the topmost layer answers Escape, and the focus goes back step by step", async () => {
+  await shelf("Dialogs").getByRole("button", { name: "New contact" }).click();
+  expect(await page.evaluate("document.activeElement.value")).toBe("Noor");
+  await dialog().getByRole("button", { name: "Delete" }).click();
+  await page.getByRole("dialog", { name: "Delete Isabelle Tessier?" }).waitFor();
+  await page.keyboard.press("Escape");
+  await notices().getByText("Kept.").waitFor();
+  expect(await dialog().count()).toBe(1);
+  await expect.poll(focused).toBe("Delete");
+  await page.mouse.click(5, 5);
+  expect(await dialog().count()).toBe(1);
+  await page.keyboard.press("Escape");
+  expect(await dialog().count()).toBe(0);
+  await expect.poll(focused).toBe("New contact");
+});
+
+test.each([
+  { keys: ["Enter"], answer: "Deleted." },
+  { keys: ["Shift+Tab", "Enter"], answer: "Kept." },
+])("a question answered by $keys gives $answer", async ({ keys, answer }) => {
+  // By keyboard, since the Enter that asks the question must not answer it as well.
+  await press(shelf("Dialogs").getByRole("button", { name: "Ask to delete" }), "Enter");
+  await dialog().waitFor();
+  expect(await notices().count()).toBe(0);
+  for (const key of keys) await page.keyboard.press(key);
+  await notices().getByText(answer).waitFor();
+});
+
+test("an Enter that is held down doesn't answer the question it asked", async () => {
+  await shelf("Dialogs").getByRole("button", { name: "Ask to delete" }).focus();
+  await page.keyboard.down("Enter");
+  await dialog().waitFor();
+  await page.keyboard.down("Enter");
+  await page.keyboard.down("Enter");
+  expect(await dialog().count()).toBe(1);
+});
+
+test("a ticked choice counts only with a yes", async () => {
+  const ask = shelf("Dialogs").getByRole("button", { name: "Ask with a choice" });
+  for (const [button, answer] of [
+    ["Cancel", "No, not ticked"],
+    ["Confirm", "Yes, ticked"],
+  ] as const) {
+    await ask.click();
+    await dialog().getByRole("checkbox").check();
+    await dialog().getByText("can't be taken back").waitFor();
+    await dialog().getByRole("button", { name: button }).click();
+    await notices().getByText(answer).waitFor();
+  }
+});
+
+test("a menu is gone before the dialog that it opens, which gives the focus back to its button", async () => {
+  await press(shelf("Menus").getByRole("button", { name: "More actions" }), "Enter");
+  await page.keyboard.press("End");
+  await page.keyboard.press("Enter");
+  await dialog().waitFor();
+  expect(await page.getByRole("menu").count()).toBe(0);
+  await page.keyboard.press("Escape");
+  await expect.poll(() => page.evaluate("document.activeElement.ariaLabel")).toBe("More actions");
+});
+
+test("a typed tag is found whatever its case, or made once", async () => {
+  const field = shelf("Pickers").getByLabel("Tags");
+  await field.fill("lead");
+  await field.press("Enter");
+  await field.fill("stairs");
+  await field.press(",");
+  await field.fill("Roof");
+  await field.press("Enter");
+  await shelf("Pickers").getByRole("button", { name: "Remove Roof" }).waitFor();
+  expect(created).toEqual([{ name: "Roof", color: "#16A34A" }]);
+  await field.fill("Taken");
+  await field.press("Enter");
+  await shelf("Pickers").getByRole("button", { name: "Remove Taken" }).waitFor();
+  await field.press("Backspace");
+  const chips = shelf("Pickers").getByRole("button", { name: /^Remove/ });
+  await expect.poll(() => chips.count()).toBe(3);
+});
+
+test("a record links to one of each kind", async () => {
+  const field = shelf("Pickers").getByLabel("Links");
+  for (const [typed, found] of [
+    ["tess isa", "Isabelle Tessier"],
+    ["counter", "Bakery counter"],
+    ["callum", "Callum Reid"],
+  ] as const) {
+    await field.fill(typed);
+    await page.getByRole("button", { name: found }).click();
+  }
+  const linked = await shelf("Pickers")
+    .getByRole("button", { name: /^Unlink/ })
+    .all();
+  const names = await Promise.all(linked.map((button) => button.getAttribute("aria-label")));
+  expect(names).toEqual(["Unlink Bakery counter and shelving", "Unlink Callum Reid"]);
+  await field.fill("nobody");
+  await page.getByText("Nothing matches “nobody”.").waitFor();
+});
+
+test("late answers of an earlier load are dropped, and a failed one can be repeated", async () => {
+  const loads = shelf("Loading with useLoad");
+  await expect.poll(() => loads.getByRole("status").textContent()).toBe("Lead");
+  const waiting: ((tags: StoredTag[]) => void)[] = [];
+  listTags = () => new Promise((resolve) => waiting.push(resolve));
+  await loads.getByRole("button", { name: "2" }).click();
+  await loads.getByRole("button", { name: "3" }).click();
+  await expect.poll(() => waiting.length).toBe(2);
+  waiting[1]?.([]);
+  await loads.getByText("There is no tag 3.").waitFor();
+  waiting[0]?.(tags);
+  listTags = () => [{ id: "3", name: "Third", color: "#2563EB" }];
+  await loads.getByRole("button", { name: "Load again" }).click();
+  await loads.getByText("Third").waitFor();
+});
