@@ -1,6 +1,6 @@
 /** Signing in and out, and the security of the account. No request of this group is ever rejected. */
 import { auth, type GoogleSignInResult } from "../../bridge/contract/session.ts";
-import type { EmailChangeReply, SignedInSession } from "../../domain/api/session.ts";
+import type { EmailChangeReply, SessionsReply } from "../../domain/api/session.ts";
 import type { Shell } from "../../shell/shell.ts";
 import * as authService from "../account/auth-service.ts";
 import { googleReopenBrowser, googleSignIn } from "../account/google-sign-in.ts";
