@@ -42,14 +42,16 @@ export function startAccountService(dataFolder: string, entry = ENTRY): Promise<
   return started;
 }
 
-/** Lets the service finish what it is writing. */
+/** Lets the service finish what it is doing, as long as that takes no more than ten seconds. */
 export async function stopAccountService(): Promise<void> {
   address = undefined;
   const running = child;
   if (!running) return;
   const ended = new Promise((resolve) => running.once("exit", resolve));
   running.stdin?.end();
+  const lastResort = setTimeout(() => running.kill("SIGKILL"), PATIENCE);
   await ended;
+  clearTimeout(lastResort);
 }
 
 /** Answers the address once the service listens, and watches over it from then on. */
