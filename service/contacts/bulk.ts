@@ -9,7 +9,7 @@ export function updateContacts(tx: Tx, ids: string[], change: BulkChange): BulkU
     JSON.stringify(ids),
   );
   const patch = patchOf(change);
-  for (const { id } of living) updateContact(tx, id, patch, { quiet: true });
+  for (const { id } of living) updateContact({ ...tx, quiet: true }, id, patch);
   return { updated: living.length, skipped: new Set(ids).size - living.length };
 }
 

@@ -91,12 +91,10 @@ export function createContact(tx: Tx, fields: ContactFields): ContactRecord {
   return contact;
 }
 
-/** A quiet change is logged but starts no workflow. */
 export function updateContact(
   tx: Tx,
   id: string,
   { custom_fields = {}, ...patch }: ContactFields,
-  { quiet = false } = {},
 ): ContactRecord {
   const before = contactById(tx, id);
   const changes = changesOf(before, stored(patch));
@@ -107,8 +105,8 @@ export function updateContact(
   update(tx, "contacts", id, { ...changes });
   refreshSearch(tx, contactSearch, [id]);
   const contact = contactById(tx, id);
-  logContact(tx, contact, "updated", quiet);
-  if (contact.status_id !== before.status_id && !quiet) {
+  logContact(tx, contact, "updated");
+  if (contact.status_id !== before.status_id) {
     change(tx, {
       entity: "contact",
       id,
@@ -125,18 +123,14 @@ export function fullName({ first_name, last_name }: ContactRecord): string {
   return [first_name, last_name].filter(Boolean).join(" ");
 }
 
-function logContact(
-  tx: Tx,
-  contact: ContactRecord,
-  action: "created" | "updated",
-  quiet = false,
-): void {
+function logContact(tx: Tx, contact: ContactRecord, action: "created" | "updated"): void {
   change(tx, {
     entity: "contact",
     id: contact.id,
     action,
     metadata: contactKind.describe({ ...contact }),
-    ...(quiet ? {} : { event: `contact.${action}` as const, payload: { ...contact } }),
+    event: `contact.${action}`,
+    payload: { ...contact },
   });
 }
 

@@ -30,6 +30,8 @@ export interface Tx extends Db {
   readonly userId: string;
   /** The time of this transaction, the same for all that it writes. */
   readonly now: string;
+  /** What it writes gives off no events, so that bulk work starts no workflow: `{ ...tx, quiet: true }`. */
+  readonly quiet?: boolean;
   /** Runs after the commit, and not at all when the transaction fails. */
   afterCommit(run: () => void): void;
 }

@@ -31,7 +31,7 @@ export function change(tx: Tx, { logged = true, metadata = {}, ...what }: Change
       occurred_at: tx.now,
     });
   }
-  if (what.event) {
+  if (what.event && !tx.quiet) {
     tx.run(
       "INSERT INTO events (id, name, entity_type, entity_id, payload, created_at) VALUES (?, ?, ?, ?, ?, ?)",
       randomUUID(),
