@@ -101,6 +101,7 @@ test("a ticked choice counts only with a yes", async () => {
 
 test("a menu is gone before the dialog that it opens, which gives the focus back to its button", async () => {
   await press(shelf("Menus").getByRole("button", { name: "More actions" }), "Enter");
+  await expect.poll(focused).toBe("Edit");
   await page.keyboard.press("End");
   await page.keyboard.press("Enter");
   await dialog().waitFor();
