@@ -6,6 +6,8 @@ import { initAnalytics } from "./analytics/index.ts";
 import { AppRoot } from "./root.tsx";
 import { findSession } from "./session.ts";
 
+// The desktop has put its own; only a plain browser has none, and only there example data shows.
+if (!window.api) (await import("./preview/index.ts")).installPreviewApi();
 initAnalytics();
 void findSession();
 createRoot(document.getElementById("root") as HTMLElement).render(<AppRoot />);

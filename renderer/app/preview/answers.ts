@@ -1,0 +1,202 @@
+/** What the preview's bridge answers, group by group. */
+import type { Bridge } from "../../../bridge/contract/index.ts";
+import { viewEntity } from "../../../domain/api/tags.ts";
+import * as business from "./business.ts";
+import { drawPlaceholderImage } from "./placeholder-image.ts";
+import * as records from "./records.ts";
+
+/** The bridge's operations, each as a plain function of its answer. Those that are still to be built have no type. */
+type Answers<T> = { [stillToBuild: string]: unknown } & {
+  [K in keyof T]?: T[K] extends (...args: infer Args) => Promise<infer Reply>
+    ? (...args: Args) => Reply
+    : Answers<T[K]>;
+};
+
+const nothing = {};
+const done = () => ({ ok: true as const });
+const refused = (code: string) => ({
+  ok: false as const,
+  code,
+  message: "Not in the browser preview.",
+});
+
+export const answers: Answers<Bridge> = {
+  auth: {
+    getActiveSession: () => ({ user: business.user }),
+    signIn: () => ({ ok: true, user: business.user }),
+    signUp: () => ({ ok: true, user: business.user, signedIn: true, message: null }),
+    signOut: done,
+    googleSignIn: () => refused("GOOGLE_UNAVAILABLE"),
+    googleCancel: done,
+    googleReopen: () => ({ ok: false }),
+    changePassword: done,
+    deleteAccount: done,
+    sessionsList: () => ({ ok: true, sessions: [] }),
+    sessionSignOut: done,
+    sessionsSignOutOthers: () => ({ ok: true, signed_out: 0 }),
+    requestEmailChange: ({ new_email }) => ({ ok: true, pending_email: new_email }),
+    mfaStatus: () => ({ enabled: false }),
+    mfaSetup: () => ({ ok: true, secret: "", otpauth_uri: "" }),
+    mfaVerify: () => ({ ok: true, recovery_codes: [] }),
+    mfaDisable: done,
+    mfaRegenerateRecovery: () => ({ ok: true, recovery_codes: [] }),
+  },
+  onboarding: {
+    updateProfile: () => business.user,
+    complete: () => business.user,
+    demoDataStatus: () => ({ seeded: 0 }),
+    demoDataRemove: () => ({ removed: 0 }),
+    roleSuggestions: () => ({ suggestions: [{ id: "other", label: "Something else" }] }),
+  },
+  settings: { getAll: () => ({}), get: () => null, notifyKindsGet: () => [] },
+  notify: nothing,
+  bug: { report: done },
+  version: {
+    check: () => ({
+      hasUpdate: false,
+      currentVersion: "",
+      latestVersion: "",
+      downloadUrl: "",
+      releaseNotes: "",
+    }),
+  },
+  replicaSync: { status: () => ({ status: "offline", lastSyncAt: null, error: null }) },
+  dashboard: {
+    summary: () => business.summary,
+    layoutGet: () => ({ layout: null }),
+    setupChecklist: () => business.checklist,
+    setupChecklistGoals: (goals) => ({ ok: true, goals }),
+  },
+
+  contacts: {
+    list: () => records.contacts,
+    pickerList: () => records.contacts,
+    search: (query: string) =>
+      containing(records.contacts, query, (one) => `${one.first_name} ${one.last_name}`),
+    count: () => records.contacts.length,
+    get: (id: string) => byId(records.contacts, id),
+  },
+  contactAddresses: nothing,
+  companies: {
+    list: () => records.companies,
+    search: (query: string) => containing(records.companies, query, (company) => company.name),
+    count: () => records.companies.length,
+    get: (id: string) => byId(records.companies, id),
+  },
+  companyAddresses: nothing,
+  deals: {
+    list: () => records.deals,
+    get: () => null,
+    stages: { list: () => records.stages },
+    pipelines: { list: () => [{ id: "p1", name: "Sales", is_default: true }] },
+    contactStatuses: { list: () => ({ statuses: [], none_count: records.contacts.length }) },
+  },
+  tasks: {
+    list: () => records.tasks,
+    search: (query: string) => containing(records.tasks, query, (task) => task.title),
+    get: (id: string) => byId(records.tasks, id),
+    overdueCount: () => 0,
+    projectOccurrences: () => [],
+  },
+  notes: nothing,
+  tags: { list: () => records.tags, usage: () => [] },
+  customFields: {
+    list: (entity) => ofEntity(records.customFields, entity),
+    listAll: () => records.customFields,
+  },
+  savedViews: { list: (entity) => ofEntity(records.savedViews, entity) },
+  activity: {
+    list: () => business.activity,
+    listForContact: () => business.activity,
+    listForCompany: () => business.activity,
+  },
+
+  sms: {
+    threads: () => [business.thread],
+    list: () => business.messages,
+    unreadCount: () => 0,
+    cancelScheduled: () => ({ ok: true, cancelled: "" }),
+  },
+  email: {
+    isConfigured: () => true,
+    unreadCount: () => 0,
+    threads: () => ({ threads: [], next_before: null }),
+    messageBody: () => ({ body_text: null, body_html: null, cached: false }),
+    syncNow: () => ({ inserted: 0, errors: [], needs_password: [] }),
+    snippets: () => ({ snippets: {} }),
+    lastUsedAccount: () => ({ account_id: null }),
+    send: () => ({ message_id: "", email_id: "" }),
+    testConnection: () => ({ ok: true, message: "" }),
+  },
+  emailTemplates: nothing,
+  twilio: {
+    numbers: { list: () => business.numbers },
+    balance: () => ({
+      available: true,
+      balance: "42.18",
+      currency: "USD",
+      fetched_at: new Date().toISOString(),
+    }),
+    verifyCredentials: () => ({ ok: true, friendlyName: "", message: "" }),
+  },
+  voice: nothing,
+  voicemail: nothing,
+  voicemailDrops: nothing,
+  billing: { balance: () => ({ balance_cents: null }) },
+  numbers: { search: () => ({ country: "", numbers: [] }) },
+  ilvy: nothing,
+  aiCalls: {
+    active: () => ({ calls: [] }),
+    list: () => ({ calls: [], limit: 0, offset: 0, has_more: false }),
+    get: () => ({ call: null }),
+    liveTranscript: () => ({ call_sid: "", turns: [] }),
+  },
+  frontdesk: { numbers: () => ({ numbers: [] }) },
+  frontdeskSettings: nothing,
+
+  meetingTypes: { list: () => ({ ok: true, items: business.meetingTypes }) },
+  googleCalendar: { status: () => ({ connected: false }) },
+  invoices: {
+    list: () => ({ invoices: business.invoices, outstanding: { CAD: 276_500 }, has_more: false }),
+    get: (id: string) => byId(business.invoices, id),
+  },
+  invoiceItems: nothing,
+  invoiceSettings: nothing,
+  billingProfiles: nothing,
+  stripeConnect: { status: () => ({ connected: false }) },
+  recordFiles: {
+    list: () => ({ files: business.files, used_bytes: 984_320, quota_bytes: 2 ** 30 }),
+    image: drawPlaceholderImage,
+    add: () => ({ file: null }),
+    rename: (id: string, name: string) => ({
+      file: { id, name: /\.[a-z0-9]+$/i.test(name) ? name : `${name}.jpg` },
+    }),
+    bytes: () => new Uint8Array(),
+  },
+
+  campaigns: nothing,
+  sendingSettings: nothing,
+  resend: nothing,
+  workflows: nothing,
+  webhooks: nothing,
+  inboundWebhooks: nothing,
+  mcpKeys: nothing,
+  import: { restore: () => ({ imported: 0, skipped: 0, mode: null }) },
+  export: nothing,
+  pdf: nothing,
+  db: {
+    stats: () => ({ contacts: 64, companies: 8, deals: 14, messages: 3 }),
+    getPath: () => "/home/sam/Halvery/crm.db",
+    getSize: () => 0,
+  },
+  admin: nothing,
+};
+
+const byId = <T extends { id: string }>(list: T[], id: string): T | null =>
+  list.find((item) => item.id === id) ?? null;
+
+const containing = <T>(list: T[], query: string, text: (item: T) => string): T[] =>
+  list.filter((item) => text(item).toLowerCase().includes(query.toLowerCase()));
+
+const ofEntity = <T extends { entity: string }>(list: T[], entity = ""): T[] =>
+  list.filter((item) => !entity || item.entity === viewEntity(entity));

@@ -1,0 +1,180 @@
+/** What surrounds the records of the example shop: messages, invoices, files, figures and its first steps. */
+import type { DashboardSummary, DaySeries } from "../../../bridge/contract/home.ts";
+import type { AuthUser } from "../../../bridge/contract/session.ts";
+import type { ActivityEntry } from "../../../bridge/contract/tags.ts";
+import type { SetupChecklist } from "../../../domain/api/home.ts";
+import { contacts, daysFromNow, fromNow } from "./records.ts";
+
+const MINUTE = 60 * 1000;
+
+export const user: AuthUser = {
+  id: "u1",
+  email: "sam@northfield.example.com",
+  display_name: "Sam Northfield",
+  first_name: "Sam",
+  last_name: "Northfield",
+  slug: "sam-northfield",
+  role: null,
+  industry: "Joinery",
+  company_name: "Northfield Joinery",
+  timezone: Intl.DateTimeFormat().resolvedOptions().timeZone,
+  email_verified: 1,
+  is_admin: 0,
+  billing_model: "byo",
+  mfa_enabled: 0,
+  mfa_enabled_at: null,
+  sms_optout_append_enabled: 0,
+  sms_optout_append_mode: "first",
+  sms_optout_disclosure_text: "Reply STOP to opt out",
+  onboarding_completed_at: daysFromNow(-90),
+};
+
+const nameOf = (n: number) => `${contacts[n]?.first_name} ${contacts[n]?.last_name}`;
+
+const HAPPENED: [entity: string, action: string, details: (n: number) => object][] = [
+  ["contact", "created", (n) => ({ name: nameOf(n) })],
+  ["deal", "won", () => ({ title: "Staircase — Anders", value_cents: 1_240_000 })],
+  ["sms", "received", (n) => ({ contact_name: nameOf(n) })],
+  ["task", "completed", () => ({ title: "Order ash boards" })],
+  ["email", "sent", () => ({ subject: "Your quote for the reception desk" })],
+  ["call", "received", (n) => ({ from: nameOf(n), duration: 214 })],
+];
+
+export const activity: ActivityEntry[] = HAPPENED.map(([entity_type, action, details], n) => ({
+  id: `a${n}`,
+  user_id: user.id,
+  entity_type,
+  entity_id: entity_type === "contact" ? `c${n}` : `x${n}`,
+  action,
+  metadata: JSON.stringify({ contact_id: `c${n}`, ...details(n) }),
+  occurred_at: fromNow(-90 * n * MINUTE),
+  created_at: fromNow(-90 * n * MINUTE),
+}));
+
+const SHOP_NUMBER = "+12895550100";
+const CUSTOMER_NUMBER = contacts[1]?.phone ?? "";
+
+const text = (id: string, outbound: boolean, body: string, sent_at: string) => ({
+  id,
+  user_id: user.id,
+  thread_key: "c:c1",
+  contact_id: "c1",
+  direction: outbound ? "outbound" : "inbound",
+  body,
+  from_number: outbound ? SHOP_NUMBER : CUSTOMER_NUMBER,
+  to_number: outbound ? CUSTOMER_NUMBER : SHOP_NUMBER,
+  status: outbound ? "delivered" : "received",
+  segments: 1,
+  sent_at,
+  scheduled_send_at: null,
+});
+const reply = text("m2", false, "Thursday at ten works. See you then!", fromNow(-15 * MINUTE));
+export const messages = [
+  text("m1", true, "Would Thursday at ten suit you for the site visit?", daysFromNow(-2)),
+  reply,
+];
+
+export const thread = {
+  thread_key: "c:c1",
+  contact_id: "c1",
+  first_name: contacts[1]?.first_name,
+  last_name: contacts[1]?.last_name,
+  avatar_color: contacts[1]?.avatar_color,
+  phone: CUSTOMER_NUMBER,
+  last_body: reply.body,
+  last_direction: "inbound",
+  last_sent_at: reply.sent_at,
+  unread_count: 0,
+  has_inbound: 1,
+  is_mass: 0,
+};
+
+const cad = (minor: number) => ({ minor, display: `CAD ${(minor / 100).toFixed(2)}` });
+const invoice = (id: string, number: string, minor: number, days: number, customer: number) => ({
+  id,
+  number,
+  customer_name: nameOf(customer),
+  currency: "CAD",
+  status: "sent",
+  due_date: daysFromNow(days).slice(0, 10),
+  updated_at: daysFromNow(-6),
+  total: cad(minor),
+  balance: cad(minor),
+});
+export const invoices = [
+  invoice("i1", "INV-0007", 184_000, -6, 4),
+  invoice("i2", "INV-0008", 92_500, 9, 5),
+];
+
+export const numbers = [
+  { id: "n1", label: "Main line", phone_number: SHOP_NUMBER, sms: true, voice: true },
+  { id: "n2", label: "Outreach", phone_number: "+12895550101", sms: true, voice: false },
+];
+
+export const meetingTypes = [
+  {
+    id: "mt1",
+    name: "Introductory call",
+    slug: "introductory-call",
+    description: "A first talk about what you have in mind.",
+    duration_min: 30,
+    buffer_min: 15,
+    is_active: 1,
+  },
+];
+
+const file = (id: string, name: string, content_type: string, size_bytes: number, day: string) => ({
+  id,
+  name,
+  content_type,
+  size_bytes,
+  created_at: `2026-11-${day}T15:00:00.000Z`,
+});
+export const files = [
+  file("f1", "counter-front.jpg", "image/jpeg", 412_000, "12"),
+  file("f2", "stairwell.jpg", "image/jpeg", 388_000, "17"),
+  file("f3", "quote-0021.pdf", "application/pdf", 184_320, "24"),
+];
+
+function series(seed: number): DaySeries {
+  const series_30d = Array.from({ length: 30 }, (_, i) =>
+    Math.max(0, Math.round(Math.sin((i + seed) / 3) * 2 + (i > 22 ? 3 : 1.5))),
+  );
+  return { series_30d, delta_7d: series_30d.slice(-7).reduce((sum, count) => sum + count, 0) };
+}
+
+export const summary: DashboardSummary = {
+  contacts: series(0),
+  open_deals: series(4),
+  won_deals: series(9),
+  messages: series(2),
+};
+
+const STEPS = [
+  [
+    "contacts",
+    "Add your contacts",
+    "Bring them in from a file or your mailbox.",
+    "/contacts?import=1",
+  ],
+  ["twilio", "Connect your phone", "Text and call from Halvery.", "/settings/twilio"],
+  ["email", "Connect your mailbox", "Write and answer in one place.", "/settings/emailIntegration"],
+  ["invoice", "Set up invoicing", "Your logo, taxes and currency.", "/settings/invoicing"],
+  ["mcp", "Connect an assistant", "Let it look things up for you.", "/settings/mcp"],
+  ["booking", "Share your booking page", "Customers pick a time themselves.", "/settings/booking"],
+] as const;
+
+export const checklist: SetupChecklist = {
+  items: STEPS.map(([key, title, detail, href], index) => ({
+    key,
+    title,
+    detail,
+    href,
+    done: index < 2,
+    checked: false,
+    optional: false,
+  })),
+  remaining: 4,
+  complete: false,
+  capabilities: { sms: true, email: true, invoicing: true, calendar: false },
+};

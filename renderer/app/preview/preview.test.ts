@@ -1,0 +1,22 @@
+import { expect, test, vi } from "vitest";
+import type { Bridge } from "../../../bridge/contract/index.ts";
+import { installPreviewApi } from "./index.ts";
+
+test("a bridge that is there already stays", () => {
+  const api = {};
+  vi.stubGlobal("window", { api });
+  installPreviewApi();
+  expect(window.api).toBe(api);
+});
+
+test("a plain browser gets example data, and a failure for what the preview lacks", async () => {
+  vi.stubGlobal("window", {});
+  installPreviewApi();
+  const api = window.api as Bridge;
+  expect((await api.auth.getActiveSession())?.user.id).toBe("u1");
+  expect(await api.deals.list()).toHaveLength(14);
+  expect(await api.savedViews.list("contacts")).toHaveLength(2);
+  expect(await api.savedViews.list("deals")).toEqual([]);
+  expect(await api.tags.create({ name: "New" })).toBeUndefined();
+  expect(() => api.nav.layoutGet()).toThrow();
+});

@@ -1,0 +1,221 @@
+/** A small joinery's contacts, companies, deals and tasks, made up anew each time the page loads. */
+
+import type { ListedDeal } from "../../../bridge/contract/deals.ts";
+import type { CustomField, ListedView } from "../../../bridge/contract/tags.ts";
+import type { DealStageRecord } from "../../../domain/api/deals.ts";
+import type { TagRecord } from "../../../domain/api/tags.ts";
+import type { Task } from "../../../domain/api/tasks.ts";
+import { avatarColorFor } from "../../ui/names.ts";
+
+const HOUR = 60 * 60 * 1000;
+const DAY = 24 * HOUR;
+const now = Date.now();
+
+export const fromNow = (ms: number): string => new Date(now + ms).toISOString();
+export const daysFromNow = (days: number): string => fromNow(days * DAY);
+
+const first = (list: readonly string[], index: number): string => list[index % list.length] ?? "";
+const times = <T>(count: number, make: (n: number) => T): T[] =>
+  Array.from({ length: count }, (_, n) => make(n));
+
+const stored = { user_id: "u1", created_at: fromNow(0), updated_at: fromNow(0), deleted_at: null };
+
+// First name, last name, company, city, mobile
+const SAMPLES = [
+  ["Amara", "Osei", "Fernhill Café", "Hamilton", "+19055550112"],
+  ["Anders", "Lindqvist", "Lindqvist Architects", "Toronto", "+14165550147"],
+  ["Beatriz", "Salgado", "Salgado Tile & Stone", "Burlington", "+12895550165"],
+  ["Callum", "Reid", "Harbour Row Condos", "Oakville", "+19055550183"],
+  ["Farah", "Haddad", "Haddad Interiors", "Hamilton", "+19055550154"],
+  ["Isabelle", "Tessier", "Tessier Bakery", "Dundas", "+19055550108"],
+  ["Liam", "O'Shea", "O'Shea Builders", "Guelph", "+15195550129"],
+  ["Nadia", "Petrova", "Cedar Lane Vet Clinic", "Burlington", "+19055550134"],
+] as const;
+const sample = (n: number) => {
+  const [firstName, lastName, company, city, phone] = SAMPLES[n % 8] ?? SAMPLES[0];
+  return { firstName, lastName, company, city, phone };
+};
+
+export const tags: TagRecord[] = [
+  ["t1", "Repeat customer", "#15803D"],
+  ["t2", "Quote requested", "#B45309"],
+  ["t3", "Referral", "#1D4ED8"],
+].map(([id = "", name = "", color = ""], index) => ({
+  ...stored,
+  id,
+  name,
+  color,
+  is_pinned: 1,
+  position: index + 1,
+}));
+const tagged = (...indexes: number[]) =>
+  indexes.flatMap((index) => tags[index] ?? []).map(({ id, name, color }) => ({ id, name, color }));
+
+export const contacts = times(64, (n) => {
+  const { firstName, lastName, company, city, phone } = sample(n);
+  const round = Math.floor(n / 8);
+  const firstWord = company.toLowerCase().split(/[^a-z]/)[0];
+  return {
+    ...stored,
+    id: `c${n}`,
+    first_name: firstName,
+    last_name: round > 0 ? `${lastName} ${round + 1}` : lastName,
+    email: `${firstName}.${lastName.replace("'", "")}@${firstWord}.example.com`.toLowerCase(),
+    phone,
+    phone_secondary: null,
+    primary_phone: "phone" as const,
+    preferred_twilio_number_id: null,
+    company_id: `co${n % 8}`,
+    company_name: company,
+    position: null,
+    city,
+    source: null,
+    notes: null,
+    avatar_color: avatarColorFor(`${firstName} ${lastName}`),
+    ilvy_briefing: null,
+    status_id: null,
+    status: null,
+    last_contacted_at: fromNow(-7 * n * HOUR),
+    created_at: daysFromNow(-n),
+    deal_value_cents: n % 3 === 0 ? (n + 1) * 125_000 : 0,
+    unsubscribed_channels: n % 11 === 0 ? ["sms"] : [],
+    tags: n % 4 === 0 ? tagged(n % 3) : n % 5 === 0 ? tagged(0, 2) : [],
+    addresses_json: "[]",
+    custom_field_values: JSON.stringify({ company_size: String((n % 7) * 5 + 2) }),
+  };
+});
+
+export const companies = times(8, (i) => {
+  const { company, city } = sample(i);
+  return {
+    ...stored,
+    id: `co${i}`,
+    name: company,
+    industry: first(["Construction", "Retail", "Hospitality", "Services"], i),
+    website: `https://${company.toLowerCase().replace(/[^a-z]+/g, "-")}.example.com`,
+    city,
+    state: null,
+    notes: null,
+    contact_count: 3 + i,
+    deal_count: i % 3,
+    open_value_cents: (i % 3) * 480_000,
+    revenue_cents: 0,
+    last_activity_at: null,
+    address_search: "",
+    addresses_json: "[]",
+    tags: [],
+  };
+});
+
+export const stages: DealStageRecord[] = [
+  ["Enquiry", "#78716C"],
+  ["Site visit", "#2563EB"],
+  ["Quote sent", "#7C3AED"],
+  ["Scheduled", "#0D9488"],
+  ["Won", "#15803D"],
+  ["Lost", "#B91C1C"],
+].map(([name = "", color = ""], position) => ({
+  ...stored,
+  id: String(position + 1),
+  name,
+  color,
+  position,
+  is_won: name === "Won" ? 1 : 0,
+  is_lost: name === "Lost" ? 1 : 0,
+  archived: 0,
+  probability: null,
+  rot_days: null,
+  pipeline_id: "p1",
+}));
+
+const JOBS = ["Kitchen refit", "Staircase", "Reception desk", "Built-in wardrobe"];
+
+export const deals: ListedDeal[] = times(14, (n) => {
+  const { firstName, lastName, company } = sample(n);
+  const stage = stages[n % 4] as DealStageRecord;
+  return {
+    id: `d${n}`,
+    title: `${first(JOBS, n)} — ${firstName}`,
+    value_cents: (n + 2) * 340_000,
+    stage_id: stage.id,
+    stage_name: stage.name,
+    stage_color: stage.color,
+    is_won: 0,
+    is_lost: 0,
+    won_at: null,
+    position: Math.floor(n / 4),
+    contact_id: `c${n}`,
+    contact_name: `${firstName} ${lastName}`,
+    company_id: `co${n % 8}`,
+    company_name: company,
+    close_date: n % 3 === 0 ? daysFromNow(n).slice(0, 10) : null,
+    notes: null,
+    lost_reason: null,
+    tags: n % 5 === 0 ? tagged(1) : [],
+    created_at: daysFromNow(-3 * n),
+    updated_at: daysFromNow(-n),
+  };
+});
+
+const CHORES = [
+  "Order ash boards",
+  "Send the deposit invoice",
+  "Confirm hinge finish",
+  "Measure the stairwell",
+  "Book the van",
+];
+
+export const tasks: Task[] = times(22, (n) => {
+  const { firstName, lastName } = sample(n);
+  return {
+    id: `tk${n}`,
+    title: first(CHORES, n),
+    notes: null,
+    kind: n % 6 === 0 ? "meeting" : n % 5 === 0 ? "event" : "task",
+    due_at: daysFromNow(n - 8),
+    end_at: null,
+    location: null,
+    is_done: n % 7 === 0 ? 1 : 0,
+    completed_at: null,
+    is_priority: n % 9 === 0 ? 1 : 0,
+    color_id: null,
+    contact_id: `c${n}`,
+    contact_name: `${firstName} ${lastName}`,
+    company_id: null,
+    deal_id: null,
+    deal_title: null,
+    recurrence: null,
+    recurrence_root: null,
+    recurrence_end_date: null,
+    recurrence_exceptions: null,
+    notified_at: null,
+    created_at: fromNow(0),
+  };
+});
+
+export const customFields: CustomField[] = [
+  {
+    id: "cf-1",
+    entity: "contact",
+    label: "Company size",
+    field_key: "company_size",
+    field_type: "number",
+    options: null,
+    position: 0,
+    created_at: fromNow(0),
+  },
+];
+
+export const savedViews: ListedView[] = [tags[1], tags[0]]
+  .filter((tag) => tag !== undefined)
+  .map(({ name, color }, position) => ({
+    ...stored,
+    id: String(position + 1),
+    entity: "contact",
+    entity_type: "contact",
+    name,
+    color,
+    filter_json: JSON.stringify({ tagName: name }),
+    position,
+    count: 0,
+  }));
