@@ -4,8 +4,8 @@ import { foldText } from "./text.ts";
 export interface Trade {
   /** As a list offers it. */
   label: string;
-  /** How people name it in their own words; the beginning of a word is enough. */
-  words: string[];
+  /** How people name it in their own words, with commas between; the beginning of a word is enough. */
+  words: string;
   tags: string[];
   stages: string[];
   statuses: string[];
@@ -18,7 +18,7 @@ export type TradeId = keyof typeof TRADES;
 export const TRADES = {
   real_estate: {
     label: "Real estate",
-    words: ["real estate", "realtor", "realty", "property", "letting"],
+    words: "real estate, realtor, realty, property, letting",
     tags: ["Buyer", "Seller", "Investor", "Renter", "Past Client", "Lead", "Hot", "Warm", "Cold"],
     stages: [
       "New Lead",
@@ -38,7 +38,7 @@ export const TRADES = {
   },
   mortgage: {
     label: "Mortgages",
-    words: ["mortgage", "lend", "loan"],
+    words: "mortgage, lend, loan",
     tags: [
       "Pre-qualified",
       "Application",
@@ -61,147 +61,79 @@ export const TRADES = {
   },
   freelance: {
     label: "Freelance",
-    words: ["freelanc", "agency", "design", "writ", "copywrit", "illustrat", "translat", "studio"],
+    words: "freelanc, agency, design, writ, copywrit, illustrat, translat, studio",
     tags: ["Prospect", "Client", "Past Client", "Referral Source", "High Priority"],
     stages: ["Lead", "Discovery Call", "Proposal", "Negotiating", "Won", "Lost"],
     statuses: ["Lead", "Client", "Past client"],
   },
   consultant: {
     label: "Consulting",
-    words: ["consult", "marketing", "advis"],
+    words: "consult, marketing, advis",
     tags: ["Prospect", "Client", "Past Client", "Referral Source", "High Priority"],
     stages: ["Lead", "Discovery Call", "Proposal", "Negotiating", "Engaged", "Lost"],
     statuses: ["Lead", "Client", "Past client"],
   },
   sales: {
     label: "Sales",
-    words: ["sales", "sdr", "wholesale", "distribut"],
+    words: "sales, sdr, wholesale, distribut",
     tags: ["Cold", "Warm", "Hot", "Customer", "Churned", "Referral"],
     stages: ["Prospect", "Contacted", "Qualified", "Demo", "Proposal", "Closed Won", "Closed Lost"],
     statuses: ["Prospect", "Customer", "Former customer"],
   },
   coach: {
     label: "Coaching",
-    words: ["coach", "creator", "mentor", "tutor", "train"],
+    words: "coach, creator, mentor, tutor, train",
     tags: ["Prospect", "Client", "Past Client", "Referral", "High Priority"],
     stages: ["Inquiry", "Discovery Call", "Application", "Booked", "Not a fit"],
     statuses: ["Inquiry", "Client", "Past client"],
   },
   saas: {
     label: "Software",
-    words: ["saas", "software", "app", "apps", "indie", "startup", "develop"],
+    words: "saas, software, app, apps, indie, startup, develop",
     tags: ["Lead", "Trial", "Customer", "Churned", "High Priority"],
     stages: ["Lead", "Trial", "Activated", "Negotiating", "Paying", "Churned"],
     statuses: ["Lead", "On trial", "Customer", "Former customer"],
   },
   home_services: {
     label: "Home services",
-    words: [
-      "roof",
-      "plumb",
-      "electric",
-      "hvac",
-      "heating",
-      "landscap",
-      "garden",
-      "lawn",
-      "clean",
-      "paint",
-      "handyman",
-      "carpent",
-      "contractor",
-      "construct",
-      "build",
-      "remodel",
-      "renovat",
-      "mover",
-      "moving",
-      "pest",
-      "pool",
-      "solar",
-      "window",
-      "floor",
-      "locksmith",
-    ],
+    words:
+      "roof, plumb, electric, hvac, landscap, garden, lawn, clean, paint, handyman, carpent, contractor, construct, build, remodel, renovat, solar, floor, locksmith",
     tags: ["New Customer", "Repeat Customer", "Estimate Sent", "Urgent", "Referral"],
     stages: ["New Request", "Site Visit", "Quote Sent", "Scheduled", "Job Done", "Lost"],
     statuses: ["New request", "Customer", "Past customer"],
   },
   insurance: {
     label: "Property and life insurance",
-    words: ["insur", "underwrit"],
+    words: "insur, underwrit",
     tags: ["Home", "Auto", "Life", "Business", "Renewal Due", "Referral Source"],
     stages: ["New Lead", "Needs Review", "Quoted", "Application", "Policy Bound", "Lost"],
     statuses: ["Lead", "Policyholder", "Former policyholder"],
   },
   health_beauty: {
     label: "Health and beauty",
-    words: [
-      "salon",
-      "spa",
-      "hair",
-      "barber",
-      "beauty",
-      "nail",
-      "massage",
-      "dent",
-      "clinic",
-      "therap",
-      "doctor",
-      "chiropract",
-      "fitness",
-      "gym",
-      "yoga",
-      "pilates",
-      "wellness",
-      "nutrition",
-      "tattoo",
-      "vet",
-    ],
+    words:
+      "salon, spa, hair, barber, beauty, nail, massage, dent, clinic, therap, doctor, chiropract, fitness, gym, yoga, pilates, wellness, nutrition, tattoo, vet",
     tags: ["New Client", "Regular", "Member", "Gift Card", "Referral"],
     stages: ["Inquiry", "Consultation", "Plan Proposed", "Booked", "Not a fit"],
     statuses: ["Inquiry", "Client", "Past client"],
   },
   events: {
     label: "Weddings and events",
-    words: [
-      "wedding",
-      "event",
-      "photo",
-      "video",
-      "cater",
-      "florist",
-      "flower",
-      "dj",
-      "band",
-      "music",
-      "venue",
-    ],
+    words: "wedding, event, photo, video, cater, florist, flower, dj, band, music, venue",
     tags: ["Wedding", "Corporate", "Birthday", "Vendor", "Past Client", "Referral"],
     stages: ["Inquiry", "Call", "Quote Sent", "Contract Sent", "Booked", "Lost"],
     statuses: ["Inquiry", "Booked", "Past client"],
   },
   legal_tax: {
     label: "Legal and tax",
-    words: [
-      "law",
-      "lawyer",
-      "legal",
-      "attorney",
-      "solicitor",
-      "notar",
-      "account",
-      "bookkeep",
-      "tax",
-      "payroll",
-    ],
+    words: "law, lawyer, legal, attorney, solicitor, notar, account, bookkeep, tax, payroll",
     tags: ["Prospect", "Client", "Business", "Deadline", "Past Client", "Referral Source"],
     stages: ["Inquiry", "Consultation", "Proposal", "Engaged", "Declined"],
     statuses: ["Inquiry", "Client", "Past client"],
   },
   other: {
     label: "Something else",
-    words: [],
+    words: "",
     tags: ["Lead", "Client", "Past Client", "High Priority"],
     stages: ["New", "In Progress", "Won", "Lost"],
     statuses: ["Lead", "Customer", "Past customer"],
@@ -222,7 +154,9 @@ export function findTrade(typed: string): TradeId | undefined {
   const named = trades.find(([id, { label }]) => id === typed || ` ${foldText(label)} ` === words);
   const meant = trades.find(([, trade]) =>
     // Short words begin too many others.
-    trade.words.some((word) => words.includes(word.length > 3 ? ` ${word}` : ` ${word} `)),
+    trade.words
+      .split(", ")
+      .some((word) => word && words.includes(word.length > 3 ? ` ${word}` : ` ${word} `)),
   );
   return (named ?? meant)?.[0];
 }

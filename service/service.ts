@@ -8,7 +8,7 @@ import { Hono } from "hono";
 import type { App, Area } from "./area.ts";
 import { areas } from "./areas.ts";
 import { refuse, replyToFailure } from "./http/refusal.ts";
-import { type Directory, openDirectory } from "./identity/directory.ts";
+import { type Directory, identityById, openDirectory } from "./identity/directory.ts";
 import { sessionOf } from "./identity/sessions.ts";
 import { type JobHandlers, nextDue, resumeJobs, runDueJobs } from "./jobs/jobs.ts";
 import { type Account, type Clock, openAccount } from "./store/account.ts";
@@ -85,9 +85,14 @@ export function createService(options: ServiceOptions): Service {
     fetch: async (request) => app.fetch(request),
     async tick() {
       for (const { id } of directory.all<{ id: string }>("SELECT id FROM identities")) {
-        const account = service.account(id);
-        const due = nextDue(account);
-        if (due && due <= now().toISOString()) await runDueJobs(account, jobs);
+        try {
+          const account = service.account(id);
+          const due = nextDue(account);
+          if (due && due <= now().toISOString()) await runDueJobs(account, jobs);
+        } catch (error) {
+          // One account's trouble must not keep the others waiting.
+          console.error(`[jobs] Account ${id}:`, error);
+        }
       }
     },
     close() {
@@ -98,6 +103,8 @@ export function createService(options: ServiceOptions): Service {
   const fileOf = (id: string) => join(dataDir, "accounts", `${id}.db`);
   /** Under another name until it holds all that a new account starts with. */
   const createFile = (path: string, id: string) => {
+    // Who still holds the id of a deleted account gets none.
+    identityById(directory, id);
     deleteDatabase(`${path}.new`);
     const account = openAccount(`${path}.new`, id, schema, now);
     try {

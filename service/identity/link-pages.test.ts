@@ -131,3 +131,15 @@ test("the login moves to a new address when its link is followed within a day", 
   );
   expect(notices).toHaveLength(1);
 });
+
+test("on the user's own computer a new login address counts as confirmed", async () => {
+  vi.spyOn(console, "log").mockReturnValue();
+  const service = testService();
+  const maya = await service.signUp(email);
+  const change = (new_email: string) =>
+    maya.call("POST", "/me/email-change", { new_email, password });
+  await service.signUp("taken@shop.test");
+  expect((await change("taken@shop.test")).body.error).toBe("EMAIL_TAKEN");
+  expect((await change("new@shop.test")).body).toEqual({ pending_email: null });
+  expect((await maya.call("GET", "/me")).body).toMatchObject({ user: { email: "new@shop.test" } });
+});
