@@ -21,7 +21,9 @@ const lock = createHash("sha256")
 const installed = join(root, "node_modules/.installed-lock");
 if (!existsSync(installed) || readFileSync(installed, "utf8") !== lock) {
   console.log("Installing packages…");
-  const done = spawnSync("npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"], {
+  // Starting from nothing is exact; otherwise only what changed is fetched.
+  const how = existsSync(join(root, "node_modules")) ? "install" : "ci";
+  const done = spawnSync("npm", [how, "--no-audit", "--no-fund", "--loglevel=error"], {
     cwd: root,
     stdio: "inherit",
     shell: process.platform === "win32",
