@@ -70,8 +70,11 @@ async function standIn() {
       const start = await visit(`/auth/google/desktop/start?n=${nonce}&c=${hash(own ?? "")}`);
       asked = new URL(start.headers.get("location") ?? "").searchParams;
       const state = asked.get("state") ?? "";
-      await visit(`/auth/google/callback?state=${state}&code=${code}`);
-      if (agree) await visit("/auth/google/callback", { state });
+      const page = await (await visit(`/auth/google/callback?state=${state}&code=${code}`)).text();
+      // What a stranger could send who only began the sign-in.
+      await visit("/auth/google/callback", { state, question: state });
+      const question = /name="question" value="(.+?)"/.exec(page)?.[1] ?? "";
+      if (agree) await visit("/auth/google/callback", { question });
       return service.call("POST", "/auth/google/desktop/poll", {
         nonce,
         verifier: verifier || own,
@@ -105,8 +108,11 @@ test.each([
 test("an existing account opens only to the owner of its address", async () => {
   const { signIn, signUp, service } = await standIn();
   await signUp("maya@shop.test");
-  const unsure = await signIn({ email: "maya@shop.test", email_verified: false });
-  expect(unsure.body).toMatchObject({ error: "GOOGLE_UNCONFIRMED", email: "maya@shop.test" });
+  const stranger = { sub: "g2", email: "maya@shop.test", email_verified: false };
+  const refused = { error: "GOOGLE_UNCONFIRMED", email: "maya@shop.test" };
+  expect((await signIn(stranger)).body).toMatchObject(refused);
+  expect((await signIn({ email: "maya@shop.test" })).status).toBe(200);
+  expect((await signIn(stranger)).body).toMatchObject(refused);
 
   service.directory.run("UPDATE identities SET mfa_enabled_at = '2027-01-01'");
   expect((await signIn({ email: "maya@shop.test" })).body.error).toBe("GOOGLE_NEEDS_CODE");

@@ -25,6 +25,8 @@ interface Pending extends GoogleLogin {
   challenge: string;
   since: number;
   user?: GoogleUser;
+  /** Stands only in the page that asks the user: others know the state, too. */
+  question?: string;
   agreed?: true;
 }
 
@@ -41,8 +43,8 @@ export function serveGoogleSignIn(app: Hono, service: Service): void {
   /** By the desktop's nonce. What is lost in a restart, the user starts again. */
   const pending = new Map<string, Pending>();
 
-  const byState = (state: string): Pending => {
-    const login = pending.values().find((one) => one.state === state);
+  const find = (by: "state" | "question", value: string): Pending => {
+    const login = pending.values().find((one) => one[by] === value);
     if (!login || isOver(login)) {
       throw refuse("LINK_EXPIRED", "This took too long. Press Continue with Google again.");
     }
@@ -73,15 +75,16 @@ export function serveGoogleSignIn(app: Hono, service: Service): void {
     "/auth/google/callback",
     pageRoute(async (c) => {
       const query = readQuery(c, z.object({ state: text(100), code: text().optional() }));
-      const login = byState(query.state);
+      const login = find("state", query.state);
       if (!query.code) {
         return { title: "Not signed in", body: "Google didn't sign you in. Try again in Halvery." };
       }
       login.user = await google.userOf(login, query.code).catch(failed);
+      login.question = makeRandom();
       return {
         title: "Sign in to Halvery?",
         body: html`<p>Go on as ${login.user.email} only if you pressed Continue with Google in Halvery just now.</p>
-          <form method="post"><input type="hidden" name="state" value="${login.state}"><button>Sign in</button></form>`,
+          <form method="post"><input type="hidden" name="question" value="${login.question}"><button>Sign in</button></form>`,
       };
     }),
   );
@@ -89,8 +92,8 @@ export function serveGoogleSignIn(app: Hono, service: Service): void {
   app.post(
     "/auth/google/callback",
     pageRoute(async (c) => {
-      const { state } = await readForm(c, z.object({ state: text(100) }));
-      byState(state).agreed = true;
+      const { question } = await readForm(c, z.object({ question: random }));
+      find("question", question).agreed = true;
       return { title: "Almost there", body: "Go back to Halvery. You can close this page." };
     }),
   );
@@ -121,7 +124,8 @@ function accountOf(service: Service, google: GoogleUser): { id: string; created:
     return { id, created: true };
   }
   // Whoever registered an address without showing that it is theirs may not share the account with its owner.
-  if (!known.email_verified_at || (!known.google_id && !confirmed)) throw unconfirmed(known.email);
+  const isOwner = known.google_id === googleId || confirmed;
+  if (!known.email_verified_at || !isOwner) throw unconfirmed(known.email);
   if (known.mfa_enabled_at) {
     throw refuse(
       "GOOGLE_NEEDS_CODE",
