@@ -1,0 +1,72 @@
+import { expect, test } from "vitest";
+import {
+  addDays,
+  daysLate,
+  invoiceStatusLabel,
+  lineTaxLabel,
+  refundAmountFromPrompt,
+  settledSplit,
+  termsDayOptions,
+} from "./invoices.ts";
+
+/** The first minutes after a night with one hour less. */
+const now = new Date(2026, 2, 9, 0, 30);
+
+test.each([
+  ["2026-03-09", "issued", null],
+  ["2026-03-08", "issued", 1],
+  ["2026-02-25T05:00:00Z", "issued", 12],
+  ["2026-02-25", "paid", null],
+  ["soon", "issued", null],
+  [null, "issued", null],
+])("due %j and %s: %j days late", (due, status, days) => {
+  expect(daysLate(due, status, now)).toBe(days);
+});
+
+test.each([
+  [{ status: "partially_paid", due_date: "2026-03-08" }, "1 day late", "danger"],
+  [{ status: "partially_paid", due_date: "2026-04-01" }, "Part paid", "warning"],
+  [{ status: "issued", sent_at: null }, "Not sent", "warning"],
+  [{ status: "issued", sent_at: "2026-03-01" }, "Sent", "neutral"],
+  [{ status: "void", due_date: "2026-01-01" }, "Void", "neutral"],
+])("%j is labelled %s", (invoice, label, tone) => {
+  expect(invoiceStatusLabel(invoice, now)).toEqual({ label, tone });
+});
+
+test("terms outside the common ones join them", () => {
+  expect(termsDayOptions(21)).toEqual([0, 7, 14, 15, 21, 30, 45, 60, 90]);
+  for (const terms of [30, 400, -1, 2.5, null]) expect(termsDayOptions(terms)).toHaveLength(8);
+});
+
+test("days are added by the calendar", () => {
+  expect(addDays("2028-02-28", 1)).toBe("2028-02-29");
+  expect(addDays("soon", 1)).toBe("soon");
+});
+
+test("a line names its taxes", () => {
+  const taxes = [
+    { id: "1", name: "GST" },
+    { id: "2", name: "PST" },
+  ];
+  expect(lineTaxLabel({ taxes }, { tax_ids: ["2", "1"] })).toBe("Taxed: GST + PST");
+  expect(lineTaxLabel({ taxes }, { tax_ids: [], tax_rate: "13" })).toBeNull();
+  expect(lineTaxLabel({ taxes: [] }, { tax_rate: "13" })).toBe("Taxed at 13%");
+});
+
+test("credit notes are told from money received", () => {
+  const ledger = [
+    { method: "credit_note", amount: { minor: 300 } },
+    { method: "credit_note", reversed: true, amount: { minor: 50 } },
+    { method: "cash", amount: { minor: 700 } },
+  ];
+  expect(settledSplit(1000, ledger)).toEqual({ paidMinor: 700, creditedMinor: 300 });
+});
+
+test.each([
+  [null, { refund: false }],
+  ["  ", { refund: false }],
+  ["100.00", { refund: true }],
+  [" 25 ", { refund: true, amount: "25" }],
+])("the refund prompt's answer %j", (answer, refund) => {
+  expect(refundAmountFromPrompt(answer, "100.00")).toEqual(refund);
+});

@@ -1,0 +1,124 @@
+/** Small rules of invoices and quotes: lateness, status words, payment terms, and how a payment counts. */
+
+export const PAYMENT_METHODS = [
+  { value: "bank_transfer", label: "Bank transfer / e-Transfer" },
+  { value: "card", label: "Card" },
+  { value: "cash", label: "Cash" },
+  { value: "cheque", label: "Cheque" },
+  { value: "other", label: "Other" },
+] as const;
+
+/** Payment terms to choose from, in days. */
+export const COMMON_TERMS_DAYS: readonly number[] = [0, 7, 14, 15, 30, 45, 60, 90];
+
+/** The common terms with the present ones among them. */
+export function termsDayOptions(current?: number | null): number[] {
+  const own = Number.isInteger(current) && Number(current) >= 0 && Number(current) <= 365;
+  const days = new Set(own ? [...COMMON_TERMS_DAYS, Number(current)] : COMMON_TERMS_DAYS);
+  return [...days].sort((a, b) => a - b);
+}
+
+/** The local date as YYYY-MM-DD. */
+export function today(at = new Date()): string {
+  const month = String(at.getMonth() + 1).padStart(2, "0");
+  return `${at.getFullYear()}-${month}-${String(at.getDate()).padStart(2, "0")}`;
+}
+
+export function addDays(date: string, days: number): string {
+  return readDate(date)?.add({ days }).toString() ?? date;
+}
+
+export const isPastDueDate = (date: string | null | undefined, now = new Date()): boolean =>
+  Boolean(date) && String(date).slice(0, 10) < today(now);
+
+const SETTLED = ["paid", "void", "draft"];
+
+/** Whole calendar days since the due date, from the day after it; null when nothing is late. */
+export function daysLate(
+  dueDate: string | null | undefined,
+  status: string,
+  now = new Date(),
+): number | null {
+  const due = SETTLED.includes(status) ? null : readDate(dueDate?.slice(0, 10) ?? "");
+  const days = due?.until(today(now)).days ?? 0;
+  return days > 0 ? days : null;
+}
+
+export interface StatusLabel {
+  label: string;
+  tone: "success" | "warning" | "danger" | "neutral";
+}
+
+interface DatedInvoice {
+  status: string;
+  due_date?: string | null;
+  sent_at?: string | null;
+}
+
+export function invoiceStatusLabel(invoice: DatedInvoice, now = new Date()): StatusLabel {
+  const { status, due_date, sent_at } = invoice;
+  if (status === "paid") return { label: "Paid", tone: "success" };
+  if (status === "void") return { label: "Void", tone: "neutral" };
+  if (status === "draft") return { label: "Draft", tone: "neutral" };
+  const late = daysLate(due_date, status, now);
+  if (late) return { label: `${late} ${late === 1 ? "day" : "days"} late`, tone: "danger" };
+  if (status === "partially_paid") return { label: "Part paid", tone: "warning" };
+  return sent_at ? { label: "Sent", tone: "neutral" } : { label: "Not sent", tone: "warning" };
+}
+
+interface TaxedDocument {
+  taxes?: readonly { id: string; name: string }[] | null;
+}
+
+/** "Taxed: GST + PST", or "Taxed at 13%" on older documents. */
+export function lineTaxLabel(
+  { taxes }: TaxedDocument,
+  line: { tax_ids?: readonly string[] | null; tax_rate?: string | null },
+): string | null {
+  if (!taxes?.length) return line.tax_rate ? `Taxed at ${line.tax_rate}%` : null;
+  const names = taxes.filter(({ id }) => line.tax_ids?.includes(id)).map(({ name }) => name);
+  return names.length ? `Taxed: ${names.join(" + ")}` : null;
+}
+
+interface LedgerEntry {
+  method?: string | null;
+  reversed?: boolean | 0 | 1 | null;
+  amount: { minor: number };
+}
+
+/** What was received, apart from what credit notes took off. */
+export function settledSplit(
+  paidMinor: number,
+  ledger: readonly LedgerEntry[],
+): { paidMinor: number; creditedMinor: number } {
+  const credits = ledger.filter(({ method, reversed }) => method === "credit_note" && !reversed);
+  const sum = credits.reduce((total, { amount }) => total + amount.minor, 0);
+  const creditedMinor = Math.max(0, sum);
+  return { paidMinor: paidMinor - creditedMinor, creditedMinor };
+}
+
+/** Whether a payment came through the card checkout, which can give it back. */
+export const isStripeCardPayment = ({ reference }: { reference?: string | null }): boolean =>
+  reference?.startsWith("cs_") ?? false;
+
+/** What the answer to "How much?" means; no amount is the whole payment. */
+export function refundAmountFromPrompt(
+  answer: string | null,
+  fullAmount: string,
+): { refund: false } | { refund: true; amount?: string } {
+  const amount = answer?.trim();
+  if (!amount) return { refund: false };
+  return amount === fullAmount ? { refund: true } : { refund: true, amount };
+}
+
+/** Why the PDF of a document couldn't be made. */
+export const pdfProblemOf = (document?: { pdf_problem?: unknown } | null): string | null =>
+  (typeof document?.pdf_problem === "string" && document.pdf_problem.trim()) || null;
+
+function readDate(date: string): Temporal.PlainDate | null {
+  try {
+    return Temporal.PlainDate.from(date);
+  } catch {
+    return null;
+  }
+}

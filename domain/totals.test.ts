@@ -1,0 +1,49 @@
+import { expect, test } from "vitest";
+import { previewTotals, type TotalledCharge, type TotalledLine } from "./totals.ts";
+
+const line = (fields: Partial<TotalledLine>) => ({ quantity: "1", unit_price: "10", ...fields });
+const totals = (lines: TotalledLine[], charges: TotalledCharge[] = []) =>
+  previewTotals(lines, charges, "USD");
+
+test.each([
+  ["the price is rounded before it is multiplied", { quantity: "3", unit_price: "0.333" }, 99, 0],
+  ["a blank quantity is 1", { quantity: " " }, 1000, 0],
+  ["an unreadable quantity makes nothing", { quantity: "two" }, 0, 0],
+  ["half a millionth counts up", { quantity: "0.0000005", unit_price: "1000000" }, 100, 0],
+  ["a discount takes the line at most", { discount_percent: "150" }, 0, 1000],
+  ["a percentage goes before an amount", { discount_percent: "5", discount_amount: "9" }, 950, 50],
+  ["a negative discount is none", { discount_amount: "-3" }, 1000, 0],
+  ["a returned item stays in the sum", { quantity: "-1", discount_percent: "10" }, -1000, 0],
+])("%s", (_, fields, subtotalMinor, discountMinor) => {
+  expect(totals([line(fields)])).toMatchObject({ subtotalMinor, discountMinor });
+});
+
+test("taxes are rounded on each line and summed by tax", () => {
+  const taxes = [
+    { id: "gst", rate: "5" },
+    { id: "pst", rate: "9.975" },
+  ];
+  expect(totals([line({ taxes }), line({ taxes })])).toEqual({
+    subtotalMinor: 2000,
+    discountMinor: 0,
+    taxMinor: 300,
+    chargesMinor: 0,
+    totalMinor: 2300,
+    lineTotals: [1150, 1150],
+    taxRows: [
+      { id: "gst", minor: 100 },
+      { id: "pst", minor: 200 },
+    ],
+  });
+});
+
+test("a charge below zero lowers the tax; an older one is taxed only when it says so", () => {
+  const hst = [{ id: "hst", rate: "13" }];
+  const charges = [
+    { amount: "-10", taxes: hst },
+    { amount: "5", taxable: false, tax_rate: "13" },
+    { amount: "1", taxable: true, tax_rate: "13" },
+  ];
+  const sum = totals([line({ unit_price: "100", taxes: hst })], charges);
+  expect(sum).toMatchObject({ chargesMinor: -400, taxMinor: 1300 - 130 + 13 });
+});
