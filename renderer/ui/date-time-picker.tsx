@@ -48,7 +48,7 @@ export function DateTimePickerPanel(props: DateTimePickerPanelProps) {
     setPending(day ? atTime(day, withTime ? time : null) : null);
 
   return (
-    <div className="flex min-w-72.5 flex-col gap-3 p-3">
+    <div className="flex w-72.5 flex-col gap-3 px-3 pt-3">
       <div className="flex gap-1.5">
         {QUICK_DAYS.map(({ label, days }) => (
           <QuickDateChip key={label} onClick={() => pickDay(addDays(startOfDay(new Date()), days))}>
@@ -59,9 +59,9 @@ export function DateTimePickerPanel(props: DateTimePickerPanelProps) {
       <Month chosen={pending} onChoose={pickDay} />
       {!dateOnly && (
         <div className="flex flex-col gap-2">
-          <Checkbox checked={withTime} onChange={switchTime} label="Set time" />
-          {withTime && (
-            <div className="flex flex-wrap items-center gap-1.5">
+          <div className="flex h-8.5 items-center justify-between">
+            <Checkbox checked={withTime} onChange={switchTime} label="Set time" />
+            {withTime && (
               <TextInput
                 type="time"
                 aria-label="Time"
@@ -69,6 +69,10 @@ export function DateTimePickerPanel(props: DateTimePickerPanelProps) {
                 onChange={(event) => changeTime(event.target.value)}
                 className="w-28!"
               />
+            )}
+          </div>
+          {withTime && (
+            <div className="flex justify-between">
               {TIME_PRESETS.map((preset) => (
                 <ChipButton
                   key={preset}
@@ -82,7 +86,7 @@ export function DateTimePickerPanel(props: DateTimePickerPanelProps) {
           )}
         </div>
       )}
-      <div className="flex items-center gap-2 border-line border-t pt-3">
+      <div className="sticky -bottom-1 flex items-center gap-2 border-line border-t bg-float py-3">
         <button
           type="button"
           className={classes(buttonClass("ghost", "sm"), "mr-auto")}
@@ -155,15 +159,15 @@ const CALENDAR_LOOK = {
   month_caption: "flex h-7 items-center px-8",
   dropdowns: "mx-auto flex gap-1",
   dropdown_root: "relative",
-  dropdown: "rounded-sm bg-transparent px-1 font-semibold",
+  dropdown: "hv-select h-7 rounded-sm border-0 pl-2 font-semibold hover:bg-fill",
   caption_label: "hidden",
   nav: "absolute inset-x-0 top-0 flex justify-between",
   button_previous: "flex size-7 items-center justify-center rounded-md text-second hover:bg-fill",
   button_next: "flex size-7 items-center justify-center rounded-md text-second hover:bg-fill",
   month_grid: "mt-2 w-full border-collapse",
-  weekday: "h-7 font-normal text-muted text-small",
+  weekday: "h-6 font-normal text-muted text-small",
   day: "p-0 text-center",
-  day_button: "size-9 rounded-md hover:bg-fill disabled:opacity-40",
+  day_button: "size-8 rounded-md hover:bg-fill disabled:opacity-40",
   today: "font-semibold text-accent-ink",
   outside: "text-muted",
   selected: "*:bg-accent! *:font-semibold *:text-on-accent",
