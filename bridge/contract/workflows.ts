@@ -33,7 +33,10 @@ export const inboundWebhooks = group("inbound-webhooks", {
   delete: later(),
   deliveries: later(),
   rotateToken: later({ channel: "inbound-webhooks:rotate-token" }),
-  rotateSecret: later({ channel: "inbound-webhooks:rotate-secret" }),
+  rotateSecret: later({
+    channel: "inbound-webhooks:rotate-secret",
+    fill: (id, options) => [id, options ?? {}],
+  }),
 });
 
 export const mcpKeys = group("mcp-keys", {

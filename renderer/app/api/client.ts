@@ -1,5 +1,7 @@
 /** The one way from a page to the main process: the contract's operations, watched, under the names pages use. */
+import { coming } from "./coming.ts";
 import { bridge } from "./forward.ts";
+import { addressesOf, freshAfter, tagSetter, withFreshLists } from "./records.ts";
 import { wrapApiTree } from "./watch.ts";
 
 const {
@@ -7,18 +9,51 @@ const {
   auth: _auth,
   notify: _notify,
   recentlyDeleted: _recentlyDeleted,
+  contactConsent: _contactConsent,
+  contacts,
+  companies,
+  tags,
   dashboard: { layoutGet, layoutSave, layoutReset, ...dashboard },
   nav,
+  frontdesk,
   deals: { contactStatuses, missedCallText, ...deals },
   ...groups
 } = bridge;
 
 export const apiClient = wrapApiTree({
   ...groups,
-  dashboard,
-  dashboardLayout: { get: layoutGet, save: layoutSave, reset: layoutReset },
-  navLayout: { get: nav.layoutGet, save: nav.layoutSave, reset: nav.layoutReset },
+  contacts: {
+    ...withFreshLists("contacts", contacts),
+    consent: coming.contactConsent,
+    addresses: addressesOf(coming.contactAddresses),
+    setTags: tagSetter("contacts", {
+      get: coming.contacts.get,
+      add: tags.addToContact,
+      remove: tags.removeFromContact,
+    }),
+  },
+  companies: {
+    ...withFreshLists("companies", companies),
+    addresses: addressesOf(coming.companyAddresses),
+    setTags: tagSetter("companies", {
+      get: coming.companies.get,
+      add: tags.addToCompany,
+      remove: tags.removeFromCompany,
+    }),
+  },
   deals,
   contactStatuses,
   missedCallText,
+  tags: {
+    ...tags,
+    addToDeal: freshAfter("deals", tags.addToDeal),
+    removeFromDeal: freshAfter("deals", tags.removeFromDeal),
+  },
+  frontdesk: {
+    ...frontdesk,
+    numbers: async () => (await coming.frontdesk.numbers()).numbers,
+  },
+  dashboard,
+  dashboardLayout: { get: layoutGet, save: layoutSave, reset: layoutReset },
+  navLayout: { get: nav.layoutGet, save: nav.layoutSave, reset: nav.layoutReset },
 });

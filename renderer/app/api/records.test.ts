@@ -1,0 +1,71 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { listCache } from "../../records/list-cache.ts";
+import { apiClient } from "./client.ts";
+import { makeUndoRestore } from "./recently-deleted.ts";
+
+const sent: unknown[][] = [];
+const note =
+  (name: string, reply?: unknown) =>
+  async (...args: unknown[]) => {
+    sent.push([name, ...args]);
+    return reply;
+  };
+const isFresh = (kind: "contacts" | "deals") => listCache.getCached(kind, "all") === null;
+
+beforeEach(() => {
+  sent.length = 0;
+  listCache.setCached("contacts", "all", []);
+  listCache.setCached("deals", "all", []);
+  vi.stubGlobal("window", {
+    api: {
+      contacts: { get: async () => ({ tags: [{ id: "a" }, { id: "b" }] }) },
+      contactAddresses: { update: note("update") },
+      tags: {
+        addToContact: note("add"),
+        removeFromContact: note("remove"),
+        addToDeal: note("addToDeal"),
+        removeFromDeal: () => Promise.reject(new Error("No such deal.")),
+      },
+      recentlyDeleted: { restore: note("restore"), restoreDelete: note("restoreDelete") },
+    },
+  });
+});
+
+test("a tag set changes only what differs, additions first, and lists load afresh", async () => {
+  await apiClient.contacts.setTags("c1", ["c", "b", "c", "d"]);
+  expect(sent).toEqual([
+    ["add", "c1", "c"],
+    ["add", "c1", "d"],
+    ["remove", "c1", "a"],
+  ]);
+  expect(isFresh("contacts")).toBe(true);
+  expect(isFresh("deals")).toBe(false);
+});
+
+test("a write that failed leaves the kept lists in use", async () => {
+  await expect(apiClient.tags.removeFromDeal("d1", "a")).rejects.toThrow("No such deal.");
+  expect(isFresh("deals")).toBe(false);
+  await apiClient.tags.addToDeal("d1", "a");
+  expect(isFresh("deals")).toBe(true);
+});
+
+test("an address read from a list can be sent back", async () => {
+  const address = { id: "x", city: "Oakville", is_primary: 1, created_at: "2026-01-05" };
+  await apiClient.contacts.addresses.update("c1", "x", address);
+  expect(sent).toEqual([["update", "x", { city: "Oakville", is_primary: true }]]);
+});
+
+test.each([
+  [
+    { deleted: 2, stamps: ["s1", "s2"] },
+    [
+      ["restoreDelete", "contacts", "s1"],
+      ["restoreDelete", "contacts", "s2"],
+    ],
+  ],
+  [{ deleted: 2, stamps: ["s1"], deleted_at: "s1" }, [["restoreDelete", "contacts", "s1"]]],
+  [{ deleted: 2, deleted_at: "" }, [["restore", "contacts", ["c1", "c2"]]]],
+])("undoing %j", async (deletion, calls) => {
+  await makeUndoRestore("contacts", deletion, ["c1", "c2"])();
+  expect(sent).toEqual(calls);
+});
