@@ -46,6 +46,20 @@ interface Coming {
     search(query: string, limit: number): Promise<TaskHit[]>;
   };
   email: { unreadCount(): Promise<number>; isConfigured(): Promise<boolean> };
+  timeEntries: Record<
+    | "list"
+    | "running"
+    | "summary"
+    | "start"
+    | "stop"
+    | "create"
+    | "update"
+    | "delete"
+    | "unbill"
+    | "bill"
+    | "lines",
+    Call
+  >;
   frontdesk: { numbers(): Promise<{ numbers: unknown[] }> };
   invoiceSettings: { get(): Promise<{ settings: { default_currency: string } }> };
 }

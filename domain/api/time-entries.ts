@@ -1,0 +1,61 @@
+/** What the desktop and the account service tell each other about time that was worked. */
+
+export interface TimeEntry {
+  id: string;
+  started_at: string;
+  /** Whole seconds; says nothing yet while the entry runs. */
+  duration_sec: number;
+  /** At most one entry of an account runs. */
+  running: boolean;
+  description: string | null;
+  contact_id: string | null;
+  company_id: string | null;
+  deal_id: string | null;
+  contact_name: string | null;
+  company_name: string | null;
+  deal_title: string | null;
+  /** May be put on an invoice. */
+  billable: boolean;
+  /** For an hour, as decimal text in `currency`. */
+  rate: string | null;
+  currency: string | null;
+  /** Null when it has no rate. */
+  amount: string | null;
+  amount_minor: number | null;
+  /** The invoice it is billed on; a void one leaves it unbilled. */
+  invoice_id: string | null;
+  invoice_status: string | null;
+  /** Null while the invoice is a draft. */
+  invoice_number: string | null;
+}
+
+/** What may be written. */
+export interface TimeEntryFields {
+  contact_id?: string | null;
+  company_id?: string | null;
+  deal_id?: string | null;
+  description?: string | null;
+  billable?: boolean;
+  /** Left out, the service chooses. */
+  rate?: string | null;
+  /** As typed: "1:30", "45m", "1.5h". */
+  duration?: string;
+  started_at?: string;
+}
+
+/** Starting a timer stops and keeps the one that was running. */
+export interface TimeStartReply {
+  running: TimeEntry;
+  stopped: TimeEntry | null;
+}
+
+export interface TimeEntryFilter {
+  contact_id?: string;
+  company_id?: string;
+  deal_id?: string;
+  invoice_id?: string;
+  status?: string;
+  from?: string;
+  to?: string;
+  limit?: number;
+}

@@ -1,0 +1,98 @@
+/** The account's one running timer. */
+import { useEffect, useReducer } from "react";
+import { toast } from "sonner";
+import { create } from "zustand";
+import type { TimeEntry, TimeEntryFields } from "../../../domain/api/time-entries.ts";
+import { cleanErrorMessage } from "../api/error-text.ts";
+import { forgetWithSession, thisSession } from "../this-session.ts";
+import { timeEntries } from "../time/time-entries.ts";
+
+interface TimerState {
+  running: TimeEntry | null;
+  loaded: boolean;
+  /** A start or stop is under way. */
+  busy: boolean;
+  /** Counts up with every change, so that lists of entries load again. */
+  version: number;
+  refresh: () => Promise<void>;
+  /** Answers the entry that runs now, or null after a failure, which it shows. */
+  start: (fields?: TimeEntryFields) => Promise<TimeEntry | null>;
+  stop: () => Promise<TimeEntry | null>;
+  /** For callers that changed an entry by themselves. */
+  touch: () => void;
+}
+
+export const useTimerStore = create<TimerState>()((set, get) => {
+  /** Runs a start or stop, and takes over the timer that it leaves running. */
+  async function change<T>(
+    work: () => Promise<T>,
+    next: (reply: T) => TimeEntry | null,
+    failed: string,
+  ) {
+    const current = thisSession();
+    set({ busy: true });
+    try {
+      const reply = await work();
+      if (!current()) return null;
+      set({ running: next(reply), version: get().version + 1 });
+      return reply;
+    } catch (failure) {
+      if (current()) toast.error(cleanErrorMessage(failure, failed));
+      return null;
+    } finally {
+      if (current()) set({ busy: false });
+    }
+  }
+
+  return {
+    running: null,
+    loaded: false,
+    busy: false,
+    version: 0,
+
+    async refresh() {
+      const current = thisSession();
+      const read = await timeEntries.running().then(
+        (running) => ({ running }),
+        () => ({}),
+      );
+      if (current()) set({ ...read, loaded: true });
+    },
+    async start(fields = {}) {
+      const start = () => timeEntries.start(fields);
+      const reply = await change(start, ({ running }) => running, "Could not start the timer");
+      if (reply?.stopped) toast("Previous timer stopped and saved.");
+      return reply?.running ?? null;
+    },
+    async stop() {
+      if (!get().running) return null;
+      return change(timeEntries.stop, () => null, "Could not stop the timer");
+    },
+    touch: () => set(({ version }) => ({ version: version + 1 })),
+  };
+});
+forgetWithSession(useTimerStore);
+
+/** Keeps the store in step with timers started elsewhere, while the component shows. */
+export function useTimerRefresh(): void {
+  useEffect(() => {
+    const refresh = () => void useTimerStore.getState().refresh();
+    refresh();
+    window.addEventListener("focus", refresh);
+    const timer = setInterval(refresh, 60_000);
+    return () => {
+      window.removeEventListener("focus", refresh);
+      clearInterval(timer);
+    };
+  }, []);
+}
+
+/** Draws the component again every second while `on`. */
+export function useSecondTick(on: boolean): void {
+  const [, tick] = useReducer((count: number) => count + 1, 0);
+  useEffect(() => {
+    if (!on) return;
+    const timer = setInterval(tick, 1000);
+    return () => clearInterval(timer);
+  }, [on]);
+}

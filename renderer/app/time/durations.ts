@@ -1,0 +1,49 @@
+/** Lengths of time and states of time entries, as screens show them. */
+import type { TimeEntry } from "../../../domain/api/time-entries.ts";
+import type { Tone } from "../../ui/pill.tsx";
+
+/** Longer ones were probably left running; an invoice doesn't take them unasked. */
+export const LONG_TIME_ENTRY_SECONDS = 10 * 3600;
+
+/** "45m", "2h", "1h 31m". */
+export function formatDurationShort(seconds: number): string {
+  const minutes = Math.max(0, Math.round(seconds / 60));
+  const hours = Math.floor(minutes / 60);
+  const rest = minutes % 60;
+  if (hours === 0) return `${rest}m`;
+  return rest === 0 ? `${hours}h` : `${hours}h ${rest}m`;
+}
+
+/** "1:02:05". */
+export function formatElapsedClock(seconds: number): string {
+  const whole = Math.max(0, Math.floor(seconds));
+  return `${Math.floor(whole / 3600)}:${twoDigits((whole / 60) % 60)}:${twoDigits(whole % 60)}`;
+}
+
+/** "1.5": the quantity of an invoice line. */
+export const formatHoursDecimal = (seconds: number): string =>
+  String(Number((seconds / 3600).toFixed(6)));
+
+export const timeEntryCustomerLabel = (
+  entry: Pick<TimeEntry, "deal_title" | "contact_name" | "company_name">,
+): string => entry.deal_title || entry.contact_name || entry.company_name || "No customer";
+
+export function timeEntryBillingState(
+  entry: Pick<TimeEntry, "billable" | "invoice_id" | "invoice_status" | "invoice_number">,
+): { label: string; tone: Tone } {
+  if (!entry.billable) return { label: "Not billable", tone: "neutral" };
+  if (entry.invoice_id && entry.invoice_status !== "void") {
+    return { label: `On ${entry.invoice_number || "a draft invoice"}`, tone: "success" };
+  }
+  return { label: "Unbilled", tone: "warning" };
+}
+
+/** The value of a date input. */
+export const formatLocalDate = (date: Date): string =>
+  `${date.getFullYear()}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
+
+/** The value of a time input. */
+export const formatLocalTime = (date: Date): string =>
+  `${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`;
+
+const twoDigits = (number: number) => String(Math.floor(number)).padStart(2, "0");

@@ -1,0 +1,56 @@
+import { toast } from "sonner";
+import { beforeEach, expect, test, vi } from "vitest";
+import { useTimerStore } from "../stores/timer.ts";
+import {
+  formatDurationShort,
+  formatElapsedClock,
+  formatHoursDecimal,
+  timeEntryBillingState,
+} from "./durations.ts";
+
+test.each([
+  [formatDurationShort, 29, "0m"],
+  [formatDurationShort, 30, "1m"],
+  [formatDurationShort, 3600, "1h"],
+  [formatDurationShort, 90.5 * 60, "1h 31m"],
+  [formatDurationShort, -5, "0m"],
+  [formatElapsedClock, 3725, "1:02:05"],
+  [formatElapsedClock, 59.9, "0:00:59"],
+  [formatElapsedClock, 90_000, "25:00:00"],
+  [formatHoursDecimal, 5400, "1.5"],
+  [formatHoursDecimal, 100, "0.027778"],
+])("%o of %d seconds gives %s", (format, seconds, text) => expect(format(seconds)).toBe(text));
+
+test("time on a void invoice counts as unbilled again", () => {
+  const billed = { billable: true, invoice_id: "i", invoice_number: null };
+  expect(timeEntryBillingState({ ...billed, invoice_status: "void" }).label).toBe("Unbilled");
+  expect(timeEntryBillingState({ ...billed, invoice_status: "draft" }).label).toBe(
+    "On a draft invoice",
+  );
+});
+
+const api = { start: vi.fn(), stop: vi.fn() };
+const timer = () => useTimerStore.getState();
+
+beforeEach(() => {
+  useTimerStore.setState(useTimerStore.getInitialState(), true);
+  for (const call of Object.values(api)) call.mockReset();
+  vi.stubGlobal("window", { api: { timeEntries: api } });
+});
+
+test("a timer that could not be stopped still runs, and the user learns why", async () => {
+  const told = vi.spyOn(toast, "error");
+  api.start.mockResolvedValue({ running: { id: "t" }, stopped: null });
+  await timer().start();
+  api.stop.mockRejectedValue(
+    new Error("Error invoking remote method 'time-entries:stop': Error: No connection."),
+  );
+  expect(await timer().stop()).toBeNull();
+  expect(told).toHaveBeenCalledWith("No connection.");
+  expect(timer()).toMatchObject({ running: { id: "t" }, busy: false, version: 1 });
+});
+
+test("stopping with nothing running asks nobody", async () => {
+  expect(await timer().stop()).toBeNull();
+  expect(api.stop).not.toHaveBeenCalled();
+});
