@@ -67,3 +67,17 @@ export const WEBHOOK_EVENTS = [
 ] as const;
 
 export type RecordEvent = (typeof WORKFLOW_TRIGGER_EVENTS)[number];
+
+/** What an inbound webhook can do, in the order in which it is picked. */
+export const INBOUND_WEBHOOK_ACTIONS = [
+  "contact.create",
+  "contact.update",
+  "contact.find_or_create",
+  "company.create",
+  "company.find_or_create",
+  "deal.create",
+  "note.create",
+  "task.create",
+  "tag.apply",
+  "tag.remove",
+] as const;
