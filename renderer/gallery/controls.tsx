@@ -174,6 +174,8 @@ function Fields() {
       </FormField>
       <div className="col-span-full flex flex-col gap-2">
         <FormNotice>Everyone on the account sees this.</FormNotice>
+        <FormNotice tone="neutral">Your list is on its way.</FormNotice>
+        <FormNotice tone="success">The link was sent.</FormNotice>
         <FormNotice tone="warn">This number takes no texts.</FormNotice>
         <FormNotice tone="danger">The address could not be saved.</FormNotice>
       </div>

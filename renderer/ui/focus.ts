@@ -1,4 +1,4 @@
-/** Where the focus goes when a dialog opens. */
+/** Where the focus goes when a dialog or screen opens. */
 
 const FOCUSABLE =
   'a[href], button:not(:disabled), input:not(:disabled):not([type="hidden"]), select:not(:disabled), textarea:not(:disabled), [contenteditable="true"], [tabindex]:not([tabindex="-1"])';
@@ -21,4 +21,9 @@ export function focusFirst(panel: HTMLElement): void {
     found[0] ??
     panel;
   target.focus({ preventScroll: true });
+}
+
+/** As a `ref`, for what a new screen begins with. Whoever is typing elsewhere goes on. */
+export function takeFocus(element: HTMLElement | null): void {
+  if (document.activeElement === document.body) element?.focus({ preventScroll: true });
 }

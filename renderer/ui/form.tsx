@@ -62,9 +62,15 @@ export function FieldGrid({ children, className }: { children: ReactNode; classN
   );
 }
 
-const NOTICE_TONES = { info: "--info", warn: "--warning", danger: "--danger" };
+const NOTICE_TONES = {
+  neutral: "--muted",
+  info: "--info",
+  success: "--success",
+  warn: "--warning",
+  danger: "--danger",
+};
 
-export function FormNotice(props: { tone?: "info" | "warn" | "danger"; children: ReactNode }) {
+export function FormNotice(props: { tone?: keyof typeof NOTICE_TONES; children: ReactNode }) {
   const tone = `var(${NOTICE_TONES[props.tone ?? "info"]})`;
   return (
     <div
