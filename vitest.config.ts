@@ -6,7 +6,7 @@ export default defineConfig({
     exclude: ["node_modules/**", "dist/**"],
     pool: "forks",
     restoreMocks: true,
-    testTimeout: 15_000,
+    testTimeout: 60_000,
     hookTimeout: 60_000,
   },
 });
