@@ -1,17 +1,28 @@
 /** The two requests that work without a session. They go to the page's own address, which passes them on. */
+import type { MailReply } from "../../../domain/api/session.ts";
 
 type Path = "/resend-verification" | "/password/reset-request";
 
-/** Whether the service took the request. */
-export async function requestMail(path: Path, email: string): Promise<boolean> {
+interface Outcome {
+  /** Whether the service took the request. */
+  ok: boolean;
+  /** Where to find the link, when no mail server sends it. */
+  message?: string;
+}
+
+/** Null when the service can't be reached. */
+export async function requestMail(path: Path, email: string): Promise<Outcome | null> {
   try {
     const reply = await fetch(path, {
       method: "POST",
       headers: { "Content-Type": "application/json" },
       body: JSON.stringify({ email }),
     });
-    return reply.ok;
+    // So the program answers when it could not pass the request on.
+    if (reply.status === 502) return null;
+    const { message }: Partial<MailReply> = await reply.json().catch(() => ({}));
+    return { ok: reply.ok, message };
   } catch {
-    return false;
+    return null;
   }
 }

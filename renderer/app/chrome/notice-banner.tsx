@@ -77,8 +77,9 @@ export function NoticeBanner() {
 
 async function resendLink(email: string): Promise<void> {
   if (!email) return;
-  if (await requestMail("/resend-verification", email)) {
-    toast.success(`Link sent to ${email}. Check your inbox and spam folder.`);
+  const outcome = await requestMail("/resend-verification", email);
+  if (outcome?.ok) {
+    toast.success(outcome.message ?? `Link sent to ${email}. Check your inbox and spam folder.`);
   } else {
     toast.error("Could not send the link. Try again in a minute.");
   }

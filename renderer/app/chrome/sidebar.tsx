@@ -34,7 +34,7 @@ export function Sidebar() {
         type="button"
         title="Search"
         onClick={openPalette}
-        className="mb-3 flex h-8 shrink-0 items-center gap-2 rounded-md bg-pressed px-2 text-second transition-colors hover:text-ink max-md:justify-center"
+        className="mb-2 flex h-8 shrink-0 items-center gap-2 rounded-md bg-pressed px-2 text-second transition-colors hover:text-ink max-md:justify-center"
       >
         <Search size={14} />
         <NavLabel className="text-left">Search</NavLabel>
@@ -90,7 +90,7 @@ function Places({ path }: { path: string }) {
   return (
     <nav
       aria-label="Places"
-      className="hv-nav-fade -mx-2 flex min-h-28 flex-1 flex-col overflow-y-auto px-2"
+      className="hv-nav-fade -mx-2 flex min-h-28 flex-1 flex-col overflow-y-auto px-2 pt-1"
     >
       {links(shown(layout.main))}
       {pageExists(FRONTDESK_NAV_ITEM.to) && link(FRONTDESK_NAV_ITEM)}

@@ -77,6 +77,7 @@ export const useAppearanceStore = create<AppearanceState>()((set, get) => ({
 
 function show({ theme, accent }: AppearanceState): void {
   document.documentElement.dataset.theme = theme;
+  localStorage.setItem("hv.theme", theme);
   applyAccent(accent, theme);
 }
 
