@@ -48,6 +48,8 @@ export type SignUpResult = IpcResult<{
   user: AuthUser;
   signedIn: boolean;
   message: string | null;
+  /** Whom the mail to confirm came from. */
+  sender?: string | null;
 }>;
 
 /** The address is told when the service asks for a code sent to it. */

@@ -60,6 +60,15 @@ export interface SignUpReply extends UserReply {
   /** Left out while the address still has to be confirmed. */
   token?: string;
   message?: string;
+  /** The address that the mail to confirm came from. */
+  sender?: string;
+}
+
+/** To the requests for a mail that need no session. */
+export interface MailReply {
+  ok: true;
+  /** Where to find the link, when no mail server sends it. */
+  message?: string;
 }
 
 /** A code of the authenticator or one of the recovery codes, for accounts with two-factor sign-in. */

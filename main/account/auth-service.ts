@@ -44,8 +44,8 @@ export async function signUp(email: string, password: string, displayName?: stri
   if (!reply?.ok || !reply.user) throw new AuthException("NETWORK", "Signup failed.");
   console.log(`[auth] signed up via Worker: ${address} (${reply.user.id})`);
   if (reply.token) saveSessionToken(reply.token);
-  const { token = null, message = null } = reply;
-  return { user: toAccountUser(reply.user), token, message };
+  const { token = null, message = null, sender = null } = reply;
+  return { user: toAccountUser(reply.user), token, message, sender };
 }
 
 export async function signIn(email: string, password: string, second?: SecondFactor) {

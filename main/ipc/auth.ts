@@ -44,8 +44,10 @@ export function registerAuthHandlers(endpoint: Endpoint, shell: Pick<Shell, "ope
       },
       signUp: (email, password, displayName) =>
         resultOf("Signup failed", async () => {
-          const { user, token, message } = await authService.signUp(email, password, displayName);
-          return { user, signedIn: token !== null, message: token ? null : message };
+          const { user, token, ...mail } = await authService.signUp(email, password, displayName);
+          return token
+            ? { user, signedIn: true, message: null }
+            : { user, signedIn: false, ...mail };
         }),
       signIn: (email, password, second) =>
         resultOf("Signin failed", async () => {

@@ -89,10 +89,16 @@ test("a forgotten password is set anew by mail, which ends all sessions", async 
   const { token } = (await service.signIn()).body;
   expect((await service.as(token)("GET", "/me")).status).toBe(200);
 
-  for (const address of [email, "nobody@shop.test"]) {
-    const reply = await service.call("POST", "/password/reset-request", { email: address });
-    expect(reply).toEqual({ status: 200, body: { ok: true } });
-  }
+  const [known, unknown] = await Promise.all(
+    [email, "nobody@shop.test"].map((address) =>
+      service.call("POST", "/password/reset-request", { email: address }),
+    ),
+  );
+  expect(known).toMatchObject({
+    status: 200,
+    body: { ok: true, message: expect.stringContaining("no mail server") },
+  });
+  expect(unknown).toEqual(known);
   const link = await vi.waitUntil(() =>
     service.linksTo(email).find((one) => one.includes("reset-password")),
   );

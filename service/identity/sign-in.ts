@@ -1,9 +1,10 @@
 /** The way in and out: sign-up, sign-in, and the two mails that somebody without a session may ask for. */
 import type { Hono } from "hono";
 import { z } from "zod";
-import type { SignInReply, SignUpReply } from "../../domain/api/session.ts";
+import type { MailReply, SignInReply, SignUpReply } from "../../domain/api/session.ts";
 import { readBody, text } from "../http/read.ts";
 import { refuse } from "../http/refusal.ts";
+import { senderAddress, withoutMailServer } from "../mail/mail.ts";
 import type { Service } from "../service.ts";
 import { userOf } from "../settings/profile.ts";
 import { createAccount } from "./accounts.ts";
@@ -46,12 +47,15 @@ export function serveSignIn(app: Hono, service: Service): void {
       return c.json({ ok: true, user, token } satisfies SignUpReply);
     }
     // The account is there either way; signing in offers to send the mail again.
-    const message = await sendConfirmation(service, user).then(
-      () => undefined,
-      () =>
-        "Your account is ready, but the mail to confirm your address could not be sent. Sign in to have it sent again.",
+    const isSent = await sendConfirmation(service, user).then(
+      () => true,
+      () => false,
     );
-    return c.json({ ok: true, user, message } satisfies SignUpReply);
+    const message = isSent
+      ? withoutMailServer(service)
+      : "Your account is ready, but the mail to confirm your address could not be sent. Sign in to have it sent again.";
+    const sender = message ? undefined : senderAddress(service);
+    return c.json({ ok: true, user, message, sender } satisfies SignUpReply);
   });
 
   app.post("/login", async (c) => {
@@ -75,13 +79,13 @@ export function serveSignIn(app: Hono, service: Service): void {
     const { email } = await readBody(c, z.object({ email: emailAddress }));
     const identity = identityByEmail(service.directory, email);
     if (identity && !identity.email_verified_at) await sendConfirmation(service, identity);
-    return c.json({ ok: true });
+    return c.json({ ok: true, message: withoutMailServer(service) } satisfies MailReply);
   });
 
   app.post("/password/reset-request", async (c) => {
     const { email } = await readBody(c, z.object({ email: emailAddress }));
     // Neither the answer nor its time may tell whether there is such an account.
     sendPasswordReset(service, email).catch(() => {});
-    return c.json({ ok: true });
+    return c.json({ ok: true, message: withoutMailServer(service) } satisfies MailReply);
   });
 }

@@ -20,9 +20,16 @@ test("own mails go to the mail server that is set, with their text escaped", asy
   onTestFinished(() => void server.close());
   const { port } = server.address() as AddressInfo;
 
-  const { service } = testService({
-    env: { HALVERY_SMTP_URL: `smtp://127.0.0.1:${port}`, HALVERY_MAIL_FROM: "crm@shop.test" },
+  const { service, call } = testService({
+    ownComputer: false,
+    env: {
+      HALVERY_SMTP_URL: `smtp://127.0.0.1:${port}`,
+      HALVERY_MAIL_FROM: "The shop <crm@shop.test>",
+    },
   });
+  expect(
+    (await call("POST", "/signup", { email: "ana@shop.test", password: "correct horse" })).body,
+  ).toMatchObject({ ok: true, sender: "crm@shop.test" });
   await sendOwnMail(service, {
     to: "maya@shop.test",
     subject: "Hello",

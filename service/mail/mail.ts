@@ -25,7 +25,7 @@ const PATIENCE = { connectionTimeout: 10_000, greetingTimeout: 10_000, socketTim
 
 /** Refuses when no server accepted the mail. */
 export async function sendOwnMail(service: Service, mail: OwnMail): Promise<void> {
-  const from = service.env.HALVERY_MAIL_FROM ?? "Halvery <halvery@localhost>";
+  const from = senderOf(service);
   const message = { from, to: mail.to, subject: mail.subject, ...(await bodyOf(mail)) };
   const url = service.env.HALVERY_SMTP_URL;
   if (!url) return keepInOutbox(service, message);
@@ -39,13 +39,27 @@ export async function sendOwnMail(service: Service, mail: OwnMail): Promise<void
   }
 }
 
+/** For who waits for a mail that nobody sends. */
+export function withoutMailServer(service: Service): string | undefined {
+  if (service.env.HALVERY_SMTP_URL) return undefined;
+  return service.ownComputer
+    ? `Halvery has no mail server on this computer: its mails lie as files in ${outboxOf(service)}.`
+    : "This service has no mail server. Ask whoever runs it for the link.";
+}
+
+export const senderAddress = (service: Service): string =>
+  senderOf(service).replace(/^.*<(.*)>$/, "$1");
+
+const senderOf = ({ env }: Service) => env.HALVERY_MAIL_FROM ?? "Halvery <halvery@localhost>";
+const outboxOf = ({ dataDir }: Service) => join(dataDir, "outbox");
+
 async function keepInOutbox(service: Service, message: SendMailOptions): Promise<void> {
   const { message: raw } = await createTransport({
     streamTransport: true,
     buffer: true,
     newline: "windows",
   }).sendMail(message);
-  const outbox = join(service.dataDir, "outbox");
+  const outbox = outboxOf(service);
   mkdirSync(outbox, { recursive: true, mode: 0o700 });
   const time = service.now().toISOString().replace(/\D/g, "").slice(0, 14);
   const file = join(outbox, `${time}-${randomUUID().slice(0, 8)}.eml`);
