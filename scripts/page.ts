@@ -1,35 +1,44 @@
-// The page's built files.
+// The page's built files, one folder for each state of its sources: a window that is open keeps the files it began with.
 import { spawnSync } from "node:child_process";
 import { existsSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 
-const root = join(import.meta.dirname, "..");
+const ROOT = join(import.meta.dirname, "..");
+const DIST = join(ROOT, "dist");
 const SOURCES = ["renderer", "bridge", "domain", "vite.config.ts", "package-lock.json"];
+const DAY = 24 * 60 * 60_000;
 
-/** Answers their folder; builds them first when a source is newer. */
+/** Answers their folder; builds them first when a source has changed. */
 export function builtPage(): string {
-  const dist = join(root, "dist");
-  const page = join(dist, "index.html");
-  const builtAt = existsSync(page) ? statSync(page).mtimeMs : 0;
-  if (SOURCES.some((source) => changedAt(join(root, source)) > builtAt)) build(dist);
-  return dist;
+  const changedAt = Math.max(...SOURCES.map((source) => lastChange(join(ROOT, source))));
+  const folder = join(DIST, Math.round(changedAt).toString(36));
+  if (!existsSync(folder)) build(folder);
+  return folder;
 }
 
-function changedAt(path: string): number {
-  const { mtimeMs } = statSync(path);
-  if (!statSync(path).isDirectory()) return mtimeMs;
-  const inside = readdirSync(path).map((name) => changedAt(join(path, name)));
-  return Math.max(mtimeMs, ...inside);
+function lastChange(path: string): number {
+  const stats = statSync(path);
+  if (!stats.isDirectory()) return stats.mtimeMs;
+  const inside = readdirSync(path).map((name) => lastChange(join(path, name)));
+  return Math.max(stats.mtimeMs, ...inside);
 }
 
-/** The former page stays whole until the new one is. */
-function build(dist: string): void {
+function build(folder: string): void {
   console.log("Building the window's page…");
-  const fresh = `${dist}.${process.pid}`;
-  const vite = join(root, "node_modules/vite/bin/vite.js");
-  const args = [vite, "build", "--outDir", fresh, "--logLevel", "error"];
-  const { status } = spawnSync(process.execPath, args, { cwd: root, stdio: "inherit" });
+  const unfinished = `${folder}.${process.pid}`;
+  const vite = join(ROOT, "node_modules/vite/bin/vite.js");
+  const args = [vite, "build", "--bypass-lock", "--outDir", unfinished, "--logLevel", "error"];
+  const { status } = spawnSync(process.execPath, args, { cwd: ROOT, stdio: "inherit" });
   if (status !== 0) throw new Error("The window's page could not be built.");
-  rmSync(dist, { recursive: true, force: true });
-  renameSync(fresh, dist);
+  try {
+    renameSync(unfinished, folder);
+  } catch (error) {
+    // Another start may have built the same.
+    if (!existsSync(folder)) throw error;
+    rmSync(unfinished, { recursive: true });
+  }
+  for (const name of readdirSync(DIST)) {
+    const former = join(DIST, name);
+    if (Date.now() - statSync(former).mtimeMs > DAY) rmSync(former, { recursive: true });
+  }
 }
