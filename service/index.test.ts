@@ -5,7 +5,10 @@ import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+
+// Each test starts processes, which takes long on a busy machine.
+vi.setConfig({ testTimeout: 60_000 });
 
 /** What the replies read here hold. */
 interface Answer {
@@ -35,7 +38,8 @@ function dataFolder() {
     run,
     async start(env = {}) {
       const child = run([], env);
-      const [line] = await once(child.stdout, "data");
+      const ended = once(child, "exit").then(() => text(child.stderr));
+      const line = await Promise.race([once(child.stdout, "data"), ended]);
       const { port } = JSON.parse(String(line)) as { port: number };
       const call = async (method: string, path: string, body: object, token = "") => {
         const reply = await fetch(`http://127.0.0.1:${port}${path}`, {

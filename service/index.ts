@@ -23,7 +23,7 @@ import { createService } from "./service.ts";
 
 const TICK = 1_000;
 /** For what is under way when the service is told to end. */
-const LAST_WORK = 3_000;
+const LAST_WORK = 2_000;
 
 const { env } = process;
 const dataDir = env.HALVERY_SERVICE_DATA ?? join(homedir(), ".halvery-service");

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 
 /** A former service may still be writing its last. */
-const PATIENCE = 5_000;
+const PATIENCE = 3_000;
 
 /**
  * Takes the folder until this process ends, however it ends: the system frees the locks of a killed process. Answers
