@@ -2,6 +2,7 @@
 import type { Area } from "./area.ts";
 import { companies } from "./companies/index.ts";
 import { contacts } from "./contacts/index.ts";
+import { data } from "./data/index.ts";
 import { deals } from "./deals/index.ts";
 import { emailAccess, emailSteps } from "./email/schema.ts";
 import { sqlProxy } from "./http/sql-proxy.ts";
@@ -28,4 +29,5 @@ export const areas: Area[] = [
   { steps: textSteps, access: textAccess },
   { steps: emailSteps, access: emailAccess },
   { steps: phoneSteps, access: phoneAccess },
+  data,
 ];

@@ -140,9 +140,18 @@ export function personKey(row: ImportContactRow): string {
 }
 
 const LONGEST_FIELD = 2_000;
-const LONGER_FIELDS = new Map([["notes", 200_000]]);
+const LONGEST_FIELDS = new Map([
+  ["phone", 100],
+  ["phone_secondary", 100],
+  ["city", 200],
+  ["addr_street", 500],
+  ["addr_province", 200],
+  ["addr_postal", 50],
+  ["addr_country", 200],
+  ["notes", 200_000],
+]);
 
 /** How many characters a field takes. */
 export function longestImportField(key: string): number {
-  return LONGER_FIELDS.get(key) ?? (key.startsWith(CUSTOM) ? 20_000 : LONGEST_FIELD);
+  return LONGEST_FIELDS.get(key) ?? (key.startsWith(CUSTOM) ? 20_000 : LONGEST_FIELD);
 }

@@ -1,0 +1,56 @@
+import { expect, test } from "vitest";
+import { csvCell, unguardCell } from "../csv.ts";
+import { readAmount, readDay } from "./values.ts";
+
+test.each([
+  ["1234", 123400],
+  ["$1,234.50", 123450],
+  ["1.234,50 €", 123450],
+  ["1 234,5", 123450],
+  ["12,500", 1250000],
+  ["1,234,567", 123456700],
+  ["1.234.567", 123456700],
+  ["0.29", 29],
+  ["USD 15", 1500],
+  ["(20)", -2000],
+  ["-5", -500],
+  ["12k", null],
+  ["", null],
+  ["1.2.3,4,5", null],
+  ["9".repeat(30), null],
+])("the amount %j is %j hundredths", (text, expected) => {
+  expect(readAmount(text)).toBe(expected);
+});
+
+test.each([
+  ["2026-02-28T10:00:00Z", "2026-02-28"],
+  ["2026/2/8", "2026-02-08"],
+  ["2/8/26", "2026-02-08"],
+  ["28/2/2026", "2026-02-28"],
+  ["8.2.2026", "2026-02-08"],
+  ["Feb 8, 2026", "2026-02-08"],
+  ["8 February 2026", "2026-02-08"],
+  ["8-Feb-26", "2026-02-08"],
+  ["2026-02-30", null],
+  ["soon", null],
+  ["45000", null],
+])("the day %j is %j", (text, expected) => {
+  expect(readDay(text)).toBe(expected);
+});
+
+test.each([
+  ["=1+1", "'=1+1"],
+  ["+14155550100", "'+14155550100"],
+  ["-5.50", "-5.50"],
+  ["- maybe, later", `"'- maybe, later"`],
+  ['say "hi"', '"say ""hi"""'],
+  [null, ""],
+  [12.5, "12.5"],
+])("the cell %j is written as %j", (value, expected) => {
+  expect(csvCell(value)).toBe(expected);
+});
+
+test("an exported phone number is itself again when it comes back", () => {
+  expect(unguardCell(csvCell("+14155550100"))).toBe("+14155550100");
+  expect(unguardCell("'tis")).toBe("'tis");
+});

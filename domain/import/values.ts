@@ -1,0 +1,56 @@
+/** Amounts and days as people write them in spreadsheets. */
+
+/** In hundredths, or null when it isn't an amount. */
+export function readAmount(text: string): number | null {
+  const hundredths = Math.round((readNumber(text) ?? Number.NaN) * 100);
+  return Number.isSafeInteger(hundredths) ? hundredths : null;
+}
+
+/** "1,234.50", "1.234,50" and "1234,5" alike. One point with three digits behind it is a decimal point. */
+const GROUPED = /^\d{1,3}(?:([.,])\d{3})(?:\1\d{3})*(?:(?!\1)[.,]\d+)?$/;
+const UNGROUPED = /^\d+(?:[.,]\d+)?$/;
+
+export function readNumber(text: string): number | null {
+  const plain = text.replace(/[\s'\u00a0]|\p{Sc}|^[A-Z]{3}|[A-Z]{3}$/gu, "");
+  // Accountants write losses in brackets.
+  const isNegative = /^-|^\(.*\)$/.test(plain);
+  const digits = plain.replace(/^[+-]|^\(|\)$/g, "");
+  const mark = /^\d+\.\d+$/.test(digits) ? undefined : GROUPED.exec(digits)?.[1];
+  if (!mark && !UNGROUPED.test(digits)) return null;
+  const number = Number((mark ? digits.replaceAll(mark, "") : digits).replace(",", "."));
+  return isNegative ? -number : number;
+}
+
+const MONTHS = ["jan", "feb", "mar", "apr", "may", "jun", "jul", "aug", "sep", "oct", "nov", "dec"];
+
+/** As YYYY-MM-DD, or null when it isn't a day. The month comes first where both would fit. */
+export function readDay(text: string): string | null {
+  const word = text.trim().toLowerCase();
+  const iso = /^(\d{4})[-/.](\d{1,2})[-/.](\d{1,2})(?:[t ]\d.*)?$/.exec(word);
+  if (iso) return day(iso[1], iso[2], iso[3]);
+  const numbers = /^(\d{1,2})([-/.])(\d{1,2})\2(\d{4}|\d{2})(?: \d.*)?$/.exec(word);
+  if (numbers) {
+    const [, first, mark, second, year] = numbers;
+    // Days are written with points where they come first.
+    return (mark === "." ? null : day(year, first, second)) ?? day(year, second, first);
+  }
+  const named =
+    /^([a-z]{3,9})\.? (\d{1,2})(?:st|nd|rd|th)?,? (\d{4})$/.exec(word) ??
+    /^(\d{1,2})(?:st|nd|rd|th)?[ -]([a-z]{3,9})\.?,?[ -](\d{4}|\d{2})$/.exec(word);
+  if (!named) return null;
+  const [, a = "", b = "", year] = named;
+  const [month, date] = /^\d/.test(a) ? [b, a] : [a, b];
+  return day(year, String(MONTHS.indexOf(month.slice(0, 3)) + 1), date);
+}
+
+function day(year = "", month = "", date = ""): string | null {
+  const full = Number(year) + (year.length === 2 ? 2000 : 0);
+  try {
+    return Temporal.PlainDate.from(
+      { year: full, month: Number(month), day: Number(date) },
+      { overflow: "reject" },
+    ).toString();
+  } catch {
+    return null;
+  }
+}

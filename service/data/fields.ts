@@ -1,0 +1,57 @@
+/** What requests of imports may hold. */
+import { z } from "zod";
+import { unguardCell } from "../../domain/csv.ts";
+import { longestImportField } from "../../domain/import/contacts.ts";
+import { text } from "../http/read.ts";
+
+export const MOST_ROWS = 50_000;
+
+/** A cell of a file, trimmed; null when there is nothing in it. */
+const cell = (longest: number) =>
+  text(longest)
+    .nullish()
+    .transform((typed) => unguardCell(typed?.trim() ?? "") || null);
+const contactCell = (key: string) => cell(longestImportField(key));
+const customFields = z.record(z.string().max(200), text()).default({});
+const tags = z.array(text(2_000)).max(1_000).default([]);
+
+const contactRow = z.object({
+  first_name: contactCell("first_name").transform((name) => name ?? ""),
+  last_name: contactCell("last_name"),
+  email: contactCell("email"),
+  phone: contactCell("phone"),
+  phone_secondary: contactCell("phone_secondary"),
+  position: contactCell("position"),
+  city: contactCell("city"),
+  source: contactCell("source"),
+  notes: contactCell("notes"),
+  company: contactCell("company"),
+  status: contactCell("status"),
+  opted_out: contactCell("opted_out"),
+  tags,
+  custom_fields: customFields,
+  address: z
+    .object({
+      street: contactCell("addr_street"),
+      city: contactCell("city"),
+      province: contactCell("addr_province"),
+      postal_code: contactCell("addr_postal"),
+      country: contactCell("addr_country"),
+    })
+    .nullish()
+    .transform((address) => address ?? null),
+});
+
+const rowsOf = <Row extends z.ZodType>(row: Row) =>
+  z.array(row).max(MOST_ROWS, `An import takes at most ${MOST_ROWS.toLocaleString("en")} rows.`);
+
+const seen = z.object({ people: z.array(z.string()), companies: z.array(z.string()) }).optional();
+
+export const contactsPreview = z.object({ rows: rowsOf(contactRow), seen });
+
+export const contactsImport = contactsPreview.extend({
+  custom_name: text(200).trim().min(1, "is missing"),
+  extra_tags: z.array(text(200)).max(10).default([]),
+  status: text(200).optional(),
+  request_id: text(100).optional(),
+});

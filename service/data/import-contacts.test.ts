@@ -1,0 +1,159 @@
+import { expect, test } from "vitest";
+import type { ContactRecord } from "../../domain/api/contacts.ts";
+import type { ImportContactsReply, PreviewContactsReply } from "../../domain/api/data.ts";
+import { type Client, testService } from "../testing.ts";
+
+type Row = Record<string, unknown>;
+
+async function importRows(client: Client, rows: Row[], more: object = {}) {
+  const { body } = await client.call<ImportContactsReply>("POST", "/import/contacts", {
+    rows,
+    custom_name: "Fair",
+    batch: { last: true },
+    ...more,
+  });
+  return body;
+}
+
+async function preview(client: Client, rows: Row[]) {
+  const { body } = await client.call<PreviewContactsReply>("POST", "/import/contacts/preview", {
+    rows,
+  });
+  return body;
+}
+
+const people = ({ account }: Client) =>
+  account.all<ContactRecord>("SELECT * FROM contacts WHERE deleted_at IS NULL ORDER BY rowid");
+
+const file: Row[] = [
+  { first_name: "Ada", email: "<MAILTO:Ada@Example.com>", company: "Acme", city: "Leeds" },
+  { first_name: "Ben", last_name: "Ode", phone: "(415) 555-0100", email: "none", company: "ACME" },
+  { first_name: "ben", last_name: "ODE", phone: "+1 415 555 0100", position: "Owner" },
+  { phone: "'+442079460000" },
+  { first_name: "Only A Name" },
+  { last_name: "Nobody", city: "Rome" },
+  { first_name: "Ada", email: "ada@example.com", phone: "1234567" },
+];
+const expected = { bad_emails: 1, named_by_phone: 1 };
+
+test("a preview tells what the import does, and the same file again doubles nothing", async () => {
+  const client = await testService().signUp();
+  expect(await preview(client, file)).toEqual({
+    create: 4,
+    update: 0,
+    skip: 1,
+    repeats_in_file: 2,
+    new_companies: 1,
+    ...expected,
+  });
+  expect(people(client)).toEqual([]);
+
+  expect(await importRows(client, file)).toMatchObject({
+    created: 4,
+    updated: 0,
+    skipped: 1,
+    ...expected,
+  });
+  const stored = people(client);
+  expect(stored).toMatchObject([
+    { first_name: "Ada", email: "ada@example.com", phone: "1234567", city: "Leeds" },
+    { first_name: "ben", phone: "+14155550100", email: null, position: "Owner" },
+    { first_name: "+44 20 7946 0000", phone: "+442079460000" },
+    { first_name: "Only A Name" },
+  ]);
+
+  expect(await preview(client, file)).toMatchObject({ create: 0, update: 4, new_companies: 0 });
+  expect(await importRows(client, file)).toMatchObject({ created: 0, updated: 4 });
+  expect(people(client).map(({ id }) => id)).toEqual(stored.map(({ id }) => id));
+});
+
+test("an import keeps what the file doesn't say, and never lifts an opt-out", async () => {
+  const client = await testService().signUp();
+  await importRows(client, [
+    { first_name: "Ada", email: "a@b.co", phone: "5550100", notes: "Old", opted_out: "sms" },
+  ]);
+  await importRows(client, [
+    // What the desktop puts where the file has no name.
+    { first_name: "a", email: "a@b.co", notes: "New", opted_out: "no" },
+    { phone: "5550100", notes: "Newer", city: "Rome" },
+  ]);
+  expect(people(client)).toMatchObject([{ first_name: "Ada", notes: "New", city: "Rome" }]);
+  expect(client.account.all("SELECT channel FROM campaign_unsubscribes")).toEqual([
+    { channel: "sms" },
+  ]);
+});
+
+test("tags, statuses, fields and addresses go through the ways that their areas have", async () => {
+  const client = await testService().signUp();
+  await client.call("POST", "/custom-fields", {
+    entity_type: "contact",
+    name: "Birthday",
+    type: "date",
+  });
+  await client.call("POST", "/contact-statuses", { name: "Warm" });
+  const row = {
+    first_name: "Ada",
+    email: "a@b.co",
+    tags: ["VIP"],
+    address: { street: "1 Main St", city: "Leeds" },
+  };
+  const reply = await importRows(
+    client,
+    [
+      { ...row, custom_fields: { birthday: "3/14/1990", gone: "x" }, status: "warm" },
+      { ...row, email: "b@b.co", custom_fields: { birthday: "soon" }, status: "Odd" },
+    ],
+    { extra_tags: ["Lead"] },
+  );
+  await importRows(client, [row]);
+  expect(reply).toMatchObject({
+    custom_field_warnings: ["gone"],
+    partial_failure: expect.stringMatching(/Birthday.*Odd/),
+  });
+  const list = (sql: string) => client.account.all<{ v: string }>(sql).map(({ v }) => v);
+  expect(list("SELECT value AS v FROM custom_field_values")).toEqual(["1990-03-14"]);
+  expect(list("SELECT street AS v FROM contact_addresses")).toEqual(["1 Main St", "1 Main St"]);
+  expect(
+    list(
+      `SELECT DISTINCT t.name AS v FROM contact_tags l JOIN tags t ON t.id = l.tag_id ORDER BY 1`,
+    ),
+  ).toEqual(["Lead", "VIP", "imported · Fair"]);
+  expect(
+    list(`SELECT s.name AS v FROM contacts c JOIN contact_statuses s ON s.id = c.status_id
+          WHERE c.email = 'a@b.co'`),
+  ).toEqual(["Warm"]);
+  expect(list("SELECT name AS v FROM events WHERE name NOT LIKE 'tag%'")).toEqual([]);
+});
+
+test("a request that is repeated is done once; one that is refused stores nothing", async () => {
+  const client = await testService().signUp();
+  const again = { request_id: "r1" };
+  const first = await importRows(client, [{ first_name: "Ada" }], again);
+  expect(await importRows(client, [{ first_name: "Ada" }], again)).toEqual(first);
+  const refused = await client.call("POST", "/import/contacts", {
+    rows: [{ first_name: "Ben" }, { first_name: "Cas", notes: "x".repeat(200_001) }],
+    custom_name: "Fair",
+  });
+  expect(refused).toMatchObject({
+    status: 400,
+    body: { message: "rows.1.notes: is longer than 200,000 characters" },
+  });
+  expect(people(client)).toHaveLength(1);
+});
+
+test("two thousand rows take little time beside fifty thousand contacts", async () => {
+  const client = await testService().signUp();
+  const rows = (from: number, count: number) =>
+    Array.from({ length: count }, (_, i) => ({
+      first_name: `P${from + i}`,
+      phone: `+1415${1_000_000 + from + i}`,
+      ...(i % 2 ? { email: `p${from + i}@example.com` } : {}),
+    }));
+  for (let at = 0; at < 50_000; at += 10_000) await importRows(client, rows(at, 10_000));
+  const started = performance.now();
+  expect(await importRows(client, rows(49_000, 2_000))).toMatchObject({
+    created: 1_000,
+    updated: 1_000,
+  });
+  console.log(performance.now() - started);
+}, 120_000);

@@ -1,0 +1,210 @@
+/**
+ * Imported contacts: each row finds the person it is about, or makes one. A file that comes a second time finds all of
+ * its people again, so that an import that stopped half-way can simply be repeated.
+ */
+import type { ContactFields } from "../../domain/api/contacts.ts";
+import type { SeenBefore } from "../../domain/api/data.ts";
+import { type ImportContactRow, importEmail, personKey } from "../../domain/import/contacts.ts";
+import { formatPhone, normalizePhone } from "../../domain/phone.ts";
+import { foldText } from "../../domain/text.ts";
+import {
+  contactAddresses,
+  contactById,
+  contactSearch,
+  createContact,
+  updateContact,
+} from "../contacts/contacts.ts";
+import { insert, type Tx } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import {
+  addImportedAddress,
+  companyBook,
+  fieldBook,
+  missingValues,
+  statusBook,
+  tagBook,
+} from "./import-parts.ts";
+
+export interface ContactImport {
+  rows: ImportContactRow[];
+  seen?: SeenBefore;
+  /** For everyone in the file. */
+  tags?: string[];
+  /** The id or name of a status for everyone whose row names none. */
+  status?: string;
+}
+
+export interface ImportedContacts {
+  created: number;
+  updated: number;
+  /** Rows about a person whom an earlier row of the file was about. */
+  repeated: number;
+  skipped: number;
+  bad_emails: number;
+  named_by_phone: number;
+  new_companies: number;
+  gone_fields: string[];
+  /** What of the rows could not be stored. */
+  left_out: string[];
+}
+
+export function importContacts(
+  loud: Tx,
+  { rows, seen, tags = [], status }: ContactImport,
+): ImportedContacts {
+  const tx = { ...loud, quiet: true };
+  const companies = companyBook(tx);
+  const fields = fieldBook(tx, "contact");
+  const statuses = statusBook(tx);
+  const tagged = tagBook(tx, "contacts");
+  const earlier = new Set(seen?.people);
+  const touched = new Set<string>();
+  const counts = {
+    created: 0,
+    updated: 0,
+    repeated: 0,
+    skipped: 0,
+    bad_emails: 0,
+    named_by_phone: 0,
+  };
+
+  for (const row of rows) {
+    const person = personOf(row);
+    if (!person) {
+      counts.skipped++;
+      continue;
+    }
+    if (row.email && !person.email) counts.bad_emails++;
+    if (person.isNameless) counts.named_by_phone++;
+    const known = findPerson(tx, person);
+    if (earlier.has(personKey(row)) || (known && touched.has(known))) counts.repeated++;
+    else counts[known ? "updated" : "created"]++;
+
+    const given = {
+      ...detailsOf(row, person),
+      company_id: row.company ? companies.idOf(row.company) : null,
+      status_id: statuses.idOf(row.status ?? status),
+      custom_fields: fields.fitting(row.custom_fields),
+    };
+    const id = known ? merge(tx, known, person, given) : create(tx, person, given);
+    touched.add(id);
+    tagged.add(id, [...row.tags, ...tags]);
+    if (row.address) addImportedAddress(tx, contactAddresses, contactSearch, id, row.address);
+    optOut(tx, id, channelsOf(row.opted_out ?? ""));
+  }
+  tagged.apply();
+  const before = new Set(seen?.companies);
+  return {
+    ...counts,
+    new_companies: companies.made.difference(before).size,
+    gone_fields: [...fields.gone],
+    left_out: [...fields.leftOut(), ...statuses.leftOut()],
+  };
+}
+
+interface Person {
+  email: string | null;
+  /** Folded; empty for one who is known only by a number. */
+  name: string;
+  /** The last ten digits of each. */
+  phones: string[];
+  isNameless: boolean;
+}
+
+/** Null for a row that says too little. */
+function personOf(row: ImportContactRow): Person | null {
+  const email = importEmail(row.email);
+  const phones = [row.phone, row.phone_secondary].flatMap((phone) =>
+    phone ? [(normalizePhone(phone) || phone).replace(/\D/g, "").slice(-10)] : [],
+  );
+  if (!row.first_name && !email && phones.length === 0) return null;
+  const name = foldText(row.first_name, row.last_name);
+  return { email, name, phones, isNameless: !email && !name };
+}
+
+/** By address, else by name and number, by the number alone for who has no name, or by the name alone. */
+function findPerson(db: Db, { email, name, phones }: Person): string | undefined {
+  if (email) {
+    const sql = `SELECT id FROM contacts WHERE lower(email) = ? AND deleted_at IS NULL
+      ORDER BY created_at, id LIMIT 1`;
+    return db.get<{ id: string }>(sql, email)?.id;
+  }
+  if (phones.length === 0) {
+    const sql = `SELECT id FROM contacts WHERE searchable_text = ? AND deleted_at IS NULL
+      AND email IS NULL AND phone IS NULL AND phone_secondary IS NULL ORDER BY created_at, id LIMIT 1`;
+    return db.get<{ id: string }>(sql, name)?.id;
+  }
+  const [first, second = first] = phones;
+  const reached = db.all<{ id: string; first_name: string; last_name: string | null }>(
+    `SELECT id, first_name, last_name FROM contacts WHERE deleted_at IS NULL
+       AND (substr(phone_digits, -10) IN (?1, ?2) OR substr(phone_secondary_digits, -10) IN (?1, ?2))
+     ORDER BY created_at, id`,
+    first,
+    second,
+  );
+  return reached.find((other) => !name || foldText(other.first_name, other.last_name) === name)?.id;
+}
+
+function detailsOf(row: ImportContactRow, { email }: Person) {
+  const { first_name, last_name, phone, phone_secondary, position, city, source, notes } = row;
+  return {
+    first_name,
+    last_name,
+    email,
+    phone,
+    phone_secondary,
+    position,
+    city,
+    source,
+    notes,
+  } satisfies ContactFields;
+}
+
+function create(tx: Tx, { isNameless }: Person, given: ContactFields): string {
+  const phone = given.phone ?? given.phone_secondary ?? "";
+  const name = isNameless ? formatPhone(normalizePhone(phone) || phone) : given.first_name;
+  return createContact(tx, { ...filled(given), first_name: name }).id;
+}
+
+/** Filled cells replace what is there. Who was found by number alone keeps it, and only gets what is missing. */
+function merge(tx: Tx, id: string, { email, isNameless }: Person, given: ContactFields): string {
+  const { custom_fields = {}, status_id, ...details } = given;
+  const before = contactById(tx, id);
+  const patch = Object.entries(filled(details)).filter(([name, value]) => {
+    const isStandIn = name === "first_name" && email?.startsWith(`${value}@`);
+    return !before[name as keyof typeof details] || !(isNameless || isStandIn);
+  });
+  updateContact(tx, id, {
+    ...Object.fromEntries(patch),
+    ...(status_id ? { status_id } : {}),
+    custom_fields: isNameless ? missingValues(tx, id, custom_fields) : custom_fields,
+  });
+  return id;
+}
+
+function filled(given: ContactFields): ContactFields {
+  return Object.fromEntries(Object.entries(given).filter(([, value]) => value));
+}
+
+/** "sms", "email" or both as exports write them; any other sign of agreement means both. */
+function channelsOf(cell: string): string[] {
+  const word = cell.trim().toLowerCase();
+  const named = [
+    ...(/sms|text/.test(word) ? ["sms"] : []),
+    ...(/e-?mail/.test(word) ? ["email"] : []),
+  ];
+  if (named.length > 0) return named;
+  return /^(|0|-|no?|n\/?a|false|off|none|never|subscribed)$/.test(word) ? [] : ["sms", "email"];
+}
+
+/** An import may stop messages to a person, never allow them again. */
+function optOut(tx: Tx, contactId: string, channels: string[]): void {
+  for (const channel of channels) {
+    const known = tx.get(
+      "SELECT id FROM campaign_unsubscribes WHERE contact_id = ? AND channel = ? AND deleted_at IS NULL",
+      contactId,
+      channel,
+    );
+    if (!known) insert(tx, "campaign_unsubscribes", { contact_id: contactId, channel });
+  }
+}

@@ -1,0 +1,159 @@
+/** What imports of every kind of record share: companies by name, values of custom fields, addresses, tags. */
+import type { AddressFields } from "../../domain/api/addresses.ts";
+import type { CustomFieldRecord, FieldEntity } from "../../domain/api/tags.ts";
+import { readDay, readNumber } from "../../domain/import/values.ts";
+import { foldText } from "../../domain/text.ts";
+import { createCompany } from "../companies/companies.ts";
+import { findStatus } from "../deals/statuses.ts";
+import { type AddressOwner, addAddress, addressesOf } from "../records/addresses.ts";
+import { refreshSearch, type Searchable } from "../records/search.ts";
+import type { Tx } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { customFields, fitsField } from "../tags/custom-fields.ts";
+import { findOrCreateTag, linkTag, type TagOwner } from "../tags/tags.ts";
+
+/** Does the work and takes it back: what a preview tells is what would happen. */
+export function tryOut<T>(tx: Tx, run: () => T): T {
+  tx.run("SAVEPOINT preview");
+  try {
+    return run();
+  } finally {
+    tx.run("ROLLBACK TO preview");
+    tx.run("RELEASE preview");
+  }
+}
+
+export function companyNamed(db: Db, name: string): string | undefined {
+  return db.get<{ id: string }>(
+    `SELECT id FROM companies WHERE searchable_text = ? AND deleted_at IS NULL
+     ORDER BY created_at, id LIMIT 1`,
+    foldText(name.trim()),
+  )?.id;
+}
+
+/** Finds companies by name and makes those that aren't there; `made` holds the folded names of these. */
+export function companyBook(tx: Tx): { idOf(name: string): string; made: Set<string> } {
+  const made = new Set<string>();
+  return {
+    made,
+    idOf(name) {
+      const known = companyNamed(tx, name);
+      if (known) return known;
+      made.add(foldText(name.trim()));
+      return createCompany(tx, { name: name.trim() }).id;
+    },
+  };
+}
+
+/** Keeps the values that have a field and fit it, and remembers the others by the field's key or name. */
+export function fieldBook(db: Db, entity: FieldEntity) {
+  const fields = new Map(customFields(db, entity).map((field) => [field.field_key, field]));
+  const gone = new Set<string>();
+  const misfits = new Set<string>();
+  return {
+    gone,
+    leftOut: () => leftOut("Some values don't fit their custom field and were left out", misfits),
+    fitting(values: Record<string, string>): Record<string, string> {
+      const kept = Object.entries(values).flatMap(([key, text]): [string, string][] => {
+        const field = fields.get(key);
+        const value = field && fitted(field, text);
+        if (!field) gone.add(key);
+        else if (value === undefined) misfits.add(field.name);
+        return value === undefined ? [] : [[key, value]];
+      });
+      return Object.fromEntries(kept);
+    },
+  };
+}
+
+/** Those of the values for which the record has none. */
+export function missingValues(
+  db: Db,
+  recordId: string,
+  values: Record<string, string | null>,
+): Record<string, string | null> {
+  const held = db.all<{ field_key: string }>(
+    `SELECT f.field_key FROM custom_field_values v JOIN custom_fields f ON f.id = v.custom_field_id
+     WHERE v.entity_id = ? AND v.deleted_at IS NULL AND v.value IS NOT NULL`,
+    recordId,
+  );
+  const keys = new Set(held.map((field) => field.field_key));
+  return Object.fromEntries(Object.entries(values).filter(([key]) => !keys.has(key)));
+}
+
+/** Finds statuses by id or name. */
+export function statusBook(db: Db) {
+  const ids = new Map<string, string | null>();
+  const unknown = new Set<string>();
+  return {
+    leftOut: () => leftOut("These contact statuses don't exist and were left out", unknown),
+    idOf(status: string | null | undefined): string | null {
+      if (!status) return null;
+      if (!ids.has(status)) {
+        const id = findStatus(db, status)?.id ?? null;
+        ids.set(status, id);
+        if (!id) unknown.add(status);
+      }
+      return ids.get(status) ?? null;
+    },
+  };
+}
+
+const MOST_NAMED = 5;
+
+function leftOut(what: string, names: Set<string>): string[] {
+  if (names.size === 0) return [];
+  const some = [...names].slice(0, MOST_NAMED).join(", ");
+  const rest = names.size > MOST_NAMED ? ` and ${names.size - MOST_NAMED} more` : "";
+  return [`${what}: ${some}${rest}.`];
+}
+
+/** The text as the field takes it: spreadsheets show days and numbers in their own ways. */
+function fitted(field: CustomFieldRecord, text: string): string | undefined {
+  const candidates = [
+    text,
+    field.type === "date" ? readDay(text) : null,
+    field.type === "number" ? readNumber(text)?.toString() : null,
+    field.options?.find((option) => option.toLowerCase() === text.toLowerCase()),
+  ];
+  return candidates.find((value): value is string => !!value && fitsField(field, value));
+}
+
+/** Adds an address unless the record has it. The record itself is told of by whoever imports it. */
+export function addImportedAddress(
+  tx: Tx,
+  owner: AddressOwner,
+  search: Searchable,
+  recordId: string,
+  address: AddressFields,
+): void {
+  const isSame = addressesOf(tx, owner, recordId).some(
+    (known) => placeOf(known) === placeOf(address),
+  );
+  if (isSame) return;
+  const quietly = { ...owner, changed: () => refreshSearch(tx, search, [recordId]) };
+  addAddress(tx, quietly, recordId, address);
+}
+
+function placeOf({ street, city, province, postal_code }: AddressFields): string {
+  return foldText(street, city, province, postal_code);
+}
+
+/** Which records get which tags, put on at the end in one go for each tag. */
+export function tagBook(tx: Tx, owner: TagOwner) {
+  const records = new Map<string, string[]>();
+  return {
+    add(recordId: string, names: string[]) {
+      for (const name of names) {
+        const ids = records.get(name) ?? [];
+        ids.push(recordId);
+        records.set(name, ids);
+      }
+    },
+    apply() {
+      for (const [name, ids] of records) {
+        linkTag(tx, owner, ids, findOrCreateTag(tx, name).id, "applied", "import");
+      }
+    },
+  };
+}
