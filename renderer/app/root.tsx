@@ -1,6 +1,7 @@
 /** What the window shows, by mode. */
 import { useEffect } from "react";
 import { HashRouter } from "react-router";
+import { BrandMark } from "../ui/brand-mark.tsx";
 import { ConfirmDialogHost } from "../ui/confirm-dialog.tsx";
 import { ToastArea } from "../ui/toast.tsx";
 import { SIGN_OUT_EVENT } from "./api/watch.ts";
@@ -29,13 +30,13 @@ export function AppRoot() {
     return () => window.removeEventListener(SIGN_OUT_EVENT, signOut);
   }, []);
 
-  if (mode === "loading") return null;
+  if (mode === "loading") return <Waiting />;
   if (mode === "signin") {
     return (
       <SignInScreen
         prefill={signInPrefill}
         onSignedIn={(user) => startSession(user, false)}
-        onSignUp={() => show({ mode: "signup", signInPrefill: null })}
+        onSwitchToSignUp={() => show({ mode: "signup", signInPrefill: null })}
       />
     );
   }
@@ -43,7 +44,8 @@ export function AppRoot() {
     return (
       <SignUpScreen
         onSignedIn={(user) => startSession(user, false)}
-        onSignIn={(prefill) => show({ mode: "signin", signInPrefill: prefill ?? null })}
+        onSwitchToSignIn={() => show({ mode: "signin" })}
+        onGoogleRefused={(refusal) => show({ mode: "signin", signInPrefill: refusal })}
       />
     );
   }
@@ -52,6 +54,13 @@ export function AppRoot() {
   }
   return <App />;
 }
+
+/** The service usually answers before this shows. */
+const Waiting = () => (
+  <div className="grid h-dvh animate-fade place-items-center [animation-delay:1s] [animation-fill-mode:backwards]">
+    <BrandMark height={40} motion="loading" />
+  </div>
+);
 
 function App() {
   useShortcuts();

@@ -25,5 +25,6 @@ export function focusFirst(panel: HTMLElement): void {
 
 /** As a `ref`, for what a new screen begins with. Whoever is typing elsewhere goes on. */
 export function takeFocus(element: HTMLElement | null): void {
-  if (document.activeElement === document.body) element?.focus({ preventScroll: true });
+  const isTyping = document.activeElement?.matches(`:is(${ENTRY}):enabled`);
+  if (!isTyping) element?.focus({ preventScroll: true });
 }

@@ -1,24 +1,118 @@
+/** Signing in: by password, with a second factor where the account has one, or with Google. */
+import { type FormEvent, useState } from "react";
 import type { AuthUser } from "../../../bridge/contract/session.ts";
-import { SecondaryButton } from "../../ui/button.tsx";
+import { PrimaryButton } from "../../ui/button.tsx";
+import { takeFocus } from "../../ui/focus.ts";
+import { FormNotice } from "../../ui/form.tsx";
+import { cleanErrorMessage } from "../api/error-text.ts";
 import { bridge } from "../api/forward.ts";
 import type { SignInPrefill } from "../stores/root.ts";
-import { AccountForm } from "./account-form.tsx";
+import { AuthCard, AuthField, TextLink } from "./auth-card.tsx";
+import { GoogleSignInButton } from "./google-button.tsx";
+import { ResendLink } from "./resend-link.tsx";
+import { ResetPassword } from "./reset-password.tsx";
+import { factorOf, SecondFactorField, type SecondFactorKind } from "./second-factor.tsx";
 
 interface SignInScreenProps {
-  prefill: SignInPrefill | null;
   onSignedIn: (user: AuthUser) => Promise<void>;
-  onSignUp: () => void;
+  onSwitchToSignUp: () => void;
+  /** A refused sign-up with Google to go on with. */
+  prefill?: SignInPrefill | null;
 }
 
-export function SignInScreen({ prefill, onSignedIn, onSignUp }: SignInScreenProps) {
+/** A mail to confirm the address helps these. */
+const UNCONFIRMED = ["EMAIL_NOT_VERIFIED", "GOOGLE_UNCONFIRMED"];
+
+export function SignInScreen({ onSignedIn, onSwitchToSignUp, prefill }: SignInScreenProps) {
+  const [view, setView] = useState<"signin" | "forgot">("signin");
+  const [email, setEmail] = useState(prefill?.email ?? "");
+  const [password, setPassword] = useState("");
+  const [factor, setFactor] = useState<SecondFactorKind | null>(null);
+  const [code, setCode] = useState("");
+  const [busy, setBusy] = useState(false);
+  const [failure, setFailure] = useState<{ code: string; message: string } | null>(prefill ?? null);
+
+  async function submit(event: FormEvent) {
+    event.preventDefault();
+    setFailure(null);
+    setBusy(true);
+    try {
+      const reply = await bridge.auth.signIn(email.trim(), password, factorOf(factor, code));
+      if (reply.ok) await onSignedIn(reply.user);
+      else if (reply.code === "MFA_REQUIRED") setFactor((chosen) => chosen ?? "mfa_code");
+      else setFailure({ ...reply, message: reply.message || "Invalid email or password." });
+    } catch (error) {
+      setFailure({ code: "", message: cleanErrorMessage(error, "Something went wrong.") });
+    }
+    setBusy(false);
+  }
+
+  function refuseGoogle(refusal: SignInPrefill) {
+    if (refusal.email) setEmail(refusal.email);
+    setFailure(refusal);
+  }
+
+  if (view === "forgot") return <ResetPassword email={email} onBack={() => setView("signin")} />;
+  const [label, busyLabel] = factor
+    ? ["Verify and sign in →", "Verifying…"]
+    : ["Sign in →", "Signing in…"];
   return (
-    <AccountForm
+    <AuthCard
       title="Sign in"
-      notice={prefill?.message}
-      send={({ email, password }) => bridge.auth.signIn(email, password)}
-      onSignedIn={onSignedIn}
+      sub="Welcome back."
+      footer={
+        <>
+          <TextLink onClick={() => setView("forgot")}>Forgot password?</TextLink>
+          <span>
+            New to Halvery? <TextLink onClick={onSwitchToSignUp}>Create an account</TextLink>
+          </span>
+        </>
+      }
     >
-      <SecondaryButton onClick={onSignUp}>Create an account</SecondaryButton>
-    </AccountForm>
+      {!factor && <GoogleSignInButton onSignedIn={onSignedIn} onRefused={refuseGoogle} />}
+      <form onSubmit={submit} className="flex flex-col gap-3">
+        <AuthField
+          ref={email ? null : takeFocus}
+          label="Email"
+          type="email"
+          autoComplete="username"
+          required
+          disabled={factor !== null}
+          value={email}
+          onChange={(event) => setEmail(event.target.value)}
+        />
+        <AuthField
+          ref={takeFocus}
+          label="Password"
+          type="password"
+          autoComplete="current-password"
+          placeholder="Your password"
+          required
+          disabled={factor !== null}
+          value={password}
+          onChange={(event) => setPassword(event.target.value)}
+        />
+        {factor && (
+          <SecondFactorField kind={factor} onKind={setFactor} code={code} onCode={setCode} />
+        )}
+        {failure && (
+          <FormNotice tone="danger">
+            {failure.message}
+            {UNCONFIRMED.includes(failure.code) && (
+              <ResendLink key={failure.message} email={email} />
+            )}
+          </FormNotice>
+        )}
+        <PrimaryButton
+          size="lg"
+          loading={busy}
+          loadingLabel={busyLabel}
+          disabled={factor !== null && code.trim() === ""}
+          className="mt-2"
+        >
+          {label}
+        </PrimaryButton>
+      </form>
+    </AuthCard>
   );
 }

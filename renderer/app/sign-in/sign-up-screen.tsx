@@ -1,27 +1,165 @@
+/** Creating an account. Where the address has to be confirmed first, it ends by saying so. */
+import { type FormEvent, useEffect, useState } from "react";
 import type { AuthUser } from "../../../bridge/contract/session.ts";
-import { SecondaryButton } from "../../ui/button.tsx";
+import { PrimaryButton } from "../../ui/button.tsx";
+import { takeFocus } from "../../ui/focus.ts";
+import { FormNotice } from "../../ui/form.tsx";
+import { cleanErrorMessage } from "../api/error-text.ts";
 import { bridge } from "../api/forward.ts";
 import type { SignInPrefill } from "../stores/root.ts";
-import { AccountForm } from "./account-form.tsx";
+import { AuthCard, AuthField, TextLink } from "./auth-card.tsx";
+import { GoogleSignInButton } from "./google-button.tsx";
 
 interface SignUpScreenProps {
   onSignedIn: (user: AuthUser) => Promise<void>;
-  /** With a refused sign-up, which the sign-in screen goes on with. */
-  onSignIn: (prefill?: SignInPrefill) => void;
+  onSwitchToSignIn: () => void;
+  /** Goes on at the sign-in screen. */
+  onGoogleRefused: (refusal: SignInPrefill) => void;
 }
 
-export function SignUpScreen({ onSignedIn, onSignIn }: SignUpScreenProps) {
+interface Unconfirmed {
+  email: string;
+  message: string | null;
+  sender?: string | null;
+}
+
+export function SignUpScreen(props: SignUpScreenProps) {
+  const { onSignedIn, onSwitchToSignIn, onGoogleRefused } = props;
+  const [name, setName] = useState("");
+  const [email, setEmail] = useState("");
+  const [password, setPassword] = useState("");
+  const [busy, setBusy] = useState(false);
+  const [failure, setFailure] = useState("");
+  const [unconfirmed, setUnconfirmed] = useState<Unconfirmed | null>(null);
+
+  async function submit(event: FormEvent) {
+    event.preventDefault();
+    const address = email.trim();
+    if (!address || password.length < 8) {
+      setFailure("Email and a password of at least 8 characters are required.");
+      return;
+    }
+    setFailure("");
+    setBusy(true);
+    try {
+      const reply = await bridge.auth.signUp(address, password, name.trim() || undefined);
+      if (!reply.ok) setFailure(reasonOf(reply));
+      else if (reply.signedIn) await onSignedIn(reply.user);
+      else setUnconfirmed({ ...reply, email: address });
+    } catch (error) {
+      setFailure(cleanErrorMessage(error, "Something went wrong."));
+    }
+    setBusy(false);
+  }
+
+  const footer = (
+    <span>
+      Already have an account? <TextLink onClick={onSwitchToSignIn}>Sign in</TextLink>
+    </span>
+  );
+  if (unconfirmed) {
+    return (
+      <AuthCard title="Check your email" sub="One more step before you sign in." footer={footer}>
+        <CheckEmail {...unconfirmed} onSignIn={onSwitchToSignIn} />
+      </AuthCard>
+    );
+  }
   return (
-    <AccountForm
-      title="Create an account"
-      withName
-      send={async ({ email, password, name }) => {
-        const reply = await bridge.auth.signUp(email, password, name || undefined);
-        return reply.ok && !reply.signedIn ? { ...reply, user: null } : reply;
-      }}
-      onSignedIn={onSignedIn}
+    <AuthCard
+      title="Create your account"
+      sub="Your customers, deals and messages in one place."
+      footer={footer}
     >
-      <SecondaryButton onClick={() => onSignIn()}>Sign in</SecondaryButton>
-    </AccountForm>
+      <GoogleSignInButton
+        label="Sign up with Google"
+        onSignedIn={onSignedIn}
+        onRefused={onGoogleRefused}
+      />
+      {/* The browser's own bubbles would come before our words. */}
+      <form noValidate onSubmit={submit} className="flex flex-col gap-3">
+        <AuthField
+          ref={takeFocus}
+          label="Name"
+          hint="optional"
+          autoComplete="name"
+          placeholder="Your name"
+          value={name}
+          onChange={(event) => setName(event.target.value)}
+        />
+        <AuthField
+          label="Email"
+          type="email"
+          autoComplete="username"
+          placeholder="you@yourbusiness.com"
+          required
+          value={email}
+          onChange={(event) => setEmail(event.target.value)}
+        />
+        <AuthField
+          label="Password"
+          hint="8+ characters"
+          type="password"
+          autoComplete="new-password"
+          placeholder="8+ characters"
+          required
+          minLength={8}
+          value={password}
+          onChange={(event) => setPassword(event.target.value)}
+        />
+        {failure && <FormNotice tone="danger">{failure}</FormNotice>}
+        <SubmitButton busy={busy} />
+      </form>
+    </AuthCard>
+  );
+}
+
+function reasonOf({ code, message }: { code: string; message: string }): string {
+  // The service may have made the account and only its answer was lost.
+  if (code === "NETWORK") {
+    return "That took longer than expected. Your account may be ready: try signing in.";
+  }
+  return message || "Signup failed.";
+}
+
+function SubmitButton({ busy }: { busy: boolean }) {
+  const [slow, setSlow] = useState(false);
+  useEffect(() => {
+    setSlow(false);
+    if (!busy) return;
+    const timer = setTimeout(() => setSlow(true), 2500);
+    return () => clearTimeout(timer);
+  }, [busy]);
+  return (
+    <PrimaryButton
+      size="lg"
+      loading={busy}
+      loadingLabel={slow ? "Setting up your account…" : "Creating account…"}
+      className="mt-2"
+    >
+      Create account →
+    </PrimaryButton>
+  );
+}
+
+function CheckEmail({ email, message, sender, onSignIn }: Unconfirmed & { onSignIn: () => void }) {
+  return (
+    <div className="flex flex-col gap-3">
+      <p>
+        {message ?? (
+          <>
+            We sent a link to <strong className="font-semibold">{email}</strong>. Open it, then come
+            back here and sign in.
+          </>
+        )}
+      </p>
+      {sender && (
+        <p className="text-muted text-small">
+          Can't find it? Check your spam folder — the sender is {sender}.
+        </p>
+      )}
+      <PrimaryButton type="button" size="lg" ref={takeFocus} onClick={onSignIn} className="mt-2">
+        Go to sign in →
+      </PrimaryButton>
+    </div>
   );
 }

@@ -1,0 +1,73 @@
+/**
+ * The card of the screens before the app. It stands on the ground like a sheet on a shop counter, whose edge runs on
+ * from the line above its foot.
+ */
+import type { ComponentProps, ReactNode } from "react";
+import { BrandMark } from "../../ui/brand-mark.tsx";
+import { FormField } from "../../ui/form.tsx";
+import { TextInput } from "../../ui/input.tsx";
+
+interface AuthCardProps {
+  title: string;
+  sub?: ReactNode;
+  children: ReactNode;
+  /** Small links, one below the other. */
+  footer: ReactNode;
+}
+
+export function AuthCard({ title, sub, children, footer }: AuthCardProps) {
+  return (
+    <main className="grid min-h-dvh grid-cols-[1fr_min(400px,calc(100%-32px))_1fr] grid-rows-[minmax(16px,5fr)_auto_auto_minmax(16px,6fr)]">
+      <div
+        aria-hidden="true"
+        className="col-span-full row-[3/-1] border-edge border-t bg-counter"
+      />
+      <section
+        aria-labelledby="auth-title"
+        className="col-start-2 row-start-2 rounded-t-lg border border-edge border-b-0 bg-sheet px-8 pt-8 pb-7"
+      >
+        <BrandMark height={34} />
+        <h1 id="auth-title" className="mt-4 text-title">
+          {title}
+        </h1>
+        {sub && <p className="text-second">{sub}</p>}
+        <div className="mt-6">{children}</div>
+      </section>
+      <footer className="col-start-2 row-start-3 flex flex-col items-center gap-2 rounded-b-lg border border-edge border-t-line bg-quiet py-4 text-second">
+        {footer}
+      </footer>
+    </main>
+  );
+}
+
+interface AuthFieldProps extends ComponentProps<"input"> {
+  label: string;
+  /** A muted word beside the label. */
+  hint?: string;
+}
+
+export function AuthField({ label, hint, ...input }: AuthFieldProps) {
+  const name = hint ? (
+    <>
+      {label} <span className="ml-0.5 font-normal text-muted">{hint}</span>
+    </>
+  ) : (
+    label
+  );
+  return (
+    <FormField label={name}>
+      <TextInput {...input} className="h-10!" />
+    </FormField>
+  );
+}
+
+/** A button among words. */
+export function TextLink({ className = "", ...button }: ComponentProps<"button">) {
+  return (
+    <button
+      type="button"
+      {...button}
+      className={`rounded-sm font-semibold text-ink not-disabled:hover:underline disabled:opacity-40 ${className}`}
+    />
+  );
+}

@@ -1,0 +1,42 @@
+/** Under the refusal of an address that isn't confirmed: has the mail with the link sent again. */
+import { useState } from "react";
+import { requestMail } from "../api/account-mail.ts";
+import { TextLink } from "./auth-card.tsx";
+
+type Resend = "idle" | "sending" | "error" | { to: string; message?: string };
+
+export function ResendLink({ email }: { email: string }) {
+  const [state, setState] = useState<Resend>("idle");
+  const address = email.trim().toLowerCase();
+
+  async function resend() {
+    setState("sending");
+    const outcome = await requestMail("/resend-verification", address);
+    setState(outcome?.ok ? { to: address, message: outcome.message } : "error");
+  }
+
+  return (
+    <div className="mt-2 border-danger/25 border-t pt-2">
+      {typeof state === "object" ? (
+        <p role="status">
+          {state.message ?? (
+            <>
+              Verification email re-sent to <strong className="font-semibold">{state.to}</strong>.
+              Check your inbox and spam folder.
+            </>
+          )}
+        </p>
+      ) : (
+        <TextLink onClick={resend} disabled={state === "sending" || address === ""}>
+          {LABELS[state]}
+        </TextLink>
+      )}
+    </div>
+  );
+}
+
+const LABELS = {
+  idle: "Resend verification email →",
+  sending: "Sending verification email…",
+  error: "Could not resend. Try again",
+};

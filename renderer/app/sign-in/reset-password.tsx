@@ -1,0 +1,70 @@
+/** Asks for the mail by which a forgotten password is set anew. */
+import { type FormEvent, useState } from "react";
+import { PrimaryButton } from "../../ui/button.tsx";
+import { takeFocus } from "../../ui/focus.ts";
+import { FormNotice } from "../../ui/form.tsx";
+import { requestMail } from "../api/account-mail.ts";
+import { AuthCard, AuthField, TextLink } from "./auth-card.tsx";
+
+interface ResetPasswordProps {
+  /** What was typed for signing in. */
+  email: string;
+  onBack: () => void;
+}
+
+export function ResetPassword(props: ResetPasswordProps) {
+  const [email, setEmail] = useState(props.email);
+  const [state, setState] = useState<"idle" | "busy" | "failed" | { message?: string }>("idle");
+
+  async function submit(event: FormEvent) {
+    event.preventDefault();
+    setState("busy");
+    const outcome = await requestMail("/password/reset-request", email.trim().toLowerCase());
+    // The answer must not tell whether there is such an account, so any will do.
+    setState(outcome ? { message: outcome.message } : "failed");
+  }
+
+  return (
+    <AuthCard
+      title="Reset your password"
+      sub="We'll email you a link to set a new one."
+      footer={<TextLink onClick={props.onBack}>Back to sign in</TextLink>}
+    >
+      {typeof state === "object" ? (
+        <div ref={takeFocus} tabIndex={-1} role="status" className="outline-none">
+          <FormNotice tone="success">
+            {state.message
+              ? `If an account exists for ${email}, a link is ready. ${state.message}`
+              : `Check your email — if an account exists for ${email}, a reset link is on its way.`}
+          </FormNotice>
+        </div>
+      ) : (
+        <form onSubmit={submit} className="flex flex-col gap-3">
+          <AuthField
+            ref={takeFocus}
+            label="Email"
+            type="email"
+            autoComplete="username"
+            required
+            value={email}
+            onChange={(event) => setEmail(event.target.value)}
+          />
+          {state === "failed" && (
+            <FormNotice tone="danger">
+              Could not reach the server. Check your connection.
+            </FormNotice>
+          )}
+          <PrimaryButton
+            size="lg"
+            loading={state === "busy"}
+            loadingLabel="Sending…"
+            disabled={email.trim() === ""}
+            className="mt-2"
+          >
+            Send reset link
+          </PrimaryButton>
+        </form>
+      )}
+    </AuthCard>
+  );
+}
