@@ -51,8 +51,12 @@ export async function openStage(pageName: string): Promise<Stage> {
   const browser = await chromium.launch({ executablePath, args: ["--no-sandbox"] });
   return {
     async open(address = "", { api, ...options } = {}) {
-      const viewport = { width: 1440, height: 900 };
-      const context = await browser.newContext({ viewport, ...options });
+      const context = await browser.newContext({
+        viewport: { width: 1440, height: 900 },
+        // The mark's first spin alone would keep a processor busy.
+        reducedMotion: "reduce",
+        ...options,
+      });
       if (api) {
         await context.exposeFunction("answerAsTest", answerFrom(api));
         await context.addInitScript(installApi, operationPaths(api));

@@ -23,6 +23,7 @@ export function DateTimePickerPanel(props: DateTimePickerPanelProps) {
   const { value, onChange, onCancel, dateOnly = false } = props;
   const [given, setGiven] = useState(value);
   const [pending, setPending] = useState(value);
+  const [month, setMonth] = useState(value ?? new Date());
   const [time, setTime] = useState(value ? timeOf(value) : "09:00");
   const [withTime, setWithTime] = useState(!dateOnly && (!value || !isMidnight(value)));
   if (given?.getTime() !== value?.getTime()) {
@@ -44,8 +45,10 @@ export function DateTimePickerPanel(props: DateTimePickerPanelProps) {
     const [hours, minutes] = next.split(":").map((part) => Number.parseInt(part, 10) || 0);
     setPending(new Date(new Date(pending).setHours(hours ?? 0, minutes ?? 0, 0, 0)));
   }
-  const pickDay = (day: Date | undefined) =>
+  function pickDay(day: Date | undefined) {
     setPending(day ? atTime(day, withTime ? time : null) : null);
+    if (day) setMonth(day);
+  }
 
   return (
     <div className="flex w-72.5 flex-col gap-3 px-3 pt-3">
@@ -56,7 +59,13 @@ export function DateTimePickerPanel(props: DateTimePickerPanelProps) {
           </QuickDateChip>
         ))}
       </div>
-      <Month chosen={pending} onChoose={pickDay} />
+      <DayPicker
+        {...CALENDAR}
+        month={month}
+        onMonthChange={setMonth}
+        selected={pending ?? undefined}
+        onSelect={pickDay}
+      />
       {!dateOnly && (
         <div className="flex flex-col gap-2">
           <div className="flex h-8.5 items-center justify-between">
@@ -132,46 +141,37 @@ export function QuickDateChip({ className, ...button }: ComponentProps<"button">
   );
 }
 
-function Month(props: { chosen: Date | null; onChoose: (day: Date | undefined) => void }) {
-  const year = new Date().getFullYear();
-  return (
-    <DayPicker
-      mode="single"
-      showOutsideDays
-      weekStartsOn={0}
-      captionLayout="dropdown"
-      startMonth={new Date(year - 5, 0)}
-      endMonth={new Date(year + 5, 11)}
-      defaultMonth={props.chosen ?? undefined}
-      selected={props.chosen ?? undefined}
-      onSelect={props.onChoose}
-      components={{
-        Chevron: ({ orientation }) =>
-          orientation === "left" ? <ChevronLeft size={16} /> : <ChevronRight size={16} />,
-      }}
-      classNames={CALENDAR_LOOK}
-    />
-  );
-}
-
-const CALENDAR_LOOK = {
-  months: "relative",
-  month_caption: "flex h-7 items-center px-8",
-  dropdowns: "mx-auto flex gap-1",
-  dropdown_root: "relative",
-  dropdown: "hv-select h-7 rounded-sm border-0 pl-2 font-semibold hover:bg-fill",
-  caption_label: "hidden",
-  nav: "absolute inset-x-0 top-0 flex justify-between",
-  button_previous: "flex size-7 items-center justify-center rounded-md text-second hover:bg-fill",
-  button_next: "flex size-7 items-center justify-center rounded-md text-second hover:bg-fill",
-  month_grid: "mt-2 w-full border-collapse",
-  weekday: "h-6 font-normal text-muted text-small",
-  day: "p-0 text-center",
-  day_button: "size-8 rounded-md hover:bg-fill disabled:opacity-40",
-  today: "font-semibold text-accent-ink",
-  outside: "text-muted",
-  selected: "*:bg-accent! *:font-semibold *:text-on-accent",
-};
+const thisYear = new Date().getFullYear();
+const CALENDAR = {
+  mode: "single",
+  showOutsideDays: true,
+  weekStartsOn: 0,
+  captionLayout: "dropdown",
+  startMonth: new Date(thisYear - 5, 0),
+  endMonth: new Date(thisYear + 5, 11),
+  components: {
+    Chevron: ({ orientation }: { orientation?: string }) =>
+      orientation === "left" ? <ChevronLeft size={16} /> : <ChevronRight size={16} />,
+  },
+  classNames: {
+    months: "relative",
+    month_caption: "flex h-7 items-center px-8",
+    dropdowns: "mx-auto flex gap-1",
+    dropdown_root: "relative",
+    dropdown: "hv-select h-7 rounded-sm border-0 pl-2 font-semibold hover:bg-fill",
+    caption_label: "hidden",
+    nav: "absolute inset-x-0 top-0 flex justify-between",
+    button_previous: "flex size-7 items-center justify-center rounded-md text-second hover:bg-fill",
+    button_next: "flex size-7 items-center justify-center rounded-md text-second hover:bg-fill",
+    month_grid: "mt-2 w-full border-collapse",
+    weekday: "h-6 font-normal text-muted text-small",
+    day: "p-0 text-center",
+    day_button: "size-8 rounded-md hover:bg-fill disabled:opacity-40",
+    today: "font-semibold text-accent-ink",
+    outside: "text-muted",
+    selected: "*:bg-accent! *:font-semibold *:text-on-accent",
+  },
+} as const;
 
 const isMidnight = (date: Date) => date.getTime() === startOfDay(date).getTime();
 const twoDigits = (number: number) => String(number).padStart(2, "0");

@@ -103,6 +103,7 @@ test("a menu is gone before the dialog that it opens, which gives the focus back
   await press(shelf("Menus").getByRole("button", { name: "More actions" }), "Enter");
   await expect.poll(focused).toBe("Edit");
   await page.keyboard.press("End");
+  await expect.poll(focused).toBe("Delete");
   await page.keyboard.press("Enter");
   await dialog().waitFor();
   expect(await page.getByRole("menu").count()).toBe(0);
@@ -161,4 +162,24 @@ test("late answers of an earlier load are dropped, and a failed one can be repea
   listTags = () => [{ id: "3", name: "Third", color: "#2563EB" }];
   await loads.getByRole("button", { name: "Load again" }).click();
   await loads.getByText("Third").waitFor();
+});
+
+test("a date keeps 9 o'clock until told otherwise, and local midnight means no time", async () => {
+  await page.clock.setFixedTime(new Date(2026, 4, 14, 15, 0));
+  const field = shelf("Pickers").getByLabel("Due");
+  const picker = page.getByRole("dialog", { name: "Pick a date" });
+  await field.click();
+  expect(await picker.getByRole("button", { name: "Apply" }).isDisabled()).toBe(true);
+  await picker.getByRole("button", { name: "Tomorrow" }).click();
+  await picker.getByRole("button", { name: "Apply" }).click();
+  await expect.poll(() => field.textContent()).toBe("May 15, 2026 · 9:00 AM");
+  await field.click();
+  await picker.getByLabel("Time", { exact: true }).fill("00:30");
+  await picker.getByRole("button", { name: "Apply" }).click();
+  await expect.poll(() => field.textContent()).toBe("May 15, 2026 · 12:30 AM");
+  await field.click();
+  await picker.getByLabel("Set time").uncheck();
+  await picker.getByRole("button", { name: "+1 week" }).click();
+  await picker.getByRole("button", { name: "Apply" }).click();
+  await expect.poll(() => field.textContent()).toBe("May 21, 2026");
 });
