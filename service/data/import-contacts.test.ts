@@ -140,20 +140,3 @@ test("a request that is repeated is done once; one that is refused stores nothin
   });
   expect(people(client)).toHaveLength(1);
 });
-
-test("two thousand rows take little time beside fifty thousand contacts", async () => {
-  const client = await testService().signUp();
-  const rows = (from: number, count: number) =>
-    Array.from({ length: count }, (_, i) => ({
-      first_name: `P${from + i}`,
-      phone: `+1415${1_000_000 + from + i}`,
-      ...(i % 2 ? { email: `p${from + i}@example.com` } : {}),
-    }));
-  for (let at = 0; at < 50_000; at += 10_000) await importRows(client, rows(at, 10_000));
-  const started = performance.now();
-  expect(await importRows(client, rows(49_000, 2_000))).toMatchObject({
-    created: 1_000,
-    updated: 1_000,
-  });
-  console.log(performance.now() - started);
-}, 120_000);

@@ -135,10 +135,12 @@ function findPerson(db: Db, { email, name, phones }: Person): string | undefined
     return db.get<{ id: string }>(sql, name)?.id;
   }
   const [first, second = first] = phones;
+  // One search by each index; a single condition with OR would read every contact.
+  const reachedBy = (column: string) =>
+    `SELECT id, first_name, last_name, created_at FROM contacts
+     WHERE deleted_at IS NULL AND substr(${column}, -10) IN (?1, ?2)`;
   const reached = db.all<{ id: string; first_name: string; last_name: string | null }>(
-    `SELECT id, first_name, last_name FROM contacts WHERE deleted_at IS NULL
-       AND (substr(phone_digits, -10) IN (?1, ?2) OR substr(phone_secondary_digits, -10) IN (?1, ?2))
-     ORDER BY created_at, id`,
+    `${reachedBy("phone_digits")} UNION ${reachedBy("phone_secondary_digits")} ORDER BY created_at, id`,
     first,
     second,
   );
