@@ -101,3 +101,62 @@ test("the palette takes every key while it is open, and gives the focus back", a
   await field.waitFor({ state: "detached" });
   expect(await page.locator("html").getAttribute("data-theme")).toBe("dark");
 });
+
+test("a refusal to send brings the notice back, and confirming the address takes it away", async () => {
+  const user = { ...maya, email_verified: 0 };
+  const api = bridge({
+    nav: { layoutGet: () => Promise.reject(new Error("Confirm your email address to send.")) },
+  });
+  (api.auth as StubApi).getActiveSession = () => ({ user });
+  const page = await stage.open("", { api });
+  const notice = page.getByRole("status").filter({ hasText: "Confirm your email to send." });
+  await notice.getByRole("button", { name: "Dismiss" }).click();
+  await notice.waitFor({ state: "detached" });
+
+  // The sidebar asks for its layout, which stands in for a call that sends.
+  await page.reload();
+  await notice.waitFor();
+  await page.getByText("Resend link").nth(1).waitFor();
+
+  user.email_verified = 1;
+  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  await page.getByText("Email confirmed. You can send now.").waitFor();
+  await notice.waitFor({ state: "detached" });
+});
+
+test("a newer version is announced until the user dismisses it", async () => {
+  const kept: Record<string, string> = {};
+  let reads = 0;
+  let latestVersion = "2.4.0";
+  const api = bridge({
+    settings: {
+      getAll: () => ({}),
+      get: (key: string) => {
+        if (key === "version_check_last_at") return null;
+        reads++;
+        return kept[key];
+      },
+      set: (key: string, value: string) => {
+        kept[key] = value;
+      },
+    },
+    version: {
+      check: () => ({
+        hasUpdate: true,
+        latestVersion,
+        downloadUrl: "https://x.test/",
+        releaseNotes: "",
+      }),
+    },
+  });
+  (api.auth as StubApi).getActiveSession = () => ({ user: maya });
+  const page = await stage.open("", { api });
+  await page.getByRole("button", { name: "Dismiss update notification" }).click();
+  await page.reload();
+  await expect.poll(() => reads).toBe(2);
+  await page.waitForTimeout(200);
+  expect(await page.getByText("is available").count()).toBe(0);
+  latestVersion = "2.5.0";
+  await page.reload();
+  await page.getByText("Halvery v2.5.0 is available.").waitFor();
+});
