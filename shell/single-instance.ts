@@ -4,7 +4,6 @@ import { mkdirSync, readFileSync, unlinkSync, writeFileSync } from "node:fs";
 import { connect, createServer, type Server, type Socket } from "node:net";
 import { userInfo } from "node:os";
 import { join } from "node:path";
-import { text } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
 
 export type Instance =
@@ -60,7 +59,7 @@ function firstInstance(server: Server, keyFile: string): Instance {
     Promise.withResolvers<(args: string[]) => string | Promise<string>>();
   server.unref();
   server.on("connection", async (socket: Socket) => {
-    const message = await text(socket).catch(() => "");
+    const message = await readAll(socket).catch(() => "");
     if (!sameText(message.slice(0, key.length), key)) return socket.destroy();
     const listener = await ready;
     socket.end(await listener(JSON.parse(message.slice(key.length)) as string[]));
@@ -74,12 +73,24 @@ async function handOver(name: string, keyFile: string, args: string[]): Promise<
     const key = readFileSync(keyFile, "utf8");
     const socket = connect(name);
     socket.end(key + JSON.stringify(args));
-    return (await text(socket)) || null;
+    return (await readAll(socket)) || null;
   } catch (error) {
     const stale = (error as NodeJS.ErrnoException).code === "ECONNREFUSED";
     if (stale && process.platform !== "linux") unlinkSync(name);
     return null;
   }
+}
+
+/** Leaves the other direction open. */
+function readAll(socket: Socket): Promise<string> {
+  return new Promise((resolve, reject) => {
+    let text = "";
+    socket.setEncoding("utf8");
+    socket.on("data", (part) => {
+      text += part;
+    });
+    socket.on("end", () => resolve(text)).on("error", reject);
+  });
 }
 
 function sameText(a: string, b: string): boolean {

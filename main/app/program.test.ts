@@ -1,0 +1,81 @@
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { chromium } from "playwright-core";
+import { expect, test, vi } from "vitest";
+import { findBrowser } from "../../shell/find-browser.ts";
+import { newDataDir, startProgram } from "./testing.ts";
+
+vi.setConfig({ testTimeout: 120_000 });
+
+test("a second start shows the first window and hands over its link once", async () => {
+  const dataDir = newDataDir();
+  const page = await startProgram(dataDir).page();
+  await page.getByText("Sign in").first().waitFor();
+  await page.evaluate("seen = []; api.auth.onProtocolCallback((link) => seen.push(link))");
+
+  const second = startProgram(dataDir, { args: ["halvery-v2://done?code=1", "halvery-v2://b"] });
+  expect(await second.ended).toBe(0);
+  expect(second.output).toBe("Halvery is open already.\n");
+  await vi.waitFor(() => expect(page.evaluate("seen.length")).resolves.toBe(1));
+  expect(await page.evaluate("seen")).toEqual(["halvery-v2://done?code=1"]);
+});
+
+test("nothing is left running after the main process was killed, and the next start works", async () => {
+  const dataDir = newDataDir();
+  const first = startProgram(dataDir);
+  await (await first.page()).getByText("Sign in").first().waitFor();
+  expect(processesNaming(dataDir).length).toBeGreaterThan(2);
+  first.process.kill("SIGKILL");
+  await first.ended;
+  const next = startProgram(dataDir);
+  await (await next.page()).getByText("Sign in").first().waitFor();
+  next.process.kill("SIGKILL");
+  await vi.waitFor(() => expect(processesNaming(dataDir)).toEqual([]), { timeout: 10_000 });
+});
+
+test("a damaged crm.db is told to the user and kept", async () => {
+  const dataDir = newDataDir();
+  const file = join(dataDir, "crm.db");
+  writeFileSync(file, "no database at all".repeat(100));
+  const program = startProgram(dataDir);
+  const page = await program.page();
+  await page.getByRole("heading", { name: "Halvery couldn't start" }).waitFor();
+  expect(await page.textContent("main")).toContain(file);
+  expect(readFileSync(file, "utf8")).toMatch(/^no database at all/);
+  await page.close({ runBeforeUnload: true });
+  expect(await program.ended).toBe(1);
+});
+
+test("without a display it prints a link that lets one browser in, once", async () => {
+  const program = startProgram(newDataDir(), { env: { HALVERY_HEADLESS: "" } });
+  const [link] = await program.printed(/http:\S+/);
+  const executablePath = findBrowser() ?? undefined;
+  const browser = await chromium.launch({ executablePath, args: ["--no-sandbox"] });
+  try {
+    const page = await browser.newPage();
+    await page.goto(link);
+    await page.getByText("Sign in").first().waitFor();
+    expect(await page.evaluate("api.settings.get('theme')")).toBeNull();
+
+    const stranger = await browser.newContext();
+    expect((await (await stranger.newPage()).goto(link))?.status()).toBe(403);
+  } finally {
+    await browser.close();
+  }
+  program.process.kill("SIGTERM");
+  expect(await program.ended).toBe(0);
+});
+
+/** Linux only; elsewhere the list is empty. */
+function processesNaming(text: string): string[] {
+  return readdirSync("/proc")
+    .filter((name) => /^\d+$/.test(name))
+    .filter((id) => {
+      try {
+        const about = ["cmdline", "environ"].map((file) => readFileSync(`/proc/${id}/${file}`));
+        return about.some((content) => content.includes(text));
+      } catch {
+        return false;
+      }
+    });
+}

@@ -1,0 +1,96 @@
+/**
+ * The whole program as its user starts it, in a window without a display:
+ *
+ *   const program = await startProgram();
+ *   const page = await program.page();
+ */
+import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { type Browser, chromium, type Page } from "playwright-core";
+import { onTestFinished } from "vitest";
+
+const START = join(import.meta.dirname, "../../scripts/start.ts");
+
+export interface Program {
+  readonly process: ChildProcess;
+  readonly dataDir: string;
+  /** All that it has printed. */
+  readonly output: string;
+  /** Waits for it to be printed. */
+  printed(pattern: RegExp): Promise<RegExpExecArray>;
+  /** The window's page. */
+  page(): Promise<Page>;
+  /** The exit code. */
+  readonly ended: Promise<number | null>;
+}
+
+export function newDataDir(): string {
+  const dataDir = mkdtempSync(join(tmpdir(), "halvery-"));
+  onTestFinished(() => rmSync(dataDir, { recursive: true, force: true, maxRetries: 10 }));
+  return dataDir;
+}
+
+/** Ends with the test. */
+export function startProgram(
+  dataDir: string,
+  { args = [], env = {} }: { args?: string[]; env?: NodeJS.ProcessEnv } = {},
+): Program {
+  const portFile = join(dataDir, "window/DevToolsActivePort");
+  rmSync(portFile, { force: true });
+  const started = spawn(process.execPath, [START, ...args], {
+    env: {
+      PATH: process.env.PATH,
+      HOME: process.env.HOME,
+      HALVERY_DATA_DIR: dataDir,
+      HALVERY_HEADLESS: "1",
+      HALVERY_DEVTOOLS_PORT: "0",
+      HALVERY_TEST_KEY: "a key for tests",
+      ...env,
+    },
+    stdio: ["ignore", "pipe", "pipe"],
+  });
+  let output = "";
+  for (const stream of [started.stdout, started.stderr]) {
+    stream.setEncoding("utf8").on("data", (text: string) => {
+      output += text;
+    });
+  }
+  const ended = new Promise<number | null>((resolve) => started.once("exit", resolve));
+  let browser: Browser | undefined;
+  onTestFinished(async () => {
+    await browser?.close().catch(() => {});
+    started.kill();
+    await ended;
+  });
+
+  return {
+    process: started,
+    dataDir,
+    ended,
+    get output() {
+      return output;
+    },
+    async printed(pattern) {
+      for (;;) {
+        const found = pattern.exec(output);
+        if (found) return found;
+        if (started.exitCode !== null) throw new Error(`It ended, and printed only:\n${output}`);
+        await sleep(50);
+      }
+    },
+    async page() {
+      while (!existsSync(portFile)) {
+        if (started.exitCode !== null) throw new Error(`It ended, and printed only:\n${output}`);
+        await sleep(50);
+      }
+      const [port] = readFileSync(portFile, "utf8").split("\n");
+      browser ??= await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+      const context = browser.contexts()[0];
+      if (!context) throw new Error("The browser has no window.");
+      return context.pages()[0] ?? (await context.waitForEvent("page"));
+    },
+  };
+}
