@@ -8,6 +8,9 @@ beforeAll(async () => {
 });
 afterAll(() => stage.close());
 
+// The mark's first spin would keep the browser busy.
+const open = (api: StubApi) => stage.open("", { api, reducedMotion: "reduce" });
+
 const person = (id: string, name: string) => ({
   id,
   email: `${id}@example.test`,
@@ -47,7 +50,7 @@ test("after signing out without a reply of the service, another user sees nothin
     tasks: { overdueCount: () => unread },
   });
   (api.auth as StubApi).signOut = () => new Promise(() => {});
-  const page = await stage.open("", { api });
+  const page = await open(api);
   await signIn(page, maya.email);
   await page.evaluate(() => localStorage.setItem("hv.lastScreen", "/contacts/1"));
 
@@ -73,7 +76,7 @@ test("a session that the service has ended leads to the sign-in screen, and not 
   });
   (api.auth as StubApi).getActiveSession = () => ({ user: maya });
   ended = true;
-  const page = await stage.open("", { api });
+  const page = await open(api);
   await page.getByRole("heading", { name: "Sign in" }).waitFor();
   ended = false;
   await signIn(page, maya.email);
@@ -83,7 +86,7 @@ test("a session that the service has ended leads to the sign-in screen, and not 
 test("the palette takes every key while it is open, and gives the focus back", async () => {
   const api = bridge();
   (api.auth as StubApi).getActiveSession = () => ({ user: maya });
-  const page = await stage.open("", { api });
+  const page = await open(api);
   const account = page.getByRole("button", { name: "Maya Okafor" });
   await account.focus();
 
@@ -108,7 +111,7 @@ test("a refusal to send brings the notice back, and confirming the address takes
     nav: { layoutGet: () => Promise.reject(new Error("Confirm your email address to send.")) },
   });
   (api.auth as StubApi).getActiveSession = () => ({ user });
-  const page = await stage.open("", { api });
+  const page = await open(api);
   const notice = page.getByRole("status").filter({ hasText: "Confirm your email to send." });
   await notice.getByRole("button", { name: "Dismiss" }).click();
   await notice.waitFor({ state: "detached" });
@@ -150,7 +153,7 @@ test("a newer version is announced until the user dismisses it", async () => {
     },
   });
   (api.auth as StubApi).getActiveSession = () => ({ user: maya });
-  const page = await stage.open("", { api });
+  const page = await open(api);
   await page.getByRole("button", { name: "Dismiss update notification" }).click();
   await page.reload();
   await expect.poll(() => reads).toBe(2);
