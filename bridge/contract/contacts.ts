@@ -1,5 +1,11 @@
 /** Contacts, their consent and addresses, and what was deleted lately. */
-import { group, later } from "../operation.ts";
+import type {
+  ImportCompanyRow,
+  ImportDealRow,
+  ImportEntityReply,
+  PreviewEntityReply,
+} from "../../domain/api/data.ts";
+import { group, later, request } from "../operation.ts";
 
 export const contacts = group("contacts", {
   list: later(),
@@ -42,4 +48,18 @@ export const recentlyDeleted = group("recentlyDeleted", {
   restoreDelete: later(),
 });
 
-export const importEntities = later({ channel: "import:entities" });
+/** Companies or deals from a file that the page has read. The rows travel as JSON that nobody parses on the way. */
+export const importEntities = request<
+  (
+    kind: "companies" | "deals",
+    rows: (ImportCompanyRow | ImportDealRow)[] | Uint8Array,
+    options?: { preview?: boolean; label?: string },
+  ) => Partial<PreviewEntityReply & ImportEntityReply>
+>({
+  channel: "import:entities",
+  fill: (kind, rows, options) => [
+    kind,
+    rows instanceof Uint8Array ? rows : new TextEncoder().encode(JSON.stringify(rows)),
+    options ?? {},
+  ],
+});

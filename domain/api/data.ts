@@ -53,3 +53,76 @@ export interface ImportContactsReply {
   custom_field_warnings: string[];
   partial_failure?: string;
 }
+
+/** A row of a company file: what the page read from it, empty cells left out. */
+export interface ImportCompanyRow {
+  name?: string;
+  industry?: string;
+  website?: string;
+  city?: string;
+  state?: string;
+  country?: string;
+  street?: string;
+  address_city?: string;
+  province?: string;
+  postal_code?: string;
+  address_country?: string;
+  notes?: string;
+  tags?: string[];
+  /** By field key. */
+  custom_fields?: Record<string, string>;
+}
+
+export interface ImportDealRow {
+  title?: string;
+  /** An amount as people write it, such as "$1,200". */
+  value?: string;
+  value_cents?: string;
+  stage?: string;
+  contact_email?: string;
+  company?: string;
+  close_date?: string;
+  notes?: string;
+  custom_fields?: Record<string, string>;
+}
+
+export interface ImportEntityRows {
+  companies: ImportCompanyRow[];
+  deals: ImportDealRow[];
+}
+
+export type ImportEntity = keyof ImportEntityRows;
+
+export interface ImportEntityBody<Kind extends ImportEntity> {
+  rows: ImportEntityRows[Kind];
+  custom_name?: string;
+  /** As with contacts. */
+  request_id?: string;
+}
+
+export interface PreviewEntityReply {
+  create: number;
+  /** Left out where nothing can be updated. */
+  update?: number;
+  /** Rows without a name. */
+  skip: number;
+  repeats_in_file?: number;
+  /** How many companies get an address. */
+  addresses?: number;
+  new_companies?: number;
+  contacts_not_found?: number;
+  bad_values?: number;
+  bad_dates?: number;
+  unknown_stages?: string[];
+  /** Some of the records, in few words. */
+  sample: Record<string, string>[];
+  /** What of the rows can't be stored, as sentences. */
+  left_out: string[];
+}
+
+export interface ImportEntityReply {
+  created: number;
+  updated: number;
+  skipped: number;
+  left_out: string[];
+}

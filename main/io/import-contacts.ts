@@ -2,18 +2,12 @@
  * The contacts of a file on their way to the account service: checked by a dry run, then sent in batches of which each
  * is stored whole or not at all.
  */
-import { randomUUID } from "node:crypto";
-import { setTimeout as pause } from "node:timers/promises";
 import type { ImportResult } from "../../bridge/contract/data.ts";
-import type {
-  ImportContactsBody,
-  ImportContactsReply,
-  PreviewContactsReply,
-} from "../../domain/api/data.ts";
+import type { ImportContactsReply, PreviewContactsReply } from "../../domain/api/data.ts";
 import type { ImportMapping } from "../../domain/import/targets.ts";
 import { cloudDb } from "../account/cloud-db.ts";
-import { WorkerApiError, workerApi } from "../account/worker-api.ts";
 import type { ContactBatch } from "./import-file.ts";
+import { postRows, storeRows } from "./post-rows.ts";
 import type { FileSource } from "./table-file.ts";
 import { inThread } from "./thread.ts";
 
@@ -30,8 +24,9 @@ export async function dryRun(
   const file = await inThread("contactBatches", source, sheet, mapping, PREVIEW_CHUNK_ROWS);
   const totals = { create: 0, update: 0, skip: 0, named_by_phone: 0 };
   const preview = { new_companies: 0, repeats_in_file: 0, bad_emails: 0 };
-  for (const batch of file.batches) {
-    const reply = await post<PreviewContactsReply>("/import/contacts/preview", batch, {});
+  for (const { rows, seen } of file.batches) {
+    const path = "/import/contacts/preview";
+    const reply = await postRows<PreviewContactsReply>(path, rows, { seen });
     addUp(totals, reply);
     addUp(preview, reply);
   }
@@ -88,12 +83,13 @@ export async function importContacts(
       failed: totals.failed,
     };
     const last = i === batches.length - 1;
-    const fields = { ...chosen, batch: last ? { last, before } : { last } };
+    const fields = { ...chosen, seen: batch.seen, batch: last ? { last, before } : { last } };
     try {
-      const reply = await postSurely(batch, fields);
+      const reply = await storeRows<ImportContactsReply>("/import/contacts", batch.rows, fields);
       addUp(totals, reply);
       for (const key of reply.custom_field_warnings ?? []) goneFields.add(key);
-      if (reply.partial_failure) errors.push(reply.partial_failure);
+      const { partial_failure: notice } = reply;
+      if (notice && !errors.includes(notice)) errors.push(notice);
     } catch (error) {
       if (i === 0) throw error;
       errors.push(stopped(batches, i, error as Error));
@@ -109,34 +105,6 @@ export async function importContacts(
     ...(batches.length > 0 ? { namedByPhone: totals.named_by_phone } : {}),
     ...warnings([...goneFields]),
   };
-}
-
-const PAUSES = [500, 1_000, 2_000, 4_000, 8_000];
-
-/** Asks again when no reply came. The service knows the request by its id and does it once. */
-async function postSurely(
-  batch: ContactBatch,
-  fields: Omit<ImportContactsBody, "rows" | "seen" | "request_id">,
-): Promise<ImportContactsReply> {
-  const request_id = randomUUID();
-  for (let tries = 0; ; tries++) {
-    try {
-      return await post("/import/contacts", batch, { ...fields, request_id });
-    } catch (error) {
-      if (!(error instanceof WorkerApiError) || error.code !== "NETWORK") throw error;
-      const wait = PAUSES[tries];
-      if (wait === undefined) throw new Error(unanswered(batch, error));
-      await pause(wait);
-    }
-  }
-}
-
-/** The rows are JSON already and go out as they are. */
-function post<Reply>(path: string, { rows, seen }: ContactBatch, fields: object): Promise<Reply> {
-  const head = JSON.stringify({ ...fields, seen }).slice(0, -1);
-  const comma = head === "{" ? "" : ",";
-  const body = new Blob([`${head}${comma}"rows":`, rows as Uint8Array<ArrayBuffer>, "}"]);
-  return workerApi<Reply>(path, { method: "POST", body });
 }
 
 function addUp(totals: Record<string, number>, reply: object): void {
@@ -167,10 +135,6 @@ function localMinute(time: Date): string {
 function stopped(batches: ContactBatch[], at: number, error: Error): string {
   const rows = (of: ContactBatch[]) => count(of.reduce((sum, { size }) => sum + size, 0));
   return `The import stopped after ${rows(batches.slice(0, at))} of ${rows(batches)} rows: ${error.message} Import the same file again to add the rest; nobody is added twice.`;
-}
-
-function unanswered({ size }: ContactBatch, { message }: Error): string {
-  return `The account service did not answer (${message}). It may have stored ${count(size)} rows all the same.`;
 }
 
 function badEmails(n: number): string {

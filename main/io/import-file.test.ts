@@ -151,10 +151,22 @@ test("rows with too little are counted, and later batches name who was seen befo
   ]);
 });
 
+test("long texts make shorter batches, and nobody is lost between them", async () => {
+  const note = "x".repeat(150_000);
+  const lines = Array.from({ length: 150 }, (_, i) => `P${i},${i < 50 ? "" : note}`);
+  const { batches, rows } = await contacts(
+    ["Name,Notes", ...lines].join("\n"),
+    { "0": "Name", "1": "Notes" },
+    2_000,
+  );
+  expect(batches).toHaveLength(2);
+  expect(rows).toHaveLength(150);
+});
+
 test("refuses what the service would refuse, before anything is sent", async () => {
   await expect(
     contacts(`Name,City\nAda,Lyon\nBen,${"x".repeat(3_000)}`, { "0": "Name", "1": "City" }),
-  ).rejects.toThrow('Row 3, column "City": the text is longer than 2,000 characters.');
+  ).rejects.toThrow('Row 3, column "City": the text is longer than 200 characters.');
   await expect(contacts(`Name\n${"Ada\n".repeat(50_001)}`, { "0": "Name" }, 2000)).rejects.toThrow(
     /at most 50,000 rows/,
   );

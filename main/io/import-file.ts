@@ -14,6 +14,8 @@ import { type FileSource, openTableFile } from "./table-file.ts";
 
 const SAMPLE_ROWS = 5;
 const IMPORT_MAX_ROWS = 50_000;
+/** Characters in one request, besides short fields. */
+const MOST_TEXT = 10_000_000;
 
 export async function previewTable(source: FileSource, sheet: number): Promise<ImportPreview> {
   const { eachRow, ...about } = await openTableFile(source, sheet);
@@ -51,8 +53,7 @@ export async function contactBatches(
   const { contacts, skipped } = await readContacts(source, sheet, mapping);
   const people = new Set<string>();
   const companies = new Set<string>();
-  const batches = Array.from({ length: Math.ceil(contacts.length / batchSize) }, (_, i) => {
-    const rows = contacts.slice(i * batchSize, (i + 1) * batchSize);
+  const batches = cut(contacts, batchSize).map((rows) => {
     const seen = {
       people: addAll(people, rows.map(personKey)),
       companies: addAll(
@@ -68,6 +69,22 @@ export async function contactBatches(
   });
   const customFields = new Set(contacts.flatMap((row) => Object.keys(row.custom_fields)));
   return { batches, skipped, customFields: [...customFields] };
+}
+
+/** Into batches of so many rows, or fewer where they hold long texts. */
+function cut(contacts: ImportContactRow[], batchSize: number): ImportContactRow[][] {
+  const batches: ImportContactRow[][] = [];
+  let room = -1;
+  for (const contact of contacts) {
+    const length = (contact.notes?.length ?? 0) + JSON.stringify(contact.custom_fields).length;
+    if (room < length || batches.at(-1)?.length === batchSize) {
+      batches.push([]);
+      room = MOST_TEXT;
+    }
+    batches.at(-1)?.push(contact);
+    room -= length;
+  }
+  return batches;
 }
 
 /** Answers those of the values that were there before. */

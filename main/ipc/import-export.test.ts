@@ -130,3 +130,20 @@ test("a batch whose reply was lost is asked again and counted once", async () =>
   const result = await api.import.fileBuffer(Buffer.from("Name\nAda"), "a.csv", mapping);
   expect(result).toMatchObject({ created: 1, updated: 0, errors: [] });
 });
+
+test("companies and deals of a file that the page has read are previewed and imported", async () => {
+  const { api } = await desktop();
+  expect(
+    await api.importEntities("companies", [{ name: "Acme" }], { preview: true }),
+  ).toMatchObject({
+    create: 1,
+  });
+  expect(
+    await api.importEntities("companies", [{ name: "Acme" }], { label: "List" }),
+  ).toMatchObject({
+    created: 1,
+  });
+  await expect(api.importEntities("contacts/../deals" as "deals", [])).rejects.toThrow(
+    "Unknown import",
+  );
+});

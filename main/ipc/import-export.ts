@@ -1,8 +1,10 @@
 /** Files in and out: imports, exports, backup and restore. */
+import { importEntities } from "../../bridge/contract/contacts.ts";
 import { imports } from "../../bridge/contract/data.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { dryRun, importContacts } from "../io/import-contacts.ts";
 import { assertPickedFile, pickFile } from "../io/picked-files.ts";
+import { postRows, storeRows } from "../io/post-rows.ts";
 import type { FileSource } from "../io/table-file.ts";
 import { inThread } from "../io/thread.ts";
 import { type Endpoint, serve } from "./endpoint.ts";
@@ -26,6 +28,21 @@ export function registerImportExportHandlers(endpoint: Endpoint, shell: Shell): 
     fileBuffer: (bytes, name, mapping, label = null, sheet = 0, extraTags = [], status = null) =>
       importContacts(dropped(bytes, name), sheet, mapping, { label, extraTags, status }),
   });
+
+  serve(
+    endpoint,
+    { importEntities },
+    {
+      importEntities(kind, rows, { preview, label } = {}) {
+        if (!["companies", "deals"].includes(kind)) throw new Error("Unknown import");
+        const json = rows instanceof Uint8Array ? rows : Buffer.from(JSON.stringify(rows));
+        const fields = label ? { custom_name: label } : {};
+        return preview
+          ? postRows(`/import/${kind}/preview`, json, fields)
+          : storeRows(`/import/${kind}`, json, fields);
+      },
+    },
+  );
 }
 
 function picked(path: string): FileSource {

@@ -8,6 +8,7 @@ import { registerCustomFieldsHandlers } from "./custom-fields.ts";
 import { registerDashboardHandlers } from "./dashboard.ts";
 import { registerDealsHandlers } from "./deals.ts";
 import type { Endpoint } from "./endpoint.ts";
+import { registerImportExportHandlers } from "./import-export.ts";
 import { registerOnboardingHandlers } from "./onboarding.ts";
 import { registerReplicaSyncHandlers } from "./replica-sync.ts";
 import { registerSavedViewsHandlers } from "./saved-views.ts";
@@ -22,6 +23,7 @@ export function registerAllHandlers(endpoint: Endpoint, shell: Shell): void {
   registerActivityHandlers(endpoint);
   registerSavedViewsHandlers(endpoint);
   registerSettingsHandlers(endpoint);
+  registerImportExportHandlers(endpoint, shell);
   registerCustomFieldsHandlers(endpoint);
   registerBugReportHandlers(endpoint, shell);
   registerDashboardHandlers(endpoint);

@@ -42,6 +42,37 @@ const contactRow = z.object({
     .transform((address) => address ?? null),
 });
 
+const companyRow = z.object({
+  name: cell(500),
+  industry: cell(2_000),
+  website: cell(2_000),
+  city: cell(2_000),
+  state: cell(2_000),
+  country: cell(2_000),
+  street: cell(500),
+  address_city: cell(200),
+  province: cell(200),
+  postal_code: cell(50),
+  address_country: cell(200),
+  notes: cell(200_000),
+  tags,
+  custom_fields: customFields,
+});
+export type CompanyRow = z.output<typeof companyRow>;
+
+const dealRow = z.object({
+  title: cell(500),
+  value: cell(100),
+  value_cents: cell(100),
+  stage: cell(200),
+  contact_email: cell(320),
+  company: cell(500),
+  close_date: cell(100),
+  notes: cell(200_000),
+  custom_fields: customFields,
+});
+export type DealRow = z.output<typeof dealRow>;
+
 const rowsOf = <Row extends z.ZodType>(row: Row) =>
   z.array(row).max(MOST_ROWS, `An import takes at most ${MOST_ROWS.toLocaleString("en")} rows.`);
 
@@ -55,3 +86,7 @@ export const contactsImport = contactsPreview.extend({
   status: text(200).optional(),
   request_id: text(100).optional(),
 });
+
+const entity = { custom_name: text(200).optional(), request_id: text(100).optional() };
+export const companiesImport = z.object({ rows: rowsOf(companyRow), ...entity });
+export const dealsImport = z.object({ rows: rowsOf(dealRow), ...entity });

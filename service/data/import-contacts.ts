@@ -98,7 +98,7 @@ export function importContacts(
     ...counts,
     new_companies: companies.made.difference(before).size,
     gone_fields: [...fields.gone],
-    left_out: [...fields.leftOut(), ...statuses.leftOut()],
+    left_out: [...fields.misfits(), ...statuses.unknown()],
   };
 }
 

@@ -52,7 +52,7 @@ export function fieldBook(db: Db, entity: FieldEntity) {
   const misfits = new Set<string>();
   return {
     gone,
-    leftOut: () => leftOut("Some values don't fit their custom field and were left out", misfits),
+    misfits: () => leftOut("Some values don't fit their custom field and were left out", misfits),
     fitting(values: Record<string, string>): Record<string, string> {
       const kept = Object.entries(values).flatMap(([key, text]): [string, string][] => {
         const field = fields.get(key);
@@ -86,7 +86,7 @@ export function statusBook(db: Db) {
   const ids = new Map<string, string | null>();
   const unknown = new Set<string>();
   return {
-    leftOut: () => leftOut("These contact statuses don't exist and were left out", unknown),
+    unknown: () => leftOut("These contact statuses don't exist and were left out", unknown),
     idOf(status: string | null | undefined): string | null {
       if (!status) return null;
       if (!ids.has(status)) {
@@ -101,7 +101,8 @@ export function statusBook(db: Db) {
 
 const MOST_NAMED = 5;
 
-function leftOut(what: string, names: Set<string>): string[] {
+/** What was not stored, as a sentence for the user; none when nothing was left out. */
+export function leftOut(what: string, names: Set<string>): string[] {
   if (names.size === 0) return [];
   const some = [...names].slice(0, MOST_NAMED).join(", ");
   const rest = names.size > MOST_NAMED ? ` and ${names.size - MOST_NAMED} more` : "";

@@ -1,9 +1,16 @@
 /** Data in and out: imports, backup and restore. */
-import type { ImportContactsReply, PreviewContactsReply } from "../../domain/api/data.ts";
+import type {
+  ImportContactsReply,
+  ImportEntityReply,
+  PreviewContactsReply,
+  PreviewEntityReply,
+} from "../../domain/api/data.ts";
 import type { App, Area } from "../area.ts";
 import { readBody } from "../http/read.ts";
-import { contactsImport, contactsPreview } from "./fields.ts";
+import { companiesImport, contactsImport, contactsPreview, dealsImport } from "./fields.ts";
+import { importCompanies } from "./import-companies.ts";
 import { importContacts } from "./import-contacts.ts";
+import { importDeals } from "./import-deals.ts";
 import { tryOut } from "./import-parts.ts";
 import { once } from "./once.ts";
 import { dataSteps } from "./schema.ts";
@@ -15,6 +22,8 @@ export const data: Area = {
   steps: dataSteps,
   routes(app) {
     contactRoutes(app);
+    companyRoutes(app);
+    dealRoutes(app);
   },
 };
 
@@ -54,4 +63,70 @@ function contactRoutes(app: App): void {
     );
     return c.json(reply);
   });
+}
+
+function companyRoutes(app: App): void {
+  app.post("/import/companies/preview", async (c) => {
+    const { rows } = await readBody(c, companiesImport, LARGE);
+    const done = c.var.account.write((tx) => tryOut(tx, () => importCompanies(tx, rows)));
+    return c.json({
+      create: done.created,
+      update: done.updated,
+      skip: done.skipped,
+      repeats_in_file: done.repeated,
+      addresses: done.addresses,
+      sample: sample(rows, ["name", "industry", "city"]),
+      left_out: done.left_out,
+    } satisfies PreviewEntityReply);
+  });
+
+  app.post("/import/companies", async (c) => {
+    const { rows, request_id } = await readBody(c, companiesImport, LARGE);
+    const reply = c.var.account.write((tx) =>
+      once(tx, request_id, (): ImportEntityReply => {
+        const { created, updated, skipped, left_out } = importCompanies(tx, rows);
+        return { created, updated, skipped, left_out };
+      }),
+    );
+    return c.json(reply);
+  });
+}
+
+function dealRoutes(app: App): void {
+  app.post("/import/deals/preview", async (c) => {
+    const { rows } = await readBody(c, dealsImport, LARGE);
+    const { created, known, skipped, ...told } = c.var.account.write((tx) =>
+      tryOut(tx, () => importDeals(tx, rows)),
+    );
+    return c.json({
+      create: created,
+      ...(known > 0 ? { update: known } : {}),
+      skip: skipped,
+      ...told,
+      sample: sample(rows, ["title", "value", "stage", "contact_email", "company"]),
+    } satisfies PreviewEntityReply);
+  });
+
+  app.post("/import/deals", async (c) => {
+    const { rows, request_id } = await readBody(c, dealsImport, LARGE);
+    const reply = c.var.account.write((tx) =>
+      once(tx, request_id, (): ImportEntityReply => {
+        const { created, known, skipped, left_out } = importDeals(tx, rows);
+        return { created, updated: known, skipped, left_out };
+      }),
+    );
+    return c.json(reply);
+  });
+}
+
+const SAMPLES = 3;
+
+function sample<Row extends object>(rows: Row[], columns: (keyof Row & string)[]) {
+  return rows
+    .slice(0, SAMPLES)
+    .map((row) =>
+      Object.fromEntries(
+        columns.flatMap((name) => (row[name] ? [[name, String(row[name]).slice(0, 200)]] : [])),
+      ),
+    );
 }

@@ -4,10 +4,11 @@ export const dataSteps: Step[] = [
   {
     name: "data:1",
     run: `
-      -- What imports find people by who have no e-mail address.
+      -- What imports find people by who have no e-mail address, and deals.
       CREATE INDEX contacts_phone_end ON contacts (substr(phone_digits, -10)) WHERE deleted_at IS NULL;
       CREATE INDEX contacts_phone_secondary_end ON contacts (substr(phone_secondary_digits, -10))
         WHERE deleted_at IS NULL;
+      CREATE INDEX deals_title ON deals (title);
 
       CREATE TABLE done_requests (id TEXT PRIMARY KEY, reply TEXT NOT NULL, created_at TEXT NOT NULL);
     `,

@@ -1,0 +1,39 @@
+/** Rows of a file on their way to the account service, as JSON that nothing here parses or builds anew. */
+import { randomUUID } from "node:crypto";
+import { setTimeout as pause } from "node:timers/promises";
+import { WorkerApiError, workerApi } from "../account/worker-api.ts";
+
+export function postRows<Reply>(path: string, rows: Uint8Array, fields: object): Promise<Reply> {
+  const rest = JSON.stringify(fields).slice(1);
+  const body = new Blob([
+    '{"rows":',
+    rows as Uint8Array<ArrayBuffer>,
+    rest === "}" ? rest : `,${rest}`,
+  ]);
+  return workerApi<Reply>(path, { method: "POST", body });
+}
+
+const PAUSES = [500, 1_000, 2_000, 4_000, 8_000];
+
+/** Asks again when no reply came. The service knows the request by its id and does it once. */
+export async function storeRows<Reply>(
+  path: string,
+  rows: Uint8Array,
+  fields: object,
+): Promise<Reply> {
+  const request_id = randomUUID();
+  for (let tries = 0; ; tries++) {
+    try {
+      return await postRows<Reply>(path, rows, { ...fields, request_id });
+    } catch (error) {
+      if (!(error instanceof WorkerApiError) || error.code !== "NETWORK") throw error;
+      const wait = PAUSES[tries];
+      if (wait === undefined) {
+        throw new Error(
+          `The account service did not answer (${error.message}), and may have stored these rows all the same. Import the file again later: nothing is added twice.`,
+        );
+      }
+      await pause(wait);
+    }
+  }
+}

@@ -1,0 +1,63 @@
+/** Imported companies: found by name, or made. Filled cells replace what is there, and an address that is there stays. */
+import { foldText } from "../../domain/text.ts";
+import {
+  companyAddresses,
+  companySearch,
+  createCompany,
+  updateCompany,
+} from "../companies/companies.ts";
+import { addressesOf } from "../records/addresses.ts";
+import type { Tx } from "../store/account.ts";
+import type { CompanyRow } from "./fields.ts";
+import { addImportedAddress, companyNamed, fieldBook, leftOut, tagBook } from "./import-parts.ts";
+
+export interface ImportedCompanies {
+  created: number;
+  updated: number;
+  /** Rows without a name. */
+  skipped: number;
+  repeated: number;
+  addresses: number;
+  left_out: string[];
+}
+
+export function importCompanies(loud: Tx, rows: CompanyRow[]): ImportedCompanies {
+  const tx = { ...loud, quiet: true };
+  const fields = fieldBook(tx, "company");
+  const tagged = tagBook(tx, "companies");
+  const touched = new Set<string>();
+  const counts = { created: 0, updated: 0, skipped: 0, repeated: 0, addresses: 0 };
+
+  for (const { name, tags, custom_fields, ...row } of rows) {
+    if (!name) {
+      counts.skipped++;
+      continue;
+    }
+    const known = companyNamed(tx, name);
+    counts[known ? (touched.has(known) ? "repeated" : "updated") : "created"]++;
+
+    const { industry, website, city, state, country, notes } = row;
+    const given = { industry, website, city, state, country, notes };
+    const filled = Object.fromEntries(Object.entries(given).filter(([, value]) => value));
+    const patch = { ...filled, custom_fields: fields.fitting(custom_fields) };
+    const { id } = known ? updateCompany(tx, known, patch) : createCompany(tx, { name, ...patch });
+    touched.add(id);
+    tagged.add(id, ["imported", ...tags]);
+
+    const address = {
+      street: row.street,
+      city: row.address_city,
+      province: row.province,
+      postal_code: row.postal_code,
+      country: row.address_country,
+    };
+    const says = foldText(address.street, address.city, address.province, address.postal_code);
+    if (says && addressesOf(tx, companyAddresses, id).length === 0) {
+      addImportedAddress(tx, companyAddresses, companySearch, id, address);
+      counts.addresses++;
+    }
+  }
+  tagged.apply();
+  const gone = leftOut("These custom fields no longer exist", fields.gone);
+  return { ...counts, left_out: [...gone, ...fields.misfits()] };
+}

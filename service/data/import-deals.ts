@@ -1,0 +1,128 @@
+/**
+ * Imported deals, one a row. Nothing names a deal but what it says, so a row that says the same as a stored deal is
+ * taken for that deal, each stored deal once: the same file again adds nothing.
+ */
+import { readAmount, readDay } from "../../domain/import/values.ts";
+import { foldText } from "../../domain/text.ts";
+import { createDeal } from "../deals/deals.ts";
+import { firstOpenStage, pipelines, stagesOf } from "../deals/stages.ts";
+import type { Tx } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import type { DealRow } from "./fields.ts";
+import { companyBook, fieldBook, leftOut } from "./import-parts.ts";
+
+export interface ImportedDeals {
+  created: number;
+  /** Rows whose deal is there already. */
+  known: number;
+  /** Rows without a name. */
+  skipped: number;
+  new_companies: number;
+  contacts_not_found: number;
+  bad_values: number;
+  bad_dates: number;
+  unknown_stages: string[];
+  left_out: string[];
+}
+
+export function importDeals(loud: Tx, rows: DealRow[]): ImportedDeals {
+  const tx = { ...loud, quiet: true };
+  const companies = companyBook(tx);
+  const fields = fieldBook(tx, "deal");
+  const stages = stageIds(tx);
+  const otherwise = firstOpenStage(tx).id;
+  const unknownStages = new Set<string>();
+  const taken = new Set<string>();
+  const counts = {
+    created: 0,
+    known: 0,
+    skipped: 0,
+    contacts_not_found: 0,
+    bad_values: 0,
+    bad_dates: 0,
+  };
+
+  for (const row of rows) {
+    if (!row.title) {
+      counts.skipped++;
+      continue;
+    }
+    const value = centsOf(row);
+    if (value === null) counts.bad_values++;
+    const closeDate = row.close_date ? readDay(row.close_date) : null;
+    if (row.close_date && !closeDate) counts.bad_dates++;
+    const contact = row.contact_email ? contactWith(tx, row.contact_email) : null;
+    if (row.contact_email && !contact) counts.contacts_not_found++;
+    const stage = stages.get(foldText(row.stage));
+    if (row.stage && !stage) unknownStages.add(row.stage);
+
+    const says = {
+      title: row.title,
+      value_cents: value ?? 0,
+      contact_id: contact,
+      company_id: row.company ? companies.idOf(row.company) : null,
+      close_date: closeDate,
+    };
+    const known = sameDeal(tx, says, taken);
+    if (known) counts.known++;
+    else counts.created++;
+    taken.add(
+      known ??
+        createDeal(tx, {
+          ...says,
+          stage_id: stage ?? otherwise,
+          notes: row.notes,
+          custom_fields: fields.fitting(row.custom_fields),
+        }).id,
+    );
+  }
+  const gone = leftOut("These custom fields no longer exist", fields.gone);
+  return {
+    ...counts,
+    new_companies: companies.made.size,
+    unknown_stages: [...unknownStages],
+    left_out: [...gone, ...fields.misfits()],
+  };
+}
+
+/** In cents: 0 when there is none, null when it can't be read. */
+function centsOf({ value, value_cents }: DealRow): number | null {
+  const cents = value_cents ? Number(value_cents) : value ? readAmount(value) : 0;
+  return cents !== null && Number.isSafeInteger(cents) && cents >= 0 ? cents : null;
+}
+
+/** By folded name. Where two pipelines have a stage of the same name, the first pipeline's counts. */
+function stageIds(db: Db): Map<string, string> {
+  const stages = pipelines(db).flatMap((pipeline) => stagesOf(db, pipeline.id));
+  return new Map(stages.reverse().map((stage) => [foldText(stage.name), stage.id]));
+}
+
+function contactWith(db: Db, email: string): string | null {
+  const contact = db.get<{ id: string }>(
+    `SELECT id FROM contacts WHERE lower(email) = ? AND deleted_at IS NULL
+     ORDER BY created_at, id LIMIT 1`,
+    email.toLowerCase(),
+  );
+  return contact?.id ?? null;
+}
+
+interface Said {
+  title: string;
+  value_cents: number;
+  contact_id: string | null;
+  company_id: string | null;
+  close_date: string | null;
+}
+
+function sameDeal(db: Db, deal: Said, taken: Set<string>): string | undefined {
+  const same = db.all<{ id: string }>(
+    `SELECT id FROM deals WHERE title = ? AND value_cents = ? AND contact_id IS ? AND company_id IS ?
+       AND close_date IS ? AND deleted_at IS NULL ORDER BY created_at, id`,
+    deal.title,
+    deal.value_cents,
+    deal.contact_id,
+    deal.company_id,
+    deal.close_date,
+  );
+  return same.find(({ id }) => !taken.has(id))?.id;
+}

@@ -1,0 +1,85 @@
+import { expect, test } from "vitest";
+import type { ImportEntityReply, PreviewEntityReply } from "../../domain/api/data.ts";
+import { type Client, testService } from "../testing.ts";
+
+const ask = async <Reply>(client: Client, path: string, rows: object[]) =>
+  (await client.call<Reply>("POST", `/import/${path}`, { rows, custom_name: "File" })).body;
+
+test("companies are found by name, keep what the file doesn't say, and keep their address", async () => {
+  const client = await testService().signUp();
+  const rows = [
+    { name: "Acme", industry: "Roofs", street: "1 Main St", tags: ["vip"] },
+    { name: "ACME ", city: "Leeds", street: "2 Side St" },
+    { city: "Nowhere" },
+  ];
+  expect(await ask<PreviewEntityReply>(client, "companies/preview", rows)).toEqual({
+    create: 1,
+    update: 0,
+    skip: 1,
+    repeats_in_file: 1,
+    addresses: 1,
+    sample: [
+      { name: "Acme", industry: "Roofs" },
+      { name: "ACME", city: "Leeds" },
+      { city: "Nowhere" },
+    ],
+    left_out: [],
+  });
+  await ask(client, "companies", rows);
+  expect(await ask<ImportEntityReply>(client, "companies", rows)).toMatchObject({
+    created: 0,
+    updated: 1,
+    skipped: 1,
+  });
+  const { account } = client;
+  expect(account.all("SELECT name, industry, city FROM companies")).toEqual([
+    { name: "Acme", industry: "Roofs", city: "Leeds" },
+  ]);
+  expect(account.all("SELECT street FROM company_addresses")).toEqual([{ street: "1 Main St" }]);
+  expect(account.all("SELECT name FROM tags ORDER BY name")).toEqual([
+    { name: "imported" },
+    { name: "vip" },
+  ]);
+});
+
+test("deals find their stage, person and company; the same file again adds none", async () => {
+  const client = await testService().signUp();
+  await client.call("POST", "/contacts", { first_name: "Ada", email: "Ada@example.com" });
+  const rent = { title: "Rent", value: "$1,200.50", contact_email: "ada@example.com" };
+  const rows = [
+    { ...rent, stage: "wón", company: "Acme", close_date: "3/14/2027" },
+    rent,
+    rent,
+    {
+      title: "Odd",
+      value: "much",
+      stage: "Dreams",
+      contact_email: "x@example.com",
+      close_date: "soon",
+    },
+    { value: "5" },
+  ];
+  expect(await ask<PreviewEntityReply>(client, "deals/preview", rows)).toMatchObject({
+    create: 4,
+    skip: 1,
+    new_companies: 1,
+    contacts_not_found: 1,
+    bad_values: 1,
+    bad_dates: 1,
+    unknown_stages: ["Dreams"],
+  });
+  expect(await ask(client, "deals", rows)).toMatchObject({ created: 4, skipped: 1 });
+  expect(await ask(client, "deals", rows)).toMatchObject({ created: 0, updated: 4 });
+  expect(
+    client.account.all(
+      `SELECT d.title, d.value_cents AS cents, d.close_date AS day, s.name AS stage, c.first_name AS person
+       FROM deals d JOIN deal_stages s ON s.id = d.stage_id LEFT JOIN contacts c ON c.id = d.contact_id
+       ORDER BY d.rowid`,
+    ),
+  ).toEqual([
+    { title: "Rent", cents: 120050, day: "2027-03-14", stage: "Won", person: "Ada" },
+    { title: "Rent", cents: 120050, day: null, stage: "New", person: "Ada" },
+    { title: "Rent", cents: 120050, day: null, stage: "New", person: "Ada" },
+    { title: "Odd", cents: 0, day: null, stage: "New", person: null },
+  ]);
+});
