@@ -67,7 +67,7 @@ export function GoogleSignInButton(props: GoogleSignInButtonProps) {
           <FormNotice tone={notice.tone}>{notice.text}</FormNotice>
         </div>
       )}
-      <div className="my-4 flex items-center gap-3 text-muted text-small leading-5">
+      <div className="mt-4 mb-3 flex items-center gap-3 text-muted text-small leading-5">
         <span className="h-px flex-1 bg-line" />
         or
         <span className="h-px flex-1 bg-line" />
@@ -86,7 +86,9 @@ function Waiting() {
       className="rounded-md border border-edge bg-quiet px-4 py-3 text-center outline-none"
     >
       <p className="font-semibold">Waiting for Google…</p>
-      <p className="text-second">Finish signing in in your browser, then come back here.</p>
+      <p className="text-balance text-second">
+        Finish signing in in your browser, then come back here.
+      </p>
       <p className="mt-2 flex justify-center gap-5">
         <TextLink onClick={reopen}>Open the page again</TextLink>
         <TextLink onClick={cancel}>Cancel</TextLink>

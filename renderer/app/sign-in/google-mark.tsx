@@ -8,7 +8,7 @@ const PARTS = [
   { colour: "#EA4335", from: 210, length: 105 },
 ];
 
-export function GoogleMark({ size = 17 }: { size?: number }) {
+export function GoogleMark({ size = 16 }: { size?: number }) {
   return (
     <svg aria-hidden="true" viewBox="0 0 34 34" width={size} height={size} className="shrink-0">
       {PARTS.map(({ colour, from, length }) => (
