@@ -1,0 +1,76 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { expect, onTestFinished, test } from "vitest";
+import { WebSocket } from "ws";
+import { type PageServer, type PageServerOptions, servePage } from "./page-server.ts";
+
+async function serve(options: Partial<PageServerOptions> = {}): Promise<PageServer> {
+  const server = await servePage({
+    source: async () => new Response("a file"),
+    contentSecurityPolicy: "default-src 'self'",
+    sockets: { "/bridge": (socket) => socket.send("welcome") },
+    handle: async () => null,
+    ...options,
+  });
+  onTestFinished(() => server.close());
+  return server;
+}
+
+/** Node's own client sends any Host and Origin that it is told. */
+function connect(server: PageServer, headers: Record<string, string>): Promise<string> {
+  const socket = new WebSocket(`ws://127.0.0.1:${server.port}/bridge`, { headers });
+  return new Promise((resolve) => {
+    socket.on("message", (text) => {
+      resolve(String(text));
+      socket.close();
+    });
+    socket.on("error", ({ message }) => resolve(message));
+  });
+}
+
+test("only a page of this launch gets the socket", async () => {
+  const server = await serve();
+  const host = `localhost:${server.port}`;
+  const cookie = `other=1; ${server.cookie.name}=${server.cookie.value}`;
+  const own = { host, origin: `http://${host}`, cookie };
+  const refused = "Unexpected server response: 403";
+  expect(await connect(server, own)).toBe("welcome");
+  expect(await connect(server, { ...own, host: "localhost", origin: "http://localhost" })).toBe(
+    "welcome",
+  );
+  // Pages of other ports count as the same site, so the browser gives them the cookie.
+  expect(await connect(server, { ...own, origin: "http://localhost:3000" })).toBe(refused);
+  expect(await connect(server, { ...own, origin: "https://evil.example" })).toBe(refused);
+  expect(await connect(server, { ...own, cookie: `${server.cookie.name}=guess` })).toBe(refused);
+  // A name of an attacker that leads to this computer.
+  const rebound = {
+    host: `evil.example:${server.port}`,
+    origin: `http://evil.example:${server.port}`,
+  };
+  expect(await connect(server, { ...rebound, cookie })).toBe(refused);
+});
+
+test("files need the secret, and a link gives it once", async () => {
+  const server = await serve();
+  const home = `http://localhost:${server.port}/`;
+  expect((await fetch(home)).status).toBe(403);
+
+  const link = server.newLink();
+  const entry = await fetch(link);
+  const cookie = entry.headers.get("set-cookie") ?? "";
+  expect(cookie).toContain("HttpOnly; SameSite=Strict");
+  expect((await fetch(link)).status).toBe(403);
+
+  const file = await fetch(home, { headers: { cookie: cookie.split(";")[0] ?? "" } });
+  expect(await file.text()).toBe("a file");
+  expect(file.headers.get("content-security-policy")).toBe("default-src 'self'");
+});
+
+test("a taken port is no obstacle", async () => {
+  const other = createServer().listen(0, "127.0.0.1");
+  await new Promise((resolve) => other.once("listening", resolve));
+  onTestFinished(() => void other.close());
+  const { port } = other.address() as AddressInfo;
+  const server = await serve({ port });
+  expect(server.port).not.toBe(port);
+});
