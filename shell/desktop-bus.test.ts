@@ -1,0 +1,146 @@
+/** Plays the panel and the notification server of a desktop, on a bus of the test's own. */
+import { type ChildProcess, spawn, spawnSync } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Readable } from "node:stream";
+import dbus, { type MessageBus } from "dbus-next";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { connectDesktopBus, type DesktopBus } from "./desktop-bus.ts";
+import { openNotifications } from "./notifications.ts";
+import { showTray } from "./tray.ts";
+
+const desktopTest = test.skipIf(spawnSync("dbus-daemon", ["--version"]).error);
+const ICON = join(import.meta.dirname, "../main/app/icons/icon-32.png");
+const folder = mkdtempSync(join(tmpdir(), "halvery-bus-"));
+const busAddress = `unix:path=${folder}/bus`;
+const heard: unknown[][] = [];
+let daemon: ChildProcess;
+let panel: MessageBus;
+let bus: DesktopBus;
+
+beforeAll(async () => {
+  const args = ["--session", "--nofork", "--print-address", `--address=${busAddress}`];
+  daemon = spawn("dbus-daemon", args);
+  await once(daemon.stdout as Readable, "data");
+  vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", busAddress);
+  panel = dbus.sessionBus({ busAddress });
+  await once(panel, "connect");
+  bus = (await connectDesktopBus()) as DesktopBus;
+});
+afterAll(() => {
+  bus.close();
+  panel.disconnect();
+  daemon.kill();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+/** Answers calls to a well-known name, and notes them. */
+async function play(name: string, answers: Record<string, [signature: string, body: unknown[]]>) {
+  panel.addMethodHandler((call: dbus.Message) => {
+    const answer = call.interface === name && answers[call.member];
+    if (!answer) return false;
+    heard.push([call.member, ...call.body]);
+    panel.send(dbus.Message.newMethodReturn(call, ...answer));
+    return true;
+  });
+  await panel.requestName(name, 0);
+}
+
+async function ask(
+  path: string,
+  target: string,
+  member: string,
+  signature: string,
+  body: unknown[],
+) {
+  const message = { destination: bus.ownName, path, interface: target, member, signature, body };
+  return (await panel.call(new dbus.Message(message)))?.body ?? [];
+}
+
+desktopTest("the icon appears with the panel, and its menu acts", async () => {
+  const pressed: string[] = [];
+  const tray = await showTray(bus, {
+    icon: ICON,
+    tooltip: "Halvery",
+    menu: [
+      { label: "Open", run: () => pressed.push("open") },
+      null,
+      { label: "Quit", run: () => pressed.push("quit") },
+    ],
+    onClick: () => void pressed.push("icon"),
+  });
+  expect(tray.shown).toBe(false);
+  await play("org.kde.StatusNotifierWatcher", { RegisterStatusNotifierItem: ["", []] });
+  await vi.waitFor(() => expect(tray.shown).toBe(true));
+  expect(heard).toContainEqual(["RegisterStatusNotifierItem", bus.ownName]);
+
+  const item = "org.kde.StatusNotifierItem";
+  const [properties] = await ask(
+    "/StatusNotifierItem",
+    "org.freedesktop.DBus.Properties",
+    "GetAll",
+    "s",
+    [item],
+  );
+  expect(properties).toMatchObject({
+    IconName: { value: "icon-32" },
+    IconThemePath: { value: join(ICON, "..") },
+    Menu: { value: "/StatusNotifierItem/Menu" },
+  });
+  await ask("/StatusNotifierItem", item, "Activate", "ii", [0, 0]);
+
+  const menu = (member: string, signature: string, body: unknown[]) =>
+    ask("/StatusNotifierItem/Menu", "com.canonical.dbusmenu", member, signature, body);
+  const [, [, , lines]] = (await menu("GetLayout", "iias", [0, -1, []])) as [
+    number,
+    [number, object, { value: [number, object] }[]],
+  ];
+  expect(lines.map(({ value }) => value.slice(0, 2))).toMatchObject([
+    [1, { label: { value: "Open" } }],
+    [2, { type: { value: "separator" } }],
+    [3, { label: { value: "Quit" } }],
+  ]);
+  await menu("Event", "isvu", [3, "clicked", new dbus.Variant("i", 0), 0]);
+  expect(pressed).toEqual(["icon", "quit"]);
+});
+
+desktopTest("an icon that can't be read is an error", async () => {
+  const options = { icon: `${ICON}.missing`, tooltip: "", menu: [], onClick: () => {} };
+  await expect(showTray(bus, options)).rejects.toThrow("ENOENT");
+});
+
+desktopTest(
+  "a notification shows a stranger's words as they are, and its click comes back",
+  async () => {
+    expect((await openNotifications(bus, ICON)).supported).toBe(false);
+    const server = "org.freedesktop.Notifications";
+    await play(server, { GetCapabilities: ["as", [["body", "body-markup"]]], Notify: ["u", [7]] });
+    const notifications = await openNotifications(bus, ICON);
+    expect(notifications.supported).toBe(true);
+
+    const onClick = vi.fn();
+    notifications.show({ title: "Text from Anna", body: "<b>1 < 2 & 3", onClick });
+    await vi.waitFor(() =>
+      expect(heard.at(-1)?.slice(0, 6)).toEqual([
+        "Notify",
+        "Halvery",
+        0,
+        ICON,
+        "Text from Anna",
+        "&lt;b&gt;1 &lt; 2 &amp; 3",
+      ]),
+    );
+    const click = (id: number) =>
+      panel.send(
+        dbus.Message.newSignal("/org/freedesktop/Notifications", server, "ActionInvoked", "us", [
+          id,
+          "default",
+        ]),
+      );
+    click(8);
+    click(7);
+    await vi.waitFor(() => expect(onClick).toHaveBeenCalledTimes(1));
+  },
+);
