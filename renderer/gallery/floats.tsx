@@ -128,6 +128,7 @@ async function askWithChoice() {
 
 function ContactDialog() {
   const [open, setOpen] = useState(false);
+  const [tags, setTags] = useState<Tag[]>([]);
   const close = () => setOpen(false);
   return (
     <>
@@ -165,6 +166,9 @@ function ContactDialog() {
             <SelectInput>
               <option>Default — Lead</option>
             </SelectInput>
+          </FormField>
+          <FormField label="Labels" span>
+            <TagInput allTags={[]} value={tags} onChange={setTags} />
           </FormField>
           <FormField label="Notes" span>
             <TextArea placeholder="Any notes…" />

@@ -12,6 +12,8 @@ export interface AvatarProps {
   size?: number | keyof typeof SIZES;
   shape?: "circle" | "square";
   square?: boolean;
+  /** Whose photo belongs here. Nobody has one yet. */
+  contactId?: string;
   firstName?: string | null;
   lastName?: string | null;
   className?: string;

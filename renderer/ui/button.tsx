@@ -3,7 +3,8 @@ import type { ComponentProps, ReactNode } from "react";
 import { classes } from "./classes.ts";
 import type { IconType } from "./icon.tsx";
 
-export type ButtonLook = "accent" | "default" | "ghost" | "danger" | "delete";
+/** "active" is a bordered button whose panel is open or whose filter is in force. */
+export type ButtonLook = "accent" | "default" | "active" | "ghost" | "danger" | "delete";
 export type ButtonSize = "sm" | "md" | "lg";
 
 type NativeButton = ComponentProps<"button">;
@@ -12,7 +13,8 @@ const LOOKS: Record<ButtonLook, string> = {
   accent:
     "border-transparent bg-accent font-semibold text-on-accent not-disabled:hover:bg-accent-hover not-disabled:active:bg-accent-press",
   default:
-    "border-edge bg-sheet text-ink not-disabled:hover:border-edge-strong not-disabled:hover:bg-quiet not-disabled:active:bg-fill",
+    "border-edge bg-sheet text-ink not-disabled:hover:border-edge-strong not-disabled:hover:bg-quiet not-disabled:active:bg-fill data-[state=open]:border-accent! data-[state=open]:text-accent-ink",
+  active: "border-accent bg-sheet text-accent-ink not-disabled:hover:bg-accent-soft",
   ghost:
     "border-transparent text-second not-disabled:hover:bg-fill not-disabled:hover:text-ink not-disabled:active:bg-pressed",
   danger:

@@ -2,7 +2,6 @@
 import { Building2, Handshake, UserRound, X } from "lucide-react";
 import { useState } from "react";
 
-import { classes } from "./classes.ts";
 import { SearchInput } from "./input.tsx";
 import { MENU_ROW_CLASS, Suggestions } from "./menu.tsx";
 import { matchesSearch, normalizeSearch } from "./search.ts";
@@ -108,7 +107,7 @@ interface ResultProps {
 function Result({ entity, replaces, onPick }: ResultProps) {
   const { icon: Icon, noun } = LINK_ENTITY_KINDS[entity.kind];
   return (
-    <button type="button" onClick={onPick} className={classes(MENU_ROW_CLASS, "focus:bg-fill")}>
+    <button type="button" onClick={onPick} className={MENU_ROW_CLASS}>
       <Icon size={13} className="text-muted" />
       <span className="min-w-0 flex-1 truncate">
         {entity.label}

@@ -129,6 +129,19 @@ test("a typed tag is found whatever its case, or made once", async () => {
   await expect.poll(() => chips.count()).toBe(3);
 });
 
+test("suggestions in a dialog are chosen by keyboard alone", async () => {
+  await shelf("Dialogs").getByRole("button", { name: "New contact" }).click();
+  const field = dialog().getByLabel("Labels");
+  await field.focus();
+  await page.getByRole("button", { name: "Stairs" }).waitFor();
+  for (const key of ["ArrowDown", "ArrowDown", "Enter"]) await page.keyboard.press(key);
+  await dialog().getByRole("button", { name: "Remove Stairs" }).waitFor();
+  await page.keyboard.type("lea");
+  for (const key of ["ArrowDown", "Escape", "Escape"]) await page.keyboard.press(key);
+  await expect.poll(() => page.getByRole("button", { name: "Lead" }).count()).toBe(0);
+  expect(await field.inputValue()).toBe("lea");
+});
+
 test("a record links to one of each kind", async () => {
   const field = shelf("Pickers").getByLabel("Links");
   for (const [typed, found] of [

@@ -1,7 +1,7 @@
 /** Menus and popovers. They stay 8 px inside the window, turn upwards near its foot, and close on Escape. */
 import { Check, ChevronDown } from "lucide-react";
 import { DropdownMenu, Popover as RadixPopover } from "radix-ui";
-import { type ReactElement, type ReactNode, useRef } from "react";
+import { type KeyboardEvent, type ReactElement, type ReactNode, useRef } from "react";
 import { buttonClass } from "./button.tsx";
 import { classes } from "./classes.ts";
 import type { IconType } from "./icon.tsx";
@@ -89,7 +89,7 @@ function Entry({ item, onChoose }: { item: MenuItem; onChoose: () => void }) {
 }
 
 export const MENU_ROW_CLASS =
-  "flex min-h-8 w-full cursor-pointer select-none items-center gap-2 rounded-md px-2 text-left outline-none hover:bg-fill data-highlighted:bg-fill data-disabled:cursor-not-allowed data-disabled:opacity-40";
+  "flex min-h-8 w-full cursor-pointer select-none items-center gap-2 rounded-md px-2 text-left outline-none hover:bg-fill focus-visible:bg-fill data-highlighted:bg-fill data-disabled:cursor-not-allowed data-disabled:opacity-40";
 
 interface SelectionMenuButtonProps {
   label: string;
@@ -154,21 +154,49 @@ interface SuggestionsProps {
   label: string;
 }
 
-/** A list under a field that is being typed in. */
+/**
+ * A list of buttons under a field that is being typed in. The arrow keys lead from the field into the list and
+ * back, so does the first Escape; the next one closes it.
+ */
 export function Suggestions({ open, onClose, field, children, label }: SuggestionsProps) {
   const anchor = useRef<HTMLDivElement>(null);
+  const list = useRef<HTMLDivElement>(null);
+  const focusField = () => anchor.current?.querySelector("input")?.focus();
+
+  function moveByArrows(event: KeyboardEvent) {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    const entries = [...(list.current?.querySelectorAll("button") ?? [])];
+    if (!step || entries.length === 0) return;
+    event.preventDefault();
+    const at = entries.indexOf(document.activeElement as HTMLButtonElement) + step;
+    if (at < 0) focusField();
+    else entries[Math.min(at, entries.length - 1)]?.focus();
+  }
+
   return (
     <RadixPopover.Root open={open} onOpenChange={(to) => !to && onClose()}>
       <RadixPopover.Anchor asChild>
-        <div ref={anchor}>{field}</div>
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: it only listens to the field inside */}
+        <div ref={anchor} onKeyDown={moveByArrows}>
+          {field}
+        </div>
       </RadixPopover.Anchor>
       <RadixPopover.Portal>
         <RadixPopover.Content
           {...PLACE}
+          ref={list}
           align="start"
           aria-label={label}
+          onKeyDown={moveByArrows}
+          // A chosen entry leaves the list, and would take the focus with it.
+          onClick={focusField}
           onOpenAutoFocus={(event) => event.preventDefault()}
           onCloseAutoFocus={(event) => event.preventDefault()}
+          onEscapeKeyDown={(event) => {
+            if (!list.current?.contains(document.activeElement)) return;
+            event.preventDefault();
+            focusField();
+          }}
           onInteractOutside={(event) => {
             if (anchor.current?.contains(event.target as Node)) event.preventDefault();
           }}
