@@ -1,0 +1,134 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeEach, expect, test, vi } from "vitest";
+import type { Shell } from "../../shell/shell.ts";
+import { fakeService, type Received, signedInAs } from "../account/testing.ts";
+import { initDb } from "../store/db.ts";
+import { setSetting } from "../store/settings.ts";
+import { notifyIncomingCall } from "./notices.ts";
+import { notifyDailyTasksSummary, notifyDueTasks, notifyNewMessages } from "./timers.ts";
+import { onCloseWindow } from "./tray.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "halvery-timers-"));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+let shown: { title: string; body: string; onClick?: () => void }[];
+let focused: boolean;
+let route: string;
+let shell: Shell;
+
+beforeEach(() => {
+  vi.spyOn(console, "log").mockReturnValue();
+  initDb(folder);
+  setSetting("notifications_enabled", "1");
+  shown = [];
+  focused = false;
+  route = "";
+  shell = {
+    inTray: true,
+    window: {
+      isFocused: () => focused,
+      show: async () => {},
+      navigate: async (hash: string) => {
+        route = hash;
+      },
+    },
+    notifications: { supported: true, show: (notice) => void shown.push(notice) },
+  } as Partial<Shell> as Shell;
+});
+
+const in_ = (minutes: number) => new Date(Date.now() + minutes * 60_000).toISOString();
+const texts = () => shown.map(({ title, body }) => `${title}: ${body}`);
+
+function service(replies: Record<string, (query: URLSearchParams) => object>, off: string[] = []) {
+  return fakeService(({ path }: Received) => {
+    const { pathname, searchParams } = new URL(path, "http://service");
+    if (pathname === "/push-devices/prefs") return [200, { off }];
+    return [200, replies[pathname]?.(searchParams) ?? {}];
+  });
+}
+
+test("due tasks are announced once, unless this computer or the account is silent", async () => {
+  signedInAs("u1");
+  const tasks = [
+    { id: "a", title: "Call Anna", due_at: in_(2.1) },
+    { id: "b", title: "Pay", due_at: in_(-10) },
+    { id: "c", title: "Some day", due_at: null },
+  ];
+  const received = await service({ "/tasks": () => ({ tasks }) });
+  setSetting("notifications_enabled", "0");
+  await notifyDueTasks(shell);
+  expect(received).toEqual([]);
+  setSetting("notifications_enabled", null);
+  setSetting("notifications_advance_min", "15");
+  await notifyDueTasks(shell);
+  await notifyDueTasks(shell);
+  expect(texts()).toEqual(["Call Anna: Due in 2 min", "Pay: Overdue"]);
+  const query = new URL(received.at(-1)?.path ?? "", "http://service").searchParams;
+  expect(Date.parse(query.get("to") ?? "") - Date.now()).toBeGreaterThan(14.9 * 60_000);
+  shown[0]?.onClick?.();
+  await vi.waitFor(() => expect(route).toBe("#/tasks"));
+
+  signedInAs("u2");
+  await service({ "/tasks": () => ({ tasks }) }, ["reminders"]);
+  await notifyDueTasks(shell);
+  expect(shown).toHaveLength(2);
+});
+
+test("what waits is summed up at the start", async () => {
+  signedInAs("u3");
+  const due = { overdue: [in_(-5), in_(-9)], today: [in_(-5), in_(60)] };
+  await service({
+    "/tasks": (query) => ({
+      tasks: due[query.get("due") as "overdue"].map((due_at) => ({ due_at })),
+    }),
+  });
+  await notifyDailyTasksSummary(shell);
+  expect(texts()).toEqual(["Halvery — tasks waiting: 2 overdue · 1 due today"]);
+});
+
+test("new messages are told from the second pass on, never another user's", async () => {
+  signedInAs("u4");
+  const text = (n: number) => ({ from: n ? "Anna" : null, preview: "", thread_key: "c:1 2" });
+  let sms = [text(1)];
+  let pass = 0;
+  const received = await service({
+    "/notifications/since": () => ({ cursor: { sms: `s${++pass}`, email: "e" }, sms, email: [] }),
+  });
+  await notifyNewMessages(shell);
+  expect(shown).toEqual([]);
+  sms = [text(0), text(1), text(2)];
+  await notifyNewMessages(shell);
+  expect(received.at(-1)?.path).toBe("/notifications/since?sms=s1&email=e");
+  expect(texts()[0]).toBe("Text from unknown: (picture or empty text)");
+  shown[0]?.onClick?.();
+  await vi.waitFor(() => expect(route).toBe("#/sms?thread=c%3A1%202"));
+  sms = [...sms, text(3)];
+  await notifyNewMessages(shell);
+  expect(texts().slice(3)).toEqual(["New texts: 4 new texts"]);
+  focused = true;
+  await notifyNewMessages(shell);
+  focused = false;
+  signedInAs("u5");
+  await notifyNewMessages(shell);
+  expect(shown).toHaveLength(4);
+  expect(received.at(-1)?.path).toBe("/notifications/since");
+});
+
+test("a call shows only while the window is not in front", () => {
+  notifyIncomingCall(shell, "x".repeat(150));
+  notifyIncomingCall(shell, undefined);
+  focused = true;
+  notifyIncomingCall(shell, "Anna");
+  expect(texts()).toEqual([`Incoming call: ${"x".repeat(100)}`, "Incoming call: Unknown caller"]);
+});
+
+test("closing goes to the tray while there is one and the user wants it, and says so once", () => {
+  expect([onCloseWindow(shell), onCloseWindow(shell)]).toEqual(["hide", "hide"]);
+  expect(texts()).toEqual([expect.stringMatching(/^Halvery is still running: Calls and texts/)]);
+  setSetting("close_to_tray", "0");
+  expect(onCloseWindow(shell)).toBe("close");
+  setSetting("close_to_tray", null);
+  expect(onCloseWindow({ ...shell, inTray: false })).toBe("close");
+});
