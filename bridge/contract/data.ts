@@ -86,16 +86,20 @@ export const imports = group("import", {
   }),
   /** Answers the chosen path, or null. */
   openDialog: request<(kind?: "contacts" | "backup") => string | null>(),
-  downloadTemplate: later(),
+  /** Answers the path written, or null. */
+  downloadTemplate: request<() => string | null>(),
   restore: later(),
 });
 
 export const exports = group("export", {
-  csv: later(),
+  /** All of a kind, or those named. Answers the path written, null, or "" when there is nothing to export. */
+  csv: request<
+    (kind: "contacts" | "companies" | "deals" | "tasks", ids?: string[]) => string | null
+  >(),
   billingCsv: later(),
   reportCsv: later(),
   json: later(),
-  record: later(),
+  record: request<(kind: "contact" | "company" | "deal", id: string) => string | null>(),
 });
 
 export const db = group("db", {

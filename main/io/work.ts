@@ -1,9 +1,10 @@
 /** What `inThread` can do. Runs in the thread. */
 import { parentPort, workerData } from "node:worker_threads";
+import { csvOfRows } from "./csv-rows.ts";
 import { contactBatches, previewTable } from "./import-file.ts";
 import { buffersIn } from "./thread.ts";
 
-const work = { previewTable, contactBatches };
+const work = { previewTable, contactBatches, csvOfRows };
 
 export type Work = typeof work;
 

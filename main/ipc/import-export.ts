@@ -1,8 +1,11 @@
 /** Files in and out: imports, exports, backup and restore. */
 import { importEntities } from "../../bridge/contract/contacts.ts";
-import { imports } from "../../bridge/contract/data.ts";
+import { exports, imports } from "../../bridge/contract/data.ts";
 import type { Shell } from "../../shell/shell.ts";
+import { exportEntityCsv } from "../io/export-csv.ts";
+import { exportRecordJson } from "../io/export-record.ts";
 import { dryRun, importContacts } from "../io/import-contacts.ts";
+import { IMPORT_TEMPLATE } from "../io/import-template.ts";
 import { assertPickedFile, pickFile } from "../io/picked-files.ts";
 import { postRows, storeRows } from "../io/post-rows.ts";
 import type { FileSource } from "../io/table-file.ts";
@@ -27,6 +30,12 @@ export function registerImportExportHandlers(endpoint: Endpoint, shell: Shell): 
       importContacts(picked(path), sheet, mapping, { label, extraTags, status }),
     fileBuffer: (bytes, name, mapping, label = null, sheet = 0, extraTags = [], status = null) =>
       importContacts(dropped(bytes, name), sheet, mapping, { label, extraTags, status }),
+    downloadTemplate: () => shell.saveAs("halvery_template.csv", IMPORT_TEMPLATE),
+  });
+
+  serve(endpoint, exports, {
+    csv: (kind, ids) => exportEntityCsv(shell, kind, ids),
+    record: (kind, id) => exportRecordJson(shell, kind, id),
   });
 
   serve(

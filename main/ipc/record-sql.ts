@@ -31,3 +31,19 @@ export function fieldValuesText(owner: Owner, id: string): string {
     JOIN custom_fields f ON f.id = v.custom_field_id AND f.deleted_at IS NULL AND f.entity_type = '${owner}'
     WHERE v.entity_id = ${id} AND v.deleted_at IS NULL)`;
 }
+
+/** "sms", "email" or "sms; email": the channels on which a contact is not to be written to. */
+export function optedOutText(contact: string): string {
+  const unsubscribed = (channel: string) =>
+    `EXISTS (SELECT 1 FROM campaign_unsubscribes u
+      WHERE u.contact_id = ${contact}.id AND u.channel = '${channel}' AND u.deleted_at IS NULL)`;
+  // Numbers are compared by their last ten digits; shorter ones never match.
+  const stopped = (digits: string) =>
+    `(length(${contact}.${digits}) >= 10 AND substr(${contact}.${digits}, -10) IN (
+      SELECT substr(digits, -10) FROM (
+        SELECT replace(replace(replace(replace(phone_number, ' ', ''), '-', ''), '(', ''), ')', '') AS digits
+        FROM comm_optout_contacts WHERE deleted_at IS NULL) WHERE length(digits) >= 10))`;
+  return `concat_ws('; ',
+    iif(${unsubscribed("sms")} OR ${stopped("phone_digits")} OR ${stopped("phone_secondary_digits")}, 'sms', NULL),
+    iif(${unsubscribed("email")}, 'email', NULL))`;
+}

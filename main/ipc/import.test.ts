@@ -1,41 +1,15 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { rmSync } from "node:fs";
+import { expect, test, vi } from "vitest";
 import type { ImportContactsBody } from "../../domain/api/data.ts";
 import type { TestService } from "../../service/testing.ts";
-import type { Shell } from "../../shell/shell.ts";
-import { registerImportExportHandlers } from "./import-export.ts";
-import { testDesktop } from "./testing.ts";
-
-/** A desktop whose open dialog answers the file given to `choose`. */
-async function desktop() {
-  const folder = mkdtempSync(join(tmpdir(), "halvery-data-"));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
-  let chosen: string[] = [];
-  const shell = { chooseFiles: async () => chosen } as Partial<Shell> as Shell;
-  const run = await testDesktop((endpoint) => registerImportExportHandlers(endpoint, shell));
-  const put = (name: string, content: string) => {
-    const path = join(folder, name);
-    writeFileSync(path, content);
-    return path;
-  };
-  return {
-    ...run,
-    put,
-    async choose(name: string, content: string) {
-      chosen = [put(name, content)];
-      return (await run.api.import.openDialog()) ?? "";
-    },
-  };
-}
+import { dataDesktop } from "../io/testing.ts";
 
 const mapping = { "0": "Name", "1": "Email" };
 const people = (from: number, to: number) =>
   Array.from({ length: to - from }, (_, i) => `P${from + i},p${from + i}@example.com`);
 
 test("a chosen file is previewed, checked and imported", async () => {
-  const { api, choose, client } = await desktop();
+  const { api, choose, client } = await dataDesktop();
   const path = await choose("people.csv", "Name,Email,Own\nAda,ada@example.com,x\n,none,\n");
   expect(await api.import.preview(path)).toMatchObject({
     headers: ["Name", "Email", "Own"],
@@ -62,7 +36,7 @@ test("a chosen file is previewed, checked and imported", async () => {
 });
 
 test("the page reads no file that the user didn't choose", async () => {
-  const { api, choose, put } = await desktop();
+  const { api, choose, put } = await dataDesktop();
   const hint = "Choose the file again with the file picker.";
   await expect(api.import.preview(put("secret.csv", "a"))).rejects.toThrow(hint);
   const path = await choose("people.csv", "a");
@@ -87,7 +61,7 @@ function interceptImports({ service }: TestService) {
 }
 
 test("an import that stops says how much is in, and the same file completes it", async () => {
-  const { api, client, service } = await desktop();
+  const { api, client, service } = await dataDesktop();
   const { batches, answers } = interceptImports(service);
   const importAll = () =>
     api.import.fileBuffer(
@@ -120,7 +94,7 @@ test("an import that stops says how much is in, and the same file completes it",
 });
 
 test("a batch whose reply was lost is asked again and counted once", async () => {
-  const { api, service } = await desktop();
+  const { api, service } = await dataDesktop();
   const { answers } = interceptImports(service);
   answers.push(async (serve) => {
     await serve();
@@ -132,7 +106,7 @@ test("a batch whose reply was lost is asked again and counted once", async () =>
 });
 
 test("companies and deals of a file that the page has read are previewed and imported", async () => {
-  const { api } = await desktop();
+  const { api } = await dataDesktop();
   expect(
     await api.importEntities("companies", [{ name: "Acme" }], { preview: true }),
   ).toMatchObject({

@@ -1,0 +1,141 @@
+/** Contacts, companies, deals and tasks as CSV files: all of a kind, or those that were selected. */
+import type { Shell } from "../../shell/shell.ts";
+import { cloudDb } from "../account/cloud-db.ts";
+import { fieldValuesText, optedOutText } from "../ipc/record-sql.ts";
+import { inThread } from "./thread.ts";
+
+type Kind = "contacts" | "companies" | "deals" | "tasks";
+type Owner = "contact" | "company" | "deal";
+
+interface Export {
+  /** Column names and what stands in them, in the order of the file. */
+  columns: Record<string, string>;
+  joins?: string;
+  orderBy: string;
+  /** Has tags, has custom fields. */
+  tags?: Owner;
+  fields?: Owner;
+}
+
+const own = (...names: string[]) => Object.fromEntries(names.map((name) => [name, `r.${name}`]));
+
+/** The primary address, else the oldest. */
+const address = (owner: Owner) => `LEFT JOIN ${owner}_addresses a ON a.id = (
+  SELECT id FROM ${owner}_addresses WHERE ${owner}_id = r.id AND deleted_at IS NULL
+  ORDER BY is_primary DESC, created_at LIMIT 1)`;
+
+const EXPORTS: Record<Kind, Export> = {
+  contacts: {
+    columns: {
+      ...own("id", "first_name", "last_name", "email", "phone", "phone_secondary", "position"),
+      ...own("city", "source", "notes", "created_at"),
+      company: "co.name",
+      street: "a.street",
+      province: "a.province",
+      postal_code: "a.postal_code",
+      country: "a.country",
+      opted_out: optedOutText("r"),
+      status: "s.name",
+    },
+    joins: `LEFT JOIN companies co ON co.id = r.company_id AND co.deleted_at IS NULL
+      LEFT JOIN contact_statuses s ON s.id = r.status_id AND s.deleted_at IS NULL
+      ${address("contact")}`,
+    orderBy: "r.first_name COLLATE NOCASE",
+    tags: "contact",
+    fields: "contact",
+  },
+  companies: {
+    columns: {
+      ...own("id", "name", "industry", "website", "city", "state", "country", "notes"),
+      ...own("created_at"),
+      street: "a.street",
+      address_city: "a.city",
+      province: "a.province",
+      postal_code: "a.postal_code",
+      address_country: "a.country",
+    },
+    joins: address("company"),
+    orderBy: "r.name COLLATE NOCASE",
+    fields: "company",
+  },
+  deals: {
+    columns: {
+      ...own("id", "title", "close_date", "notes", "created_at"),
+      stage: "s.name",
+      contact: "trim(concat_ws(' ', c.first_name, c.last_name))",
+      company: "co.name",
+      value: "iif(r.value_cents IS NULL, NULL, printf('%.2f', r.value_cents / 100.0))",
+    },
+    joins: `LEFT JOIN deal_stages s ON s.id = r.stage_id
+      LEFT JOIN contacts c ON c.id = r.contact_id AND c.deleted_at IS NULL
+      LEFT JOIN companies co ON co.id = r.company_id AND co.deleted_at IS NULL`,
+    orderBy: "r.created_at DESC",
+    tags: "deal",
+    fields: "deal",
+  },
+  tasks: {
+    columns: {
+      ...own("id", "title"),
+      notes: "r.description",
+      ...own("due_at"),
+      is_done: "r.completed_at IS NOT NULL",
+      is_priority: "r.priority",
+      ...own("recurrence", "created_at", "completed_at"),
+    },
+    orderBy: "r.created_at DESC",
+  },
+};
+
+/** Answers the path written, null when the user cancelled, and an empty text when there is nothing to export. */
+export async function exportEntityCsv(
+  shell: Shell,
+  kind: string,
+  ids: string[] = [],
+): Promise<string | null> {
+  if (!Object.hasOwn(EXPORTS, kind)) throw new Error(`Unknown entity: ${kind}`);
+  const { columns, fields, ...from } = EXPORTS[kind as Kind];
+  const customFields = fields ? await fieldKeys(fields) : [];
+  const rows = await readRows(kind, { columns, fields, ...from }, ids);
+  const names = [...Object.keys(columns), ...(from.tags ? ["tags"] : [])];
+  const file = await inThread("csvOfRows", rows, names, customFields);
+  if (!file) return "";
+  const which = ids.length > 0 ? `${kind}_selection` : kind;
+  return shell.saveAs(`halvery_${which}_${today()}.csv`, file);
+}
+
+/** Today in UTC, as file names carry it. */
+export function today(): string {
+  return new Date().toISOString().slice(0, 10);
+}
+
+async function fieldKeys(owner: Owner): Promise<string[]> {
+  const fields = await cloudDb.select<{ field_key: string }>("custom_fields", {
+    columns: "field_key",
+    where: { entity_type: owner },
+    orderBy: "position, name COLLATE NOCASE",
+  });
+  return fields.map((field) => field.field_key);
+}
+
+/** One JSON list a record: its columns, and last its custom values by field key. */
+async function readRows(table: string, from: Export, ids: string[]): Promise<Uint8Array> {
+  const { columns, joins = "", orderBy, tags, fields } = from;
+  const cells = [
+    ...Object.values(columns),
+    ...(tags ? [tagNames(tags)] : []),
+    fields ? `json(${fieldValuesText(fields, "r.id")})` : "json('{}')",
+  ];
+  const chosen = ids.length > 0 ? "AND r.id IN (SELECT value FROM json_each(?))" : "";
+  const { text } = await cloudDb.rawJson(
+    `SELECT json_array(${cells.join(", ")}) FROM ${table} r ${joins}
+     WHERE r.user_id = ? AND r.deleted_at IS NULL ${chosen} ORDER BY ${orderBy}`,
+    [await cloudDb.getUserId(), ...(chosen ? [JSON.stringify(ids)] : [])],
+  );
+  return text;
+}
+
+function tagNames(owner: Owner): string {
+  return `(SELECT group_concat(t.name, '; ' ORDER BY t.name COLLATE NOCASE)
+    FROM ${owner}_tags l JOIN tags t ON t.id = l.tag_id AND t.deleted_at IS NULL
+    WHERE l.${owner}_id = r.id AND l.deleted_at IS NULL)`;
+}

@@ -1,0 +1,38 @@
+/** The page's `api` with dialogs that a test answers. */
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { onTestFinished } from "vitest";
+import type { Shell } from "../../shell/shell.ts";
+import { registerImportExportHandlers } from "../ipc/import-export.ts";
+import { testDesktop } from "../ipc/testing.ts";
+
+/** A desktop whose open dialog answers the file given to `choose`, and which keeps what is saved. */
+export async function dataDesktop() {
+  const folder = mkdtempSync(join(tmpdir(), "halvery-data-"));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  let chosen: string[] = [];
+  const saved = new Map<string, string>();
+  const shell = {
+    chooseFiles: async () => chosen,
+    async saveAs(name, content) {
+      saved.set(name, Buffer.from(content).toString());
+      return `/home/${name}`;
+    },
+  } as Partial<Shell> as Shell;
+  const run = await testDesktop((endpoint) => registerImportExportHandlers(endpoint, shell));
+  const put = (name: string, content: string) => {
+    const path = join(folder, name);
+    writeFileSync(path, content);
+    return path;
+  };
+  return {
+    ...run,
+    put,
+    saved,
+    async choose(name: string, content: string) {
+      chosen = [put(name, content)];
+      return (await run.api.import.openDialog()) ?? "";
+    },
+  };
+}
