@@ -7,5 +7,12 @@ export default defineConfig({
   base: "./",
   plugins: [react(), tailwind()],
   server: { fs: { allow: [".."] } },
-  build: { outDir: "../dist", emptyOutDir: true, target: "esnext", chunkSizeWarningLimit: 2000 },
+  build: {
+    outDir: "../dist",
+    emptyOutDir: true,
+    target: "esnext",
+    chunkSizeWarningLimit: 2000,
+    // The page's policy takes fonts from files only.
+    assetsInlineLimit: 0,
+  },
 });
