@@ -138,6 +138,7 @@ function ContactDialog() {
         onClose={close}
         title="New contact"
         icon={UserRoundPlus}
+        sheetPrimary={<PrimaryButton onClick={close}>Create</PrimaryButton>}
         footerStart={<DangerLinkButton onClick={askToDelete}>Delete</DangerLinkButton>}
         footer={
           <>

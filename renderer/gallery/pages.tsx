@@ -8,6 +8,7 @@ import { BrandMark, BrandWordmark } from "../ui/brand-mark.tsx";
 import { Button } from "../ui/button.tsx";
 import { Card, CardLink } from "../ui/card.tsx";
 import { SegmentedControl, Switch } from "../ui/choice.tsx";
+import { ErrorBoundary } from "../ui/error-boundary.tsx";
 import { TextField } from "../ui/input.tsx";
 import { CardLoading, ListLoading } from "../ui/loading.tsx";
 import { Callout, PageHeader, SettingRow, SettingsSection } from "../ui/page.tsx";
@@ -107,6 +108,11 @@ export function Pages() {
       <Shelf title="Loading with useLoad">
         <Loads />
       </Shelf>
+      <Shelf title="A screen that crashes">
+        <ErrorBoundary>
+          <Fragile />
+        </ErrorBoundary>
+      </Shelf>
       <Shelf title="The mark">
         <Row>
           <BrandMark motion="intro" />
@@ -116,6 +122,16 @@ export function Pages() {
         </Row>
       </Shelf>
     </>
+  );
+}
+
+function Fragile() {
+  const [broken, setBroken] = useState(false);
+  if (broken) throw new Error("A figure was missing.");
+  return (
+    <Row>
+      <Button onClick={() => setBroken(true)}>Crash</Button>
+    </Row>
   );
 }
 

@@ -196,3 +196,12 @@ test("a date keeps 9 o'clock until told otherwise, and local midnight means no t
   await picker.getByRole("button", { name: "Apply" }).click();
   await expect.poll(() => field.textContent()).toBe("May 21, 2026");
 });
+
+test("a crashed screen says so, leaves the others alone and can be drawn again", async () => {
+  const crashing = shelf("A screen that crashes");
+  await crashing.getByRole("button", { name: "Crash" }).click();
+  await crashing.getByText("A figure was missing.").waitFor();
+  expect(await shelf("Buttons").isVisible()).toBe(true);
+  await crashing.getByRole("button", { name: "Try again" }).click();
+  await crashing.getByRole("button", { name: "Crash" }).waitFor();
+});

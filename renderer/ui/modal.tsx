@@ -77,11 +77,13 @@ function ModalPanel(props: ModalProps) {
         <div
           className={classes(
             "flex shrink-0 items-center gap-2 border-line border-t px-5 py-3",
-            sheetPrimary && "max-md:hidden",
+            sheetPrimary && !footerStart && "max-md:hidden",
           )}
         >
           <div className="min-w-0 flex-1 text-muted text-small">{footerStart}</div>
-          {footer}
+          <div className={classes("flex items-center gap-2", sheetPrimary && "max-md:hidden")}>
+            {footer}
+          </div>
         </div>
       )}
     </Dialog.Content>
@@ -114,7 +116,7 @@ function ModalHeader(props: ModalProps & { dismissable: boolean }) {
         <Dialog.Title className="truncate text-heading">{title}</Dialog.Title>
         {subtitle && <div className="truncate text-body text-second">{subtitle}</div>}
       </div>
-      {sheetPrimary && <div className="md:hidden">{sheetPrimary}</div>}
+      {sheetPrimary && <div className="mr-1 md:hidden">{sheetPrimary}</div>}
       <DialogCloseButton
         onClose={onClose}
         dismissable={dismissable}

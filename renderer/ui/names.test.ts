@@ -1,0 +1,19 @@
+import { expect, test } from "vitest";
+import { AVATAR_COLOURS, avatarColorFor, nameInitials } from "./names.ts";
+
+test.each([
+  [["Isabelle", "Tessier"], "IT"],
+  [["Anna Maria", "van den Berg"], "AV"],
+  [["Tessier Bakery"], "TB"],
+  [["liam", ""], "L"],
+  [["“Élodie”", null], "É"],
+  [[""], ""],
+] as const)("%j has the initials %s", (names, initials) => {
+  expect(nameInitials(names[0], names[1])).toBe(initials);
+});
+
+test("a name keeps its colour for good, and names spread over all of them", () => {
+  expect(avatarColorFor("Isabelle Tessier")).toBe("#85479B");
+  const seeds = Array.from({ length: 200 }, (_, index) => `Person ${index}`);
+  expect(new Set(seeds.map(avatarColorFor)).size).toBe(AVATAR_COLOURS.length);
+});
