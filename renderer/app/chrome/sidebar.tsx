@@ -90,7 +90,7 @@ function Places({ path }: { path: string }) {
   return (
     <nav
       aria-label="Places"
-      className="hv-nav-fade -mx-2 flex min-h-28 flex-1 flex-col overflow-y-auto px-2 pt-1"
+      className="hv-nav hv-more-below -mx-2 flex min-h-28 flex-1 flex-col px-2 pt-1"
     >
       {links(shown(layout.main))}
       {pageExists(FRONTDESK_NAV_ITEM.to) && link(FRONTDESK_NAV_ITEM)}
