@@ -22,6 +22,7 @@ export const contactKind: RecordKind = {
     { table: "custom_field_values", column: "entity_id" },
     { table: "notes", column: "contact_id" },
     { table: "tasks", column: "contact_id" },
+    { table: "task_series", column: "contact_id" },
     { table: "sms_messages", column: "contact_id" },
   ],
   describe: (contact) => ({ name: fullName(contact as unknown as ContactRecord) }),

@@ -16,6 +16,7 @@ export const dealKind: RecordKind = {
     { table: "custom_field_values", column: "entity_id" },
     { table: "notes", column: "deal_id" },
     { table: "tasks", column: "deal_id" },
+    { table: "task_series", column: "deal_id" },
   ],
   describe: (deal) => aboutDeal(deal as unknown as DealRecord),
   deletedEvent: "deal.deleted",
