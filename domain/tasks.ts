@@ -1,5 +1,6 @@
 /** The two names of a task's fields, once: what screens and requests say, and the columns behind it. */
 import type { TaskFields } from "./api/tasks.ts";
+import type { RepeatPreset } from "./recurrence.ts";
 
 export interface TaskColumns {
   title?: string;
@@ -14,7 +15,7 @@ export interface TaskColumns {
   contact_id?: string | null;
   company_id?: string | null;
   deal_id?: string | null;
-  recurrence?: string | null;
+  recurrence?: RepeatPreset | null;
   recurrence_root?: string | null;
   recurrence_end_date?: string | null;
   recurrence_exceptions?: string | null;

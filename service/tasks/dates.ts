@@ -137,6 +137,7 @@ export function takeOut(tx: Tx, row: TaskRow): string {
   if (!root || !date) return row.id;
   const series = skipDate(loadSeries(tx, root), date);
   saveSeries(tx, root, series);
+  update(tx, "tasks", row.id, { series_date: null });
   return row.id === root ? handOn(tx, row, series) : row.id;
 }
 

@@ -2,7 +2,7 @@
 import { dateKeyInZone } from "../../domain/zones.ts";
 import { refuse } from "../http/refusal.ts";
 import { type Deletion, deleteRecords } from "../records/lifecycle.ts";
-import { deletionStamp, type Tx } from "../store/account.ts";
+import { deletionStamp, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import { loadSeries, saveSeries, takeOut } from "./dates.ts";
 import { type TaskRow, taskKind } from "./rows.ts";
@@ -90,15 +90,18 @@ function deleteLater(tx: Tx, task: TaskRow, root: string, dueAt: string): void {
   const end = dayBefore(dateKeyInZone(Date.parse(dueAt), zone));
   const later = others(tx, task, "recurrence_root = ? AND due_at >= ?", root, dueAt);
   // Dates from before the end that had been moved behind it.
-  const moved = [task, ...later].map((row) => row.series_date).filter((date) => date !== null);
+  const moved = [task, ...later]
+    .map((row) => row.series_date)
+    .filter((date) => date !== null && date <= end) as string[];
   saveSeries(tx, root, moved.reduce(skipDate, endSeries(series, end)));
 
+  const first = later.find((row) => row.id === root);
   dropDates(
     tx,
-    later.filter((row) => row.id !== root),
+    later.filter((row) => row !== first),
   );
+  update(tx, "tasks", task.id, { series_date: null });
   deleteRecords(tx, taskKind, [task.id]);
-  const first = later.find((row) => row.id === root);
   if (first) deleteRecords(tx, taskKind, [takeOut(tx, first)]);
 }
 

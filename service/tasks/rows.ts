@@ -1,5 +1,6 @@
 /** Rows of `tasks`, and what screens see of them. */
 import type { Task } from "../../domain/api/tasks.ts";
+import type { RepeatPreset } from "../../domain/recurrence.ts";
 import { TASK_JOINS, TASK_JSON } from "../../domain/tasks.ts";
 import { foldText } from "../../domain/text.ts";
 import { refuse } from "../http/refusal.ts";
@@ -12,7 +13,7 @@ export interface TaskRow extends Content {
   due_at: string | null;
   end_at: string | null;
   completed_at: string | null;
-  recurrence: string | null;
+  recurrence: RepeatPreset | null;
   recurrence_root: string | null;
   recurrence_end_date: string | null;
   recurrence_exceptions: string | null;

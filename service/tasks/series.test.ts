@@ -89,3 +89,126 @@ test("moving, finishing or deleting one date leaves the others alone", async () 
   expect(again).toMatchObject({ status: 404, body: { error: "NOT_FOUND" } });
   expect(await calendar(client, "2027-03-01", "2027-04-05")).toEqual(expected);
 });
+
+const TIMES = { due_at: `${toronto("2027-03-01")}`, end_at: `${toronto("2027-03-01", "10:00")}` };
+
+/** A weekly event on Mondays; its third date, 15 March, is open in an editor. */
+async function weekly(client: Client): Promise<{ root: string; third: string }> {
+  const root = await create(client, { kind: "event", recurrence: "weekly", ...TIMES });
+  return { root: root.id, third: (await open(client, root.id, "2027-03-15")).id };
+}
+
+test.each<[string, TaskFields, string[]]>([
+  [
+    "a new title",
+    { title: "Visit" },
+    ["03-01T09:00", "(03-08T09:00)", "03-15T09:00 Visit", "03-22T09:00 Visit", "03-30T12:00 Visit"],
+  ],
+  [
+    "a new time",
+    { due_at: `${toronto("2027-03-15", "14:00")}` },
+    ["03-01T09:00", "(03-08T09:00)", "03-15T14:00", "03-22T14:00", "03-30T12:00"],
+  ],
+  [
+    "a new weekday",
+    { due_at: `${toronto("2027-03-17")}` },
+    ["03-01T09:00", "(03-08T09:00)", "03-17T09:00", "03-24T09:00", "03-30T12:00"],
+  ],
+  [
+    "an earlier day",
+    { due_at: `${toronto("2027-03-12")}` },
+    ["03-01T09:00", "(03-08T09:00)", "03-12T09:00", "03-19T09:00", "03-30T12:00"],
+  ],
+  [
+    "an end",
+    { recurrence_end_date: "2027-03-20" },
+    ["03-01T09:00", "(03-08T09:00)", "03-15T09:00"],
+  ],
+  [
+    "no repeat",
+    { recurrence: null },
+    ["03-01T09:00", "(03-08T09:00)", "03-15T09:00", "03-30T12:00"],
+  ],
+])("this and all later dates get %s", async (_, patch, expected) => {
+  const client = await person();
+  const { root, third } = await weekly(client);
+  // Ahead of it: an untouched date, one that was moved to a Tuesday, and a deleted one.
+  await open(client, root, "2027-03-22");
+  const moved = await open(client, root, "2027-03-29");
+  await client.call("PATCH", `/tasks/${moved.id}`, { due_at: `${toronto("2027-03-30", "12:00")}` });
+  const gone = await open(client, root, "2027-04-05");
+  await client.call("DELETE", `/tasks/${gone.id}?scope=occurrence`);
+
+  const change = () => client.call("PATCH", `/tasks/${third}?scope=future`, patch);
+  expect((await change()).status).toBe(200);
+  expect(await calendar(client, "2027-03-01", "2027-04-08")).toEqual(expected);
+  // A lost reply is asked for again.
+  expect((await change()).status).toBe(200);
+  expect(await calendar(client, "2027-03-01", "2027-04-08")).toEqual(expected);
+});
+
+test("a finished task brings its next date once, and only once", async () => {
+  const client = await person();
+  const root = await create(client, { recurrence: "monthly", due_at: `${toronto("2027-01-31")}` });
+  for (const is_done of [true, true, false, true]) {
+    await client.call("PATCH", `/tasks/${root.id}`, { is_done });
+  }
+  const shown = await calendar(client, "2027-01-01", "2027-03-31");
+  expect(shown).toEqual(["01-31T09:00 done", "02-28T09:00", "(03-31T09:00)"]);
+});
+
+test("the id of a series lives on when its first date is deleted", async () => {
+  const client = await person();
+  const { root, third } = await weekly(client);
+  await client.call("PATCH", `/tasks/${third}`, { title: "Visit" });
+  const path = `/tasks/${root}?scope=occurrence&date=`;
+
+  // The second request asks again for the first: it takes no second date.
+  for (const date of ["2027-03-01", "2027-03-01"]) await client.call("DELETE", path + date);
+  expect(await calendar(client, "2027-03-01", "2027-03-22")).toEqual([
+    "03-08T09:00",
+    "03-15T09:00 Visit",
+    "(03-22T09:00)",
+  ]);
+  // The next date is a task of its own already: it goes on under the series' id.
+  await client.call("DELETE", `${path}2027-03-08`);
+  const patched = await client.call<TaskReply>("PATCH", `/tasks/${root}`, { is_priority: 1 });
+  expect(patched.body.task).toMatchObject({ title: "Visit", recurrence_root: root });
+  expect((await client.call("DELETE", `${path}2027-01-01`)).status).toBe(409);
+});
+
+test("deleting this and the later dates keeps the earlier ones, deleting the series none", async () => {
+  const client = await person();
+  const { root, third } = await weekly(client);
+  const early = await open(client, root, "2027-03-08");
+  // Shown behind the third date now, so it goes with it.
+  await client.call("PATCH", `/tasks/${early.id}`, { due_at: `${toronto("2027-03-16")}` });
+  for (let n = 0; n < 2; n++) await client.call("DELETE", `/tasks/${third}?scope=future`);
+  expect(await calendar(client, "2027-03-01", "2027-05-01")).toEqual(["03-01T09:00"]);
+
+  await client.call("PATCH", `/tasks/${root}`, { recurrence_end_date: null });
+  const last = await open(client, root, "2027-04-05");
+  await client.call("PATCH", `/tasks/${last.id}?scope=future`, { title: "Visit" });
+  await client.call("DELETE", `/tasks/${last.id}?scope=series`);
+  expect(await calendar(client, "2027-03-01", "2027-12-31")).toEqual([]);
+});
+
+test("a series goes with its contact and comes back with it", async () => {
+  const client = await person();
+  const made = await client.call<{ contact: { id: string } }>("POST", "/contacts", {
+    first_name: "Ana",
+  });
+  const { id } = made.body.contact;
+  await create(client, {
+    contact_id: id,
+    recurrence: "weekly",
+    due_at: `${toronto("2027-03-01")}`,
+  });
+  await client.call("DELETE", `/contacts/${id}`);
+  expect(await calendar(client, "2027-03-01", "2027-03-08")).toEqual([]);
+  await client.call("POST", "/contacts/restore", { ids: [id] });
+  expect(await calendar(client, "2027-03-01", "2027-03-08")).toEqual([
+    "03-01T09:00",
+    "(03-08T09:00)",
+  ]);
+});

@@ -73,6 +73,18 @@ export function timesOf(stretch: Stretch, date: string): Times {
   return { due_at: iso(due), end_at: iso(end > due ? end : due + seconds * 1000) };
 }
 
+/** The other way round: what the clock on the wall shows when a task begins, and how long it takes by that clock. */
+export function wallTimes(due_at: string, end_at: string | null, zone: string) {
+  const wall = (time: string) =>
+    Temporal.Instant.from(time).toZonedDateTimeISO(zone).toPlainDateTime();
+  const start = wall(due_at);
+  return {
+    date: start.toPlainDate().toString(),
+    start_time: start.toPlainTime().toString(),
+    seconds: end_at ? Math.round(start.until(wall(end_at)).total("seconds")) : null,
+  };
+}
+
 /** The series without its dates after `last`. */
 export function endSeries(series: Series, last: string): Series {
   return series
@@ -84,9 +96,8 @@ export function endSeries(series: Series, last: string): Series {
 function beginSeries(series: Series, first: string): Series {
   return series.flatMap((stretch) => {
     if (stretch.start_date >= first) return [stretch];
-    const [start] = datesOf(stretch.rule, parse(stretch.start_date), parse(first)).take(1);
-    const isOver = !start || start.toString() > (stretch.until_date ?? END_OF_TIME);
-    return isOver ? [] : [{ ...stretch, start_date: start.toString() }];
+    const start = firstDate(stretch.rule, stretch.start_date, first);
+    return start > (stretch.until_date ?? END_OF_TIME) ? [] : [{ ...stretch, start_date: start }];
   });
 }
 
@@ -101,63 +112,95 @@ export interface SeriesChange {
   content?: Partial<Content>;
   start_time?: string;
   seconds?: number | null;
-  /** The day that the first changed date moves to; the later ones follow. */
+  /** The day that the first of these dates moves to; the later ones follow. */
   date?: string;
+  /** A new repeat, counted from that day. */
   recurrence?: RepeatPreset;
 }
 
+export interface ChangedSeries {
+  series: Series;
+  /** Where the dates after the first changed one are now: the next is still the next, the tenth the tenth. */
+  follow: (date: string) => string;
+}
+
 /** Changes the dates from `from` on. */
-export function changeSeries(series: Series, from: string, change: SeriesChange): Series {
+export function changeSeries(series: Series, from: string, change: SeriesChange): ChangedSeries {
   const { content, date, recurrence, ...times } = change;
   const before = endSeries(series, dayBefore(from));
   const after = beginSeries(series, from).map((stretch) => ({ ...stretch, ...content, ...times }));
-  const [first] = after;
-  const last = after.at(-1);
-  // A custom rule names its days itself: it can't follow one date to another day.
-  if (!first || !last || !(recurrence || (date && !isCustomRule(first.rule)))) {
-    return [...before, ...after];
+  const preset = recurrence ?? after[0]?.recurrence;
+  if (!preset || !(recurrence || date)) {
+    return { series: [...before, ...after], follow: (day) => day };
   }
+
   const start = date ?? from;
-  const preset = recurrence ?? first.recurrence;
-  const changed: Stretch = {
-    ...first,
+  const rule = presetRule(preset, parse(start));
+  // A move to another day reaches as far as the same repeat goes on; a new repeat goes on to the end.
+  const isOther = (stretch: Stretch) =>
+    !recurrence && (stretch.recurrence !== preset || isCustomRule(stretch.rule));
+  const reach = after.findIndex(isOther);
+  const moving = reach < 0 ? after : after.slice(0, reach);
+  const follow = recurrence
+    ? (day: string) => day
+    : followDates(moving, reach < 0, from, rule, start);
+  const moved = moving.map((stretch, i) => ({
+    ...stretch,
     recurrence: preset,
-    rule: presetRule(preset, parse(start)),
-    start_date: start,
-    until_date: last.until_date && later(last.until_date, start),
+    rule,
+    start_date: i === 0 ? start : firstDate(rule, start, follow(stretch.start_date)),
+    skipped: stretch.skipped.map(follow),
+  }));
+  const joined = moved.map((stretch, i) => {
+    const next = moved[i + 1];
+    return {
+      ...stretch,
+      until_date: next ? dayBefore(next.start_date) : endAfterMove(moving, start, follow),
+    };
+  });
+  return {
+    series: [...endSeries(before, dayBefore(start)), ...joined, ...after.slice(moving.length)],
+    follow,
   };
-  if (!recurrence) {
-    const follow = followDates(series, from, [changed], start);
-    changed.skipped = [...new Set(first.skipped.map(follow))].sort();
-  }
-  return [...endSeries(before, dayBefore(start)), changed];
 }
 
-/**
- * Where the dates after `from` are after a move: the next is still the next, the tenth the tenth. Deleted dates count,
- * or those behind them would slip.
- */
-export function followDates(
-  series: Series,
-  from: string,
-  moved: Series,
-  start: string,
-): (date: string) => string {
-  const all = (some: Series, after: string) =>
-    datesFrom(
-      some.map((stretch) => ({ ...stretch, skipped: [], deleted_at: null })),
-      dayAfter(after),
-    );
-  return (date) => {
-    if (date <= from) return date;
-    const places = all(moved, start);
-    for (const [old] of all(series, from)) {
-      const place = places.next().value;
-      if (!place) break;
-      if (old >= date) return old === date ? place[0] : date;
+/** A series that ends still ends on the same day, unless its last date has moved beyond. */
+function endAfterMove(moving: Series, start: string, follow: (date: string) => string) {
+  const until = moving.at(-1)?.until_date;
+  if (!until) return null;
+  const lastYear = parse(until).subtract({ days: 366 }).toString();
+  const last = datesFrom(moving, lastYear).reduce((_, [date]) => date, start);
+  return [until, start, follow(last)].sort().at(-1) ?? null;
+}
+
+/** Deleted dates count, or those behind them would slip; so do those behind the end, which may be moved again. */
+function followDates(moving: Series, isLast: boolean, from: string, rule: string, start: string) {
+  const all = moving.map((stretch, i) => ({
+    ...stretch,
+    until_date: isLast && i === moving.length - 1 ? null : stretch.until_date,
+    skipped: [],
+    deleted_at: null,
+  }));
+  const old = datesFrom(all, dayAfter(from));
+  const now = datesOf(rule, parse(start), parse(dayAfter(start)));
+  const places = new Map<string, string>();
+  let reached = from;
+  return (date: string): string => {
+    while (reached < date) {
+      const next = old.next();
+      const place = now.next();
+      if (next.done || place.done) break;
+      reached = next.value[0];
+      places.set(reached, place.value.toString());
     }
-    return date;
+    return places.get(date) ?? date;
   };
+}
+
+/** The first date of a rule on or after a day. */
+function firstDate(rule: string, start: string, day: string): string {
+  const [date] = datesOf(rule, parse(start), parse(day)).take(1);
+  return date?.toString() ?? END_OF_TIME;
 }
 
 export function stretchOn(series: Series, date: string): Stretch | undefined {
@@ -170,4 +213,3 @@ export const dayAfter = (date: string): string => parse(date).add({ days: 1 }).t
 const parse = (date: string) => Temporal.PlainDate.from(date);
 const iso = (epochMs: number) => new Date(epochMs).toISOString();
 const earlier = (a: string | null, b: string) => (a === null || b < a ? b : a);
-const later = (a: string, b: string) => (a < b ? b : a);

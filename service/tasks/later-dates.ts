@@ -1,0 +1,107 @@
+/** "This and all later dates": how a change to one date reaches the series and the dates stored ahead of it. */
+import { isCustomRule, type RepeatPreset } from "../../domain/recurrence.ts";
+import { type Tx, update } from "../store/account.ts";
+import { contentOf, saveSeries } from "./dates.ts";
+import { dropDates } from "./deletion.ts";
+import { faulty, type TaskRow, taskById } from "./rows.ts";
+import {
+  type Content,
+  changeSeries,
+  type Series,
+  type SeriesChange,
+  stretchOn,
+  timesOf,
+  wallTimes,
+} from "./series.ts";
+
+interface LaterChange {
+  root: string;
+  /** The day of the series that the changed task stands for. */
+  date: string;
+  /** The task before it was changed. */
+  before: TaskRow;
+  series: Series;
+  recurrence?: RepeatPreset;
+  withContent: boolean;
+}
+
+/** Only what this change altered spreads: a date's own title or place stays its own. */
+export function changeLaterDates(tx: Tx, change: LaterChange): void {
+  const { root, date, before, series, recurrence } = change;
+  const task = taskById(tx, before.id);
+  const content = change.withContent ? differences(contentOf(before), contentOf(task)) : {};
+  const timing = movement(before, task, stretchOn(series, date)?.zone ?? "UTC", !!recurrence);
+  // A custom rule names its days itself, so it can't follow one date to another day.
+  if (!recurrence && isCustomRule(stretchOn(series, date)?.rule)) delete timing.date;
+  if (!recurrence && Object.keys({ ...content, ...timing }).length === 0) return;
+
+  const { series: after, follow } = changeSeries(series, date, { content, recurrence, ...timing });
+  const later = laterDates(tx, root, date);
+  saveSeries(tx, root, after);
+  update(tx, "tasks", task.id, { series_date: timing.date ?? date });
+
+  // By a new repeat, the dates stored ahead are no longer due; what someone put into them stays.
+  const superfluous = recurrence ? untouched(later, series) : [];
+  dropDates(tx, superfluous);
+  for (const row of later) {
+    if (superfluous.includes(row)) continue;
+    const day = follow(row.series_date ?? "");
+    const stretch = stretchOn(after, day);
+    const times = stretch && !recurrence && isOnTime(row, series) ? timesOf(stretch, day) : {};
+    update(tx, "tasks", row.id, {
+      ...(row.completed_at ? {} : { ...content, ...times }),
+      series_date: day,
+      recurrence: recurrence ?? row.recurrence,
+    });
+  }
+}
+
+/** The stored dates of a series behind a day. */
+export function laterDates(tx: Tx, root: string, day: string): TaskRow[] {
+  return tx.all<TaskRow>(
+    "SELECT * FROM tasks WHERE recurrence_root = ? AND series_date > ? AND deleted_at IS NULL",
+    root,
+    day,
+  );
+}
+
+/** Those in which nothing stands that the series wouldn't give again. */
+export function untouched(tasks: TaskRow[], series: Series): TaskRow[] {
+  return tasks.filter((task) => {
+    const stretch = stretchOn(series, task.series_date ?? "");
+    const changes = stretch ? differences(contentOf(stretch), contentOf(task)) : {};
+    return !task.completed_at && isOnTime(task, series) && Object.keys(changes).length === 0;
+  });
+}
+
+function isOnTime({ series_date, due_at, end_at }: TaskRow, series: Series): boolean {
+  const stretch = stretchOn(series, series_date ?? "");
+  if (!stretch || !series_date) return false;
+  const times = timesOf(stretch, series_date);
+  return times.due_at === due_at && times.end_at === end_at;
+}
+
+/** How the clock on the wall changed for a task. */
+function movement(
+  before: TaskRow,
+  after: TaskRow,
+  zone: string,
+  isNewRepeat: boolean,
+): Pick<SeriesChange, "date" | "start_time" | "seconds"> {
+  const isSame = before.due_at === after.due_at && before.end_at === after.end_at;
+  if (isSame && !isNewRepeat) return {};
+  if (!after.due_at) throw faulty("due_at", "is missing: the dates of a series need a time");
+  const is = wallTimes(after.due_at, after.end_at, zone);
+  const was = before.due_at ? wallTimes(before.due_at, before.end_at, zone) : undefined;
+  return {
+    ...(isNewRepeat || is.date !== was?.date ? { date: is.date } : {}),
+    ...(is.start_time !== was?.start_time ? { start_time: is.start_time } : {}),
+    ...(is.seconds !== was?.seconds ? { seconds: is.seconds } : {}),
+  };
+}
+
+function differences(before: Content, after: Content): Partial<Content> {
+  return Object.fromEntries(
+    Object.entries(after).filter(([name, value]) => value !== before[name as keyof Content]),
+  );
+}
