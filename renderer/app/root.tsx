@@ -50,7 +50,7 @@ export function AppRoot() {
     );
   }
   if (mode === "onboarding" && onboardingUser) {
-    return <OnboardingWizard user={onboardingUser} onDone={(user, path) => enterApp(user, path)} />;
+    return <OnboardingWizard user={onboardingUser} onComplete={enterApp} />;
   }
   return <App />;
 }

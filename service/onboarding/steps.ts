@@ -1,5 +1,6 @@
 /** The steps that make an account useful, with the words that explain them. */
 import type { SetupChecklistItem } from "../../domain/api/home.ts";
+import { SETUP_ITEM_ROUTES } from "../../domain/setup.ts";
 
 export type SetupStep = Omit<SetupChecklistItem, "done" | "checked" | "optional">;
 
@@ -8,7 +9,7 @@ export const SETUP_STEPS: SetupStep[] = [
     key: "contacts",
     title: "Bring in your contacts",
     detail: "Import a spreadsheet, or add people one by one.",
-    href: "/contacts?import=1",
+    href: SETUP_ITEM_ROUTES.contacts,
     why: "Everything else hangs on people: deals, tasks, messages and invoices all start from a contact.",
     before: "A CSV or Excel file, or contact cards from your phone.",
     steps: [
@@ -22,7 +23,7 @@ export const SETUP_STEPS: SetupStep[] = [
     key: "twilio",
     title: "Connect a number to text and call",
     detail: "Your own Twilio number, with replies next to the contact.",
-    href: "/settings/twilio",
+    href: SETUP_ITEM_ROUTES.twilio,
     why: "Texts and calls go through your own Twilio account, so you pay Twilio's price and the number stays yours.",
     before: "A Twilio account with its account SID and auth token.",
     steps: [
@@ -36,7 +37,7 @@ export const SETUP_STEPS: SetupStep[] = [
     key: "email",
     title: "Connect your email",
     detail: "Send and read mail from your own address.",
-    href: "/settings/emailIntegration",
+    href: SETUP_ITEM_ROUTES.email,
     why: "Mail with a contact shows on their page, and what you send comes from your address.",
     before: "Your email address and its password; many providers ask for an app password.",
     steps: [
@@ -49,7 +50,7 @@ export const SETUP_STEPS: SetupStep[] = [
     key: "invoice",
     title: "Get ready to send invoices",
     detail: "Your business details, currency and numbering.",
-    href: "/settings/invoicing",
+    href: SETUP_ITEM_ROUTES.invoice,
     why: "An invoice needs your business name and address before it can be issued. You only do this once.",
     before: "Your business address, and your tax number if you have one.",
     steps: [
@@ -63,7 +64,7 @@ export const SETUP_STEPS: SetupStep[] = [
     key: "booking",
     title: "Let people book time with you",
     detail: "A link with your real availability.",
-    href: "/bookings",
+    href: SETUP_ITEM_ROUTES.booking,
     why: "People pick a time that suits you both, and get the confirmation and reminders by themselves.",
     before: "The hours in which you take meetings.",
     steps: [
@@ -77,7 +78,7 @@ export const SETUP_STEPS: SetupStep[] = [
     key: "mcp",
     title: "Run it from Claude or ChatGPT",
     detail: "Ask questions and give instructions in plain English.",
-    href: "/settings/mcp",
+    href: SETUP_ITEM_ROUTES.mcp,
     why: "An AI assistant that you connect works on your real contacts, deals and tasks.",
     before: "An assistant that can connect to MCP servers.",
     steps: [

@@ -1,31 +1,64 @@
-/** Stands where the first-run wizard will be. */
+/** The first run: who the user is, what they came for, their contacts, and what to do next. */
 import { useState } from "react";
 import type { AuthUser } from "../../../bridge/contract/session.ts";
-import { PrimaryButton } from "../../ui/button.tsx";
-import { FormNotice } from "../../ui/form.tsx";
+import { track } from "../analytics/index.ts";
 import { apiClient } from "../api/client.ts";
 import { cleanErrorMessage } from "../api/error-text.ts";
+import { pageExists } from "../routes.tsx";
+import { GoalsStep, reachableGoals } from "./goals-step.tsx";
+import { ImportStep } from "./import-step.tsx";
+import { PlanStep } from "./plan-step.tsx";
+import { ProfileStep } from "./profile-step.tsx";
+import type { WizardState } from "./wizard-page.tsx";
 
 interface OnboardingWizardProps {
   user: AuthUser;
   /** The updated user, and the route to open. */
-  onDone: (user: AuthUser, path: string) => Promise<void>;
+  onComplete: (user: AuthUser, route: string) => Promise<void>;
 }
 
-export function OnboardingWizard({ user, onDone }: OnboardingWizardProps) {
+/** Without those that would lead to a page that isn't there. */
+const STEPS = () => [
+  ProfileStep,
+  ...(reachableGoals().length > 0 ? [GoalsStep] : []),
+  ...(pageExists("/contacts") ? [ImportStep] : []),
+  PlanStep,
+];
+
+export function OnboardingWizard({ user, onComplete }: OnboardingWizardProps) {
+  const [steps] = useState(STEPS);
+  const [at, setAt] = useState(0);
+  const [busy, setBusy] = useState(false);
   const [failure, setFailure] = useState("");
-  const finish = async () => {
+
+  async function run(work: () => Promise<void>) {
+    if (busy) return;
+    setBusy(true);
+    setFailure("");
     try {
-      await onDone(await apiClient.onboarding.complete(), "/dashboard");
-    } catch (failure) {
-      setFailure(cleanErrorMessage(failure));
+      await work();
+    } catch (error) {
+      setFailure(cleanErrorMessage(error));
     }
+    setBusy(false);
+  }
+
+  const wizard: WizardState = {
+    user,
+    step: at + 1,
+    steps: steps.length,
+    busy,
+    failure,
+    run,
+    next: () => setAt(at + 1),
+    complete: (route, before) =>
+      run(async () => {
+        await before?.();
+        const updated = await apiClient.onboarding.complete();
+        track("Onboarding_Finished");
+        await onComplete(updated, route);
+      }),
   };
-  return (
-    <main className="grid min-h-dvh place-content-center gap-4">
-      <h1 className="text-title">Welcome, {user.first_name || user.display_name || user.email}</h1>
-      {failure && <FormNotice tone="danger">{failure}</FormNotice>}
-      <PrimaryButton onClick={finish}>Open Halvery</PrimaryButton>
-    </main>
-  );
+  const Step = steps[at] as (typeof steps)[number];
+  return <Step {...wizard} />;
 }

@@ -1,0 +1,112 @@
+/** The setup list as the wizard shows it: one step open at a time, with what it takes. */
+import { Check, ChevronDown } from "lucide-react";
+import { useState } from "react";
+import type { SetupChecklistItem } from "../../../domain/api/home.ts";
+import { isSettled } from "../../dashboard/setup/steps.ts";
+import { buttonClass } from "../../ui/button.tsx";
+import { classes } from "../../ui/classes.ts";
+import type { Load } from "../../ui/use-load.ts";
+
+interface PlanChecklistProps {
+  steps: Load<SetupChecklistItem[]>;
+  busy: boolean;
+  onOpen: (route: string) => void;
+}
+
+export function PlanChecklist({ steps, busy, onOpen }: PlanChecklistProps) {
+  const [pressed, setPressed] = useState<string | null>();
+  if (steps.state === "loading") {
+    return <p className="mt-4 text-muted">Putting your list together…</p>;
+  }
+  if (steps.state === "failed") {
+    return (
+      <p role="alert" className="mt-4 text-second">
+        Your list could not be loaded.{" "}
+        <button type="button" onClick={steps.reload} className="font-semibold text-ink">
+          Try again
+        </button>
+      </p>
+    );
+  }
+
+  const required = steps.value.filter((item) => !item.optional);
+  const optional = steps.value.filter((item) => item.optional);
+  const first = required.find((item) => !isSettled(item)) ?? required[0];
+  const open = pressed === undefined ? first?.key : pressed;
+  const row = (item: SetupChecklistItem, mark: string) => (
+    <Step
+      key={item.key}
+      item={item}
+      mark={mark}
+      open={item.key === open}
+      busy={busy}
+      onToggle={() => setPressed(item.key === open ? null : item.key)}
+      onStart={() => onOpen(item.href)}
+    />
+  );
+  return (
+    <div className="mt-4 divide-y divide-line rounded-lg border border-edge bg-sheet">
+      {required.map((item, index) => row(item, String(index + 1)))}
+      {optional.length > 0 && (
+        <h2 className="px-4 pt-3 pb-1.5 font-medium text-muted text-small">
+          Also there when you want it
+        </h2>
+      )}
+      {optional.map((item) => row(item, "·"))}
+    </div>
+  );
+}
+
+interface StepProps {
+  item: SetupChecklistItem;
+  mark: string;
+  open: boolean;
+  busy: boolean;
+  onToggle: () => void;
+  onStart: () => void;
+}
+
+function Step({ item, mark, open, busy, onToggle, onStart }: StepProps) {
+  const settled = isSettled(item);
+  return (
+    <div>
+      <button
+        type="button"
+        aria-expanded={open}
+        onClick={onToggle}
+        className="flex min-h-10 w-full items-center gap-3 rounded-md px-4 text-left"
+      >
+        <span className="w-3 shrink-0 text-center text-muted">{mark}</span>
+        <span
+          className={classes("min-w-0 flex-1 font-semibold", settled && "text-muted line-through")}
+        >
+          {item.title}
+        </span>
+        {settled ? (
+          <Check size={14} aria-label="done" className="text-success" />
+        ) : (
+          item.minutes && <span className="text-muted text-small">about {item.minutes} min</span>
+        )}
+        <ChevronDown size={12} className={classes("text-muted", open && "rotate-180")} />
+      </button>
+      {open && (
+        <div className="flex flex-col items-start gap-2 pr-4 pb-4 pl-10 text-second">
+          {item.why && <p>{item.why}</p>}
+          {item.before && (
+            <p>
+              <strong className="font-semibold text-ink">Have ready:</strong> {item.before}
+            </p>
+          )}
+          <button
+            type="button"
+            disabled={busy}
+            onClick={onStart}
+            className={buttonClass("default", "sm")}
+          >
+            {settled ? "Open" : "Start here"}: {item.title}
+          </button>
+        </div>
+      )}
+    </div>
+  );
+}

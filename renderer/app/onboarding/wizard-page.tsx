@@ -1,0 +1,99 @@
+/**
+ * The frame of the wizard's steps: what is asked stands on the ground, and the buttons lie on the counter below it,
+ * in the same place at every step.
+ */
+import type { ComponentProps, ReactNode } from "react";
+import type { AuthUser } from "../../../bridge/contract/session.ts";
+import { PrimaryButton } from "../../ui/button.tsx";
+import { classes } from "../../ui/classes.ts";
+import { takeFocus } from "../../ui/focus.ts";
+import { FormNotice } from "../../ui/form.tsx";
+
+export interface WizardState {
+  user: AuthUser;
+  /** Counted from 1. */
+  step: number;
+  steps: number;
+  /** Something is being sent; nothing else moves on meanwhile. */
+  busy: boolean;
+  /** Why the last press did nothing. */
+  failure: string;
+  run: (work: () => Promise<void>) => Promise<void>;
+  next: () => void;
+  /** Ends the wizard and opens the route; `before` is done first. */
+  complete: (route: string, before?: () => Promise<void>) => Promise<void>;
+}
+
+interface WizardPageProps extends WizardState {
+  title: string;
+  text?: ReactNode;
+  /** Above the title. */
+  mark?: ReactNode;
+  /** One or two, the main one first. */
+  buttons: ReactNode;
+  /** Below the buttons. */
+  note?: ReactNode;
+  children?: ReactNode;
+}
+
+const COLUMN = "mx-auto w-[min(448px,calc(100%-32px))]";
+
+export function WizardPage(props: WizardPageProps) {
+  const { step, steps, failure, title, text, mark, buttons, note, children } = props;
+  return (
+    <div className="flex h-dvh flex-col">
+      <Progress step={step} steps={steps} />
+      <main className="min-h-0 flex-auto overflow-y-auto">
+        <div className={classes(COLUMN, "flex min-h-full flex-col justify-center py-4")}>
+          {mark}
+          <h1 ref={takeFocus} tabIndex={-1} className="text-title outline-none">
+            {title}
+          </h1>
+          {text && <p className="mt-1 text-second">{text}</p>}
+          {children}
+        </div>
+      </main>
+      {/* As high as under the sign-in card, unless a long step needs the room. */}
+      <footer className="min-h-min shrink-[9999] basis-[28dvh] border-edge border-t bg-counter">
+        <div className={classes(COLUMN, "py-5")}>
+          {failure && (
+            <div className="mb-3">
+              <FormNotice tone="danger">
+                That didn't work. Try again. <span className="text-second">({failure})</span>
+              </FormNotice>
+            </div>
+          )}
+          <div className="grid auto-cols-fr gap-3 sm:grid-flow-col">{buttons}</div>
+          {note && <p className="mt-2 text-muted text-small">{note}</p>}
+        </div>
+      </footer>
+    </div>
+  );
+}
+
+function Progress({ step, steps }: { step: number; steps: number }) {
+  return (
+    <div
+      role="img"
+      aria-label={`Step ${step} of ${steps}`}
+      className="flex justify-center gap-1.5 pt-6 pb-2"
+    >
+      {Array.from({ length: steps }, (_, index) => (
+        <span
+          key={index}
+          className={classes(
+            "h-1.5 rounded-full",
+            index + 1 === step ? "w-6 bg-accent" : "w-1.5",
+            index + 1 < step && "bg-accent/50",
+            index + 1 > step && "bg-edge",
+          )}
+        />
+      ))}
+    </div>
+  );
+}
+
+/** The accent button that moves on. */
+export function WizardButton({ className, ...button }: ComponentProps<typeof PrimaryButton>) {
+  return <PrimaryButton type="button" {...button} className={classes("h-10!", className)} />;
+}

@@ -1,0 +1,14 @@
+/** What the first-run wizard and the home screen make of the account's setup list. */
+import type { SetupChecklist, SetupChecklistItem } from "../../../domain/api/home.ts";
+import { apiClient } from "../../app/api/client.ts";
+import { pageExists } from "../../app/routes.tsx";
+
+/** The steps whose page exists. Fails when the service could not be asked. */
+export async function loadSetupSteps(): Promise<SetupChecklistItem[]> {
+  const { items, capabilities }: SetupChecklist = await apiClient.dashboard.setupChecklist();
+  if (items.length === 0 && !capabilities) throw new Error("The account service can't be reached.");
+  return items.filter((item) => pageExists(item.href));
+}
+
+/** Found done, or ticked by the user. */
+export const isSettled = ({ done, checked }: SetupChecklistItem): boolean => done || checked;
