@@ -7,6 +7,7 @@ import { join } from "node:path";
 import { Hono } from "hono";
 import type { App, Area } from "./area.ts";
 import { areas } from "./areas.ts";
+import { SNAPSHOT_END } from "./data/snapshot.ts";
 import { refuse, replyToFailure } from "./http/refusal.ts";
 import { type Directory, identityById, openDirectory } from "./identity/directory.ts";
 import { sessionOf } from "./identity/sessions.ts";
@@ -123,7 +124,7 @@ export function createService(options: ServiceOptions): Service {
 }
 
 function deleteDatabase(path: string): void {
-  for (const end of ["", "-wal", "-shm"]) rmSync(path + end, { force: true });
+  for (const end of ["", "-wal", "-shm", SNAPSHOT_END]) rmSync(path + end, { force: true });
 }
 
 function createApp(service: Service, areas: Area[]): Hono {

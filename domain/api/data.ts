@@ -32,6 +32,8 @@ export interface ImportContactsBody extends PreviewContactsBody {
   /** The id or name of a contact status for everyone whose row names none. */
   status?: string;
   batch: { last: boolean; before?: ImportTotals };
+  /** The service keeps a copy of the account from before. */
+  is_first?: boolean;
   /** A request that is repeated under the same id is done once. */
   request_id?: string;
 }
@@ -125,4 +127,29 @@ export interface ImportEntityReply {
   updated: number;
   skipped: number;
   left_out: string[];
+}
+
+/** The whole account as one JSON document. A body without tables stands for an empty account. */
+export interface Backup {
+  schema_version: 2;
+  created_at?: string;
+  tables?: Record<string, unknown[]>;
+}
+
+export interface RestoreBody {
+  data: Backup;
+  mode: "merge" | "replace";
+  /** A replace needs them. */
+  password?: string;
+  code?: string;
+}
+
+export interface RestoreReply {
+  imported: number;
+  /** Rows that are there already. */
+  skipped: number;
+  failed: number;
+  errors: { table: string; rows: number; error: string }[];
+  /** Tables that a replace left as they were, since the backup doesn't hold them. */
+  kept_tables: string[];
 }

@@ -83,7 +83,12 @@ export async function importContacts(
       failed: totals.failed,
     };
     const last = i === batches.length - 1;
-    const fields = { ...chosen, seen: batch.seen, batch: last ? { last, before } : { last } };
+    const fields = {
+      ...chosen,
+      seen: batch.seen,
+      batch: last ? { last, before } : { last },
+      ...(i === 0 ? { is_first: true } : {}),
+    };
     try {
       const reply = await storeRows<ImportContactsReply>("/import/contacts", batch.rows, fields);
       addUp(totals, reply);

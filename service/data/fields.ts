@@ -84,6 +84,7 @@ export const contactsImport = contactsPreview.extend({
   custom_name: text(200).trim().min(1, "is missing"),
   extra_tags: z.array(text(200)).max(10).default([]),
   status: text(200).optional(),
+  is_first: z.boolean().optional(),
   request_id: text(100).optional(),
 });
 

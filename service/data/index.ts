@@ -7,20 +7,24 @@ import type {
 } from "../../domain/api/data.ts";
 import type { App, Area } from "../area.ts";
 import { readBody } from "../http/read.ts";
+import { backupRoutes } from "./backup-routes.ts";
 import { companiesImport, contactsImport, contactsPreview, dealsImport } from "./fields.ts";
 import { importCompanies } from "./import-companies.ts";
 import { importContacts } from "./import-contacts.ts";
 import { importDeals } from "./import-deals.ts";
 import { tryOut } from "./import-parts.ts";
-import { once } from "./once.ts";
+import { once, replyTo } from "./once.ts";
 import { dataSteps } from "./schema.ts";
+import { keepSnapshot, snapshotJobs } from "./snapshot.ts";
 
 const MEGABYTE = 1024 * 1024;
 const LARGE = { limit: 64 * MEGABYTE };
 
 export const data: Area = {
   steps: dataSteps,
-  routes(app) {
+  jobs: snapshotJobs,
+  routes(app, service) {
+    backupRoutes(app, service);
     contactRoutes(app);
     companyRoutes(app);
     dealRoutes(app);
@@ -44,7 +48,8 @@ function contactRoutes(app: App): void {
 
   app.post("/import/contacts", async (c) => {
     const body = await readBody(c, contactsImport, LARGE);
-    const { request_id, custom_name, extra_tags, ...rows } = body;
+    const { request_id, custom_name, extra_tags, is_first, ...rows } = body;
+    if (is_first && !replyTo(c.var.account, request_id)) await keepSnapshot(c.var.account);
     const tags = [`imported · ${custom_name}`, ...extra_tags];
     const reply = c.var.account.write((tx) =>
       once(tx, request_id, (): ImportContactsReply => {

@@ -22,6 +22,8 @@ export interface Account extends Db {
   write<T>(body: (tx: Tx) => T): T;
   /** Runs a statement that a client sent, as far as the areas have opened their tables to it. */
   readonly proxy: ReturnType<typeof guardSql>;
+  /** The tables of its records: those that clients may read. None holds a secret, so all of them go into backups. */
+  readonly tables: string[];
   readonly connection: Connection;
   close(): void;
 }
@@ -50,6 +52,7 @@ export function openAccount(path: string, id: string, schema: AccountSchema, now
   return {
     id,
     now,
+    tables: Object.keys(schema.access),
     connection,
     proxy,
     all: connection.all,

@@ -1,0 +1,82 @@
+/** Stores the rows of a backup, one by one, and counts what became of them. */
+import type { RestoreReply } from "../../domain/api/data.ts";
+import type { Tx } from "../store/account.ts";
+import type { Value } from "../store/sqlite.ts";
+
+export type BackupTables = Record<string, unknown[]>;
+type Fields = Record<string, Value>;
+
+/** Changes a row on its way; null when the account has the same thing already. */
+export type Translate = (table: string, row: Fields) => Fields | null;
+
+export function storeRows(
+  tx: Tx,
+  tables: string[],
+  backup: BackupTables,
+  translate: Translate = (_, row) => row,
+): Omit<RestoreReply, "kept_tables"> {
+  const counts = { imported: 0, skipped: 0 };
+  const failures = new Map<string, RestoreReply["errors"][number]>();
+  for (const [table, rows] of Object.entries(backup)) {
+    const store = tables.includes(table) ? rowWriter(tx, table, translate) : () => UNKNOWN_TABLE;
+    for (const row of rows) {
+      const outcome = store(row);
+      if (outcome === "imported" || outcome === "skipped") {
+        counts[outcome]++;
+        continue;
+      }
+      const failure = failures.get(table + outcome) ?? { table, rows: 0, error: outcome };
+      failure.rows++;
+      failures.set(table + outcome, failure);
+    }
+  }
+  const errors = [...failures.values()];
+  return { ...counts, failed: errors.reduce((sum, { rows }) => sum + rows, 0), errors };
+}
+
+const UNKNOWN_TABLE = "this version of Halvery doesn't know these records";
+
+/** Answers for each row "imported", "skipped" when it is there already, or what is wrong with it. */
+function rowWriter(tx: Tx, table: string, translate: Translate): (row: unknown) => string {
+  const known = tx
+    .all<{ name: string }>(`SELECT name FROM pragma_table_info('${table}')`)
+    .map((column) => column.name);
+  return (row) => {
+    if (typeof row !== "object" || row === null) return "not a record";
+    const { id } = row as Fields;
+    if (typeof id !== "string" || !id) return "a record without an id";
+    const stored = tx.get<{ deleted_at: string | null }>(
+      `SELECT deleted_at FROM ${table} WHERE id = ?`,
+      id,
+    );
+    if (stored && !stored.deleted_at) return "skipped";
+    const fields = translate(table, row as Fields);
+    if (!fields) return "skipped";
+
+    const columns = known.filter((name) => Object.hasOwn(fields, name));
+    const values = columns.map((name) => (name === "user_id" ? tx.userId : fields[name]));
+    if (values.some((value) => typeof value === "object" && value !== null)) {
+      return "a value that is no text or number";
+    }
+    if (stored) tx.run(`DELETE FROM ${table} WHERE id = ?`, id);
+    try {
+      tx.run(
+        `INSERT INTO ${table} (${columns.join(", ")}) VALUES (${columns.map(() => "?").join(", ")})`,
+        ...values,
+      );
+      return "imported";
+    } catch (error) {
+      return whyRefused(error as Error & { errcode?: number });
+    }
+  };
+}
+
+const SQLITE_CONSTRAINT_UNIQUE = 2067;
+
+function whyRefused(error: Error & { errcode?: number }): string {
+  // The same setting under another id.
+  if (error.errcode === SQLITE_CONSTRAINT_UNIQUE) return "skipped";
+  const missing = /NOT NULL constraint failed: \w+\.(\w+)/.exec(error.message)?.[1];
+  if (missing) return `${missing.replaceAll("_", " ")} is missing`;
+  throw error;
+}

@@ -1,0 +1,142 @@
+import { readdirSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import type { Backup, RestoreReply } from "../../domain/api/data.ts";
+import { insert } from "../store/account.ts";
+import { type Client, testService } from "../testing.ts";
+
+const password = "correct horse";
+const backupOf = async (client: Client) =>
+  (await client.call<Backup>("GET", "/backup/export")).body;
+const restore = (client: Client, body: object) =>
+  client.call<RestoreReply & { error?: string; message?: string }>("POST", "/backup/restore", body);
+const names = ({ account }: Client) =>
+  account
+    .all<{ v: string }>("SELECT first_name AS v FROM contacts WHERE deleted_at IS NULL ORDER BY 1")
+    .map(({ v }) => v);
+
+async function accountWithRecords() {
+  const tests = testService();
+  const client = await tests.signUp();
+  const { body } = await client.call<{ contact: { id: string } }>("POST", "/contacts", {
+    first_name: "Ada",
+    phone: "+14155550100",
+  });
+  await client.call("POST", "/deals", { title: "Roof", contact_id: body.contact.id });
+  return { tests, client, ada: body.contact.id };
+}
+
+test("a backup is written as two-space JSON, without the secrets and the deleted", async () => {
+  const { tests, client, ada } = await accountWithRecords();
+  await client.call("DELETE", `/contacts/${ada}`);
+  const reply = await tests.service.fetch(
+    new Request("http://service/backup/export", {
+      headers: { authorization: `Bearer ${client.token}` },
+    }),
+  );
+  const text = await reply.text();
+  const backup = JSON.parse(text) as Backup;
+  expect(text).toBe(JSON.stringify(backup, null, 2));
+  expect(backup).toMatchObject({ schema_version: 2, tables: { contacts: [], tasks: [] } });
+  expect(Object.keys(backup.tables ?? {})).not.toContain("users");
+  expect(text).not.toMatch(/argon2|password|secret/i);
+});
+
+test("a replace puts everything back as it was, and a later opt-out stays", async () => {
+  const { client, ada } = await accountWithRecords();
+  const backup = await backupOf(client);
+  await client.call("DELETE", `/contacts/${ada}`);
+  await client.call("POST", "/contacts", { first_name: "Ben" });
+  client.account.write((tx) => {
+    insert(tx, "campaign_unsubscribes", { contact_id: ada, channel: "email" });
+  });
+  const { tags: _, ...tables } = backup.tables ?? {};
+  await client.call("POST", "/tags", { name: "New" });
+  const { body } = await restore(client, {
+    data: { ...backup, tables },
+    mode: "replace",
+    password,
+  });
+  expect(body).toMatchObject({ failed: 0, errors: [], kept_tables: ["tags"] });
+  expect(names(client)).toEqual(["Ada"]);
+  const { campaign_unsubscribes, tags, ...others } = (await backupOf(client)).tables ?? {};
+  expect(campaign_unsubscribes).toHaveLength(1);
+  expect(others).toEqual({ ...tables, campaign_unsubscribes: undefined });
+});
+
+test.each([
+  ["without a password", { password: "" }, "WRONG_PASSWORD"],
+  ["with a wrong password", { password: "wrong" }, "WRONG_PASSWORD"],
+  ["in an unknown mode", { mode: "Replace" }, "INVALID_BODY"],
+  ["of another version", { data: { schema_version: 1 } }, "INVALID_BODY"],
+  [
+    "with a damaged row",
+    { data: { schema_version: 2, tables: { contacts: [7] } } },
+    "INVALID_BODY",
+  ],
+  [
+    "with a row that lacks something",
+    { data: { schema_version: 2, tables: { contacts: [], deals: [{ id: "d" }] } } },
+    "INVALID_BODY",
+  ],
+])("a replace %s leaves the account untouched", async (_, faulty, error) => {
+  const { client } = await accountWithRecords();
+  const before = await backupOf(client);
+  const reply = await restore(client, { data: before, mode: "replace", password, ...faulty });
+  expect(reply.body.error).toBe(error);
+  expect(await backupOf(client)).toEqual(before);
+});
+
+test("a merge adds what is missing, also to another account, and tells what it can't store", async () => {
+  const { tests, client, ada } = await accountWithRecords();
+  const backup = await backupOf(client);
+  await client.call("DELETE", `/contacts/${ada}`);
+  backup.tables?.contacts?.push({ id: "x", first_name: { no: 1 } });
+  const data = { ...backup, tables: { ...backup.tables, spaceships: [{ id: "s" }] } };
+  const { body } = await restore(client, { data, mode: "merge" });
+  expect(body).toMatchObject({
+    failed: 2,
+    errors: [{ table: "contacts" }, { table: "spaceships" }],
+  });
+  expect(names(client)).toEqual(["Ada"]);
+
+  const other = await tests.signUp();
+  await restore(other, { data: backup, mode: "merge" });
+  expect(names(other)).toEqual(["Ada"]);
+  expect(other.account.all("SELECT DISTINCT user_id FROM contacts")).toEqual([
+    { user_id: other.account.id },
+  ]);
+  const count = (table: string) => other.account.get(`SELECT count(*) AS n FROM ${table}`);
+  expect(count("pipelines")).toEqual({ n: 1 });
+  expect(count("deals JOIN deal_stages s ON s.id = stage_id")).toEqual({ n: 1 });
+  expect(count("(SELECT name FROM contact_statuses GROUP BY name HAVING count(*) > 1)")).toEqual({
+    n: 0,
+  });
+});
+
+test("a reset takes the records and leaves the set-up; who asked to stop stays known", async () => {
+  const { tests, client, ada } = await accountWithRecords();
+  const folder = join(tests.service.dataDir, "accounts");
+  const snapshots = () => readdirSync(folder).filter((name) => name.endsWith("-snapshot"));
+  await restore(client, { data: await backupOf(client), mode: "replace", password });
+  expect(snapshots()).toHaveLength(1);
+  client.account.write((tx) => {
+    insert(tx, "campaign_unsubscribes", { contact_id: ada, channel: "sms" });
+  });
+
+  const { body } = await restore(client, {
+    data: { schema_version: 2 },
+    mode: "replace",
+    password,
+  });
+  expect(body).toMatchObject({ imported: 0 });
+  const { account } = client;
+  for (const table of ["contacts", "deals", "activity", "events"]) {
+    expect(account.get(`SELECT count(*) AS n FROM ${table}`)).toEqual({ n: 0 });
+  }
+  expect(account.all("SELECT id FROM deal_stages")).not.toEqual([]);
+  expect(account.all("SELECT phone_number AS p FROM comm_optout_contacts")).toEqual([
+    { p: "+14155550100" },
+  ]);
+  expect(snapshots()).toEqual([]);
+});

@@ -1,0 +1,43 @@
+/** The account as one JSON document, read from a moment's state and sent while it is read. */
+import { DatabaseSync } from "node:sqlite";
+import type { Account } from "../store/account.ts";
+
+/** Who the user is stays with the account. */
+const NOT_IN_BACKUPS = ["users"];
+
+export function backupTables(account: Account): string[] {
+  return account.tables.filter((table) => !NOT_IN_BACKUPS.includes(table));
+}
+
+export function backupStream(account: Account): ReadableStream<Uint8Array> {
+  // A connection of its own keeps the state of this moment while others write.
+  const reader = new DatabaseSync(account.connection.raw.location() ?? "", { readOnly: true });
+  reader.exec("BEGIN; SELECT name FROM sqlite_schema LIMIT 1");
+  return ReadableStream.from(backupText(reader, backupTables(account), account.now()));
+}
+
+const CHUNK = 256 * 1024;
+
+/** As `JSON.stringify` writes it with an indentation of two. */
+function* backupText(reader: DatabaseSync, tables: string[], now: Date): Generator<Uint8Array> {
+  const encoder = new TextEncoder();
+  let text = `{\n  "schema_version": 2,\n  "created_at": "${now.toISOString()}",\n  "tables": {`;
+  try {
+    for (const [i, table] of tables.entries()) {
+      text += `${i ? "," : ""}\n    "${table}": [`;
+      let separator = "";
+      const rows = reader.prepare(`SELECT * FROM ${table} WHERE deleted_at IS NULL`);
+      for (const row of rows.iterate()) {
+        text += `${separator}\n${JSON.stringify(row, null, 2).replace(/^/gm, "      ")}`;
+        separator = ",";
+        if (text.length < CHUNK) continue;
+        yield encoder.encode(text);
+        text = "";
+      }
+      text += separator ? "\n    ]" : "]";
+    }
+    yield encoder.encode(`${text}\n  }\n}`);
+  } finally {
+    reader.close();
+  }
+}

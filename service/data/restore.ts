@@ -1,0 +1,97 @@
+/**
+ * Puts a backup into the account, all within one transaction. A merge adds what is missing; a replace first takes out
+ * what is there, table by table.
+ */
+import type { RestoreReply } from "../../domain/api/data.ts";
+import { companySearch } from "../companies/companies.ts";
+import { contactSearch } from "../contacts/contacts.ts";
+import { placeRestoredDeals } from "../deals/deals.ts";
+import { refuse } from "../http/refusal.ts";
+import { refreshSearch } from "../records/search.ts";
+import type { Tx } from "../store/account.ts";
+import { type BackupTables, storeRows, type Translate } from "./backup-rows.ts";
+import { DO_NOT_CONTACT, forgetEvents } from "./reset.ts";
+
+/** Refuses a backup of which any row can't be stored: nothing may be lost in the exchange. */
+export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupTables): RestoreReply {
+  const held = tables.filter((table) => Object.hasOwn(backup, table));
+  for (const table of held) {
+    if (!DO_NOT_CONTACT.includes(table)) tx.run(`DELETE FROM ${table}`);
+  }
+  forgetEvents(tx);
+  const reply = storeRows(tx, tables, backup);
+  const [damage] = reply.errors;
+  if (damage) {
+    const what = `${damage.table.replaceAll("_", " ")} (${damage.rows}): ${damage.error}`;
+    throw refuse("INVALID_BODY", `This backup is damaged. Nothing was changed. ${what}`);
+  }
+  settle(tx);
+  const isInUse = (table: string) =>
+    tx.get(`SELECT id FROM ${table} WHERE deleted_at IS NULL LIMIT 1`) !== undefined;
+  const kept_tables = tables.filter((table) => !held.includes(table) && isInUse(table));
+  return { ...reply, kept_tables };
+}
+
+/**
+ * What an account has once by name, and the column by which others point to it. These come first, so that what points
+ * to them can follow.
+ */
+const ONCE = {
+  tags: { by: ["name"], reference: "tag_id" },
+  contact_statuses: { by: ["name"], reference: "status_id" },
+  custom_fields: { by: ["entity_type", "field_key"], reference: "custom_field_id" },
+  pipelines: { by: ["name"], reference: "pipeline_id" },
+  deal_stages: { by: ["pipeline_id", "name"], reference: "stage_id" },
+};
+
+export function mergeBackup(tx: Tx, tables: string[], backup: BackupTables): RestoreReply {
+  const defaults = ["pipelines", "contact_statuses"].map((table) => ({
+    table,
+    id: tx.get<{ id: string }>(
+      `SELECT id FROM ${table} WHERE is_default = 1 AND deleted_at IS NULL`,
+    )?.id,
+  }));
+  const named = Object.keys(ONCE).filter((table) => Object.hasOwn(backup, table));
+  const inOrder = Object.fromEntries(named.map((table) => [table, backup[table] ?? []]));
+  const reply = storeRows(tx, tables, { ...inOrder, ...backup }, byName(tx));
+  for (const { table, id } of defaults) {
+    if (id) tx.run(`UPDATE ${table} SET is_default = 0 WHERE is_default = 1 AND id <> ?`, id);
+  }
+  settle(tx);
+  return { ...reply, kept_tables: [] };
+}
+
+/** Another account's backup brings the same tags, stages and fields under other ids. */
+function byName(tx: Tx): Translate {
+  const here = new Map<unknown, string>();
+  return (table, row) => {
+    const fields = { ...row };
+    for (const { reference } of Object.values(ONCE)) {
+      const id = here.get(fields[reference]);
+      if (id) fields[reference] = id;
+    }
+    if (!Object.hasOwn(ONCE, table)) return fields;
+    const { by } = ONCE[table as keyof typeof ONCE];
+    const same = tx.get<{ id: string }>(
+      `SELECT id FROM ${table} WHERE deleted_at IS NULL
+       AND ${by.map((column) => `${column} = ? COLLATE NOCASE`).join(" AND ")}`,
+      ...by.map((column) => fields[column]),
+    );
+    if (same) here.set(row.id, same.id);
+    return same ? null : fields;
+  };
+}
+
+/** What the rows don't bring by themselves: search texts, and a place on the board for every deal. */
+function settle(tx: Tx): void {
+  refreshSearch(tx, contactSearch);
+  refreshSearch(tx, companySearch);
+  const homeless = tx.all<{ id: string }>(
+    `SELECT id FROM deals WHERE deleted_at IS NULL
+     AND stage_id NOT IN (SELECT id FROM deal_stages WHERE deleted_at IS NULL)`,
+  );
+  placeRestoredDeals(
+    tx,
+    homeless.map((deal) => deal.id),
+  );
+}
