@@ -1,15 +1,18 @@
 /** Which tasks are announced, and in what words. */
 import type { Task } from "../../domain/api/tasks.ts";
 
-type DueTask = Pick<Task, "id" | "title"> & { due_at: string };
+type DueTask = Pick<Task, "id" | "title"> & { due_at: string; recurrence_root?: string | null };
 
 export const REMINDER_LOOKBACK_MS = 2 * 60 * 60_000;
 const MOST_IN_ONE_PASS = 10;
 
-/** A task that gets another due time is announced again. */
-export function reminderKey({ id, due_at }: DueTask): string {
+/**
+ * A task that gets another due time is announced again. A date of a series gets an id of its own only when someone
+ * opens it, so it goes by the id of the series.
+ */
+export function reminderKey({ id, recurrence_root, due_at }: DueTask): string {
   const due = Date.parse(due_at);
-  return `${id}@${Number.isNaN(due) ? due_at : new Date(due).toISOString()}`;
+  return `${recurrence_root ?? id}@${Number.isNaN(due) ? due_at : new Date(due).toISOString()}`;
 }
 
 /** `kept` is what to remember as announced: the former keys that are still of use, and the new ones. */
