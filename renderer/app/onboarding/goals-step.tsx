@@ -1,7 +1,7 @@
 /** What the user came for. It orders the setup list. */
-import { Check } from "lucide-react";
 import { useState } from "react";
 import { SETUP_ITEM_ROUTES, type SetupKey } from "../../../domain/setup.ts";
+import { RoundTick } from "../../dashboard/setup/round-tick.tsx";
 import { classes } from "../../ui/classes.ts";
 import { apiClient } from "../api/client.ts";
 import { pageExists } from "../routes.tsx";
@@ -99,14 +99,7 @@ function Goal({ label, blurb, chosen, onToggle }: GoalProps) {
         <span className="block font-semibold">{label}</span>
         <span className="block text-second">{blurb}</span>
       </span>
-      <span
-        className={classes(
-          "flex size-5 shrink-0 items-center justify-center rounded-full",
-          chosen ? "bg-accent text-on-accent" : "border border-edge-strong",
-        )}
-      >
-        {chosen && <Check size={12} />}
-      </span>
+      <RoundTick on={chosen} />
     </button>
   );
 }

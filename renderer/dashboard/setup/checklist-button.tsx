@@ -1,0 +1,99 @@
+/** "Set up" in the home screen's header: how far the account is, and the steps that are left. */
+import { Dialog } from "radix-ui";
+import { useEffect, useState } from "react";
+import { SecondaryButton } from "../../ui/button.tsx";
+import { Popover } from "../../ui/menu.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { Checklist } from "./checklist.tsx";
+import { readLocalFlag, writeLocalFlag } from "./local-flags.ts";
+import { ProgressRing } from "./progress-ring.tsx";
+import { isSettled, loadSetupSteps } from "./steps.ts";
+
+const HIDDEN = "hv_setup_hidden";
+const OPENED = "hv_setup_open";
+
+export function SetupChecklistButton() {
+  const [hidden, setHidden] = useState(() => readLocalFlag(HIDDEN));
+  if (hidden) return null;
+  const hide = () => {
+    writeLocalFlag(HIDDEN);
+    setHidden(true);
+  };
+  return <ShownButton onHide={hide} />;
+}
+
+function ShownButton({ onHide }: { onHide: () => void }) {
+  const load = useLoad(loadSetupSteps, []);
+  const [open, setOpen] = useState(false);
+  const isNarrow = useIsNarrow();
+  const steps = load.state === "there" ? load.value : [];
+  const done = steps.filter(isSettled).length;
+  const left = steps.length - done;
+
+  // A new user finds it by its opening once.
+  useEffect(() => {
+    if (left === 0 || readLocalFlag(OPENED)) return;
+    writeLocalFlag(OPENED);
+    setOpen(true);
+  }, [left]);
+
+  if (load.state !== "there" || steps.length === 0) return null;
+  const button = (
+    <SecondaryButton>
+      <ProgressRing done={done} total={steps.length} />
+      Set up
+      <span className="font-normal text-muted text-small">
+        {left === 0 ? "done" : `${done}/${steps.length}`}
+      </span>
+    </SecondaryButton>
+  );
+  const list = (
+    <Checklist
+      steps={steps}
+      onChange={load.change}
+      onClose={() => setOpen(false)}
+      onHide={onHide}
+    />
+  );
+  if (!isNarrow) {
+    return (
+      <Popover
+        trigger={button}
+        open={open}
+        onOpenChange={setOpen}
+        align="end"
+        label="Getting set up"
+        className="flex w-[min(400px,calc(100vw-32px))] flex-col overflow-hidden! p-0!"
+      >
+        {list}
+      </Popover>
+    );
+  }
+  return (
+    <Dialog.Root open={open} onOpenChange={setOpen}>
+      <Dialog.Trigger asChild>{button}</Dialog.Trigger>
+      <Dialog.Portal>
+        <Dialog.Overlay className="layer-modal fixed inset-0 animate-fade bg-black/38" />
+        <Dialog.Content
+          aria-describedby={undefined}
+          className="layer-modal fixed inset-x-0 bottom-0 flex max-h-[85dvh] animate-dialog flex-col rounded-t-lg bg-float shadow-dialog outline-none"
+        >
+          <Dialog.Title className="sr-only">Getting set up</Dialog.Title>
+          {list}
+        </Dialog.Content>
+      </Dialog.Portal>
+    </Dialog.Root>
+  );
+}
+
+/** Where a drop-down would leave no room, the list is a sheet at the foot of the window. */
+function useIsNarrow(): boolean {
+  const [query] = useState(() => matchMedia("(width < 640px)"));
+  const [isNarrow, setIsNarrow] = useState(query.matches);
+  useEffect(() => {
+    const follow = () => setIsNarrow(query.matches);
+    query.addEventListener("change", follow);
+    return () => query.removeEventListener("change", follow);
+  }, [query]);
+  return isNarrow;
+}
