@@ -1,6 +1,8 @@
 /** Data in and out: import, export, backup and printed records. */
+import type { RestoreReply } from "../../domain/api/data.ts";
 import type { ImportMapping } from "../../domain/import/targets.ts";
 import { group, later, request } from "../operation.ts";
+import type { IpcResult } from "../result.ts";
 
 export interface ImportPreview {
   headers: string[];
@@ -88,8 +90,34 @@ export const imports = group("import", {
   openDialog: request<(kind?: "contacts" | "backup") => string | null>(),
   /** Answers the path written, or null. */
   downloadTemplate: request<() => string | null>(),
-  restore: later(),
+  /** Without the right password a replace answers a failure; a merge needs none. */
+  restore:
+    request<
+      (
+        path: string,
+        mode: "merge" | "replace",
+        confirmation?: PasswordConfirmation,
+      ) => RestoreResult
+    >(),
 });
+
+export interface PasswordConfirmation {
+  password: string;
+  /** Of the authenticator, or a recovery code. */
+  code?: string;
+}
+
+export type RestoreResult = IpcResult<RestoreReply & { mode: string }>;
+
+export interface AccountFigures {
+  contacts: number;
+  companies: number;
+  deals: number;
+  /** Texts. */
+  messages: number;
+  /** They could not be counted. */
+  failed?: boolean;
+}
 
 export const exports = group("export", {
   /** All of a kind, or those named. Answers the path written, null, or "" when there is nothing to export. */
@@ -98,16 +126,21 @@ export const exports = group("export", {
   >(),
   billingCsv: later(),
   reportCsv: later(),
-  json: later(),
+  /** The whole account. */
+  json: request<() => string | null>(),
   record: request<(kind: "contact" | "company" | "deal", id: string) => string | null>(),
 });
 
 export const db = group("db", {
-  getPath: later(),
-  getSize: later(),
-  stats: later(),
-  appInfo: later(),
-  reset: later(),
+  /** Of the file that this computer keeps. */
+  getPath: request<() => string>(),
+  getSize: request<() => number>(),
+  stats: request<() => AccountFigures>(),
+  appInfo:
+    request<
+      () => { version: string; platform: string; arch: string; browser: string; node: string }
+    >(),
+  reset: request<(confirmation: PasswordConfirmation) => IpcResult>(),
 });
 
 export const pdf = group("pdf", {

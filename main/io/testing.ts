@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
 import type { Shell } from "../../shell/shell.ts";
+import { registerDbHandlers } from "../ipc/db.ts";
 import { registerImportExportHandlers } from "../ipc/import-export.ts";
 import { testDesktop } from "../ipc/testing.ts";
 
@@ -20,7 +21,10 @@ export async function dataDesktop() {
       return `/home/${name}`;
     },
   } as Partial<Shell> as Shell;
-  const run = await testDesktop((endpoint) => registerImportExportHandlers(endpoint, shell));
+  const run = await testDesktop((endpoint) => {
+    registerImportExportHandlers(endpoint, shell);
+    registerDbHandlers(endpoint, shell);
+  });
   const put = (name: string, content: string) => {
     const path = join(folder, name);
     writeFileSync(path, content);
@@ -30,9 +34,9 @@ export async function dataDesktop() {
     ...run,
     put,
     saved,
-    async choose(name: string, content: string) {
+    async choose(name: string, content: string, kind: "contacts" | "backup" = "contacts") {
       chosen = [put(name, content)];
-      return (await run.api.import.openDialog()) ?? "";
+      return (await run.api.import.openDialog(kind)) ?? "";
     },
   };
 }

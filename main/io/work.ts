@@ -1,10 +1,11 @@
 /** What `inThread` can do. Runs in the thread. */
 import { parentPort, workerData } from "node:worker_threads";
+import { checkBackup } from "./backup-file.ts";
 import { csvOfRows } from "./csv-rows.ts";
 import { contactBatches, previewTable } from "./import-file.ts";
 import { buffersIn } from "./thread.ts";
 
-const work = { previewTable, contactBatches, csvOfRows };
+const work = { previewTable, contactBatches, csvOfRows, checkBackup };
 
 export type Work = typeof work;
 

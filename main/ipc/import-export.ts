@@ -2,6 +2,7 @@
 import { importEntities } from "../../bridge/contract/contacts.ts";
 import { exports, imports } from "../../bridge/contract/data.ts";
 import type { Shell } from "../../shell/shell.ts";
+import { exportBackup, restoreBackup } from "../io/backup.ts";
 import { exportEntityCsv } from "../io/export-csv.ts";
 import { exportRecordJson } from "../io/export-record.ts";
 import { dryRun, importContacts } from "../io/import-contacts.ts";
@@ -30,11 +31,14 @@ export function registerImportExportHandlers(endpoint: Endpoint, shell: Shell): 
       importContacts(picked(path), sheet, mapping, { label, extraTags, status }),
     fileBuffer: (bytes, name, mapping, label = null, sheet = 0, extraTags = [], status = null) =>
       importContacts(dropped(bytes, name), sheet, mapping, { label, extraTags, status }),
+    restore: (path, mode, confirmation) =>
+      restoreBackup(assertPickedFile(path), mode, confirmation),
     downloadTemplate: () => shell.saveAs("halvery_template.csv", IMPORT_TEMPLATE),
   });
 
   serve(endpoint, exports, {
     csv: (kind, ids) => exportEntityCsv(shell, kind, ids),
+    json: () => exportBackup(shell),
     record: (kind, id) => exportRecordJson(shell, kind, id),
   });
 

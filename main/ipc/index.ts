@@ -6,6 +6,7 @@ import { registerActivityHandlers } from "./activity.ts";
 import { registerAuthHandlers } from "./auth.ts";
 import { registerCustomFieldsHandlers } from "./custom-fields.ts";
 import { registerDashboardHandlers } from "./dashboard.ts";
+import { registerDbHandlers } from "./db.ts";
 import { registerDealsHandlers } from "./deals.ts";
 import type { Endpoint } from "./endpoint.ts";
 import { registerImportExportHandlers } from "./import-export.ts";
@@ -24,6 +25,7 @@ export function registerAllHandlers(endpoint: Endpoint, shell: Shell): void {
   registerSavedViewsHandlers(endpoint);
   registerSettingsHandlers(endpoint);
   registerImportExportHandlers(endpoint, shell);
+  registerDbHandlers(endpoint, shell);
   registerCustomFieldsHandlers(endpoint);
   registerBugReportHandlers(endpoint, shell);
   registerDashboardHandlers(endpoint);

@@ -1,0 +1,96 @@
+/** The whole account in one file, and back. What destroys records is confirmed with the password. */
+import { openAsBlob } from "node:fs";
+import type { PasswordConfirmation, RestoreResult } from "../../bridge/contract/data.ts";
+import type { IpcFailure, IpcResult } from "../../bridge/result.ts";
+import type { RestoreReply } from "../../domain/api/data.ts";
+import type { Shell } from "../../shell/shell.ts";
+import { WorkerApiError, workerApi, workerApiBytes } from "../account/worker-api.ts";
+import { failureResult } from "../ipc/result.ts";
+import { today } from "./export-csv.ts";
+import { inThread } from "./thread.ts";
+
+/** Answers the path written, or null. The service sends the document as it stands in the file. */
+export async function exportBackup(shell: Shell): Promise<string | null> {
+  const backup = await workerApiBytes("/backup/export");
+  return shell.saveAs(`halvery_backup_${today()}.json`, backup);
+}
+
+/** A failed merge rejects; a failed replace is answered, so that its dialog can stay open. */
+export async function restoreBackup(
+  path: string,
+  mode: string,
+  confirmation: unknown,
+): Promise<RestoreResult> {
+  const { start, hasRecords } = await inThread("checkBackup", path);
+  if (mode !== "replace") return told(await post(path, start, { mode }), mode);
+
+  // An empty document would stand for a reset, which has a dialog of its own.
+  if (!hasRecords) throw new Error("This backup holds no records. Nothing was changed.");
+  const proof = readPasswordConfirm(confirmation);
+  if (!proof.password) return PASSWORD_REQUIRED;
+  try {
+    return told(await post(path, start, { mode, ...proof }), mode);
+  } catch (error) {
+    return confirmedFailure(error, "Restore failed.");
+  }
+}
+
+/** Leaves how the account is set up, and deletes its records. */
+export async function resetAccount(confirmation: unknown): Promise<IpcResult> {
+  const proof = readPasswordConfirm(confirmation);
+  if (!proof.password) return PASSWORD_REQUIRED;
+  try {
+    const body = { data: { schema_version: 2 }, mode: "replace", ...proof };
+    await workerApi("/backup/restore", { method: "POST", body });
+    return { ok: true };
+  } catch (error) {
+    return confirmedFailure(error, "Reset failed.");
+  }
+}
+
+const PASSWORD_REQUIRED: IpcFailure = {
+  ok: false,
+  code: "PASSWORD_REQUIRED",
+  message: "Enter your account password to confirm.",
+};
+
+export function readPasswordConfirm(given: unknown): PasswordConfirmation {
+  const { password, code } = (given ?? {}) as Record<string, unknown>;
+  const plainCode = typeof code === "string" ? code.replace(/\s/g, "") : "";
+  return {
+    password: typeof password === "string" ? password : "",
+    ...(plainCode ? { code: plainCode } : {}),
+  };
+}
+
+/** The file goes from the disk to the service, however large it is. */
+async function post(path: string, start: number, fields: object): Promise<RestoreReply> {
+  const file = await openAsBlob(path);
+  const head = JSON.stringify(fields).slice(0, -1);
+  const body = new Blob([`${head},"data":`, file.slice(start), "}"]);
+  return workerApi<RestoreReply>("/backup/restore", { method: "POST", body });
+}
+
+function told(reply: Partial<RestoreReply> | null, mode: string): RestoreResult {
+  return {
+    ok: true,
+    imported: Number(reply?.imported ?? 0),
+    skipped: Number(reply?.skipped ?? 0),
+    mode,
+    failed: Number(reply?.failed ?? 0),
+    errors: reply?.errors ?? [],
+    kept_tables: reply?.kept_tables ?? [],
+  };
+}
+
+function confirmedFailure(error: unknown, fallback: string): IpcFailure {
+  if (!(error instanceof WorkerApiError) || error.status !== 429) {
+    return failureResult(error, fallback);
+  }
+  const isBare = !error.message || error.message === `HTTP ${error.status}`;
+  return {
+    ok: false,
+    code: error.code === "HTTP_ERROR" ? "RATE_LIMITED" : error.code,
+    message: isBare ? "Too many attempts. Wait an hour and try again." : error.message,
+  };
+}
