@@ -1,4 +1,5 @@
 /** The reads of the desktop: SQL against the signed-in account's own file, within what its areas have opened. */
+import { setImmediate } from "node:timers/promises";
 import { z } from "zod";
 import type { Area } from "../area.ts";
 import { SqlRefused } from "../store/guard.ts";
@@ -26,13 +27,34 @@ export const sqlProxy: Pick<Area, "routes"> = {
         return c.json({ results: answered(() => proxy.runBatch(request.batch)) });
       }
       if (request.format === "json") {
-        const json = answered(() => proxy.runJson(request));
-        return c.body(json, 200, { "content-type": "application/json" });
+        const pieces = proxy.runJson(request);
+        const first = answered(() => pieces.next());
+        return c.body(streamed(first, pieces), 200, { "content-type": "application/json" });
       }
       return c.json(answered(() => proxy.run(request)));
     });
   },
 };
+
+/** Other requests are served between two pieces. */
+function streamed(
+  first: IteratorResult<Uint8Array, void>,
+  pieces: Generator<Uint8Array, void>,
+): ReadableStream {
+  let next = first;
+  return new ReadableStream(
+    {
+      async pull(controller) {
+        if (next.done) return controller.close();
+        controller.enqueue(next.value);
+        await setImmediate();
+        next = pieces.next();
+      },
+      cancel: () => void pieces.return(),
+    },
+    { highWaterMark: 0 },
+  );
+}
 
 function answered<T>(run: () => T): T {
   try {

@@ -46,7 +46,7 @@ export interface AccountSchema {
 export function openAccount(path: string, id: string, schema: AccountSchema, now: Clock): Account {
   const connection = openSqlite(path);
   runSteps(connection, schema.steps);
-  const proxy = guardSql(connection, schema.access);
+  const proxy = guardSql(path, connection, schema.access);
   let writing = false;
 
   return {

@@ -2,7 +2,7 @@
  * Runs the SQL that a signed-in client sends. What it may touch is decided by SQLite itself while it prepares the
  * statement, never by reading the text: tables that an area has opened, and of those the columns it lets be written.
  */
-import { constants, type StatementSync } from "node:sqlite";
+import { constants, DatabaseSync, type StatementSync } from "node:sqlite";
 import { bindable, type Connection, type Value } from "./sqlite.ts";
 
 export interface TableRights {
@@ -29,11 +29,18 @@ export interface SqlProxy {
   run(statement: Statement): Result;
   /** All or none. */
   runBatch(statements: Statement[]): Result[];
-  /** The JSON list of a statement whose single column holds JSON, unparsed. */
-  runJson(statement: Statement): string;
+  /**
+   * The JSON list of a statement whose single column holds JSON, unparsed and piece by piece. It shows the account as
+   * it was at the first piece, whatever is written until the last.
+   */
+  runJson(statement: Statement): Generator<Uint8Array, void>;
 }
 
 const LONGEST_VALUE = 256 * 1024 * 1024;
+/** Letters of a long list that go out at once. */
+const PIECE = 256 * 1024;
+/** In KiB, which SQLite takes as a negative number: a list looks up rows all over the file. */
+const CACHE_FOR_A_LIST = -64 * 1024;
 /** Functions that could use up memory or reach outside the file. */
 const REFUSED_FUNCTIONS = new Set(["load_extension", "zeroblob", "randomblob", "fts3_tokenizer"]);
 
@@ -44,60 +51,91 @@ const FAULTS_OF_THE_SENDER = new Set([1, 18, 19, 20, 25]);
 
 export class SqlRefused extends Error {}
 
-export function guardSql(connection: Connection, access: TableAccess): SqlProxy {
-  const { raw } = connection;
+export function guardSql(path: string, connection: Connection, access: TableAccess): SqlProxy {
+  const prepare = guarded(connection.raw, access);
+
+  function execute(request: Statement): Result {
+    const statement = prepare(request.sql);
+    const columns = statement.columns().map((column) => column.name);
+    const rows = answered(() => statement.all(...bound(request)) as unknown as unknown[][]);
+    return { columns, rows };
+  }
+
+  return {
+    run: execute,
+    runBatch: (statements) => connection.transaction(() => statements.map(execute)),
+    *runJson(request) {
+      const own = new DatabaseSync(path, { readOnly: true, timeout: 5_000 });
+      try {
+        own.exec(`PRAGMA cache_size = ${CACHE_FOR_A_LIST}`);
+        const rows = guarded(own, access)(request.sql).iterate(...bound(request));
+        yield* jsonPieces(rows as unknown as Iterator<[string]>);
+      } finally {
+        own.close();
+      }
+    },
+  };
+}
+
+function* jsonPieces(rows: Iterator<[string]>): Generator<Uint8Array, void> {
+  let piece = "[";
+  for (let next = answered(() => rows.next()); !next.done; ) {
+    piece += next.value[0];
+    next = answered(() => rows.next());
+    if (!next.done) piece += ",";
+    if (piece.length < PIECE) continue;
+    yield Buffer.from(piece);
+    piece = "";
+  }
+  yield Buffer.from(`${piece}]`);
+}
+
+function bound({ args = [] }: Statement) {
+  return args.map(bindable);
+}
+
+/** Errors of the sender are told apart from those of the disk. */
+function answered<T>(run: () => T): T {
+  try {
+    return run();
+  } catch (error) {
+    const { errcode = 0, message } = error as Error & { errcode?: number };
+    if (FAULTS_OF_THE_SENDER.has(errcode & 0xff)) throw new SqlRefused(message);
+    throw error;
+  }
+}
+
+/** Prepares a statement that a client sent, or refuses it. */
+function guarded(raw: DatabaseSync, access: TableAccess): (sql: string) => StatementSync {
   // SQLite sets the virtual table behind json_each up on first use, which a guarded statement may not.
   raw.prepare("SELECT 1 FROM json_each('[]'), json_tree('[]')").all();
   raw.limits.length = LONGEST_VALUE;
 
-  let guarded = false;
+  let isGuarding = false;
   raw.setAuthorizer((action, first, second) =>
-    !guarded || isAllowed(access, action, first, second)
+    !isGuarding || isAllowed(access, action, first, second)
       ? constants.SQLITE_OK
       : constants.SQLITE_DENY,
   );
 
-  function prepare({ sql }: Statement): StatementSync {
+  return (sql) => {
     if (!KNOWN_STATEMENTS.test(sql))
       throw new SqlRefused("Only reading and writing rows is possible.");
-    guarded = true;
+    isGuarding = true;
     let statement: StatementSync;
     try {
       statement = raw.prepare(sql);
     } catch (error) {
       throw new SqlRefused((error as Error).message);
     } finally {
-      guarded = false;
+      isGuarding = false;
     }
     // A second statement is dropped silently, so the text must be used up.
     if (statement.sourceSQL.trim().replace(/;$/, "") !== sql.trim().replace(/;\s*$/, "")) {
       throw new SqlRefused("One statement at a time.");
     }
-    return statement;
-  }
-
-  function execute(request: Statement): Result {
-    const statement = prepare(request);
     statement.setReturnArrays(true);
-    const args = (request.args ?? []).map(bindable);
-    const columns = statement.columns().map((column) => column.name);
-    try {
-      const rows = statement.all(...args) as unknown as unknown[][];
-      return { columns, rows };
-    } catch (error) {
-      const { errcode = 0, message } = error as Error & { errcode?: number };
-      if (FAULTS_OF_THE_SENDER.has(errcode & 0xff)) throw new SqlRefused(message);
-      throw error;
-    }
-  }
-
-  return {
-    run: execute,
-    runBatch: (statements) => connection.transaction(() => statements.map(execute)),
-    runJson: (statement) =>
-      `[${execute(statement)
-        .rows.map(([json]) => json)
-        .join(",")}]`,
+    return statement;
   };
 }
 
