@@ -1,27 +1,70 @@
 /** Tasks, events and meetings, with their repeating series, and notes. */
-import { group, later } from "../operation.ts";
+import type {
+  GoogleLink,
+  Note,
+  NoteFields,
+  ProjectedOccurrence,
+  Task,
+  TaskDeletion,
+  TaskDetail,
+  TaskFields,
+} from "../../domain/api/tasks.ts";
+import type { BulkDeleteResult } from "../bulk-delete.ts";
+import { group, request } from "../operation.ts";
+
+export interface TaskListOptions {
+  contactId?: string;
+  companyId?: string;
+  dealId?: string;
+  /** Only open tasks that are due before this time. */
+  openDueBefore?: string;
+}
+
+export interface TaskPatch extends TaskFields {
+  /** Former name of `due_at`. */
+  due_date?: string | null;
+  /** Former name of `is_done`: "done", "completed" and the like. */
+  status?: string | boolean | null;
+}
+
+/** Of a repeating task: this date, this and the later ones, or the whole series. */
+export type DeleteScope = "this" | "future" | "all";
 
 export const tasks = group("tasks", {
-  list: later(),
-  get: later(),
-  search: later(),
-  create: later(),
-  update: later(),
-  delete: later(),
-  googleLink: later(),
-  bulkDelete: later(),
-  toggle: later(),
-  snooze: later(),
-  overdueCount: later(),
-  dueSoon: later(),
-  markNotified: later(),
-  projectOccurrences: later(),
-  materializeOccurrence: later(),
+  list: request<(options?: TaskListOptions) => Task[]>(),
+  get: request<(id: string) => TaskDetail | null>(),
+  search: request<(text: string, limit?: number) => Task[]>(),
+  create: request<(fields: TaskFields) => Task>(),
+  /** With the scope "future", what changes for this date changes for the later ones too. */
+  update: request<(id: string, patch: TaskPatch, scope?: "this" | "future") => Task | null>(),
+  delete:
+    request<
+      (id: string, scope?: DeleteScope, options?: { removeFromGoogle?: boolean }) => TaskDeletion
+    >(),
+  googleLink: request<(id: string, scope?: "series") => GoogleLink>(),
+  bulkDelete: request<(ids: string[]) => BulkDeleteResult | undefined>(),
+  toggle: request<(id: string) => Task | null>(),
+  snooze: request<(id: string, minutes: number) => Task | null>(),
+  overdueCount: request<() => number>(),
+  dueSoon: request<(minutes: number) => Task[]>(),
+  markNotified: request<(id: string) => void>(),
+  projectOccurrences: request<(window: { from: string; to: string }) => ProjectedOccurrence[]>(),
+  materializeOccurrence: request<(rootId: string, dueAt: string) => Task>(),
 });
 
+export interface NoteListOptions {
+  contactId?: string;
+  contact_id?: string;
+  companyId?: string;
+  company_id?: string;
+  dealId?: string;
+  deal_id?: string;
+}
+
 export const notes = group("notes", {
-  list: later(),
-  create: later(),
-  update: later(),
-  delete: later(),
+  /** Those of the contact, else of the company, else of the deal, else all. */
+  list: request<(options?: NoteListOptions) => Note[]>(),
+  create: request<(note: NoteFields) => Note>(),
+  update: request<(id: string, body: string) => Note>(),
+  delete: request<(id: string) => void>(),
 });

@@ -10,16 +10,20 @@ import { registerDbHandlers } from "./db.ts";
 import { registerDealsHandlers } from "./deals.ts";
 import type { Endpoint } from "./endpoint.ts";
 import { registerImportExportHandlers } from "./import-export.ts";
+import { registerNotesHandlers } from "./notes.ts";
 import { registerOnboardingHandlers } from "./onboarding.ts";
 import { registerReplicaSyncHandlers } from "./replica-sync.ts";
 import { registerSavedViewsHandlers } from "./saved-views.ts";
 import { registerSettingsHandlers } from "./settings.ts";
 import { registerTagsHandlers } from "./tags.ts";
+import { registerTasksHandlers } from "./tasks.ts";
 
 /** Called once at start, when crm.db and the session are open. */
 export function registerAllHandlers(endpoint: Endpoint, shell: Shell): void {
   registerAuthHandlers(endpoint, shell);
   registerDealsHandlers(endpoint);
+  registerTasksHandlers(endpoint);
+  registerNotesHandlers(endpoint);
   registerTagsHandlers(endpoint);
   registerActivityHandlers(endpoint);
   registerSavedViewsHandlers(endpoint);

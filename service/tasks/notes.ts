@@ -4,10 +4,10 @@ import type { Note, NoteFields, NoteReply, NotesReply } from "../../domain/api/t
 import type { App } from "../area.ts";
 import { count, readBody, readQuery, text } from "../http/read.ts";
 import { refuse } from "../http/refusal.ts";
+import { checkLinks } from "../records/links.ts";
 import { deletionStamp, insert, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";
-import { checkLinks } from "./rows.ts";
 
 const id = text(100).nullish();
 const body = text(200_000).refine((words) => words.trim() !== "", "must not be empty");

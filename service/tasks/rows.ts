@@ -60,19 +60,6 @@ export function searchText({ title }: { title: string }): string {
   return foldText(title);
 }
 
-type Links = { [K in keyof typeof LINKS]?: string | null };
-const LINKS = { contact_id: "contacts", company_id: "companies", deal_id: "deals" };
-
-/** Refuses the id of a record that isn't there, or is another account's. */
-export function checkLinks(db: Db, fields: Links): void {
-  for (const field of ["contact_id", "company_id", "deal_id"] as const) {
-    const id = fields[field];
-    if (id && !db.get(`SELECT id FROM ${LINKS[field]} WHERE id = ? AND deleted_at IS NULL`, id)) {
-      throw faulty(field, "names no record of this account");
-    }
-  }
-}
-
 export function faulty(field: string, fault: string): Error {
   return refuse("INVALID_BODY", `${field}: ${fault}`, { field });
 }

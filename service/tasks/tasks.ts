@@ -2,11 +2,12 @@
 import type { TaskFields } from "../../domain/api/tasks.ts";
 import type { RecordEvent } from "../../domain/events.ts";
 import { type TaskColumns, taskPatchToCloud } from "../../domain/tasks.ts";
+import { checkLinks } from "../records/links.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import { storeNextDate } from "./dates.ts";
 import { changeRepeat, startSeries } from "./repeat.ts";
-import { checkLinks, faulty, searchText, type TaskRow, taskById, taskKind } from "./rows.ts";
+import { faulty, searchText, type TaskRow, taskById, taskKind } from "./rows.ts";
 
 type NewTask = TaskFields & { title: string };
 
