@@ -144,8 +144,9 @@ export const db = group("db", {
 });
 
 export const pdf = group("pdf", {
-  exportRecord: later(),
-  exportBulk: later(),
+  /** Both answer the path written, or null. */
+  exportRecord: request<(kind: "contact" | "company" | "deal", id: string) => string | null>(),
+  exportBulk: request<(kind: "contact" | "company" | "deal", ids: string[]) => string | null>(),
 });
 
 export const calendlyImport = group("calendly", {

@@ -126,12 +126,12 @@ async function readRows(table: string, from: Export, ids: string[]): Promise<Uin
     fields ? `json(${fieldValuesText(fields, "r.id")})` : "json('{}')",
   ];
   const chosen = ids.length > 0 ? "AND r.id IN (SELECT value FROM json_each(?))" : "";
-  const { text } = await cloudDb.rawJson(
+  const { pieces } = await cloudDb.rawJson(
     `SELECT json_array(${cells.join(", ")}) FROM ${table} r ${joins}
      WHERE r.user_id = ? AND r.deleted_at IS NULL ${chosen} ORDER BY ${orderBy}`,
     [await cloudDb.getUserId(), ...(chosen ? [JSON.stringify(ids)] : [])],
   );
-  return text;
+  return Buffer.concat(pieces);
 }
 
 function tagNames(owner: Owner): string {

@@ -6,6 +6,7 @@ import { onTestFinished } from "vitest";
 import type { Shell } from "../../shell/shell.ts";
 import { registerDbHandlers } from "../ipc/db.ts";
 import { registerImportExportHandlers } from "../ipc/import-export.ts";
+import { registerPdfHandlers } from "../ipc/pdf.ts";
 import { testDesktop } from "../ipc/testing.ts";
 
 /** A desktop whose open dialog answers the file given to `choose`, and which keeps what is saved. */
@@ -16,6 +17,7 @@ export async function dataDesktop() {
   const saved = new Map<string, string>();
   const shell = {
     chooseFiles: async () => chosen,
+    printToPdf: async (html) => Buffer.from(html),
     async saveAs(name, content) {
       saved.set(name, Buffer.from(content).toString());
       return `/home/${name}`;
@@ -24,6 +26,7 @@ export async function dataDesktop() {
   const run = await testDesktop((endpoint) => {
     registerImportExportHandlers(endpoint, shell);
     registerDbHandlers(endpoint, shell);
+    registerPdfHandlers(endpoint, shell);
   });
   const put = (name: string, content: string) => {
     const path = join(folder, name);

@@ -12,6 +12,7 @@ import type { Endpoint } from "./endpoint.ts";
 import { registerImportExportHandlers } from "./import-export.ts";
 import { registerNotesHandlers } from "./notes.ts";
 import { registerOnboardingHandlers } from "./onboarding.ts";
+import { registerPdfHandlers } from "./pdf.ts";
 import { registerReplicaSyncHandlers } from "./replica-sync.ts";
 import { registerSavedViewsHandlers } from "./saved-views.ts";
 import { registerSettingsHandlers } from "./settings.ts";
@@ -31,6 +32,7 @@ export function registerAllHandlers(endpoint: Endpoint, shell: Shell): void {
   registerImportExportHandlers(endpoint, shell);
   registerDbHandlers(endpoint, shell);
   registerCustomFieldsHandlers(endpoint);
+  registerPdfHandlers(endpoint, shell);
   registerBugReportHandlers(endpoint, shell);
   registerDashboardHandlers(endpoint);
   registerVersionHandlers(endpoint);

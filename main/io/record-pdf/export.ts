@@ -1,0 +1,85 @@
+/** Prints one record, or many into one document with a page for each. */
+import type { Shell } from "../../../shell/shell.ts";
+import { workerApi } from "../../account/worker-api.ts";
+import { getSetting } from "../../store/settings.ts";
+import { today } from "../export-csv.ts";
+import {
+  PDF_MARGINS,
+  pdfFooterTemplate,
+  pdfHeaderTemplate,
+  recordPdfDocument,
+} from "./document.ts";
+import { buildRecordPdfSection, type RecordPdfSection } from "./records.ts";
+
+/** The last one that was learnt stays when the settings can't be read. */
+let currency = "USD";
+
+export async function exportRecordPdf(
+  shell: Shell,
+  kind: string,
+  id: string,
+): Promise<string | null> {
+  await refreshPdfCurrency();
+  const { html, title } = await buildRecordPdfSection(kind, id, currency);
+  const stem = title === null ? kind : `${kind}-${pdfFileSlug(title)}`;
+  const document = await print(shell, recordPdfDocument(stem, [html]));
+  return shell.saveAs(`halvery-${stem}-${today()}.pdf`, document);
+}
+
+const PLURALS: Record<string, string> = {
+  contact: "contacts",
+  company: "companies",
+  deal: "deals",
+};
+
+export async function exportRecordsPdf(
+  shell: Shell,
+  kind: string,
+  ids: string[],
+): Promise<string | null> {
+  if (ids.length === 0) return null;
+  await refreshPdfCurrency();
+  const sections = await buildAll(kind, ids);
+  const title = `${kind}-bulk-export`;
+  const html = sections.map((section) => section.html);
+  const document = await print(shell, recordPdfDocument(title, html));
+  return shell.saveAs(`halvery-${PLURALS[kind] ?? "deals"}-${today()}.pdf`, document);
+}
+
+const BUILDERS = 4;
+
+/** In the order of the ids, four at a time. */
+async function buildAll(kind: string, ids: string[]): Promise<RecordPdfSection[]> {
+  const sections: RecordPdfSection[] = [];
+  const open = ids.entries();
+  const build = async () => {
+    for (const [place, id] of open)
+      sections[place] = await buildRecordPdfSection(kind, id, currency);
+  };
+  await Promise.all(Array.from({ length: BUILDERS }, build));
+  return sections;
+}
+
+async function refreshPdfCurrency(): Promise<void> {
+  try {
+    const reply = await workerApi<{ settings?: { default_currency?: string } } | null>(
+      "/invoice-settings",
+    );
+    const given = (reply?.settings?.default_currency ?? "").trim().toUpperCase();
+    currency = /^[A-Z]{3}$/.test(given) ? given : "USD";
+  } catch {}
+}
+
+export function pdfFileSlug(title: string): string {
+  const slug = title.toLowerCase().replace(/[^a-z0-9]+/g, "-");
+  return slug.replace(/^-|-$/g, "").slice(0, 60) || "untitled";
+}
+
+function print(shell: Shell, document: string): Promise<Uint8Array> {
+  return shell.printToPdf(document, {
+    paper: "letter",
+    margins: PDF_MARGINS,
+    headerHtml: pdfHeaderTemplate(getSetting("display_name") || "Halvery"),
+    footerHtml: pdfFooterTemplate(new Date()),
+  });
+}

@@ -1,0 +1,75 @@
+/** The printed pieces that contacts, companies and deals have in common. */
+import {
+  activityLabel,
+  formatPdfDate,
+  formatPdfDateTime,
+  type Html,
+  html,
+  NONE,
+} from "./format.ts";
+
+export function article(header: Html, sections: (Html | null)[]): Html {
+  return html`<article>${header}${sections.filter((section) => section !== null)}</article>`;
+}
+
+/** Null when there is nothing to list. */
+export function section(title: string, content: Html | Html[], count?: number): Html | null {
+  if (Array.isArray(content) && content.length === 0) return null;
+  const shown = count === undefined ? null : html`<span class="count">${count}</span>`;
+  return html`<section><h2>${title}${shown}</h2>${content}</section>`;
+}
+
+/** Label and value, two pairs beside each other. */
+export function details(pairs: Record<string, string | Html | null | undefined>): Html {
+  const cells = Object.entries(pairs).map(
+    ([label, value]) => html`<div class="pair"><dt>${label}</dt><dd>${value || NONE}</dd></div>`,
+  );
+  return html`<dl>${cells}</dl>`;
+}
+
+export interface CustomField {
+  name: string;
+  type: string;
+  value: string | null;
+}
+
+export function customFieldsPdfSection(fields: CustomField[] = []): Html | null {
+  const filled = fields.filter(({ value }) => value !== null && value !== "");
+  if (filled.length === 0) return null;
+  const pairs = filled.map(
+    ({ name, type, value }) =>
+      html`<div class="pair"><dt>${name}</dt><dd>${type === "date" ? formatPdfDate(value) : value}</dd></div>`,
+  );
+  return section("Custom fields", html`<dl>${pairs}</dl>`);
+}
+
+export function longText(title: string, text: string | null | undefined): Html | null {
+  return text ? section(title, html`<p class="text">${text}</p>`) : null;
+}
+
+export interface Note {
+  created_at: string;
+  body: string;
+}
+
+export function notesSection(notes: Note[]): Html | null {
+  const boxes = notes.map(
+    ({ created_at, body }) =>
+      html`<div class="box"><p class="meta">${formatPdfDateTime(created_at)}</p><p class="text">${body}</p></div>`,
+  );
+  return section("Notes", boxes, notes.length);
+}
+
+export interface Activity {
+  action: string;
+  occurred_at: string | null;
+  created_at: string;
+}
+
+export function activitySection(entries: Activity[]): Html | null {
+  const lines = entries.map(
+    ({ action, occurred_at, created_at }) =>
+      html`<div class="event"><time>${formatPdfDateTime(occurred_at || created_at)}</time><span>${activityLabel(action)}</span></div>`,
+  );
+  return section("Activity", lines);
+}
