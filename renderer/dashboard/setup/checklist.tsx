@@ -4,6 +4,7 @@ import { useNavigate } from "react-router";
 import type { SetupChecklistItem } from "../../../domain/api/home.ts";
 import { apiClient } from "../../app/api/client.ts";
 import { Button } from "../../ui/button.tsx";
+import { takeFocus } from "../../ui/focus.ts";
 import { DialogCloseButton } from "../../ui/modal.tsx";
 import { ChecklistStep } from "./checklist-step.tsx";
 import { isSettled } from "./steps.ts";
@@ -36,7 +37,9 @@ export function Checklist({ steps, onChange, onClose, onHide }: ChecklistProps) 
     <>
       <header className="shrink-0 px-4 pt-3 pb-4">
         <div className="flex items-center justify-between">
-          <h2 className="text-lead">Getting set up</h2>
+          <h2 ref={takeFocus} tabIndex={-1} className="text-lead outline-none">
+            Getting set up
+          </h2>
           <DialogCloseButton onClose={onClose} className="-mr-2" />
         </div>
         <div className="mt-1 flex items-center gap-3">
