@@ -44,7 +44,7 @@ async function signIn(page: Page, email: string): Promise<void> {
 }
 
 test("after signing out without a reply of the service, another user sees nothing of the first", async () => {
-  let unread = 7;
+  let unread = 4711;
   const api = bridge({
     email: { isConfigured: () => true, unreadCount: () => unread },
     tasks: { overdueCount: () => unread },
@@ -61,7 +61,7 @@ test("after signing out without a reply of the service, another user sees nothin
 
   unread = 0;
   await signIn(page, liam.email);
-  expect(await page.locator("body").innerText()).not.toMatch(/maya|7/i);
+  expect(await page.locator("body").innerText()).not.toMatch(/maya|4,?711/i);
 });
 
 test("a session that the service has ended leads to the sign-in screen, and not again after the next sign-in", async () => {

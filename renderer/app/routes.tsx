@@ -6,7 +6,7 @@ import { type ComponentType, lazy } from "react";
 import { matchRoutes, Navigate, useRoutes } from "react-router";
 
 const PAGES: Record<string, ComponentType> = {
-  "/dashboard": page(async () => (await import("./welcome.tsx")).Welcome),
+  "/dashboard": page(async () => (await import("../dashboard/home.tsx")).HomeDashboard),
 };
 
 const REDIRECTS = {

@@ -1,0 +1,66 @@
+/** The latest things that happened, newest first. */
+import { Activity } from "lucide-react";
+import type { ActivityEntry } from "../../../bridge/contract/tags.ts";
+import { activityContactId, describeActivity } from "../../records/activity.ts";
+import { activityIcon } from "../../records/activity-icon.ts";
+import { formatRelativeTime } from "../../ui/dates.ts";
+import { PageLink, WidgetCard, WidgetMessage } from "../widget-card.tsx";
+import type { CardProps } from "./home.ts";
+
+export function ActivityCard({ home }: CardProps) {
+  const entries = home.data.activity;
+  return (
+    <WidgetCard
+      title="Recent activity"
+      icon={Activity}
+      seeAll={{ to: "/inbox", label: "Open Inbox" }}
+      loading={home.loading}
+    >
+      {entries.length === 0 && (
+        <WidgetMessage>
+          {home.hasFailed("recent activity")
+            ? "Couldn't load recent activity."
+            : "No recent activity."}
+        </WidgetMessage>
+      )}
+      <ol className="py-1">
+        {entries.map((entry) => (
+          <Entry key={entry.id} entry={entry} />
+        ))}
+      </ol>
+    </WidgetCard>
+  );
+}
+
+function Entry({ entry }: { entry: ActivityEntry }) {
+  const { icon: Icon, color } = activityIcon(entry);
+  const contactId = activityContactId(entry);
+  const sentence = describeActivity(entry);
+  return (
+    <li className="group flex gap-3">
+      <span className="flex shrink-0 flex-col items-center">
+        <span
+          style={{ color }}
+          className="flex size-7 items-center justify-center rounded-full border border-line"
+        >
+          <Icon size={13} />
+        </span>
+        <span className="w-px flex-1 bg-line group-last:hidden" />
+      </span>
+      <span className="flex min-w-0 flex-1 items-baseline gap-3 pt-1 pb-3">
+        <span className="min-w-0 flex-1 wrap-anywhere">
+          {contactId ? (
+            <PageLink to={`/contacts/${contactId}`} className="[a&]:hover:underline">
+              {sentence}
+            </PageLink>
+          ) : (
+            sentence
+          )}
+        </span>
+        <time dateTime={entry.occurred_at} className="shrink-0 text-muted text-small">
+          {formatRelativeTime(entry.occurred_at || entry.created_at)}
+        </time>
+      </span>
+    </li>
+  );
+}

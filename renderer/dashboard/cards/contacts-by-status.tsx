@@ -1,0 +1,74 @@
+/** How many people are in each status. */
+import { UsersRound } from "lucide-react";
+import type { ContactStatusesReply } from "../../../domain/api/deals.ts";
+import { apiClient } from "../../app/api/client.ts";
+import { Button } from "../../ui/button.tsx";
+import { ColourDot } from "../../ui/pill.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { WidgetCard, WidgetMessage, WidgetRow } from "../widget-card.tsx";
+
+export function ContactsByStatusCard() {
+  const statuses = useLoad(() => apiClient.contactStatuses.list(), []);
+  const groups = statuses.state === "there" ? groupsOf(statuses.value) : [];
+  const total = groups.reduce((sum, { count }) => sum + count, 0);
+  return (
+    <WidgetCard
+      title="Contacts by status"
+      note={statuses.state === "there" ? total.toLocaleString() : undefined}
+      icon={UsersRound}
+      tile="blue"
+      seeAll={{ to: "/settings/customize", label: "Edit statuses" }}
+      loading={statuses.state === "loading"}
+    >
+      {statuses.state === "failed" && (
+        <div className="flex items-center justify-between">
+          <WidgetMessage>Couldn’t load statuses.</WidgetMessage>
+          <Button size="sm" onClick={statuses.reload}>
+            Try again
+          </Button>
+        </div>
+      )}
+      {statuses.state === "there" && total === 0 && <WidgetMessage>No contacts yet.</WidgetMessage>}
+      {total > 0 && (
+        <>
+          <div
+            aria-hidden="true"
+            className="my-3 flex h-2 shrink-0 gap-px overflow-hidden rounded-sm"
+          >
+            {groups.map(({ to, color, count }) => (
+              <span key={to} style={{ width: `${(count / total) * 100}%`, background: color }} />
+            ))}
+          </div>
+          <ul>
+            {groups.map(({ to, name, color, count }) => (
+              <WidgetRow key={to} to={to}>
+                <ColourDot color={color} />
+                <span className="min-w-0 flex-1 truncate">{name}</span>
+                <span className="shrink-0 text-second">{count.toLocaleString()}</span>
+              </WidgetRow>
+            ))}
+          </ul>
+        </>
+      )}
+    </WidgetCard>
+  );
+}
+
+/** One for each status, and one for the people without any. */
+function groupsOf({ statuses, none_count }: ContactStatusesReply) {
+  const groups = statuses.map(({ name, color, contact_count }) => ({
+    to: `/contacts?status=${encodeURIComponent(name)}`,
+    name,
+    color,
+    count: contact_count,
+  }));
+  if (none_count > 0) {
+    groups.push({
+      to: "/contacts?status=none",
+      name: "No status",
+      color: "var(--edge)",
+      count: none_count,
+    });
+  }
+  return groups;
+}

@@ -1,0 +1,22 @@
+/** What every card of the home screen is given. */
+import type { Task } from "../../../domain/api/tasks.ts";
+import type { DashboardData, DashboardPart } from "../data.ts";
+import type { Day } from "../day.ts";
+import type { Pipeline } from "../pipeline.ts";
+
+export interface Home {
+  /** The first answers are still on their way. */
+  loading: boolean;
+  data: DashboardData;
+  /** Today's list, with what was ticked off since it was read. */
+  day: Day;
+  /** The same without. */
+  open: Day;
+  pipeline: Pipeline;
+  hasFailed: (part: DashboardPart) => boolean;
+  toggleTaskDone: (task: Task) => Promise<void>;
+}
+
+export interface CardProps {
+  home: Home;
+}

@@ -1,0 +1,30 @@
+/** The card of each kind. A kind without one belongs to an area that is still to be built. */
+import type { ComponentType } from "react";
+import { countsContacts } from "../coming.ts";
+import type { WidgetKey } from "../widgets.ts";
+import { ActivityCard } from "./activity.tsx";
+import { ContactsByStatusCard } from "./contacts-by-status.tsx";
+import { ContactsFigure, OpenDealsFigure, WonFigure } from "./figures.tsx";
+import { GlancePipeline, GlanceToday } from "./glance.tsx";
+import type { CardProps } from "./home.ts";
+import { NeedsAttentionCard } from "./needs-attention.tsx";
+import { PipelineCard } from "./pipeline.tsx";
+import { hasQuickActions, QuickActionsCard } from "./quick-actions.tsx";
+import { TasksCard, TodayCard } from "./today.tsx";
+
+type Cards = Partial<Record<WidgetKey, ComponentType<CardProps>>>;
+
+export const CARDS: Cards = {
+  glance_today: GlanceToday,
+  glance_pipeline: GlancePipeline,
+  today: TodayCard,
+  ...(countsContacts && { stat_contacts: ContactsFigure }),
+  stat_open_deals: OpenDealsFigure,
+  stat_won: WonFigure,
+  tasks: TasksCard,
+  pipeline: PipelineCard,
+  activity: ActivityCard,
+  needs_attention: NeedsAttentionCard,
+  ...(hasQuickActions() && { quick_actions: QuickActionsCard }),
+  contacts_by_status: ContactsByStatusCard,
+};

@@ -1,0 +1,98 @@
+/** Tasks and appointments as lines of a card; their titles share one edge. */
+import { useState } from "react";
+import { Link } from "react-router";
+import type { Task } from "../../../domain/api/tasks.ts";
+import { pageExists } from "../../app/routes.tsx";
+import { Checkbox } from "../../ui/choice.tsx";
+import { classes } from "../../ui/classes.ts";
+import { StatusPill } from "../../ui/pill.tsx";
+import { appointmentDetails, appointmentTitle, dueAgoText, timeOf } from "../day.ts";
+import { PageLink } from "../widget-card.tsx";
+
+const ROW = "flex items-center gap-3 border-line border-t";
+
+interface TaskRowProps {
+  task: Task;
+  overdue?: boolean;
+  onToggle: (task: Task) => Promise<void>;
+}
+
+export function DashboardTaskRow({ task, overdue, onToggle }: TaskRowProps) {
+  const [busy, setBusy] = useState(false);
+  const done = task.is_done === 1;
+  const toggle = async () => {
+    setBusy(true);
+    await onToggle(task);
+    setBusy(false);
+  };
+  return (
+    <li className={classes(ROW, "h-10", done && "opacity-60")}>
+      <span className="flex w-16 shrink-0 justify-end">
+        <Checkbox
+          shape="circle"
+          aria-label={`Mark task "${task.title}" ${done ? "not done" : "complete"}`}
+          checked={done}
+          disabled={busy}
+          onChange={toggle}
+        />
+      </span>
+      <span className="flex min-w-0 flex-auto items-center gap-3">
+        <span title={task.title} className={classes("truncate", done && "text-muted line-through")}>
+          {task.title}
+        </span>
+        {task.is_priority === 1 && (
+          <span className="shrink-0 rounded-sm bg-accent-soft px-1.5 font-medium text-[11.5px] text-accent-ink leading-4.5">
+            priority
+          </span>
+        )}
+      </span>
+      {task.contact_id && (
+        <PageLink
+          to={`/contacts/${task.contact_id}`}
+          className="min-w-0 max-w-[40%] shrink-[4] truncate text-second [a&]:hover:text-ink"
+        >
+          {task.contact_name}
+        </PageLink>
+      )}
+      <span className="flex w-16 shrink-0 justify-end text-second">
+        {overdue && !done && task.due_at ? (
+          <span title={dueAgoText(task.due_at)}>
+            <StatusPill tone="danger">Overdue</StatusPill>
+          </span>
+        ) : (
+          !overdue && timeOf(task)
+        )}
+      </span>
+    </li>
+  );
+}
+
+const ANSWERS = {
+  yes: <StatusPill tone="success">Confirmed</StatusPill>,
+  maybe: <StatusPill tone="warning">Maybe</StatusPill>,
+  no: <StatusPill tone="danger">Not coming</StatusPill>,
+};
+
+export function AppointmentRow({ task }: { task: Task }) {
+  const contact = task.contact_id && `/contacts/${task.contact_id}`;
+  return (
+    <li className={classes(ROW, "min-h-14 py-2")}>
+      <span className="w-16 shrink-0 self-start font-medium">{timeOf(task) || "All day"}</span>
+      <PageLink to={`/tasks/${task.id}`} className="group min-w-0 flex-1">
+        <span className="block truncate">
+          <span className="font-medium [a_&]:group-hover:underline">{appointmentTitle(task)}</span>
+          {task.contact_name && <span className="text-second"> · {task.contact_name}</span>}
+        </span>
+        <span className="block truncate text-[12.5px] text-second leading-4.75">
+          {appointmentDetails(task)}
+        </span>
+      </PageLink>
+      {task.rsvp_status && ANSWERS[task.rsvp_status]}
+      {contact && pageExists(contact) && (
+        <Link to={contact} className="shrink-0 text-second text-small hover:text-ink">
+          Open contact
+        </Link>
+      )}
+    </li>
+  );
+}

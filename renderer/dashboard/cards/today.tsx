@@ -1,0 +1,114 @@
+/** Today's list: with the appointments first, or as tasks alone under what is overdue. */
+import { format } from "date-fns";
+import { Calendar, CircleCheck } from "lucide-react";
+import type { ReactNode } from "react";
+import { EmptyState } from "../../records/page-states.tsx";
+import { classes } from "../../ui/classes.ts";
+import type { IconType } from "../../ui/icon.tsx";
+import { WidgetCard } from "../widget-card.tsx";
+import type { CardProps } from "./home.ts";
+import { AppointmentRow, DashboardTaskRow } from "./task-rows.tsx";
+
+export function TodayCard({ home }: CardProps) {
+  const { overdue, dueToday, appointments, dueTasks } = home.day;
+  return (
+    <WidgetCard
+      title="Today"
+      note={format(new Date(), "EEEE")}
+      icon={Calendar}
+      tile="amber"
+      seeAll={{ to: "/tasks", label: "Open calendar" }}
+      loading={home.loading}
+    >
+      {overdue.length + dueToday.length > 0 ? (
+        <ul>
+          {appointments.map((task) => (
+            <AppointmentRow key={task.id} task={task} />
+          ))}
+          {overdue.map((task) => (
+            <DashboardTaskRow key={task.id} task={task} overdue onToggle={home.toggleTaskDone} />
+          ))}
+          {dueTasks.map((task) => (
+            <DashboardTaskRow key={task.id} task={task} onToggle={home.toggleTaskDone} />
+          ))}
+        </ul>
+      ) : (
+        <Nothing
+          failed={home.hasFailed("tasks")}
+          icon={Calendar}
+          title="A clear day."
+          hint="Nothing booked and nothing due."
+        />
+      )}
+    </WidgetCard>
+  );
+}
+
+export function TasksCard({ home }: CardProps) {
+  const { overdue, dueToday } = home.day;
+  const late = home.open.overdue.length;
+  return (
+    <WidgetCard
+      title="Today's tasks"
+      note={
+        home.loading || (
+          <>
+            {late + home.open.dueToday.length}
+            {late > 0 && <span className="ml-3 text-danger">{late} overdue</span>}
+          </>
+        )
+      }
+      icon={CircleCheck}
+      tile="amber"
+      seeAll={{ to: "/tasks", label: "Open Calendar" }}
+      loading={home.loading}
+    >
+      {overdue.length > 0 && (
+        <>
+          <TaskGroupHeading danger>Overdue</TaskGroupHeading>
+          <ul>
+            {overdue.map((task) => (
+              <DashboardTaskRow key={task.id} task={task} overdue onToggle={home.toggleTaskDone} />
+            ))}
+          </ul>
+        </>
+      )}
+      {overdue.length > 0 && dueToday.length > 0 && <TaskGroupHeading>Today</TaskGroupHeading>}
+      <ul>
+        {dueToday.map((task) => (
+          <DashboardTaskRow key={task.id} task={task} onToggle={home.toggleTaskDone} />
+        ))}
+      </ul>
+      {overdue.length + dueToday.length === 0 && (
+        <Nothing
+          failed={home.hasFailed("tasks")}
+          icon={CircleCheck}
+          title="Inbox zero, as it should be."
+          hint="No tasks due. Nice."
+        />
+      )}
+    </WidgetCard>
+  );
+}
+
+function TaskGroupHeading({ danger, children }: { danger?: boolean; children: ReactNode }) {
+  return (
+    <h3
+      className={classes(
+        "pt-2 pb-1 font-medium text-small",
+        danger ? "text-danger" : "text-second",
+      )}
+    >
+      {children}
+    </h3>
+  );
+}
+
+function Nothing(props: { failed: boolean; icon: IconType; title: string; hint: string }) {
+  const { failed, ...words } = props;
+  const failure = {
+    title: "Couldn't load today's tasks.",
+    hint: "See the notice at the top of the page.",
+  };
+  return <EmptyState variant="plain" {...words} {...(failed && failure)} className="m-auto" />;
+}

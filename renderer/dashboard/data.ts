@@ -1,0 +1,51 @@
+/** What the home screen shows, read in one pass. A part that fails is left empty and named. */
+import type { ListedDeal } from "../../bridge/contract/deals.ts";
+import type { DashboardSummary } from "../../bridge/contract/home.ts";
+import type { ActivityEntry } from "../../bridge/contract/tags.ts";
+import type { DealStageRecord } from "../../domain/api/deals.ts";
+import type { Task } from "../../domain/api/tasks.ts";
+import { apiClient } from "../app/api/client.ts";
+import { loadOrFallback } from "../records/partial-load.ts";
+import { countContacts, countsContacts } from "./coming.ts";
+import { tomorrowStartIso } from "./day.ts";
+
+/** As the notice about a failed load names them, in its order. */
+const PARTS = ["recent activity", "the contact count", "tasks", "deals"] as const;
+export type DashboardPart = (typeof PARTS)[number];
+
+export interface DashboardData {
+  activity: ActivityEntry[];
+  contactCount: number;
+  summary: DashboardSummary | null;
+  /** Open and due before tomorrow; those ticked off since stay. */
+  tasks: Task[];
+  deals: ListedDeal[];
+  stages: DealStageRecord[];
+  failed: DashboardPart[];
+}
+
+export const NO_DATA: DashboardData = {
+  activity: [],
+  contactCount: 0,
+  summary: null,
+  tasks: [],
+  deals: [],
+  stages: [],
+  failed: [],
+};
+
+export async function loadDashboard(): Promise<DashboardData> {
+  const failures: string[] = [];
+  const part = <T>(load: () => Promise<T>, fallback: T, label: DashboardPart) =>
+    loadOrFallback(Promise.try(load), fallback, label, failures);
+  const [activity, contactCount, summary, tasks, deals, stages] = await Promise.all([
+    part(() => apiClient.activity.list({ limit: 12 }), [], "recent activity"),
+    countsContacts ? part(countContacts, 0, "the contact count") : 0,
+    Promise.try(apiClient.dashboard.summary).catch(() => null),
+    part(() => apiClient.tasks.list({ openDueBefore: tomorrowStartIso() }), [], "tasks"),
+    part(() => apiClient.deals.list({ customFields: false }), [], "deals"),
+    part(() => apiClient.deals.stages.list(), [], "deals"),
+  ]);
+  const failed = PARTS.filter((label) => failures.includes(label));
+  return { activity, contactCount, summary, tasks, deals, stages, failed };
+}

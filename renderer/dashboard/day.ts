@@ -1,0 +1,85 @@
+/** What today holds, and how its tasks and appointments are told. */
+import { addDays, differenceInCalendarDays, format, startOfDay } from "date-fns";
+import type { Task } from "../../domain/api/tasks.ts";
+import { countOf } from "./words.ts";
+
+export interface Day {
+  overdue: Task[];
+  dueToday: Task[];
+  /** The meetings and events among those due today. */
+  appointments: Task[];
+  /** The others. */
+  dueTasks: Task[];
+  /** The appointment to come, or else the first. */
+  next: Task | undefined;
+}
+
+export const tomorrowStartIso = (now = new Date()): string =>
+  addDays(startOfDay(now), 1).toISOString();
+
+export function dayOf(tasks: readonly Task[], now = new Date()): Day {
+  const today = startOfDay(now).getTime();
+  const tomorrow = addDays(today, 1).getTime();
+  const dated = tasks
+    .map((task) => ({ task, due: Date.parse(task.due_at ?? "") }))
+    .filter(({ due }) => due < tomorrow)
+    .sort((a, b) => a.due - b.due);
+  const dueToday = dated.filter(({ due }) => due >= today);
+  const appointments = dueToday.filter(({ task }) => task.kind !== "task");
+  const next = appointments.find(({ due }) => due >= now.getTime()) ?? appointments[0];
+  const tasksOf = (rows: typeof dated) => rows.map(({ task }) => task);
+  return {
+    overdue: tasksOf(dated.filter(({ due }) => due < today)),
+    dueToday: tasksOf(dueToday),
+    appointments: tasksOf(appointments),
+    dueTasks: tasksOf(dueToday.filter(({ task }) => task.kind === "task")),
+    next: next?.task,
+  };
+}
+
+/** "2 appointments, 1 task due, 3 overdue" */
+export function dayInWords({ appointments, dueTasks, overdue }: Day, incomplete: boolean): string {
+  const words = [];
+  if (appointments.length > 0) words.push(countOf(appointments.length, "appointment"));
+  if (dueTasks.length > 0) words.push(tasksDue(dueTasks.length));
+  if (words.length === 0) {
+    words.push(incomplete ? "today's list may be incomplete" : "nothing booked or due today");
+  }
+  if (overdue.length > 0) words.push(`${overdue.length} overdue`);
+  return words.join(", ");
+}
+
+export const tasksDue = (count: number): string => `${countOf(count, "task")} due`;
+
+export function greeting(now = new Date()): string {
+  const hour = now.getHours();
+  if (hour < 12) return "Good morning";
+  return hour < 18 ? "Good afternoon" : "Good evening";
+}
+
+export function dueAgoText(due: string, now = new Date()): string {
+  const days = differenceInCalendarDays(now, due);
+  if (days <= 0) return "Due today";
+  if (days === 1) return "Due yesterday";
+  return days < 7 ? `Due ${days} days ago` : `Due ${format(due, "MMM d")}`;
+}
+
+/** "10:00 AM"; empty for what has a day alone, which stands as local midnight. */
+export function timeOf({ due_at }: Task): string {
+  if (!due_at || startOfDay(due_at).getTime() === Date.parse(due_at)) return "";
+  return format(due_at, "h:mm a");
+}
+
+/** Without the " — with NAME" that a booking puts at the end. */
+export const appointmentTitle = ({ title }: Task): string => title.replace(/\s*—\s*with\s.*$/s, "");
+
+/** "60 min · 40 Harbour Row" */
+export function appointmentDetails({ due_at, end_at, kind, location }: Task): string {
+  const length = due_at && end_at && `${Math.round(minutesBetween(due_at, end_at))} min`;
+  return [length || (kind === "meeting" ? "Meeting" : "Event"), location]
+    .filter(Boolean)
+    .join(" · ");
+}
+
+const minutesBetween = (start: string, end: string) =>
+  (Date.parse(end) - Date.parse(start)) / 60_000;

@@ -1,0 +1,88 @@
+/** The buttons above the grid: the way into arranging the cards, and out of it. */
+import { LayoutGrid, Plus } from "lucide-react";
+import { DropdownMenu } from "radix-ui";
+import { useRef } from "react";
+import { PrimaryButton, SecondaryButton } from "../ui/button.tsx";
+import { FLOAT_CLASS, MENU_ROW_CLASS } from "../ui/menu.tsx";
+import type { Arrangement } from "./arrangement.ts";
+import { CARDS } from "./cards/index.tsx";
+import { arrangeId } from "./edit-layer.tsx";
+import { withCard } from "./layout.ts";
+import { DASHBOARD_WIDGET_KEYS, DASHBOARD_WIDGETS } from "./widgets.ts";
+
+export function EditControls({ arrangement }: { arrangement: Arrangement }) {
+  const { editing, busy, loading, edit, cancel, save, reset } = arrangement;
+  if (!editing) {
+    return (
+      <SecondaryButton icon={LayoutGrid} disabled={loading} onClick={edit}>
+        Customize
+      </SecondaryButton>
+    );
+  }
+  return (
+    <>
+      <AddCard arrangement={arrangement} />
+      <SecondaryButton disabled={busy} onClick={reset}>
+        Reset
+      </SecondaryButton>
+      <SecondaryButton disabled={busy} onClick={cancel}>
+        Cancel
+      </SecondaryButton>
+      <PrimaryButton type="button" loading={busy} onClick={save}>
+        Done
+      </PrimaryButton>
+    </>
+  );
+}
+
+function AddCard({ arrangement: { layout, change } }: { arrangement: Arrangement }) {
+  const placed = new Set(layout.map(({ key }) => key));
+  const added = useRef("");
+  const missing = DASHBOARD_WIDGET_KEYS.filter((key) => CARDS[key] && !placed.has(key));
+  return (
+    <DropdownMenu.Root>
+      <DropdownMenu.Trigger asChild>
+        <SecondaryButton icon={Plus}>Add a card</SecondaryButton>
+      </DropdownMenu.Trigger>
+      <DropdownMenu.Portal>
+        <DropdownMenu.Content
+          align="end"
+          sideOffset={4}
+          collisionPadding={8}
+          onCloseAutoFocus={(event) => {
+            // The new card stands at the foot, perhaps out of sight.
+            const card = document.getElementById(arrangeId(added.current));
+            if (card) event.preventDefault();
+            card?.focus();
+            added.current = "";
+          }}
+          className={`${FLOAT_CLASS} max-h-(--radix-dropdown-menu-content-available-height) w-80 overflow-y-auto`}
+        >
+          {missing.map((key) => (
+            <DropdownMenu.Item
+              key={key}
+              onSelect={() => {
+                change(withCard(layout, key));
+                added.current = key;
+              }}
+              className={MENU_ROW_CLASS}
+            >
+              <span className="py-1.5">
+                <span className="block font-medium">{DASHBOARD_WIDGETS[key].label}</span>
+                <span className="block text-second text-small">
+                  {DASHBOARD_WIDGETS[key].description}
+                </span>
+              </span>
+            </DropdownMenu.Item>
+          ))}
+          {missing.length === 0 && (
+            <p className="px-2 py-3 text-second">
+              Every card is already on your dashboard. Remove one with the × in its corner to put it
+              back here.
+            </p>
+          )}
+        </DropdownMenu.Content>
+      </DropdownMenu.Portal>
+    </DropdownMenu.Root>
+  );
+}

@@ -1,0 +1,76 @@
+/** Lies over a card that is being arranged, so that a press moves it and opens nothing inside. */
+import { X } from "lucide-react";
+import { type KeyboardEvent, useId } from "react";
+import { type DashboardLayout, withMovedCard, withResizedCard } from "./layout.ts";
+import { DASHBOARD_WIDGETS, isWidgetKey } from "./widgets.ts";
+
+const STEPS: Partial<Record<string, [right: number, down: number]>> = {
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [0, -1],
+  ArrowDown: [0, 1],
+};
+
+interface EditLayerProps {
+  widgetKey: string;
+  layout: DashboardLayout;
+  onChange: (layout: DashboardLayout) => void;
+  onRemove: (key: string) => void;
+}
+
+/** The id of the button that takes the arrow keys. */
+export const arrangeId = (widgetKey: string) => `arrange-${widgetKey}`;
+
+export function EditLayer({ widgetKey, layout, onChange, onRemove }: EditLayerProps) {
+  const hint = useId();
+  const name = isWidgetKey(widgetKey) ? DASHBOARD_WIDGETS[widgetKey].label : widgetKey;
+
+  function arrange(event: KeyboardEvent<HTMLElement>) {
+    const step = STEPS[event.key];
+    if (!step) return;
+    event.preventDefault();
+    const card = event.currentTarget;
+    const withStep = event.shiftKey ? withResizedCard : withMovedCard;
+    onChange(withStep(layout, widgetKey, step));
+    requestAnimationFrame(() => card.scrollIntoView({ block: "nearest" }));
+  }
+
+  return (
+    <>
+      <button
+        type="button"
+        id={arrangeId(widgetKey)}
+        aria-label={`Arrange ${name}`}
+        aria-describedby={hint}
+        onKeyDown={arrange}
+        className="group absolute inset-0 cursor-grab rounded-lg active:cursor-grabbing"
+      >
+        <span
+          id={hint}
+          className="invisible absolute inset-x-0 bottom-3 mx-auto w-fit max-w-full rounded-md bg-ink px-2 py-1 text-sheet text-small group-focus-visible:visible"
+        >
+          Arrow keys move, with Shift they resize
+        </span>
+      </button>
+      <button
+        type="button"
+        aria-label={`Remove ${name}`}
+        title={`Remove ${name}`}
+        onClick={(event) => {
+          focusNeighbour(event.currentTarget);
+          onRemove(widgetKey);
+        }}
+        className="hv-no-drag absolute -top-2.5 -right-2.5 flex size-6 items-center justify-center rounded-full border border-edge bg-float text-second transition-colors hover:border-edge-strong hover:text-ink"
+      >
+        <X size={13} />
+      </button>
+    </>
+  );
+}
+
+/** The button that removes the next card, or the one before: someone may want to clear several. */
+function focusNeighbour(button: HTMLElement): void {
+  const card = button.closest(".react-grid-item");
+  const next = card?.nextElementSibling ?? card?.previousElementSibling;
+  next?.querySelector<HTMLElement>("button.hv-no-drag")?.focus();
+}

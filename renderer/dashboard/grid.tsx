@@ -1,0 +1,91 @@
+/** The cards in their places. While editing they can be moved, resized and removed, also by keys. */
+import "./grid.css";
+import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from "react";
+import ReactGridLayout from "react-grid-layout";
+import { EditLayer } from "./edit-layer.tsx";
+import {
+  DASHBOARD_COLUMNS,
+  type DashboardLayout,
+  fromGridItem,
+  inReadingOrder,
+  toGridItem,
+  withTradedPlaces,
+} from "./layout.ts";
+
+const CELLS = {
+  cols: DASHBOARD_COLUMNS,
+  rowHeight: 40,
+  margin: [16, 16],
+  containerPadding: [0, 0],
+} as const;
+
+/** In a narrower place the cards stand in one column. */
+const STACK_WIDTH = 700;
+const WIDTH_UNTIL_MEASURED = 1280;
+
+interface DashboardGridProps {
+  layout: DashboardLayout;
+  editing: boolean;
+  onChange: (layout: DashboardLayout) => void;
+  onRemove: (key: string) => void;
+  renderWidget: (key: string) => ReactNode;
+}
+
+export function DashboardGrid(props: DashboardGridProps) {
+  const { layout, editing, onChange, onRemove, renderWidget } = props;
+  const place = useRef<HTMLDivElement>(null);
+  const width = useWidth(place);
+
+  if (width > 0 && width < STACK_WIDTH) {
+    return (
+      <div ref={place} className="flex flex-col gap-4">
+        {inReadingOrder(layout).map(({ key }) => (
+          <div key={key}>{renderWidget(key)}</div>
+        ))}
+      </div>
+    );
+  }
+  return (
+    <div ref={place}>
+      <ReactGridLayout
+        width={width || WIDTH_UNTIL_MEASURED}
+        layout={layout.map(toGridItem)}
+        gridConfig={CELLS}
+        dragConfig={{ enabled: editing, cancel: ".hv-no-drag", enableUserSelectHack: false }}
+        resizeConfig={{ enabled: editing, handles: ["se"], enableUserSelectHack: false }}
+        onDragStop={(next, _from, card) => {
+          const traded = card && withTradedPlaces(layout, fromGridItem(card));
+          onChange(traded ?? next.map(fromGridItem));
+        }}
+        onResizeStop={(next) => onChange(next.map(fromGridItem))}
+        className={editing ? "hv-editing" : undefined}
+      >
+        {layout.map(({ key }) => (
+          <div key={key}>
+            <div inert={editing} className="h-full overflow-hidden">
+              {renderWidget(key)}
+            </div>
+            {editing && (
+              <EditLayer widgetKey={key} layout={layout} onChange={onChange} onRemove={onRemove} />
+            )}
+          </div>
+        ))}
+      </ReactGridLayout>
+    </div>
+  );
+}
+
+/** 0 until measured, which is before anything is painted. */
+function useWidth(place: RefObject<HTMLElement | null>): number {
+  const [width, setWidth] = useState(0);
+  useLayoutEffect(() => {
+    const element = place.current;
+    if (!element) return;
+    const measure = () => setWidth(element.clientWidth);
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [place]);
+  return width;
+}

@@ -1,0 +1,147 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { DashboardLayoutItem } from "../../domain/api/home.ts";
+import { openStage, type Stage, type StubApi } from "../testing/browser.ts";
+
+let stage: Stage;
+beforeAll(async () => {
+  stage = await openStage("index.html");
+});
+afterAll(() => stage.close());
+
+const maya = {
+  id: "maya",
+  email: "maya@example.test",
+  display_name: "Maya Okafor",
+  first_name: "Maya",
+  onboarding_completed_at: "2026-01-05T09:00:00.000Z",
+};
+
+/** An account with one task that is due now, unless the test says otherwise. */
+function open(dashboard: StubApi, more: StubApi = {}): Promise<Page> {
+  const task = { id: "t1", title: "Order ash boards", kind: "task", is_done: 0 };
+  const api: StubApi = {
+    auth: { getActiveSession: () => ({ user: maya }) },
+    settings: { getAll: () => ({}), get: () => null, set: () => {} },
+    activity: { list: () => [] },
+    deals: { list: () => [], stages: { list: () => [] } },
+    tasks: { list: () => [{ ...task, due_at: new Date().toISOString() }], overdueCount: () => 0 },
+    dashboard: { summary: () => null, layoutGet: () => ({ layout: null }), ...dashboard },
+    ...more,
+  };
+  return stage.open("", { api });
+}
+
+const arrange = (page: Page, name: string) =>
+  page.getByRole("button", { name: `Arrange ${name}`, exact: true });
+
+test("cards are moved by mouse and by keys, added and removed, and saved only by Done", async () => {
+  const saved: DashboardLayoutItem[][] = [];
+  const layout = ["stat_won", "glance_pipeline", "stat_open_deals"].map((key, i) => ({
+    key,
+    x: 3 * i,
+    y: 0,
+    w: 3,
+    h: 3,
+  }));
+  const page = await open({
+    layoutGet: () => ({ layout }),
+    layoutSave: (next: DashboardLayoutItem[]) => saved.push(next),
+  });
+  const customize = page.getByRole("button", { name: "Customize" });
+
+  await customize.click();
+  await arrange(page, "Won").press("ArrowRight");
+  await page.getByRole("button", { name: "Cancel" }).click();
+  await customize.click();
+
+  const [won, open_] = await Promise.all(
+    ["Won", "Open deals"].map((name) => arrange(page, name).boundingBox()),
+  );
+  await page.mouse.move((won?.x ?? 0) + 20, (won?.y ?? 0) + 20);
+  await page.mouse.down();
+  await page.mouse.move((open_?.x ?? 0) + 20, (open_?.y ?? 0) + 30, { steps: 5 });
+  await page.mouse.up();
+  await arrange(page, "Won").press("Shift+ArrowDown");
+  await page.getByRole("button", { name: "Remove In the pipeline" }).press("Enter");
+  await page.getByRole("button", { name: "Add a card" }).press("Enter");
+  await page.getByRole("menuitem", { name: /^Pipeline/ }).press("Enter");
+  await page.waitForFunction(() => document.activeElement?.id === "arrange-pipeline");
+  expect(saved).toEqual([]);
+
+  await page.getByRole("button", { name: "Done" }).click();
+  await page.getByText("Dashboard saved.").waitFor();
+  expect(saved).toEqual([
+    [
+      { key: "stat_won", x: 6, y: 0, w: 3, h: 4 },
+      { key: "stat_open_deals", x: 0, y: 0, w: 3, h: 3 },
+      { key: "pipeline", x: 0, y: 4, w: 5, h: 7 },
+    ],
+  ]);
+  await customize.waitFor();
+});
+
+test("an arrangement that could not be read isn't replaced unasked", async () => {
+  const own = [{ key: "pipeline", x: 0, y: 0, w: 12, h: 7 }];
+  const saved: unknown[] = [];
+  const replies = [{ layout: null, unreadable: true }, { layout: own }];
+  const page = await open({
+    layoutGet: () => replies.shift(),
+    layoutSave: (next: unknown) => saved.push(next),
+  });
+  await page.getByRole("button", { name: "Customize" }).click();
+  await page.getByRole("button", { name: "Done" }).click();
+  await page.getByText("Your own arrangement has only loaded now.").waitFor();
+  expect(saved).toEqual([]);
+  await page.getByRole("button", { name: "Cancel" }).click();
+  expect(await page.locator("main section").count()).toBe(1);
+});
+
+test("what fails is named, claims nothing, and can be tried again", async () => {
+  let down = true;
+  const answer = (reply: unknown) => () => {
+    if (down) throw new Error("The account service can't be reached.");
+    return reply;
+  };
+  const page = await open(
+    {},
+    {
+      deals: { list: answer([]), stages: { list: answer([]) } },
+      tasks: { list: answer([]), overdueCount: () => 0 },
+    },
+  );
+  const main = page.getByRole("main");
+  await main.getByText("Couldn't load tasks and deals. What's shown may be incomplete.").waitFor();
+  const words = await main.innerText();
+  expect(words).toContain("today's list may be incomplete");
+  expect(words).not.toMatch(/A clear day|No open deals|Nothing open|\$0|0 closed/);
+  down = false;
+  await main.getByRole("alert").getByRole("button", { name: "Try again" }).click();
+  await main.getByText("A clear day.").waitFor();
+  expect(await main.getByRole("alert").count()).toBe(0);
+});
+
+test("a ticked task stays in sight to be taken back, and a refused tick says why", async () => {
+  let refuse = false;
+  const task = { id: "t1", title: "Order ash boards", kind: "task", is_done: 0 };
+  const page = await open(
+    {},
+    {
+      tasks: {
+        list: () => [{ ...task, due_at: new Date().toISOString() }],
+        overdueCount: () => 0,
+        toggle: () => {
+          if (refuse) throw new Error("This task is gone.");
+        },
+      },
+    },
+  );
+  await page.getByText("1 task due").first().waitFor();
+  await page.getByRole("checkbox", { name: 'Mark task "Order ash boards" complete' }).check();
+  await page.getByText("nothing booked or due today").waitFor();
+  refuse = true;
+  const back = page.getByRole("checkbox", { name: 'Mark task "Order ash boards" not done' });
+  await back.click();
+  await page.getByText("This task is gone.").waitFor();
+  expect(await back.isChecked()).toBe(true);
+});

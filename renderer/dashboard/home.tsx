@@ -1,0 +1,112 @@
+/** The home screen: a greeting, what today holds in a line, and the cards in the user's own arrangement. */
+import { format } from "date-fns";
+import { useMemo } from "react";
+import { toast } from "sonner";
+import type { Task } from "../../domain/api/tasks.ts";
+import { apiClient } from "../app/api/client.ts";
+import { cleanErrorMessage } from "../app/api/error-text.ts";
+import { useAppStore } from "../app/stores/app.ts";
+import { EmptyState, LoadFailureBanner } from "../records/page-states.tsx";
+import { PageHeader } from "../ui/page.tsx";
+import { useLoad } from "../ui/use-load.ts";
+import { useArrangement } from "./arrangement.ts";
+import type { Home } from "./cards/home.ts";
+import { CARDS } from "./cards/index.tsx";
+import { type DashboardData, loadDashboard, NO_DATA } from "./data.ts";
+import { dayInWords, dayOf, greeting } from "./day.ts";
+import { EditControls } from "./edit-controls.tsx";
+import { DashboardGrid } from "./grid.tsx";
+import { pipelineOf } from "./pipeline.ts";
+import { SetupChecklistButton } from "./setup/checklist-button.tsx";
+import { isWidgetKey } from "./widgets.ts";
+
+export function HomeDashboard() {
+  const load = useLoad(loadDashboard, []);
+  const arrangement = useArrangement();
+  const name = useAppStore((state) => state.firstName || state.displayName.split(" ")[0]);
+
+  async function toggleTaskDone({ id }: Task) {
+    try {
+      await apiClient.tasks.toggle(id);
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Could not update that task."));
+      return;
+    }
+    if (load.state === "there") load.change((data) => withToggled(data, id));
+    void useAppStore.getState().refreshBadges();
+  }
+
+  const data = load.state === "there" ? load.value : NO_DATA;
+  const figures = useMemo(() => figuresOf(data), [data]);
+  const home: Home = { ...figures, loading: load.state === "loading", toggleTaskDone };
+
+  if (load.state === "failed") {
+    return (
+      <EmptyState
+        tone="error"
+        title="Your dashboard could not be loaded"
+        hint={load.error}
+        actionLabel="Try again"
+        onAction={load.reload}
+      />
+    );
+  }
+  return (
+    <div className="px-(--content-inset) py-6">
+      <PageHeader
+        title={`${greeting()}, ${name || "there"}`}
+        sub={
+          format(new Date(), "EEEE, MMMM d") +
+          (home.loading ? "" : ` · ${dayInWords(home.open, home.hasFailed("tasks"))}`)
+        }
+        actions={
+          <>
+            <SetupChecklistButton />
+            <EditControls arrangement={arrangement} />
+          </>
+        }
+      />
+      <LoadFailureBanner
+        failed={data.failed}
+        onRetry={() => {
+          load.reload();
+          arrangement.reload();
+        }}
+        className="mt-5"
+      />
+      <div className="mt-5">
+        <DashboardGrid
+          layout={arrangement.layout}
+          editing={arrangement.editing}
+          onChange={arrangement.change}
+          onRemove={(key) =>
+            arrangement.change(arrangement.layout.filter((item) => item.key !== key))
+          }
+          renderWidget={(key) => renderDashboardCard(key, home)}
+        />
+      </div>
+    </div>
+  );
+}
+
+function renderDashboardCard(key: string, home: Home) {
+  const Card = isWidgetKey(key) && CARDS[key];
+  return Card && <Card home={home} />;
+}
+
+function figuresOf(data: DashboardData) {
+  return {
+    data,
+    day: dayOf(data.tasks),
+    open: dayOf(data.tasks.filter((task) => !task.is_done)),
+    pipeline: pipelineOf(data.stages, data.deals),
+    hasFailed: (part: DashboardData["failed"][number]) => data.failed.includes(part),
+  };
+}
+
+function withToggled(data: DashboardData, id: string): DashboardData {
+  const tasks = data.tasks.map((task) =>
+    task.id === id ? { ...task, is_done: task.is_done ? (0 as const) : (1 as const) } : task,
+  );
+  return { ...data, tasks };
+}

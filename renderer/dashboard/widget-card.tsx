@@ -1,0 +1,74 @@
+/** The frame of the cards with lists, and the rows and lines inside. */
+import type { ComponentProps, ReactNode } from "react";
+import { Link } from "react-router";
+import { pageExists } from "../app/routes.tsx";
+import { Card, CardLink } from "../ui/card.tsx";
+import { classes } from "../ui/classes.ts";
+import { Bone, CardLoading } from "../ui/loading.tsx";
+
+interface WidgetCardProps extends Omit<ComponentProps<typeof Card>, "className"> {
+  /** The page that shows more of the same. */
+  seeAll?: { to: string; label: string };
+  loading?: boolean;
+}
+
+export function WidgetCard({ seeAll, loading, action, children, ...card }: WidgetCardProps) {
+  const link = seeAll && pageExists(seeAll.to) && (
+    <CardLink to={seeAll.to}>{seeAll.label}</CardLink>
+  );
+  return (
+    <Card
+      {...card}
+      className="h-full"
+      action={
+        <>
+          {action}
+          {link}
+        </>
+      }
+    >
+      <div className="hv-more-below flex min-h-0 flex-1 flex-col px-4 pb-2">
+        {loading ? <CardLoading /> : children}
+      </div>
+    </Card>
+  );
+}
+
+export function WidgetMessage({ children }: { children: ReactNode }) {
+  return <p className="py-3 text-muted">{children}</p>;
+}
+
+/** Leads to its page, once that is built. */
+export function PageLink({ to, ...link }: ComponentProps<typeof Link> & { to: string }) {
+  if (pageExists(to)) return <Link to={to} {...link} />;
+  return <span className={link.className}>{link.children}</span>;
+}
+
+interface WidgetRowProps {
+  to: string;
+  className?: string;
+  children: ReactNode;
+}
+
+/** One line of a list. */
+export function WidgetRow({ to, className, children }: WidgetRowProps) {
+  return (
+    <li className="border-line border-t">
+      <PageLink
+        to={to}
+        className={classes("flex h-10 items-center gap-3 [a&]:hover:bg-quiet", className)}
+      >
+        {children}
+      </PageLink>
+    </li>
+  );
+}
+
+/** Holds the place of a figure that is still on its way. */
+export function FigureLoading() {
+  return (
+    <span role="status" aria-label="Loading…" className="block animate-breathe py-1.5">
+      <Bone className="h-2 w-24 rounded-sm" />
+    </span>
+  );
+}
