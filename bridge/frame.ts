@@ -12,13 +12,13 @@ interface Envelope {
   bytes?: [path: Path, length: number][];
 }
 
-/** The JSON text of a value, passed on as it stands: for lists too long to parse on the way. */
+/** The JSON text of a value in UTF-8, passed on as it came: for lists too long to parse or to copy on the way. */
 export class JsonText<Value = unknown> {
-  readonly text: Uint8Array;
+  readonly pieces: Uint8Array[];
   /** Never set; carries the type of the value. */
   declare readonly value?: Value;
-  constructor(text: Uint8Array) {
-    this.text = text;
+  constructor(pieces: Uint8Array[]) {
+    this.pieces = pieces;
   }
 }
 
@@ -36,11 +36,12 @@ export function encodeFrame(body: unknown): Uint8Array<ArrayBuffer> {
   return join([json, ...chunks.map(([, chunk]) => chunk)], json.length);
 }
 
-/** The frame of `{...fields, value}`, where the value is JSON already. */
-export function encodeTextFrame(fields: object, value: JsonText): Uint8Array<ArrayBuffer> {
+/** The frame of `{...fields, value}`, where the value is JSON already, in pieces. */
+export function encodeTextFrame(fields: object, { pieces }: JsonText): Uint8Array[] {
   const head = encoder.encode(`{"body":{${JSON.stringify(fields).slice(1, -1)},"value":`);
   const tail = encoder.encode("}}");
-  return join([head, value.text, tail], head.length + value.text.length + tail.length);
+  const length = [head, ...pieces, tail].reduce((sum, piece) => sum + piece.length, 0);
+  return [join([head], length), ...pieces, tail];
 }
 
 export function decodeFrame(frame: Uint8Array): unknown {

@@ -42,7 +42,7 @@ beforeAll(async () => {
     icon: "",
     development: false,
     bridgePath: "/bridge",
-    answer: async (frame) => Buffer.from(`answer to ${Buffer.from(frame)}`),
+    answer: async (frame) => [Buffer.from("answer to "), Buffer.from(frame)],
     handle: async () => null,
     onClose: () => closing,
     onClosed: () => void asked.push("closed"),

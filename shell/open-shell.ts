@@ -28,7 +28,7 @@ export interface ShellOptions extends WindowOptions {
 
   /** The path of the page's socket, and what answers each of its frames. */
   bridgePath: string;
-  answer(frame: Uint8Array): Promise<Uint8Array>;
+  answer(frame: Uint8Array): Promise<Uint8Array[]>;
   /** May answer a request of the page before its files do. */
   handle(request: Request): Promise<Response | null>;
 }

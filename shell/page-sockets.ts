@@ -15,7 +15,8 @@ export interface PageSockets {
 
 interface Options {
   bridgePath: string;
-  answer(frame: Uint8Array): Promise<Uint8Array>;
+  /** One frame, in pieces. */
+  answer(frame: Uint8Array): Promise<Uint8Array[]>;
   onMessage(message: FromPage): void;
 }
 
@@ -39,7 +40,12 @@ export function listenToPages({ bridgePath, answer, onMessage }: Options): PageS
       [bridgePath](socket) {
         putFirst(bridges, socket);
         socket.on("close", () => remove(bridges, socket));
-        socket.on("message", async (frame: Buffer) => socket.send(await answer(frame)));
+        socket.on("message", async (frame: Buffer) => {
+          const pieces = await answer(frame);
+          for (const [i, piece] of pieces.entries()) {
+            socket.send(piece, { binary: true, fin: i === pieces.length - 1 });
+          }
+        });
       },
       [SHELL_SOCKET](socket) {
         putFirst(shells, socket);

@@ -40,7 +40,7 @@ export async function runCloudJson<List>(
   args: SqlValue[] = [],
 ): Promise<JsonText<List>> {
   const reply = await timed(describing(sql), () => postDesktopSql({ sql, args, format: "json" }));
-  return new JsonText(reply.bytes);
+  return new JsonText(reply.pieces);
 }
 
 async function postDesktopSql(request: object): Promise<ServiceReply> {

@@ -13,7 +13,8 @@ export interface ServiceReply {
   ok: boolean;
   status: number;
   contentType: string | null;
-  bytes: Uint8Array;
+  /** The content as it came in; a long one is slow to copy. */
+  pieces: Uint8Array[];
 }
 
 /** Names this computer in the list of places where the account is signed in. Headers hold no other letters. */
@@ -38,7 +39,7 @@ export async function requestService(path: string, init: Request = {}): Promise<
       const response = await fetch(base + path, { ...init, headers });
       const { ok, status } = response;
       const contentType = response.headers.get("content-type");
-      return { ok, status, contentType, bytes: await response.bytes() };
+      return { ok, status, contentType, pieces: await Array.fromAsync(response.body ?? []) };
     } catch (error) {
       if (!wasRefused(error) || !isRestarting() || pauses === MOST_PAUSES) throw error;
     }
@@ -58,15 +59,19 @@ export function describeFetchError(error: unknown): string {
   return detail ? `${error.message} (${detail})` : error.message;
 }
 
-export function textOf({ bytes }: ServiceReply): string {
-  return new TextDecoder().decode(bytes);
+export function bytesOf({ pieces }: ServiceReply): Buffer {
+  return Buffer.concat(pieces);
+}
+
+export function textOf(reply: ServiceReply): string {
+  return bytesOf(reply).toString();
 }
 
 /** Null when the reply is empty or no JSON. */
 export function jsonOf(reply: ServiceReply): unknown {
-  if (reply.bytes.length === 0) return null;
+  const text = textOf(reply);
   try {
-    return JSON.parse(textOf(reply));
+    return text ? JSON.parse(text) : null;
   } catch {
     return null;
   }

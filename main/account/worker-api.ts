@@ -1,6 +1,7 @@
 /** The account service's REST API: every write of a record, all that the service does, and many reads. */
 import { setTimeout as pause } from "node:timers/promises";
 import {
+  bytesOf,
   describeFetchError,
   jsonOf,
   requestService,
@@ -50,9 +51,9 @@ export async function workerApi<Reply = unknown>(
 }
 
 export async function workerApiDataUrl(path: string): Promise<string> {
-  const { contentType, bytes } = await send("GET", path);
-  const type = (contentType ?? "application/octet-stream").split(";")[0]?.trim();
-  return `data:${type};base64,${Buffer.from(bytes).toString("base64")}`;
+  const reply = await send("GET", path);
+  const type = (reply.contentType ?? "application/octet-stream").split(";")[0]?.trim();
+  return `data:${type};base64,${bytesOf(reply).toString("base64")}`;
 }
 
 export async function workerApiText(path: string): Promise<string> {
@@ -60,7 +61,7 @@ export async function workerApiText(path: string): Promise<string> {
 }
 
 export async function workerApiBytes(path: string): Promise<Uint8Array> {
-  return (await send("GET", path)).bytes;
+  return bytesOf(await send("GET", path));
 }
 
 async function send(

@@ -47,20 +47,17 @@ function logged(channel: string, handler: Handler): Handler {
   };
 }
 
-/** Answers a request of the page; never rejects. */
-export async function answer(
-  endpoint: Endpoint,
-  request: RequestMessage,
-): Promise<Uint8Array<ArrayBuffer>> {
+/** Answers a request of the page with one frame, in pieces; never rejects. */
+export async function answer(endpoint: Endpoint, request: RequestMessage): Promise<Uint8Array[]> {
   const { id, channel, args } = request;
   try {
     const handler = endpoint.handlers.get(channel);
     if (!handler) throw new Error(`Nothing answers ${channel}.`);
     const value = await handler(...args);
     if (value instanceof JsonText) return encodeTextFrame({ id }, value);
-    return encodeFrame({ id, value } satisfies ReplyMessage);
+    return [encodeFrame({ id, value } satisfies ReplyMessage)];
   } catch (error) {
-    return encodeFrame({ id, error: failureOf(error) } satisfies ReplyMessage);
+    return [encodeFrame({ id, error: failureOf(error) } satisfies ReplyMessage)];
   }
 }
 

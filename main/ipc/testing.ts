@@ -49,7 +49,7 @@ function connect(endpoint: Endpoint): Bridge {
   let deliver: (frame: Uint8Array) => void = () => {};
   return createBridge({
     async send(frame) {
-      deliver(await answer(endpoint, decodeFrame(frame) as RequestMessage));
+      deliver(Buffer.concat(await answer(endpoint, decodeFrame(frame) as RequestMessage)));
     },
     onFrame(listener) {
       deliver = listener;
