@@ -1,52 +1,148 @@
 /** Contacts, their consent and addresses, and what was deleted lately. */
 import type {
+  BulkChange,
+  BulkUpdateReply,
+  ConsentBody,
+  ConsentChannel,
+  ConsentMap,
+  ContactFields,
+  ContactRecord,
+  DuplicateGroup,
+  MergeReply,
+} from "../../domain/api/contacts.ts";
+import type {
   ImportCompanyRow,
   ImportDealRow,
   ImportEntityReply,
   PreviewEntityReply,
 } from "../../domain/api/data.ts";
+import type { DeletedRecordsReply, RestoreReply } from "../../domain/api/records.ts";
+import type { BulkDeleteResult } from "../bulk-delete.ts";
 import { group, later, request } from "../operation.ts";
+import { addressGroup, type RecordTag } from "./records.ts";
+
+/** A contact as lists and its own page show it. */
+export interface Contact extends Omit<ContactRecord, "user_id"> {
+  /** Null when the company is deleted. */
+  company_name: string | null;
+  deal_value_cents: number;
+  /** JSON text of `ListedAddress[]`, in no set order. */
+  addresses_json: string;
+  tags: RecordTag[];
+  status: ContactStatus | null;
+  /** JSON text of an object from field key to value. */
+  custom_field_values: string;
+  /** Where the person doesn't want to be written to. */
+  unsubscribed_channels: ConsentChannel[];
+}
+
+export interface ContactStatus {
+  id: string;
+  name: string;
+  color: string;
+  position: number;
+  is_default: boolean;
+}
+
+/** A contact as pickers and audiences need it. */
+export type PickedContact = Pick<
+  Contact,
+  | "id"
+  | "first_name"
+  | "last_name"
+  | "email"
+  | "phone"
+  | "phone_secondary"
+  | "primary_phone"
+  | "company_id"
+  | "company_name"
+  | "city"
+  | "avatar_color"
+  | "last_contacted_at"
+  | "deal_value_cents"
+  | "tags"
+  | "status"
+  | "status_id"
+>;
+
+export type FoundContact = Pick<
+  Contact,
+  | "id"
+  | "first_name"
+  | "last_name"
+  | "phone"
+  | "phone_secondary"
+  | "primary_phone"
+  | "email"
+  | "avatar_color"
+  | "company_id"
+>;
+
+export interface ContactListOptions {
+  /** Only contacts with this tag; the id goes before the name. */
+  tagId?: string;
+  tagName?: string;
+  companyId?: string;
+  /** Each of its words must be found in a name, the e-mail, the position, an address or a phone number. */
+  query?: string;
+  /** A `ContactOrder`; any other text sorts by name. */
+  orderBy?: string;
+  /** Ascending, unless it is "desc". Blanks stand last either way. */
+  orderDir?: string;
+  limit?: number;
+  offset?: number;
+}
+
+export interface DuplicateProbe {
+  email?: string | null;
+  phone?: string | null;
+  excludeId?: string | null;
+}
 
 export const contacts = group("contacts", {
-  list: later(),
-  get: later(),
-  create: later(),
-  update: later(),
-  delete: later(),
-  bulkDelete: later(),
-  search: later(),
-  pickerList: later(),
-  count: later(),
-  findDuplicates: later(),
-  duplicateGroups: later(),
-  bulkUpdate: later(),
-  merge: later(),
+  list: request<(options?: ContactListOptions) => Contact[]>(),
+  get: request<(id: string) => Contact | null>(),
+  create: request<(fields: ContactFields) => Contact>(),
+  update: request<(id: string, patch: ContactFields) => Contact | null>(),
+  delete: request<(id: string) => void>(),
+  bulkDelete: request<(ids: string[]) => BulkDeleteResult>(),
+  /** At most 20, by name. */
+  search: request<(text: string) => FoundContact[]>(),
+  pickerList: request<() => PickedContact[]>(),
+  count: request<() => number>(),
+  /** Contacts with this e-mail address or phone number, at most 25. */
+  findDuplicates: request<(probe: DuplicateProbe) => Contact[]>(),
+  duplicateGroups: request<() => DuplicateGroup[]>(),
+  bulkUpdate: request<(ids: string[], change: BulkChange) => { ok: true } & BulkUpdateReply>(),
+  /** Merges the others into the first, for good. */
+  merge: request<(keepId: string, mergeIds: string[]) => MergeReply>(),
 });
 
+/** Each answers the contact's records by channel. */
 export const contactConsent = group("contact-consent", {
-  get: later(),
-  set: later(),
-  clear: later(),
+  get: request<(contactId: string) => ConsentMap>(),
+  set: request<(contactId: string, record: ConsentBody) => ConsentMap>(),
+  clear: request<(contactId: string, channel: ConsentChannel) => ConsentMap>(),
 });
 
-export const contactAddresses = group("contact-addresses", {
-  list: later(),
-  create: later(),
-  update: later(),
-  makePrimary: later(),
-  delete: later(),
-});
+export const contactAddresses = addressGroup("contact-addresses");
 
 export const emailPeople = group("emailPeople", {
   list: later(),
   add: later(),
 });
 
+/** What was deleted in the last 30 days. */
 export const recentlyDeleted = group("recentlyDeleted", {
-  list: later(),
-  restore: later(),
-  restoreDelete: later(),
+  list: request<
+    (kind: DeletedKind, options?: { limit?: number; offset?: number }) => DeletedRecordsReply
+  >(),
+  restore: request<(kind: DeletedKind, ids: string[]) => RestoreReply>(),
+  /** Undoes one delete by its stamp. */
+  restoreDelete: request<(kind: DeletedKind, deletedAt: string) => RestoreReply>(),
 });
+
+export type DeletedKind = "contacts" | "companies" | "deals";
 
 /** Companies or deals from a file that the page has read. The rows travel as JSON that nobody parses on the way. */
 export const importEntities = request<

@@ -3,7 +3,10 @@ import type { Shell } from "../../shell/shell.ts";
 import { registerBugReportHandlers } from "../app/bug-report.ts";
 import { registerVersionHandlers } from "../app/version-check.ts";
 import { registerActivityHandlers } from "./activity.ts";
+import { registerAddressesHandlers } from "./addresses.ts";
 import { registerAuthHandlers } from "./auth.ts";
+import { registerCompaniesHandlers } from "./companies.ts";
+import { registerContactsHandlers } from "./contacts.ts";
 import { registerCustomFieldsHandlers } from "./custom-fields.ts";
 import { registerDashboardHandlers } from "./dashboard.ts";
 import { registerDbHandlers } from "./db.ts";
@@ -22,6 +25,9 @@ import { registerTasksHandlers } from "./tasks.ts";
 /** Called once at start, when crm.db and the session are open. */
 export function registerAllHandlers(endpoint: Endpoint, shell: Shell): void {
   registerAuthHandlers(endpoint, shell);
+  registerContactsHandlers(endpoint);
+  registerCompaniesHandlers(endpoint);
+  registerAddressesHandlers(endpoint);
   registerDealsHandlers(endpoint);
   registerTasksHandlers(endpoint);
   registerNotesHandlers(endpoint);

@@ -12,8 +12,11 @@ export function jsonRow(fields: Record<string, string>): string {
 }
 
 /** Columns of a table under their own names. */
-export function columnsOf(alias: string, names: string[]): Record<string, string> {
-  return Object.fromEntries(names.map((name) => [name, `${alias}.${name}`]));
+export function columnsOf<Name extends string>(alias: string, names: Name[]): Record<Name, string> {
+  return Object.fromEntries(names.map((name) => [name, `${alias}.${name}`])) as Record<
+    Name,
+    string
+  >;
 }
 
 /** The record's tags `{id, name, color}`, by name. */
@@ -30,6 +33,25 @@ export function fieldValuesText(owner: Owner, id: string): string {
     FROM custom_field_values v
     JOIN custom_fields f ON f.id = v.custom_field_id AND f.deleted_at IS NULL AND f.entity_type = '${owner}'
     WHERE v.entity_id = ${id} AND v.deleted_at IS NULL)`;
+}
+
+const ADDRESS = [
+  "id",
+  "label",
+  "custom_label",
+  "is_primary",
+  "street",
+  "city",
+  "province",
+  "postal_code",
+  "country",
+  "notes",
+];
+
+/** The record's addresses as JSON text, in no set order. */
+export function addressesText(owner: "contact" | "company", id: string): string {
+  return `(SELECT json_group_array(${jsonRow(columnsOf("a", ADDRESS))})
+    FROM ${owner}_addresses a WHERE a.${owner}_id = ${id} AND a.deleted_at IS NULL)`;
 }
 
 /** "sms", "email" or "sms; email": the channels on which a contact is not to be written to. */

@@ -31,7 +31,7 @@ function groupsOn(db: Db, on: DuplicateGroup["on"]): DuplicateGroup[] {
   return groups.map(({ match, size, ids }) => {
     const contacts = db.all<DuplicateGroup["contacts"][number]>(
       `SELECT id, first_name, last_name, email, phone FROM contacts
-       WHERE id IN (SELECT value FROM json_each(?)) ORDER BY created_at, id LIMIT ${MOST_MERGED}`,
+       WHERE id IN (SELECT value FROM json_each(?)) ORDER BY created_at, rowid LIMIT ${MOST_MERGED}`,
       ids,
     );
     return { on, match, size, contacts };

@@ -78,6 +78,17 @@ export const contactSteps: Step[] = [
       CREATE INDEX contact_consents_contact ON contact_consents (contact_id, channel);
     `,
   },
+  {
+    name: "contacts:3",
+    run: `
+      -- The order in which contacts are listed.
+      CREATE INDEX contacts_name ON contacts
+        (user_id, first_name COLLATE NOCASE, last_name COLLATE NOCASE) WHERE deleted_at IS NULL;
+      CREATE INDEX contacts_phone ON contacts (substr(phone_digits, -10)) WHERE deleted_at IS NULL;
+      CREATE INDEX contacts_phone_secondary ON contacts (substr(phone_secondary_digits, -10))
+        WHERE deleted_at IS NULL;
+    `,
+  },
 ];
 
 export const contactAccess: TableAccess = {

@@ -1,0 +1,36 @@
+/** What contacts and companies have alike. */
+import type { Address, AddressFields } from "../../domain/api/addresses.ts";
+import { group, request } from "../operation.ts";
+
+export interface RecordTag {
+  id: string;
+  name: string;
+  color: string;
+}
+
+/** An address as the rows of lists carry it. */
+export type ListedAddress = Pick<
+  Address,
+  | "id"
+  | "label"
+  | "custom_label"
+  | "is_primary"
+  | "street"
+  | "city"
+  | "province"
+  | "postal_code"
+  | "country"
+  | "notes"
+>;
+
+/** Null stands for an address that is no longer there. */
+export const addressGroup = <Prefix extends string>(prefix: Prefix) =>
+  group(prefix, {
+    /** The primary one first, then the oldest. */
+    list: request<(recordId: string) => Address[]>(),
+    create: request<(recordId: string, fields: AddressFields) => Address | null>(),
+    update: request<(id: string, fields: AddressFields) => Address | null>(),
+    /** Answers the record's whole list. */
+    makePrimary: request<(id: string) => Address[] | null>(),
+    delete: request<(id: string) => { ok: true }>(),
+  });

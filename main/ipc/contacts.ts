@@ -1,0 +1,170 @@
+/** Contacts, what they agreed to, and what was deleted lately. */
+import {
+  type Contact,
+  contactConsent,
+  contacts,
+  type DeletedKind,
+  type DuplicateProbe,
+  type FoundContact,
+  recentlyDeleted,
+} from "../../bridge/contract/contacts.ts";
+import type { JsonText } from "../../bridge/frame.ts";
+import type {
+  BulkChange,
+  BulkUpdateReply,
+  ConsentBody,
+  ConsentReply,
+  ContactReply,
+  DuplicateGroupsReply,
+  MergeReply,
+} from "../../domain/api/contacts.ts";
+import type { DeletionReply } from "../../domain/api/records.ts";
+import { cloudDb } from "../account/cloud-db.ts";
+import { workerApi } from "../account/worker-api.ts";
+import { bulkDeleteInChunks } from "./bulk-delete.ts";
+import {
+  byName,
+  type Condition,
+  contactsWhere,
+  listContacts,
+  matchesPhrase,
+  pickerList,
+} from "./contact-list.ts";
+import { type Endpoint, serve } from "./endpoint.ts";
+import { given } from "./given.ts";
+
+const BULK_UPDATE_CHUNK = 1_000;
+
+const contactPath = (id: string) => `/contacts/${encodeURIComponent(id)}`;
+
+export function registerContactsHandlers(endpoint: Endpoint): void {
+  serve(endpoint, contacts, {
+    list: listContacts,
+    get: getContact,
+    async create(fields) {
+      const { contact } = await workerApi<ContactReply>("/contacts", {
+        method: "POST",
+        body: fields,
+      });
+      // The contact is stored: a failed read must not tempt anyone to store it twice.
+      const row = await getContact(contact.id).catch(() => null);
+      return row ?? (contact as unknown as Contact);
+    },
+    async update(id, patch) {
+      const body = given(patch);
+      if (Object.keys(body).length > 0) await workerApi(contactPath(id), { method: "PATCH", body });
+      return getContact(id);
+    },
+    async delete(id) {
+      await workerApi(contactPath(id), { method: "DELETE" });
+    },
+    bulkDelete: (ids) =>
+      bulkDeleteInChunks(ids, (chunk) =>
+        workerApi<DeletionReply>("/contacts", { method: "DELETE", body: { ids: chunk } }),
+      ),
+    search: findContacts,
+    pickerList,
+    async count() {
+      const [row] = await cloudDb.select<{ n: number }>("contacts", { columns: "count(*) AS n" });
+      return row?.n ?? 0;
+    },
+    findDuplicates,
+    duplicateGroups: async () =>
+      (await workerApi<DuplicateGroupsReply>("/contacts/duplicate-groups")).groups,
+    bulkUpdate: updateContacts,
+    merge: (keep_id, merge_ids) =>
+      workerApi<MergeReply>("/contacts/merge", { method: "POST", body: { keep_id, merge_ids } }),
+  });
+  registerConsent(endpoint);
+  registerRecentlyDeleted(endpoint);
+}
+
+async function getContact(id: string): Promise<Contact | null> {
+  const [contact] = parsed(await contactsWhere({ sql: "c.id = ?", args: [id] }, 1));
+  return contact ?? null;
+}
+
+function parsed<Value>({ pieces }: JsonText<Value>): Value {
+  return JSON.parse(Buffer.concat(pieces).toString());
+}
+
+async function findContacts(text: string): Promise<FoundContact[]> {
+  const phrase = text.trim();
+  if (!phrase) return [];
+  return cloudDb.select<FoundContact>("contacts", {
+    alias: "c",
+    columns: `c.id, c.first_name, c.last_name, c.phone, c.phone_secondary, c.primary_phone, c.email,
+      c.avatar_color, c.company_id`,
+    whereRaw: matchesPhrase(phrase),
+    orderBy: byName(""),
+    limit: 20,
+  });
+}
+
+async function findDuplicates({ email, phone, excludeId }: DuplicateProbe) {
+  const same: Condition[] = [];
+  const digits = (phone ?? "").replace(/\D/g, "").slice(-10);
+  if (digits) {
+    const sql = "substr(c.phone_digits, -10) = ? OR substr(c.phone_secondary_digits, -10) = ?";
+    same.push({ sql, args: [digits, digits] });
+  }
+  if (email?.trim()) same.push({ sql: "lower(c.email) = lower(?)", args: [email.trim()] });
+  if (same.length === 0) return [];
+  return contactsWhere(
+    {
+      sql: `(${same.map(({ sql }) => sql).join(" OR ")}) AND c.id <> ?`,
+      args: [...same.flatMap(({ args }) => args), excludeId ?? ""],
+    },
+    25,
+  );
+}
+
+async function updateContacts(ids: string[], change: BulkChange) {
+  const sum = { ok: true as const, updated: 0, skipped: 0 };
+  for (let at = 0; at < ids.length; at += BULK_UPDATE_CHUNK) {
+    const { updated, skipped } = await workerApi<BulkUpdateReply>("/contacts/bulk-update", {
+      method: "POST",
+      body: { ids: ids.slice(at, at + BULK_UPDATE_CHUNK), ...change },
+    });
+    sum.updated += updated;
+    sum.skipped += skipped;
+  }
+  return sum;
+}
+
+function registerConsent(endpoint: Endpoint): void {
+  const ask = async (id: string, options?: Parameters<typeof workerApi>[1]) =>
+    (await workerApi<ConsentReply>(`${contactPath(id)}/consent`, options)).consent;
+  serve(endpoint, contactConsent, {
+    get: (id) => ask(id),
+    set: (id, record: ConsentBody) => ask(id, { method: "PUT", body: record }),
+    clear: (id, channel) => ask(id, { method: "DELETE", query: { channel } }),
+  });
+}
+
+const DELETED_KINDS: DeletedKind[] = ["contacts", "companies", "deals"];
+
+function deletedPath(kind: DeletedKind, rest: string): string {
+  if (!DELETED_KINDS.includes(kind)) throw new Error("Unknown entity");
+  return `/${kind}/${rest}`;
+}
+
+function registerRecentlyDeleted(endpoint: Endpoint): void {
+  const positive = (value: unknown, otherwise: number) =>
+    Number.isFinite(value) && (value as number) > 0 ? Math.floor(value as number) : otherwise;
+  serve(endpoint, recentlyDeleted, {
+    list: async (kind, { limit, offset } = {}) =>
+      workerApi(deletedPath(kind, "deleted"), {
+        query: { limit: Math.min(positive(limit, 100), 500), offset: positive(offset, 0) },
+      }),
+    restore: async (kind, ids) =>
+      workerApi(deletedPath(kind, "restore"), { method: "POST", body: { ids } }),
+    async restoreDelete(kind, deletedAt) {
+      const path = deletedPath(kind, "restore");
+      if (typeof deletedAt !== "string" || !deletedAt.trim()) {
+        throw new Error("deleted_at is required");
+      }
+      return workerApi(path, { method: "POST", body: { deleted_at: deletedAt } });
+    },
+  });
+}

@@ -1,0 +1,137 @@
+import { expect, test } from "vitest";
+import type { ContactRecord, DuplicateGroup } from "../../domain/api/contacts.ts";
+import { insert } from "../store/account.ts";
+import { type Client, testService } from "../testing.ts";
+
+async function add(client: Client, fields: object): Promise<string> {
+  const { body } = await client.call<{ contact: ContactRecord }>("POST", "/contacts", fields);
+  return body.contact.id;
+}
+
+test("asking twice for the same change tells webhooks and workflows once", async () => {
+  const client = await testService().signUp();
+  const id = await add(client, { first_name: "Ana", phone: "416 555 0123" });
+  const patch = { last_name: " Ruiz ", phone: "+14165550123", notes: " ", status_id: null };
+  await client.call("PATCH", `/contacts/${id}`, patch);
+  const { body } = await client.call("PATCH", `/contacts/${id}`, patch);
+  expect(body.contact).toMatchObject({ last_name: "Ruiz", notes: null, status_id: null });
+  const events = client.account.all<{ name: string }>("SELECT name FROM events ORDER BY rowid");
+  expect(events.map((event) => event.name)).toEqual([
+    "contact.created",
+    "contact.updated",
+    "contact.status_changed",
+  ]);
+});
+
+test.each([
+  ["POST", "/contacts", { first_name: "x".repeat(1_000_000) }, "first_name: is longer than"],
+  ["POST", "/contacts", { company_id: "another's" }, "company_id: names no record"],
+  ["POST", "/contacts", { first_name: "a", custom_fields: { no: "x" } }, 'no field "no"'],
+  ["POST", "/contacts/bulk-update", { ids: [], set: { email: "x" } }, "set: "],
+  ["POST", "/contacts/merge", { keep_id: "a", merge_ids: [] }, "merge_ids: "],
+  ["POST", "/companies", { name: " " }, "name: is missing"],
+])("%s %s names the faulty field and stores nothing", async (method, path, body, message) => {
+  const client = await testService().signUp();
+  const reply = await client.call(method, path, body);
+  expect(reply).toMatchObject({ status: 400, body: { message: expect.stringContaining(message) } });
+  expect(client.account.all("SELECT id FROM contacts")).toEqual([]);
+});
+
+test("consent is kept by channel, on days that exist", async () => {
+  const client = await testService().signUp();
+  const id = await add(client, { first_name: "Ana" });
+  const put = (record: object) => client.call("PUT", `/contacts/${id}/consent`, record);
+  await put({ channel: "sms", wording: "by phone", given_at: "2027-02-27" });
+  const { body } = await put({ channel: "sms", wording: " at the fair ", given_at: "2027-02-28" });
+  const sms = { given_at: "2027-02-28", source: "user", wording: "at the fair" };
+  expect(body).toEqual({ consent: { sms } });
+  for (const given_at of ["2027-02-30", "soon", "2028-01-01"]) {
+    expect((await put({ channel: "email", given_at })).body.message).toMatch(/^given_at: /);
+  }
+  const cleared = await client.call("DELETE", `/contacts/${id}/consent?channel=sms`);
+  expect(cleared.body).toEqual({ consent: {} });
+});
+
+test("duplicates are found by e-mail and by number, however they are written", async () => {
+  const client = await testService().signUp();
+  await add(client, { first_name: "a", email: "A@x.test", phone: "416 555 0123" });
+  await add(client, { first_name: "b", email: "a@X.test", phone: "102" });
+  await add(client, { first_name: "c", phone_secondary: "4165550123", phone: "102" });
+  const { body } = await client.call<{ groups: DuplicateGroup[] }>(
+    "GET",
+    "/contacts/duplicate-groups",
+  );
+  const seen = body.groups.map(({ on, match, size, contacts }) => [
+    `${on} ${match}`,
+    size,
+    contacts.map((contact) => contact.first_name).join(""),
+  ]);
+  expect(seen).toEqual([
+    ["email a@x.test", 2, "ab"],
+    ["phone 4165550123", 2, "ac"],
+  ]);
+});
+
+test("a merge moves everything that names the merged contact, and fills blanks only", async () => {
+  const client = await testService().signUp();
+  const { account } = client;
+  await client.call("POST", "/custom-fields", {
+    name: "Size",
+    entity_type: "contact",
+    type: "text",
+  });
+  const keep = await add(client, { first_name: "Ana", email: "ana@x.test", city: "Porto" });
+  const other = await add(client, {
+    first_name: "Anna",
+    email: "anna@x.test",
+    city: "Lyon",
+    phone: "4165550123",
+    position: "Chef",
+    notes: "Tall",
+    custom_fields: { size: "L" },
+  });
+  const both = { first_name: "Ann", phone: "4165550123", phone_secondary: "4165550199" };
+  const third = await add(client, both);
+  const tag = await client.call<{ tag: { id: string } }>("POST", "/tags", { name: "VIP" });
+  for (const id of [keep, other]) {
+    await client.call("PATCH", `/contacts/${id}/tags`, { add: [tag.body.tag.id] });
+    await client.call("POST", `/contacts/${id}/addresses`, {
+      street: "1 Same",
+      city: id === keep ? "Porto" : "Lyon",
+    });
+  }
+  account.write((tx) => {
+    insert(tx, "sms_messages", { thread_key: `c:${other}`, contact_id: other, direction: "in" });
+    insert(tx, "campaign_unsubscribes", { contact_id: other, channel: "sms" });
+  });
+  await client.call("POST", "/deals", { title: "Roof", contact_id: other });
+
+  const merge = { keep_id: keep, merge_ids: [other, third] };
+  expect((await client.call("POST", "/contacts/merge", merge)).body).toEqual({ merged: 2 });
+  const { body } = await client.call("GET", `/contacts/${keep}`);
+  expect(body.contact).toMatchObject({
+    first_name: "Ana",
+    email: "ana@x.test",
+    city: "Porto",
+    phone: "+14165550123",
+    phone_secondary: "+14165550199",
+    position: "Chef",
+    notes: "Tall",
+    tags: [{ name: "VIP" }],
+    custom_fields: [{ value: "L" }],
+  });
+  expect(account.get("SELECT body FROM notes")).toEqual({
+    body: "Merged from Anna:\nEmail: anna@x.test",
+  });
+  expect(account.get("SELECT thread_key FROM sms_messages")).toEqual({ thread_key: `c:${keep}` });
+  expect(account.all("SELECT id FROM contact_addresses WHERE is_primary = 1")).toHaveLength(1);
+
+  // Past events keep what was true when they happened.
+  for (const table of account.tables) {
+    expect(`${table}: ${JSON.stringify(account.all(`SELECT * FROM ${table}`))}`).not.toContain(
+      other,
+    );
+  }
+  expect((await client.call("POST", "/contacts/restore", { ids: [other] })).body.restored).toBe(0);
+  expect((await client.call("POST", "/contacts/merge", merge)).status).toBe(404);
+});
