@@ -94,14 +94,16 @@ export function materialize(tx: Tx, root: string, dueAt: string): TaskRow {
   return storeDate(tx, root, date, next[1]);
 }
 
-/** After a date was done: the next one becomes a task, unless it is one. */
-export function storeNextDate(tx: Tx, { recurrence_root, series_date }: TaskRow): void {
-  if (!recurrence_root || !series_date) return;
-  for (const [date, stretch] of datesFrom(loadSeries(tx, recurrence_root), dayAfter(series_date))) {
-    const stored = rowOn(tx, recurrence_root, date);
-    if (!stored) storeDate(tx, recurrence_root, date, stretch);
-    if (!stored?.deleted_at) return;
+/** After a date was done: the next one becomes a task. Nothing when it is one already, or there is none. */
+export function storeNextDate(tx: Tx, done: TaskRow): TaskRow | undefined {
+  const { recurrence_root: root, series_date } = done;
+  if (!root || !series_date) return undefined;
+  for (const [date, stretch] of datesFrom(loadSeries(tx, root), dayAfter(series_date))) {
+    const stored = rowOn(tx, root, date);
+    if (!stored) return storeDate(tx, root, date, stretch);
+    if (!stored.deleted_at) return undefined;
   }
+  return undefined;
 }
 
 function storeDate(tx: Tx, root: string, date: string, stretch: Stretch): TaskRow {

@@ -35,18 +35,18 @@ export function changeLaterDates(tx: Tx, change: LaterChange): void {
   if (!recurrence && isCustomRule(stretchOn(series, date)?.rule)) delete timing.date;
   if (!recurrence && Object.keys({ ...content, ...timing }).length === 0) return;
 
-  const { series: after, follow } = changeSeries(series, date, { content, recurrence, ...timing });
+  const changed = changeSeries(series, date, { content, recurrence, ...timing });
   const later = laterDates(tx, root, date);
-  saveSeries(tx, root, after);
-  update(tx, "tasks", task.id, { series_date: timing.date ?? date });
+  saveSeries(tx, root, changed.series);
+  update(tx, "tasks", task.id, { series_date: changed.start });
 
   // By a new repeat, the dates stored ahead are no longer due; what someone put into them stays.
   const superfluous = recurrence ? untouched(later, series) : [];
   dropDates(tx, superfluous);
   for (const row of later) {
     if (superfluous.includes(row)) continue;
-    const day = follow(row.series_date ?? "");
-    const stretch = stretchOn(after, day);
+    const day = changed.follow(row.series_date ?? "");
+    const stretch = stretchOn(changed.series, day);
     const times = stretch && !recurrence && isOnTime(row, series) ? timesOf(stretch, day) : {};
     update(tx, "tasks", row.id, {
       ...(row.completed_at ? {} : { ...content, ...times }),

@@ -36,6 +36,7 @@ export interface Stretch extends Content {
 }
 
 export type Series = Stretch[];
+type WallTime = Temporal.PlainDateTime;
 
 export interface Times {
   due_at: string;
@@ -81,8 +82,14 @@ export function wallTimes(due_at: string, end_at: string | null, zone: string) {
   return {
     date: start.toPlainDate().toString(),
     start_time: start.toPlainTime().toString(),
-    seconds: end_at ? Math.round(start.until(wall(end_at)).total("seconds")) : null,
+    seconds: end_at ? lengthOf(start, wall(end_at), due_at, end_at) : null,
   };
+}
+
+function lengthOf(start: WallTime, end: WallTime, due_at: string, end_at: string): number {
+  const seconds = Math.round(start.until(end).total("seconds"));
+  // In the hour that comes twice in autumn, the clock can show an end before the start.
+  return seconds > 0 ? seconds : Math.round((Date.parse(end_at) - Date.parse(due_at)) / 1000);
 }
 
 /** The series without its dates after `last`. */
@@ -120,7 +127,9 @@ export interface SeriesChange {
 
 export interface ChangedSeries {
   series: Series;
-  /** Where the dates after the first changed one are now: the next is still the next, the tenth the tenth. */
+  /** The place of the first changed date. */
+  start: string;
+  /** Where the dates after it are now: the next is still the next, the tenth the tenth. */
   follow: (date: string) => string;
 }
 
@@ -131,11 +140,14 @@ export function changeSeries(series: Series, from: string, change: SeriesChange)
   const after = beginSeries(series, from).map((stretch) => ({ ...stretch, ...content, ...times }));
   const preset = recurrence ?? after[0]?.recurrence;
   if (!preset || !(recurrence || date)) {
-    return { series: [...before, ...after], follow: (day) => day };
+    return { series: [...before, ...after], start: from, follow: (day) => day };
   }
 
-  const start = date ?? from;
-  const rule = presetRule(preset, parse(start));
+  const wanted = date ?? from;
+  const rule = presetRule(preset, parse(wanted));
+  // Moved ahead of earlier dates, it still counts after them: none of theirs is taken away.
+  const earlier = lastDate(before, dayBefore(from));
+  const start = earlier && earlier >= wanted ? firstDate(rule, wanted, dayAfter(earlier)) : wanted;
   // A move to another day reaches as far as the same repeat goes on; a new repeat goes on to the end.
   const isOther = (stretch: Stretch) =>
     !recurrence && (stretch.recurrence !== preset || isCustomRule(stretch.rule));
@@ -153,35 +165,27 @@ export function changeSeries(series: Series, from: string, change: SeriesChange)
   }));
   const joined = moved.map((stretch, i) => {
     const next = moved[i + 1];
-    return {
-      ...stretch,
-      until_date: next ? dayBefore(next.start_date) : endAfterMove(moving, start, follow),
-    };
+    const until = next ? dayBefore(next.start_date) : endAfterMove(moving, start, follow);
+    return { ...stretch, until_date: until };
   });
-  return {
-    series: [...endSeries(before, dayBefore(start)), ...joined, ...after.slice(moving.length)],
-    follow,
-  };
+  return { series: [...before, ...joined, ...after.slice(moving.length)], start, follow };
 }
 
 /** A series that ends still ends on the same day, unless its last date has moved beyond. */
 function endAfterMove(moving: Series, start: string, follow: (date: string) => string) {
   const until = moving.at(-1)?.until_date;
   if (!until) return null;
-  const lastYear = parse(until).subtract({ days: 366 }).toString();
-  const last = datesFrom(moving, lastYear).reduce((_, [date]) => date, start);
-  return [until, start, follow(last)].sort().at(-1) ?? null;
+  const last = follow(lastDate(moving, until) ?? start);
+  return [until, start, last].sort().at(-1) ?? null;
 }
 
 /** Deleted dates count, or those behind them would slip; so do those behind the end, which may be moved again. */
 function followDates(moving: Series, isLast: boolean, from: string, rule: string, start: string) {
-  const all = moving.map((stretch, i) => ({
-    ...stretch,
-    until_date: isLast && i === moving.length - 1 ? null : stretch.until_date,
-    skipped: [],
-    deleted_at: null,
-  }));
-  const old = datesFrom(all, dayAfter(from));
+  const last = moving.at(-1);
+  const endless = moving.map((stretch) =>
+    isLast && stretch === last ? { ...stretch, until_date: null } : stretch,
+  );
+  const old = datesFrom(withDeleted(endless), dayAfter(from));
   const now = datesOf(rule, parse(start), parse(dayAfter(start)));
   const places = new Map<string, string>();
   let reached = from;
@@ -195,6 +199,16 @@ function followDates(moving: Series, isLast: boolean, from: string, rule: string
     }
     return places.get(date) ?? date;
   };
+}
+
+/** The last date of a series that ends on a day. */
+function lastDate(series: Series, until: string): string | undefined {
+  const lastYear = parse(until).subtract({ days: 366 }).toString();
+  return Array.from(datesFrom(withDeleted(series), lastYear), ([date]) => date).at(-1);
+}
+
+function withDeleted(series: Series): Series {
+  return series.map((stretch) => ({ ...stretch, skipped: [], deleted_at: null }));
 }
 
 /** The first date of a rule on or after a day. */

@@ -23,7 +23,7 @@ test.each<[string, object]>([
   ["recurrence_end_date", { recurrence: "daily", recurrence_end_date: "2027-02-29" }],
   ["recurrence_end_date", { recurrence: "daily", recurrence_end_date: "2027-02-28" }],
   ["recurrence_root", { recurrence_root: "another" }],
-])("a wrong %s is named, and nothing is stored: %j", async (field, wrong) => {
+])("a wrong %s is named, and nothing is stored (%#)", async (field, wrong) => {
   const client = await testService().signUp();
   const made = await client.call("POST", "/tasks", { ...EVENT, ...wrong });
   expect(made).toMatchObject({ status: 400, body: { error: "INVALID_BODY", field } });

@@ -7,7 +7,7 @@ import { insert, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import { storeNextDate } from "./dates.ts";
 import { changeRepeat, startSeries } from "./repeat.ts";
-import { faulty, searchText, type TaskRow, taskById, taskKind } from "./rows.ts";
+import { faulty, searchText, shownTask, type TaskRow, taskById, taskKind } from "./rows.ts";
 
 type NewTask = TaskFields & { title: string };
 
@@ -45,26 +45,27 @@ export function updateTask(tx: Tx, id: string, patch: TaskFields, scope?: "futur
   const isDoneNow = task.completed_at && !before.completed_at;
   if (isDoneNow) complete(tx, task);
   if (!isDoneNow || Object.keys(changes).length > 1) {
-    change(tx, {
-      entity: "task",
-      id,
-      action: "updated",
-      event: "task.updated",
-      payload: { ...task },
-      logged: false,
-    });
+    tell(tx, task, "updated", "task.updated", false);
   }
   return task;
 }
 
 function complete(tx: Tx, task: TaskRow): void {
   tell(tx, task, "completed", "task.completed");
-  if (task.kind === "task") storeNextDate(tx, task);
+  const next = task.kind === "task" ? storeNextDate(tx, task) : undefined;
+  if (next) tell(tx, next, "created", "task.created", false);
 }
 
-function tell(tx: Tx, task: TaskRow, action: string, event: RecordEvent): void {
-  const metadata = taskKind.describe({ ...task });
-  change(tx, { entity: "task", id: task.id, action, metadata, event, payload: { ...task } });
+function tell(tx: Tx, task: TaskRow, action: string, event: RecordEvent, logged = true): void {
+  change(tx, {
+    entity: "task",
+    id: task.id,
+    action,
+    metadata: taskKind.describe({ ...task }),
+    event,
+    payload: { ...shownTask(tx, task.id) },
+    logged,
+  });
 }
 
 type Settled = Partial<TaskRow> & TaskColumns;
