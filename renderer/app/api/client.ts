@@ -9,7 +9,7 @@ const {
   auth: _auth,
   notify: _notify,
   recentlyDeleted: _recentlyDeleted,
-  contactConsent: _contactConsent,
+  contactConsent,
   contacts,
   companies,
   tags,
@@ -24,19 +24,19 @@ export const apiClient = wrapApiTree({
   ...groups,
   contacts: {
     ...withFreshLists("contacts", contacts),
-    consent: coming.contactConsent,
-    addresses: addressesOf(coming.contactAddresses),
+    consent: contactConsent,
+    addresses: addressesOf(groups.contactAddresses),
     setTags: tagSetter("contacts", {
-      get: coming.contacts.get,
+      get: contacts.get,
       add: tags.addToContact,
       remove: tags.removeFromContact,
     }),
   },
   companies: {
     ...withFreshLists("companies", companies),
-    addresses: addressesOf(coming.companyAddresses),
+    addresses: addressesOf(groups.companyAddresses),
     setTags: tagSetter("companies", {
-      get: coming.companies.get,
+      get: companies.get,
       add: tags.addToCompany,
       remove: tags.removeFromCompany,
     }),

@@ -1,29 +1,23 @@
 /** Brings deleted records back. */
+import type { BulkDeleteResult } from "../../../bridge/bulk-delete.ts";
 import type { CachedKind } from "../../records/list-cache.ts";
-import { coming } from "./coming.ts";
+import { bridge } from "./forward.ts";
 import { freshAfter } from "./records.ts";
 
 export const recentlyDeleted = {
   list: (kind: CachedKind, options: { limit?: number; offset?: number } = {}) =>
-    coming.recentlyDeleted.list(kind, options),
+    bridge.recentlyDeleted.list(kind, options),
   restore: (kind: CachedKind, ids: string[]) =>
-    freshAfter(kind, coming.recentlyDeleted.restore)(kind, ids),
+    freshAfter(kind, bridge.recentlyDeleted.restore)(kind, ids),
   /** Everything that was deleted together. */
   restoreDelete: (kind: CachedKind, stamp: string) =>
-    freshAfter(kind, coming.recentlyDeleted.restoreDelete)(kind, stamp),
+    freshAfter(kind, bridge.recentlyDeleted.restoreDelete)(kind, stamp),
 };
-
-interface BulkDelete {
-  deleted: number;
-  deleted_at?: string | null;
-  /** One for each of the writes that a long deletion was split into. */
-  stamps?: string[];
-}
 
 /** What an undo notice does for a deletion. */
 export function makeUndoRestore(
   kind: CachedKind,
-  { stamps = [], deleted_at }: BulkDelete,
+  { stamps = [], deleted_at }: BulkDeleteResult,
   ids: string[],
 ): () => Promise<unknown> {
   if (stamps.length > 1) {

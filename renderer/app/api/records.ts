@@ -1,5 +1,7 @@
 /** What the page's side adds to the operations on records: fresh lists after a write, whole tag sets, addresses. */
+import type { Address, AddressFields } from "../../../domain/api/addresses.ts";
 import { type CachedKind, listCache } from "../../records/list-cache.ts";
+import type { bridge } from "./forward.ts";
 
 type Call = (...args: never[]) => Promise<unknown>;
 
@@ -40,27 +42,21 @@ export function tagSetter(kind: CachedKind, { get, add, remove }: TagOperations)
   };
 }
 
-type Address = Record<string, unknown>;
-
-export interface AddressOperations {
-  list: (ownerId: string) => Promise<Address[]>;
-  create: (ownerId: string, address: Address) => Promise<Address | null>;
-  update: (id: string, address: Address) => Promise<Address | null>;
-  delete: (id: string) => Promise<unknown>;
-}
-
 /** A record's addresses, each named by the record's id and its own. */
-export const addressesOf = (addresses: AddressOperations) => ({
+export const addressesOf = (addresses: typeof bridge.contactAddresses) => ({
   list: (ownerId: string) => addresses.list(ownerId),
-  create: (ownerId: string, address: Address) =>
+  create: (ownerId: string, address: SentAddress) =>
     addresses.create(ownerId, cleanAddressPayload(address)),
-  update: (_ownerId: string, id: string, address: Address) =>
+  update: (_ownerId: string, id: string, address: SentAddress) =>
     addresses.update(id, cleanAddressPayload(address)),
   delete: (_ownerId: string, id: string) => addresses.delete(id),
 });
 
+type SentAddress = AddressFields & Partial<Pick<Address, "id" | "created_at" | "updated_at">>;
+
 /** An address as read from a list, without what only the service writes. */
-function cleanAddressPayload({ id: _id, created_at: _at, updated_at: _on, ...address }: Address) {
-  if (address.is_primary === undefined) return address;
-  return { ...address, is_primary: Boolean(address.is_primary) };
+function cleanAddressPayload(address: SentAddress): AddressFields {
+  const { id: _id, created_at: _created, updated_at: _updated, ...fields } = address;
+  if (fields.is_primary === undefined) return fields;
+  return { ...fields, is_primary: Boolean(fields.is_primary) };
 }

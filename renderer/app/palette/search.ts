@@ -1,13 +1,17 @@
 /** Finds the records that the command palette offers for what is typed. */
+import type { Company } from "../../../bridge/contract/companies.ts";
+import type { Contact } from "../../../bridge/contract/contacts.ts";
 import type { ListedDeal } from "../../../bridge/contract/deals.ts";
-import { type CompanyHit, type ContactHit, coming, type TaskHit } from "../api/coming.ts";
+import type { Task } from "../../../domain/api/tasks.ts";
+import { foldText } from "../../../domain/text.ts";
+import { bridge } from "../api/forward.ts";
 import { pageExists } from "../routes.tsx";
 
 export interface Found {
-  contacts: ContactHit[];
-  companies: CompanyHit[];
-  deals: ListedDeal[];
-  tasks: TaskHit[];
+  contacts: (Pick<Contact, "id" | "first_name" | "last_name"> & Partial<Contact>)[];
+  companies: Pick<Company, "id" | "name" | "city">[];
+  deals: Pick<ListedDeal, "id" | "title" | "value_cents">[];
+  tasks: Pick<Task, "id" | "title" | "due_at">[];
   /** Not every kind of record could be searched. */
   incomplete: boolean;
 }
@@ -26,7 +30,7 @@ export async function searchRecords(
   allDeals: () => Promise<ListedDeal[]>,
 ): Promise<Found> {
   const blank = query.trim() === "";
-  const wanted = query.toLowerCase();
+  const wanted = foldText(query);
   let incomplete = false;
   const read = async <T>(page: string, ask: () => Promise<T[]>) => (pageExists(page) ? ask() : []);
   const tryRead = async <T>(page: string, ask: () => Promise<T[]>) => {
@@ -39,16 +43,16 @@ export async function searchRecords(
   };
   try {
     const [contacts, deals, companies, tasks] = await Promise.all([
-      read("/contacts/id", () =>
-        blank ? coming.contacts.list({ limit: 6 }) : coming.contacts.search(query),
+      read<Found["contacts"][number]>("/contacts/id", () =>
+        blank ? bridge.contacts.list({ limit: 6 }) : bridge.contacts.search(query),
       ),
       read("/deals", allDeals),
-      tryRead("/companies/id", () => coming.companies.search(query)),
-      tryRead("/tasks/id", () => coming.tasks.search(query, 5)),
+      tryRead("/companies/id", () => bridge.companies.search(query)),
+      tryRead("/tasks/id", () => bridge.tasks.search(query, 5)),
     ]);
     return {
       contacts: contacts.slice(0, 6),
-      deals: deals.filter(({ title }) => blank || title.toLowerCase().includes(wanted)).slice(0, 4),
+      deals: deals.filter(({ title }) => blank || foldText(title).includes(wanted)).slice(0, 4),
       companies: companies.slice(0, 4),
       tasks: tasks.slice(0, 4),
       incomplete,

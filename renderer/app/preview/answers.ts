@@ -81,7 +81,11 @@ export const answers: Answers<Bridge> = {
     list: () => records.companies,
     search: (query: string) => containing(records.companies, query, (company) => company.name),
     count: () => records.companies.length,
-    get: (id: string) => byId(records.companies, id),
+    get(id) {
+      const company = byId(records.companies, id);
+      if (!company) return null;
+      return { ...company, contacts: records.contacts.filter((one) => one.company_id === id) };
+    },
   },
   companyAddresses: nothing,
   deals: {
@@ -181,7 +185,17 @@ export const answers: Answers<Bridge> = {
   webhooks: nothing,
   inboundWebhooks: nothing,
   mcpKeys: nothing,
-  import: { restore: () => ({ imported: 0, skipped: 0, mode: null }) },
+  import: {
+    restore: (_path, mode) => ({
+      ok: true,
+      mode,
+      imported: 0,
+      skipped: 0,
+      failed: 0,
+      errors: [],
+      kept_tables: [],
+    }),
+  },
   export: nothing,
   pdf: nothing,
   db: {

@@ -1,5 +1,7 @@
 /** A small joinery's contacts, companies, deals and tasks, made up anew each time the page loads. */
 
+import type { Company } from "../../../bridge/contract/companies.ts";
+import type { Contact } from "../../../bridge/contract/contacts.ts";
 import type { ListedDeal } from "../../../bridge/contract/deals.ts";
 import type { CustomField, ListedView } from "../../../bridge/contract/tags.ts";
 import type { DealStageRecord } from "../../../domain/api/deals.ts";
@@ -51,7 +53,7 @@ export const tags: TagRecord[] = [
 const tagged = (...indexes: number[]) =>
   indexes.flatMap((index) => tags[index] ?? []).map(({ id, name, color }) => ({ id, name, color }));
 
-export const contacts = times(64, (n) => {
+export const contacts: Contact[] = times(64, (n) => {
   const { firstName, lastName, company, city, phone } = sample(n);
   const round = Math.floor(n / 8);
   const firstWord = company.toLowerCase().split(/[^a-z]/)[0];
@@ -85,7 +87,7 @@ export const contacts = times(64, (n) => {
   };
 });
 
-export const companies = times(8, (i) => {
+export const companies: Company[] = times(8, (i) => {
   const { company, city } = sample(i);
   return {
     ...stored,
@@ -95,15 +97,16 @@ export const companies = times(8, (i) => {
     website: `https://${company.toLowerCase().replace(/[^a-z]+/g, "-")}.example.com`,
     city,
     state: null,
+    country: null,
     notes: null,
     contact_count: 3 + i,
     deal_count: i % 3,
-    open_value_cents: (i % 3) * 480_000,
-    revenue_cents: 0,
+    revenue_cents: (i % 3) * 480_000,
     last_activity_at: null,
     address_search: "",
     addresses_json: "[]",
     tags: [],
+    custom_field_values: "{}",
   };
 });
 

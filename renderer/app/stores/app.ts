@@ -34,8 +34,6 @@ interface AppState extends Profile {
   setProfile: (profile: Partial<Profile>) => void;
 }
 
-const { tasks, email } = coming;
-
 export const useAppStore = create<AppState>()((set) => ({
   displayName: "You",
   firstName: "",
@@ -54,9 +52,9 @@ export const useAppStore = create<AppState>()((set) => ({
   refreshBadges: shareReads(async () => {
     const current = thisSession();
     const [overdue, emailUnreadCount, emailConfigured] = await Promise.all([
-      orElse(0, tasks.overdueCount),
-      orElse(0, email.unreadCount),
-      orElse(false, email.isConfigured),
+      orElse(0, bridge.tasks.overdueCount),
+      orElse(0, coming.email.unreadCount),
+      orElse(false, coming.email.isConfigured),
     ]);
     if (current()) set({ taskOverdue: overdue > 0, emailUnreadCount, emailConfigured });
   }),
