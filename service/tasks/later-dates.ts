@@ -81,7 +81,7 @@ function isOnTime({ series_date, due_at, end_at }: TaskRow, series: Series): boo
   return times.due_at === due_at && times.end_at === end_at;
 }
 
-/** How the clock on the wall changed for a task. */
+/** How the clock on the wall changed for a task. A new repeat takes over all of its times. */
 function movement(
   before: TaskRow,
   after: TaskRow,
@@ -92,11 +92,12 @@ function movement(
   if (isSame && !isNewRepeat) return {};
   if (!after.due_at) throw faulty("due_at", "is missing: the dates of a series need a time");
   const is = wallTimes(after.due_at, after.end_at, zone);
-  const was = before.due_at ? wallTimes(before.due_at, before.end_at, zone) : undefined;
+  if (isNewRepeat || !before.due_at) return is;
+  const was = wallTimes(before.due_at, before.end_at, zone);
   return {
-    ...(isNewRepeat || is.date !== was?.date ? { date: is.date } : {}),
-    ...(is.start_time !== was?.start_time ? { start_time: is.start_time } : {}),
-    ...(is.seconds !== was?.seconds ? { seconds: is.seconds } : {}),
+    ...(is.date !== was.date ? { date: is.date } : {}),
+    ...(is.start_time !== was.start_time ? { start_time: is.start_time } : {}),
+    ...(is.seconds !== was.seconds ? { seconds: is.seconds } : {}),
   };
 }
 

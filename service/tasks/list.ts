@@ -42,7 +42,7 @@ export function listTasks(account: Account, query: TaskQuery): Task[] {
   const hasProjected = isWindow && query.status !== "done" && !query.search;
   if (!hasProjected) return stored;
   return [...stored, ...projectDates(account, { ...query, from, to })]
-    .sort((a, b) => ((a.due_at ?? "") < (b.due_at ?? "") ? -1 : 1))
+    .sort((a, b) => Date.parse(a.due_at ?? "") - Date.parse(b.due_at ?? ""))
     .slice(0, query.expand ? undefined : query.limit);
 }
 

@@ -44,12 +44,12 @@ export function changeRepeat(tx: Tx, before: TaskRow, change: RepeatChange): voi
   const { scope, recurrence, recurrence_end_date: end } = change;
   const { recurrence_root: root, series_date: date } = before;
   const series = root ? loadSeries(tx, root) : [];
-  if (!root || !date || series.length === 0) {
-    if (recurrence) startSeries(tx, taskById(tx, before.id), recurrence, end);
+  if (recurrence === null) {
+    if (root && date) stopRepeating(tx, before, root, date, series);
     return;
   }
-  if (recurrence === null) {
-    stopRepeating(tx, before, root, date, series);
+  if (!root || !date || series.length === 0) {
+    if (recurrence) startSeries(tx, taskById(tx, before.id), recurrence, end);
     return;
   }
   if (scope || recurrence) {

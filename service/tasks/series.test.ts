@@ -147,6 +147,21 @@ test.each<[string, TaskFields, string[]]>([
   expect(await calendar(client, "2027-03-01", "2027-04-08")).toEqual(expected);
 });
 
+test("a new repeat counts from the date where it was chosen", async () => {
+  const client = await person();
+  const { root, third } = await weekly(client);
+  await open(client, root, "2027-03-22");
+  await client.call("PATCH", `/tasks/${third}`, { due_at: `${toronto("2027-03-16", "15:00")}` });
+  await client.call("PATCH", `/tasks/${third}`, { recurrence: "monthly" });
+  expect(await calendar(client, "2027-03-01", "2027-05-16")).toEqual([
+    "03-01T09:00",
+    "(03-08T09:00)",
+    "03-16T15:00",
+    "(04-16T15:00)",
+    "(05-16T15:00)",
+  ]);
+});
+
 test("a finished task brings its next date once, and only once", async () => {
   const client = await person();
   const root = await create(client, { recurrence: "monthly", due_at: `${toronto("2027-01-31")}` });
