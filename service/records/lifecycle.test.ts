@@ -25,7 +25,8 @@ async function contactWithAll(client: Client): Promise<string> {
   await client.call("POST", `/contacts/${id}/addresses`, { city: "Porto" });
   await client.call("PUT", `/contacts/${id}/consent`, { channel: "sms", given_at: "2027-02-01" });
   await client.call("POST", "/notes", { contact_id: id, body: "Tall" });
-  await client.call("POST", "/tasks", { contact_id: id, title: "Call" });
+  const daily = { recurrence: "daily", due_at: "2027-03-02T09:00:00Z" };
+  await client.call("POST", "/tasks", { contact_id: id, title: "Call", ...daily });
   await client.call("POST", "/deals", { contact_id: id, title: "Roof" });
   client.account.write((tx) =>
     insert(tx, "sms_messages", { thread_key: `c:${id}`, contact_id: id, direction: "inbound" }),
@@ -87,4 +88,25 @@ test("what was deleted is listed, newest first, with its number in all", async (
   expect(body).toMatchObject({ items: [{ id: nameless, name: "+14165550123" }], total: 2 });
   const rest = await client.call("GET", "/contacts/deleted?offset=1");
   expect(rest.body).toMatchObject({ items: [{ name: "Ana Ruiz", detail: "ana@example.test" }] });
+});
+
+test("after 30 days a deleted contact is gone for good, and its deals live on without it", async () => {
+  const server = testService();
+  const client = await server.signUp();
+  const id = await contactWithAll(client);
+  const { account } = client;
+  await client.call("DELETE", `/contacts/${id}`);
+  server.setTime("2027-03-30T09:00:00Z");
+  const later = await client.call<{ contact: { id: string } }>("POST", "/contacts", {});
+  await client.call("DELETE", `/contacts/${later.body.contact.id}`);
+  await server.service.tick();
+  expect(account.all("SELECT id FROM contacts")).toHaveLength(2);
+
+  server.setTime("2027-03-31T09:00:01Z");
+  await server.service.tick();
+  expect(account.all("SELECT id FROM contacts")).toEqual([{ id: later.body.contact.id }]);
+  expect(account.get("SELECT contact_id FROM deals")).toEqual({ contact_id: null });
+  for (const { table } of contactKind.parts) {
+    expect(account.all(`SELECT id FROM ${table}`)).toEqual([]);
+  }
 });
