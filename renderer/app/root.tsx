@@ -10,7 +10,7 @@ import { FeedbackDialog } from "./later.ts";
 import { OnboardingWizard } from "./onboarding/wizard.tsx";
 import { CommandPalette } from "./palette/command-palette.tsx";
 import { Pages } from "./routes.tsx";
-import { enterApp, signOut, startSession } from "./session.ts";
+import { enterApp, findSession, signOut, startSession } from "./session.ts";
 import { useShortcuts } from "./shortcuts.ts";
 import { SignInScreen } from "./sign-in/sign-in-screen.tsx";
 import { SignUpScreen } from "./sign-in/sign-up-screen.tsx";
@@ -36,6 +36,7 @@ export function AppRoot() {
       <SignInScreen
         prefill={signInPrefill}
         onSignedIn={(user) => startSession(user, false)}
+        onTryAgain={findSession}
         onSwitchToSignUp={() => show({ mode: "signup", signInPrefill: null })}
       />
     );

@@ -11,19 +11,27 @@ import { syncAppearanceWithAccount } from "./appearance-sync.ts";
 import { startScreen } from "./start-screen.ts";
 import { useAppStore } from "./stores/app.ts";
 import { useAppearanceStore } from "./stores/appearance.ts";
-import { redraw, useRootStore } from "./stores/root.ts";
+import { redraw, SESSION_WAITS, type SignInPrefill, useRootStore } from "./stores/root.ts";
 import { endThisSession, thisSession, whenSessionEnds } from "./this-session.ts";
 import { deviceTimeZone, reconcileTimeZone } from "./time-zone.ts";
 
-/** Looks for a session from before, once, when the window opens. */
+/** Looks for a session from before: when the window opens, and again when the service could not be reached then. */
 export async function findSession(): Promise<void> {
   try {
     const session = await bridge.auth.getActiveSession();
     if (session) await startSession(session.user, true);
-    else useRootStore.setState({ mode: "signin" });
+    else useRootStore.setState({ mode: "signin", signInPrefill: await keptSession() });
   } catch {
     useRootStore.setState({ mode: "signin" });
   }
+}
+
+/** What to say of a session that waits for the service; null when there is none. */
+async function keptSession(): Promise<SignInPrefill | null> {
+  const reply = await bridge.auth.sessionsList();
+  if (reply.ok || reply.code !== "NETWORK") return null;
+  const message = "You are still signed in, but Halvery can't reach your account.";
+  return { code: SESSION_WAITS, email: null, message };
 }
 
 /** `stored` tells a session that was found from one that has just been begun. */

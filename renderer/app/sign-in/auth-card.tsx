@@ -4,7 +4,7 @@
  */
 import type { ComponentProps, ReactNode } from "react";
 import { BrandMark } from "../../ui/brand-mark.tsx";
-import { FormField } from "../../ui/form.tsx";
+import { FormField, FormNotice } from "../../ui/form.tsx";
 import { TextInput } from "../../ui/input.tsx";
 
 interface AuthCardProps {
@@ -59,6 +59,16 @@ export function AuthField({ label, hint, ...input }: AuthFieldProps) {
     <FormField label={name}>
       <TextInput {...input} className="h-10!" />
     </FormField>
+  );
+}
+
+/** What went wrong and, under a thin rule, what helps. */
+export function AuthErrorBox({ children, help }: { children: ReactNode; help?: ReactNode }) {
+  return (
+    <FormNotice tone="danger">
+      {children}
+      {help && <div className="mt-2 border-danger/25 border-t pt-2">{help}</div>}
+    </FormNotice>
   );
 }
 

@@ -15,23 +15,22 @@ export function ResendLink({ email }: { email: string }) {
     setState(outcome?.ok ? { to: address, message: outcome.message } : "error");
   }
 
+  if (typeof state === "object") {
+    return (
+      <p role="status">
+        {state.message ?? (
+          <>
+            Verification email re-sent to <strong className="font-semibold">{state.to}</strong>.
+            Check your inbox and spam folder.
+          </>
+        )}
+      </p>
+    );
+  }
   return (
-    <div className="mt-2 border-danger/25 border-t pt-2">
-      {typeof state === "object" ? (
-        <p role="status">
-          {state.message ?? (
-            <>
-              Verification email re-sent to <strong className="font-semibold">{state.to}</strong>.
-              Check your inbox and spam folder.
-            </>
-          )}
-        </p>
-      ) : (
-        <TextLink onClick={resend} disabled={state === "sending" || address === ""}>
-          {LABELS[state]}
-        </TextLink>
-      )}
-    </div>
+    <TextLink onClick={resend} disabled={state === "sending" || address === ""}>
+      {LABELS[state]}
+    </TextLink>
   );
 }
 

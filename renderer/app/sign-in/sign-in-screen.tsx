@@ -3,11 +3,10 @@ import { type FormEvent, useState } from "react";
 import type { AuthUser } from "../../../bridge/contract/session.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { takeFocus } from "../../ui/focus.ts";
-import { FormNotice } from "../../ui/form.tsx";
 import { cleanErrorMessage } from "../api/error-text.ts";
 import { bridge } from "../api/forward.ts";
-import type { SignInPrefill } from "../stores/root.ts";
-import { AuthCard, AuthField, TextLink } from "./auth-card.tsx";
+import { SESSION_WAITS, type SignInPrefill } from "../stores/root.ts";
+import { AuthCard, AuthErrorBox, AuthField, TextLink } from "./auth-card.tsx";
 import { GoogleSignInButton } from "./google-button.tsx";
 import { ResendLink } from "./resend-link.tsx";
 import { ResetPassword } from "./reset-password.tsx";
@@ -16,21 +15,27 @@ import { factorOf, SecondFactorField, type SecondFactorKind } from "./second-fac
 interface SignInScreenProps {
   onSignedIn: (user: AuthUser) => Promise<void>;
   onSwitchToSignUp: () => void;
-  /** A refused sign-up with Google to go on with. */
+  /** Looks for the session that waits for the service. */
+  onTryAgain: () => Promise<void>;
   prefill?: SignInPrefill | null;
 }
 
 /** A mail to confirm the address helps these. */
 const UNCONFIRMED = ["EMAIL_NOT_VERIFIED", "GOOGLE_UNCONFIRMED"];
 
-export function SignInScreen({ onSignedIn, onSwitchToSignUp, prefill }: SignInScreenProps) {
+export function SignInScreen(props: SignInScreenProps) {
+  const { onSignedIn, onSwitchToSignUp, onTryAgain, prefill } = props;
   const [view, setView] = useState<"signin" | "forgot">("signin");
   const [email, setEmail] = useState(prefill?.email ?? "");
   const [password, setPassword] = useState("");
   const [factor, setFactor] = useState<SecondFactorKind | null>(null);
   const [code, setCode] = useState("");
   const [busy, setBusy] = useState(false);
-  const [failure, setFailure] = useState<{ code: string; message: string } | null>(prefill ?? null);
+  const waiting = prefill?.code === SESSION_WAITS ? prefill : null;
+  const [failure, setFailure] = useState<{ code: string; message: string } | null>(
+    waiting ? null : (prefill ?? null),
+  );
+  const notice = failure ?? waiting;
 
   async function submit(event: FormEvent) {
     event.preventDefault();
@@ -50,6 +55,11 @@ export function SignInScreen({ onSignedIn, onSwitchToSignUp, prefill }: SignInSc
   function refuseGoogle(refusal: SignInPrefill) {
     if (refusal.email) setEmail(refusal.email);
     setFailure(refusal);
+  }
+
+  function helpWith(code: string) {
+    if (UNCONFIRMED.includes(code)) return <ResendLink key={code} email={email} />;
+    return code === SESSION_WAITS && <TryAgain onTry={onTryAgain} />;
   }
 
   if (view === "forgot") return <ResetPassword email={email} onBack={() => setView("signin")} />;
@@ -95,14 +105,7 @@ export function SignInScreen({ onSignedIn, onSwitchToSignUp, prefill }: SignInSc
         {factor && (
           <SecondFactorField kind={factor} onKind={setFactor} code={code} onCode={setCode} />
         )}
-        {failure && (
-          <FormNotice tone="danger">
-            {failure.message}
-            {UNCONFIRMED.includes(failure.code) && (
-              <ResendLink key={failure.message} email={email} />
-            )}
-          </FormNotice>
-        )}
+        {notice && <AuthErrorBox help={helpWith(notice.code)}>{notice.message}</AuthErrorBox>}
         <PrimaryButton
           size="lg"
           loading={busy}
@@ -114,5 +117,19 @@ export function SignInScreen({ onSignedIn, onSwitchToSignUp, prefill }: SignInSc
         </PrimaryButton>
       </form>
     </AuthCard>
+  );
+}
+
+function TryAgain({ onTry }: { onTry: () => Promise<void> }) {
+  const [trying, setTrying] = useState(false);
+  const tryAgain = async () => {
+    setTrying(true);
+    await onTry();
+    setTrying(false);
+  };
+  return (
+    <TextLink onClick={tryAgain} disabled={trying}>
+      {trying ? "Trying…" : "Try again"}
+    </TextLink>
   );
 }

@@ -2,12 +2,15 @@
 import { create } from "zustand";
 import type { AuthUser } from "../../../bridge/contract/session.ts";
 
-/** A refused sign-up with Google that the sign-in screen goes on with. */
+/** What the sign-in screen goes on with: a refused sign-up with Google, or a session that waits for the service. */
 export interface SignInPrefill {
   code: string;
   email: string | null;
   message: string;
 }
+
+/** The code of the latter. */
+export const SESSION_WAITS = "SESSION_WAITS";
 
 interface RootState {
   mode: "loading" | "signin" | "signup" | "onboarding" | "app";
