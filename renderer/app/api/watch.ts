@@ -3,7 +3,7 @@
  * signs out, and a refusal to send from an unconfirmed address shows the notice about it.
  */
 import { trackBusy } from "../../ui/busy.ts";
-import { thisSession } from "../this-session.ts";
+import { thisSession, whenSessionEnds } from "../this-session.ts";
 
 export const SIGN_OUT_EVENT = "halvery:sign-out";
 export const SESSION_STARTED_EVENT = "halvery:session-started";
@@ -51,11 +51,16 @@ export function routeApiFailure(failure: unknown): void {
 }
 
 let signalled = false;
+const listenAgain = () => {
+  signalled = false;
+};
+// The first run has a session too, but starts the app only at its end.
+whenSessionEnds(listenAgain);
 
 /** Several calls fail together when a session ends; one of them is enough. */
 function signalSignOut(): void {
   if (signalled) return;
   signalled = true;
-  window.addEventListener(SESSION_STARTED_EVENT, () => (signalled = false), { once: true });
+  window.addEventListener(SESSION_STARTED_EVENT, listenAgain, { once: true });
   setTimeout(() => window.dispatchEvent(new Event(SIGN_OUT_EVENT)), 0);
 }
