@@ -1,0 +1,132 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { openStage, type Stage } from "../../testing/browser.ts";
+
+let stage: Stage;
+beforeAll(async () => {
+  stage = await openStage("index.html");
+});
+afterAll(() => stage.close());
+
+const user = {
+  id: "maya",
+  email: "maya@shop.test",
+  display_name: "Maya van Dijk",
+  first_name: null,
+  last_name: null,
+  timezone: "UTC",
+  onboarding_completed_at: null,
+};
+const step = (key: string, optional: boolean, changes = {}) => ({
+  key,
+  title: `Do ${key}`,
+  detail: "",
+  href: "/dashboard",
+  done: false,
+  checked: false,
+  optional,
+  ...changes,
+});
+
+async function openWizard() {
+  const asked: [string, ...unknown[]][] = [];
+  const failing = new Set<string>();
+  const answer =
+    (name: string, reply: unknown) =>
+    (...args: unknown[]) => {
+      asked.push([name, ...args]);
+      if (failing.has(name)) throw new Error("fetch failed");
+      return reply;
+    };
+  const items = [step("a", false, { done: true }), step("b", false), step("c", true)];
+  const page = await stage.open("", {
+    api: {
+      auth: { getActiveSession: () => ({ user }) },
+      settings: { getAll: () => ({}), get: () => null, set: () => {} },
+      onboarding: {
+        roleSuggestions: () => ({
+          suggestions: [
+            { id: "home_services", label: "Home services" },
+            { id: "other", label: "Something else" },
+          ],
+        }),
+        roleTemplatePreview: answer("preview", {
+          role: "home_services",
+          label: "Home services",
+          matched: true,
+          stages: [{ name: "Site Visit", kind: "normal" }],
+        }),
+        updateProfile: answer("profile", user),
+        applyRoleTemplate: answer("trade", {}),
+        demoDataSeed: answer("examples", {}),
+        complete: answer("complete", { ...user, onboarding_completed_at: "2026-12-31" }),
+      },
+      dashboard: {
+        setupChecklist: answer("plan", { items, capabilities: {} }),
+        setupChecklistGoals: answer("goals", {}),
+      },
+    },
+  });
+  const times = (name: string) => asked.filter(([one]) => one === name).length;
+  return { page, asked, failing, times };
+}
+
+/** Passes over the steps that only show once their pages exist. */
+async function toPlan(page: Page): Promise<void> {
+  const title = page.getByRole("heading", { name: "Here's your plan" });
+  const onward = page.getByRole("button", { name: /^(Skip for now|I'll add them later)$/ });
+  for (;;) {
+    await title.or(onward).first().waitFor();
+    if (await title.isVisible()) return;
+    await onward.click();
+  }
+}
+
+test("the profile goes out as typed, and stays when it could not be saved", async () => {
+  const { page, asked, failing, times } = await openWizard();
+  failing.add("profile");
+  await page.getByPlaceholder("e.g. roofing").pressSequentially("roofing", { delay: 20 });
+  await page.getByText("Site Visit").waitFor();
+  expect(times("preview")).toBe(1);
+  const chip = page.getByRole("button", { name: "Home services" });
+  expect(await chip.getAttribute("aria-pressed")).toBe("true");
+  expect(await page.getByText("Something else").count()).toBe(0);
+
+  await page.keyboard.press("Enter");
+  await page.getByText("That didn't work. Try again.").waitFor();
+  expect(await page.getByPlaceholder("e.g. roofing").inputValue()).toBe("roofing");
+  failing.delete("profile");
+  failing.add("trade");
+  await page.getByRole("button", { name: "Continue" }).click();
+  await toPlan(page);
+  expect(asked.findLast(([name]) => name === "profile")?.[1]).toEqual({
+    first_name: "Maya",
+    last_name: "van Dijk",
+    display_name: "Maya van Dijk",
+    company_name: null,
+    industry: "roofing",
+  });
+  expect(times("trade")).toBe(1);
+});
+
+test("the plan opens at the first thing to do, and leads into the app even without examples", async () => {
+  const { page, failing, times } = await openWizard();
+  failing.add("examples").add("plan");
+  await page.getByRole("button", { name: "Continue" }).click();
+  await toPlan(page);
+  expect(times("trade")).toBe(0);
+  failing.delete("plan");
+  await page.getByRole("button", { name: "Try again" }).click();
+  await page.getByRole("button", { name: "Start here: Do b" }).waitFor();
+  await page.getByRole("button", { name: /^1 Do a/ }).click();
+  await page.getByRole("button", { name: "Open: Do a" }).waitFor();
+  expect(await page.getByText("Start here").count()).toBe(0);
+
+  failing.add("complete");
+  await page.getByRole("button", { name: "Start me off with example data" }).click();
+  await page.getByText("That didn't work. Try again.").waitFor();
+  failing.delete("complete");
+  await page.getByRole("button", { name: "Start me off with example data" }).click();
+  await page.getByRole("link", { name: "Home" }).waitFor();
+  expect(times("examples")).toBe(2);
+});

@@ -1,0 +1,153 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { openStage, type Stage, type StubApi } from "../../testing/browser.ts";
+
+let stage: Stage;
+beforeAll(async () => {
+  stage = await openStage("index.html");
+});
+afterAll(() => stage.close());
+
+const maya = {
+  id: "maya",
+  email: "maya@shop.test",
+  display_name: "Maya",
+  first_name: "Maya",
+  timezone: "UTC",
+  onboarding_completed_at: "2026-01-05T09:00:00.000Z",
+};
+const refusal = (code: string, message = "") => ({ ok: false, code, message });
+
+const open = (auth: StubApi) =>
+  stage.open("", {
+    api: {
+      auth: { getActiveSession: () => null, googleCancel: () => ({ ok: true }), ...auth },
+      settings: { getAll: () => ({}), get: () => null, set: () => {} },
+    },
+  });
+const press = (page: Page, name: string | RegExp) => page.getByRole("button", { name }).click();
+const home = (page: Page) => page.getByRole("link", { name: "Home" }).waitFor();
+
+async function fill(page: Page, email: string, password: string): Promise<void> {
+  await page.getByLabel("Email").fill(email);
+  await page.getByLabel("Password").fill(password);
+  await page.keyboard.press("Enter");
+}
+
+test("the second factor is a code of the authenticator, or else a recovery code", async () => {
+  const sent: unknown[] = [];
+  const page = await open({
+    signIn: (_email: string, _password: string, factor?: object) => {
+      sent.push(factor);
+      if (!factor) return refusal("MFA_REQUIRED", "Enter the code.");
+      return "mfa_code" in factor ? refusal("WRONG_CODE", "Wrong.") : { ok: true, user: maya };
+    },
+  });
+  await fill(page, " maya@shop.test", "correct horse");
+  const verify = page.getByRole("button", { name: "Verify and sign in" });
+  await verify.waitFor();
+  expect(await verify.isDisabled()).toBe(true);
+  expect(await page.getByLabel("Password").isDisabled()).toBe(true);
+  expect(await page.getByText("Continue with Google").count()).toBe(0);
+
+  // As a paste brings it.
+  await page.keyboard.insertText("123 456");
+  await page.keyboard.press("Enter");
+  await page.getByText("Wrong.").waitFor();
+  await press(page, "Lost your device? Use a recovery code");
+  expect(await page.getByLabel("Recovery code").inputValue()).toBe("");
+  await page.keyboard.type("ABCD-1234");
+  await page.keyboard.press("Enter");
+  await home(page);
+  expect(sent).toEqual([undefined, { mfa_code: "123456" }, { recovery_code: "ABCD-1234" }]);
+});
+
+test("Google can be called off, and a refused sign-up goes on where the mail can be sent again", async () => {
+  let answer = (_: object) => {};
+  const page = await open({
+    googleSignIn: () =>
+      new Promise((resolve) => {
+        answer = resolve;
+      }),
+    googleCancel: () => answer(refusal("GOOGLE_ABORTED", "Cancelled.")),
+  });
+  const mails: unknown[] = [];
+  await page.route("**/resend-verification", (route) => {
+    mails.push(route.request().postDataJSON());
+    return route.fulfill({ status: mails.length === 1 ? 500 : 200, json: { ok: true } });
+  });
+  await press(page, "Create an account");
+  await press(page, "Sign up with Google");
+  await page.getByText("Waiting for Google…").waitFor();
+  await press(page, "Cancel");
+  await page.getByRole("button", { name: "Sign up with Google" }).waitFor();
+  expect(await page.getByRole("alert").count()).toBe(0);
+
+  await press(page, "Sign up with Google");
+  await page.getByText("Waiting for Google…").waitFor();
+  answer({ ...refusal("GOOGLE_UNCONFIRMED", "Confirm it first."), email: "Maya@shop.test" });
+  await page.getByText("Confirm it first.").waitFor();
+  expect(await page.getByLabel("Email").inputValue()).toBe("Maya@shop.test");
+  await press(page, "Resend verification email");
+  await press(page, "Could not resend. Try again");
+  await page.getByText("Verification email re-sent to maya@shop.test.").waitFor();
+  expect(mails).toEqual([{ email: "maya@shop.test" }, { email: "maya@shop.test" }]);
+});
+
+test("a sign-up says what is missing, what failed, and where the mail comes from", async () => {
+  const replies: object[] = [
+    refusal("NETWORK", "fetch failed"),
+    refusal("EMAIL_TAKEN", "Taken."),
+    { ok: true, signedIn: false, user: maya, message: null, sender: "crm@shop.test" },
+  ];
+  const sent: unknown[][] = [];
+  const page = await open({
+    signUp: (...args: unknown[]) => {
+      sent.push(args);
+      return replies.shift();
+    },
+  });
+  await press(page, "Create an account");
+  await fill(page, "maya@shop.test", "1234567");
+  await page.getByText("a password of at least 8 characters are required").waitFor();
+  expect(sent).toEqual([]);
+  await fill(page, "maya@shop.test", "correct horse");
+  await page.getByText("Your account may be ready: try signing in.").waitFor();
+  await page.keyboard.press("Enter");
+  await page.getByText("Taken.").waitFor();
+  await page.keyboard.press("Enter");
+  await page.getByText("the sender is crm@shop.test.").waitFor();
+  expect(sent[0]?.slice(0, 2)).toEqual(["maya@shop.test", "correct horse"]);
+  await page.keyboard.press("Enter");
+  await page.getByRole("heading", { name: "Sign in" }).waitFor();
+});
+
+test("a reset is confirmed whatever the service answers, but not when nothing answers", async () => {
+  const page = await open({});
+  const statuses = [502, 429];
+  await page.route("**/password/reset-request", (route) =>
+    route.fulfill({ status: statuses.shift() ?? 500, json: {} }),
+  );
+  await page.getByLabel("Email").fill("maya@shop.test");
+  await page.getByLabel("Password").fill("half of i");
+  await press(page, "Forgot password?");
+  await press(page, "Send reset link");
+  await page.getByText("Could not reach the server. Check your connection.").waitFor();
+  await press(page, "Send reset link");
+  await page.getByText("if an account exists for maya@shop.test, a reset link").waitFor();
+  await press(page, "Back to sign in");
+  expect(await page.getByLabel("Password").inputValue()).toBe("half of i");
+});
+
+test("a session that could not be opened at the start opens once the service is back", async () => {
+  let isBack = false;
+  const page = await open({
+    getActiveSession: () => (isBack ? { user: maya } : null),
+    sessionsList: () => refusal("NETWORK", "fetch failed"),
+  });
+  await press(page, "Try again");
+  await page.getByText("You are still signed in").waitFor();
+  isBack = true;
+  await press(page, "Try again");
+  await home(page);
+});
