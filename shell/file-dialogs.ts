@@ -71,10 +71,10 @@ export function dialogsOfBrowser(
   return {
     async saveAs(name, content) {
       const { promise: taken, resolve: setTaken } = Promise.withResolvers<string>();
-      const body = typeof content === "string" ? Buffer.from(content) : content;
+      const pieces = Array.isArray(content) ? content : [Buffer.from(content)];
       const path = offer(() => {
         setTaken(name);
-        return new Response(body as Uint8Array<ArrayBuffer>, {
+        return new Response(ReadableStream.from(pieces), {
           headers: {
             "content-type": "application/octet-stream",
             "content-disposition": `attachment; filename*=UTF-8''${encodeURIComponent(name)}`,

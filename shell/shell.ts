@@ -15,8 +15,11 @@ export interface Shell {
   openFile(path: string): Promise<void>;
   showInFolder(path: string): Promise<void>;
 
-  /** Asks where to save, and saves there. Answers the path, or null when the user cancelled. */
-  saveAs(name: string, content: Uint8Array | string): Promise<string | null>;
+  /**
+   * Asks where to save, and saves there. Answers the path, or null when the user cancelled. Large contents come in
+   * pieces, since joining them would hold everything up.
+   */
+  saveAs(name: string, content: string | Uint8Array | Uint8Array[]): Promise<string | null>;
   /** Asks for files to open. Answers their paths; none when the user cancelled. */
   chooseFiles(options?: ChooseOptions): Promise<string[]>;
 

@@ -32,8 +32,12 @@ export interface WorkerOptions {
   method?: "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
   /** Absent values and empty texts are left out. */
   query?: Record<string, string | number | boolean | null | undefined>;
-  /** A Blob is JSON already, for bodies too large to build here. */
-  body?: object;
+  body?: object | JsonPieces;
+}
+
+/** Finished JSON in pieces, for bodies too large to build here. It is read again when a request is repeated. */
+export interface JsonPieces {
+  [Symbol.asyncIterator](): AsyncIterator<Uint8Array>;
 }
 
 /** Answers the parsed reply, or null for an empty one. */
@@ -45,7 +49,7 @@ export async function workerApi<Reply = unknown>(
     const text = `workerApi ${path}: pass the body as an object, not a JSON string`;
     throw new WorkerApiError(0, "BODY_PRE_ENCODED", text);
   }
-  const json = body instanceof Blob ? body : body && JSON.stringify(body);
+  const json = body && (Symbol.asyncIterator in body ? body : JSON.stringify(body));
   const reply = await send(method, path, withQuery(path, query), json);
   return jsonOf(reply) as Reply;
 }
@@ -64,11 +68,16 @@ export async function workerApiBytes(path: string): Promise<Uint8Array> {
   return bytesOf(await send("GET", path));
 }
 
+/** For replies that are too long to be joined here. */
+export async function workerApiPieces(path: string): Promise<Uint8Array[]> {
+  return (await send("GET", path)).pieces;
+}
+
 async function send(
   method: string,
   path: string,
   address = path,
-  body?: string | Blob,
+  body?: string | JsonPieces,
 ): Promise<ServiceReply> {
   const token = loadSessionToken();
   if (!token) throw new WorkerApiError(401, "NOT_SIGNED_IN", "Not signed in");
@@ -76,7 +85,9 @@ async function send(
   const headers: Record<string, string> = { authorization: `Bearer ${token}` };
   if (body !== undefined) headers["content-type"] = "application/json";
 
-  const reply = await tries(method, path, () => requestService(address, { method, headers, body }));
+  const reply = await tries(method, path, () =>
+    requestService(address, { method, headers, body, duplex: "half" }),
+  );
   if (reply.ok) return reply;
   const content = jsonOf(reply);
   assertSessionLasts(token, reply.status, content);

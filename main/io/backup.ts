@@ -1,17 +1,18 @@
 /** The whole account in one file, and back. What destroys records is confirmed with the password. */
-import { openAsBlob } from "node:fs";
+import { createReadStream } from "node:fs";
 import type { PasswordConfirmation, RestoreResult } from "../../bridge/contract/data.ts";
 import type { IpcFailure, IpcResult } from "../../bridge/result.ts";
 import type { RestoreReply } from "../../domain/api/data.ts";
 import type { Shell } from "../../shell/shell.ts";
-import { WorkerApiError, workerApi, workerApiBytes } from "../account/worker-api.ts";
+import { WorkerApiError, workerApi, workerApiPieces } from "../account/worker-api.ts";
 import { failureResult } from "../ipc/result.ts";
 import { today } from "./export-csv.ts";
+import { jsonWith } from "./post-rows.ts";
 import { inThread } from "./thread.ts";
 
 /** Answers the path written, or null. The service sends the document as it stands in the file. */
 export async function exportBackup(shell: Shell): Promise<string | null> {
-  const backup = await workerApiBytes("/backup/export");
+  const backup = await workerApiPieces("/backup/export");
   return shell.saveAs(`halvery_backup_${today()}.json`, backup);
 }
 
@@ -64,10 +65,8 @@ export function readPasswordConfirm(given: unknown): PasswordConfirmation {
 }
 
 /** The file goes from the disk to the service, however large it is. */
-async function post(path: string, start: number, fields: object): Promise<RestoreReply> {
-  const file = await openAsBlob(path);
-  const head = JSON.stringify(fields).slice(0, -1);
-  const body = new Blob([`${head},"data":`, file.slice(start), "}"]);
+function post(path: string, start: number, fields: object): Promise<RestoreReply> {
+  const body = jsonWith(fields, "data", () => createReadStream(path, { start }));
   return workerApi<RestoreReply>("/backup/restore", { method: "POST", body });
 }
 

@@ -2,15 +2,15 @@
 import { type CsvValue, csvFile } from "../../domain/csv.ts";
 
 /**
- * The rows are a JSON list of lists: the values of the columns, and last the custom values by field key. Null when
+ * The rows are a JSON list of lists, in pieces: the values of the columns, and last the custom values by field key. Null when
  * there are none.
  */
 export function csvOfRows(
-  json: Uint8Array,
+  json: Uint8Array[],
   columns: string[],
   customFields: string[],
 ): Uint8Array | null {
-  const rows = JSON.parse(new TextDecoder().decode(json)) as [
+  const rows = JSON.parse(Buffer.concat(json).toString()) as [
     ...CsvValue[],
     Record<string, string>,
   ][];

@@ -118,7 +118,7 @@ async function fieldKeys(owner: Owner): Promise<string[]> {
 }
 
 /** One JSON list a record: its columns, and last its custom values by field key. */
-async function readRows(table: string, from: Export, ids: string[]): Promise<Uint8Array> {
+async function readRows(table: string, from: Export, ids: string[]): Promise<Uint8Array[]> {
   const { columns, joins = "", orderBy, tags, fields } = from;
   const cells = [
     ...Object.values(columns),
@@ -131,7 +131,7 @@ async function readRows(table: string, from: Export, ids: string[]): Promise<Uin
      WHERE r.user_id = ? AND r.deleted_at IS NULL ${chosen} ORDER BY ${orderBy}`,
     [await cloudDb.getUserId(), ...(chosen ? [JSON.stringify(ids)] : [])],
   );
-  return Buffer.concat(pieces);
+  return pieces;
 }
 
 function tagNames(owner: Owner): string {

@@ -1,16 +1,26 @@
 /** Rows of a file on their way to the account service, as JSON that nothing here parses or builds anew. */
 import { randomUUID } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
-import { WorkerApiError, workerApi } from "../account/worker-api.ts";
+import { type JsonPieces, WorkerApiError, workerApi } from "../account/worker-api.ts";
 
 export function postRows<Reply>(path: string, rows: Uint8Array, fields: object): Promise<Reply> {
+  return workerApi<Reply>(path, { method: "POST", body: jsonWith(fields, "rows", () => [rows]) });
+}
+
+/** The fields and one more, whose value is JSON already. */
+export function jsonWith(
+  fields: object,
+  name: string,
+  value: () => Iterable<Uint8Array> | AsyncIterable<Uint8Array>,
+): JsonPieces {
   const rest = JSON.stringify(fields).slice(1);
-  const body = new Blob([
-    '{"rows":',
-    rows as Uint8Array<ArrayBuffer>,
-    rest === "}" ? rest : `,${rest}`,
-  ]);
-  return workerApi<Reply>(path, { method: "POST", body });
+  return {
+    async *[Symbol.asyncIterator]() {
+      yield Buffer.from(`{"${name}":`);
+      yield* value();
+      yield Buffer.from(rest === "}" ? rest : `,${rest}`);
+    },
+  };
 }
 
 const PAUSES = [500, 1_000, 2_000, 4_000, 8_000];

@@ -19,7 +19,8 @@ export async function dataDesktop() {
     chooseFiles: async () => chosen,
     printToPdf: async (html) => Buffer.from(html),
     async saveAs(name, content) {
-      saved.set(name, Buffer.from(content).toString());
+      const pieces = Array.isArray(content) ? content : [Buffer.from(content)];
+      saved.set(name, Buffer.concat(pieces).toString());
       return `/home/${name}`;
     },
   } as Partial<Shell> as Shell;

@@ -39,12 +39,12 @@ export function inThread<Name extends keyof Work>(
   });
 }
 
-const WORTH_MOVING = 64 * 1024;
-
-/** Large byte arrays are handed over, not copied; whoever had them finds them empty afterwards. */
+/** Bytes are handed over, not copied; whoever had them finds them empty afterwards. */
 export function buffersIn(value: unknown): ArrayBuffer[] {
   if (value instanceof Uint8Array) {
-    return value.length > WORTH_MOVING ? [value.buffer as ArrayBuffer] : [];
+    // Short buffers share their memory with others.
+    const isOwn = value.length === value.buffer.byteLength || value.length > Buffer.poolSize;
+    return isOwn ? [value.buffer as ArrayBuffer] : [];
   }
   if (typeof value !== "object" || value === null) return [];
   return Object.values(value).flatMap(buffersIn);
