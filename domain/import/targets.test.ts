@@ -1,0 +1,30 @@
+import { expect, test } from "vitest";
+import { guessImportTarget, IMPORT_TARGETS } from "./targets.ts";
+
+const custom = [
+  { value: "cf:source", name: "Source" },
+  { value: "cf:score", name: "Lead-Score" },
+];
+
+test.each([
+  ["First_Name", "First name"],
+  ["  FIRST-NAME ", "First name"],
+  ["Zip-Code", "Postal code"],
+  ["E-mail", "Email"],
+  ["State/Province", "Province"],
+  ["Office", "Phone 2"],
+  ["source", "cf:source"],
+  ["CF:Score", "cf:score"],
+  ["Lead-Score", "Skip column"],
+  ["Phone #", "Skip column"],
+  ["_email", "Skip column"],
+  ["constructor", "Skip column"],
+  ["", "Skip column"],
+])("the header %j is taken for %j", (header, target) => {
+  expect(guessImportTarget(header, custom)).toBe(target);
+});
+
+test("every target but skipping is guessed from its own name", () => {
+  const guessed = IMPORT_TARGETS.map((target) => guessImportTarget(target));
+  expect(guessed).toEqual([...IMPORT_TARGETS]);
+});
