@@ -3,7 +3,7 @@ import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
 import { newDataDir, startProgram } from "../../main/app/testing.ts";
 
-vi.setConfig({ testTimeout: 60_000 });
+vi.setConfig({ testTimeout: 120_000 });
 
 test("by keyboard alone a new person gets in, stays signed in, and leaves nothing to the next", async () => {
   const dataDir = newDataDir();

@@ -25,6 +25,6 @@ export function focusFirst(panel: HTMLElement): void {
 
 /** As a `ref`, for what a new screen begins with. Whoever is typing elsewhere goes on. */
 export function takeFocus(element: HTMLElement | null): void {
-  const isTyping = document.activeElement?.matches(`:is(${ENTRY}):enabled`);
+  const isTyping = document.activeElement?.matches(`:is(${ENTRY}):not(:disabled)`);
   if (!isTyping) element?.focus({ preventScroll: true });
 }
