@@ -1,12 +1,20 @@
 /** Under the refusal of an address that isn't confirmed: has the mail with the link sent again. */
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { requestMail } from "../api/account-mail.ts";
 import { TextLink } from "./auth-card.tsx";
 
 type Resend = "idle" | "sending" | "error" | { to: string; message?: string };
 
-export function ResendLink({ email }: { email: string }) {
+interface ResendLinkProps {
+  email: string;
+  /** With a new one the link is offered anew. */
+  refusal: object;
+}
+
+export function ResendLink({ email, refusal }: ResendLinkProps) {
   const [state, setState] = useState<Resend>("idle");
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the refusal itself isn't read
+  useEffect(() => setState("idle"), [refusal]);
   const address = email.trim().toLowerCase();
 
   async function resend() {

@@ -57,9 +57,9 @@ export function SignInScreen(props: SignInScreenProps) {
     setFailure(refusal);
   }
 
-  function helpWith(code: string) {
-    if (UNCONFIRMED.includes(code)) return <ResendLink key={code} email={email} />;
-    return code === SESSION_WAITS && <TryAgain onTry={onTryAgain} />;
+  function helpWith(refusal: { code: string }) {
+    if (UNCONFIRMED.includes(refusal.code)) return <ResendLink email={email} refusal={refusal} />;
+    return refusal === waiting && <TryAgain onTry={onTryAgain} />;
   }
 
   if (view === "forgot") return <ResetPassword email={email} onBack={() => setView("signin")} />;
@@ -105,7 +105,7 @@ export function SignInScreen(props: SignInScreenProps) {
         {factor && (
           <SecondFactorField kind={factor} onKind={setFactor} code={code} onCode={setCode} />
         )}
-        {notice && <AuthErrorBox help={helpWith(notice.code)}>{notice.message}</AuthErrorBox>}
+        {notice && <AuthErrorBox help={helpWith(notice)}>{notice.message}</AuthErrorBox>}
         <PrimaryButton
           size="lg"
           loading={busy}
