@@ -13,7 +13,6 @@ interface ResendLinkProps {
 
 export function ResendLink({ email, refusal }: ResendLinkProps) {
   const [state, setState] = useState<Resend>("idle");
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the refusal itself isn't read
   useEffect(() => setState("idle"), [refusal]);
   const address = email.trim().toLowerCase();
 
