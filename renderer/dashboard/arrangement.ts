@@ -51,67 +51,61 @@ const read = (): Promise<Stored> =>
 export type Arrangement = ReturnType<typeof useArrangement>;
 
 export function useArrangement() {
-  const stored = useLoad(read, []);
+  const load = useLoad(read, []);
   const [draft, setDraft] = useState<DashboardLayout | null>(null);
   const [busy, setBusy] = useState(false);
-  const shown = shownLayout(stored.state === "there" ? stored.value.layout : null);
-  const keep = (now: Stored) => stored.state === "there" && stored.change(() => now);
+  const stored: Stored = load.state === "there" ? load.value : { layout: null };
+  const shown = shownLayout(stored.layout);
+  const keep = (now: Stored) => load.state === "there" && load.change(() => now);
+
+  /** Changes to the default, which shows when the account's own can't be read, must never replace that one. */
+  async function edit() {
+    const now = stored.unreadable ? await read() : stored;
+    if (now.unreadable) {
+      toast.error("Could not load your dashboard");
+      return;
+    }
+    keep(now);
+    setDraft(shownLayout(now.layout));
+  }
 
   /** The changes stay to be tried again when storing fails. */
-  async function store(write: () => Promise<Stored>, done: string, failed: string) {
+  async function store(
+    layout: DashboardLayoutItem[] | null,
+    words: { done: string; failed: string },
+  ) {
     setBusy(true);
     try {
-      keep(await write());
+      await (layout ? save(layout) : reset());
+      keep({ layout });
       setDraft(null);
-      toast(done);
+      toast(words.done);
     } catch (failure) {
-      toast.error(cleanErrorMessage(failure, failed));
+      toast.error(cleanErrorMessage(failure, words.failed));
     }
     setBusy(false);
   }
 
-  /** Changes to the default, which shows when the account's own could not be read, must not replace that one. */
-  async function keepUnread() {
-    if (stored.state === "there" && !stored.value.unreadable) return;
-    const now = await read();
-    if (now.unreadable) throw new Error("");
-    keep(now);
-    if (now.layout) {
-      throw new Error(
-        "Your own arrangement has only loaded now. Done replaces it, Cancel brings it back.",
-      );
-    }
-  }
-
   return {
     /** The account's own isn't known yet; what shows is the default. */
-    loading: stored.state === "loading",
+    loading: load.state === "loading",
     layout: draft ?? shown,
     editing: draft !== null,
     busy,
-    edit: () => setDraft(shown),
+    edit,
     change: setDraft,
     cancel: () => setDraft(null),
     save: () =>
-      store(
-        async () => {
-          await keepUnread();
-          const layout = [...(draft ?? shown)];
-          await save(layout);
-          return { layout };
-        },
-        "Dashboard saved.",
-        "Could not save your dashboard",
-      ),
+      store([...(draft ?? shown)], {
+        done: "Dashboard saved.",
+        failed: "Could not save your dashboard",
+      }),
     reset: () =>
-      store(
-        async () => {
-          await reset();
-          return { layout: null };
-        },
-        "Back to the default dashboard.",
-        "Could not reset your dashboard",
-      ),
-    reload: stored.reload,
+      store(null, {
+        done: "Back to the default dashboard.",
+        failed: "Could not reset your dashboard",
+      }),
+    /** Tries again to read what could not be read. */
+    retry: () => stored.unreadable && load.reload(),
   };
 }

@@ -6,7 +6,6 @@ import type { DealStageRecord } from "../../domain/api/deals.ts";
 import type { Task } from "../../domain/api/tasks.ts";
 import { apiClient } from "../app/api/client.ts";
 import { loadOrFallback } from "../records/partial-load.ts";
-import { countContacts, countsContacts } from "./coming.ts";
 import { tomorrowStartIso } from "./day.ts";
 
 /** As the notice about a failed load names them, in its order. */
@@ -40,7 +39,7 @@ export async function loadDashboard(): Promise<DashboardData> {
     loadOrFallback(Promise.try(load), fallback, label, failures);
   const [activity, contactCount, summary, tasks, deals, stages] = await Promise.all([
     part(() => apiClient.activity.list({ limit: 12 }), [], "recent activity"),
-    countsContacts ? part(countContacts, 0, "the contact count") : 0,
+    part(apiClient.contacts.count, 0, "the contact count"),
     Promise.try(apiClient.dashboard.summary).catch(() => null),
     part(() => apiClient.tasks.list({ openDueBefore: tomorrowStartIso() }), [], "tasks"),
     part(() => apiClient.deals.list({ customFields: false }), [], "deals"),

@@ -62,7 +62,7 @@ export function DashboardGrid(props: DashboardGridProps) {
       >
         {layout.map(({ key }) => (
           <div key={key}>
-            <div inert={editing} className="h-full overflow-hidden">
+            <div inert={editing} className="h-full [container:cell/size]">
               {renderWidget(key)}
             </div>
             {editing && (

@@ -24,6 +24,7 @@ function open(dashboard: StubApi, more: StubApi = {}): Promise<Page> {
     auth: { getActiveSession: () => ({ user: maya }) },
     settings: { getAll: () => ({}), get: () => null, set: () => {} },
     activity: { list: () => [] },
+    contacts: { count: () => 4 },
     deals: { list: () => [], stages: { list: () => [] } },
     tasks: { list: () => [{ ...task, due_at: new Date().toISOString() }], overdueCount: () => 0 },
     dashboard: { summary: () => null, layoutGet: () => ({ layout: null }), ...dashboard },
@@ -81,20 +82,17 @@ test("cards are moved by mouse and by keys, added and removed, and saved only by
   await customize.waitFor();
 });
 
-test("an arrangement that could not be read isn't replaced unasked", async () => {
+test("an arrangement that could not be read is read again before anyone changes it", async () => {
   const own = [{ key: "pipeline", x: 0, y: 0, w: 12, h: 7 }];
-  const saved: unknown[] = [];
-  const replies = [{ layout: null, unreadable: true }, { layout: own }];
-  const page = await open({
-    layoutGet: () => replies.shift(),
-    layoutSave: (next: unknown) => saved.push(next),
-  });
-  await page.getByRole("button", { name: "Customize" }).click();
-  await page.getByRole("button", { name: "Done" }).click();
-  await page.getByText("Your own arrangement has only loaded now.").waitFor();
-  expect(saved).toEqual([]);
-  await page.getByRole("button", { name: "Cancel" }).click();
-  expect(await page.locator("main section").count()).toBe(1);
+  const unreadable = { layout: null, unreadable: true };
+  const replies = [unreadable, unreadable, { layout: own }];
+  const page = await open({ layoutGet: () => replies.shift() });
+  const customize = page.getByRole("button", { name: "Customize" });
+  await customize.click();
+  await page.getByText("Could not load your dashboard").waitFor();
+  await customize.click();
+  await arrange(page, "Pipeline").waitFor();
+  expect(await page.getByRole("button", { name: /^Arrange/ }).count()).toBe(1);
 });
 
 test("what fails is named, claims nothing, and can be tried again", async () => {

@@ -1,12 +1,13 @@
 /** The home screen: a greeting, what today holds in a line, and the cards in the user's own arrangement. */
 import { format } from "date-fns";
-import { useMemo } from "react";
+import { useMemo, useReducer } from "react";
 import { toast } from "sonner";
 import type { Task } from "../../domain/api/tasks.ts";
 import { apiClient } from "../app/api/client.ts";
 import { cleanErrorMessage } from "../app/api/error-text.ts";
 import { useAppStore } from "../app/stores/app.ts";
 import { EmptyState, LoadFailureBanner } from "../records/page-states.tsx";
+import { classes } from "../ui/classes.ts";
 import { PageHeader } from "../ui/page.tsx";
 import { useLoad } from "../ui/use-load.ts";
 import { useArrangement } from "./arrangement.ts";
@@ -21,7 +22,8 @@ import { SetupChecklistButton } from "./setup/checklist-button.tsx";
 import { isWidgetKey } from "./widgets.ts";
 
 export function HomeDashboard() {
-  const load = useLoad(loadDashboard, []);
+  const [pass, loadAgain] = useReducer((passes: number) => passes + 1, 0);
+  const load = useLoad(loadDashboard, [pass], { keep: true });
   const arrangement = useArrangement();
   const name = useAppStore((state) => state.firstName || state.displayName.split(" ")[0]);
 
@@ -38,7 +40,7 @@ export function HomeDashboard() {
 
   const data = load.state === "there" ? load.value : NO_DATA;
   const figures = useMemo(() => figuresOf(data), [data]);
-  const home: Home = { ...figures, loading: load.state === "loading", toggleTaskDone };
+  const home: Home = { ...figures, pass, loading: load.state === "loading", toggleTaskDone };
 
   if (load.state === "failed") {
     return (
@@ -47,7 +49,7 @@ export function HomeDashboard() {
         title="Your dashboard could not be loaded"
         hint={load.error}
         actionLabel="Try again"
-        onAction={load.reload}
+        onAction={loadAgain}
       />
     );
   }
@@ -69,12 +71,12 @@ export function HomeDashboard() {
       <LoadFailureBanner
         failed={data.failed}
         onRetry={() => {
-          load.reload();
-          arrangement.reload();
+          loadAgain();
+          arrangement.retry();
         }}
         className="mt-5"
       />
-      <div className="mt-5">
+      <div className={classes("mt-5", arrangement.loading && "animate-late")}>
         <DashboardGrid
           layout={arrangement.layout}
           editing={arrangement.editing}

@@ -12,7 +12,8 @@ interface WidgetCardProps extends Omit<ComponentProps<typeof Card>, "className">
   loading?: boolean;
 }
 
-export function WidgetCard({ seeAll, loading, action, children, ...card }: WidgetCardProps) {
+export function WidgetCard(props: WidgetCardProps) {
+  const { seeAll, loading, note, action, children, ...card } = props;
   const link = seeAll && pageExists(seeAll.to) && (
     <CardLink to={seeAll.to}>{seeAll.label}</CardLink>
   );
@@ -20,15 +21,22 @@ export function WidgetCard({ seeAll, loading, action, children, ...card }: Widge
     <Card
       {...card}
       className="h-full"
+      note={note === undefined ? note : <span className="narrow-cell:hidden">{note}</span>}
       action={
-        <>
+        <span className="flex gap-4 narrow-cell:hidden">
           {action}
           {link}
-        </>
+        </span>
       }
     >
       <div className="hv-more-below flex min-h-0 flex-1 flex-col px-4 pb-2">
-        {loading ? <CardLoading /> : children}
+        {loading ? (
+          <div className="-mx-4 animate-late">
+            <CardLoading />
+          </div>
+        ) : (
+          children
+        )}
       </div>
     </Card>
   );
@@ -67,8 +75,8 @@ export function WidgetRow({ to, className, children }: WidgetRowProps) {
 /** Holds the place of a figure that is still on its way. */
 export function FigureLoading() {
   return (
-    <span role="status" aria-label="Loading…" className="block animate-breathe py-1.5">
-      <Bone className="h-2 w-24 rounded-sm" />
+    <span role="status" aria-label="Loading…" className="block animate-late py-1.5">
+      <Bone className="h-2 w-24 animate-breathe rounded-sm" />
     </span>
   );
 }

@@ -20,8 +20,8 @@ const LOOK = "flex h-full min-w-0 flex-col rounded-lg border border-line bg-shee
 export function StatTile({ icon, tile, label, value, sub, to, tone }: StatTileProps) {
   const content = (
     <>
-      <IconTile icon={icon} colour={tile} size={36} />
-      <span className="mt-auto pt-6 text-second text-small">{label}</span>
+      <IconTile icon={icon} colour={tile} size={36} className="low-cell:hidden" />
+      <span className="mt-auto truncate low-cell:pt-0 pt-6 text-second text-small">{label}</span>
       <span className={classes("truncate text-lead", tone === "warning" && "text-warning")}>
         {value}
       </span>

@@ -57,7 +57,10 @@ function Entry({ entry }: { entry: ActivityEntry }) {
             sentence
           )}
         </span>
-        <time dateTime={entry.occurred_at} className="shrink-0 text-muted text-small">
+        <time
+          dateTime={entry.occurred_at}
+          className="shrink-0 narrow-cell:hidden text-muted text-small"
+        >
           {formatRelativeTime(entry.occurred_at || entry.created_at)}
         </time>
       </span>

@@ -6,9 +6,10 @@ import { Button } from "../../ui/button.tsx";
 import { ColourDot } from "../../ui/pill.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { WidgetCard, WidgetMessage, WidgetRow } from "../widget-card.tsx";
+import type { CardProps } from "./home.ts";
 
-export function ContactsByStatusCard() {
-  const statuses = useLoad(() => apiClient.contactStatuses.list(), []);
+export function ContactsByStatusCard({ home }: CardProps) {
+  const statuses = useLoad(apiClient.contactStatuses.list, [home.pass], { keep: true });
   const groups = statuses.state === "there" ? groupsOf(statuses.value) : [];
   const total = groups.reduce((sum, { count }) => sum + count, 0);
   return (
@@ -35,9 +36,11 @@ export function ContactsByStatusCard() {
             aria-hidden="true"
             className="my-3 flex h-2 shrink-0 gap-px overflow-hidden rounded-sm"
           >
-            {groups.map(({ to, color, count }) => (
-              <span key={to} style={{ width: `${(count / total) * 100}%`, background: color }} />
-            ))}
+            {groups
+              .filter(({ count }) => count > 0)
+              .map(({ to, color, count }) => (
+                <span key={to} style={{ flex: count, background: color }} />
+              ))}
           </div>
           <ul>
             {groups.map(({ to, name, color, count }) => (

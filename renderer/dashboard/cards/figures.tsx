@@ -95,7 +95,7 @@ function StatCard(props: StatCardProps) {
       )}
     >
       <span className="flex items-center gap-2">
-        <IconTile icon={icon} colour={tile} />
+        <IconTile icon={icon} colour={tile} className="low-cell:hidden" />
         <span className="truncate text-second text-small">{label}</span>
       </span>
       <span className="mt-2.5 truncate text-lead">{loading ? <FigureLoading /> : words.value}</span>
@@ -107,8 +107,9 @@ function StatCard(props: StatCardProps) {
       >
         {loading ? "\u00a0" : words.delta}
       </span>
-      <span className="min-h-2 flex-1" />
-      <Sparkline series={series?.series_30d} color={color} />
+      <span className="mt-auto low-cell:hidden pt-2">
+        <Sparkline series={series?.series_30d} color={color} />
+      </span>
     </PageLink>
   );
 }

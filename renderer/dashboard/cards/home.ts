@@ -5,6 +5,8 @@ import type { Day } from "../day.ts";
 import type { Pipeline } from "../pipeline.ts";
 
 export interface Home {
+  /** Rises when everything is loaded again. */
+  pass: number;
   /** The first answers are still on their way. */
   loading: boolean;
   data: DashboardData;

@@ -1,6 +1,5 @@
 /** The card of each kind. A kind without one belongs to an area that is still to be built. */
 import type { ComponentType } from "react";
-import { countsContacts } from "../coming.ts";
 import type { WidgetKey } from "../widgets.ts";
 import { ActivityCard } from "./activity.tsx";
 import { ContactsByStatusCard } from "./contacts-by-status.tsx";
@@ -18,7 +17,7 @@ export const CARDS: Cards = {
   glance_today: GlanceToday,
   glance_pipeline: GlancePipeline,
   today: TodayCard,
-  ...(countsContacts && { stat_contacts: ContactsFigure }),
+  stat_contacts: ContactsFigure,
   stat_open_deals: OpenDealsFigure,
   stat_won: WonFigure,
   tasks: TasksCard,

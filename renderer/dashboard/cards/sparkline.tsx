@@ -10,7 +10,7 @@ export function Sparkline({ series, color }: { series?: readonly number[]; color
       viewBox="0 0 100 24"
       preserveAspectRatio="none"
       aria-hidden="true"
-      className="h-6 w-full shrink-0 [&>*]:[vector-effect:non-scaling-stroke]"
+      className="block h-6 w-full [&>*]:[vector-effect:non-scaling-stroke]"
     >
       {series?.some((count) => count > 0) ? (
         <polyline

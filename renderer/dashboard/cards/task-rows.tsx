@@ -14,10 +14,12 @@ const ROW = "flex items-center gap-3 border-line border-t";
 interface TaskRowProps {
   task: Task;
   overdue?: boolean;
+  /** Stands below appointments, whose times take a column. */
+  indent?: boolean;
   onToggle: (task: Task) => Promise<void>;
 }
 
-export function DashboardTaskRow({ task, overdue, onToggle }: TaskRowProps) {
+export function DashboardTaskRow({ task, overdue, indent, onToggle }: TaskRowProps) {
   const [busy, setBusy] = useState(false);
   const done = task.is_done === 1;
   const toggle = async () => {
@@ -27,7 +29,7 @@ export function DashboardTaskRow({ task, overdue, onToggle }: TaskRowProps) {
   };
   return (
     <li className={classes(ROW, "h-10", done && "opacity-60")}>
-      <span className="flex w-16 shrink-0 justify-end">
+      <span className={classes("flex shrink-0 justify-end", indent && "w-16")}>
         <Checkbox
           shape="circle"
           aria-label={`Mark task "${task.title}" ${done ? "not done" : "complete"}`}
@@ -54,7 +56,7 @@ export function DashboardTaskRow({ task, overdue, onToggle }: TaskRowProps) {
           {task.contact_name}
         </PageLink>
       )}
-      <span className="flex w-16 shrink-0 justify-end text-second">
+      <span className="flex w-16 shrink-0 justify-end narrow-cell:hidden text-second">
         {overdue && !done && task.due_at ? (
           <span title={dueAgoText(task.due_at)}>
             <StatusPill tone="danger">Overdue</StatusPill>
@@ -87,7 +89,7 @@ export function AppointmentRow({ task }: { task: Task }) {
           {appointmentDetails(task)}
         </span>
       </PageLink>
-      {task.rsvp_status && ANSWERS[task.rsvp_status]}
+      {task.rsvp_status && <span className="narrow-cell:hidden">{ANSWERS[task.rsvp_status]}</span>}
       {contact && pageExists(contact) && (
         <Link to={contact} className="shrink-0 text-second text-small hover:text-ink">
           Open contact

@@ -26,10 +26,16 @@ export function TodayCard({ home }: CardProps) {
             <AppointmentRow key={task.id} task={task} />
           ))}
           {overdue.map((task) => (
-            <DashboardTaskRow key={task.id} task={task} overdue onToggle={home.toggleTaskDone} />
+            <DashboardTaskRow
+              key={task.id}
+              task={task}
+              indent
+              overdue
+              onToggle={home.toggleTaskDone}
+            />
           ))}
           {dueTasks.map((task) => (
-            <DashboardTaskRow key={task.id} task={task} onToggle={home.toggleTaskDone} />
+            <DashboardTaskRow key={task.id} task={task} indent onToggle={home.toggleTaskDone} />
           ))}
         </ul>
       ) : (
@@ -51,7 +57,7 @@ export function TasksCard({ home }: CardProps) {
     <WidgetCard
       title="Today's tasks"
       note={
-        home.loading || (
+        home.loading ? undefined : (
           <>
             {late + home.open.dueToday.length}
             {late > 0 && <span className="ml-3 text-danger">{late} overdue</span>}
