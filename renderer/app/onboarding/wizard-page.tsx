@@ -43,7 +43,7 @@ export function WizardPage(props: WizardPageProps) {
   return (
     <div className="flex h-dvh flex-col">
       <Progress step={step} steps={steps} />
-      <main className="min-h-0 flex-auto overflow-y-auto">
+      <main className="min-h-0 flex-auto overflow-y-auto [scrollbar-gutter:stable_both-edges]">
         <div className={classes(COLUMN, "flex min-h-full flex-col justify-center py-4")}>
           {mark}
           <h1 ref={takeFocus} tabIndex={-1} className="text-title outline-none">

@@ -18,14 +18,17 @@ interface AuthCardProps {
 export function AuthCard({ title, sub, children, footer }: AuthCardProps) {
   return (
     // The card's top has one place for all screens, a little above the middle, so that a message moves no field.
-    <main className="grid min-h-dvh grid-cols-[1fr_min(400px,calc(100%-32px))_1fr] grid-rows-[max(16px,calc((100dvh-553px)*5/11))_auto_auto_minmax(16px,1fr)]">
+    <main
+      ref={toTop}
+      className="grid min-h-dvh grid-cols-[1fr_min(400px,calc(100%-32px))_1fr] grid-rows-[max(8px,calc((100dvh-553px)*5/11))_auto_auto_minmax(8px,1fr)]"
+    >
       <div
         aria-hidden="true"
         className="col-span-full row-[3/-1] border-edge border-t bg-counter"
       />
       <section
         aria-labelledby="auth-title"
-        className="col-start-2 row-start-2 rounded-t-lg border border-edge border-b-0 bg-sheet px-8 pt-8 pb-7"
+        className="col-start-2 row-start-2 rounded-t-lg border border-edge border-b-0 bg-sheet px-8 pt-8 pb-7 [@media(height<640px)]:py-5"
       >
         <BrandMark height={34} className="-ml-1" />
         <h1 id="auth-title" className="mt-4 text-title">
@@ -40,6 +43,9 @@ export function AuthCard({ title, sub, children, footer }: AuthCardProps) {
     </main>
   );
 }
+
+/** In a low window the screen before may have been scrolled. */
+const toTop = () => scrollTo(0, 0);
 
 interface AuthFieldProps extends ComponentProps<"input"> {
   label: string;
