@@ -16,6 +16,9 @@ export interface BridgeError extends Error {
   count?: number;
 }
 
+/** The main process holds still while it takes a frame in, and closes the socket over one of 100 MB. */
+const LARGEST_FRAME = 64 * 1024 * 1024;
+const TOO_LARGE = "This file is too large to be dropped here. Choose it with Browse instead.";
 const CLOSED = "Halvery was closed. Start it again to go on.";
 
 type Listener = (...args: unknown[]) => void;
@@ -51,8 +54,10 @@ export function createBridge(socket: Socket): Bridge {
         return;
       }
       const id = ++lastId;
+      const frame = encodeFrame({ id, channel, args } satisfies RequestMessage);
+      if (frame.length > LARGEST_FRAME) throw new Error(TOO_LARGE);
       waiting.set(id, { resolve, reject });
-      socket.send(encodeFrame({ id, channel, args } satisfies RequestMessage));
+      socket.send(frame);
     });
 
   const api = bindTree(contract, send) as Bridge;

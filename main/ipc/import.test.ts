@@ -45,6 +45,8 @@ test("the page reads no file that the user didn't choose", async () => {
   await expect(api.import.previewBuffer(new Uint8Array(), "a.csv")).rejects.toThrow(
     "Empty file buffer",
   );
+  const dropped = new Uint8Array(70 * 1024 * 1024);
+  await expect(api.import.previewBuffer(dropped, "a.csv")).rejects.toThrow(/with Browse instead/);
 });
 
 /** Lets a test answer requests of imports in place of the service, or after it. */
