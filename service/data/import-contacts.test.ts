@@ -125,6 +125,13 @@ test("tags, statuses, fields and addresses go through the ways that their areas 
   expect(list("SELECT name AS v FROM events WHERE name NOT LIKE 'tag%'")).toEqual([]);
 });
 
+test("people found in the mailbox come with little more than an address", async () => {
+  const client = await testService().signUp();
+  const person = { first_name: null, last_name: null, email: "ada.o@example.com", source: "Email" };
+  expect(await importRows(client, [person])).toMatchObject({ created: 1, named_by_phone: 0 });
+  expect(people(client)).toMatchObject([{ first_name: "ada.o", source: "Email" }]);
+});
+
 test("a request that is repeated is done once; one that is refused stores nothing", async () => {
   const client = await testService().signUp();
   const again = { request_id: "r1" };

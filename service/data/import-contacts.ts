@@ -162,10 +162,12 @@ function detailsOf(row: ImportContactRow, { email }: Person) {
   } satisfies ContactFields;
 }
 
-function create(tx: Tx, { isNameless }: Person, given: ContactFields): string {
+/** Who has no name is called by the first part of their address, else by their number. */
+function create(tx: Tx, { email, name }: Person, given: ContactFields): string {
   const phone = given.phone ?? given.phone_secondary ?? "";
-  const name = isNameless ? formatPhone(normalizePhone(phone) || phone) : given.first_name;
-  return createContact(tx, { ...filled(given), first_name: name }).id;
+  const standIn = email?.replace(/@.*/, "") ?? formatPhone(normalizePhone(phone) || phone);
+  const first_name = name ? given.first_name : standIn;
+  return createContact(tx, { ...filled(given), first_name }).id;
 }
 
 /** Filled cells replace what is there. Who was found by number alone keeps it, and only gets what is missing. */
