@@ -30,7 +30,8 @@ const file: Row[] = [
   { first_name: "Ben", last_name: "Ode", phone: "(415) 555-0100", email: "none", company: "ACME" },
   { first_name: "ben", last_name: "ODE", phone: "+1 415 555 0100", position: "Owner" },
   { phone: "'+442079460000" },
-  { first_name: "Only A Name" },
+  { first_name: "Only A Name", phone: "none" },
+  { phone: "none" },
   { last_name: "Nobody", city: "Rome" },
   { first_name: "Ada", email: "ada@example.com", phone: "1234567" },
 ];
@@ -41,7 +42,7 @@ test("a preview tells what the import does, and the same file again doubles noth
   expect(await preview(client, file)).toEqual({
     create: 4,
     update: 0,
-    skip: 1,
+    skip: 2,
     repeats_in_file: 2,
     new_companies: 1,
     ...expected,
@@ -51,7 +52,7 @@ test("a preview tells what the import does, and the same file again doubles noth
   expect(await importRows(client, file)).toMatchObject({
     created: 4,
     updated: 0,
-    skipped: 1,
+    skipped: 2,
     ...expected,
   });
   const stored = people(client);

@@ -114,9 +114,9 @@ interface Person {
 /** Null for a row that says too little. */
 function personOf(row: ImportContactRow): Person | null {
   const email = importEmail(row.email);
-  const phones = [row.phone, row.phone_secondary].flatMap((phone) =>
-    phone ? [(normalizePhone(phone) || phone).replace(/\D/g, "").slice(-10)] : [],
-  );
+  const phones = [row.phone, row.phone_secondary]
+    .map((phone) => (normalizePhone(phone ?? "") || phone || "").replace(/\D/g, "").slice(-10))
+    .filter(Boolean);
   if (!row.first_name && !email && phones.length === 0) return null;
   const name = foldText(row.first_name, row.last_name);
   return { email, name, phones, isNameless: !email && !name };
@@ -131,7 +131,8 @@ function findPerson(db: Db, { email, name, phones }: Person): string | undefined
   }
   if (phones.length === 0) {
     const sql = `SELECT id FROM contacts WHERE searchable_text = ? AND deleted_at IS NULL
-      AND email IS NULL AND phone IS NULL AND phone_secondary IS NULL ORDER BY created_at, id LIMIT 1`;
+      AND email IS NULL AND phone_digits IS NULL AND phone_secondary_digits IS NULL
+      ORDER BY created_at, id LIMIT 1`;
     return db.get<{ id: string }>(sql, name)?.id;
   }
   const [first, second = first] = phones;
