@@ -62,19 +62,16 @@ async function run(): Promise<void> {
   publicUrl ??= `http://${host}:${listening.port}`;
   console.log(JSON.stringify({ port: listening.port }));
 
-  const ending = new AbortController();
-  const { signal } = ending;
-  const jobs = (async () => {
-    while (!signal.aborted) {
-      await service.tick().catch((error) => console.error("[jobs]", error));
-      await pause(TICK, undefined, { signal }).catch(() => {});
-    }
-  })();
+  const work = () => void service.tick().catch((error) => console.error("[jobs]", error));
+  work();
+  const ticking = setInterval(work, TICK);
 
+  let isEnding = false;
   async function stop(): Promise<void> {
-    if (signal.aborted) return;
-    ending.abort();
-    await Promise.race([Promise.all([listening.close(), jobs]), pause(LAST_WORK)]);
+    if (isEnding) return;
+    isEnding = true;
+    clearInterval(ticking);
+    await Promise.race([Promise.all([listening.close(), service.finishJobs()]), pause(LAST_WORK)]);
     service.close();
     process.exit(0);
   }

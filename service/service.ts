@@ -2,18 +2,16 @@
  * The account service without its port: what a request or a tick of the clock does. `index.ts` puts it behind a
  * port; tests call `fetch` directly.
  */
-import { existsSync, mkdirSync, renameSync, rmSync } from "node:fs";
+import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { Hono } from "hono";
+import { openAccounts } from "./accounts.ts";
 import type { App, Area } from "./area.ts";
 import { areas } from "./areas.ts";
-import { SNAPSHOT_END } from "./data/snapshot.ts";
 import { refuse, replyToFailure } from "./http/refusal.ts";
 import { type Directory, identityById, openDirectory } from "./identity/directory.ts";
 import { sessionOf } from "./identity/sessions.ts";
-import { type JobHandlers, nextDue, resumeJobs, runDueJobs } from "./jobs/jobs.ts";
-import { type Account, type Clock, openAccount } from "./store/account.ts";
-import type { TableAccess } from "./store/guard.ts";
+import type { Account, Clock } from "./store/account.ts";
 import { openSecrets, type Secrets } from "./store/secrets.ts";
 
 export interface ServiceOptions {
@@ -37,25 +35,23 @@ export interface Service {
   readonly secrets: Secrets;
   /** The account's own file, made on first use. */
   account(id: string): Account;
-  /** Deletes the file of an account that the directory has let go. */
+  /** Deletes the file of an account that the directory has let go; when it can't, the next start does. */
   removeAccount(id: string): void;
   fetch(request: Request): Promise<Response>;
   /** Runs the jobs that are due. */
   tick(): Promise<void>;
+  /** Begins no further job; resolves when those under way are done. */
+  finishJobs(): Promise<void>;
   close(): void;
 }
 
 export function createService(options: ServiceOptions): Service {
   const { dataDir, now = () => new Date(), env = {}, ownComputer = false } = options;
-  mkdirSync(join(dataDir, "accounts"), { recursive: true, mode: 0o700 });
+  const folder = join(dataDir, "accounts");
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
   const secrets = openSecrets(dataDir);
   const directory = openDirectory(join(dataDir, "directory.db"), secrets.key("sessions"));
-  const accounts = new Map<string, Account>();
-  const schema = {
-    steps: areas.flatMap((area) => area.steps ?? []),
-    access: Object.assign({}, ...areas.map((area) => area.access)) as TableAccess,
-  };
-  const jobs = Object.assign({}, ...areas.map((area) => area.jobs)) as JobHandlers;
+  const accounts = openAccounts(folder, areas, now, (id) => identityById(directory, id));
 
   const service: Service = {
     now,
@@ -67,53 +63,25 @@ export function createService(options: ServiceOptions): Service {
     },
     directory,
     secrets,
-    account(id) {
-      const open = accounts.get(id);
-      if (open) return open;
-      const path = fileOf(id);
-      if (!existsSync(path)) createFile(path, id);
-      const account = openAccount(path, id, schema, now);
-      accounts.set(id, account);
-      resumeJobs(account, jobs);
-      return account;
-    },
+    account: accounts.get,
     removeAccount(id) {
-      accounts.get(id)?.close();
-      accounts.delete(id);
-      deleteDatabase(fileOf(id));
-      directory.run("DELETE FROM removed_accounts WHERE id = ?", id);
-    },
-    fetch: async (request) => app.fetch(request),
-    async tick() {
-      for (const { id } of directory.all<{ id: string }>("SELECT id FROM identities")) {
-        try {
-          const account = service.account(id);
-          const due = nextDue(account);
-          if (due && due <= now().toISOString()) await runDueJobs(account, jobs);
-        } catch (error) {
-          // One account's trouble must not keep the others waiting.
-          console.error(`[jobs] Account ${id}:`, error);
-        }
+      try {
+        accounts.remove(id);
+        directory.run("DELETE FROM removed_accounts WHERE id = ?", id);
+      } catch (error) {
+        console.error(`[service] Account ${id} is closed, but its file is still there:`, error);
       }
     },
+    fetch: async (request) => app.fetch(request),
+    tick() {
+      const ids = directory.all<{ id: string }>("SELECT id FROM identities");
+      return accounts.runJobs(ids.map(({ id }) => id));
+    },
+    finishJobs: accounts.finishJobs,
     close() {
-      for (const account of accounts.values()) account.close();
+      accounts.close();
       directory.close();
     },
-  };
-  const fileOf = (id: string) => join(dataDir, "accounts", `${id}.db`);
-  /** Under another name until it holds all that a new account starts with. */
-  const createFile = (path: string, id: string) => {
-    // Who still holds the id of a deleted account gets none.
-    identityById(directory, id);
-    deleteDatabase(`${path}.new`);
-    const account = openAccount(`${path}.new`, id, schema, now);
-    try {
-      for (const area of areas) area.seed?.(account);
-    } finally {
-      account.close();
-    }
-    renameSync(`${path}.new`, path);
   };
 
   for (const { id } of directory.all<{ id: string }>("SELECT id FROM removed_accounts")) {
@@ -121,10 +89,6 @@ export function createService(options: ServiceOptions): Service {
   }
   const app = createApp(service, areas);
   return service;
-}
-
-function deleteDatabase(path: string): void {
-  for (const end of ["", "-wal", "-shm", SNAPSHOT_END]) rmSync(path + end, { force: true });
 }
 
 function createApp(service: Service, areas: Area[]): Hono {

@@ -1,4 +1,5 @@
 /** The tables of no area in particular: what the write path and the jobs keep. */
+import { oldEventsStep } from "./old-events.ts";
 import { recordTable, type Step } from "./steps.ts";
 
 export const storeSteps: Step[] = [
@@ -46,6 +47,7 @@ export const storeSteps: Step[] = [
       CREATE INDEX jobs_due ON jobs (state, due_at);
     `,
   },
+  oldEventsStep,
 ];
 
 export const storeAccess = { activity: {} };
