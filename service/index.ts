@@ -16,6 +16,7 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { isDamaged, isDiskFull } from "../domain/storage-faults.ts";
 import { changeStaff } from "./identity/staff.ts";
 import { listen } from "./listen.ts";
 import { lockFolder } from "./lock.ts";
@@ -82,6 +83,11 @@ async function run(): Promise<void> {
 }
 
 function giveUp(error: Error): void {
-  console.error(`[service] ${error.message}`);
+  const reason = isDiskFull(error)
+    ? "The disk is full. Free some space and start again."
+    : isDamaged(error)
+      ? `The list of accounts is damaged, and was left as it is. (${error.message})`
+      : error.message;
+  console.error(`[service] ${reason}`);
   process.exit(1);
 }

@@ -24,12 +24,15 @@ export async function listen(
 ): Promise<Listening> {
   const server = createAdaptorServer({ fetch }) as Server;
   const remembered = join(dataDir, "port");
-  const former = existsSync(remembered) ? Number(readFileSync(remembered, "utf8")) : 0;
+  const former = (existsSync(remembered) && Number(readFileSync(remembered, "utf8"))) || 0;
   try {
     await bind(server, port || former, host);
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "EADDRINUSE") throw error;
-    if (port) throw new Error(`Port ${port} is taken. Set HALVERY_SERVICE_PORT to another one.`);
+    const isTaken = (error as NodeJS.ErrnoException).code === "EADDRINUSE";
+    if (port && isTaken) {
+      throw new Error(`Port ${port} is taken. Set HALVERY_SERVICE_PORT to another one.`);
+    }
+    if (port || !former) throw error;
     await bind(server, 0, host);
   }
   const { port: taken } = server.address() as AddressInfo;

@@ -5,6 +5,7 @@
 import { mkdirSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
+import { isDamaged, isDiskFull } from "../../domain/storage-faults.ts";
 import { migrate } from "./migrations.ts";
 import { digitsOnly } from "./phone-digits.ts";
 import { FULL_TEXT, SCHEMA } from "./schema.ts";
@@ -43,7 +44,7 @@ export function dbFileSize(): number {
 export function openStore(file: string, diagnostics = false): DatabaseSync {
   const db = new DatabaseSync(file);
   try {
-    assertSound(db);
+    assertSound(db, file);
     db.function("digits_only", { deterministic: true }, digitsOnly);
     db.exec("PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON");
     createTables(db);
@@ -52,14 +53,16 @@ export function openStore(file: string, diagnostics = false): DatabaseSync {
     return db;
   } catch (error) {
     db.close();
-    throw isDamage(error) ? damaged(file, error) : error;
+    if (isDamaged(error)) throw damaged(file, error);
+    if (isDiskFull(error)) throw new Error(DISK_FULL, { cause: error });
+    throw error;
   }
 }
 
 /** Finds damage now, and not when a screen happens to read the broken page. */
-function assertSound(db: DatabaseSync): void {
+function assertSound(db: DatabaseSync, file: string): void {
   const [first] = Object.values(db.prepare("PRAGMA quick_check(1)").get() ?? {});
-  if (first !== "ok") throw Object.assign(new Error(String(first)), { errcode: SQLITE_CORRUPT });
+  if (first !== "ok") throw damaged(file, first);
 }
 
 function createTables(db: DatabaseSync): void {
@@ -70,13 +73,7 @@ function createTables(db: DatabaseSync): void {
   for (const table of missing) db.exec(`INSERT INTO ${table} (${table}) VALUES ('rebuild')`);
 }
 
-const SQLITE_CORRUPT = 11;
-const SQLITE_NOTADB = 26;
-
-function isDamage(error: unknown): boolean {
-  const code = (error as { errcode?: number }).errcode ?? 0;
-  return [SQLITE_CORRUPT, SQLITE_NOTADB].includes(code & 0xff);
-}
+const DISK_FULL = "The disk is full. Free some space and start Halvery again.";
 
 function damaged(file: string, cause: unknown): Error {
   return new Error(

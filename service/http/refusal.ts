@@ -1,5 +1,6 @@
 /** How the service says no: `throw refuse("NOT_FOUND", "This contact is gone.")`, from anywhere below a route. */
 import { REFUSALS, type RefusalBody, type RefusalCode } from "../../domain/errors.ts";
+import { isDamaged, isDiskFull } from "../../domain/storage-faults.ts";
 
 export class Refusal extends Error {
   readonly code: RefusalCode;
@@ -24,14 +25,18 @@ export function replyToFailure(error: unknown): Response {
 }
 
 function unexpected(error: unknown): Refusal {
-  const { errcode, code } = error as { errcode?: number; code?: string };
-  // SQLITE_FULL
-  if (errcode === 13 || code === "ENOSPC") {
+  if (isDiskFull(error)) {
     return refuse(
       "STORAGE_FULL",
       "The disk is full. Nothing was saved. Free some space and try again.",
     );
   }
   console.error("[service]", error);
+  if (isDamaged(error)) {
+    return refuse(
+      "INTERNAL",
+      "The file with your records is damaged. Nothing was saved. Turn to whoever runs your Halvery service.",
+    );
+  }
   return refuse("INTERNAL", "Something went wrong on our side. Nothing was saved. Try again.");
 }

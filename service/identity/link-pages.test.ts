@@ -103,6 +103,11 @@ test("a forgotten password is set anew by mail, which ends all sessions", async 
     service.linksTo(email).find((one) => one.includes("reset-password")),
   );
   expect(service.linksTo("nobody@shop.test")).toEqual([]);
+  service.service.directory.run(
+    "INSERT INTO tries VALUES (?, 10, ?)",
+    `login:${email}`,
+    service.service.now().toISOString(),
+  );
   expect((await service.press(link, { password: "short" })).text).toContain("shorter than 8");
   expect((await service.press(link, { password: "battery staple" })).status).toBe(200);
   expect((await service.press(link, { password: "another one" })).status).toBe(410);

@@ -13,6 +13,7 @@ import { type Link, type LinkPurpose, openLink, voidLinks } from "./links.ts";
 import { changeEmail } from "./mails.ts";
 import { hashPassword, newPassword } from "./passwords.ts";
 import { endSessions } from "./sessions.ts";
+import { forgetTries } from "./tries.ts";
 
 interface LinkPage {
   title: string;
@@ -54,6 +55,8 @@ const PAGES: Record<LinkPurpose, LinkPage> = {
       );
       confirmEmail(service, link);
       endSessions(service, link.user_id);
+      // Who came here has often guessed at the old one until that was refused.
+      forgetTries(service, `login:${link.email}`);
     },
     done: "Your password is changed. Go back to Halvery and sign in.",
   },

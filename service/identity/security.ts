@@ -6,7 +6,6 @@ import type {
   MfaSetupReply,
   RecoveryCodesReply,
   SessionsReply,
-  SignedInSession,
 } from "../../domain/api/session.ts";
 import type { App } from "../area.ts";
 import { readBody, text } from "../http/read.ts";
@@ -19,7 +18,7 @@ import { voidLinks } from "./links.ts";
 import { startEmailChange } from "./mails.ts";
 import { hashPassword, newPassword } from "./passwords.ts";
 import { checkCode, checkPassword, proveUser } from "./proof.ts";
-import { endSession, endSessions } from "./sessions.ts";
+import { endSession, endSessions, sessionsOf } from "./sessions.ts";
 import { emailAddress } from "./sign-in.ts";
 import { limitTries } from "./tries.ts";
 
@@ -129,18 +128,9 @@ export function serveSecurity(app: App, service: Service): void {
     return c.json({ ok: true });
   });
 
-  app.get("/me/sessions", (c) => {
-    const { id: current, userId } = c.var.session;
-    const sessions = directory
-      .all<SignedInSession>(
-        `SELECT id, device, created_at, last_used_at FROM sessions WHERE user_id = ?
-         ORDER BY id = ? DESC, last_used_at DESC`,
-        userId,
-        current,
-      )
-      .map((session) => ({ ...session, current: session.id === current }));
-    return c.json({ sessions } satisfies SessionsReply);
-  });
+  app.get("/me/sessions", (c) =>
+    c.json({ sessions: sessionsOf(service, c.var.session) } satisfies SessionsReply),
+  );
 
   app.post("/me/sessions/sign-out-others", (c) => {
     const { id, userId } = c.var.session;

@@ -1,8 +1,10 @@
 /** Sessions: a signed token names one, and the directory says at every request whether it still lasts. */
 import { randomUUID } from "node:crypto";
 import { jwtVerify, SignJWT } from "jose";
+import type { SignedInSession } from "../../domain/api/session.ts";
 import { refuse } from "../http/refusal.ts";
 import type { Service } from "../service.ts";
+import type { Directory } from "./directory.ts";
 
 export interface Session {
   id: string;
@@ -67,10 +69,33 @@ export async function sessionOf(
   if (!session || unused > LASTS_UNUSED) {
     throw refuse("UNAUTHORIZED", "Session ended. Sign in again.");
   }
-  if (unused > USE_NOTED_EVERY) {
-    directory.run("UPDATE sessions SET last_used_at = ? WHERE id = ?", now().toISOString(), sid);
-  }
+  if (unused > USE_NOTED_EVERY) noteUse(directory, sid, now());
   return { id: sid, userId };
+}
+
+function noteUse(directory: Directory, id: string, time: Date): void {
+  try {
+    directory.run("UPDATE sessions SET last_used_at = ? WHERE id = ?", time.toISOString(), id);
+  } catch {
+    // A full disk keeps nobody from reading.
+  }
+}
+
+/** Where the user is signed in, the given session first. */
+export function sessionsOf(
+  { directory, now }: Service,
+  { id, userId }: Session,
+): SignedInSession[] {
+  const ended = new Date(now().getTime() - LASTS_UNUSED).toISOString();
+  directory.run("DELETE FROM sessions WHERE last_used_at < ?", ended);
+  return directory
+    .all<SignedInSession>(
+      `SELECT id, device, created_at, last_used_at FROM sessions WHERE user_id = ?
+       ORDER BY id = ? DESC, last_used_at DESC`,
+      userId,
+      id,
+    )
+    .map((session) => ({ ...session, current: session.id === id }));
 }
 
 /** Ends one sign-in; to end what has ended is no failure. */

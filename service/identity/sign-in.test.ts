@@ -1,6 +1,6 @@
-import { existsSync } from "node:fs";
+import { existsSync, mkdirSync, rmdirSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { testService } from "../testing.ts";
 import { codeAt } from "./codes.ts";
 
@@ -40,7 +40,9 @@ test("sign-up makes one account for an address, however it is written", async ()
     status: 400,
     body: { message: "password: is shorter than 8 characters" },
   });
-  expect((await signUp("nobody")).status).toBe(400);
+  for (const faulty of ["nobody", "x,maya@shop.test"]) {
+    expect((await signUp(faulty)).status).toBe(400);
+  }
 });
 
 test("a session ends with the next request, and only for whom it was ended", async () => {
@@ -71,6 +73,16 @@ test("a session ends with the next request, and only for whom it was ended", asy
   expect((await maya.call("GET", "/me")).status).toBe(200);
   service.setTime(91 * 24 * 60 * MINUTE);
   expect(await maya.call("GET", "/me")).toMatchObject(ended);
+  const back = await signIn();
+  expect((await back<Sessions>("GET", "/me/sessions")).body.sessions).toHaveLength(1);
+});
+
+test("who can't write to the disk can still read", async () => {
+  const { signUp, service, setTime } = testService();
+  const maya = await signUp();
+  service.directory.raw.exec("PRAGMA query_only = 1");
+  setTime(MINUTE * 60);
+  expect((await maya.call("GET", "/me")).status).toBe(200);
 });
 
 test.each([
@@ -173,8 +185,14 @@ test("a deleted account is gone, also when the service dies half-way", async () 
   service.service.directory.run("INSERT INTO removed_accounts VALUES (?)", second);
   service.service.directory.run("DELETE FROM identities WHERE id = ?", second);
   expect(existsSync(fileOf(second))).toBe(true);
+  // What can't be deleted waits for another start.
+  vi.spyOn(console, "error").mockReturnValue();
+  mkdirSync(`${fileOf(second)}-snapshot`);
   service.restart();
   expect(existsSync(fileOf(second))).toBe(false);
+  rmdirSync(`${fileOf(second)}-snapshot`);
+  service.restart();
+  expect(service.service.directory.all("SELECT * FROM removed_accounts")).toEqual([]);
 });
 
 function fromBase32(text: string): Buffer {

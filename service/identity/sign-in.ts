@@ -18,7 +18,9 @@ import { limitTries } from "./tries.ts";
 export const emailAddress = text(254)
   .trim()
   .toLowerCase()
-  .regex(/^[^\s@]+@[^\s@]+\.[^\s@]+$/, "is not an email address");
+  .regex(/^[^\s@]+@[^\s@]+\.[^\s@]+$/, "is not an email address")
+  // By these signs a mail server would read another address in it, or several.
+  .regex(/^[^,;:<>()"]+$/, "is not an email address");
 
 const code = text(100).optional();
 const signUp = z.object({

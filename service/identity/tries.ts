@@ -18,8 +18,12 @@ export async function limitTries<T>(
   const count = countTry(service, what, MOST);
   if (count > UNHINDERED) await pause(PAUSE * (count - UNHINDERED));
   const result = await check();
-  service.directory.run("DELETE FROM tries WHERE what = ?", what);
+  forgetTries(service, what);
   return result;
+}
+
+export function forgetTries({ directory }: Service, what: string): void {
+  directory.run("DELETE FROM tries WHERE what = ?", what);
 }
 
 /** For what may be done only so many times in a quarter of an hour. Answers how many these are. */

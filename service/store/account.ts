@@ -34,8 +34,6 @@ export interface Tx extends Db {
   readonly now: string;
   /** What it writes gives off no events, so that bulk work starts no workflow: `{ ...tx, quiet: true }`. */
   readonly quiet?: boolean;
-  /** Runs after the commit, and not at all when the transaction fails. */
-  afterCommit(run: () => void): void;
 }
 
 export interface AccountSchema {
@@ -63,7 +61,6 @@ export function openAccount(path: string, id: string, schema: AccountSchema, now
     write(body) {
       if (writing) throw new Error("A write inside a write: pass the transaction on.");
       writing = true;
-      const after: (() => void)[] = [];
       try {
         const tx: Tx = {
           userId: id,
@@ -71,11 +68,8 @@ export function openAccount(path: string, id: string, schema: AccountSchema, now
           all: connection.all,
           get: connection.get,
           run: connection.run,
-          afterCommit: (run) => after.push(run),
         };
-        const result = connection.transaction(() => body(tx));
-        for (const run of after) run();
-        return result;
+        return connection.transaction(() => body(tx));
       } finally {
         writing = false;
       }

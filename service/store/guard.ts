@@ -161,9 +161,6 @@ function isAllowed(
       return rights?.insert ?? false;
     case constants.SQLITE_DELETE:
       return rights?.delete ?? false;
-    case constants.SQLITE_PRAGMA:
-      // Full-text search asks for it by itself.
-      return first === "data_version" && second === null;
     default:
       return false;
   }

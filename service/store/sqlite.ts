@@ -23,7 +23,12 @@ const KEPT_STATEMENTS = 500;
 export function openSqlite(path: string): Connection {
   // A command on the service's machine may write the directory beside the running service.
   const raw = new DatabaseSync(path, { timeout: 5_000 });
-  raw.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON");
+  try {
+    raw.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON");
+  } catch (error) {
+    raw.close();
+    throw Object.assign(error as Error, { message: `${(error as Error).message}: ${path}` });
+  }
   const statements = new Map<string, StatementSync>();
 
   const prepared = (sql: string): StatementSync => {

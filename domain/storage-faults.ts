@@ -1,0 +1,21 @@
+/** What files and databases can't do anything about themselves, told apart from faults of the program. */
+
+/** The disk had no room: for a file, for a row, or for what SQLite needs to open a database. */
+export function isDiskFull(error: unknown): boolean {
+  const { code } = (error ?? {}) as { code?: unknown };
+  return code === "ENOSPC" || [SQLITE_FULL, SQLITE_IOERR_SHMSIZE].includes(sqliteCode(error));
+}
+
+/** The file is no database, or a broken one. */
+export function isDamaged(error: unknown): boolean {
+  return [SQLITE_CORRUPT, SQLITE_NOTADB].includes(sqliteCode(error) & 0xff);
+}
+
+const SQLITE_CORRUPT = 11;
+const SQLITE_FULL = 13;
+const SQLITE_NOTADB = 26;
+const SQLITE_IOERR_SHMSIZE = 4874;
+
+function sqliteCode(error: unknown): number {
+  return Number((error as { errcode?: unknown } | null)?.errcode ?? 0);
+}
