@@ -5,6 +5,7 @@ import { DatabaseSync } from "node:sqlite";
 
 /** A former service may still be writing its last. */
 const PATIENCE = 3_000;
+const SQLITE_BUSY = 5;
 
 /**
  * Takes the folder until this process ends, however it ends: the system frees the locks of a killed process. Answers
@@ -16,9 +17,10 @@ export function lockFolder(folder: string): boolean {
   try {
     held.exec("BEGIN EXCLUSIVE");
     return true;
-  } catch {
+  } catch (error) {
     held.close();
-    return false;
+    if ((error as { errcode?: number }).errcode === SQLITE_BUSY) return false;
+    throw error;
   }
 }
 
