@@ -4,6 +4,7 @@ import type {
   ContactStatusReply,
   DealDetailReply,
   DealReply,
+  DealStageReply,
   PipelineReply,
   PipelinesReply,
 } from "../../domain/api/deals.ts";
@@ -17,36 +18,71 @@ const stageNamed = (client: Client, name: string, pipeline = 0) =>
 
 const order = (client: Client, stage: string) =>
   client.account
-    .all<{ title: string; position: number }>(
-      "SELECT title, position FROM deals WHERE stage_id = ? AND deleted_at IS NULL ORDER BY position",
+    .all<{ title: string }>(
+      "SELECT title FROM deals WHERE stage_id = ? AND deleted_at IS NULL ORDER BY position",
       stage,
     )
-    .map((deal) => `${deal.position} ${deal.title}`);
+    .map((deal) => deal.title)
+    .join(" ");
+
+const events = (client: Client, id: string) =>
+  client.account
+    .all<{ name: string }>("SELECT name FROM events WHERE entity_id = ? ORDER BY rowid", id)
+    .map((event) => event.name);
 
 async function deal(client: Client, title: string): Promise<string> {
   return (await client.call<DealReply>("POST", "/deals", { title })).body.deal.id;
 }
 
-test("a moved deal takes its place, leaves no gap and tells how it ended", async () => {
+test("deals keep their order on the board through moves, edits and an undone delete", async () => {
   const client = await testService().signUp();
   const [open, won] = [stageNamed(client, "New"), stageNamed(client, "Won")];
-  const [a] = [await deal(client, "a"), await deal(client, "b"), await deal(client, "c")];
+  const [a, b] = [await deal(client, "a"), await deal(client, "b"), await deal(client, "c")];
+  await client.call("PATCH", `/deals/${a}`, { position: 1 });
+  expect(order(client, open)).toBe("b a c");
+  // A form sends the stage along with whatever was changed.
+  await client.call("PATCH", `/deals/${b}`, { stage_id: open, notes: "Tall" });
+  expect(order(client, open)).toBe("b a c");
 
-  await client.call("PATCH", `/deals/${a}`, { stage_id: open, position: 1 });
-  expect(order(client, open)).toEqual(["0 b", "1 a", "2 c"]);
+  await client.call("DELETE", `/deals/${a}`);
+  await deal(client, "d");
+  expect(order(client, open)).toBe("b c d");
+  await client.call("POST", "/deals/restore", { ids: [a] });
+  expect(order(client, open)).toBe("b a c d");
   await client.call("PATCH", `/deals/${a}`, { stage_id: won, position: 0 });
-  expect(order(client, open)).toEqual(["0 b", "1 c"]);
-  expect(order(client, won)).toEqual(["0 a"]);
+  expect([order(client, open), order(client, won)]).toEqual(["b c d", "a"]);
+});
 
-  const told = client.account.all<{ name: string }>(
-    "SELECT name FROM events WHERE entity_id = ?",
-    a,
-  );
-  expect(told.map((event) => event.name)).toEqual([
-    "deal.created",
-    "deal.stage_changed",
-    "deal.won",
-  ]);
+test("how a deal ended is told once, however often it is asked for", async () => {
+  const client = await testService().signUp();
+  const [open, lost] = [stageNamed(client, "New"), stageNamed(client, "Lost")];
+  const id = await deal(client, "a");
+  const patch = async (fields: object) =>
+    (await client.call<DealReply>("PATCH", `/deals/${id}`, fields)).body.deal;
+  for (let n = 0; n < 2; n++) {
+    await patch({ stage_id: lost, position: 0, lost_reason: "Price" });
+  }
+  expect(events(client, id)).toEqual(["deal.created", "deal.stage_changed", "deal.lost"]);
+
+  expect(await patch({ stage_id: open })).toMatchObject({ lost_reason: "Price" });
+  expect(await patch({ stage_id: lost })).toMatchObject({ lost_reason: null });
+});
+
+test.each([
+  ["title", " "],
+  ["value_cents", -1],
+  ["stage_id", "unknown"],
+  ["contact_id", "unknown"],
+  ["close_date", "soon"],
+  ["custom_fields", { size: "10" }],
+])("a wrong %s is refused and changes nothing", async (field, value) => {
+  const client = await testService().signUp();
+  const id = await deal(client, "a");
+  const before = client.account.all("SELECT * FROM deals");
+  const wrong = { notes: "Tall", [field]: value };
+  expect((await client.call("PATCH", `/deals/${id}`, wrong)).status).toBeGreaterThanOrEqual(400);
+  expect((await client.call("POST", "/deals", { title: "b", ...wrong })).status).not.toBe(201);
+  expect(client.account.all("SELECT * FROM deals")).toEqual(before);
 });
 
 test("a stage with deals goes only when they have a place to go to", async () => {
@@ -61,6 +97,16 @@ test("a stage with deals goes only when they have a place to go to", async () =>
       count: 1,
     },
   });
+
+  // Moved into a won stage along the way, it counts as won from now on.
+  const interim = await client.call<DealStageReply>("POST", "/deal-stages", { name: "Interim" });
+  await client.call("PATCH", `/deals/${id}`, { stage_id: interim.body.stage.id });
+  const target = stageNamed(client, "Won");
+  const path = `/deal-stages/${interim.body.stage.id}?reassign_to=${target}`;
+  for (let n = 0; n < 2; n++) expect((await client.call("DELETE", path)).status).toBe(200);
+  expect(order(client, target)).toBe("a");
+  expect(client.account.all("SELECT id FROM activity WHERE action = 'won'")).toHaveLength(1);
+  await client.call("PATCH", `/deals/${id}`, { stage_id: stage });
 
   // Restored after its stage has gone, a deal stands in the first open one.
   await client.call("DELETE", `/deals/${id}`);

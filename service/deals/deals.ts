@@ -1,12 +1,15 @@
-/** Deals: the one way in which routes, imports and other areas create and change them. */
-import type { DealFields, DealRecord } from "../../domain/api/deals.ts";
+/** Deals: the one way in which routes, imports and other areas create, change and move them. */
+import type { DealFields, DealRecord, DealStageRecord } from "../../domain/api/deals.ts";
+import type { RecordEvent } from "../../domain/events.ts";
 import { refuse } from "../http/refusal.ts";
+import { changesOf } from "../records/changes.ts";
 import type { RecordKind } from "../records/lifecycle.ts";
+import { checkLinks } from "../records/links.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";
 import { setCustomFieldValues } from "../tags/custom-fields.ts";
-import { dealCount, findStage, firstOpenStage, stageById } from "./stages.ts";
+import { findStage, firstOpenStage, stageById } from "./stages.ts";
 
 export const dealKind: RecordKind = {
   entity: "deal",
@@ -28,79 +31,97 @@ export function dealById(db: Db, id: string): DealRecord {
   return deal;
 }
 
-export function createDeal(tx: Tx, fields: DealFields): DealRecord {
+export function createDeal(tx: Tx, fields: DealFields & { title: string }): DealRecord {
   const { custom_fields = {}, stage_id, position, ...columns } = fields;
+  checkLinks(tx, columns);
   const stage = stage_id ? stageById(tx, stage_id) : firstOpenStage(tx);
-  const last = dealCount(tx, stage.id);
   const id = insert(tx, "deals", {
     ...columns,
-    title: columns.title ?? "",
     stage_id: stage.id,
-    position: last,
+    position: placeBehind(tx, stage.id),
   });
-  if (position !== undefined && position < last) placeInStage(tx, id, stage.id, position);
+  if (position !== undefined) placeInStage(tx, id, stage.id, position);
   setCustomFieldValues(tx, "deal", id, custom_fields);
   const deal = dealById(tx, id);
-  log(tx, deal, "created", "deal.created");
-  logOutcome(tx, deal);
+  tell(tx, deal, "created", "deal.created");
+  tellOutcome(tx, deal, stage);
   return deal;
 }
 
 export function updateDeal(tx: Tx, id: string, patch: DealFields): DealRecord {
   const before = dealById(tx, id);
   const { custom_fields = {}, stage_id, position, ...columns } = patch;
-  const stage = stage_id ? stageById(tx, stage_id) : undefined;
-  update(tx, "deals", id, { ...columns });
-  setCustomFieldValues(tx, "deal", id, custom_fields);
-  if (stage || position !== undefined) {
-    placeInStage(tx, id, stage?.id ?? before.stage_id, position);
-  }
+  const from = findStage(tx, before.stage_id);
+  const to = stage_id && stage_id !== before.stage_id ? stageById(tx, stage_id) : undefined;
+  // Lost once more, a deal doesn't keep the reason of the last time.
+  if (to?.is_lost && !from?.is_lost) columns.lost_reason ??= null;
+
+  const changes = changesOf(before, columns);
+  checkLinks(tx, changes ?? {});
+  const hasNewValues = setCustomFieldValues(tx, "deal", id, custom_fields);
+  if (changes || hasNewValues) update(tx, "deals", id, { ...changes });
+  if (to || position !== undefined) placeInStage(tx, id, to?.id ?? before.stage_id, position);
 
   const deal = dealById(tx, id);
-  const hasMoved = deal.stage_id !== before.stage_id;
-  if (hasMoved) {
-    log(tx, deal, "stage_moved", "deal.stage_changed", { to_stage: stage?.name });
-    logOutcome(tx, deal);
-  }
-  const hasChanged = Object.keys(columns).length + Object.keys(custom_fields).length > 0;
-  if (hasChanged) log(tx, deal, "updated", "deal.updated");
+  if (to) tellMove(tx, deal, from, to);
+  const changed = new Set(Object.keys(changes ?? {}));
+  // The move tells why a deal was lost.
+  if (to) changed.delete("lost_reason");
+  if (changed.size > 0 || hasNewValues) tell(tx, deal, "updated", "deal.updated");
   return deal;
+}
+
+/** Empties a stage that is about to go: its deals follow those of another one, in their own order. */
+export function moveDeals(tx: Tx, fromId: string, toId: string): void {
+  const moving = dealsIn(tx, fromId);
+  if (moving.length === 0) return;
+  if (fromId === toId) throw refuse("CONFLICT", "Cannot move deals to the stage being deleted.");
+  const [from, to] = [stageById(tx, fromId), stageById(tx, toId)];
+  const first = placeBehind(tx, toId);
+  for (const [i, id] of moving.entries()) {
+    update(tx, "deals", id, { stage_id: toId, position: first + i });
+    tellMove({ ...tx, quiet: true }, dealById(tx, id), from, to);
+  }
 }
 
 /** A restored deal whose stage is gone would stand in no column of the board. */
 export function placeRestoredDeals(tx: Tx, ids: string[]): void {
   for (const id of ids) {
-    const deal = dealById(tx, id);
-    placeInStage(tx, id, findStage(tx, deal.stage_id)?.id ?? firstOpenStage(tx).id);
+    if (!findStage(tx, dealById(tx, id).stage_id)) placeInStage(tx, id, firstOpenStage(tx).id);
   }
 }
 
-/** Puts a deal at its place and closes the gaps; without a place, last. */
-function placeInStage(tx: Tx, id: string, stageId: string, position?: number): void {
-  const from = dealById(tx, id).stage_id;
-  update(tx, "deals", id, { stage_id: stageId });
-  const others = dealsIn(tx, stageId).filter((deal) => deal !== id);
-  others.splice(position ?? others.length, 0, id);
-  number(tx, others);
-  if (from !== stageId) number(tx, dealsIn(tx, from));
+/** Puts a deal before the one that has the place, from 0; without a place, last. */
+function placeInStage(tx: Tx, id: string, stageId: string, place?: number): void {
+  update(tx, "deals", id, { stage_id: stageId, position: placeBehind(tx, stageId) });
+  if (place === undefined) return;
+  const others = dealsIn(tx, stageId).filter((other) => other !== id);
+  if (place >= others.length) return;
+  // The other deals haven't changed, so their `updated_at` stays.
+  tx.run(
+    `UPDATE deals SET position = place.key FROM json_each(?) AS place
+     WHERE deals.id = place.value AND deals.position <> place.key`,
+    JSON.stringify(others.toSpliced(place, 0, id)),
+  );
 }
 
 function dealsIn(db: Db, stageId: string): string[] {
   return db
     .all<{ id: string }>(
-      "SELECT id FROM deals WHERE stage_id = ? AND deleted_at IS NULL ORDER BY position, created_at DESC",
+      `SELECT id FROM deals WHERE stage_id = ? AND deleted_at IS NULL
+       ORDER BY position, created_at DESC`,
       stageId,
     )
     .map((deal) => deal.id);
 }
 
-/** The numbering touches no `updated_at`: the other deals have not changed. */
-function number(tx: Tx, ids: string[]): void {
-  tx.run(
-    `UPDATE deals SET position = place.key FROM json_each(?) AS place
-     WHERE deals.id = place.value AND deals.position <> place.key`,
-    JSON.stringify(ids),
+/** Behind the deleted ones too: restored, they stand where they stood. */
+function placeBehind(db: Db, stageId: string): number {
+  const last = db.get<{ position: number | null }>(
+    "SELECT max(position) AS position FROM deals WHERE stage_id = ?",
+    stageId,
   );
+  return (last?.position ?? -1) + 1;
 }
 
 function aboutDeal(deal: DealRecord): Record<string, unknown> {
@@ -112,13 +133,11 @@ function aboutDeal(deal: DealRecord): Record<string, unknown> {
   };
 }
 
-type DealEvent = "created" | "updated" | "stage_changed" | "won" | "lost";
-
-function log(
+function tell(
   tx: Tx,
   deal: DealRecord,
   action: string,
-  event: `deal.${DealEvent}`,
+  event: RecordEvent,
   more: Record<string, unknown> = {},
 ): void {
   change(tx, {
@@ -127,13 +146,30 @@ function log(
     action,
     metadata: { ...aboutDeal(deal), ...more },
     event,
-    payload: { ...deal },
+    payload: { ...deal, ...more },
   });
 }
 
+function tellMove(
+  tx: Tx,
+  deal: DealRecord,
+  from: DealStageRecord | undefined,
+  to: DealStageRecord,
+): void {
+  tell(tx, deal, "stage_moved", "deal.stage_changed", {
+    to_stage: to.name,
+    to_stage_id: to.id,
+    to_stage_name: to.name,
+    from_stage_id: from?.id,
+    from_stage_name: from?.name,
+    is_won: to.is_won === 1,
+    is_lost: to.is_lost === 1,
+  });
+  tellOutcome(tx, deal, to);
+}
+
 /** Each entry into a stage that closes deals is told; a won deal's date is read from it. */
-function logOutcome(tx: Tx, deal: DealRecord): void {
-  const stage = stageById(tx, deal.stage_id);
-  if (stage.is_won) log(tx, deal, "won", "deal.won");
-  else if (stage.is_lost) log(tx, deal, "lost", "deal.lost", { reason: deal.lost_reason });
+function tellOutcome(tx: Tx, deal: DealRecord, stage: DealStageRecord): void {
+  if (stage.is_won) tell(tx, deal, "won", "deal.won");
+  else if (stage.is_lost) tell(tx, deal, "lost", "deal.lost", { reason: deal.lost_reason });
 }

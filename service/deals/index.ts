@@ -1,48 +1,17 @@
-/** The endpoints of deals, their stages and pipelines, and of contact statuses. */
+/** The endpoints of deals; those of stages, pipelines and contact statuses stand beside it. */
 import { z } from "zod";
-import type {
-  ContactStatusReply,
-  DealDetailReply,
-  DealReply,
-  DealStageReply,
-  PipelineReply,
-  PipelinesReply,
-} from "../../domain/api/deals.ts";
-import { tradeOf } from "../../domain/trades.ts";
+import type { DealDetailReply, DealReply } from "../../domain/api/deals.ts";
 import type { App, Area } from "../area.ts";
-import { readBody, text } from "../http/read.ts";
+import { line, name, prose, readBody, text } from "../http/read.ts";
 import { recycleRoutes } from "../records/routes.ts";
-import { type Account, update } from "../store/account.ts";
+import type { Account } from "../store/account.ts";
 import { customFieldValuesOf } from "../tags/custom-fields.ts";
 import { tagsOf } from "../tags/tags.ts";
 import { createDeal, dealById, dealKind, placeRestoredDeals, updateDeal } from "./deals.ts";
 import { dealAccess, dealSteps } from "./schema.ts";
-import {
-  createPipeline,
-  createStage,
-  deletePipeline,
-  deleteStage,
-  pipelineById,
-  pipelines,
-  reorderStages,
-  seedPipeline,
-  updateStage,
-} from "./stages.ts";
-import {
-  applyTradeStatuses,
-  contactStatuses,
-  createStatus,
-  removeStatus,
-  reorderStatuses,
-  seedStatuses,
-  updateStatus,
-} from "./statuses.ts";
-
-const name = text(200).trim().min(1, "is missing");
-const color = z.string().regex(/^#[0-9a-f]{6}$/i, "is not a colour like #2563EB");
-const flag = z.literal([0, 1]);
-const id = text(100);
-const ids = z.object({ ids: z.array(id).max(1_000) });
+import { stageRoutes } from "./stage-routes.ts";
+import { seedPipeline } from "./stages.ts";
+import { seedStatuses, statusRoutes } from "./statuses.ts";
 
 export const deals: Area = {
   steps: dealSteps,
@@ -55,25 +24,30 @@ export const deals: Area = {
   routes(app) {
     dealRoutes(app);
     stageRoutes(app);
-    pipelineRoutes(app);
     statusRoutes(app);
   },
 };
 
-function dealRoutes(app: App): void {
-  const fields = z.object({
-    title: text(500).optional(),
-    value_cents: z.number().int().min(0).max(Number.MAX_SAFE_INTEGER).optional(),
-    stage_id: id.nullish(),
-    position: z.number().int().min(0).optional(),
-    contact_id: id.nullish(),
-    company_id: id.nullish(),
-    close_date: text(40).nullish(),
-    notes: text(200_000).nullish(),
-    lost_reason: text(2_000).nullish(),
-    custom_fields: z.record(z.string(), text().nullable()).optional(),
-  });
+const id = text(100).nullish();
+const newDeal = z.object({
+  title: name(500),
+  value_cents: z.number().int().min(0).max(Number.MAX_SAFE_INTEGER).optional(),
+  stage_id: id,
+  position: z.number().int().min(0).optional(),
+  contact_id: id,
+  company_id: id,
+  close_date: line(40).refine(isDay, "is not a date such as 2027-03-08"),
+  notes: prose(200_000),
+  lost_reason: prose(2_000),
+  custom_fields: z.record(z.string(), text().nullable()).optional(),
+});
 
+/** A time counts too: its day stands first. */
+function isDay(value: string | null | undefined): boolean {
+  return !value || z.iso.date().safeParse(value.slice(0, 10)).success;
+}
+
+function dealRoutes(app: App): void {
   recycleRoutes(app, dealKind, {
     name: "title",
     detail: "NULL",
@@ -81,11 +55,9 @@ function dealRoutes(app: App): void {
   });
 
   app.post("/deals", async (c) => {
-    const deal = await readBody(c, fields);
-    return c.json(
-      { deal: c.var.account.write((tx) => createDeal(tx, deal)) } satisfies DealReply,
-      201,
-    );
+    const fields = await readBody(c, newDeal);
+    const deal = c.var.account.write((tx) => createDeal(tx, fields));
+    return c.json({ deal } satisfies DealReply, 201);
   });
 
   app.get("/deals/:id", (c) =>
@@ -93,10 +65,9 @@ function dealRoutes(app: App): void {
   );
 
   app.patch("/deals/:id", async (c) => {
-    const patch = await readBody(c, fields);
-    return c.json({
-      deal: c.var.account.write((tx) => updateDeal(tx, c.req.param("id"), patch)),
-    } satisfies DealReply);
+    const patch = await readBody(c, newDeal.partial());
+    const deal = c.var.account.write((tx) => updateDeal(tx, c.req.param("id"), patch));
+    return c.json({ deal } satisfies DealReply);
   });
 }
 
@@ -124,118 +95,4 @@ function dealDetail(account: Account, dealId: string): DealDetailReply["deal"] {
     tags: tagsOf(account, "deals", dealId),
     custom_fields: customFieldValuesOf(account, dealId),
   };
-}
-
-function stageRoutes(app: App): void {
-  const fields = {
-    name: text(200).trim(),
-    color,
-    is_won: flag,
-    is_lost: flag,
-    archived: flag,
-    probability: z.number().int().min(0).max(100).nullable(),
-    rot_days: z.number().int().min(0).max(10_000).nullable(),
-  };
-
-  app.post("/deal-stages", async (c) => {
-    const stage = await readBody(c, z.object({ ...fields, pipeline_id: id.nullable() }).partial());
-    const { pipeline_id, ...rest } = stage;
-    return c.json({
-      stage: c.var.account.write((tx) =>
-        createStage(tx, { ...rest, ...(pipeline_id ? { pipeline_id } : {}) }),
-      ),
-    } satisfies DealStageReply);
-  });
-
-  app.post("/deal-stages/reorder", async (c) => {
-    const order = await readBody(c, ids);
-    c.var.account.write((tx) => reorderStages(tx, order.ids));
-    return c.json({ ok: true });
-  });
-
-  app.patch("/deal-stages/:id", async (c) => {
-    const patch = await readBody(
-      c,
-      z.object({ ...fields, name, position: z.number().int().min(0) }).partial(),
-    );
-    return c.json({
-      stage: c.var.account.write((tx) => updateStage(tx, c.req.param("id"), patch)),
-    } satisfies DealStageReply);
-  });
-
-  app.delete("/deal-stages/:id", (c) => {
-    c.var.account.write((tx) => deleteStage(tx, c.req.param("id"), c.req.query("reassign_to")));
-    return c.json({ ok: true });
-  });
-}
-
-function pipelineRoutes(app: App): void {
-  app.get("/pipelines", (c) =>
-    c.json({ pipelines: pipelines(c.var.account) } satisfies PipelinesReply),
-  );
-
-  app.post("/pipelines", async (c) => {
-    const { name: title, template } = await readBody(
-      c,
-      z.object({ name, template: text(100).optional() }),
-    );
-    return c.json({
-      pipeline: c.var.account.write((tx) => createPipeline(tx, title, tradeOf(template).stages)),
-    } satisfies PipelineReply);
-  });
-
-  app.patch("/pipelines/:id", async (c) => {
-    const patch = await readBody(c, z.object({ name }));
-    const pipeline = c.var.account.write((tx) => {
-      update(tx, "pipelines", c.req.param("id"), patch);
-      return pipelineById(tx, c.req.param("id"));
-    });
-    return c.json({ pipeline } satisfies PipelineReply);
-  });
-
-  app.delete("/pipelines/:id", (c) => {
-    c.var.account.write((tx) => deletePipeline(tx, c.req.param("id")));
-    return c.json({ ok: true });
-  });
-}
-
-function statusRoutes(app: App): void {
-  const path = "/contact-statuses";
-
-  app.get(path, (c) => c.json(contactStatuses(c.var.account)));
-
-  app.post(path, async (c) => {
-    const status = await readBody(
-      c,
-      z.object({ name, color: color.optional(), is_default: z.boolean().default(false) }),
-    );
-    return c.json({
-      status: c.var.account.write((tx) => createStatus(tx, status)),
-    } satisfies ContactStatusReply);
-  });
-
-  app.post(`${path}/reorder`, async (c) => {
-    const order = await readBody(c, ids);
-    c.var.account.write((tx) => reorderStatuses(tx, order.ids));
-    return c.json({ ok: true });
-  });
-
-  app.post(`${path}/apply-template`, async (c) => {
-    const { role } = await readBody(c, z.object({ role: text(100) }));
-    return c.json(c.var.account.write((tx) => applyTradeStatuses(tx, role)));
-  });
-
-  app.patch(`${path}/:id`, async (c) => {
-    const patch = await readBody(c, z.object({ name, color, is_default: z.boolean() }).partial());
-    return c.json({
-      status: c.var.account.write((tx) => updateStatus(tx, c.req.param("id"), patch)),
-    } satisfies ContactStatusReply);
-  });
-
-  app.delete(`${path}/:id`, (c) => {
-    const moved = c.var.account.write((tx) =>
-      removeStatus(tx, c.req.param("id"), c.req.query("move_to")),
-    );
-    return c.json({ moved });
-  });
 }

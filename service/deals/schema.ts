@@ -40,6 +40,15 @@ export const dealSteps: Step[] = [
       CREATE INDEX deal_tags_tag ON deal_tags (tag_id);
     `,
   },
+  {
+    name: "deals:2",
+    run: `
+      -- The order in which deals are listed.
+      CREATE INDEX deals_board ON deals (position, created_at DESC) WHERE deleted_at IS NULL;
+      -- Counts the contacts of each status without reading them.
+      CREATE INDEX contacts_living_status ON contacts (status_id) WHERE deleted_at IS NULL;
+    `,
+  },
 ];
 
 export const dealAccess: TableAccess = {

@@ -5,18 +5,10 @@ import { refuse } from "../http/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 
-export type StageFields = Partial<
+type StageFields = Partial<
   Pick<
     DealStageRecord,
-    | "name"
-    | "position"
-    | "color"
-    | "is_won"
-    | "is_lost"
-    | "archived"
-    | "probability"
-    | "rot_days"
-    | "pipeline_id"
+    "name" | "position" | "color" | "is_won" | "is_lost" | "archived" | "probability" | "rot_days"
   >
 >;
 
@@ -100,18 +92,20 @@ export function firstOpenStage(db: Db): DealStageRecord {
   return stage;
 }
 
-export function createStage(tx: Tx, fields: StageFields): DealStageRecord {
-  const pipelineId = fields.pipeline_id
-    ? pipelineById(tx, fields.pipeline_id).id
-    : (pipelines(tx)[0]?.id ?? null);
-  if (!pipelineId) throw refuse("CONFLICT", "Add a pipeline first: a stage belongs to one.");
-  const last = stagesOf(tx, pipelineId).at(-1);
+/** Last of its pipeline, which is the default one unless another is named. */
+export function createStage(
+  tx: Tx,
+  { pipeline_id, ...fields }: StageFields & { pipeline_id?: string | null },
+): DealStageRecord {
+  const pipeline = pipeline_id ? pipelineById(tx, pipeline_id) : pipelines(tx)[0];
+  if (!pipeline) throw refuse("CONFLICT", "Add a pipeline first: a stage belongs to one.");
+  const last = stagesOf(tx, pipeline.id).at(-1);
   const id = insert(tx, "deal_stages", {
+    name: "New stage",
     color: NEW_STAGE_COLOR,
     ...fields,
-    name: fields.name || "New stage",
     position: (last?.position ?? 0) + 1,
-    pipeline_id: pipelineId,
+    pipeline_id: pipeline.id,
   });
   return stageById(tx, id);
 }
@@ -127,29 +121,12 @@ export function reorderStages(tx: Tx, ids: string[]): void {
   ids.forEach((id, i) => void update(tx, "deal_stages", id, { position: i + 1 }));
 }
 
-export function deleteStage(tx: Tx, id: string, reassignTo: string | undefined): void {
-  if (!findStage(tx, id)) return;
+export function deleteStage(tx: Tx, id: string): void {
   const count = dealCount(tx, id);
-  if (count > 0 && !reassignTo) {
+  if (count > 0) {
     const deals = count === 1 ? "1 deal" : `${count} deals`;
-    throw refuse("DEAL_STAGE_IN_USE", `Cannot delete stage — ${deals} would be orphaned.`, {
-      count,
-    });
-  }
-  if (count > 0 && reassignTo) {
-    if (reassignTo === id) {
-      throw refuse("CONFLICT", "Cannot move deals to the stage being deleted.");
-    }
-    const target = stageById(tx, reassignTo);
-    // They go behind the deals that are there, in their own order.
-    tx.run(
-      `UPDATE deals SET stage_id = ?, position = position + ?, updated_at = ?
-       WHERE stage_id = ? AND deleted_at IS NULL`,
-      target.id,
-      dealCount(tx, target.id),
-      tx.now,
-      id,
-    );
+    const message = `Cannot delete stage — ${deals} would be orphaned.`;
+    throw refuse("DEAL_STAGE_IN_USE", message, { count });
   }
   softDelete(tx, "deal_stages", id);
 }

@@ -1,10 +1,14 @@
 /** Contact statuses: where one stands with a person. At most one of them is the default for new contacts. */
+import { z } from "zod";
 import type {
   AppliedTradeReply,
   ContactStatusesReply,
   ContactStatusRecord,
+  ContactStatusReply,
 } from "../../domain/api/deals.ts";
 import { tradeOf } from "../../domain/trades.ts";
+import type { App } from "../area.ts";
+import { color, name, readBody, text } from "../http/read.ts";
 import { refuse } from "../http/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
@@ -13,43 +17,99 @@ import { createPipeline, pipelines } from "./stages.ts";
 const DEFAULT_COLOR = "#0EA5E9";
 const COLORS = [DEFAULT_COLOR, "#10B981", "#F59E0B", "#94A3B8"];
 
-export interface StatusFields {
-  name?: string;
-  color?: string;
-  is_default?: boolean;
+const path = "/contact-statuses";
+const status = z.object({ name: name(), color: color.optional(), is_default: z.boolean() });
+
+export function statusRoutes(app: App): void {
+  app.get(path, (c) => c.json(contactStatuses(c.var.account)));
+
+  app.post(path, async (c) => {
+    const fields = await readBody(c, status.partial({ is_default: true }));
+    const made = c.var.account.write((tx) => createStatus(tx, fields));
+    return c.json({ status: made } satisfies ContactStatusReply, 201);
+  });
+
+  app.post(`${path}/reorder`, async (c) => {
+    const { ids } = await readBody(c, z.object({ ids: z.array(text(100)).max(1_000) }));
+    c.var.account.write((tx) => {
+      ids.forEach((id, i) => void update(tx, "contact_statuses", id, { position: i + 1 }));
+    });
+    return c.json({ ok: true });
+  });
+
+  app.post(`${path}/apply-template`, async (c) => {
+    const { role } = await readBody(c, z.object({ role: text(100) }));
+    return c.json(c.var.account.write((tx) => applyTradeStatuses(tx, role)));
+  });
+
+  app.patch(`${path}/:id`, async (c) => {
+    const patch = await readBody(c, status.partial());
+    const changed = c.var.account.write((tx) => updateStatus(tx, c.req.param("id"), patch));
+    return c.json({ status: changed } satisfies ContactStatusReply);
+  });
+
+  app.delete(`${path}/:id`, (c) => {
+    const { id } = c.req.param();
+    const moved = c.var.account.write((tx) => removeStatus(tx, id, c.req.query("move_to")));
+    return c.json({ moved });
+  });
 }
 
-export function contactStatuses(db: Db): ContactStatusesReply {
-  const statuses = db.all<Omit<ContactStatusRecord, "is_default"> & { is_default: number }>(
-    `SELECT s.id, s.name, coalesce(s.color, '${DEFAULT_COLOR}') AS color, s.position, s.is_default,
-       (SELECT count(*) FROM contacts c WHERE c.status_id = s.id AND c.deleted_at IS NULL) AS contact_count
-     FROM contact_statuses s WHERE s.deleted_at IS NULL ORDER BY s.position, s.created_at`,
+type Status = Omit<ContactStatusRecord, "contact_count">;
+
+function statuses(db: Db): Status[] {
+  return db
+    .all<Omit<Status, "is_default"> & { is_default: number }>(
+      `SELECT id, name, coalesce(color, '${DEFAULT_COLOR}') AS color, position, is_default
+       FROM contact_statuses WHERE deleted_at IS NULL ORDER BY position, created_at`,
+    )
+    .map((row) => ({ ...row, is_default: row.is_default === 1 }));
+}
+
+function contactStatuses(db: Db): ContactStatusesReply {
+  const rows = db.all<{ status_id: string | null; n: number }>(
+    "SELECT status_id, count(*) AS n FROM contacts WHERE deleted_at IS NULL GROUP BY status_id",
   );
-  const none = db.get<{ n: number }>(
-    `SELECT count(*) AS n FROM contacts c WHERE c.deleted_at IS NULL AND NOT EXISTS (
-       SELECT 1 FROM contact_statuses s WHERE s.id = c.status_id AND s.deleted_at IS NULL)`,
-  );
+  const counts = new Map(rows.map((row) => [row.status_id, row.n]));
+  const counted = statuses(db).map((row) => ({ ...row, contact_count: counts.get(row.id) ?? 0 }));
+  const all = rows.reduce((sum, row) => sum + row.n, 0);
   return {
-    statuses: statuses.map((status) => ({ ...status, is_default: status.is_default === 1 })),
-    none_count: none?.n ?? 0,
+    statuses: counted,
+    none_count: counted.reduce((rest, row) => rest - row.contact_count, all),
   };
 }
 
 function statusById(db: Db, id: string): ContactStatusRecord {
-  const status = contactStatuses(db).statuses.find((known) => known.id === id);
-  if (!status) throw refuse("NOT_FOUND", "This status is no longer there.");
-  return status;
+  const found = contactStatuses(db).statuses.find((known) => known.id === id);
+  if (!found) throw refuse("NOT_FOUND", "This status is no longer there.");
+  return found;
 }
 
-export function createStatus(tx: Tx, { name = "", color, is_default }: StatusFields) {
-  refuseNamesake(tx, name);
-  const last = contactStatuses(tx).statuses.at(-1);
-  const id = insert(tx, "contact_statuses", { name, color, position: (last?.position ?? 0) + 1 });
+/** By id or by name, since a file names it and a screen knows it. */
+export function findStatus(db: Db, idOrName: string): Status | undefined {
+  const wanted = idOrName.trim().toLowerCase();
+  return statuses(db).find((known) => known.id === idOrName || known.name.toLowerCase() === wanted);
+}
+
+interface StatusFields {
+  name: string;
+  color?: string;
+  is_default?: boolean;
+}
+
+function createStatus(tx: Tx, { is_default, ...fields }: StatusFields): ContactStatusRecord {
+  refuseNamesake(tx, fields.name);
+  const position = (statuses(tx).at(-1)?.position ?? 0) + 1;
+  const id = insert(tx, "contact_statuses", { ...fields, position });
   if (is_default) makeDefault(tx, id);
   return statusById(tx, id);
 }
 
-export function updateStatus(tx: Tx, id: string, { is_default, ...patch }: StatusFields) {
+function updateStatus(
+  tx: Tx,
+  id: string,
+  { is_default, ...patch }: Partial<StatusFields>,
+): ContactStatusRecord {
   statusById(tx, id);
   if (patch.name) refuseNamesake(tx, patch.name, id);
   update(tx, "contact_statuses", id, patch);
@@ -62,27 +122,15 @@ function makeDefault(tx: Tx, id: string): void {
   tx.run("UPDATE contact_statuses SET is_default = (id = ?) WHERE deleted_at IS NULL", id);
 }
 
-function refuseNamesake(db: Db, name: string, except?: string): void {
-  const same = findStatus(db, name);
+function refuseNamesake(db: Db, wanted: string, except?: string): void {
+  const same = findStatus(db, wanted);
   if (same && same.id !== except) {
     throw refuse("CONFLICT", `There is already a status called "${same.name}".`);
   }
 }
 
-/** By id or by name, since a file names it and a screen knows it. */
-export function findStatus(db: Db, idOrName: string): ContactStatusRecord | undefined {
-  const wanted = idOrName.trim().toLowerCase();
-  return contactStatuses(db).statuses.find(
-    (status) => status.id === idOrName || status.name.toLowerCase() === wanted,
-  );
-}
-
-export function reorderStatuses(tx: Tx, ids: string[]): void {
-  ids.forEach((id, i) => void update(tx, "contact_statuses", id, { position: i + 1 }));
-}
-
 /** Deletes a status; its contacts go to another one, or to none. Answers how many moved. */
-export function removeStatus(tx: Tx, id: string, moveTo: string | undefined): number {
+function removeStatus(tx: Tx, id: string, moveTo: string | undefined): number {
   const target = moveTo && moveTo !== "none" ? statusById(tx, moveTo).id : null;
   if (target === id) throw refuse("CONFLICT", "Pick another status than the one being deleted.");
   const moved = tx.run(
@@ -96,22 +144,22 @@ export function removeStatus(tx: Tx, id: string, moveTo: string | undefined): nu
 }
 
 /** Adds what a trade starts with and the account lacks; changes nothing that is there. */
-export function applyTradeStatuses(tx: Tx, trade: string): AppliedTradeReply {
-  const { label, statuses, pipelines: extra = {} } = tradeOf(trade);
+function applyTradeStatuses(tx: Tx, trade: string): AppliedTradeReply {
+  const { label, statuses: names, pipelines: extra = {} } = tradeOf(trade);
   const known = new Set(pipelines(tx).map((pipeline) => pipeline.name.toLowerCase()));
   const added = {
-    statuses: statuses.filter((name) => !findStatus(tx, name)),
-    pipelines: Object.keys(extra).filter((name) => !known.has(name.toLowerCase())),
+    statuses: names.filter((wanted) => !findStatus(tx, wanted)),
+    pipelines: Object.keys(extra).filter((wanted) => !known.has(wanted.toLowerCase())),
   };
-  for (const name of added.statuses) {
-    createStatus(tx, { name, color: COLORS[statuses.indexOf(name) % COLORS.length] });
+  for (const wanted of added.statuses) {
+    createStatus(tx, { name: wanted, color: COLORS[names.indexOf(wanted) % COLORS.length] });
   }
-  for (const name of added.pipelines) createPipeline(tx, name, extra[name]);
+  for (const wanted of added.pipelines) createPipeline(tx, wanted, extra[wanted]);
   return { added, label };
 }
 
 export function seedStatuses(tx: Tx): void {
   applyTradeStatuses(tx, "other");
-  const first = contactStatuses(tx).statuses[0];
+  const first = statuses(tx)[0];
   if (first) makeDefault(tx, first.id);
 }

@@ -9,6 +9,11 @@ const MEGABYTE = 1024 * 1024;
 export const text = (longest = 20_000) =>
   z.string().max(longest, `is longer than ${longest.toLocaleString("en")} characters`);
 
+/** What a record is called: never blank. */
+export const name = (longest = 200) => text(longest).trim().min(1, "is missing");
+
+export const color = z.string().regex(/^#[0-9a-f]{6}$/i, "is not a colour like #2563EB");
+
 /** One line that may be left out: blanks around it are dropped, and nothing but blanks clears it. */
 export const line = (longest = 2_000) =>
   text(longest)

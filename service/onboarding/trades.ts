@@ -65,7 +65,7 @@ export function renameStages(tx: Tx, typed: string): void {
   });
   const kept = left.filter((stage) => {
     if (dealCount(tx, stage.id) > 0) return true;
-    deleteStage(tx, stage.id, undefined);
+    deleteStage(tx, stage.id);
     return false;
   });
   renamed.splice(-2, 0, ...kept.map((stage) => stage.id));
