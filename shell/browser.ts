@@ -47,12 +47,15 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     "--disable-extensions",
     "--disable-sync",
     "--disable-features=Translate",
+    // Scroll bars lie over the page and fade, so that nothing moves when one is needed.
+    "--enable-features=OverlayScrollbar",
     // The profile holds nothing but the secret of this launch: no question for the key ring's password.
     "--password-store=basic",
     "--use-mock-keychain",
     "--class=Halvery",
     `--host-resolver-rules=MAP localhost:80 127.0.0.1:${pagePort}`,
-    ...(headless ? ["--headless"] : []),
+    // A headless browser knows no such bars.
+    ...(headless ? ["--headless", "--hide-scrollbars"] : []),
     ...(devtoolsPort ? [`--remote-debugging-port=${devtoolsPort}`] : []),
     ...sandbox(),
   ]);

@@ -1,6 +1,5 @@
 /** Who the user is, and what they do. */
 import { type FormEvent, useState } from "react";
-import { BrandMark } from "../../ui/brand-mark.tsx";
 import { takeFocus } from "../../ui/focus.ts";
 import { FormField } from "../../ui/form.tsx";
 import { TextInput } from "../../ui/input.tsx";
@@ -37,7 +36,7 @@ export function ProfileStep(wizard: WizardState) {
   return (
     <WizardPage
       {...wizard}
-      mark={<BrandMark height={40} className="mb-4 -ml-1" />}
+      marked
       title="Welcome to Halvery"
       text="Two things and you're in. We'll use your name in the dashboard greeting and on anything you send."
       buttons={

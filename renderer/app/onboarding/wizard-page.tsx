@@ -4,6 +4,7 @@
  */
 import type { ComponentProps, ReactNode } from "react";
 import type { AuthUser } from "../../../bridge/contract/session.ts";
+import { BrandMark } from "../../ui/brand-mark.tsx";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { takeFocus } from "../../ui/focus.ts";
@@ -27,8 +28,8 @@ export interface WizardState {
 interface WizardPageProps extends WizardState {
   title: string;
   text?: ReactNode;
-  /** Above the title. */
-  mark?: ReactNode;
+  /** Has the brand mark above the title. */
+  marked?: boolean;
   /** One or two, the main one first. */
   buttons: ReactNode;
   /** Below the buttons. */
@@ -39,13 +40,13 @@ interface WizardPageProps extends WizardState {
 const COLUMN = "mx-auto w-[min(448px,calc(100%-32px))]";
 
 export function WizardPage(props: WizardPageProps) {
-  const { step, steps, failure, title, text, mark, buttons, note, children } = props;
+  const { step, steps, failure, title, text, marked, buttons, note, children } = props;
   return (
     <div className="flex h-dvh flex-col">
       <Progress step={step} steps={steps} />
       <main className="min-h-0 flex-auto overflow-y-auto [scrollbar-gutter:stable_both-edges]">
-        <div className={classes(COLUMN, "flex min-h-full flex-col justify-center py-4")}>
-          {mark}
+        <div className={classes(COLUMN, "flex min-h-full flex-col justify-end pt-4 pb-8")}>
+          {marked && <BrandMark height={40} className="mb-4 -ml-1" />}
           <h1 ref={takeFocus} tabIndex={-1} className="text-title outline-none">
             {title}
           </h1>
