@@ -105,23 +105,34 @@ export function pickerList(): Promise<JsonText<PickedContact[]>> {
 function conditionsOf({ tagId, tagName, companyId, query }: ContactListOptions): Condition[] {
   const words = [...new Set((query ?? "").split(/\s+/).filter(Boolean))];
   // Nobody's details hold so many words, and a statement takes only so many conditions.
-  const conditions = words.length > MOST_WORDS ? [NOTHING] : words.map(matchesWord);
-  const tagged = (sql: string) =>
-    `EXISTS (SELECT 1 FROM contact_tags l ${sql} AND l.contact_id = c.id AND l.deleted_at IS NULL)`;
-  if (tagId) conditions.push({ sql: tagged("WHERE l.tag_id = ?"), args: [tagId] });
-  else if (tagName) {
-    const named = "JOIN tags t ON t.id = l.tag_id AND t.deleted_at IS NULL WHERE t.name = ?";
-    conditions.push({ sql: tagged(named), args: [tagName] });
+  const conditions =
+    words.length > MOST_WORDS ? [NOTHING] : words.length > 0 ? [found(words.map(matchesWord))] : [];
+  if (tagId ?? tagName) {
+    const named = tagId ? "l.tag_id = ?" : "t.name = ?";
+    conditions.push({
+      sql: `c.id IN (SELECT l.contact_id FROM tags t JOIN contact_tags l ON l.tag_id = t.id
+        WHERE ${named} AND t.deleted_at IS NULL AND l.deleted_at IS NULL)`,
+      args: [tagId ?? tagName ?? null],
+    });
   }
   if (companyId) conditions.push({ sql: "c.company_id = ?", args: [companyId] });
   return conditions;
+}
+
+/** Contacts that meet all conditions. Only the index made for searches is read, not the contacts themselves. */
+export function found(conditions: Condition[]): Condition {
+  return {
+    sql: `c.rowid IN (SELECT f.rowid FROM contacts f INDEXED BY contacts_search
+      WHERE f.deleted_at IS NULL AND (${conditions.map(({ sql }) => sql).join(") AND (")}))`,
+    args: conditions.flatMap(({ args }) => args),
+  };
 }
 
 /** The word stands in the names, the e-mail, the position, an address or a phone number. */
 function matchesWord(word: string): Condition {
   const quick = matchesPhrase(word);
   return {
-    sql: `${quick.sql} OR instr(c.searchable_details, ?) > 0`,
+    sql: `${quick.sql} OR instr(f.searchable_details, ?) > 0`,
     args: [...quick.args, foldText(word)],
   };
 }
@@ -129,10 +140,10 @@ function matchesWord(word: string): Condition {
 /** The phrase stands in the names and e-mail, or its digits in a phone number. */
 export function matchesPhrase(phrase: string): Condition {
   const digits = phrase.replace(/\D/g, "");
-  const named = { sql: "instr(c.searchable_text, ?) > 0", args: [foldText(phrase)] };
+  const named = { sql: "instr(f.searchable_text, ?) > 0", args: [foldText(phrase)] };
   if (digits.length < 3 || /[a-z]/i.test(phrase)) return named;
   return {
-    sql: `${named.sql} OR instr(c.phone_digits, ?) > 0 OR instr(c.phone_secondary_digits, ?) > 0`,
+    sql: `${named.sql} OR instr(f.phone_digits, ?) > 0 OR instr(f.phone_secondary_digits, ?) > 0`,
     args: [...named.args, digits, digits],
   };
 }

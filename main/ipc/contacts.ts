@@ -24,8 +24,8 @@ import { workerApi } from "../account/worker-api.ts";
 import { bulkDeleteInChunks } from "./bulk-delete.ts";
 import {
   byName,
-  type Condition,
   contactsWhere,
+  found,
   listContacts,
   matchesPhrase,
   pickerList,
@@ -95,28 +95,22 @@ async function findContacts(text: string): Promise<FoundContact[]> {
     alias: "c",
     columns: `c.id, c.first_name, c.last_name, c.phone, c.phone_secondary, c.primary_phone, c.email,
       c.avatar_color, c.company_id`,
-    whereRaw: matchesPhrase(phrase),
+    whereRaw: found([matchesPhrase(phrase)]),
     orderBy: byName(""),
     limit: 20,
   });
 }
 
 async function findDuplicates({ email, phone, excludeId }: DuplicateProbe) {
-  const same: Condition[] = [];
   const digits = (phone ?? "").replace(/\D/g, "").slice(-10);
-  if (digits) {
-    const sql = "substr(c.phone_digits, -10) = ? OR substr(c.phone_secondary_digits, -10) = ?";
-    same.push({ sql, args: [digits, digits] });
-  }
-  if (email?.trim()) same.push({ sql: "lower(c.email) = lower(?)", args: [email.trim()] });
-  if (same.length === 0) return [];
-  return contactsWhere(
-    {
-      sql: `(${same.map(({ sql }) => sql).join(" OR ")}) AND c.id <> ?`,
-      args: [...same.flatMap(({ args }) => args), excludeId ?? ""],
-    },
-    25,
-  );
+  const address = (email ?? "").trim();
+  if (!digits && !address) return [];
+  // Each part has an index of its own. An empty text is nobody's, since blanks are not stored.
+  const same = ["substr(phone_digits, -10)", "substr(phone_secondary_digits, -10)", "lower(email)"]
+    .map((key) => `SELECT rowid FROM contacts WHERE deleted_at IS NULL AND ${key} = lower(?)`)
+    .join(" UNION ");
+  const sql = `c.rowid IN (${same}) AND c.id <> ?`;
+  return contactsWhere({ sql, args: [digits, digits, address, excludeId ?? ""] }, 25);
 }
 
 async function updateContacts(ids: string[], change: BulkChange) {

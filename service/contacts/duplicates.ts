@@ -7,15 +7,16 @@ const MOST_GROUPS = 500;
 /** Shorter ones are extensions and short codes. */
 const SHORTEST_PHONE = 7;
 
-/** The living contacts by what they may share; a number is compared by its last ten digits. */
+/** What the living contacts may share; numbers are compared by their last ten digits. Read from indexes alone. */
 const SHARED = {
-  email: `SELECT lower(trim(email)) AS match, id FROM contacts
-    WHERE deleted_at IS NULL AND email <> ''`,
-  phone: `SELECT substr(phone_digits, -10) AS match, id FROM contacts
-      WHERE deleted_at IS NULL AND length(phone_digits) >= ${SHORTEST_PHONE}
-    UNION
-    SELECT substr(phone_secondary_digits, -10), id FROM contacts
-      WHERE deleted_at IS NULL AND length(phone_secondary_digits) >= ${SHORTEST_PHONE}`,
+  email: `SELECT lower(email) AS match, rowid AS place FROM contacts
+    WHERE deleted_at IS NULL AND lower(email) <> ''`,
+  phone: ["phone_digits", "phone_secondary_digits"]
+    .map(
+      (digits) => `SELECT substr(${digits}, -10) AS match, rowid AS place FROM contacts
+        WHERE deleted_at IS NULL AND length(substr(${digits}, -10)) >= ${SHORTEST_PHONE}`,
+    )
+    .join(" UNION ALL "),
 };
 
 /** The largest groups first, those by e-mail before those by phone. */
@@ -24,15 +25,16 @@ export function duplicateGroups(db: Db): DuplicateGroup[] {
 }
 
 function groupsOn(db: Db, on: DuplicateGroup["on"]): DuplicateGroup[] {
-  const groups = db.all<{ match: string; size: number; ids: string }>(
-    `SELECT match, count(*) AS size, json_group_array(id) AS ids FROM (${SHARED[on]})
-     GROUP BY match HAVING count(*) > 1 ORDER BY size DESC, match LIMIT ${MOST_GROUPS}`,
+  const groups = db.all<{ match: string; size: number; places: string }>(
+    `SELECT match, count(DISTINCT place) AS size, json_group_array(place) AS places
+     FROM (${SHARED[on]})
+     GROUP BY match HAVING count(DISTINCT place) > 1 ORDER BY size DESC, match LIMIT ${MOST_GROUPS}`,
   );
-  return groups.map(({ match, size, ids }) => {
+  return groups.map(({ match, size, places }) => {
     const contacts = db.all<DuplicateGroup["contacts"][number]>(
       `SELECT id, first_name, last_name, email, phone FROM contacts
-       WHERE id IN (SELECT value FROM json_each(?)) ORDER BY created_at, rowid LIMIT ${MOST_MERGED}`,
-      ids,
+       WHERE rowid IN (SELECT value FROM json_each(?)) ORDER BY created_at, rowid LIMIT ${MOST_MERGED}`,
+      places,
     );
     return { on, match, size, contacts };
   });

@@ -84,9 +84,18 @@ export const contactSteps: Step[] = [
       -- The order in which contacts are listed.
       CREATE INDEX contacts_name ON contacts
         (user_id, first_name COLLATE NOCASE, last_name COLLATE NOCASE) WHERE deleted_at IS NULL;
-      CREATE INDEX contacts_phone ON contacts (substr(phone_digits, -10)) WHERE deleted_at IS NULL;
-      CREATE INDEX contacts_phone_secondary ON contacts (substr(phone_secondary_digits, -10))
-        WHERE deleted_at IS NULL;
+
+      -- Counts and filters are answered from these alone.
+      DROP INDEX contacts_company;
+      DROP INDEX contacts_status;
+      DROP INDEX contacts_email;
+      DROP INDEX contact_tags_contact;
+      DROP INDEX contact_tags_tag;
+      CREATE INDEX contacts_company ON contacts (company_id) WHERE deleted_at IS NULL;
+      CREATE INDEX contacts_status ON contacts (status_id) WHERE deleted_at IS NULL;
+      CREATE INDEX contacts_email ON contacts (lower(email)) WHERE deleted_at IS NULL;
+      CREATE INDEX contact_tags_contact ON contact_tags (contact_id, tag_id, deleted_at);
+      CREATE INDEX contact_tags_tag ON contact_tags (tag_id, contact_id, deleted_at);
     `,
   },
 ];

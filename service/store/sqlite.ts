@@ -19,12 +19,16 @@ export interface Connection extends Db {
 }
 
 const KEPT_STATEMENTS = 500;
+/** Grows as it is used. */
+const CACHE_KILOBYTES = 32 * 1024;
 
 export function openSqlite(path: string): Connection {
   // A command on the service's machine may write the directory beside the running service.
   const raw = new DatabaseSync(path, { timeout: 5_000 });
   try {
-    raw.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON");
+    raw.exec(`
+      PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON;
+      PRAGMA cache_size = ${-CACHE_KILOBYTES}; PRAGMA temp_store = MEMORY`);
   } catch (error) {
     raw.close();
     throw Object.assign(error as Error, { message: `${(error as Error).message}: ${path}` });

@@ -1,0 +1,116 @@
+/** Contacts: loading them all, searching them, and what else lists records. */
+import { DatabaseSync } from "node:sqlite";
+import type { Figure } from "../bench.ts";
+import { SIZE } from "./data.ts";
+import { type Program, startLargeProgram } from "./program.ts";
+
+const LOADS = 3;
+/** What else runs on the computer disturbs: the best of a few tries is the program's own. */
+const TIMES = 5;
+
+/** What screens ask for besides the whole list of contacts. Each finds something in the example account. */
+const OPERATIONS = [
+  "contacts.list({ query: 'élodie 47' })",
+  "contacts.list({ query: '555 toronto' })",
+  "contacts.list({ tagName: 'Tag 1', limit: 500 })",
+  "contacts.search('garcia12')",
+  "contacts.count()",
+  "contacts.findDuplicates({ email: 'ana.16@example.test', phone: '416 500 0017' })",
+  "contacts.duplicateGroups()",
+  "companies.list()",
+  "companies.search('law')",
+  "companies.pickerList()",
+  "deals.list()",
+  "deals.stages.usage()",
+  "deals.contactStatuses.list()",
+  "tags.list()",
+  "tags.usage()",
+  "activity.list({ limit: 200 })",
+  "savedViews.list()",
+  "tasks.list()",
+  "recentlyDeleted.list('contacts')",
+];
+
+export async function contactFigures(): Promise<Figure[]> {
+  const program = await startLargeProgram();
+  try {
+    const loads = await loadAll(program);
+    return [...loads, ...(await askAll(program))];
+  } finally {
+    await program.close();
+  }
+}
+
+async function loadAll({ inPage, report, memory }: Program): Promise<Figure[]> {
+  const took: number[] = [];
+  const blocks: number[] = [];
+  for (let i = 0; i < LOADS; i++) {
+    await report();
+    took.push(await timeInPage(inPage, "contacts.list()"));
+    blocks.push((await report()).longestBlock);
+  }
+  const used = memory();
+
+  const rows = await inPage<object[]>("api.contacts.list()");
+  const once = Math.min(...Array.from({ length: LOADS }, readAndCode(rows)));
+  return [
+    {
+      name: `all ${SIZE.contacts} contacts in the page, against reading and coding them once`,
+      value: Math.min(...took) / once,
+      most: 4,
+      unit: "×",
+    },
+    {
+      name: "  the main process's longest block",
+      value: Math.min(...blocks),
+      most: 50,
+      unit: "ms",
+    },
+    { name: "  memory of main process and service", value: used, most: 600, unit: "MB" },
+  ];
+}
+
+/** The least that a list costs: the same rows, finished, out of one table and into JSON. */
+function readAndCode(rows: object[]): () => number {
+  const db = new DatabaseSync("");
+  const columns = Object.keys(rows[0] ?? {});
+  db.exec(`CREATE TABLE rows (${columns.join(", ")})`);
+  const add = db.prepare(`INSERT INTO rows VALUES (${columns.map(() => "?").join(", ")})`);
+  for (const row of rows) {
+    const values = Object.values(row);
+    add.run(...values.map((value) => (Object(value) === value ? JSON.stringify(value) : value)));
+  }
+  const read = db.prepare("SELECT * FROM rows");
+  return () => {
+    const start = performance.now();
+    JSON.stringify(read.all());
+    return performance.now() - start;
+  };
+}
+
+async function askAll({ inPage, report }: Program): Promise<Figure[]> {
+  const figures: Figure[] = [];
+  for (const operation of OPERATIONS) {
+    const took: number[] = [];
+    for (let i = 0; i < TIMES; i++) {
+      await report();
+      await timeInPage(inPage, operation);
+      took.push(Math.max(...(await report()).requests));
+    }
+    figures.push({
+      name: `service: ${operation}`,
+      value: Math.min(...took),
+      most: 100,
+      unit: "ms",
+    });
+  }
+  return figures;
+}
+
+function timeInPage(inPage: Program["inPage"], operation: string): Promise<number> {
+  return inPage(`(async () => {
+    const start = performance.now();
+    await api.${operation};
+    return performance.now() - start;
+  })()`);
+}

@@ -1,0 +1,158 @@
+/** An account as large as a busy shop's after years: the same records at every run. */
+import { foldText } from "../../domain/text.ts";
+import { companySearch } from "../../service/companies/companies.ts";
+import { contactSearch } from "../../service/contacts/contacts.ts";
+import { refreshSearch } from "../../service/records/search.ts";
+import { type Account, insert, type Tx } from "../../service/store/account.ts";
+
+export const SIZE = {
+  contacts: 50_000,
+  companies: 5_000,
+  deals: 10_000,
+  activity: 100_000,
+};
+
+const FIRST =
+  "Ana Björn Chloé Dmitri Élodie Femi Grace Hiro Inés Jonas Kofi Lena Mateo Noor Olga Paul".split(
+    " ",
+  );
+const LAST =
+  "Abara Brandt Côté Duarte Eriksen Fontaine García Huang Ivanova Jansen Kowalski Larsen Moreau Nguyen".split(
+    " ",
+  );
+const CITIES = "Toronto Montréal Łódź Zürich Kraków Porto Québec Malmö Austin Leeds".split(" ");
+const TRADES = ["Real estate", "Plumbing", "Catering", "Law", "Design", "Fitness"];
+const COLORS = ["#16A34A", "#B91C1C", "#0EA5E9", "#A1A1AA"];
+
+/** Fills a new account. */
+export function fillAccount(account: Account, size = SIZE): void {
+  account.write((tx) => {
+    const tags = many(20, (i) => insert(tx, "tags", { name: `Tag ${i}`, color: pick(COLORS, i) }));
+    const statuses = many(4, (i) =>
+      insert(tx, "contact_statuses", {
+        name: `Status ${i}`,
+        color: pick(COLORS, i),
+        position: i,
+        is_default: i === 0,
+      }),
+    );
+    const fields = many(3, (i) =>
+      insert(tx, "custom_fields", {
+        entity_type: "contact",
+        name: `Field ${i}`,
+        field_key: `field_${i}`,
+        type: "text",
+        position: i,
+      }),
+    );
+    const companies = many(size.companies, (i) => addCompany(tx, i));
+    const contacts = many(size.contacts, (i) =>
+      addContact(tx, i, { tags, statuses, fields, companies }),
+    );
+    refreshSearch(tx, companySearch);
+    refreshSearch(tx, contactSearch);
+    addDeals(tx, size.deals, contacts, companies);
+    many(size.activity, (i) =>
+      insert(tx, "activity", {
+        entity_type: i % 4 ? "contact" : "company",
+        entity_id: i % 4 ? pick(contacts, i * 7) : pick(companies, i),
+        action: "updated",
+        metadata: JSON.stringify({ name: "Someone", contact_id: pick(contacts, i * 7) }),
+        occurred_at: time(i),
+      }),
+    );
+  });
+}
+
+function addCompany(tx: Tx, i: number): string {
+  const name = `${pick(LAST, i)} ${pick(TRADES, i)} ${i}`;
+  return insert(tx, "companies", {
+    name,
+    industry: pick(TRADES, i),
+    website: `company${i}.example`,
+    city: pick(CITIES, i),
+  });
+}
+
+interface Links {
+  tags: string[];
+  statuses: string[];
+  fields: string[];
+  companies: string[];
+}
+
+function addContact(tx: Tx, i: number, { tags, statuses, fields, companies }: Links): string {
+  const first = pick(FIRST, i);
+  const last = `${pick(LAST, i * 3)}${i % 500}`;
+  const email = `${foldText(first)}.${i}@example.test`;
+  const id = insert(tx, "contacts", {
+    first_name: first,
+    last_name: last,
+    email,
+    phone: `+1416${String(5_000_000 + i)}`,
+    company_id: i % 5 ? pick(companies, i) : null,
+    position: i % 3 ? "Manager" : null,
+    city: pick(CITIES, i),
+    source: "Import",
+    notes: i % 4 ? null : "Met at the spring fair; likes to be called in the morning.",
+    avatar_color: pick(COLORS, i),
+    status_id: pick(statuses, i),
+    last_contacted_at: i % 2 ? time(i) : null,
+    created_at: time(i),
+  });
+  many(i % 4, (n) => insert(tx, "contact_tags", { contact_id: id, tag_id: pick(tags, i + n) }));
+  many(i % 3, (n) =>
+    insert(tx, "custom_field_values", {
+      custom_field_id: fields[n],
+      entity_id: id,
+      value: `Value ${i % 100}`,
+    }),
+  );
+  if (i % 3) {
+    insert(tx, "contact_addresses", {
+      contact_id: id,
+      label: "home",
+      is_primary: 1,
+      street: `${i} Main Street`,
+      city: pick(CITIES, i),
+      postal_code: `A${i}`,
+      country: "Canada",
+    });
+  }
+  return id;
+}
+
+function addDeals(tx: Tx, count: number, contacts: string[], companies: string[]): void {
+  const pipeline = insert(tx, "pipelines", { name: "Sales", is_default: 1 });
+  const stages = many(6, (i) =>
+    insert(tx, "deal_stages", {
+      name: `Stage ${i}`,
+      position: i,
+      is_won: i === 4,
+      is_lost: i === 5,
+      pipeline_id: pipeline,
+    }),
+  );
+  many(count, (i) =>
+    insert(tx, "deals", {
+      title: `Deal ${i}`,
+      value_cents: (i % 900) * 1_000,
+      stage_id: pick(stages, i),
+      position: Math.floor(i / stages.length),
+      contact_id: pick(contacts, i * 11),
+      company_id: pick(companies, i * 3),
+    }),
+  );
+}
+
+function many<T>(count: number, make: (i: number) => T): T[] {
+  return Array.from({ length: count }, (_, i) => make(i));
+}
+
+function pick<T>(list: T[], i: number): T {
+  return list[i % list.length] as T;
+}
+
+function time(i: number): string {
+  return new Date(Date.UTC(2026, 0, 1) + i * 60_000).toISOString();
+}

@@ -1,0 +1,113 @@
+/** The real program on a large account, in a window without a display. */
+import { execFileSync, spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { createService } from "../../service/service.ts";
+import { fillAccount } from "./data.ts";
+import type { Report } from "./watch.ts";
+
+export interface Program {
+  /** Runs a script in the page of a signed-in user, and answers what it comes to. */
+  inPage<T>(script: string): Promise<T>;
+  /** What happened in the main process since the last call. */
+  report(): Promise<Report>;
+  /** Megabytes of the main process and the account service together. */
+  memory(): number;
+  close(): Promise<void>;
+}
+
+const PERSON = { email: "bench@example.test", password: "correct horse" };
+
+export async function startLargeProgram(): Promise<Program> {
+  const folder = mkdtempSync(join(tmpdir(), "halvery-bench-"));
+  await prepareAccount(join(folder, "service"));
+  const started = spawn(
+    process.execPath,
+    ["--import", join(import.meta.dirname, "watch.ts"), join(import.meta.dirname, "../start.ts")],
+    {
+      env: {
+        ...process.env,
+        HALVERY_DATA_DIR: folder,
+        HALVERY_HEADLESS: "1",
+        HALVERY_DEVTOOLS_PORT: "0",
+        HALVERY_TEST_KEY: "bench",
+      },
+      stdio: ["ignore", "ignore", "inherit", "ipc"],
+    },
+  );
+  const portFile = join(folder, "window/DevToolsActivePort");
+  while (!existsSync(portFile)) await sleep(50);
+  const [port] = readFileSync(portFile, "utf8").split("\n");
+  const page = await openPage(`http://127.0.0.1:${port}/json/list`);
+  while (!(await page.run("window.api !== undefined"))) await sleep(50);
+  await page.run(`api.auth.signIn("${PERSON.email}", "${PERSON.password}")`);
+
+  return {
+    inPage: page.run,
+    async report() {
+      started.send("report");
+      const [report] = await once(started, "message");
+      return report as Report;
+    },
+    memory: () => residentMegabytes(started.pid),
+    async close() {
+      page.close();
+      started.kill();
+      await once(started, "exit");
+      rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+    },
+  };
+}
+
+/** The usual library for this listens to all that the page receives, which slows long lists down. */
+async function openPage(list: string) {
+  let address: string | undefined;
+  while (!address) {
+    const targets = (await (await fetch(list)).json()) as Record<string, string>[];
+    address = targets.find((target) => target.type === "page")?.webSocketDebuggerUrl;
+  }
+  const socket = new WebSocket(address);
+  await once(socket, "open");
+  let last = 0;
+  return {
+    async run<T>(expression: string): Promise<T> {
+      const id = ++last;
+      const params = { expression, awaitPromise: true, returnByValue: true };
+      socket.send(JSON.stringify({ id, method: "Runtime.evaluate", params }));
+      for (;;) {
+        const [event] = await once(socket, "message");
+        const message = JSON.parse(event.data);
+        if (message.id !== id) continue;
+        const { result, exceptionDetails } = message.result;
+        if (exceptionDetails) throw new Error(exceptionDetails.exception.description);
+        return result.value;
+      }
+    },
+    close: () => socket.close(),
+  };
+}
+
+async function prepareAccount(dataDir: string): Promise<void> {
+  const service = createService({ dataDir, ownComputer: true });
+  const body = JSON.stringify(PERSON);
+  const reply = await service.fetch(new Request("http://service/signup", { method: "POST", body }));
+  const { user } = (await reply.json()) as { user: { id: string } };
+  fillAccount(service.account(user.id));
+  service.close();
+}
+
+/** Of the main process and the account service that it started. */
+function residentMegabytes(main: number | undefined): number {
+  const processes = execFileSync("ps", ["-A", "-o", "pid=,ppid=,rss=,args="], { encoding: "utf8" })
+    .split("\n")
+    .map((line) => line.trim().split(/\s+/));
+  const counted = processes.filter(
+    ([pid, parent, , ...args]) =>
+      Number(pid) === main ||
+      (Number(parent) === main && args.join(" ").includes("service/index.ts")),
+  );
+  return counted.reduce((sum, [, , kilobytes]) => sum + Number(kilobytes) / 1024, 0);
+}
