@@ -1,54 +1,42 @@
 /** The activity log, of the account or of one record. */
 import { type ActivityEntry, type ActivityFilter, activity } from "../../bridge/contract/tags.ts";
+import { concerns, LOGGED, type Logged } from "../../domain/activity.ts";
 import { cloudDb } from "../account/cloud-db.ts";
 import type { SqlValue } from "../account/cloud-query.ts";
 import { type Endpoint, serve } from "./endpoint.ts";
 
-const OWNERS = ["contact", "company", "deal"] as const;
-type Owner = (typeof OWNERS)[number];
+const limitOf = (limit = 50) => Math.max(0, Math.min(limit, 200));
 
-const limitOf = (limit: number | undefined) => Math.min(limit ?? 50, 200);
-
-/**
- * The entries about a record or naming it in their details: two lookups, each by its own index, where one condition
- * joined with OR would read the whole log.
- */
-function concerns(owner: Owner): string {
-  return `id IN (
-    SELECT id FROM activity WHERE entity_type = '${owner}' AND entity_id = ?
-    UNION SELECT id FROM activity WHERE json_extract(metadata, '$.${owner}_id') = ?)`;
-}
-
-async function listFor(owner: Owner, id: string, limit?: number): Promise<ActivityEntry[]> {
-  return cloudDb.select("activity", {
-    whereRaw: { sql: concerns(owner), args: [id, id] },
-    orderBy: "+occurred_at DESC",
-    limit: limitOf(limit),
-  });
+async function listFor(kind: Logged, id: string, limit?: number): Promise<ActivityEntry[]> {
+  return cloudDb.raw(
+    `SELECT * FROM activity WHERE +user_id = ? AND deleted_at IS NULL AND ${concerns(kind)}
+     ORDER BY occurred_at DESC LIMIT ?`,
+    [await cloudDb.getUserId(), id, id, limitOf(limit)],
+  );
 }
 
 async function list(filter: ActivityFilter = {}): Promise<ActivityEntry[]> {
   const conditions: string[] = [];
   const args: SqlValue[] = [await cloudDb.getUserId()];
+  for (const kind of LOGGED) {
+    const id = filter[`${kind}_id`];
+    if (id === undefined) continue;
+    conditions.push(` AND ${concerns(kind)}`);
+    args.push(id, id);
+  }
+  const user = conditions.length > 0 ? "+user_id" : "user_id";
   for (const column of ["entity_type", "entity_id", "action"] as const) {
     const value = filter[column];
     if (value === undefined) continue;
     conditions.push(` AND ${column} = ?`);
     args.push(value);
   }
-  for (const owner of OWNERS) {
-    const id = filter[`${owner}_id`];
-    if (id === undefined) continue;
-    conditions.push(` AND ${concerns(owner)}`);
-    args.push(id, id);
-  }
   // The page is cut first, so that names are looked up for its rows alone.
-  const order = conditions.length > 0 ? "+occurred_at" : "occurred_at";
   const rows = await cloudDb.raw<ActivityEntry & { contact_name: string | null }>(
     `SELECT a.id, a.entity_type, a.entity_id, a.action, a.metadata, a.occurred_at, a.created_at, a.user_id,
        trim(c.first_name || ' ' || coalesce(c.last_name, '')) AS contact_name
-     FROM (SELECT * FROM activity WHERE user_id = ? AND deleted_at IS NULL${conditions.join("")}
-           ORDER BY ${order} DESC LIMIT ? OFFSET ?) a
+     FROM (SELECT * FROM activity WHERE ${user} = ? AND deleted_at IS NULL${conditions.join("")}
+           ORDER BY occurred_at DESC LIMIT ? OFFSET ?) a
      LEFT JOIN contacts c ON c.deleted_at IS NULL AND c.id =
        CASE WHEN a.entity_type = 'contact' THEN a.entity_id ELSE json_extract(a.metadata, '$.contact_id') END
      ORDER BY a.occurred_at DESC`,

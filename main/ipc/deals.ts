@@ -44,11 +44,12 @@ const ROW = {
   tags: tagsJson("deal", "d.id"),
 };
 
+/** The plus keeps the account's id, which all rows share, from being taken for the way to find them. */
 const FROM = `FROM deals d
   LEFT JOIN deal_stages s ON s.id = d.stage_id AND s.deleted_at IS NULL
   LEFT JOIN contacts c ON c.id = d.contact_id AND c.deleted_at IS NULL
   LEFT JOIN companies o ON o.id = d.company_id AND o.deleted_at IS NULL
-  WHERE d.user_id = ? AND d.deleted_at IS NULL`;
+  WHERE +d.user_id = ? AND d.deleted_at IS NULL`;
 
 async function listDeals({ companyId, contactId, customFields = true }: DealListOptions = {}) {
   const values: Record<string, string> = customFields
@@ -102,13 +103,10 @@ export function registerDealsHandlers(endpoint: Endpoint): void {
         ...(lostReason ? { lost_reason: lostReason } : {}),
       }),
     async reorderInStage(stageId, ids) {
-      const userId = await cloudDb.getUserId();
-      const now = new Date().toISOString();
-      await cloudDb.batch(
-        ids.map((id, position) => ({
-          sql: "UPDATE deals SET position = ?, updated_at = ? WHERE id = ? AND user_id = ? AND stage_id = ?",
-          args: [position, now, id, userId, stageId],
-        })),
+      await cloudDb.raw(
+        `UPDATE deals SET position = place.key, updated_at = ? FROM json_each(?) AS place
+         WHERE deals.id = place.value AND user_id = ? AND stage_id = ?`,
+        [new Date().toISOString(), JSON.stringify(ids), await cloudDb.getUserId(), stageId],
       );
     },
   });
@@ -116,6 +114,8 @@ export function registerDealsHandlers(endpoint: Endpoint): void {
   registerPipelines(endpoint);
   registerContactStatuses(endpoint);
 }
+
+const STAGE_FIELDS = ["name", "color", "is_won", "is_lost", "probability", "rot_days"] as const;
 
 function registerStages(endpoint: Endpoint): void {
   serve(endpoint, deals.stages, {
@@ -127,30 +127,12 @@ function registerStages(endpoint: Endpoint): void {
          WHERE s.user_id = ? AND s.deleted_at IS NULL GROUP BY s.id`,
         [await cloudDb.getUserId()],
       ),
-    async create({ name, color, is_won, is_lost, probability, rot_days, pipeline_id }) {
-      const body = given({
-        name: name || "New stage",
-        color,
-        is_won,
-        is_lost,
-        probability,
-        rot_days,
-        pipeline_id,
-      });
+    async create(fields) {
+      const body = { name: "New stage", ...given(fields, [...STAGE_FIELDS, "pipeline_id"]) };
       return (await workerApi<DealStageReply>("/deal-stages", { method: "POST", body })).stage;
     },
     async update(id, patch) {
-      const { name, color, position, is_won, is_lost, archived, probability, rot_days } = patch;
-      const body = given({
-        name,
-        color,
-        position,
-        is_won,
-        is_lost,
-        archived,
-        probability,
-        rot_days,
-      });
+      const body = given(patch, [...STAGE_FIELDS, "position", "archived"]);
       if (Object.keys(body).length === 0) {
         const [stage] = await cloudDb.select<DealStageRecord>("deal_stages", { where: { id } });
         return stage ?? null;
@@ -174,8 +156,8 @@ function registerStages(endpoint: Endpoint): void {
 function registerPipelines(endpoint: Endpoint): void {
   serve(endpoint, deals.pipelines, {
     list: async () => (await workerApi<PipelinesReply>("/pipelines")).pipelines,
-    async create({ name, template }) {
-      const body = given({ name, template });
+    async create(fields) {
+      const body = given(fields, ["name", "template"]);
       return (await workerApi<PipelineReply>("/pipelines", { method: "POST", body })).pipeline;
     },
     async update(id, { name }) {
@@ -193,11 +175,11 @@ function registerContactStatuses(endpoint: Endpoint): void {
   serve(endpoint, deals.contactStatuses, {
     list: () => workerApi<ContactStatusesReply>(path),
     async create({ name, color, is_default }) {
-      const body = given({ name, color: color || undefined, is_default: is_default === true });
+      const body = { name, ...(color ? { color } : {}), is_default: is_default === true };
       return (await workerApi<ContactStatusReply>(path, { method: "POST", body })).status;
     },
-    async update(id, { name, color, is_default }) {
-      const body = given({ name, color, is_default });
+    async update(id, patch) {
+      const body = given(patch, ["name", "color", "is_default"]);
       const one = `${path}/${encodeURIComponent(id)}`;
       return (await workerApi<ContactStatusReply>(one, { method: "PATCH", body })).status;
     },

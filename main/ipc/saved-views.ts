@@ -90,8 +90,8 @@ export function registerSavedViewsHandlers(endpoint: Endpoint): void {
       });
       return shown(reply.saved_view);
     },
-    async update(id, { name, color, filter_json, position }) {
-      const body = given({ name, color, filter_json, position });
+    async update(id, patch) {
+      const body = given(patch, ["name", "color", "filter_json", "position"]);
       if (Object.keys(body).length === 0) {
         const view = (await views()).find((known) => known.id === id);
         return view ? shown(view) : null;

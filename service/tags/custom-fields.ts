@@ -1,9 +1,64 @@
 /** Custom fields: their definitions, and the one way in which a record's values are written. */
-import type { CustomFieldRecord, FieldEntity, FieldType } from "../../domain/api/tags.ts";
+import { z } from "zod";
+import {
+  type CustomFieldRecord,
+  type CustomFieldReply,
+  type CustomFieldsReply,
+  FIELD_ENTITIES,
+  FIELD_TYPES,
+  type FieldEntity,
+} from "../../domain/api/tags.ts";
 import { foldText } from "../../domain/text.ts";
+import type { App } from "../area.ts";
+import { name, readBody, readQuery } from "../http/read.ts";
 import { refuse } from "../http/refusal.ts";
-import { insert, type Tx, update } from "../store/account.ts";
+import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
+
+const patch = z
+  .object({
+    name: name(),
+    options: z.array(name()).max(500).nullable(),
+    position: z.number().int().min(0),
+  })
+  .partial();
+const newField = patch.extend({
+  name: name(),
+  entity_type: z.enum(FIELD_ENTITIES),
+  type: z.enum(FIELD_TYPES),
+});
+
+export function customFieldRoutes(app: App): void {
+  app.get("/custom-fields", (c) => {
+    const query = readQuery(c, z.object({ entity_type: z.enum(FIELD_ENTITIES).optional() }));
+    const custom_fields = customFields(c.var.account, query.entity_type);
+    return c.json({ custom_fields } satisfies CustomFieldsReply);
+  });
+
+  app.post("/custom-fields", async (c) => {
+    const field = await readBody(c, newField);
+    const custom_field = c.var.account.write((tx) => createCustomField(tx, field));
+    return c.json({ custom_field } satisfies CustomFieldReply, 201);
+  });
+
+  app.patch("/custom-fields/:id", async (c) => {
+    const changes = await readBody(c, patch);
+    const custom_field = c.var.account.write((tx) =>
+      updateCustomField(tx, c.req.param("id"), changes),
+    );
+    return c.json({ custom_field } satisfies CustomFieldReply);
+  });
+
+  app.delete("/custom-fields/:id", (c) => {
+    const id = c.req.param("id");
+    c.var.account.write((tx) => {
+      softDelete(tx, "custom_fields", id);
+      // Unlike the field, whose key stays taken, they can't come back.
+      tx.run("DELETE FROM custom_field_values WHERE custom_field_id = ?", id);
+    });
+    return c.json({ ok: true });
+  });
+}
 
 type Stored = Omit<CustomFieldRecord, "options"> & { options: string | null };
 
@@ -16,35 +71,27 @@ export function customFields(db: Db, entity?: FieldEntity): CustomFieldRecord[] 
   return rows.map((row) => ({ ...row, options: row.options ? JSON.parse(row.options) : null }));
 }
 
-export function createCustomField(
+function createCustomField(
   tx: Tx,
-  field: {
-    entity_type: FieldEntity;
-    name: string;
-    type: FieldType;
-    options?: string[] | null;
-    position?: number;
-  },
+  { options, ...field }: z.output<typeof newField>,
 ): CustomFieldRecord {
+  const others = customFields(tx, field.entity_type);
   const id = insert(tx, "custom_fields", {
-    entity_type: field.entity_type,
-    name: field.name,
+    position: Math.max(0, ...others.map((other) => other.position)) + 1,
+    ...field,
     field_key: freeKey(tx, field.entity_type, field.name),
-    type: field.type,
-    options: field.options ? JSON.stringify(field.options) : null,
-    position: field.position ?? nextPosition(tx, field.entity_type),
+    options: options && JSON.stringify(options),
   });
   return customFieldById(tx, id);
 }
 
-export function updateCustomField(
+function updateCustomField(
   tx: Tx,
   id: string,
-  { options, ...patch }: { name?: string; options?: string[] | null; position?: number },
+  { options, ...changes }: z.output<typeof patch>,
 ): CustomFieldRecord {
-  customFieldById(tx, id);
   update(tx, "custom_fields", id, {
-    ...patch,
+    ...changes,
     ...(options === undefined ? {} : { options: options && JSON.stringify(options) }),
   });
   return customFieldById(tx, id);
@@ -56,14 +103,10 @@ function customFieldById(db: Db, id: string): CustomFieldRecord {
   return field;
 }
 
-function nextPosition(db: Db, entity: FieldEntity): number {
-  return Math.max(0, ...customFields(db, entity).map((field) => field.position)) + 1;
-}
-
 /** Keys of deleted fields stay taken, so that a new field never shows an old one's values. */
-function freeKey(db: Db, entity: FieldEntity, name: string): string {
+function freeKey(db: Db, entity: FieldEntity, label: string): string {
   const base =
-    foldText(name)
+    foldText(label)
       .replace(/[^a-z0-9]+/g, "_")
       .replace(/^_+|_+$/g, "") || "field";
   const taken = new Set(
@@ -113,12 +156,6 @@ export function setCustomFieldValues(
     const value = given?.trim() ? given : null;
     const field = fields.get(key);
     if (!field) throw refuse("INVALID_BODY", `There is no field "${key}".`, { field: key });
-    if (value !== null && !fitsField(field, value)) {
-      const wanted = field.type === "select" ? "one of its choices" : `a ${field.type}`;
-      throw refuse("INVALID_BODY", `${field.name}: "${value.slice(0, 80)}" is not ${wanted}.`, {
-        field: key,
-      });
-    }
     const stored = tx.get<{ id: string; value: string | null }>(
       `SELECT id, value FROM custom_field_values
        WHERE entity_id = ? AND custom_field_id = ? AND deleted_at IS NULL`,
@@ -126,6 +163,12 @@ export function setCustomFieldValues(
       field.id,
     );
     if ((stored?.value ?? null) === value) continue;
+    if (value !== null && !fitsField(field, value)) {
+      const wanted = field.type === "select" ? "one of its choices" : `a ${field.type}`;
+      throw refuse("INVALID_BODY", `${field.name}: "${value.slice(0, 80)}" is not ${wanted}.`, {
+        field: key,
+      });
+    }
     hasChanged = true;
     if (stored) update(tx, "custom_field_values", stored.id, { value });
     else

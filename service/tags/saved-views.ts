@@ -1,52 +1,85 @@
 /** Saved views: named filters of the lists. */
-import type { SavedViewRecord, ViewEntity } from "../../domain/api/tags.ts";
+import { z } from "zod";
+import {
+  type SavedViewRecord,
+  type SavedViewReply,
+  type SavedViewsReply,
+  VIEW_ENTITIES,
+  type ViewEntity,
+} from "../../domain/api/tags.ts";
+import type { App } from "../area.ts";
+import { color, name, readBody, readQuery, text } from "../http/read.ts";
 import { refuse } from "../http/refusal.ts";
-import { insert, type Tx, update } from "../store/account.ts";
+import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 
-export interface ViewFields {
-  name: string;
-  color?: string | null;
-  filter_json: string;
-  position?: number;
+const view = z.object({
+  name: name(),
+  color: color.nullish(),
+  filter_json: text(100_000).refine(isJson, "is not valid JSON"),
+  position: z.number().int().min(0).optional(),
+});
+type ViewFields = z.output<typeof view>;
+
+export function savedViewRoutes(app: App): void {
+  app.get("/saved-views", (c) => {
+    const query = readQuery(c, z.object({ entity_type: z.enum(VIEW_ENTITIES).optional() }));
+    const saved_views = savedViews(c.var.account, query.entity_type);
+    return c.json({ saved_views } satisfies SavedViewsReply);
+  });
+
+  app.post("/saved-views", async (c) => {
+    const fields = await readBody(c, view.extend({ entity_type: z.enum(VIEW_ENTITIES) }));
+    const saved_view = c.var.account.write((tx) => createSavedView(tx, fields));
+    return c.json({ saved_view } satisfies SavedViewReply, 201);
+  });
+
+  app.patch("/saved-views/:id", async (c) => {
+    const patch = await readBody(c, view.partial());
+    const id = c.req.param("id");
+    const saved_view = c.var.account.write((tx) => {
+      update(tx, "saved_views", id, patch);
+      return savedViewById(tx, id);
+    });
+    return c.json({ saved_view } satisfies SavedViewReply);
+  });
+
+  app.delete("/saved-views/:id", (c) => {
+    c.var.account.write((tx) => softDelete(tx, "saved_views", c.req.param("id")));
+    return c.json({ ok: true });
+  });
 }
 
-export function savedViews(db: Db, entity?: ViewEntity): SavedViewRecord[] {
+function savedViews(db: Db, entity?: ViewEntity): SavedViewRecord[] {
   return db.all(
     `SELECT * FROM saved_views WHERE deleted_at IS NULL AND entity_type = coalesce(?, entity_type)
-     ORDER BY entity_type, position, created_at`,
+     ORDER BY position, created_at`,
     entity,
   );
 }
 
 /** Every new computer of a user uploads the same first views: an identical one is answered, not added. */
-export function createSavedView(
+function createSavedView(
   tx: Tx,
-  entity: ViewEntity,
-  { name, color = null, filter_json, position = 0 }: ViewFields,
+  fields: ViewFields & { entity_type: ViewEntity },
 ): SavedViewRecord {
-  const same = savedViews(tx, entity).find(
-    (view) => view.name === name && view.filter_json === filter_json,
+  const same = savedViews(tx, fields.entity_type).find(
+    (known) => known.name === fields.name && known.filter_json === fields.filter_json,
   );
-  if (same) return same;
-  const id = insert(tx, "saved_views", {
-    entity_type: entity,
-    name,
-    color,
-    filter_json,
-    position,
-  });
-  return savedViewById(tx, id);
-}
-
-export function updateSavedView(tx: Tx, id: string, patch: Partial<ViewFields>): SavedViewRecord {
-  savedViewById(tx, id);
-  update(tx, "saved_views", id, { ...patch });
-  return savedViewById(tx, id);
+  return same ?? savedViewById(tx, insert(tx, "saved_views", { position: 0, ...fields }));
 }
 
 function savedViewById(db: Db, id: string): SavedViewRecord {
-  const view = savedViews(db).find((known) => known.id === id);
-  if (!view) throw refuse("NOT_FOUND", "This view is no longer there.");
-  return view;
+  const found = savedViews(db).find((known) => known.id === id);
+  if (!found) throw refuse("NOT_FOUND", "This view is no longer there.");
+  return found;
+}
+
+function isJson(value: string): boolean {
+  try {
+    JSON.parse(value);
+    return true;
+  } catch {
+    return false;
+  }
 }

@@ -30,11 +30,14 @@ test("a tag has one name whatever the case, is linked once, and takes its links 
   expect(applied).toHaveLength(1);
   expect(tagsOf(client.account, "contacts", id).map((known) => known.name)).toEqual(["Émile"]);
 
+  const gone = await client.call("PATCH", "/deals/gone/tags", { add: [tag.id] });
+  expect(gone).toMatchObject({ status: 404, body: { message: "This deal is no longer there." } });
+
   await client.call("DELETE", `/tags/${tag.id}`);
   expect(tagsOf(client.account, "contacts", id)).toEqual([]);
 });
 
-test("values fit their field, and a deleted field's key is never used again", async () => {
+test("values fit their field; a deleted field takes them along, and its key is never used again", async () => {
   const client = await testService().signUp();
   const id = await contact(client);
   const add = async (name: string, type: string, options?: string[]) =>
@@ -47,7 +50,7 @@ test("values fit their field, and a deleted field's key is never used again", as
       })
     ).body.custom_field;
   const born = await add("Née le", "date");
-  await add("Size", "select", ["S", "M"]);
+  const size = await add("Size", "select", ["S", "M"]);
   await add("Age", "number");
   expect(born.field_key).toBe("nee_le");
 
@@ -63,6 +66,11 @@ test("values fit their field, and a deleted field's key is never used again", as
     expect(() => write({ [key]: value })).toThrow();
   }
 
+  // A choice that is no longer offered stays where it was made.
+  await client.call("PATCH", `/custom-fields/${size.id}`, { options: ["S"] });
+  expect(write({ size: "M" })).toBe(false);
+
   await client.call("DELETE", `/custom-fields/${born.id}`);
+  expect(client.account.all("SELECT value FROM custom_field_values")).toHaveLength(2);
   expect((await add("Nee le", "date")).field_key).toBe("nee_le_2");
 });

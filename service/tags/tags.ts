@@ -1,5 +1,9 @@
 /** Tags and their links to contacts, companies and deals. */
-import type { TagRecord } from "../../domain/api/tags.ts";
+import { z } from "zod";
+import type { TagLinkBody, TagRecord, TagReply } from "../../domain/api/tags.ts";
+import { TAG_COLORS } from "../../domain/tag-colors.ts";
+import type { App } from "../area.ts";
+import { color, name, readBody, text } from "../http/read.ts";
 import { refuse } from "../http/refusal.ts";
 import { deletionStamp, insert, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
@@ -15,7 +19,7 @@ interface Owner {
 }
 
 /** The records that carry tags, by the name of their endpoints. */
-export const TAG_OWNERS = {
+const TAG_OWNERS = {
   contacts: {
     entity: "contact",
     table: "contacts",
@@ -41,9 +45,49 @@ export const TAG_OWNERS = {
 
 export type TagOwner = keyof typeof TAG_OWNERS;
 
-export const DEFAULT_TAG_COLOR = "#A1A1AA";
+const tag = z.object({ name: name(), color: color.optional() });
+const ids = z.array(text(100)).max(1_000);
 
-export function tagById(db: Db, id: string): TagRecord {
+export function tagRoutes(app: App): void {
+  app.post("/tags", async (c) => {
+    const fields = await readBody(c, tag);
+    const made = c.var.account.write((tx) => findOrCreateTag(tx, fields.name, fields.color));
+    return c.json({ tag: made } satisfies TagReply);
+  });
+
+  app.patch("/tags/:id", async (c) => {
+    const position = z.number().int().min(0);
+    const body = tag.extend({ is_pinned: z.literal([0, 1]), position }).partial();
+    const patch = await readBody(c, body);
+    const changed = c.var.account.write((tx) => updateTag(tx, c.req.param("id"), patch));
+    return c.json({ tag: changed } satisfies TagReply);
+  });
+
+  app.delete("/tags/:id", (c) => {
+    c.var.account.write((tx) => deleteTag(tx, c.req.param("id")));
+    return c.json({ ok: true });
+  });
+
+  for (const [path, what] of [
+    ["bulk-add", "applied"],
+    ["bulk-remove", "removed"],
+  ] as const) {
+    app.post(`/tags/:id/${path}`, async (c) => {
+      const { contact_ids } = await readBody(c, z.object({ contact_ids: ids }));
+      c.var.account.write((tx) => linkTag(tx, "contacts", contact_ids, c.req.param("id"), what));
+      return c.json({ ok: true });
+    });
+  }
+  for (const owner of Object.keys(TAG_OWNERS) as TagOwner[]) {
+    app.patch(`/${owner}/:id/tags`, async (c) => {
+      const links = await readBody(c, z.object({ add: ids, remove: ids }).partial());
+      c.var.account.write((tx) => changeTags(tx, owner, c.req.param("id"), links));
+      return c.json({ ok: true });
+    });
+  }
+}
+
+function tagById(db: Db, id: string): TagRecord {
   const tag = db.get<TagRecord>("SELECT * FROM tags WHERE id = ? AND deleted_at IS NULL", id);
   if (!tag) throw refuse("NOT_FOUND", "This tag is no longer there.");
   return tag;
@@ -58,16 +102,15 @@ function tagNamed(db: Db, name: string): TagRecord | undefined {
 }
 
 /** The tag of that name, made when there is none. */
-export function findOrCreateTag(tx: Tx, name: string, color = DEFAULT_TAG_COLOR): TagRecord {
+export function findOrCreateTag(tx: Tx, name: string, color = TAG_COLORS.neutral): TagRecord {
   return tagNamed(tx, name) ?? tagById(tx, insert(tx, "tags", { name: name.trim(), color }));
 }
 
-export function updateTag(
+function updateTag(
   tx: Tx,
   id: string,
   patch: { name?: string; color?: string; is_pinned?: number; position?: number },
 ): TagRecord {
-  tagById(tx, id);
   const namesake = patch.name ? tagNamed(tx, patch.name) : undefined;
   if (namesake && namesake.id !== id) {
     throw refuse("CONFLICT", `There is already a tag called "${namesake.name}".`);
@@ -76,7 +119,7 @@ export function updateTag(
   return tagById(tx, id);
 }
 
-export function deleteTag(tx: Tx, id: string): void {
+function deleteTag(tx: Tx, id: string): void {
   const stamp = deletionStamp(tx);
   tx.run("UPDATE tags SET deleted_at = ? WHERE id = ? AND deleted_at IS NULL", stamp, id);
   for (const { links } of Object.values(TAG_OWNERS)) {
@@ -89,7 +132,19 @@ export function deleteTag(tx: Tx, id: string): void {
   }
 }
 
-type LinkChange = "applied" | "removed";
+function changeTags(
+  tx: Tx,
+  owner: TagOwner,
+  id: string,
+  { add = [], remove = [] }: TagLinkBody,
+): void {
+  const { entity, table } = TAG_OWNERS[owner];
+  if (!tx.get(`SELECT id FROM ${table} WHERE id = ? AND deleted_at IS NULL`, id)) {
+    throw refuse("NOT_FOUND", `This ${entity} is no longer there.`);
+  }
+  for (const tagId of add) linkTag(tx, owner, [id], tagId, "applied");
+  for (const tagId of remove) linkTag(tx, owner, [id], tagId, "removed");
+}
 
 /** Adds or removes a tag on records. Unknown records and links that are so already are passed over. */
 export function linkTag(
@@ -97,10 +152,10 @@ export function linkTag(
   owner: TagOwner,
   recordIds: string[],
   tagId: string,
-  what: LinkChange,
+  what: "applied" | "removed",
   source?: string,
-): number {
-  const tag = tagById(tx, tagId);
+): void {
+  const { name: tag_name } = tagById(tx, tagId);
   const { entity, table, links, column, related } = TAG_OWNERS[owner];
   const records = tx.all<{ id: string }>(
     `SELECT id, ${related} FROM ${table}
@@ -110,27 +165,27 @@ export function linkTag(
     JSON.stringify(recordIds),
     tagId,
   );
+  if (what === "applied") {
+    for (const { id } of records) insert(tx, links, { [column]: id, tag_id: tagId });
+  } else if (records.length > 0) {
+    tx.run(
+      `UPDATE ${links} SET deleted_at = ?, updated_at = ?
+       WHERE tag_id = ? AND deleted_at IS NULL AND ${column} IN (SELECT value FROM json_each(?))`,
+      deletionStamp(tx),
+      tx.now,
+      tagId,
+      JSON.stringify(records.map(({ id }) => id)),
+    );
+  }
   for (const { id, ...linked } of records) {
-    if (what === "applied") insert(tx, links, { [column]: id, tag_id: tagId });
-    else {
-      tx.run(
-        `UPDATE ${links} SET deleted_at = ?, updated_at = ?
-         WHERE ${column} = ? AND tag_id = ? AND deleted_at IS NULL`,
-        deletionStamp(tx),
-        tx.now,
-        id,
-        tagId,
-      );
-    }
     change(tx, {
       entity,
       id,
       action: `tag_${what}`,
-      metadata: { ...linked, tag_id: tagId, tag_name: tag.name, ...(source ? { source } : {}) },
+      metadata: { ...linked, tag_id: tagId, tag_name, ...(source ? { source } : {}) },
       event: `tag.${what}`,
     });
   }
-  return records.length;
 }
 
 /** The living tags of one record, by name. */

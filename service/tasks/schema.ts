@@ -79,6 +79,16 @@ export const taskSteps: Step[] = [
       CREATE INDEX task_series_deal ON task_series (deal_id);
     `,
   },
+  {
+    name: "tasks:3",
+    run: `
+      DROP INDEX tasks_due;
+      CREATE INDEX tasks_time ON tasks (due_at, completed_at) WHERE deleted_at IS NULL;
+      -- The order in which tasks are listed.
+      CREATE INDEX tasks_listed ON tasks
+        (completed_at IS NOT NULL, due_at IS NULL, due_at, created_at DESC) WHERE deleted_at IS NULL;
+    `,
+  },
 ];
 
 export const taskAccess: TableAccess = {

@@ -1,0 +1,29 @@
+/** The activity log of the account or of one record, newest first. */
+import { z } from "zod";
+import { concerns, LOGGED } from "../../domain/activity.ts";
+import type { ActivityReply } from "../../domain/api/tags.ts";
+import type { App } from "../area.ts";
+import { count, readQuery, text } from "../http/read.ts";
+
+const id = text(100).optional();
+const activityQuery = z.object({
+  contact_id: id,
+  company_id: id,
+  deal_id: id,
+  limit: count(200, 50),
+});
+
+export function activityRoutes(app: App): void {
+  app.get("/activity", (c) => {
+    const query = readQuery(c, activityQuery);
+    const kinds = LOGGED.filter((kind) => query[`${kind}_id`]);
+    const activity = c.var.account.all<ActivityReply["activity"][number]>(
+      `SELECT id, entity_type, entity_id, action, metadata, occurred_at FROM activity
+       WHERE ${["deleted_at IS NULL", ...kinds.map(concerns)].join(" AND ")}
+       ORDER BY occurred_at DESC LIMIT ?`,
+      ...kinds.flatMap((kind) => [query[`${kind}_id`], query[`${kind}_id`]]),
+      query.limit,
+    );
+    return c.json({ activity } satisfies ActivityReply);
+  });
+}
