@@ -114,7 +114,11 @@ export function updateContact(
       action: "status_changed",
       logged: false,
       event: "contact.status_changed",
-      payload: { ...contact, previous_status_id: before.status_id },
+      payload: {
+        ...contact,
+        from_status_id: before.status_id,
+        to_status_id: contact.status_id,
+      },
     });
   }
   return contact;
