@@ -45,6 +45,13 @@ export const companySteps: Step[] = [
       CREATE INDEX companies_deleted ON companies (deleted_at) WHERE deleted_at IS NOT NULL;
     `,
   },
+  {
+    name: "companies:3",
+    run: `
+      -- The order in which companies are listed.
+      CREATE INDEX companies_listed ON companies (user_id, name COLLATE NOCASE) WHERE deleted_at IS NULL;
+    `,
+  },
 ];
 
 export const companyAccess: TableAccess = {
