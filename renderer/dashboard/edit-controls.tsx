@@ -1,8 +1,9 @@
 /** The buttons above the grid: the way into arranging the cards, and out of it. */
 import { LayoutGrid, Plus } from "lucide-react";
 import { DropdownMenu } from "radix-ui";
-import { useRef } from "react";
+import { useEffect, useRef } from "react";
 import { PrimaryButton, SecondaryButton } from "../ui/button.tsx";
+import { takeFocus } from "../ui/focus.ts";
 import { FLOAT_CLASS, MENU_ROW_CLASS } from "../ui/menu.tsx";
 import type { Arrangement } from "./arrangement.ts";
 import { CARDS } from "./cards/index.tsx";
@@ -12,9 +13,15 @@ import { DASHBOARD_WIDGET_KEYS, DASHBOARD_WIDGETS } from "./widgets.ts";
 
 export function EditControls({ arrangement }: { arrangement: Arrangement }) {
   const { editing, busy, loading, edit, cancel, save, reset } = arrangement;
+  // The buttons take each other's place, and the focus must not be lost with them.
+  const wasEditing = useRef(false);
+  useEffect(() => {
+    wasEditing.current = editing;
+  }, [editing]);
   if (!editing) {
+    const ref = wasEditing.current ? takeFocus : undefined;
     return (
-      <SecondaryButton icon={LayoutGrid} disabled={loading} onClick={edit}>
+      <SecondaryButton ref={ref} icon={LayoutGrid} disabled={loading} onClick={edit}>
         Customize
       </SecondaryButton>
     );
@@ -42,7 +49,9 @@ function AddCard({ arrangement: { layout, change } }: { arrangement: Arrangement
   return (
     <DropdownMenu.Root>
       <DropdownMenu.Trigger asChild>
-        <SecondaryButton icon={Plus}>Add a card</SecondaryButton>
+        <SecondaryButton ref={takeFocus} icon={Plus}>
+          Add a card
+        </SecondaryButton>
       </DropdownMenu.Trigger>
       <DropdownMenu.Portal>
         <DropdownMenu.Content

@@ -80,6 +80,7 @@ test("cards are moved by mouse and by keys, added and removed, and saved only by
     ],
   ]);
   await customize.waitFor();
+  expect(await customize.evaluate((button) => button === document.activeElement)).toBe(true);
 });
 
 test("an arrangement that could not be read is read again before anyone changes it", async () => {

@@ -96,7 +96,8 @@ export const answers: Answers<Bridge> = {
     contactStatuses: { list: () => ({ statuses: [], none_count: records.contacts.length }) },
   },
   tasks: {
-    list: () => records.tasks,
+    list: ({ openDueBefore: end = "" } = {}) =>
+      records.tasks.filter((task) => !end || (!task.is_done && (task.due_at ?? end) < end)),
     search: (query: string) => containing(records.tasks, query, (task) => task.title),
     get: (id: string) => byId(records.tasks, id),
     overdueCount: () => 0,

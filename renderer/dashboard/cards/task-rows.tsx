@@ -28,12 +28,12 @@ export function DashboardTaskRow({ task, overdue, indent, onToggle }: TaskRowPro
     setBusy(false);
   };
   return (
-    <li className={classes(ROW, "h-10", done && "opacity-60")}>
+    <li className={classes(ROW, "h-10", done && "*:opacity-60")}>
       <span className={classes("flex shrink-0 justify-end", indent && "w-16")}>
         <Checkbox
           shape="circle"
           aria-label={`Mark task "${task.title}" ${done ? "not done" : "complete"}`}
-          checked={done}
+          checked={done !== busy}
           disabled={busy}
           onChange={toggle}
         />
