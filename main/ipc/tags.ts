@@ -49,11 +49,9 @@ export function registerTagsHandlers(endpoint: Endpoint): void {
       const { tag } = await workerApi<TagReply>("/tags", { method: "POST", body });
       return { ...tag, created: true };
     },
-    async update(id, { name, color }) {
-      const body = {
-        ...(name?.trim() ? { name: name.trim() } : {}),
-        ...(normalizeTagColor(color) ? { color: normalizeTagColor(color) } : {}),
-      };
+    async update(id, fields) {
+      const [name, color] = [fields.name?.trim(), normalizeTagColor(fields.color)];
+      const body = { ...(name ? { name } : {}), ...(color ? { color } : {}) };
       if (Object.keys(body).length > 0) return patchTag(id, body);
       const [tag] = await cloudDb.select<TagRecord>("tags", { where: { id } });
       return tag ?? null;
