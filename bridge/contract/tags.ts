@@ -1,5 +1,11 @@
 /** Tags, the activity log, saved views and custom fields. */
-import type { FieldEntity, FieldType, SavedViewRecord, TagRecord } from "../../domain/api/tags.ts";
+import type {
+  ActivityEntry,
+  FieldEntity,
+  FieldType,
+  SavedViewRecord,
+  TagRecord,
+} from "../../domain/api/tags.ts";
 import { group, request } from "../operation.ts";
 
 /** A colour is #RRGGBB or one of the names green, amber, blue, accent and neutral. */
@@ -27,17 +33,7 @@ export const tags = group("tags", {
   reorder: request<(ids: string[]) => void>(),
 });
 
-export interface ActivityEntry {
-  id: string;
-  user_id: string;
-  entity_type: string;
-  entity_id: string;
-  action: string;
-  /** JSON text. */
-  metadata: string | null;
-  occurred_at: string;
-  created_at: string;
-}
+export type { ActivityEntry };
 
 export interface ActivityFilter {
   limit?: number;

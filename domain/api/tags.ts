@@ -84,14 +84,20 @@ export interface SavedViewReply {
   saved_view: SavedViewRecord;
 }
 
-/** The log entries that concern a record, newest first. */
+/** What happened to a record. */
+export interface ActivityEntry {
+  id: string;
+  user_id: string;
+  entity_type: string;
+  entity_id: string;
+  action: string;
+  /** JSON text. */
+  metadata: string | null;
+  occurred_at: string;
+  created_at: string;
+}
+
 export interface ActivityReply {
-  activity: {
-    id: string;
-    entity_type: string;
-    entity_id: string;
-    action: string;
-    metadata: string | null;
-    occurred_at: string;
-  }[];
+  /** The newest first. */
+  activity: ActivityEntry[];
 }

@@ -1,7 +1,7 @@
 /** The activity log of the account or of one record, newest first. */
 import { z } from "zod";
 import { concerns, LOGGED } from "../../domain/activity.ts";
-import type { ActivityReply } from "../../domain/api/tags.ts";
+import type { ActivityEntry, ActivityReply } from "../../domain/api/tags.ts";
 import type { App } from "../area.ts";
 import { count, readQuery, text } from "../http/read.ts";
 
@@ -17,8 +17,8 @@ export function activityRoutes(app: App): void {
   app.get("/activity", (c) => {
     const query = readQuery(c, activityQuery);
     const kinds = LOGGED.filter((kind) => query[`${kind}_id`]);
-    const activity = c.var.account.all<ActivityReply["activity"][number]>(
-      `SELECT id, entity_type, entity_id, action, metadata, occurred_at FROM activity
+    const activity = c.var.account.all<ActivityEntry>(
+      `SELECT * FROM activity
        WHERE ${["deleted_at IS NULL", ...kinds.map(concerns)].join(" AND ")}
        ORDER BY occurred_at DESC LIMIT ?`,
       ...kinds.flatMap((kind) => [query[`${kind}_id`], query[`${kind}_id`]]),
