@@ -33,8 +33,10 @@ test("a tag has one name whatever the case, is linked once, and takes its links 
   const gone = await client.call("PATCH", "/deals/gone/tags", { add: [tag.id] });
   expect(gone).toMatchObject({ status: 404, body: { message: "This deal is no longer there." } });
 
+  await client.call("DELETE", `/contacts/${id}`);
   await client.call("DELETE", `/tags/${tag.id}`);
-  expect(tagsOf(client.account, "contacts", id)).toEqual([]);
+  await client.call("POST", "/contacts/restore", { ids: [id] });
+  expect(client.account.all("SELECT id FROM contact_tags WHERE deleted_at IS NULL")).toEqual([]);
 });
 
 test("values fit their field; a deleted field takes them along, and its key is never used again", async () => {

@@ -5,7 +5,7 @@ import { TAG_COLORS } from "../../domain/tag-colors.ts";
 import type { App } from "../area.ts";
 import { color, name, readBody, text } from "../http/read.ts";
 import { refuse } from "../http/refusal.ts";
-import { deletionStamp, insert, type Tx, update } from "../store/account.ts";
+import { deletionStamp, insert, softDelete, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";
 
@@ -119,12 +119,13 @@ function updateTag(
   return tagById(tx, id);
 }
 
+/** Its links go even where their record is deleted: restored, that must not carry a tag that is gone. */
 function deleteTag(tx: Tx, id: string): void {
+  if (!softDelete(tx, "tags", id)) return;
   const stamp = deletionStamp(tx);
-  tx.run("UPDATE tags SET deleted_at = ? WHERE id = ? AND deleted_at IS NULL", stamp, id);
   for (const { links } of Object.values(TAG_OWNERS)) {
     tx.run(
-      `UPDATE ${links} SET deleted_at = ?, updated_at = ? WHERE tag_id = ? AND deleted_at IS NULL`,
+      `UPDATE ${links} SET deleted_at = ?, updated_at = ? WHERE tag_id = ?`,
       stamp,
       tx.now,
       id,
