@@ -1,12 +1,12 @@
 /** What the home screen shows, read in one pass. A part that fails is left empty and named. */
+import { startOfToday, startOfTomorrow } from "date-fns";
 import type { ListedDeal } from "../../bridge/contract/deals.ts";
 import type { DashboardSummary } from "../../bridge/contract/home.ts";
 import type { ActivityEntry } from "../../bridge/contract/tags.ts";
 import type { DealStageRecord } from "../../domain/api/deals.ts";
-import type { Task } from "../../domain/api/tasks.ts";
 import { apiClient } from "../app/api/client.ts";
+import type { ShownTask } from "../calendar/projected.ts";
 import { loadOrFallback } from "../records/partial-load.ts";
-import { tomorrowStartIso } from "./day.ts";
 
 /** As the notice about a failed load names them, in its order. */
 const PARTS = ["recent activity", "the contact count", "tasks", "deals"] as const;
@@ -17,7 +17,7 @@ export interface DashboardData {
   contactCount: number;
   summary: DashboardSummary | null;
   /** Open and due before tomorrow; those ticked off since stay. */
-  tasks: Task[];
+  tasks: ShownTask[];
   deals: ListedDeal[];
   stages: DealStageRecord[];
   failed: DashboardPart[];
@@ -33,6 +33,16 @@ export const NO_DATA: DashboardData = {
   failed: [],
 };
 
+/** Those that were stored, and today's dates of series that nobody has touched yet. */
+async function openTasks(): Promise<ShownTask[]> {
+  const [from, to] = [startOfToday().toISOString(), startOfTomorrow().toISOString()];
+  const [stored, projected] = await Promise.all([
+    apiClient.tasks.list({ openDueBefore: to }),
+    apiClient.tasks.projectOccurrences({ from, to }),
+  ]);
+  return [...stored, ...projected];
+}
+
 export async function loadDashboard(): Promise<DashboardData> {
   const failures: string[] = [];
   const part = <T>(load: () => Promise<T>, fallback: T, label: DashboardPart) =>
@@ -41,7 +51,7 @@ export async function loadDashboard(): Promise<DashboardData> {
     part(() => apiClient.activity.list({ limit: 12 }), [], "recent activity"),
     part(apiClient.contacts.count, 0, "the contact count"),
     Promise.try(apiClient.dashboard.summary).catch(() => null),
-    part(() => apiClient.tasks.list({ openDueBefore: tomorrowStartIso() }), [], "tasks"),
+    part(openTasks, [], "tasks"),
     part(() => apiClient.deals.list({ customFields: false }), [], "deals"),
     part(() => apiClient.deals.stages.list(), [], "deals"),
   ]);

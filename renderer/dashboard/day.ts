@@ -1,23 +1,20 @@
 /** What today holds, and how its tasks and appointments are told. */
 import { addDays, differenceInCalendarDays, format, startOfDay } from "date-fns";
-import type { Task } from "../../domain/api/tasks.ts";
+import type { ShownTask } from "../calendar/projected.ts";
 import { countOf } from "./words.ts";
 
 export interface Day {
-  overdue: Task[];
-  dueToday: Task[];
+  overdue: ShownTask[];
+  dueToday: ShownTask[];
   /** The meetings and events among those due today. */
-  appointments: Task[];
+  appointments: ShownTask[];
   /** The others. */
-  dueTasks: Task[];
+  dueTasks: ShownTask[];
   /** The appointment to come, or else the first. */
-  next: Task | undefined;
+  next: ShownTask | undefined;
 }
 
-export const tomorrowStartIso = (now = new Date()): string =>
-  addDays(startOfDay(now), 1).toISOString();
-
-export function dayOf(tasks: readonly Task[], now = new Date()): Day {
+export function dayOf(tasks: readonly ShownTask[], now = new Date()): Day {
   const today = startOfDay(now).getTime();
   const tomorrow = addDays(today, 1).getTime();
   const dated = tasks
@@ -65,16 +62,17 @@ export function dueAgoText(due: string, now = new Date()): string {
 }
 
 /** "10:00 AM"; empty for what has a day alone, which stands as local midnight. */
-export function timeOf({ due_at }: Task): string {
+export function timeOf({ due_at }: ShownTask): string {
   if (!due_at || startOfDay(due_at).getTime() === Date.parse(due_at)) return "";
   return format(due_at, "h:mm a");
 }
 
 /** Without the " — with NAME" that a booking puts at the end. */
-export const appointmentTitle = ({ title }: Task): string => title.replace(/\s*—\s*with\s.*$/s, "");
+export const appointmentTitle = ({ title }: ShownTask): string =>
+  title.replace(/\s*—\s*with\s.*$/s, "");
 
 /** "60 min · 40 Harbour Row" */
-export function appointmentDetails({ due_at, end_at, kind, location }: Task): string {
+export function appointmentDetails({ due_at, end_at, kind, location }: ShownTask): string {
   const length = due_at && end_at && `${Math.round(minutesBetween(due_at, end_at))} min`;
   return [length || (kind === "meeting" ? "Meeting" : "Event"), location]
     .filter(Boolean)

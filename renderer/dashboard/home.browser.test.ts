@@ -17,16 +17,15 @@ const maya = {
   onboarding_completed_at: "2026-01-05T09:00:00.000Z",
 };
 
-/** An account with one task that is due now, unless the test says otherwise. */
-function open(dashboard: StubApi, more: StubApi = {}): Promise<Page> {
-  const task = { id: "t1", title: "Order ash boards", kind: "task", is_done: 0 };
+/** An account without any records, unless the test says otherwise. */
+function open(dashboard: StubApi, { tasks, ...more }: { tasks?: StubApi; deals?: StubApi } = {}) {
   const api: StubApi = {
     auth: { getActiveSession: () => ({ user: maya }) },
     settings: { getAll: () => ({}), get: () => null, set: () => {} },
     activity: { list: () => [] },
     contacts: { count: () => 4 },
     deals: { list: () => [], stages: { list: () => [] } },
-    tasks: { list: () => [{ ...task, due_at: new Date().toISOString() }], overdueCount: () => 0 },
+    tasks: { list: () => [], projectOccurrences: () => [], overdueCount: () => 0, ...tasks },
     dashboard: { summary: () => null, layoutGet: () => ({ layout: null }), ...dashboard },
     ...more,
   };
@@ -106,7 +105,7 @@ test("what fails is named, claims nothing, and can be tried again", async () => 
     {},
     {
       deals: { list: answer([]), stages: { list: answer([]) } },
-      tasks: { list: answer([]), overdueCount: () => 0 },
+      tasks: { list: answer([]) },
     },
   );
   const main = page.getByRole("main");
@@ -120,27 +119,33 @@ test("what fails is named, claims nothing, and can be tried again", async () => 
   expect(await main.getByRole("alert").count()).toBe(0);
 });
 
-test("a ticked task stays in sight to be taken back, and a refused tick says why", async () => {
-  let refuse = false;
-  const task = { id: "t1", title: "Order ash boards", kind: "task", is_done: 0 };
+test("a date of a series is stored when it is ticked off, and stays in sight to be taken back", async () => {
+  const toggled: string[] = [];
+  const date = {
+    title: "Water the plants",
+    kind: "task",
+    is_done: 0,
+    due_at: new Date().toISOString(),
+  };
   const page = await open(
     {},
     {
       tasks: {
-        list: () => [{ ...task, due_at: new Date().toISOString() }],
-        overdueCount: () => 0,
-        toggle: () => {
-          if (refuse) throw new Error("This task is gone.");
+        projectOccurrences: () => [{ ...date, id: "s1_today", root_id: "s1", is_virtual: true }],
+        materializeOccurrence: (root: string, due: string) => ({ ...date, id: `${root} ${due}` }),
+        toggle: (id: string) => {
+          if (toggled.length > 0) throw new Error("This task is gone.");
+          toggled.push(id);
         },
       },
     },
   );
   await page.getByText("1 task due").first().waitFor();
-  await page.getByRole("checkbox", { name: 'Mark task "Order ash boards" complete' }).check();
+  await page.getByRole("checkbox", { name: 'Mark task "Water the plants" complete' }).check();
   await page.getByText("nothing booked or due today").waitFor();
-  refuse = true;
-  const back = page.getByRole("checkbox", { name: 'Mark task "Order ash boards" not done' });
-  await back.click();
+  expect(toggled).toEqual([`s1 ${date.due_at}`]);
+  const done = page.getByRole("checkbox", { name: 'Mark task "Water the plants" not done' });
+  await done.click();
   await page.getByText("This task is gone.").waitFor();
-  expect(await back.isChecked()).toBe(true);
+  expect(await done.isChecked()).toBe(true);
 });

@@ -6,6 +6,7 @@ import type { Task } from "../../domain/api/tasks.ts";
 import { apiClient } from "../app/api/client.ts";
 import { cleanErrorMessage } from "../app/api/error-text.ts";
 import { useAppStore } from "../app/stores/app.ts";
+import { materializeIfProjected, type ShownTask } from "../calendar/projected.ts";
 import { EmptyState, LoadFailureBanner } from "../records/page-states.tsx";
 import { classes } from "../ui/classes.ts";
 import { PageHeader } from "../ui/page.tsx";
@@ -13,7 +14,7 @@ import { useLoad } from "../ui/use-load.ts";
 import { useArrangement } from "./arrangement.ts";
 import type { Home } from "./cards/home.ts";
 import { CARDS } from "./cards/index.tsx";
-import { type DashboardData, loadDashboard, NO_DATA } from "./data.ts";
+import { type DashboardData, type DashboardPart, loadDashboard, NO_DATA } from "./data.ts";
 import { dayInWords, dayOf, greeting } from "./day.ts";
 import { EditControls } from "./edit-controls.tsx";
 import { DashboardGrid } from "./grid.tsx";
@@ -27,14 +28,19 @@ export function HomeDashboard() {
   const arrangement = useArrangement();
   const name = useAppStore((state) => state.firstName || state.displayName.split(" ")[0]);
 
-  async function toggleTaskDone({ id }: Task) {
+  async function toggleTaskDone(task: ShownTask) {
+    let stored: Task;
     try {
-      await apiClient.tasks.toggle(id);
+      stored = await materializeIfProjected(task);
+      await apiClient.tasks.toggle(stored.id);
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not update that task."));
       return;
     }
-    if (load.state === "there") load.change((data) => withToggled(data, id));
+    const toggled: Task = { ...stored, is_done: task.is_done ? 0 : 1 };
+    const replace = (tasks: ShownTask[]) =>
+      tasks.map((one) => (one.id === task.id ? toggled : one));
+    if (load.state === "there") load.change((data) => ({ ...data, tasks: replace(data.tasks) }));
     void useAppStore.getState().refreshBadges();
   }
 
@@ -102,13 +108,6 @@ function figuresOf(data: DashboardData) {
     day: dayOf(data.tasks),
     open: dayOf(data.tasks.filter((task) => !task.is_done)),
     pipeline: pipelineOf(data.stages, data.deals),
-    hasFailed: (part: DashboardData["failed"][number]) => data.failed.includes(part),
+    hasFailed: (part: DashboardPart) => data.failed.includes(part),
   };
-}
-
-function withToggled(data: DashboardData, id: string): DashboardData {
-  const tasks = data.tasks.map((task) =>
-    task.id === id ? { ...task, is_done: task.is_done ? (0 as const) : (1 as const) } : task,
-  );
-  return { ...data, tasks };
 }

@@ -1,5 +1,5 @@
 /** What every card of the home screen is given. */
-import type { Task } from "../../../domain/api/tasks.ts";
+import type { ShownTask } from "../../calendar/projected.ts";
 import type { DashboardData, DashboardPart } from "../data.ts";
 import type { Day } from "../day.ts";
 import type { Pipeline } from "../pipeline.ts";
@@ -16,7 +16,7 @@ export interface Home {
   open: Day;
   pipeline: Pipeline;
   hasFailed: (part: DashboardPart) => boolean;
-  toggleTaskDone: (task: Task) => Promise<void>;
+  toggleTaskDone: (task: ShownTask) => Promise<void>;
 }
 
 export interface CardProps {

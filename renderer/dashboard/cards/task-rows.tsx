@@ -1,8 +1,8 @@
 /** Tasks and appointments as lines of a card; their titles share one edge. */
 import { useState } from "react";
 import { Link } from "react-router";
-import type { Task } from "../../../domain/api/tasks.ts";
 import { pageExists } from "../../app/routes.tsx";
+import { type ShownTask, taskPage } from "../../calendar/projected.ts";
 import { Checkbox } from "../../ui/choice.tsx";
 import { classes } from "../../ui/classes.ts";
 import { StatusPill } from "../../ui/pill.tsx";
@@ -12,11 +12,11 @@ import { PageLink } from "../widget-card.tsx";
 const ROW = "flex items-center gap-3 border-line border-t";
 
 interface TaskRowProps {
-  task: Task;
+  task: ShownTask;
   overdue?: boolean;
   /** Stands below appointments, whose times take a column. */
   indent?: boolean;
-  onToggle: (task: Task) => Promise<void>;
+  onToggle: (task: ShownTask) => Promise<void>;
 }
 
 export function DashboardTaskRow({ task, overdue, indent, onToggle }: TaskRowProps) {
@@ -75,12 +75,12 @@ const ANSWERS = {
   no: <StatusPill tone="danger">Not coming</StatusPill>,
 };
 
-export function AppointmentRow({ task }: { task: Task }) {
+export function AppointmentRow({ task }: { task: ShownTask }) {
   const contact = task.contact_id && `/contacts/${task.contact_id}`;
   return (
     <li className={classes(ROW, "min-h-14 py-2")}>
       <span className="w-16 shrink-0 self-start font-medium">{timeOf(task) || "All day"}</span>
-      <PageLink to={`/tasks/${task.id}`} className="group min-w-0 flex-1">
+      <PageLink to={taskPage(task)} className="group min-w-0 flex-1">
         <span className="block truncate">
           <span className="font-medium [a_&]:group-hover:underline">{appointmentTitle(task)}</span>
           {task.contact_name && <span className="text-second"> · {task.contact_name}</span>}
