@@ -1,6 +1,6 @@
 /**
  * The account service as a process of its own: started by the program on the user's computer, or by
- * `npm run service` for a company's desktops.
+ * `npm run service` for a company's desktops. There the system should start it again whenever it ends.
  *
  *   npm run service -- staff maya@shop.test        makes somebody staff
  *   npm run service -- staff maya@shop.test off
@@ -21,6 +21,7 @@ import { changeStaff } from "./identity/staff.ts";
 import { listen } from "./listen.ts";
 import { lockFolder } from "./lock.ts";
 import { createService } from "./service.ts";
+import { startWatchdog } from "./store/watchdog.ts";
 
 const TICK = 1_000;
 /** For what is under way when the service is told to end. */
@@ -63,6 +64,7 @@ async function run(): Promise<void> {
   publicUrl ??= `http://${host}:${listening.port}`;
   console.log(JSON.stringify({ port: listening.port }));
 
+  startWatchdog();
   const work = () => void service.tick().catch((error) => console.error("[jobs]", error));
   work();
   const ticking = setInterval(work, TICK);

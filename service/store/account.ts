@@ -74,7 +74,10 @@ export function openAccount(path: string, id: string, schema: AccountSchema, now
         writing = false;
       }
     },
-    close: connection.close,
+    close() {
+      proxy.close();
+      connection.close();
+    },
   };
 }
 

@@ -3,7 +3,9 @@
  * statement, never by reading the text: tables that an area has opened, and of those the columns it lets be written.
  */
 import { constants, DatabaseSync, type StatementSync } from "node:sqlite";
+import { keepSpare } from "./spare.ts";
 import { bindable, type Connection, type Value } from "./sqlite.ts";
+import { watched } from "./watchdog.ts";
 
 export interface TableRights {
   /** Columns that may be changed; `updated_at` goes with any of them. */
@@ -34,6 +36,7 @@ export interface SqlProxy {
    * it was at the first piece, whatever is written until the last.
    */
   runJson(statement: Statement): Generator<Uint8Array, void>;
+  close(): void;
 }
 
 const LONGEST_VALUE = 256 * 1024 * 1024;
@@ -53,35 +56,44 @@ export class SqlRefused extends Error {}
 
 export function guardSql(path: string, connection: Connection, access: TableAccess): SqlProxy {
   const prepare = guarded(connection.raw, access);
+  const readers = keepSpare(() => {
+    const raw = new DatabaseSync(path, { readOnly: true, timeout: 5_000 });
+    raw.exec(`PRAGMA cache_size = ${CACHE_FOR_A_LIST}`);
+    return { prepare: guarded(raw, access), close: () => raw.close() };
+  });
 
   function execute(request: Statement): Result {
     const statement = prepare(request.sql);
     const columns = statement.columns().map((column) => column.name);
-    const rows = answered(() => statement.all(...bound(request)) as unknown as unknown[][]);
-    return { columns, rows };
+    const rows = answered(`${path}: ${request.sql}`, () => statement.all(...bound(request)));
+    return { columns, rows: rows as unknown as unknown[][] };
   }
 
   return {
     run: execute,
     runBatch: (statements) => connection.transaction(() => statements.map(execute)),
     *runJson(request) {
-      const own = new DatabaseSync(path, { readOnly: true, timeout: 5_000 });
+      const reader = readers.take();
+      let isDone = false;
       try {
-        own.exec(`PRAGMA cache_size = ${CACHE_FOR_A_LIST}`);
-        const rows = guarded(own, access)(request.sql).iterate(...bound(request));
-        yield* jsonPieces(rows as unknown as Iterator<[string]>);
+        const rows = reader.prepare(request.sql).iterate(...bound(request));
+        yield* jsonPieces(`${path}: ${request.sql}`, rows as unknown as Iterator<[string]>);
+        isDone = true;
       } finally {
-        own.close();
+        // A list that was given up would keep the connection at the state of its beginning.
+        if (isDone) readers.giveBack(reader);
+        else reader.close();
       }
     },
+    close: readers.close,
   };
 }
 
-function* jsonPieces(rows: Iterator<[string]>): Generator<Uint8Array, void> {
+function* jsonPieces(what: string, rows: Iterator<[string]>): Generator<Uint8Array, void> {
   let piece = "[";
-  for (let next = answered(() => rows.next()); !next.done; ) {
+  for (let next = answered(what, () => rows.next()); !next.done; ) {
     piece += next.value[0];
-    next = answered(() => rows.next());
+    next = answered(what, () => rows.next());
     if (!next.done) piece += ",";
     if (piece.length < PIECE) continue;
     yield Buffer.from(piece);
@@ -95,9 +107,9 @@ function bound({ args = [] }: Statement) {
 }
 
 /** Errors of the sender are told apart from those of the disk. */
-function answered<T>(run: () => T): T {
+function answered<T>(what: string, run: () => T): T {
   try {
-    return run();
+    return watched(what, run);
   } catch (error) {
     const { errcode = 0, message } = error as Error & { errcode?: number };
     if (FAULTS_OF_THE_SENDER.has(errcode & 0xff)) throw new SqlRefused(message);
