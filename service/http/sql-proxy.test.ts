@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { insert } from "../store/account.ts";
 import { testService } from "../testing.ts";
 
 const sql = "/internal/desktop-sql";
@@ -51,4 +52,21 @@ test("a batch is stored whole or not at all", async () => {
   const failed = await client.call("POST", sql, { batch: [add("a"), add("b"), add("a")] });
   expect(failed.status).toBe(400);
   expect(client.account.all("SELECT id FROM settings WHERE id IN ('a', 'b')")).toEqual([]);
+});
+
+test("each long list shows what was written before it, also beside one that is still read", async () => {
+  const { account } = await testService().signUp();
+  const sql = "SELECT json_quote(key) FROM settings ORDER BY key";
+  const add = (key: string) => account.write((tx) => insert(tx, "settings", { key }));
+  const list = () => Buffer.concat([...account.proxy.runJson({ sql })]).toString();
+  const before = list();
+  add(`a${"x".repeat(300_000)}`);
+  add("b");
+  const slow = account.proxy.runJson({ sql });
+  slow.next();
+  add("c");
+  expect(list()).toContain('"c"');
+  expect(Buffer.concat([...slow]).toString()).toMatch(/"b".*\]$/);
+  expect(Buffer.concat([...account.proxy.runJson({ sql })]).toString()).toContain('"c"');
+  expect(before).not.toContain('"b"');
 });
