@@ -61,6 +61,18 @@ test("many rows are deleted in one request with one time", async () => {
   expect(new Set(batch.flatMap(({ args }: { args: string[] }) => args.slice(0, 2))).size).toBe(1);
 });
 
+test("a read is repeated when no reply comes, a write is not", async () => {
+  let failures = 2;
+  const received = await fakeService(() =>
+    failures-- > 0 ? "drop" : [200, { columns: ["n"], rows: [[1]] }],
+  );
+  expect(await cloudDb.raw(" select 1 AS n")).toEqual([{ n: 1 }]);
+  expect(received).toHaveLength(3);
+  failures = 1;
+  await expect(cloudDb.insert("tags", {})).rejects.toThrow("fetch failed");
+  expect(received).toHaveLength(4);
+});
+
 test("failures say what happened, and the end of the session is one", async () => {
   let reply: [number, unknown] = [400, "x".repeat(300)];
   await fakeService(() => reply);

@@ -2,7 +2,7 @@
 import { JsonText } from "../../bridge/frame.ts";
 import { jsonOf, requestService, type ServiceReply, textOf } from "./request.ts";
 import { loadSessionToken } from "./session.ts";
-import { assertSessionLasts } from "./worker-api.ts";
+import { assertSessionLasts, tries } from "./worker-api.ts";
 
 export type SqlValue = string | number | boolean | null;
 export type Row = Record<string, unknown>;
@@ -11,6 +11,8 @@ export interface Statement {
   sql: string;
   args?: SqlValue[];
 }
+
+type Request = (Statement & { format?: "json" }) | { batch: Statement[]; mode: "write" };
 
 interface Result {
   columns: string[];
@@ -43,14 +45,17 @@ export async function runCloudJson<List>(
   return new JsonText(reply.pieces);
 }
 
-async function postDesktopSql(request: object): Promise<ServiceReply> {
+async function postDesktopSql(request: Request): Promise<ServiceReply> {
   const token = loadSessionToken();
   if (!token) throw new Error("[cloudQuery] no session token — cannot reach proxy");
-  const reply = await requestService("/internal/desktop-sql", {
+  const path = "/internal/desktop-sql";
+  const init = {
     method: "POST",
     headers: { authorization: `Bearer ${token}`, "content-type": "application/json" },
     body: JSON.stringify(request),
-  });
+  };
+  const isRead = "sql" in request && /^\s*SELECT\b/i.test(request.sql);
+  const reply = await tries(isRead, `POST ${path}`, () => requestService(path, init));
   if (reply.ok) return reply;
   assertSessionLasts(token, reply.status, jsonOf(reply));
   throw new Error(`[cloudQuery] proxy ${reply.status}: ${textOf(reply).slice(0, 200)}`);

@@ -85,7 +85,7 @@ async function send(
   const headers: Record<string, string> = { authorization: `Bearer ${token}` };
   if (body !== undefined) headers["content-type"] = "application/json";
 
-  const reply = await tries(method, path, () =>
+  const reply = await tries(WORKER_RETRY_METHODS.includes(method), `${method} ${path}`, () =>
     requestService(address, { method, headers, body, duplex: "half" }),
   );
   if (reply.ok) return reply;
@@ -115,20 +115,20 @@ function withQuery(path: string, query: NonNullable<WorkerOptions["query"]>): st
 const WORKER_RETRY_METHODS = ["GET", "PUT", "PATCH", "DELETE"];
 const WORKER_MAX_TRIES = 3;
 
-/** Repeats a request that got no reply, unless it is a POST: that could be done twice. */
-async function tries(
-  method: string,
-  path: string,
+/** Repeats a request that got no reply, unless it could then be done twice. */
+export async function tries(
+  mayRepeat: boolean,
+  what: string,
   request: () => Promise<ServiceReply>,
 ): Promise<ServiceReply> {
-  const most = WORKER_RETRY_METHODS.includes(method) ? WORKER_MAX_TRIES : 1;
+  const most = mayRepeat ? WORKER_MAX_TRIES : 1;
   for (let n = 1; ; n++) {
     try {
       return await request();
     } catch (error) {
-      const what = describeFetchError(error);
-      if (n === most) throw new WorkerApiError(0, "NETWORK", what);
-      console.warn(`[workerApi] ${method} ${path} — ${what}; retry ${n}/${most - 1}`);
+      const reason = describeFetchError(error);
+      if (n === most) throw new WorkerApiError(0, "NETWORK", reason);
+      console.warn(`[workerApi] ${what} — ${reason}; retry ${n}/${most - 1}`);
       await pause(200 * n + Math.floor(Math.random() * 120));
     }
   }
