@@ -38,7 +38,10 @@ export function changeLaterDates(tx: Tx, change: LaterChange): void {
   const changed = changeSeries(series, date, { content, recurrence, ...timing });
   const later = laterDates(tx, root, date);
   saveSeries(tx, root, changed.series);
-  update(tx, "tasks", task.id, { series_date: changed.start });
+  update(tx, "tasks", task.id, {
+    series_date: changed.start,
+    recurrence: recurrence ?? task.recurrence,
+  });
 
   // By a new repeat, the dates stored ahead are no longer due; what someone put into them stays.
   const superfluous = recurrence ? untouched(later, series) : [];

@@ -152,7 +152,10 @@ test("a new repeat counts from the date where it was chosen", async () => {
   const { root, third } = await weekly(client);
   await open(client, root, "2027-03-22");
   await client.call("PATCH", `/tasks/${third}`, { due_at: `${toronto("2027-03-16", "15:00")}` });
-  await client.call("PATCH", `/tasks/${third}`, { recurrence: "monthly" });
+  const changed = await client.call<TaskReply>("PATCH", `/tasks/${third}`, {
+    recurrence: "monthly",
+  });
+  expect(changed.body.task.recurrence).toBe("monthly");
   expect(await calendar(client, "2027-03-01", "2027-05-16")).toEqual([
     "03-01T09:00",
     "(03-08T09:00)",
@@ -160,6 +163,39 @@ test("a new repeat counts from the date where it was chosen", async () => {
     "(04-16T15:00)",
     "(05-16T15:00)",
   ]);
+});
+
+test("working days that were moved to a Saturday move on like the others", async () => {
+  const client = await person();
+  const root = await create(client, { recurrence: "weekdays", due_at: `${toronto("2027-03-01")}` });
+  for (const [day, moved] of [
+    ["2027-03-03", "2027-03-06"],
+    ["2027-03-02", "2027-03-03"],
+  ] as const) {
+    const { id } = await open(client, root.id, day);
+    await client.call("PATCH", `/tasks/${id}?scope=future`, { due_at: `${toronto(moved)}` });
+  }
+  expect(await calendar(client, "2027-03-01", "2027-03-08")).toEqual([
+    "03-01T09:00",
+    "03-03T09:00",
+    "03-04T09:00",
+    "(03-05T09:00)",
+    "(03-08T09:00)",
+  ]);
+});
+
+test("later dates don't run into those that repeat in another way", async () => {
+  const client = await person();
+  const root = await create(client, { recurrence: "daily", due_at: `${toronto("2027-03-01")}` });
+  const other = await open(client, root.id, "2027-03-05");
+  await client.call("PATCH", `/tasks/${other.id}`, { recurrence: "weekly" });
+  const { id } = await open(client, root.id, "2027-03-03");
+  const before = await calendar(client, "2027-03-01", "2027-03-31");
+  const moved = await client.call("PATCH", `/tasks/${id}?scope=future`, {
+    due_at: `${toronto("2027-03-04")}`,
+  });
+  expect(moved).toMatchObject({ status: 409, body: { error: "CONFLICT" } });
+  expect(await calendar(client, "2027-03-01", "2027-03-31")).toEqual(before);
 });
 
 test("a finished task brings its next date once, and only once", async () => {

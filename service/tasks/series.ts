@@ -5,6 +5,7 @@
  */
 import { datesOf, isCustomRule, presetRule, type RepeatPreset } from "../../domain/recurrence.ts";
 import { zonedTimeToInstant } from "../../domain/zones.ts";
+import { refuse } from "../http/refusal.ts";
 
 /** What all dates of a stretch have in common. */
 export interface Content {
@@ -52,12 +53,18 @@ export function* datesFrom(series: Series, from: string): Generator<[string, Str
     if (stretch.deleted_at) continue;
     const last = stretch.until_date ?? END_OF_TIME;
     if (last < from) continue;
-    for (const day of datesOf(stretch.rule, parse(stretch.start_date), parse(from))) {
-      const date = day.toString();
+    for (const date of datesOfStretch(stretch, from)) {
       if (date > last) break;
       if (!stretch.skipped.includes(date)) yield [date, stretch];
     }
   }
+}
+
+/** The first counts even where the rule leaves it out: working days may begin on a Saturday. */
+function* datesOfStretch({ rule, start_date }: Stretch, from: string): Generator<string> {
+  if (start_date >= from) yield start_date;
+  const next = start_date >= from ? dayAfter(start_date) : from;
+  for (const day of datesOf(rule, parse(start_date), parse(next))) yield day.toString();
 }
 
 /** When a date begins and ends. The clock on the wall decides, on both sides of a clock change. */
@@ -168,7 +175,15 @@ export function changeSeries(series: Series, from: string, change: SeriesChange)
     const until = next ? dayBefore(next.start_date) : endAfterMove(moving, start, follow);
     return { ...stretch, until_date: until };
   });
-  return { series: [...before, ...joined, ...after.slice(moving.length)], start, follow };
+  const rest = after.slice(moving.length);
+  const reached = joined.at(-1)?.until_date;
+  if (rest[0] && reached && reached >= rest[0].start_date) {
+    throw refuse(
+      "CONFLICT",
+      `From ${rest[0].start_date} on, this repeats in another way. Move this date alone, or all by less.`,
+    );
+  }
+  return { series: [...before, ...joined, ...rest], start, follow };
 }
 
 /** A series that ends still ends on the same day, unless its last date has moved beyond. */
