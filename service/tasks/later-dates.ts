@@ -4,15 +4,8 @@ import { type Tx, update } from "../store/account.ts";
 import { contentOf, saveSeries } from "./dates.ts";
 import { dropDates } from "./deletion.ts";
 import { faulty, type TaskRow, taskById } from "./rows.ts";
-import {
-  type Content,
-  changeSeries,
-  type Series,
-  type SeriesChange,
-  stretchOn,
-  timesOf,
-  wallTimes,
-} from "./series.ts";
+import { type Content, type Series, stretchOn, timesOf, wallTimes } from "./series.ts";
+import { changeSeries, type SeriesChange } from "./series-change.ts";
 
 interface LaterChange {
   root: string;
