@@ -17,12 +17,8 @@ export interface ServiceReply {
   pieces: Uint8Array[];
 }
 
-/** Names this computer in the list of places where the account is signed in. Headers hold no other letters. */
-const COMPUTER =
-  hostname()
-    .replace(/[^\x20-\x7e\xa0-\xff]/g, "")
-    .slice(0, 100) || "computer";
-const USER_AGENT = `Halvery/${program.version} (${COMPUTER})`;
+/** Names this computer in the list of places where the account is signed in. */
+const USER_AGENT = `Halvery/${program.version} (${encodeURIComponent(hostname())})`;
 
 const PAUSE = 100;
 const MOST_PAUSES = 100;

@@ -12,8 +12,14 @@ export function registerAuthHandlers(endpoint: Endpoint, shell: Pick<Shell, "ope
   const open = (url: string) => shell.openExternal(url);
   let googleSignInController: AbortController | undefined;
 
-  async function signInWithGoogle(): Promise<GoogleSignInResult> {
+  /** Or it could end later, and change the account under an open window. */
+  function stopGoogleSignIn(): void {
     googleSignInController?.abort();
+    googleSignInController = undefined;
+  }
+
+  async function signInWithGoogle(): Promise<GoogleSignInResult> {
+    stopGoogleSignIn();
     const controller = new AbortController();
     googleSignInController = controller;
     try {
@@ -45,6 +51,7 @@ export function registerAuthHandlers(endpoint: Endpoint, shell: Pick<Shell, "ope
       signUp: (email, password, displayName) =>
         resultOf("Signup failed", async () => {
           const { user, token, ...mail } = await authService.signUp(email, password, displayName);
+          if (token) stopGoogleSignIn();
           return token
             ? { user, signedIn: true, message: null }
             : { user, signedIn: false, ...mail };
@@ -52,6 +59,7 @@ export function registerAuthHandlers(endpoint: Endpoint, shell: Pick<Shell, "ope
       signIn: (email, password, second) =>
         resultOf("Signin failed", async () => {
           const { user } = await authService.signIn(email, password, second);
+          stopGoogleSignIn();
           return { user };
         }),
       signOut() {
@@ -60,8 +68,7 @@ export function registerAuthHandlers(endpoint: Endpoint, shell: Pick<Shell, "ope
       },
       googleSignIn: signInWithGoogle,
       googleCancel() {
-        googleSignInController?.abort();
-        googleSignInController = undefined;
+        stopGoogleSignIn();
         return { ok: true };
       },
       async googleReopen() {

@@ -9,7 +9,7 @@ export function getSetting(key: string): string | null {
 export function setSetting(key: string, value: string | null): void {
   getDb()
     .prepare("INSERT OR REPLACE INTO settings (key, value) VALUES (?, ?)")
-    .run(key, value === null ? null : String(value));
+    .run(key, value == null ? null : String(value));
 }
 
 /** All that the page may see. */

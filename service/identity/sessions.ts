@@ -1,5 +1,6 @@
 /** Sessions: a signed token names one, and the directory says at every request whether it still lasts. */
 import { randomUUID } from "node:crypto";
+import querystring from "node:querystring";
 import { jwtVerify, SignJWT } from "jose";
 import type { SignedInSession } from "../../domain/api/session.ts";
 import { refuse } from "../http/refusal.ts";
@@ -108,8 +109,9 @@ export function endSessions({ directory }: Service, userId: string, except = "")
   return directory.run("DELETE FROM sessions WHERE user_id = ? AND id <> ?", userId, except);
 }
 
-/** The desktop names its computer: "Halvery/1.0 (shop-pc)". */
+/** The desktop names its computer, URL-encoded since headers hold few letters: "Halvery/1.0 (Maya's%20PC)". */
 export function deviceName(userAgent = ""): string {
-  const computer = /^Halvery\/\S+ \((.{1,100})\)$/.exec(userAgent)?.[1];
-  return computer ? `Halvery on ${computer}` : userAgent.slice(0, 100) || "Unknown device";
+  const computer = /^Halvery\/\S+ \((.+)\)$/.exec(userAgent)?.[1];
+  const name = computer ? `Halvery on ${querystring.unescape(computer)}` : userAgent;
+  return name.slice(0, 100) || "Unknown device";
 }

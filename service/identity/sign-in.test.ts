@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { testService } from "../testing.ts";
 import { codeAt } from "./codes.ts";
+import { deviceName } from "./sessions.ts";
 
 const MINUTE = 60_000;
 const PASSWORD = "correct horse";
@@ -83,6 +84,15 @@ test("who can't write to the disk can still read", async () => {
   service.directory.raw.exec("PRAGMA query_only = 1");
   setTime(MINUTE * 60);
   expect((await maya.call("GET", "/me")).status).toBe(200);
+});
+
+test.each([
+  ["Halvery/0.1.0 (%D0%9C%D0%B0%D0%B9%D1%8F's%20PC)", "Halvery on Майя's PC"],
+  ["Halvery/0.1.0 (100%)", "Halvery on 100%"],
+  ["curl/8", "curl/8"],
+  ["", "Unknown device"],
+])("%j is shown as %j", (userAgent, name) => {
+  expect(deviceName(userAgent)).toBe(name);
 });
 
 test.each([
