@@ -67,15 +67,6 @@ export function isOperation(entry: Operation | Group): entry is Operation {
   return typeof entry.served === "boolean";
 }
 
-/** Every operation of a tree with its path, in the order of the declaration. */
-export function operationsOf(tree: Group, path: string[] = []): { path: string; op: Operation }[] {
-  return Object.entries(tree).flatMap(([name, entry]) =>
-    isOperation(entry)
-      ? [{ path: [...path, name].join("."), op: entry }]
-      : operationsOf(entry, [...path, name]),
-  );
-}
-
 /** What the page sees of a tree: one asynchronous function for each served operation. */
 export type Api<T> = {
   [K in keyof T as T[K] extends Later ? never : K]: T[K] extends Request<infer F>

@@ -1,0 +1,57 @@
+import { expect, test } from "vitest";
+import { createBridge } from "./client.ts";
+import { decodeFrame, encodeFrame } from "./frame.ts";
+import type { RequestMessage } from "./messages.ts";
+
+/** A page whose requests wait in a list until the test answers them. */
+function connect() {
+  const requests: RequestMessage[] = [];
+  let deliver: (frame: Uint8Array) => void = () => {};
+  let close = () => {};
+  const api = createBridge({
+    send: (frame) => void requests.push(decodeFrame(frame) as RequestMessage),
+    onFrame: (listener) => {
+      deliver = listener;
+    },
+    onClose: (listener) => {
+      close = listener;
+    },
+  });
+  return { api, requests, say: (message: object) => deliver(encodeFrame(message)), close };
+}
+
+test("arguments cross as they were given, absent ones apart from null, and filled where that is promised", () => {
+  const { api, requests } = connect();
+  const bytes = new Uint8Array([1, 2]);
+  api.auth.signUp("a@b.test", "pw", undefined);
+  api.contacts.update("c1", { email: null });
+  api.import.fileBuffer(bytes, "a.csv", {});
+  expect(requests.map(({ channel, args }) => [channel, args])).toEqual([
+    ["auth:signUp", ["a@b.test", "pw", undefined]],
+    ["contacts:update", ["c1", { email: null }]],
+    ["import:fileBuffer", [bytes, "a.csv", {}, null, 0, [], null]],
+  ]);
+});
+
+test("each reply settles its own request, and the end of the program all others", async () => {
+  const { api, requests, say, close } = connect();
+  const [first, second, third] = [1, 2, 3].map((n) => api.tags.delete(`t${n}`));
+  const [one, two] = requests.map(({ id }) => id);
+  say({ id: two, error: { message: "In use.", code: "CONFLICT", count: 3 } });
+  say({ id: one, value: "done" });
+  await expect(second).rejects.toMatchObject({ message: "In use.", code: "CONFLICT", count: 3 });
+  expect(await first).toBe("done");
+  close();
+  await expect(third).rejects.toThrow("Halvery was closed");
+  await expect(api.tags.list()).rejects.toThrow("Halvery was closed");
+});
+
+test("links reach every listener until all are removed", () => {
+  const { api, say } = connect();
+  const seen: string[] = [];
+  for (const name of ["a", "b"]) api.auth.onProtocolCallback((url) => seen.push(name + url));
+  say({ push: "auth:protocolCallback", args: [":1"] });
+  api.auth.removeProtocolCallback();
+  say({ push: "auth:protocolCallback", args: [":2"] });
+  expect(seen).toEqual(["a:1", "b:1"]);
+});
