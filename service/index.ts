@@ -9,11 +9,11 @@
  *
  *   HALVERY_SERVICE_DATA                      the folder of all accounts
  *   HALVERY_SERVICE_HOST, _PORT               where it listens; else on this computer only, at any port
- *   HALVERY_PUBLIC_URL                        the address that links in mails begin with
+ *   HALVERY_PUBLIC_URL                        the address that links in mails begin with; else host and port
  *   HALVERY_SMTP_URL, HALVERY_MAIL_FROM       the server and sender of its own mails
  *   GOOGLE_CLIENT_ID, GOOGLE_CLIENT_SECRET    turn sign-in with Google on
  */
-import { homedir } from "node:os";
+import { homedir, hostname } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { isDamaged, isDiskFull } from "../domain/storage-faults.ts";
@@ -61,7 +61,9 @@ async function run(): Promise<void> {
 
   const port = Number(env.HALVERY_SERVICE_PORT ?? 0);
   const listening = await listen(answer, { dataDir, host, port });
-  publicUrl ??= `http://${host}:${listening.port}`;
+  // These listen everywhere, and are no address themselves.
+  const name = ["0.0.0.0", "::"].includes(host) ? hostname() : host;
+  publicUrl ??= `http://${name}:${listening.port}`;
   console.log(JSON.stringify({ port: listening.port }));
 
   startWatchdog();

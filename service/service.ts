@@ -73,9 +73,9 @@ export function createService(options: ServiceOptions): Service {
       }
     },
     fetch: async (request) => app.fetch(request),
-    tick() {
+    async tick() {
       const ids = directory.all<{ id: string }>("SELECT id FROM identities");
-      return accounts.runJobs(ids.map(({ id }) => id));
+      await accounts.runJobs(ids.map(({ id }) => id));
     },
     finishJobs: accounts.finishJobs,
     close() {
