@@ -6,7 +6,7 @@ import type { AddressOwner } from "../records/addresses.ts";
 import { changesOf } from "../records/changes.ts";
 import type { RecordKind } from "../records/lifecycle.ts";
 import { checkLinks } from "../records/links.ts";
-import { refreshSearch, type Searchable } from "../records/search.ts";
+import { refreshSearch, type Searchable, searchColumns } from "../records/search.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";
@@ -84,8 +84,7 @@ export function createContact(tx: Tx, fields: ContactFields): ContactRecord {
   const { custom_fields = {}, ...given } = fields;
   const columns = { status_id: defaultStatus(tx), ...changesOf({}, stored(given)) };
   checkLinks(tx, columns);
-  const id = insert(tx, "contacts", columns);
-  refreshSearch(tx, contactSearch, [id]);
+  const id = insert(tx, "contacts", { ...columns, ...searchColumns(contactSearch, columns) });
   setCustomFieldValues(tx, "contact", id, custom_fields);
   const contact = contactById(tx, id);
   logContact(tx, contact, "created");

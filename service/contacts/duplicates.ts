@@ -7,16 +7,21 @@ const MOST_GROUPS = 500;
 /** Shorter ones are extensions and short codes. */
 const SHORTEST_PHONE = 7;
 
-/** What the living contacts may share; numbers are compared by their last ten digits. Read from indexes alone. */
+const address = "lower(email)";
+/** Numbers are compared by their last ten digits. */
+const phone = "substr(phone_digits, -10)";
+const secondPhone = "substr(phone_secondary_digits, -10)";
+
+const sharing = (key: string) => `SELECT ${key} AS match, rowid AS place FROM contacts
+  WHERE deleted_at IS NULL AND ${key} > ''`;
+
+/** What the living contacts may share; all of it stands in indexes. */
 const SHARED = {
-  email: `SELECT lower(email) AS match, rowid AS place FROM contacts
-    WHERE deleted_at IS NULL AND lower(email) <> ''`,
-  phone: ["phone_digits", "phone_secondary_digits"]
-    .map(
-      (digits) => `SELECT substr(${digits}, -10) AS match, rowid AS place FROM contacts
-        WHERE deleted_at IS NULL AND length(substr(${digits}, -10)) >= ${SHORTEST_PHONE}`,
-    )
-    .join(" UNION ALL "),
+  email: sharing(address),
+  phone: `${sharing(phone)} AND length(${phone}) >= ${SHORTEST_PHONE}
+    UNION ALL
+    ${sharing(secondPhone)} AND length(${secondPhone}) >= ${SHORTEST_PHONE}
+      AND ${secondPhone} IS NOT ${phone}`,
 };
 
 /** The largest groups first, those by e-mail before those by phone. */
@@ -25,16 +30,16 @@ export function duplicateGroups(db: Db): DuplicateGroup[] {
 }
 
 function groupsOn(db: Db, on: DuplicateGroup["on"]): DuplicateGroup[] {
-  const groups = db.all<{ match: string; size: number; places: string }>(
-    `SELECT match, count(DISTINCT place) AS size, json_group_array(place) AS places
-     FROM (${SHARED[on]})
-     GROUP BY match HAVING count(DISTINCT place) > 1 ORDER BY size DESC, match LIMIT ${MOST_GROUPS}`,
+  const groups = db.all<{ match: string; size: number }>(
+    `SELECT match, count(*) AS size FROM (${SHARED[on]})
+     GROUP BY match HAVING count(*) > 1 ORDER BY size DESC, match LIMIT ${MOST_GROUPS}`,
   );
-  return groups.map(({ match, size, places }) => {
+  return groups.map(({ match, size }) => {
     const contacts = db.all<DuplicateGroup["contacts"][number]>(
       `SELECT id, first_name, last_name, email, phone FROM contacts
-       WHERE rowid IN (SELECT value FROM json_each(?)) ORDER BY created_at, rowid LIMIT ${MOST_MERGED}`,
-      places,
+       WHERE rowid IN (SELECT place FROM (${SHARED[on]}) WHERE match = ?)
+       ORDER BY created_at, rowid LIMIT ${MOST_MERGED}`,
+      match,
     );
     return { on, match, size, contacts };
   });
