@@ -103,16 +103,18 @@ export function pickerList(): Promise<JsonText<PickedContact[]>> {
 }
 
 function conditionsOf({ tagId, tagName, companyId, query }: ContactListOptions): Condition[] {
+  const conditions: Condition[] = [];
   const words = [...new Set((query ?? "").split(/\s+/).filter(Boolean))];
   // Nobody's details hold so many words, and a statement takes only so many conditions.
-  const conditions =
-    words.length > MOST_WORDS ? [NOTHING] : words.length > 0 ? [found(words.map(matchesWord))] : [];
-  if (tagId ?? tagName) {
+  if (words.length > MOST_WORDS) conditions.push(NOTHING);
+  else if (words.length > 0) conditions.push(searched(words.map(matchesWord)));
+  const tag = tagId || tagName;
+  if (tag) {
     const named = tagId ? "l.tag_id = ?" : "t.name = ?";
     conditions.push({
       sql: `c.id IN (SELECT l.contact_id FROM tags t JOIN contact_tags l ON l.tag_id = t.id
         WHERE ${named} AND t.deleted_at IS NULL AND l.deleted_at IS NULL)`,
-      args: [tagId ?? tagName ?? null],
+      args: [tag],
     });
   }
   if (companyId) conditions.push({ sql: "c.company_id = ?", args: [companyId] });
@@ -120,7 +122,7 @@ function conditionsOf({ tagId, tagName, companyId, query }: ContactListOptions):
 }
 
 /** Contacts that meet all conditions. Only the index made for searches is read, not the contacts themselves. */
-export function found(conditions: Condition[]): Condition {
+export function searched(conditions: Condition[]): Condition {
   return {
     sql: `c.rowid IN (SELECT f.rowid FROM contacts f INDEXED BY contacts_search
       WHERE f.deleted_at IS NULL AND (${conditions.map(({ sql }) => sql).join(") AND (")}))`,

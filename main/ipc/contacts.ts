@@ -25,10 +25,10 @@ import { bulkDeleteInChunks } from "./bulk-delete.ts";
 import {
   byName,
   contactsWhere,
-  found,
   listContacts,
   matchesPhrase,
   pickerList,
+  searched,
 } from "./contact-list.ts";
 import { type Endpoint, serve } from "./endpoint.ts";
 import { given } from "./given.ts";
@@ -95,7 +95,7 @@ async function findContacts(text: string): Promise<FoundContact[]> {
     alias: "c",
     columns: `c.id, c.first_name, c.last_name, c.phone, c.phone_secondary, c.primary_phone, c.email,
       c.avatar_color, c.company_id`,
-    whereRaw: found([matchesPhrase(phrase)]),
+    whereRaw: searched([matchesPhrase(phrase)]),
     orderBy: byName(""),
     limit: 20,
   });

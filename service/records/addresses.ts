@@ -70,24 +70,37 @@ export function addressesOf(db: Db, { table, column }: AddressOwner, recordId: s
   );
 }
 
-export function addAddress(
+function addAddress(
   tx: Tx,
   owner: AddressOwner,
   recordId: string,
   address: AddressFields,
 ): Addresses {
-  const others = addressesOf(tx, owner, recordId).map((other) => other.created_at);
-  const newest = others.sort().at(-1);
+  const id = insertAddress(tx, owner, recordId, address, addressesOf(tx, owner, recordId));
+  return settled(tx, owner, recordId, address.is_primary ? id : undefined);
+}
+
+/** Stores an address beside the others of its record, which is not told of it. */
+export function insertAddress(
+  tx: Tx,
+  owner: AddressOwner,
+  recordId: string,
+  address: AddressFields,
+  others: Addresses,
+): string {
+  const newest = others
+    .map((other) => other.created_at)
+    .sort()
+    .at(-1);
   // Who added an address finds it by its time, so no two of a record have the same.
   const time = Math.max(Date.parse(tx.now), newest ? Date.parse(newest) + 1 : 0);
-  const id = insert(tx, owner.table, {
+  return insert(tx, owner.table, {
     ...address,
     [owner.column]: recordId,
     label: address.label || "Other",
-    is_primary: 0,
+    is_primary: others.length === 0,
     created_at: new Date(time).toISOString(),
   });
-  return settled(tx, owner, recordId, address.is_primary ? id : undefined);
 }
 
 function updateAddress(

@@ -15,10 +15,27 @@ export interface Searchable {
   phones?: string[];
 }
 
+type Texts = Record<string, string | null | undefined>;
+
+/** What a record's row keeps for searches. A new record brings it along and has no places yet. */
+export function searchColumns(
+  { names, details, phones = [] }: Searchable,
+  record: Texts,
+  places?: string | null,
+): Texts {
+  return {
+    searchable_text: foldText(...names.map((name) => record[name])),
+    searchable_details: foldText(...details.map((name) => record[name]), places),
+    ...Object.fromEntries(
+      phones.map((phone) => [`${phone}_digits`, record[phone]?.replace(/\D/g, "") || null]),
+    ),
+  };
+}
+
 /** Of the records named, or of all. */
 export function refreshSearch(db: Db, what: Searchable, ids?: string[]): void {
   const { table, names, details, addresses, phones = [] } = what;
-  const rows = db.all<Record<string, string | null>>(
+  const rows = db.all<Texts>(
     `SELECT r.id, ${[...names, ...details, ...phones].map((name) => `r.${name}`).join(", ")},
        (SELECT group_concat(concat_ws(' ', street, city, province, postal_code, country), char(10))
         FROM ${addresses.table} a WHERE a.${addresses.column} = r.id AND a.deleted_at IS NULL) AS places
@@ -26,11 +43,7 @@ export function refreshSearch(db: Db, what: Searchable, ids?: string[]): void {
     ...(ids ? [JSON.stringify(ids)] : []),
   );
   for (const row of rows) {
-    const derived: Record<string, string | null> = {
-      searchable_text: foldText(...names.map((name) => row[name])),
-      searchable_details: foldText(...details.map((name) => row[name]), row.places),
-    };
-    for (const phone of phones) derived[`${phone}_digits`] = row[phone]?.replace(/\D/g, "") || null;
+    const derived = searchColumns(what, row, row.places);
     const columns = Object.keys(derived);
     db.run(
       `UPDATE ${table} SET ${columns.map((name) => `${name} = ?`).join(", ")} WHERE id = ?`,
