@@ -4,7 +4,7 @@ import { refuse } from "../http/refusal.ts";
 import type { AddressOwner } from "../records/addresses.ts";
 import { changesOf } from "../records/changes.ts";
 import type { RecordKind } from "../records/lifecycle.ts";
-import { refreshSearch, type Searchable } from "../records/search.ts";
+import { refreshSearch, type Searchable, searchColumns } from "../records/search.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";
@@ -68,8 +68,7 @@ export function createCompany(
   tx: Tx,
   { custom_fields = {}, ...columns }: CompanyFields & { name: string },
 ): CompanyRecord {
-  const id = insert(tx, "companies", columns);
-  refreshSearch(tx, companySearch, [id]);
+  const id = insert(tx, "companies", { ...columns, ...searchColumns(companySearch, columns) });
   setCustomFieldValues(tx, "company", id, custom_fields);
   const company = companyById(tx, id);
   logCompany(tx, company, "created");

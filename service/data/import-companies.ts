@@ -9,7 +9,7 @@ import {
 import { addressesOf } from "../records/addresses.ts";
 import type { Tx } from "../store/account.ts";
 import type { CompanyRow } from "./fields.ts";
-import { addImportedAddress, companyNamed, fieldBook, leftOut, tagBook } from "./import-parts.ts";
+import { addressBook, companyNamed, fieldBook, leftOut, tagBook } from "./import-parts.ts";
 
 export interface ImportedCompanies {
   created: number;
@@ -25,7 +25,9 @@ export function importCompanies(loud: Tx, rows: CompanyRow[]): ImportedCompanies
   const tx = { ...loud, quiet: true };
   const fields = fieldBook(tx, "company");
   const tagged = tagBook(tx, "companies");
+  const placed = addressBook(tx, companyAddresses, companySearch);
   const touched = new Set<string>();
+  const made = new Set<string>();
   const counts = { created: 0, updated: 0, skipped: 0, repeated: 0, addresses: 0 };
 
   for (const { name, tags, custom_fields, ...row } of rows) {
@@ -42,6 +44,7 @@ export function importCompanies(loud: Tx, rows: CompanyRow[]): ImportedCompanies
     const patch = { ...filled, custom_fields: fields.fitting(custom_fields) };
     const { id } = known ? updateCompany(tx, known, patch) : createCompany(tx, { name, ...patch });
     touched.add(id);
+    if (!known) made.add(id);
     tagged.add(id, ["imported", ...tags]);
 
     const address = {
@@ -53,11 +56,12 @@ export function importCompanies(loud: Tx, rows: CompanyRow[]): ImportedCompanies
     };
     const says = foldText(address.street, address.city, address.province, address.postal_code);
     if (says && addressesOf(tx, companyAddresses, id).length === 0) {
-      addImportedAddress(tx, companyAddresses, companySearch, id, address);
+      placed.add(id, address);
       counts.addresses++;
     }
   }
-  tagged.apply();
+  tagged.apply(made);
+  placed.apply();
   const gone = leftOut("These custom fields no longer exist", fields.gone);
   return { ...counts, left_out: [...gone, ...fields.misfits()] };
 }

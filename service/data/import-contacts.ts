@@ -17,7 +17,7 @@ import {
 import { insert, type Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import {
-  addImportedAddress,
+  addressBook,
   companyBook,
   fieldBook,
   missingValues,
@@ -57,8 +57,10 @@ export function importContacts(
   const fields = fieldBook(tx, "contact");
   const statuses = statusBook(tx);
   const tagged = tagBook(tx, "contacts");
+  const addresses = addressBook(tx, contactAddresses, contactSearch);
   const earlier = new Set(seen?.people);
   const touched = new Set<string>();
+  const made = new Set<string>();
   const counts = {
     created: 0,
     updated: 0,
@@ -88,11 +90,13 @@ export function importContacts(
     };
     const id = known ? merge(tx, known, person, given) : create(tx, person, given);
     touched.add(id);
+    if (!known) made.add(id);
     tagged.add(id, [...row.tags, ...tags]);
-    if (row.address) addImportedAddress(tx, contactAddresses, contactSearch, id, row.address);
+    if (row.address) addresses.add(id, row.address);
     optOut(tx, id, channelsOf(row.opted_out ?? ""));
   }
-  tagged.apply();
+  tagged.apply(made);
+  addresses.apply();
   const before = new Set(seen?.companies);
   return {
     ...counts,
@@ -106,7 +110,7 @@ interface Person {
   email: string | null;
   /** Folded; empty for one who is known only by a number. */
   name: string;
-  /** The last ten digits of each. */
+  /** The last ten digits of each, for one without an address. */
   phones: string[];
   isNameless: boolean;
 }
@@ -114,12 +118,17 @@ interface Person {
 /** Null for a row that says too little. */
 function personOf(row: ImportContactRow): Person | null {
   const email = importEmail(row.email);
-  const phones = [row.phone, row.phone_secondary]
-    .map((phone) => (normalizePhone(phone ?? "") || phone || "").replace(/\D/g, "").slice(-10))
-    .filter(Boolean);
+  const phones = email
+    ? []
+    : [row.phone, row.phone_secondary].flatMap((phone) => (phone ? lastDigits(phone) : []));
   if (!row.first_name && !email && phones.length === 0) return null;
   const name = foldText(row.first_name, row.last_name);
   return { email, name, phones, isNameless: !email && !name };
+}
+
+function lastDigits(phone: string): string[] {
+  const digits = (normalizePhone(phone) || phone).replace(/\D/g, "").slice(-10);
+  return digits ? [digits] : [];
 }
 
 /** By address, else by name and number, by the number alone for who has no name, or by the name alone. */

@@ -5,7 +5,7 @@ import { readDay, readNumber } from "../../domain/import/values.ts";
 import { foldText } from "../../domain/text.ts";
 import { createCompany } from "../companies/companies.ts";
 import { findStatus } from "../deals/statuses.ts";
-import { type AddressOwner, addAddress, addressesOf } from "../records/addresses.ts";
+import { type AddressOwner, addressesOf, insertAddress } from "../records/addresses.ts";
 import { refreshSearch, type Searchable } from "../records/search.ts";
 import type { Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
@@ -120,20 +120,20 @@ function fitted(field: CustomFieldRecord, text: string): string | undefined {
   return candidates.find((value): value is string => !!value && fitsField(field, value));
 }
 
-/** Adds an address unless the record has it. The record itself is told of by whoever imports it. */
-export function addImportedAddress(
-  tx: Tx,
-  owner: AddressOwner,
-  search: Searchable,
-  recordId: string,
-  address: AddressFields,
-): void {
-  const isSame = addressesOf(tx, owner, recordId).some(
-    (known) => placeOf(known) === placeOf(address),
-  );
-  if (isSame) return;
-  const quietly = { ...owner, changed: () => refreshSearch(tx, search, [recordId]) };
-  addAddress(tx, quietly, recordId, address);
+/** Adds the addresses that records don't have yet, and at the end lets searches find them. */
+export function addressBook(tx: Tx, owner: AddressOwner, search: Searchable) {
+  const changed = new Set<string>();
+  return {
+    add(recordId: string, address: AddressFields) {
+      const others = addressesOf(tx, owner, recordId);
+      if (others.some((other) => placeOf(other) === placeOf(address))) return;
+      insertAddress(tx, owner, recordId, address, others);
+      changed.add(recordId);
+    },
+    apply() {
+      refreshSearch(tx, search, [...changed]);
+    },
+  };
 }
 
 function placeOf({ street, city, province, postal_code }: AddressFields): string {
@@ -151,9 +151,10 @@ export function tagBook(tx: Tx, owner: TagOwner) {
         records.set(name, ids);
       }
     },
-    apply() {
+    apply(made: Set<string>) {
       for (const [name, ids] of records) {
-        linkTag(tx, owner, ids, findOrCreateTag(tx, name).id, "applied", "import");
+        const { id } = findOrCreateTag(tx, name);
+        linkTag(tx, owner, ids, id, "applied", { source: "import", made });
       }
     },
   };

@@ -147,6 +147,12 @@ function changeTags(
   for (const tagId of remove) linkTag(tx, owner, [id], tagId, "removed");
 }
 
+interface TagSource {
+  source?: string;
+  /** Records that are made with their tags. That they are there is logged already. */
+  made?: Set<string>;
+}
+
 /** Adds or removes a tag on records. Unknown records and links that are so already are passed over. */
 export function linkTag(
   tx: Tx,
@@ -154,7 +160,7 @@ export function linkTag(
   recordIds: string[],
   tagId: string,
   what: "applied" | "removed",
-  source?: string,
+  { source, made }: TagSource = {},
 ): void {
   const { name: tag_name } = tagById(tx, tagId);
   const { entity, table, links, column, related } = TAG_OWNERS[owner];
@@ -185,6 +191,7 @@ export function linkTag(
       action: `tag_${what}`,
       metadata: { ...linked, tag_id: tagId, tag_name, ...(source ? { source } : {}) },
       event: `tag.${what}`,
+      logged: !made?.has(id),
     });
   }
 }
