@@ -172,22 +172,23 @@ async function overdueCount(): Promise<number> {
   return row?.overdue ?? 0;
 }
 
-const FORMER_NAMES = { due_date: "due_at", status: "is_done" } as const;
 const DONE = ["done", "completed", "complete", "closed", "true"];
 
 function migrateDeprecatedTaskFields({ due_date, status, ...fields }: TaskPatch): TaskFields {
-  const former = {
-    ...(due_date !== undefined ? { due_date } : {}),
-    ...(status !== undefined ? { status: DONE.includes(String(status).toLowerCase()) } : {}),
-  };
   const moved: TaskFields = { ...fields };
-  for (const [old, value] of Object.entries(former)) {
-    const name = FORMER_NAMES[old as keyof typeof FORMER_NAMES];
-    if (name in fields) continue;
-    console.warn(`[tasks] field "${old}" is deprecated — use "${name}".`);
-    Object.assign(moved, { [name]: value });
+  if (due_date !== undefined && !("due_at" in fields)) {
+    warnOfFormerName("due_date", "due_at");
+    moved.due_at = due_date;
+  }
+  if (status !== undefined && !("is_done" in fields)) {
+    warnOfFormerName("status", "is_done");
+    moved.is_done = DONE.includes(String(status).toLowerCase());
   }
   return moved;
+}
+
+function warnOfFormerName(old: string, name: string): void {
+  console.warn(`[tasks] field "${old}" is deprecated — use "${name}".`);
 }
 
 const pathOf = (id: string) => `/tasks/${encodeURIComponent(id)}`;
