@@ -11,11 +11,6 @@ export interface Socket {
   onClose(listener: () => void): void;
 }
 
-export interface BridgeError extends Error {
-  code?: string;
-  count?: number;
-}
-
 /** The main process holds still while it takes a frame in, and closes the socket over one of 100 MB. */
 const LARGEST_FRAME = 64 * 1024 * 1024;
 const TOO_LARGE = "This file is too large to be dropped here. Choose it with Browse instead.";
@@ -77,7 +72,7 @@ export function createBridge(socket: Socket): Bridge {
 }
 
 /** A tree of functions from a tree of operations; operations that aren't served yet have none. */
-export function bindTree(tree: Group, send: Send): Record<string, unknown> {
+function bindTree(tree: Group, send: Send): Record<string, unknown> {
   const entries = Object.entries(tree).flatMap(([name, entry]): [string, unknown][] => {
     if (!isOperation(entry)) return [[name, bindTree(entry, send)]];
     if (!entry.served) return [];

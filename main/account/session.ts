@@ -10,7 +10,7 @@ const SESSION_TOKEN_ENC_FILE = "session-v2.enc";
 /** Written by older versions, in plain text; read once and replaced. */
 const SESSION_TOKEN_FILE = "session-v2.tok";
 
-export class NoSessionError extends Error {
+class NoSessionError extends Error {
   override readonly name = "NoSessionError";
   readonly code = "NO_SESSION";
   constructor(message = "No active session — cannot resolve current user") {
@@ -29,7 +29,7 @@ export function openSession(folder: string, credentials: Credentials): void {
   cached = undefined;
 }
 
-export function isSecureStoreAvailable(): boolean {
+function isSecureStoreAvailable(): boolean {
   return place?.credentials.available ?? false;
 }
 

@@ -1,7 +1,7 @@
 /** Counts by the minute in UTC, turned into counts by the day where the user is. */
 import type { DaySeries } from "../../bridge/contract/home.ts";
 
-export const SUMMARY_DAYS = 30;
+const SUMMARY_DAYS = 30;
 
 export interface MinuteCount {
   /** YYYY-MM-DDTHH:MM in UTC. */

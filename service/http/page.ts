@@ -27,7 +27,7 @@ const HEADERS = {
   "cache-control": "no-store",
 };
 
-export async function showPage({ title, body, status = 200 }: Page): Promise<Response> {
+async function showPage({ title, body, status = 200 }: Page): Promise<Response> {
   const page = await html`<!doctype html>
 <html lang="en">
 <meta charset="utf-8">

@@ -2,9 +2,7 @@
 import { setImmediate } from "node:timers/promises";
 import { z } from "zod";
 import type { Area } from "../area.ts";
-import { SqlRefused } from "../store/guard.ts";
 import { readBody } from "./read.ts";
-import { refuse } from "./refusal.ts";
 
 const MEGABYTE = 1024 * 1024;
 
@@ -24,14 +22,14 @@ export const sqlProxy: Pick<Area, "routes"> = {
       const request = await readBody(c, body, { limit: 64 * MEGABYTE });
       const { proxy } = c.var.account;
       if ("batch" in request) {
-        return c.json({ results: answered(() => proxy.runBatch(request.batch)) });
+        return c.json({ results: proxy.runBatch(request.batch) });
       }
       if (request.format === "json") {
         const pieces = proxy.runJson(request);
-        const first = answered(() => pieces.next());
+        const first = pieces.next();
         return c.body(streamed(first, pieces), 200, { "content-type": "application/json" });
       }
-      return c.json(answered(() => proxy.run(request)));
+      return c.json(proxy.run(request));
     });
   },
 };
@@ -54,13 +52,4 @@ function streamed(
     },
     { highWaterMark: 0 },
   );
-}
-
-function answered<T>(run: () => T): T {
-  try {
-    return run();
-  } catch (error) {
-    if (error instanceof SqlRefused) throw refuse("SQL_REFUSED", error.message);
-    throw error;
-  }
 }

@@ -26,7 +26,7 @@ export interface Directory extends Connection {
   readonly tokenKey: Uint8Array;
 }
 
-export const directorySteps: Step[] = [
+const directorySteps: Step[] = [
   {
     name: "directory:1",
     run: `

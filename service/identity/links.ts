@@ -6,7 +6,7 @@ import { hashToken } from "../store/secrets.ts";
 
 const HOUR = 60 * 60_000;
 
-export const LINK_LASTS = {
+const LINK_LASTS = {
   "confirm-email": 72 * HOUR,
   "change-email": 24 * HOUR,
   "reset-password": HOUR,

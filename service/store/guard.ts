@@ -3,6 +3,7 @@
  * statement, never by reading the text: tables that an area has opened, and of those the columns it lets be written.
  */
 import { constants, DatabaseSync, type StatementSync } from "node:sqlite";
+import { type Refusal, refuse } from "../http/refusal.ts";
 import { keepSpare } from "./spare.ts";
 import { bindable, type Connection, type Value } from "./sqlite.ts";
 import { watched } from "./watchdog.ts";
@@ -52,8 +53,6 @@ const KNOWN_STATEMENTS = /^\s*(SELECT|WITH|INSERT|UPDATE|DELETE)\b/i;
 /** Errors of the statement rather than of the disk: error, too big, constraint, mismatch, range. */
 const FAULTS_OF_THE_SENDER = new Set([1, 18, 19, 20, 25]);
 
-export class SqlRefused extends Error {}
-
 export function guardSql(path: string, connection: Connection, access: TableAccess): SqlProxy {
   const prepare = guarded(connection.raw, access);
   const readers = keepSpare(() => {
@@ -102,6 +101,10 @@ function* jsonPieces(what: string, rows: Iterator<[string]>): Generator<Uint8Arr
   yield Buffer.from(`${piece}]`);
 }
 
+function refused(message: string): Refusal {
+  return refuse("SQL_REFUSED", message);
+}
+
 function bound({ args = [] }: Statement) {
   return args.map(bindable);
 }
@@ -112,7 +115,7 @@ function answered<T>(what: string, run: () => T): T {
     return watched(what, run);
   } catch (error) {
     const { errcode = 0, message } = error as Error & { errcode?: number };
-    if (FAULTS_OF_THE_SENDER.has(errcode & 0xff)) throw new SqlRefused(message);
+    if (FAULTS_OF_THE_SENDER.has(errcode & 0xff)) throw refused(message);
     throw error;
   }
 }
@@ -131,20 +134,19 @@ function guarded(raw: DatabaseSync, access: TableAccess): (sql: string) => State
   );
 
   return (sql) => {
-    if (!KNOWN_STATEMENTS.test(sql))
-      throw new SqlRefused("Only reading and writing rows is possible.");
+    if (!KNOWN_STATEMENTS.test(sql)) throw refused("Only reading and writing rows is possible.");
     isGuarding = true;
     let statement: StatementSync;
     try {
       statement = raw.prepare(sql);
     } catch (error) {
-      throw new SqlRefused((error as Error).message);
+      throw refused((error as Error).message);
     } finally {
       isGuarding = false;
     }
     // A second statement is dropped silently, so the text must be used up.
     if (statement.sourceSQL.trim().replace(/;$/, "") !== sql.trim().replace(/;\s*$/, "")) {
-      throw new SqlRefused("One statement at a time.");
+      throw refused("One statement at a time.");
     }
     statement.setReturnArrays(true);
     return statement;
