@@ -66,7 +66,8 @@ async function run(): Promise<void> {
   publicUrl ??= `http://${name}:${listening.port}`;
   console.log(JSON.stringify({ port: listening.port }));
 
-  startWatchdog();
+  // On a shared service strangers send SQL.
+  if (!env.HALVERY_SERVICE_CHILD) startWatchdog();
   const work = () => void service.tick().catch((error) => console.error("[jobs]", error));
   work();
   const ticking = setInterval(work, TICK);
