@@ -33,7 +33,7 @@ export interface Browser {
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const { executable, profile, headless, devtoolsPort, pagePort, cookie } = options;
   prepareProfile(profile);
-  const { pipe, product } = await connect(executable, [
+  const { pipe, product, exitCode } = await connect(executable, [
     `--user-data-dir=${profile}`,
     "--remote-debugging-pipe",
     "--no-startup-window",
@@ -101,7 +101,8 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     },
     async close() {
       await pipe.send("Browser.close").catch(() => {});
-      await pipe.closed;
+      // It writes its last after the pipe has closed.
+      await exitCode;
     },
   };
 }
@@ -117,7 +118,7 @@ const PATIENCE_MS = 5000;
 async function connect(
   executable: string,
   args: string[],
-): Promise<{ pipe: DevtoolsPipe; product: string }> {
+): Promise<{ pipe: DevtoolsPipe; product: string; exitCode: Promise<unknown> }> {
   for (const giveUpAt = Date.now() + PATIENCE_MS; ; ) {
     const child = spawn(executable, args, { stdio: [...PIPE_STDIO] });
     const exitCode = new Promise<number | null>((resolve) =>
@@ -126,7 +127,7 @@ async function connect(
     const pipe = connectPipe(child);
     try {
       const { product } = await pipe.send<{ product: string }>("Browser.getVersion");
-      return { pipe, product };
+      return { pipe, product, exitCode };
     } catch (error) {
       if ((await exitCode) !== 0 || Date.now() > giveUpAt) throw error;
       await sleep(200);

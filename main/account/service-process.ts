@@ -60,7 +60,7 @@ function launch(dataFolder: string, entry: string): Promise<string> {
     const started = spawn(process.execPath, [entry], {
       // It ends when its standard input closes, which happens however this program ends.
       env: { ...process.env, HALVERY_SERVICE_DATA: dataFolder, HALVERY_SERVICE_CHILD: "1" },
-      stdio: ["pipe", "pipe", "inherit"],
+      stdio: "pipe",
       windowsHide: true,
     });
     child = started;
@@ -73,11 +73,16 @@ function launch(dataFolder: string, entry: string): Promise<string> {
       downSince = undefined;
       resolve(`http://127.0.0.1:${port}`);
     });
+    let complaint: string | undefined;
+    createInterface(started.stderr).on("line", (line) => {
+      console.error(line);
+      complaint = /^\[service\] (.+)/.exec(line)?.[1] ?? complaint;
+    });
     started.on("error", reject);
-    started.on("exit", (code, signal) => {
+    started.on("close", (code, signal) => {
       if (child === started) child = undefined;
       const reason = `The account service ended (${signal ?? `code ${code}`}).`;
-      if (!listening) return reject(new Error(`${reason} It could not start.`));
+      if (!listening) return reject(new Error(complaint ?? `${reason} It could not start.`));
       if (!address) return;
       console.error(`[account] ${reason} Starting it again.`);
       downSince = Date.now();

@@ -50,12 +50,15 @@ export async function run(options: ProgramOptions): Promise<void> {
   }
 
   const page = await options.preparePage();
-  const service = startAccountService(join(folder, "service"));
-  service.catch(() => {});
   const endpoint = createEndpoint();
-  let failure: string | undefined;
   let stopTimers = () => {};
   let ending = false;
+  let failure: string | undefined;
+  const fail = (error: Error) => {
+    failure = error.message;
+    console.error(failure);
+  };
+  const service = startAccountService(join(folder, "service")).catch(fail);
 
   const shell: Shell = await openShell({
     dataDir: folder,
@@ -69,8 +72,10 @@ export async function run(options: ProgramOptions): Promise<void> {
     bridgePath: BRIDGE_PATH,
     answer: (frame) => answer(endpoint, decodeFrame(frame) as RequestMessage),
     async handle(request) {
-      if (failure === undefined) return passOn(request);
-      return new URL(request.url).pathname === "/" ? failurePage(failure) : null;
+      if (new URL(request.url).pathname !== "/") return passOn(request);
+      // The service starts beside the window; only the page waits for it.
+      await service;
+      return failure === undefined ? null : failurePage(failure);
     },
     onClose: () => (failure === undefined ? onCloseWindow(shell) : "close"),
     onClosed() {
@@ -97,10 +102,8 @@ export async function run(options: ProgramOptions): Promise<void> {
     initDb(folder, development);
     openSession(folder, shell.credentials);
     registerAllHandlers(endpoint, shell);
-    await service;
   } catch (error) {
-    failure = (error as Error).message;
-    console.error(failure);
+    fail(error as Error);
   }
   await shell.window.open();
   instance.onFurtherStart(async (args) => {
@@ -111,8 +114,9 @@ export async function run(options: ProgramOptions): Promise<void> {
     if (callback) shell.window.push(encodeFrame(push));
     return whereToLook(shell) ?? "Halvery is open already.";
   });
+  await service;
   if (failure !== undefined) {
-    // Without a window the line above has told everything.
+    // Without a window, the output has told everything.
     if (!shell.window.isOpen) await quit();
     return;
   }

@@ -1,7 +1,9 @@
+import { once } from "node:events";
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { type AddressInfo, createServer } from "node:net";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { findBrowser } from "../../shell/find-browser.ts";
 import { newDataDir, startProgram } from "./testing.ts";
 
@@ -44,6 +46,16 @@ test("a damaged crm.db is told to the user and kept", async () => {
   expect(readFileSync(file, "utf8")).toMatch(/^no database at all/);
   await page.close({ runBeforeUnload: true });
   expect(await program.ended).toBe(1);
+});
+
+test("a port that is taken is told to the user", async () => {
+  const other = createServer().listen(0, "127.0.0.1");
+  await once(other, "listening");
+  onTestFinished(() => void other.close());
+  const port = String((other.address() as AddressInfo).port);
+  const env = { HALVERY_SERVICE_PORT: port };
+  const page = await startProgram(newDataDir(), { env }).page();
+  await page.getByText(`Port ${port} is taken.`).waitFor();
 });
 
 test("without a display it prints a link that lets one browser in, once", async () => {
