@@ -28,15 +28,15 @@ export function forgetTries({ directory }: Service, what: string): void {
 
 /** For what may be done only so many times in a quarter of an hour. Answers how many these are. */
 export function countTry({ directory, now }: Service, what: string, most: number): number {
-  directory.run(
-    "DELETE FROM tries WHERE since <= ?",
-    new Date(now().getTime() - WHILE).toISOString(),
-  );
+  const time = now().toISOString();
+  const old = new Date(now().getTime() - WHILE).toISOString();
+  // Those of the future are from when the computer's clock was wrong.
+  directory.run("DELETE FROM tries WHERE since <= ? OR since > ?", old, time);
   const { count } = directory.get<{ count: number }>(
     `INSERT INTO tries (what, count, since) VALUES (?, 1, ?)
      ON CONFLICT (what) DO UPDATE SET count = count + 1 RETURNING count`,
     what,
-    now().toISOString(),
+    time,
   ) as { count: number };
   if (count > most) {
     throw refuse("RATE_LIMITED", "Too many tries. Wait 15 minutes and try again.");
