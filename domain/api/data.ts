@@ -1,12 +1,11 @@
 /** What the desktop and the account service tell each other about imports, backups and restores. */
 import type { ImportContactRow } from "../import/contacts.ts";
 
-/**
- * A long file comes in several requests. People and companies of this one that an earlier one held already, so that
- * they aren't counted twice.
- */
+/** What earlier rows of the file held already, so that it isn't counted twice: a long file comes in several requests. */
 export interface SeenBefore {
-  people: string[];
+  /** The rows of this request, by position, about people whom an earlier row was about. */
+  people: number[];
+  /** Folded names. */
   companies: string[];
 }
 

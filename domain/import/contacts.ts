@@ -133,10 +133,26 @@ export function splitTagCell(cell: string): string[] {
   return [...tags.values()];
 }
 
-/** Rows of one file that share it are the same person: by e-mail address, else by name and phone. */
-export function personKey(row: ImportContactRow): string {
-  const phone = (row.phone ?? row.phone_secondary ?? "").replace(/\D/g, "").slice(-10);
-  return importEmail(row.email) ?? `${foldText(row.first_name, row.last_name)} ${phone}`;
+/**
+ * Tells of each row of a file whether an earlier one was about the same person. People are told apart as when they are
+ * stored: by e-mail address, else by name and number, by the number alone without a name, by the name alone without a
+ * number.
+ */
+export function repeatFinder(): (row: ImportContactRow) => boolean {
+  const known = new Set<string>();
+  return (row) => {
+    const email = importEmail(row.email);
+    const name = foldText(row.first_name, row.last_name);
+    const phones = [row.phone, row.phone_secondary]
+      .map((phone) => (phone ?? "").replace(/\D/g, "").slice(-10))
+      .filter(Boolean);
+    const named = phones.map((phone) => `${name} ${phone}`);
+    const byNumber = name ? named : phones;
+    const keys = email ? [email] : byNumber.length > 0 ? byNumber : [name];
+    const isRepeat = keys.some((key) => known.has(key));
+    for (const key of [...keys, ...phones, ...named]) known.add(key);
+    return isRepeat;
+  };
 }
 
 const LONGEST_FIELD = 2_000;

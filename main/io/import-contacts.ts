@@ -12,7 +12,8 @@ import type { FileSource } from "./table-file.ts";
 import { inThread } from "./thread.ts";
 
 const IMPORT_BATCH_ROWS = 2_000;
-const PREVIEW_CHUNK_ROWS = 10_000;
+/** Everything else that the window asks of the service waits while it works on one request. */
+const PREVIEW_CHUNK_ROWS = 500;
 const IMPORT_NAME_MAX_LENGTH = 50;
 const MOST_EXTRA_TAGS = 10;
 

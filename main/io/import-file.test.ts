@@ -138,7 +138,7 @@ test("rows with too little are counted, and later batches name who was seen befo
       ",,,Acme",
       "Ann,ONE@example.com ,,ACME",
       "ben,,+1 415 555 0100,",
-      ",,555,",
+      ",,415.555.0100,",
     ].join("\n"),
     { "0": "Name", "1": "Email", "2": "Phone", "3": "Company" },
   );
@@ -146,8 +146,8 @@ test("rows with too little are counted, and later batches name who was seen befo
   expect(rows.map((row) => row.first_name)).toEqual(["one", "Ben", "Ann", "ben", ""]);
   expect(batches.map(({ size, seen }) => ({ size, seen }))).toEqual([
     { size: 2 },
-    { size: 2, seen: { people: ["one@example.com", "ben 4155550100"], companies: ["acme"] } },
-    { size: 1 },
+    { size: 2, seen: { people: [0, 1], companies: ["acme"] } },
+    { size: 1, seen: { people: [0], companies: [] } },
   ]);
 });
 

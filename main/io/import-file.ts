@@ -5,8 +5,8 @@ import {
   type ImportContactRow,
   longestImportField,
   mapImportRow,
-  personKey,
   prepareImportRow,
+  repeatFinder,
 } from "../../domain/import/contacts.ts";
 import { type ImportMapping, resolveColumnMap } from "../../domain/import/targets.ts";
 import { foldText } from "../../domain/text.ts";
@@ -51,16 +51,15 @@ export async function contactBatches(
   batchSize: number,
 ): Promise<ContactBatches> {
   const { contacts, skipped } = await readContacts(source, sheet, mapping);
-  const people = new Set<string>();
-  const companies = new Set<string>();
+  const isRepeat = repeatFinder();
+  const knownCompanies = new Set<string>();
   const batches = cut(contacts, batchSize).map((rows) => {
+    const companies = new Set(rows.map(({ company }) => foldText(company)).filter(Boolean));
     const seen = {
-      people: addAll(people, rows.map(personKey)),
-      companies: addAll(
-        companies,
-        rows.flatMap(({ company }) => (company ? [foldText(company)] : [])),
-      ),
+      people: rows.flatMap((row, i) => (isRepeat(row) ? [i] : [])),
+      companies: [...companies.intersection(knownCompanies)],
     };
+    for (const company of companies) knownCompanies.add(company);
     return {
       size: rows.length,
       rows: new TextEncoder().encode(JSON.stringify(rows)),
@@ -85,14 +84,6 @@ function cut(contacts: ImportContactRow[], batchSize: number): ImportContactRow[
     room -= length;
   }
   return batches;
-}
-
-/** Answers those of the values that were there before. */
-function addAll(known: Set<string>, values: string[]): string[] {
-  const added = new Set(values);
-  const before = added.intersection(known);
-  for (const value of added) known.add(value);
-  return [...before];
 }
 
 async function readContacts(source: FileSource, sheet: number, mapping: ImportMapping) {

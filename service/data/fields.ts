@@ -76,7 +76,7 @@ export type DealRow = z.output<typeof dealRow>;
 const rowsOf = <Row extends z.ZodType>(row: Row) =>
   z.array(row).max(MOST_ROWS, `An import takes at most ${MOST_ROWS.toLocaleString("en")} rows.`);
 
-const seen = z.object({ people: z.array(z.string()), companies: z.array(z.string()) }).optional();
+const seen = z.object({ people: z.array(z.number()), companies: z.array(z.string()) }).optional();
 
 export const contactsPreview = z.object({ rows: rowsOf(contactRow), seen });
 

@@ -4,7 +4,7 @@
  */
 import type { ContactFields } from "../../domain/api/contacts.ts";
 import type { SeenBefore } from "../../domain/api/data.ts";
-import { type ImportContactRow, importEmail, personKey } from "../../domain/import/contacts.ts";
+import { type ImportContactRow, importEmail } from "../../domain/import/contacts.ts";
 import { formatPhone, normalizePhone } from "../../domain/phone.ts";
 import { foldText } from "../../domain/text.ts";
 import {
@@ -70,7 +70,7 @@ export function importContacts(
     named_by_phone: 0,
   };
 
-  for (const row of rows) {
+  for (const [i, row] of rows.entries()) {
     const person = personOf(row);
     if (!person) {
       counts.skipped++;
@@ -79,7 +79,7 @@ export function importContacts(
     if (row.email && !person.email) counts.bad_emails++;
     if (person.isNameless) counts.named_by_phone++;
     const known = findPerson(tx, person);
-    if (earlier.has(personKey(row)) || (known && touched.has(known))) counts.repeated++;
+    if (earlier.has(i) || (known && touched.has(known))) counts.repeated++;
     else counts[known ? "updated" : "created"]++;
 
     const given = {

@@ -7,20 +7,25 @@ import { createCompany } from "../companies/companies.ts";
 import { findStatus } from "../deals/statuses.ts";
 import { type AddressOwner, addressesOf, insertAddress } from "../records/addresses.ts";
 import { refreshSearch, type Searchable } from "../records/search.ts";
-import type { Tx } from "../store/account.ts";
+import type { Account, Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { customFields, fitsField } from "../tags/custom-fields.ts";
 import { findOrCreateTag, linkTag, type TagOwner } from "../tags/tags.ts";
 
+const TAKEN_BACK = new Error("This was only tried out.");
+
 /** Does the work and takes it back: what a preview tells is what would happen. */
-export function tryOut<T>(tx: Tx, run: () => T): T {
-  tx.run("SAVEPOINT preview");
+export function tryOut<T>(account: Account, run: (tx: Tx) => T): T {
+  const results: T[] = [];
   try {
-    return run();
-  } finally {
-    tx.run("ROLLBACK TO preview");
-    tx.run("RELEASE preview");
+    account.write((tx) => {
+      results.push(run(tx));
+      throw TAKEN_BACK;
+    });
+  } catch (error) {
+    if (error !== TAKEN_BACK) throw error;
   }
+  return results[0] as T;
 }
 
 export function companyNamed(db: Db, name: string): string | undefined {

@@ -34,7 +34,7 @@ export const data: Area = {
 function contactRoutes(app: App): void {
   app.post("/import/contacts/preview", async (c) => {
     const body = await readBody(c, contactsPreview, LARGE);
-    const done = c.var.account.write((tx) => tryOut(tx, () => importContacts(tx, body)));
+    const done = tryOut(c.var.account, (tx) => importContacts(tx, body));
     return c.json({
       create: done.created,
       update: done.updated,
@@ -73,7 +73,7 @@ function contactRoutes(app: App): void {
 function companyRoutes(app: App): void {
   app.post("/import/companies/preview", async (c) => {
     const { rows } = await readBody(c, companiesImport, LARGE);
-    const done = c.var.account.write((tx) => tryOut(tx, () => importCompanies(tx, rows)));
+    const done = tryOut(c.var.account, (tx) => importCompanies(tx, rows));
     return c.json({
       create: done.created,
       update: done.updated,
@@ -100,8 +100,8 @@ function companyRoutes(app: App): void {
 function dealRoutes(app: App): void {
   app.post("/import/deals/preview", async (c) => {
     const { rows } = await readBody(c, dealsImport, LARGE);
-    const { created, known, skipped, ...told } = c.var.account.write((tx) =>
-      tryOut(tx, () => importDeals(tx, rows)),
+    const { created, known, skipped, ...told } = tryOut(c.var.account, (tx) =>
+      importDeals(tx, rows),
     );
     return c.json({
       create: created,
