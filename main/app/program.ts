@@ -1,0 +1,103 @@
+/**
+ * Starts the program and ends it. The order counts: the store is open before a handler can ask for it, and every
+ * handler is there before the page is.
+ */
+import { join } from "node:path";
+import { notify } from "../../bridge/contract/desktop.ts";
+import { decodeFrame } from "../../bridge/frame.ts";
+import { BRIDGE_PATH, type RequestMessage } from "../../bridge/messages.ts";
+import { openShell } from "../../shell/open-shell.ts";
+import type { AppWindow, Shell } from "../../shell/shell.ts";
+import { startAccountService, stopAccountService } from "../account/service-process.ts";
+import { openSession } from "../account/session.ts";
+import { answer, createEndpoint, serve } from "../ipc/endpoint.ts";
+import { registerAllHandlers } from "../ipc/index.ts";
+import { initDb } from "../store/db.ts";
+import { contentPolicy } from "./content-policy.ts";
+import { failurePage } from "./failure-page.ts";
+import { notifyIncomingCall } from "./notices.ts";
+import { passOn } from "./page-requests.ts";
+import { startBackgroundTimers } from "./timers.ts";
+import { onCloseWindow, setupTray } from "./tray.ts";
+import { contextMenu, isExternalLink, WINDOW_PERMISSIONS } from "./window-policy.ts";
+
+export const ICONS = join(import.meta.dirname, "icons");
+
+export interface ProgramOptions {
+  /** Where this user's data lies. */
+  folder: string;
+  development: boolean;
+  /** A folder of built files, or the address of a development server. */
+  page: string;
+}
+
+/** A failure is shown in the window, and the program ends with it. */
+export async function startProgram(options: ProgramOptions): Promise<AppWindow> {
+  const { folder, development, page } = options;
+  const endpoint = createEndpoint();
+  let stopTimers = () => {};
+  let ending = false;
+  let failure: string | undefined;
+  const fail = (error: Error) => {
+    failure = error.message;
+    console.error(failure);
+  };
+  const service = startAccountService(join(folder, "service")).catch(fail);
+
+  const shell: Shell = await openShell({
+    dataDir: folder,
+    page,
+    development,
+    width: 1440,
+    height: 900,
+    icon: join(ICONS, "icon-256.png"),
+    permissions: WINDOW_PERMISSIONS,
+    contentSecurityPolicy: contentPolicy(development),
+    bridgePath: BRIDGE_PATH,
+    answer: (frame) => answer(endpoint, decodeFrame(frame) as RequestMessage),
+    async handle(request) {
+      if (new URL(request.url).pathname !== "/") return passOn(request);
+      // The service starts beside the window; only the page waits for it.
+      await service;
+      return failure === undefined ? null : failurePage(failure);
+    },
+    onClose: () => (failure === undefined ? onCloseWindow(shell) : "close"),
+    onClosed() {
+      stopTimers();
+      if (process.platform !== "darwin") quit();
+    },
+    onLink(url) {
+      if (isExternalLink(url)) shell.openExternal(url).catch(() => {});
+    },
+    contextMenu: (target) => contextMenu(target, development),
+    onPageLog: (text) => console.log("[renderer]", text),
+  });
+
+  async function quit(): Promise<void> {
+    if (ending) return;
+    ending = true;
+    stopTimers();
+    await Promise.allSettled([stopAccountService(), shell.close()]);
+    process.exit(failure === undefined ? 0 : 1);
+  }
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, quit);
+
+  try {
+    initDb(folder, development);
+    openSession(folder, shell.credentials);
+    registerAllHandlers(endpoint, shell);
+  } catch (error) {
+    fail(error as Error);
+  }
+  await shell.window.open();
+  await service;
+  if (failure !== undefined) {
+    // Without a window, the output has told everything.
+    if (!shell.window.isOpen) await quit();
+    return shell.window;
+  }
+  await setupTray(shell, join(ICONS, "icon-32.png"), quit);
+  serve(endpoint, notify, { incomingCall: (caller) => notifyIncomingCall(shell, caller) });
+  stopTimers = startBackgroundTimers(shell);
+  return shell.window;
+}
