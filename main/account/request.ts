@@ -1,6 +1,6 @@
 /** Every request to the account service goes out here. */
 import { hostname } from "node:os";
-import { setTimeout as pause } from "node:timers/promises";
+import { setTimeout as pause, setImmediate } from "node:timers/promises";
 import program from "../../package.json" with { type: "json" };
 import { isRestarting, serviceAddress } from "./service-process.ts";
 
@@ -35,12 +35,27 @@ export async function requestService(path: string, init: Request = {}): Promise<
       const response = await fetch(base + path, { ...init, headers });
       const { ok, status } = response;
       const contentType = response.headers.get("content-type");
-      return { ok, status, contentType, pieces: await Array.fromAsync(response.body ?? []) };
+      return { ok, status, contentType, pieces: await piecesOf(response.body) };
     } catch (error) {
       if (!wasRefused(error) || !isRestarting() || pauses === MOST_PAUSES) throw error;
     }
     await pause(PAUSE);
   }
+}
+
+const LONGEST_TURN = 10;
+
+/** What is ready comes in without a pause, so for a long reply everything else gets its turn in between. */
+async function piecesOf(body: ReadableStream<Uint8Array> | null): Promise<Uint8Array[]> {
+  const pieces: Uint8Array[] = [];
+  let start = performance.now();
+  for await (const piece of body ?? []) {
+    pieces.push(piece);
+    if (performance.now() - start < LONGEST_TURN) continue;
+    await setImmediate();
+    start = performance.now();
+  }
+  return pieces;
 }
 
 function wasRefused(error: unknown): boolean {
