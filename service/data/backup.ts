@@ -1,5 +1,6 @@
 /** The account as one JSON document, read from a moment's state and sent while it is read. */
 import { DatabaseSync } from "node:sqlite";
+import { setImmediate } from "node:timers/promises";
 import type { Account } from "../store/account.ts";
 
 /** Who the user is stays with the account. */
@@ -19,7 +20,11 @@ export function backupStream(account: Account): ReadableStream<Uint8Array> {
 const CHUNK = 256 * 1024;
 
 /** As `JSON.stringify` writes it with an indentation of two. */
-function* backupText(reader: DatabaseSync, tables: string[], now: Date): Generator<Uint8Array> {
+async function* backupText(
+  reader: DatabaseSync,
+  tables: string[],
+  now: Date,
+): AsyncGenerator<Uint8Array> {
   const encoder = new TextEncoder();
   let text = `{\n  "schema_version": 2,\n  "created_at": "${now.toISOString()}",\n  "tables": {`;
   try {
@@ -33,6 +38,8 @@ function* backupText(reader: DatabaseSync, tables: string[], now: Date): Generat
         if (text.length < CHUNK) continue;
         yield encoder.encode(text);
         text = "";
+        // Other requests get their turn in between.
+        await setImmediate();
       }
       text += separator ? "\n    ]" : "]";
     }
