@@ -39,8 +39,12 @@ async function registerOnLinux({ scheme, name, icon, command }: LinkScheme): Pro
   await run("xdg-mime", ["default", `${scheme}.desktop`, `x-scheme-handler/${scheme}`]);
 }
 
-/** By the rules of desktop entries: escaped once as an argument, and once more as a value of the file. */
+/**
+ * By the rules of desktop entries: escaped once as an argument, and once more as a value of the file. Plain words stay
+ * bare, since some readers know no quotes.
+ */
 function quoted(argument: string): string {
+  if (/^[\w./+-]+$/.test(argument)) return argument;
   const text = argument.replace(/["`$\\]/g, "\\$&").replaceAll("%", "%%");
   return `"${text.replaceAll("\\", "\\\\")}"`;
 }
