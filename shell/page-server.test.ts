@@ -30,7 +30,7 @@ function connect(server: PageServer, headers: Record<string, string>): Promise<s
 
 test("only a page of this launch gets the socket", async () => {
   const server = await serve();
-  const host = `localhost:${server.port}`;
+  const host = `127.0.0.1:${server.port}`;
   const cookie = `other=1; ${server.cookie.name}=${server.cookie.value}`;
   const own = { host, origin: `http://${host}`, cookie };
   const refused = "Unexpected server response: 403";
@@ -52,7 +52,7 @@ test("only a page of this launch gets the socket", async () => {
 
 test("files need the secret, and a link gives it once", async () => {
   const server = await serve();
-  const home = `http://localhost:${server.port}/`;
+  const home = `http://127.0.0.1:${server.port}/`;
   expect((await fetch(home)).status).toBe(403);
 
   const link = server.newLink();

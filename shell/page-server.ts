@@ -82,7 +82,8 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
     newLink() {
       const path = `/open/${randomBytes(24).toString("base64url")}`;
       links.add(path);
-      return `http://localhost:${port}${path}`;
+      // `localhost` may also mean ::1, where somebody else may listen at this port.
+      return `http://127.0.0.1:${port}${path}`;
     },
     close: () =>
       new Promise((resolve) => {
@@ -93,9 +94,9 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
   };
 }
 
-/** Our window reaches the server as `localhost`, other browsers with the port. Other names point to a trick. */
+/** Our own window says `localhost`, other browsers what stands in the link. Other names point to a trick. */
 function isOurHost(host: string | undefined, port: number): boolean {
-  return host === "localhost" || host === `localhost:${port}`;
+  return host === "localhost" || host === `127.0.0.1:${port}`;
 }
 
 function holds(cookies: IncomingHttpHeaders["cookie"], { name, value }: LaunchCookie): boolean {

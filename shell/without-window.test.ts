@@ -1,0 +1,82 @@
+/** The page in an ordinary browser, on a computer that can't draw the window. */
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type Browser, chromium, type Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { findBrowser } from "./find-browser.ts";
+import { openShell } from "./open-shell.ts";
+import type { Shell } from "./shell.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "halvery-page-"));
+let shell: Shell;
+let browser: Browser;
+let page: Page;
+
+beforeAll(async () => {
+  writeFileSync(join(folder, "index.html"), "<!doctype html><html><head></head><body>A page");
+  for (const name of ["DISPLAY", "WAYLAND_DISPLAY", "HALVERY_HEADLESS"]) vi.stubEnv(name, "");
+  shell = await openShell({
+    dataDir: folder,
+    page: folder,
+    contentSecurityPolicy: "default-src 'self'",
+    permissions: [],
+    width: 1000,
+    height: 700,
+    icon: "",
+    development: false,
+    bridgePath: "/bridge",
+    answer: async (frame) => [frame],
+    handle: async () => null,
+    onClose: () => "close",
+    onClosed: () => {},
+    onLink: () => {},
+    contextMenu: () => [],
+    onPageLog: () => {},
+  });
+  await shell.window.open();
+  const executablePath = findBrowser() ?? undefined;
+  browser = await chromium.launch({ executablePath, args: ["--no-sandbox"] });
+  page = await browser.newPage();
+  await page.goto(shell.window.link() ?? "");
+  await page.getByText("A page").waitFor();
+  await vi.waitFor(() => expect(shell.window.isFocused()).toBe(true));
+});
+afterAll(async () => {
+  await browser?.close();
+  await shell?.close();
+  rmSync(folder, { recursive: true });
+});
+
+test("a file is saved by the browser", async () => {
+  const downloading = page.waitForEvent("download");
+  expect(await shell.saveAs("Kunden ä.csv", "a,b")).toBe("Kunden ä.csv");
+  const download = await downloading;
+  expect(download.suggestedFilename()).toBe("Kunden ä.csv");
+  expect(readFileSync(await download.path(), "utf8")).toBe("a,b");
+});
+
+test("chosen files are handed over", async () => {
+  page.once("filechooser", (chooser) =>
+    chooser.setFiles([
+      { name: "a.csv", mimeType: "text/csv", buffer: Buffer.from("one") },
+      { name: "b.csv", mimeType: "text/csv", buffer: Buffer.from("two") },
+    ]),
+  );
+  await page.click("body");
+  const paths = await shell.chooseFiles({ extensions: ["csv"], multiple: true });
+  expect(paths.map((path) => readFileSync(path, "utf8"))).toEqual(["one", "two"]);
+  expect(paths[1]).toMatch(/\/b\.csv$/);
+
+  page.once("filechooser", (chooser) => chooser.setFiles([]));
+  await page.click("body");
+  expect(await shell.chooseFiles()).toEqual([]);
+});
+
+test("an outside address opens beside the page", async () => {
+  const opening = page.context().waitForEvent("page");
+  await page.click("body");
+  await shell.openExternal("https://example.com/consent");
+  await opening;
+  expect(page.url()).toMatch(/^http:\/\/127\.0\.0\.1:\d+\/$/);
+});
