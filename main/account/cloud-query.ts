@@ -1,6 +1,6 @@
 /** SQL against the signed-in account's records, run by the account service. */
 import { JsonText } from "../../bridge/frame.ts";
-import { jsonOf, requestService, type ServiceReply, textOf } from "./request.ts";
+import { jsonOf, READING_PATIENCE, requestService, type ServiceReply, textOf } from "./request.ts";
 import { loadSessionToken } from "./session.ts";
 import { assertSessionLasts, tries } from "./worker-api.ts";
 
@@ -49,12 +49,13 @@ async function postDesktopSql(request: Request): Promise<ServiceReply> {
   const token = loadSessionToken();
   if (!token) throw new Error("[cloudQuery] no session token — cannot reach proxy");
   const path = "/internal/desktop-sql";
+  const isRead = "sql" in request && /^\s*SELECT\b/i.test(request.sql);
   const init = {
+    ...(isRead && { patience: READING_PATIENCE }),
     method: "POST",
     headers: { authorization: `Bearer ${token}`, "content-type": "application/json" },
     body: JSON.stringify(request),
   };
-  const isRead = "sql" in request && /^\s*SELECT\b/i.test(request.sql);
   const reply = await tries(isRead, `POST ${path}`, () => requestService(path, init));
   if (reply.ok) return reply;
   assertSessionLasts(token, reply.status, jsonOf(reply));

@@ -6,6 +6,17 @@ import { isRestarting, serviceAddress } from "./service-process.ts";
 
 interface Request extends RequestInit {
   headers?: Record<string, string>;
+  /** Milliseconds until the reply has to begin. Only reads have a limit: a write may be under way all the same. */
+  patience?: number;
+}
+
+export const READING_PATIENCE = 30_000;
+
+/** The service is there, but hangs: asking again would only make the user wait longer. */
+export class NoAnswerError extends Error {
+  constructor() {
+    super("The account service doesn't answer.");
+  }
 }
 
 export interface ServiceReply {
@@ -27,12 +38,17 @@ const MOST_PAUSES = 100;
  * Sends a request once, and answers when the whole reply is there. One that found the port closed has surely not been
  * delivered: while our own service is being started again, it waits for it.
  */
-export async function requestService(path: string, init: Request = {}): Promise<ServiceReply> {
+export async function requestService(
+  path: string,
+  { patience, ...init }: Request = {},
+): Promise<ServiceReply> {
   const headers = { "user-agent": USER_AGENT, ...init.headers };
   for (let pauses = 0; ; pauses++) {
     const base = await serviceAddress();
     try {
-      const response = await fetch(base + path, { ...init, headers });
+      const response = await begun(patience, (signal) =>
+        fetch(base + path, { ...init, headers, signal }),
+      );
       const { ok, status } = response;
       const contentType = response.headers.get("content-type");
       return { ok, status, contentType, pieces: await piecesOf(response.body) };
@@ -40,6 +56,20 @@ export async function requestService(path: string, init: Request = {}): Promise<
       if (!wasRefused(error) || !isRestarting() || pauses === MOST_PAUSES) throw error;
     }
     await pause(PAUSE);
+  }
+}
+
+async function begun<T>(
+  patience: number | undefined,
+  run: (signal?: AbortSignal) => Promise<T>,
+): Promise<T> {
+  if (patience === undefined) return run();
+  const waiting = new AbortController();
+  const timer = setTimeout(() => waiting.abort(new NoAnswerError()), patience);
+  try {
+    return await run(waiting.signal);
+  } finally {
+    clearTimeout(timer);
   }
 }
 

@@ -13,8 +13,8 @@ export interface Received {
   body: any;
 }
 
-/** What to answer: a status with a body, "drop" to cut the connection. */
-export type Answer = [status: number, body?: unknown] | "drop";
+/** What to answer: a status with a body, "drop" to cut the connection, "hang" to say nothing. */
+export type Answer = [status: number, body?: unknown] | "drop" | "hang";
 
 /** Answers the requests received so far. */
 export async function fakeService(answer: (request: Received) => Answer): Promise<Received[]> {
@@ -29,6 +29,7 @@ export async function fakeService(answer: (request: Received) => Answer): Promis
     };
     received.push(entry);
     const reply = answer(entry);
+    if (reply === "hang") return;
     if (reply === "drop") return void request.socket.destroy();
     const [status, content] = reply;
     response.writeHead(status, { "content-type": "application/json; charset=utf-8" });

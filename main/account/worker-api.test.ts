@@ -1,4 +1,5 @@
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { READING_PATIENCE } from "./request.ts";
 import { clearSessionToken, loadSessionToken } from "./session.ts";
 import { type Answer, fakeService, signedInAs } from "./testing.ts";
 import { type WorkerOptions, workerApi, workerApiDataUrl } from "./worker-api.ts";
@@ -95,4 +96,18 @@ test("a picture comes as a data URL", async () => {
   expect(await workerApiDataUrl("/view")).toBe("data:application/json;base64,aGk=");
   clearSessionToken();
   expect(await failureOf(workerApiDataUrl("/view"))).toMatchObject({ code: "NOT_SIGNED_IN" });
+});
+
+test("a read that the service leaves hanging fails in the end, and is not repeated", async () => {
+  const received = await fakeService(() => "hang");
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const reading = expect(workerApi("/contacts")).rejects.toMatchObject({
+    code: "NETWORK",
+    message: "The account service doesn't answer.",
+  });
+  await vi.waitFor(() => expect(received).toHaveLength(1));
+  vi.advanceTimersByTime(READING_PATIENCE);
+  await reading;
+  expect(received).toHaveLength(1);
 });

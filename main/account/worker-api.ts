@@ -4,6 +4,8 @@ import {
   bytesOf,
   describeFetchError,
   jsonOf,
+  NoAnswerError,
+  READING_PATIENCE,
   requestService,
   type ServiceReply,
   textOf,
@@ -86,7 +88,13 @@ async function send(
   if (body !== undefined) headers["content-type"] = "application/json";
 
   const reply = await tries(WORKER_RETRY_METHODS.includes(method), `${method} ${path}`, () =>
-    requestService(address, { method, headers, body, duplex: "half" }),
+    requestService(address, {
+      method,
+      headers,
+      body,
+      duplex: "half",
+      ...(method === "GET" && { patience: READING_PATIENCE }),
+    }),
   );
   if (reply.ok) return reply;
   const content = jsonOf(reply);
@@ -127,7 +135,8 @@ export async function tries(
       return await request();
     } catch (error) {
       const reason = describeFetchError(error);
-      if (n === most) throw new WorkerApiError(0, "NETWORK", reason);
+      if (n === most || error instanceof NoAnswerError)
+        throw new WorkerApiError(0, "NETWORK", reason);
       console.warn(`[workerApi] ${what} — ${reason}; retry ${n}/${most - 1}`);
       await pause(200 * n + Math.floor(Math.random() * 120));
     }
