@@ -2,7 +2,7 @@ import tailwind from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import { defineConfig } from "vite";
 
-export default defineConfig({
+export default defineConfig(({ mode }) => ({
   root: "renderer",
   base: "./",
   plugins: [react(), tailwind()],
@@ -14,5 +14,6 @@ export default defineConfig({
     chunkSizeWarningLimit: 2000,
     // The page's policy takes fonts from files only.
     assetsInlineLimit: 0,
+    rolldownOptions: { input: `renderer/${mode === "gallery" ? "gallery" : "index"}.html` },
   },
-});
+}));

@@ -8,5 +8,7 @@ export default defineConfig({
     restoreMocks: true,
     testTimeout: 60_000,
     hookTimeout: 60_000,
+    // Beside other tests a browser takes its time.
+    expect: { poll: { timeout: 20_000 } },
   },
 });

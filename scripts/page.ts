@@ -1,6 +1,6 @@
 // The page's built files, one folder for each state of its sources: a window that is open keeps the files it began with.
 import { spawnSync } from "node:child_process";
-import { existsSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 
 const ROOT = join(import.meta.dirname, "..");
@@ -8,11 +8,12 @@ const DIST = join(ROOT, "dist");
 const SOURCES = ["renderer", "bridge", "domain", "vite.config.ts", "package-lock.json"];
 const DAY = 24 * 60 * 60_000;
 
-/** Answers their folder; builds them first when a source has changed. */
-export function builtPage(): string {
+/** Answers their folder; builds them first when a source has changed. The gallery is a page for tests and developers. */
+export function builtPage(mode: "production" | "gallery" = "production"): string {
   const changedAt = Math.max(...SOURCES.map((source) => lastChange(join(ROOT, source))));
-  const folder = join(DIST, Math.round(changedAt).toString(36));
-  if (!existsSync(folder)) build(folder);
+  const folder = join(DIST, `${mode}-${Math.round(changedAt).toString(36)}`);
+  while (!existsSync(folder) && isBeingBuilt(folder)) pause(50);
+  if (!existsSync(folder)) build(folder, mode);
   return folder;
 }
 
@@ -23,12 +24,35 @@ function lastChange(path: string): number {
   return Math.max(stats.mtimeMs, ...inside);
 }
 
-function build(folder: string): void {
+/** Tests start side by side, and one build will do for all. */
+function isBeingBuilt(folder: string): boolean {
+  if (!existsSync(DIST)) return false;
+  return readdirSync(DIST).some((name) => {
+    const [built, builder] = name.split(".");
+    return folder === join(DIST, built ?? "") && isRunning(Number(builder));
+  });
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
+
+const pause = (ms: number) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
+
+function build(folder: string, mode: string): void {
   console.log("Building the window's page…");
   const unfinished = `${folder}.${process.pid}`;
+  mkdirSync(unfinished, { recursive: true });
   const vite = join(ROOT, "node_modules/vite/bin/vite.js");
-  const args = [vite, "build", "--bypass-lock", "--outDir", unfinished, "--logLevel", "error"];
-  const { status } = spawnSync(process.execPath, args, { cwd: ROOT, stdio: "inherit" });
+  const args = [vite, "build", "--mode", mode, "--bypass-lock", "--outDir", unfinished];
+  const { status } = spawnSync(process.execPath, [...args, "--logLevel", "error"], {
+    cwd: ROOT,
+    stdio: "inherit",
+  });
   if (status !== 0) throw new Error("The window's page could not be built.");
   try {
     renameSync(unfinished, folder);

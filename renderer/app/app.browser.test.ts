@@ -8,8 +8,7 @@ beforeAll(async () => {
 });
 afterAll(() => stage.close());
 
-// The mark's first spin would keep the browser busy.
-const open = (api: StubApi) => stage.open("", { api, reducedMotion: "reduce" });
+const open = (api: StubApi) => stage.open("", { api });
 
 const person = (id: string, name: string) => ({
   id,

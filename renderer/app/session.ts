@@ -29,7 +29,8 @@ export async function findSession(): Promise<void> {
 /** What to say of a session that waits for the service; null when there is none. */
 async function keptSession(): Promise<SignInPrefill | null> {
   const reply = await bridge.auth.sessionsList();
-  if (reply.ok || reply.code !== "NETWORK") return null;
+  // It may have come back since it was asked for the session.
+  if (!reply.ok && reply.code !== "NETWORK") return null;
   const message = "You are still signed in, but Halvery can't reach your account.";
   return { code: SESSION_WAITS, email: null, message };
 }

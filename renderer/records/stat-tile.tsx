@@ -25,7 +25,7 @@ export function StatTile({ icon, tile, label, value, sub, to, tone }: StatTilePr
       <span className={classes("truncate text-lead", tone === "warning" && "text-warning")}>
         {value}
       </span>
-      {sub && <span className="truncate text-[12.5px] text-second leading-4">{sub}</span>}
+      {sub && <span className="truncate text-[12.5px] text-second leading-4.5">{sub}</span>}
     </>
   );
   if (!to) return <div className={LOOK}>{content}</div>;

@@ -8,12 +8,10 @@
  *
  * The functions of `api` run in the test itself, so they can record what they were asked.
  */
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { fileURLToPath } from "node:url";
 import { type BrowserContextOptions, chromium, type Page } from "playwright-core";
-import { build, preview } from "vite";
+import { builtPage } from "../../scripts/page.ts";
 import { findBrowser } from "../../shell/find-browser.ts";
 
 // biome-ignore lint/suspicious/noExplicitAny: a stand-in answers whatever its test needs
@@ -32,22 +30,11 @@ export interface Stage {
   close(): Promise<void>;
 }
 
-const root = fileURLToPath(new URL("..", import.meta.url));
-const configFile = join(root, "../vite.config.ts");
-
-/** Builds one of the pages in `renderer/` and serves it: built, a page opens in a fraction of the time. */
-export async function openStage(pageName: string): Promise<Stage> {
+/** The pages in `renderer/`. */
+export async function openStage(pageName: "index.html" | "gallery.html"): Promise<Stage> {
   const executablePath = findBrowser();
   if (!executablePath) throw new Error("These tests need Chromium, Chrome or Edge.");
-  const outDir = await mkdtemp(join(tmpdir(), "halvery-stage-"));
-  const common = { configFile, root, logLevel: "error" } as const;
-  const input = join(root, pageName);
-  await build({ ...common, build: { outDir, minify: false, rolldownOptions: { input } } });
-  const server = await preview({
-    ...common,
-    build: { outDir },
-    preview: { port: 0, host: "127.0.0.1" },
-  });
+  const folder = builtPage(pageName === "gallery.html" ? "gallery" : "production");
   const browser = await chromium.launch({ executablePath, args: ["--no-sandbox"] });
   return {
     async open(address = "", { api, ...options } = {}) {
@@ -57,21 +44,21 @@ export async function openStage(pageName: string): Promise<Stage> {
         reducedMotion: "reduce",
         ...options,
       });
+      await context.route("**", (route) => {
+        const path = join(folder, new URL(route.request().url()).pathname);
+        return route.fulfill(existsSync(path) ? { path } : { status: 404 });
+      });
       if (api) {
         await context.exposeFunction("answerAsTest", answerFrom(api));
         await context.addInitScript(installApi, operationPaths(api));
       }
       const page = await context.newPage();
       page.on("pageerror", (failure) => console.error("In the page:", failure));
-      await page.goto(`${server.resolvedUrls?.local[0]}${pageName}${address}`);
+      await page.goto(`http://localhost/${pageName}${address}`);
       await page.evaluate("document.fonts.ready.then(() => null)");
       return page;
     },
-    async close() {
-      await browser.close();
-      await server.close();
-      await rm(outDir, { recursive: true, force: true });
-    },
+    close: () => browser.close(),
   };
 }
 

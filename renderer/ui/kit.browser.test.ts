@@ -1,5 +1,5 @@
 import type { Locator, Page } from "playwright-core";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { openStage, type Stage } from "../testing/browser.ts";
 
 interface StoredTag {
@@ -16,6 +16,16 @@ let created: object[];
 
 beforeAll(async () => {
   stage = await openStage("gallery.html");
+  const create = (tag: { name: string; color: string }) => {
+    created.push(tag);
+    if (tag.name === "Taken") {
+      tags = [...tags, { ...tag, id: "9" }];
+      throw new Error("Made in another window meanwhile");
+    }
+    return { ...tag, id: "3" };
+  };
+  page = await stage.open("", { api: { tags: { list: () => listTags(), create } } });
+  await page.clock.setFixedTime(new Date(2026, 4, 14, 15, 0));
 });
 afterAll(() => stage.close());
 
@@ -26,17 +36,8 @@ beforeEach(async () => {
   ];
   listTags = () => tags;
   created = [];
-  const create = (tag: { name: string; color: string }) => {
-    created.push(tag);
-    if (tag.name === "Taken") {
-      tags = [...tags, { ...tag, id: "9" }];
-      throw new Error("Made in another window meanwhile");
-    }
-    return { ...tag, id: "3" };
-  };
-  page = await stage.open("", { api: { tags: { list: () => listTags(), create } } });
+  await page.reload();
 });
-afterEach(() => page.context().close());
 
 const shelf = (name: string) => page.getByRole("region", { name });
 const dialog = () => page.getByRole("dialog");
@@ -178,7 +179,6 @@ test("late answers of an earlier load are dropped, and a failed one can be repea
 });
 
 test("a date keeps 9 o'clock until told otherwise, and local midnight means no time", async () => {
-  await page.clock.setFixedTime(new Date(2026, 4, 14, 15, 0));
   const field = shelf("Pickers").getByLabel("Due");
   const picker = page.getByRole("dialog", { name: "Pick a date" });
   await field.click();

@@ -72,5 +72,9 @@ test.each([
   [new Error("WorkerApiError: No room."), "No room."],
   ["  Plain text ", "Plain text"],
   [new Error(""), "The request failed."],
+  [
+    Object.assign(new Error("fetch failed (ECONNREFUSED)"), { code: "NETWORK" }),
+    "Halvery can't reach your account right now.",
+  ],
   [undefined, "The request failed."],
 ])("%s is shown as %j", (failure, text) => expect(cleanErrorMessage(failure)).toBe(text));

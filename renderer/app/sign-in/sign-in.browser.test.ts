@@ -1,9 +1,6 @@
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import { openStage, type Stage, type StubApi } from "../../testing/browser.ts";
-
-// Beside other browsers a page takes its time.
-vi.setConfig({ testTimeout: 60_000 });
 
 let stage: Stage;
 beforeAll(async () => {
@@ -144,9 +141,10 @@ test("a reset is confirmed whatever the service answers, but not when nothing an
 
 test("a session that could not be opened at the start opens once the service is back", async () => {
   let isBack = false;
+  const replies = [refusal("NETWORK", "fetch failed"), { ok: true, sessions: [] }];
   const page = await open({
     getActiveSession: () => (isBack ? { user: maya } : null),
-    sessionsList: () => refusal("NETWORK", "fetch failed"),
+    sessionsList: () => replies.shift(),
   });
   await press(page, "Try again");
   await page.getByText("You are still signed in").waitFor();
