@@ -14,7 +14,7 @@ export interface Day {
   next: ShownTask | undefined;
 }
 
-export function dayOf(tasks: readonly ShownTask[], now = new Date()): Day {
+export function dayOf(tasks: readonly ShownTask[], now: Date): Day {
   const today = startOfDay(now).getTime();
   const tomorrow = addDays(today, 1).getTime();
   const dated = tasks
@@ -48,7 +48,7 @@ export function dayInWords({ appointments, dueTasks, overdue }: Day, incomplete:
 
 export const tasksDue = (count: number): string => `${countOf(count, "task")} due`;
 
-export function greeting(now = new Date()): string {
+export function greeting(now: Date): string {
   const hour = now.getHours();
   if (hour < 12) return "Good morning";
   return hour < 18 ? "Good afternoon" : "Good evening";

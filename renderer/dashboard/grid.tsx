@@ -12,15 +12,17 @@ import {
   withTradedPlaces,
 } from "./layout.ts";
 
+const DASHBOARD_ROW_HEIGHT = 40;
+const DASHBOARD_GAP = 16;
 const CELLS = {
   cols: DASHBOARD_COLUMNS,
-  rowHeight: 40,
-  margin: [16, 16],
+  rowHeight: DASHBOARD_ROW_HEIGHT,
+  margin: [DASHBOARD_GAP, DASHBOARD_GAP],
   containerPadding: [0, 0],
 } as const;
 
 /** In a narrower place the cards stand in one column. */
-const STACK_WIDTH = 700;
+const DASHBOARD_STACK_WIDTH = 700;
 const WIDTH_UNTIL_MEASURED = 1280;
 
 interface DashboardGridProps {
@@ -36,9 +38,12 @@ export function DashboardGrid(props: DashboardGridProps) {
   const place = useRef<HTMLDivElement>(null);
   const width = useWidth(place);
 
-  if (width > 0 && width < STACK_WIDTH) {
+  if (width > 0 && width < DASHBOARD_STACK_WIDTH) {
     return (
       <div ref={place} className="flex flex-col gap-4">
+        {editing && (
+          <p className="text-second">In a wider window, cards can be moved, resized and removed.</p>
+        )}
         {inReadingOrder(layout).map(({ key }) => (
           <div key={key}>{renderWidget(key)}</div>
         ))}

@@ -35,8 +35,8 @@ function open(dashboard: StubApi, { tasks, ...more }: { tasks?: StubApi; deals?:
 const arrange = (page: Page, name: string) =>
   page.getByRole("button", { name: `Arrange ${name}`, exact: true });
 
-test("cards are moved by mouse and by keys, added and removed, and saved only by Done", async () => {
-  const saved: DashboardLayoutItem[][] = [];
+test("cards are moved and resized by mouse and by keys, added and removed, and kept only by Done", async () => {
+  const saved: (DashboardLayoutItem[] | "default")[] = [];
   const layout = ["stat_won", "glance_pipeline", "stat_open_deals"].map((key, i) => ({
     key,
     x: 3 * i,
@@ -47,6 +47,7 @@ test("cards are moved by mouse and by keys, added and removed, and saved only by
   const page = await open({
     layoutGet: () => ({ layout }),
     layoutSave: (next: DashboardLayoutItem[]) => saved.push(next),
+    layoutReset: () => saved.push("default"),
   });
   const customize = page.getByRole("button", { name: "Customize" });
 
@@ -55,14 +56,27 @@ test("cards are moved by mouse and by keys, added and removed, and saved only by
   await page.getByRole("button", { name: "Cancel" }).click();
   await customize.click();
 
-  const [won, open_] = await Promise.all(
-    ["Won", "Open deals"].map((name) => arrange(page, name).boundingBox()),
+  const drag = async (from: [x: number, y: number], to: [x: number, y: number]) => {
+    await page.mouse.move(...from);
+    await page.mouse.down();
+    await page.mouse.move(...to, { steps: 5 });
+    await page.mouse.up();
+  };
+  const [won, last] = await Promise.all(
+    ["Won", "Open deals"].map(async (name) => {
+      const {
+        x = 0,
+        y = 0,
+        width = 0,
+        height = 0,
+      } = (await arrange(page, name).boundingBox()) ?? {};
+      return { x, y, right: x + width, bottom: y + height };
+    }),
   );
-  await page.mouse.move((won?.x ?? 0) + 20, (won?.y ?? 0) + 20);
-  await page.mouse.down();
-  await page.mouse.move((open_?.x ?? 0) + 20, (open_?.y ?? 0) + 30, { steps: 5 });
-  await page.mouse.up();
-  await arrange(page, "Won").press("Shift+ArrowDown");
+  if (!won || !last) throw new Error("The cards are not there.");
+  await drag([won.x + 20, won.y + 20], [last.x + 20, last.y + 30]);
+  await drag([last.right - 6, last.bottom - 6], [last.right - 6, last.bottom + 50]);
+  await arrange(page, "Open deals").press("Shift+ArrowDown");
   await page.getByRole("button", { name: "Remove In the pipeline" }).press("Enter");
   await page.getByRole("button", { name: "Add a card" }).press("Enter");
   await page.getByRole("menuitem", { name: /^Pipeline/ }).press("Enter");
@@ -74,12 +88,18 @@ test("cards are moved by mouse and by keys, added and removed, and saved only by
   expect(saved).toEqual([
     [
       { key: "stat_won", x: 6, y: 0, w: 3, h: 4 },
-      { key: "stat_open_deals", x: 0, y: 0, w: 3, h: 3 },
+      { key: "stat_open_deals", x: 0, y: 0, w: 3, h: 4 },
       { key: "pipeline", x: 0, y: 4, w: 5, h: 7 },
     ],
   ]);
   await customize.waitFor();
   expect(await customize.evaluate((button) => button === document.activeElement)).toBe(true);
+
+  await customize.click();
+  await page.getByRole("button", { name: "Reset" }).click();
+  await page.getByText("Back to the default dashboard.").waitFor();
+  await page.getByRole("heading", { name: "Recent activity" }).waitFor();
+  expect(saved[1]).toBe("default");
 });
 
 test("an arrangement that could not be read is read again before anyone changes it", async () => {
@@ -141,11 +161,29 @@ test("a date of a series is stored when it is ticked off, and stays in sight to 
     },
   );
   await page.getByText("1 task due").first().waitFor();
-  await page.getByRole("checkbox", { name: 'Mark task "Water the plants" complete' }).check();
+  await page
+    .getByRole("checkbox", { name: 'Mark task "Water the plants" complete' })
+    .press("Space");
   await page.getByText("nothing booked or due today").waitFor();
   expect(toggled).toEqual([`s1 ${date.due_at}`]);
   const done = page.getByRole("checkbox", { name: 'Mark task "Water the plants" not done' });
-  await done.click();
+  await page.keyboard.press("Space");
   await page.getByText("This task is gone.").waitFor();
   expect(await done.isChecked()).toBe(true);
+});
+
+test("a window left open goes on to the next day", async () => {
+  const asked: string[] = [];
+  const list = ({ openDueBefore }: { openDueBefore: string }) => {
+    asked.push(openDueBefore);
+    return [];
+  };
+  const page = await open({}, { tasks: { list } });
+  await page.clock.install({ time: new Date(2026, 4, 14, 23, 58) });
+  await page.reload();
+  await page.getByText("Thursday, May 14 · nothing").waitFor();
+  await page.clock.fastForward("09:02:00");
+  await page.getByText("Friday, May 15 · nothing").waitFor();
+  await page.getByText("Good morning, Maya").waitFor();
+  expect(asked.at(-1)).toBe(new Date(2026, 4, 16).toISOString());
 });

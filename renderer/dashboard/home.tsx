@@ -1,5 +1,5 @@
 /** The home screen: a greeting, what today holds in a line, and the cards in the user's own arrangement. */
-import { format } from "date-fns";
+import { format, startOfDay } from "date-fns";
 import { useMemo, useReducer } from "react";
 import { toast } from "sonner";
 import type { Task } from "../../domain/api/tasks.ts";
@@ -11,6 +11,7 @@ import { EmptyState, LoadFailureBanner } from "../records/page-states.tsx";
 import { classes } from "../ui/classes.ts";
 import { PageHeader } from "../ui/page.tsx";
 import { useLoad } from "../ui/use-load.ts";
+import { useNow } from "../ui/use-now.ts";
 import { useArrangement } from "./arrangement.ts";
 import type { Home } from "./cards/home.ts";
 import { CARDS } from "./cards/index.tsx";
@@ -24,7 +25,8 @@ import { isWidgetKey } from "./widgets.ts";
 
 export function HomeDashboard() {
   const [pass, loadAgain] = useReducer((passes: number) => passes + 1, 0);
-  const load = useLoad(loadDashboard, [pass], { keep: true });
+  const now = useNow();
+  const load = useLoad(loadDashboard, [pass, startOfDay(now).getTime()], { keep: true });
   const arrangement = useArrangement();
   const name = useAppStore((state) => state.firstName || state.displayName.split(" ")[0]);
 
@@ -45,7 +47,7 @@ export function HomeDashboard() {
   }
 
   const data = load.state === "there" ? load.value : NO_DATA;
-  const figures = useMemo(() => figuresOf(data), [data]);
+  const figures = useMemo(() => figuresOf(data, now), [data, now]);
   const home: Home = { ...figures, pass, loading: load.state === "loading", toggleTaskDone };
 
   if (load.state === "failed") {
@@ -62,9 +64,9 @@ export function HomeDashboard() {
   return (
     <div className="px-(--content-inset) py-6">
       <PageHeader
-        title={`${greeting()}, ${name || "there"}`}
+        title={`${greeting(now)}, ${name || "there"}`}
         sub={
-          format(new Date(), "EEEE, MMMM d") +
+          format(now, "EEEE, MMMM d") +
           (home.loading ? "" : ` · ${dayInWords(home.open, home.hasFailed("tasks"))}`)
         }
         actions={
@@ -102,12 +104,15 @@ function renderDashboardCard(key: string, home: Home) {
   return Card && <Card home={home} />;
 }
 
-function figuresOf(data: DashboardData) {
+function figuresOf(data: DashboardData, now: Date) {
   return {
     data,
-    day: dayOf(data.tasks),
-    open: dayOf(data.tasks.filter((task) => !task.is_done)),
-    pipeline: pipelineOf(data.stages, data.deals),
+    day: dayOf(data.tasks, now),
+    open: dayOf(
+      data.tasks.filter((task) => !task.is_done),
+      now,
+    ),
+    pipeline: pipelineOf(data.stages, data.deals, now),
     hasFailed: (part: DashboardPart) => data.failed.includes(part),
   };
 }

@@ -5,7 +5,7 @@ import { linePoints } from "./cards/sparkline.tsx";
 import { pipelineOf } from "./pipeline.ts";
 
 const DAY = 86_400_000;
-const now = Date.parse("2026-05-14T12:00:00Z");
+const now = new Date("2026-05-14T12:00:00Z");
 const stage = (id: string, marks = {}) =>
   ({ id, is_won: 0, is_lost: 0, ...marks }) as DealStageRecord;
 const deal = (stage_id: string, value_cents: number, days = 0, marks = {}) =>
@@ -14,7 +14,7 @@ const deal = (stage_id: string, value_cents: number, days = 0, marks = {}) =>
     value_cents,
     is_won: 0,
     is_lost: 0,
-    updated_at: new Date(now - days * DAY).toISOString(),
+    updated_at: new Date(now.getTime() - days * DAY).toISOString(),
     ...marks,
   }) as ListedDeal;
 

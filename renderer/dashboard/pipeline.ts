@@ -24,7 +24,7 @@ export const STALE_DEAL_DAYS = 30;
 export function pipelineOf(
   stages: readonly DealStageRecord[],
   deals: readonly ListedDeal[],
-  now = Date.now(),
+  now: Date,
 ): Pipeline {
   const byStage = Map.groupBy(deals, ({ stage_id }) => stage_id);
   const openStages = stages
@@ -35,7 +35,7 @@ export function pipelineOf(
     });
   const open = deals.filter((deal) => !deal.is_won && !deal.is_lost);
   const won = deals.filter((deal) => deal.is_won);
-  const quietSince = now - STALE_DEAL_DAYS * 86_400_000;
+  const quietSince = now.getTime() - STALE_DEAL_DAYS * 86_400_000;
   return {
     openStages,
     openCents: openStages.reduce((sum, { valueCents }) => sum + valueCents, 0),

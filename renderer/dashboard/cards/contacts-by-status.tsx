@@ -8,7 +8,7 @@ import { useLoad } from "../../ui/use-load.ts";
 import { WidgetCard, WidgetMessage, WidgetRow } from "../widget-card.tsx";
 import type { CardProps } from "./home.ts";
 
-export function ContactsByStatusCard({ home }: CardProps) {
+export function ContactsByStatusWidget({ home }: CardProps) {
   const statuses = useLoad(apiClient.contactStatuses.list, [home.pass], { keep: true });
   const groups = statuses.state === "there" ? groupsOf(statuses.value) : [];
   const total = groups.reduce((sum, { count }) => sum + count, 0);

@@ -2,7 +2,7 @@
 import type { ComponentType } from "react";
 import type { WidgetKey } from "../widgets.ts";
 import { ActivityCard } from "./activity.tsx";
-import { ContactsByStatusCard } from "./contacts-by-status.tsx";
+import { ContactsByStatusWidget } from "./contacts-by-status.tsx";
 import { ContactsFigure, OpenDealsFigure, WonFigure } from "./figures.tsx";
 import { GlancePipeline, GlanceToday } from "./glance.tsx";
 import type { CardProps } from "./home.ts";
@@ -25,5 +25,5 @@ export const CARDS: Cards = {
   activity: ActivityCard,
   needs_attention: NeedsAttentionCard,
   ...(hasQuickActions() && { quick_actions: QuickActionsCard }),
-  contacts_by_status: ContactsByStatusCard,
+  contacts_by_status: ContactsByStatusWidget,
 };

@@ -11,6 +11,15 @@ import { PageLink } from "../widget-card.tsx";
 
 const ROW = "flex items-center gap-3 border-line border-t";
 
+interface TaskRowsProps extends Omit<TaskRowProps, "task"> {
+  tasks: readonly ShownTask[];
+}
+
+export function TaskRows({ tasks, ...row }: TaskRowsProps) {
+  // Keyed by place: a date of a series gets another id when it is ticked off, and its row must keep the focus.
+  return tasks.map((task, place) => <DashboardTaskRow key={place} task={task} {...row} />);
+}
+
 interface TaskRowProps {
   task: ShownTask;
   overdue?: boolean;
@@ -19,10 +28,12 @@ interface TaskRowProps {
   onToggle: (task: ShownTask) => Promise<void>;
 }
 
-export function DashboardTaskRow({ task, overdue, indent, onToggle }: TaskRowProps) {
+function DashboardTaskRow({ task, overdue, indent, onToggle }: TaskRowProps) {
   const [busy, setBusy] = useState(false);
   const done = task.is_done === 1;
   const toggle = async () => {
+    // Disabling the circle instead would take the focus from it.
+    if (busy) return;
     setBusy(true);
     await onToggle(task);
     setBusy(false);
@@ -34,7 +45,6 @@ export function DashboardTaskRow({ task, overdue, indent, onToggle }: TaskRowPro
           shape="circle"
           aria-label={`Mark task "${task.title}" ${done ? "not done" : "complete"}`}
           checked={done !== busy}
-          disabled={busy}
           onChange={toggle}
         />
       </span>

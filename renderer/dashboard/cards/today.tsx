@@ -7,7 +7,7 @@ import { classes } from "../../ui/classes.ts";
 import type { IconType } from "../../ui/icon.tsx";
 import { WidgetCard } from "../widget-card.tsx";
 import type { CardProps } from "./home.ts";
-import { AppointmentRow, DashboardTaskRow } from "./task-rows.tsx";
+import { AppointmentRow, TaskRows } from "./task-rows.tsx";
 
 export function TodayCard({ home }: CardProps) {
   const { overdue, dueToday, appointments, dueTasks } = home.day;
@@ -25,18 +25,8 @@ export function TodayCard({ home }: CardProps) {
           {appointments.map((task) => (
             <AppointmentRow key={task.id} task={task} />
           ))}
-          {overdue.map((task) => (
-            <DashboardTaskRow
-              key={task.id}
-              task={task}
-              indent
-              overdue
-              onToggle={home.toggleTaskDone}
-            />
-          ))}
-          {dueTasks.map((task) => (
-            <DashboardTaskRow key={task.id} task={task} indent onToggle={home.toggleTaskDone} />
-          ))}
+          <TaskRows tasks={overdue} indent overdue onToggle={home.toggleTaskDone} />
+          <TaskRows tasks={dueTasks} indent onToggle={home.toggleTaskDone} />
         </ul>
       ) : (
         <Nothing
@@ -73,17 +63,13 @@ export function TasksCard({ home }: CardProps) {
         <>
           <TaskGroupHeading danger>Overdue</TaskGroupHeading>
           <ul>
-            {overdue.map((task) => (
-              <DashboardTaskRow key={task.id} task={task} overdue onToggle={home.toggleTaskDone} />
-            ))}
+            <TaskRows tasks={overdue} overdue onToggle={home.toggleTaskDone} />
           </ul>
         </>
       )}
       {overdue.length > 0 && dueToday.length > 0 && <TaskGroupHeading>Today</TaskGroupHeading>}
       <ul>
-        {dueToday.map((task) => (
-          <DashboardTaskRow key={task.id} task={task} onToggle={home.toggleTaskDone} />
-        ))}
+        <TaskRows tasks={dueToday} onToggle={home.toggleTaskDone} />
       </ul>
       {overdue.length + dueToday.length === 0 && (
         <Nothing
