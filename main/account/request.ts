@@ -6,7 +6,10 @@ import { isRestarting, serviceAddress } from "./service-process.ts";
 
 interface Request extends RequestInit {
   headers?: Record<string, string>;
-  /** Milliseconds until the reply has to begin. Only reads have a limit: a write may be under way all the same. */
+  /**
+   * Milliseconds until the reply has to begin. Only reads have a limit, and a GET has it by itself: a write may be under
+   * way all the same.
+   */
   patience?: number;
 }
 
@@ -43,10 +46,11 @@ export async function requestService(
   { patience, ...init }: Request = {},
 ): Promise<ServiceReply> {
   const headers = { "user-agent": USER_AGENT, ...init.headers };
+  const limit = patience ?? (init.method === "GET" ? READING_PATIENCE : undefined);
   for (let pauses = 0; ; pauses++) {
     const base = await serviceAddress();
     try {
-      const response = await begun(patience, (signal) =>
+      const response = await begun(limit, (signal) =>
         fetch(base + path, { ...init, headers, signal }),
       );
       const { ok, status } = response;

@@ -5,7 +5,6 @@ import {
   describeFetchError,
   jsonOf,
   NoAnswerError,
-  READING_PATIENCE,
   requestService,
   type ServiceReply,
   textOf,
@@ -88,13 +87,7 @@ async function send(
   if (body !== undefined) headers["content-type"] = "application/json";
 
   const reply = await tries(WORKER_RETRY_METHODS.includes(method), `${method} ${path}`, () =>
-    requestService(address, {
-      method,
-      headers,
-      body,
-      duplex: "half",
-      ...(method === "GET" && { patience: READING_PATIENCE }),
-    }),
+    requestService(address, { method, headers, body, duplex: "half" }),
   );
   if (reply.ok) return reply;
   const content = jsonOf(reply);
