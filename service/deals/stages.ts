@@ -49,7 +49,7 @@ export function createPipeline(
   return pipelineById(tx, id);
 }
 
-export function addStages(tx: Tx, pipelineId: string, stages: StagePlan[]): void {
+function addStages(tx: Tx, pipelineId: string, stages: StagePlan[]): void {
   for (const stage of stages) createStage(tx, { ...stage, pipeline_id: pipelineId });
 }
 

@@ -30,7 +30,7 @@ export const taskQuery = z.object({
   limit: count(50_000, 1_000),
 });
 
-export type TaskQuery = z.output<typeof taskQuery>;
+type TaskQuery = z.output<typeof taskQuery>;
 
 export function listTasks(account: Account, query: TaskQuery): Task[] {
   const { from, to } = query.due === "today" ? today(account) : query;

@@ -8,7 +8,7 @@ import { faulty, type TaskRow, taskById } from "./rows.ts";
 import { dayBefore, endSeries, type Series, wallTimes } from "./series.ts";
 
 /** What a request changes about the repeat itself; left out is what stays. */
-export interface RepeatChange {
+interface RepeatChange {
   scope?: "future";
   recurrence?: RepeatPreset | null;
   recurrence_end_date?: string | null;

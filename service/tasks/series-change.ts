@@ -23,7 +23,7 @@ export interface SeriesChange {
   recurrence?: RepeatPreset;
 }
 
-export interface ChangedSeries {
+interface ChangedSeries {
   series: Series;
   /** The place of the first changed date. */
   start: string;

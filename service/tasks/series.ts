@@ -38,7 +38,7 @@ export interface Stretch extends Content {
 export type Series = Stretch[];
 type WallTime = Temporal.PlainDateTime;
 
-export interface Times {
+interface Times {
   due_at: string;
   end_at: string | null;
 }
