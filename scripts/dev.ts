@@ -1,4 +1,6 @@
 // `npm run dev`: the program with developer tools, and a page that follows every change of its sources.
+import { once } from "node:events";
+import { type AddressInfo, createServer as createNetServer } from "node:net";
 import { createServer } from "vite";
 import { run } from "../main/app/index.ts";
 import { ensureBrowser } from "./browser.ts";
@@ -9,12 +11,23 @@ await run({
   args: process.argv.slice(2),
   async preparePage() {
     ensureBrowser();
-    // The page comes from another address, so the news of changes needs the whole one.
-    const server = await createServer({ server: { host: "127.0.0.1", port: 0 } });
+    // The page comes through the shell, from another address: it must be told where to hear of changes.
+    const host = "127.0.0.1";
+    const port = await freePort();
+    const ws = { host, clientPort: port };
+    const server = await createServer({ server: { host, port, strictPort: true, ws } });
     await server.listen();
-    return server.resolvedUrls?.local[0] ?? "";
+    return `http://${host}:${port}`;
   },
 }).catch((error: Error) => {
   console.error(error.message);
   process.exitCode = 1;
 });
+
+async function freePort(): Promise<number> {
+  const probe = createNetServer().listen(0, "127.0.0.1");
+  await once(probe, "listening");
+  const { port } = probe.address() as AddressInfo;
+  probe.close();
+  return port;
+}

@@ -52,7 +52,7 @@ export function createWindow(options: WindowOptions, parts: Parts): ShellWindow 
         own = null;
         options.onClosed();
       });
-      if (options.development) await own.inspect();
+      if (options.development) own.inspect().catch(() => {});
     },
     async show() {
       await own?.show();

@@ -125,6 +125,11 @@ function followDownload(pipe: DevtoolsPipe, path: string): Promise<string | null
   });
 }
 
+interface Screen {
+  availWidth: number;
+  availHeight: number;
+}
+
 interface PausedRequest {
   requestId: string;
   frameId: string;
@@ -195,10 +200,14 @@ function followPage(
   }
 
   async function fitToScreen(): Promise<void> {
-    const { screenInfos } = await pipe.send<{
-      screenInfos: { availWidth: number; availHeight: number }[];
-    }>("Emulation.getScreenInfos", {}, session);
-    const screen = screenInfos[0] ?? { availWidth: options.width, availHeight: options.height };
+    // Older browsers don't tell.
+    const told = await pipe
+      .send<{ screenInfos: Screen[] }>("Emulation.getScreenInfos", {}, session)
+      .catch(() => null);
+    const screen = told?.screenInfos[0] ?? {
+      availWidth: options.width,
+      availHeight: options.height,
+    };
     await setBounds({
       width: Math.min(options.width, screen.availWidth),
       height: Math.min(options.height, screen.availHeight),
