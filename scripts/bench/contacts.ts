@@ -42,21 +42,26 @@ export async function contactFigures(): Promise<Figure[]> {
 }
 
 async function loadAll({ inPage, report, memory }: Program): Promise<Figure[]> {
-  const took: number[] = [];
+  const load = () => timeInPage(inPage, "contacts.list()");
   const blocks: number[] = [];
   for (let i = 0; i < LOADS; i++) {
     await report();
-    took.push(await timeInPage(inPage, "contacts.list()"));
+    await load();
     blocks.push((await report()).longestBlock);
   }
   const used = memory();
 
-  const rows = await inPage<object[]>("api.contacts.list()");
-  const once = Math.min(...Array.from({ length: LOADS }, readAndCode(rows)));
+  const readAndCode = withoutProgram(await inPage("api.contacts.list()"));
+  const took: number[] = [];
+  const least: number[] = [];
+  for (let i = 0; i < TIMES; i++) {
+    took.push(await load());
+    least.push(readAndCode());
+  }
   return [
     {
       name: `all ${SIZE.contacts} contacts in the page, against reading and coding them once`,
-      value: Math.min(...took) / once,
+      value: Math.min(...took) / Math.min(...least),
       most: 4,
       unit: "×",
     },
@@ -71,7 +76,7 @@ async function loadAll({ inPage, report, memory }: Program): Promise<Figure[]> {
 }
 
 /** The least that a list costs: the same rows, finished, out of one table and into JSON. */
-function readAndCode(rows: object[]): () => number {
+function withoutProgram(rows: object[]): () => number {
   const db = new DatabaseSync("");
   const columns = Object.keys(rows[0] ?? {});
   db.exec(`CREATE TABLE rows (${columns.join(", ")})`);
