@@ -19,6 +19,7 @@ window.api ??= {
     ],
     create: async (tag: object) => ({ id: crypto.randomUUID(), ...tag }),
   },
+  dashboard: { setupChecklist: async () => ({ items: [], capabilities: {} }) },
 } as unknown as Bridge;
 
 const chosen = new URLSearchParams(location.search);

@@ -2,6 +2,7 @@
 import { Calendar, CircleAlert, Handshake, MessageCircle, ReceiptText, Users } from "lucide-react";
 import { useState } from "react";
 import { apiClient } from "../app/api/client.ts";
+import { SetupBar, SetupNotice } from "../dashboard/setup/notices.tsx";
 import { EmptyState, LoadFailureBanner } from "../records/page-states.tsx";
 import { StatTile } from "../records/stat-tile.tsx";
 import { BrandMark, BrandWordmark } from "../ui/brand-mark.tsx";
@@ -83,6 +84,10 @@ export function Pages() {
           action={<Button size="sm">Set up texting</Button>}
         />
       </Shelf>
+      <Shelf title="Something to set up first">
+        <SetupBar needs={["email", "sms"]} dismissKey="gallery" copy={HERE} />
+        <SetupNotice need="sms" />
+      </Shelf>
       <Shelf title="Empty, failed, loading">
         <EmptyState
           icon={Users}
@@ -124,6 +129,9 @@ export function Pages() {
     </>
   );
 }
+
+/** Pages that are there already. */
+const HERE = { email: { href: "/dashboard" }, sms: { href: "/dashboard" } };
 
 function Fragile() {
   const [broken, setBroken] = useState(false);

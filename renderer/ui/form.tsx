@@ -10,7 +10,8 @@ import {
 import { classes } from "./classes.ts";
 
 interface FormFieldProps {
-  label: ReactNode;
+  /** Without one give the field an `aria-label`. */
+  label?: ReactNode;
   required?: boolean;
   error?: ReactNode;
   hint?: ReactNode;
@@ -36,14 +37,16 @@ export function FormField(props: FormFieldProps) {
   };
   return (
     <div className={classes("flex min-w-0 flex-col gap-1", span && "col-span-full", className)}>
-      <label htmlFor={id} className="font-medium text-second text-small">
-        {label}
-        {required && (
-          <span aria-hidden="true" className="text-danger">
-            {" *"}
-          </span>
-        )}
-      </label>
+      {label && (
+        <label htmlFor={id} className="font-medium text-second text-small">
+          {label}
+          {required && (
+            <span aria-hidden="true" className="text-danger">
+              {" *"}
+            </span>
+          )}
+        </label>
+      )}
       {field ? cloneElement(field, described) : children}
       {note && (
         <div id={noteId} className={classes("text-small", error ? "text-danger" : "text-muted")}>

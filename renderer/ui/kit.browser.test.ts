@@ -24,7 +24,10 @@ beforeAll(async () => {
     }
     return { ...tag, id: "3" };
   };
-  page = await stage.open("", { api: { tags: { list: () => listTags(), create } } });
+  const setupChecklist = () => ({ items: [], capabilities: { sms: true, email: false } });
+  page = await stage.open("", {
+    api: { tags: { list: () => listTags(), create }, dashboard: { setupChecklist } },
+  });
   await page.clock.setFixedTime(new Date(2026, 4, 14, 15, 0));
 });
 afterAll(() => stage.close());
@@ -204,4 +207,16 @@ test("a crashed screen says so, leaves the others alone and can be drawn again",
   expect(await shelf("Buttons").isVisible()).toBe(true);
   await crashing.getByRole("button", { name: "Try again" }).click();
   await crashing.getByRole("button", { name: "Crash" }).waitFor();
+});
+
+test("a page names only what is missing, until that is dismissed for good", async () => {
+  const setup = shelf("Something to set up first");
+  await setup.getByText("Connect your email to send from here").waitFor();
+  expect(await setup.getByRole("link", { name: "Set up texting" }).count()).toBe(1);
+  await setup.getByRole("button", { name: "Dismiss" }).click();
+  await page.reload();
+  await expect
+    .poll(() => shelf("Loading with useLoad").getByRole("status").textContent())
+    .toBe("Lead");
+  expect(await setup.getByRole("link").count()).toBe(1);
 });

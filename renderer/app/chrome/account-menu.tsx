@@ -3,6 +3,7 @@ import { LogOut, UserRound } from "lucide-react";
 import { useNavigate } from "react-router";
 import { Avatar } from "../../ui/avatar.tsx";
 import { Menu, type MenuItem } from "../../ui/menu.tsx";
+import { nameInitials } from "../../ui/names.ts";
 import { SIGN_OUT_EVENT } from "../api/watch.ts";
 import { pageExists } from "../routes.tsx";
 import { useAppStore } from "../stores/app.ts";
@@ -40,11 +41,6 @@ export function AccountMenu() {
 }
 
 export function accountInitials(name: string): string {
-  const parts = name.split(/[\s@]+/).filter(Boolean);
-  return (
-    parts
-      .slice(0, 2)
-      .map((part) => part.charAt(0).toUpperCase())
-      .join("") || "?"
-  );
+  const [first = "", second] = name.split(/[\s@]+/).filter(Boolean);
+  return nameInitials(first, second) || "?";
 }

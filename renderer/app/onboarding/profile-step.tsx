@@ -65,7 +65,7 @@ export function ProfileStep(wizard: WizardState) {
             onChange={(event) => setLastName(event.target.value)}
           />
         </div>
-        <FormField label="" hint="Appears on invoices. You can change it later in Settings.">
+        <FormField hint="Appears on invoices. You can change it later in Settings.">
           <TextInput
             className="h-10!"
             aria-label="Business name (optional)"

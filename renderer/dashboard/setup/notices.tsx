@@ -1,0 +1,123 @@
+/** What a page shows while the account lacks something that its feature needs, with the way to set it up. */
+import { ArrowRight, X } from "lucide-react";
+import { useState } from "react";
+import { Link } from "react-router";
+import type { SetupCapabilities } from "../../../domain/api/home.ts";
+import { apiClient } from "../../app/api/client.ts";
+import { pageExists } from "../../app/routes.tsx";
+import { buttonClass, IconButton } from "../../ui/button.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { readLocalFlag, writeLocalFlag } from "./local-flags.ts";
+
+export type SetupNeed = keyof SetupCapabilities;
+
+interface NoticeCopy {
+  title: string;
+  body: string;
+  href: string;
+  /** The words of the link. */
+  cta: string;
+}
+
+const SETUP_NOTICE_COPY: Record<SetupNeed, NoticeCopy> = {
+  sms: {
+    title: "Connect a number to send texts",
+    body: "Halvery sends through your own Twilio account, so there is no markup on messages. Takes a couple of minutes.",
+    href: "/settings/twilio",
+    cta: "Set up texting",
+  },
+  email: {
+    title: "Connect your email to send from here",
+    body: "Use your own mailbox or a Resend key. Mail goes out from your address, not ours.",
+    href: "/settings/emailIntegration",
+    cta: "Set up email",
+  },
+  invoicing: {
+    title: "Add your business details first",
+    body: "Invoices need a business name and address before they can be issued. You only do this once.",
+    href: "/settings/invoicing",
+    cta: "Add business details",
+  },
+  calendar: {
+    title: "Connect a calendar for booking links",
+    body: "Booking links check your real availability, so they need a connected calendar.",
+    href: "/settings/googleCalendar",
+    cta: "Connect calendar",
+  },
+};
+
+/** Null until they are known. When the question fails nothing counts as missing. */
+export function useSetupCapabilities(): SetupCapabilities | null {
+  const checklist = useLoad(() => apiClient.dashboard.setupChecklist(), []);
+  if (checklist.state === "failed") {
+    return { sms: true, email: true, invoicing: true, calendar: true };
+  }
+  return checklist.state === "there" ? (checklist.value.capabilities ?? null) : null;
+}
+
+interface SetupNoticeProps {
+  need: SetupNeed;
+  /** One line in place of a card. */
+  compact?: boolean;
+  copy?: Partial<NoticeCopy>;
+  onDismiss?: () => void;
+}
+
+export function SetupNotice({ need, compact, copy, onDismiss }: SetupNoticeProps) {
+  const { title, body, href, cta } = { ...SETUP_NOTICE_COPY[need], ...copy };
+  if (compact) {
+    return (
+      <div className="flex min-h-7 items-center gap-3">
+        <p className="min-w-0 flex-1">
+          {title}{" "}
+          <Link to={href} className="ml-1 whitespace-nowrap font-medium hover:underline">
+            {cta} →
+          </Link>
+        </p>
+        {onDismiss && <IconButton icon={X} size={28} label="Dismiss" onClick={onDismiss} />}
+      </div>
+    );
+  }
+  return (
+    <section className="flex flex-col items-start rounded-lg border border-line bg-sheet p-4">
+      <h2 className="text-lead">{title}</h2>
+      <p className="mt-1 text-second">{body}</p>
+      <Link to={href} className={`${buttonClass("accent")} mt-4`}>
+        {cta}
+        <ArrowRight size={14} />
+      </Link>
+    </section>
+  );
+}
+
+interface SetupBarProps {
+  needs: readonly SetupNeed[];
+  /** With one the bar can be dismissed, for good on this computer. */
+  dismissKey?: string;
+  copy?: Partial<Record<SetupNeed, Partial<NoticeCopy>>>;
+}
+
+/** A band across the top of a page, with a line for each thing that is missing. */
+export function SetupBar({ needs, dismissKey, copy = {} }: SetupBarProps) {
+  const capabilities = useSetupCapabilities();
+  const flag = dismissKey && `hv_setupbar_dismissed_${dismissKey}`;
+  const [dismissed, setDismissed] = useState(() => Boolean(flag) && readLocalFlag(`${flag}`));
+  if (!capabilities || dismissed) return null;
+  const missing = needs.filter(
+    (need) => !capabilities[need] && pageExists(copy[need]?.href ?? SETUP_NOTICE_COPY[need].href),
+  );
+  if (missing.length === 0) return null;
+  const dismiss = flag
+    ? () => {
+        writeLocalFlag(flag);
+        setDismissed(true);
+      }
+    : undefined;
+  return (
+    <div className="shrink-0 border-line border-b bg-quiet px-(--content-inset) py-1.5">
+      {missing.map((need) => (
+        <SetupNotice key={need} need={need} compact copy={copy[need]} onDismiss={dismiss} />
+      ))}
+    </div>
+  );
+}
