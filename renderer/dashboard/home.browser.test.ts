@@ -156,6 +156,7 @@ test("a date of a series is stored when it is ticked off, and stays in sight to 
         toggle: (id: string) => {
           if (toggled.length > 0) throw new Error("This task is gone.");
           toggled.push(id);
+          return { ...date, id, is_done: 1 };
         },
       },
     },

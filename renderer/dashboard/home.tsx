@@ -31,17 +31,17 @@ export function HomeDashboard() {
   const name = useAppStore((state) => state.firstName || state.displayName.split(" ")[0]);
 
   async function toggleTaskDone(task: ShownTask) {
-    let stored: Task;
+    let toggled: Task | null;
     try {
-      stored = await materializeIfProjected(task);
-      await apiClient.tasks.toggle(stored.id);
+      const { id } = await materializeIfProjected(task);
+      toggled = await apiClient.tasks.toggle(id);
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not update that task."));
       return;
     }
-    const toggled: Task = { ...stored, is_done: task.is_done ? 0 : 1 };
+    // Somebody else may have ticked it off or deleted it since.
     const replace = (tasks: ShownTask[]) =>
-      tasks.map((one) => (one.id === task.id ? toggled : one));
+      tasks.flatMap((one) => (one.id === task.id ? (toggled ?? []) : one));
     if (load.state === "there") load.change((data) => ({ ...data, tasks: replace(data.tasks) }));
     void useAppStore.getState().refreshBadges();
   }

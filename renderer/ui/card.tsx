@@ -38,10 +38,11 @@ export function CardLink({ to, children }: { to: string; children: ReactNode }) 
   return (
     <Link
       to={to}
-      className="inline-flex items-center gap-1 rounded-sm font-medium text-second hover:text-ink"
+      className="inline-flex items-center gap-0.5 rounded-sm font-medium text-second hover:text-ink"
     >
       {children}
-      <ChevronRight size={12} />
+      {/* Its line, not its box, ends with what stands below. */}
+      <ChevronRight size={12} className="-mr-1" />
     </Link>
   );
 }

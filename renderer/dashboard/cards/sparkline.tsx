@@ -22,7 +22,7 @@ export function Sparkline({ series, color }: { series?: readonly number[]; color
           strokeLinejoin="round"
         />
       ) : (
-        series?.length && (
+        !!series?.length && (
           <line
             x1={0}
             x2={WIDTH}
