@@ -1,5 +1,5 @@
 /** Picks a day and, if wanted, a time of day. Local midnight means a day without a time. */
-import { addDays, startOfDay } from "date-fns";
+import { addDays, format, startOfDay } from "date-fns";
 import { ChevronLeft, ChevronRight } from "lucide-react";
 import { type ComponentProps, useState } from "react";
 import { DayPicker } from "react-day-picker";
@@ -174,8 +174,7 @@ const CALENDAR = {
 } as const;
 
 const isMidnight = (date: Date) => date.getTime() === startOfDay(date).getTime();
-const twoDigits = (number: number) => String(number).padStart(2, "0");
-const timeOf = (date: Date) => `${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`;
+const timeOf = (date: Date) => format(date, "HH:mm");
 
 /** The day at a time of day, or at midnight without one. A day picked for hour 0 gets 9, which is what is meant. */
 function atTime(day: Date, time: string | null): Date {

@@ -1,4 +1,5 @@
 /** Lengths of time and states of time entries, as screens show them. */
+import { format } from "date-fns";
 import type { TimeEntry } from "../../../domain/api/time-entries.ts";
 import type { Tone } from "../../ui/pill.tsx";
 
@@ -39,11 +40,9 @@ export function timeEntryBillingState(
 }
 
 /** The value of a date input. */
-export const formatLocalDate = (date: Date): string =>
-  `${date.getFullYear()}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
+export const formatLocalDate = (date: Date): string => format(date, "yyyy-MM-dd");
 
 /** The value of a time input. */
-export const formatLocalTime = (date: Date): string =>
-  `${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`;
+export const formatLocalTime = (date: Date): string => format(date, "HH:mm");
 
 const twoDigits = (number: number) => String(Math.floor(number)).padStart(2, "0");
