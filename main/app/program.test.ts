@@ -69,6 +69,13 @@ test("without a display it prints a link that lets one browser in, once", async 
     await page.getByText("Sign in").first().waitFor();
     expect(await page.evaluate("api.settings.get('theme')")).toBeNull();
 
+    const reset = `fetch("/password/reset-request", {
+      method: "POST",
+      headers: { "content-type": "application/json" },
+      body: JSON.stringify({ email: "anna@shop.test" }),
+    }).then(({ ok }) => ok)`;
+    expect(await page.evaluate(reset)).toBe(true);
+
     const stranger = await browser.newContext();
     expect((await (await stranger.newPage()).goto(link))?.status()).toBe(403);
   } finally {

@@ -3,6 +3,7 @@
  * handler is there before the page is.
  */
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { notify } from "../../bridge/contract/desktop.ts";
 import { decodeFrame } from "../../bridge/frame.ts";
 import { BRIDGE_PATH, type RequestMessage } from "../../bridge/messages.ts";
@@ -20,6 +21,9 @@ import { passOn } from "./page-requests.ts";
 import { startBackgroundTimers } from "./timers.ts";
 import { onCloseWindow, setupTray } from "./tray.ts";
 import { contextMenu, isExternalLink, WINDOW_PERMISSIONS } from "./window-policy.ts";
+
+/** For what must still be written; a browser that hangs ends once this process has. */
+const LAST_WORK = 8_000;
 
 export const ICONS = join(import.meta.dirname, "icons");
 
@@ -77,7 +81,8 @@ export async function startProgram(options: ProgramOptions): Promise<AppWindow> 
     if (ending) return;
     ending = true;
     stopTimers();
-    await Promise.allSettled([stopAccountService(), shell.close()]);
+    const ended = Promise.allSettled([stopAccountService(), shell.close()]);
+    await Promise.race([ended, pause(LAST_WORK)]);
     process.exit(failure === undefined ? 0 : 1);
   }
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, quit);
