@@ -42,9 +42,11 @@ export function dayInWords({ appointments, dueTasks, overdue }: Day, incomplete:
   if (words.length === 0) {
     words.push(incomplete ? "today's list may be incomplete" : "nothing booked or due today");
   }
-  if (overdue.length > 0) words.push(`${overdue.length} overdue`);
+  if (overdue.length > 0) words.push(overdueCount(overdue.length));
   return words.join(", ");
 }
+
+export const overdueCount = (count: number): string => `${count.toLocaleString()} overdue`;
 
 export const tasksDue = (count: number): string => `${countOf(count, "task")} due`;
 

@@ -7,7 +7,7 @@ import { Checkbox } from "../../ui/choice.tsx";
 import { classes } from "../../ui/classes.ts";
 import { StatusPill } from "../../ui/pill.tsx";
 import { appointmentDetails, appointmentTitle, dueAgoText, timeOf } from "../day.ts";
-import { PageLink } from "../widget-card.tsx";
+import { PageLink, WidgetRow } from "../widget-card.tsx";
 
 const ROW = "flex items-center gap-3 border-line border-t";
 
@@ -15,9 +15,24 @@ interface TaskRowsProps extends Omit<TaskRowProps, "task"> {
   tasks: readonly ShownTask[];
 }
 
+/** Whoever ticks nothing off has thousands that are overdue after some years. */
+const MOST_ROWS = 50;
+
 export function TaskRows({ tasks, ...row }: TaskRowsProps) {
-  // Keyed by place: a date of a series gets another id when it is ticked off, and its row must keep the focus.
-  return tasks.map((task, place) => <DashboardTaskRow key={place} task={task} {...row} />);
+  const more = tasks.length - MOST_ROWS;
+  return (
+    <>
+      {tasks.slice(0, MOST_ROWS).map((task, place) => (
+        // Keyed by place: a date of a series gets another id when it is ticked off, and its row must keep the focus.
+        <DashboardTaskRow key={place} task={task} {...row} />
+      ))}
+      {more > 0 && (
+        <WidgetRow to="/tasks" className={classes("text-second", row.indent && "pl-19")}>
+          {more.toLocaleString()} more
+        </WidgetRow>
+      )}
+    </>
+  );
 }
 
 interface TaskRowProps {

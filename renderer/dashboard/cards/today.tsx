@@ -5,6 +5,7 @@ import type { ReactNode } from "react";
 import { EmptyState } from "../../records/page-states.tsx";
 import { classes } from "../../ui/classes.ts";
 import type { IconType } from "../../ui/icon.tsx";
+import { overdueCount } from "../day.ts";
 import { WidgetCard } from "../widget-card.tsx";
 import type { CardProps } from "./home.ts";
 import { AppointmentRow, TaskRows } from "./task-rows.tsx";
@@ -49,8 +50,8 @@ export function TasksCard({ home }: CardProps) {
       note={
         home.loading ? undefined : (
           <>
-            {late + home.open.dueToday.length}
-            {late > 0 && <span className="ml-3 text-danger">{late} overdue</span>}
+            {(late + home.open.dueToday.length).toLocaleString()}
+            {late > 0 && <span className="ml-3 text-danger">{overdueCount(late)}</span>}
           </>
         )
       }
