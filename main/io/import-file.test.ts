@@ -57,13 +57,14 @@ test.each([
   ["an open quote", 'a,b\n\n1,"2\n3,4', /^Row 3 of the file opens/],
   ["text behind a quote", 'a,b\n1,"2"3,\n', /^Row 2 of the file has text behind/],
   ["a picture", "\x89PNG\r\n\0\0", /not text/],
+  ["more columns than a page can show", ",".repeat(20_000), /has 20,001 columns/],
 ])("refuses %s", async (_, content, message) => {
   await expect(previewTable(file(content), 0)).rejects.toThrow(message);
 });
 
 function workbook(bookType: "xlsx" | "xls"): Uint8Array {
   const book = XLSX.utils.book_new();
-  const people = XLSX.utils.aoa_to_sheet([["Name", "Phone"], [], ["Ada", 447911123456]]);
+  const people = XLSX.utils.aoa_to_sheet([[" Name", "Phone"], [], ["Ada", 447911123456]]);
   people.C3 = { t: "n", f: "1/0", v: 7, z: "0.00" };
   people["!ref"] = "A1:C3";
   XLSX.utils.book_append_sheet(book, people, "People");

@@ -13,8 +13,11 @@ import { foldText } from "../../domain/text.ts";
 import { type FileSource, openTableFile } from "./table-file.ts";
 
 const SAMPLE_ROWS = 5;
+/** More than this no page can show. */
+const MOST_COLUMNS = 500;
+const LONGEST_SHOWN = 1_000;
 const IMPORT_MAX_ROWS = 50_000;
-/** Characters in one request, besides short fields. */
+/** Characters in one request. */
 const MOST_TEXT = 10_000_000;
 
 export async function previewTable(source: FileSource, sheet: number): Promise<ImportPreview> {
@@ -22,10 +25,22 @@ export async function previewTable(source: FileSource, sheet: number): Promise<I
   const rows: string[][] = [];
   let count = 0;
   eachRow((cells) => {
-    if (count++ <= SAMPLE_ROWS) rows.push(cells);
+    if (count === 0) assertFewColumns(cells.length);
+    if (count++ <= SAMPLE_ROWS) rows.push(cells.slice(0, MOST_COLUMNS).map(shown));
   });
   const [headers = [], ...sample] = rows;
   return { headers, rows: sample, total: Math.max(0, count - 1), ...about };
+}
+
+function assertFewColumns(columns: number): void {
+  if (columns <= MOST_COLUMNS) return;
+  throw new Error(
+    `This file has ${columns.toLocaleString("en")} columns. An import takes at most ${MOST_COLUMNS}: delete those that you don't need, also empty ones.`,
+  );
+}
+
+function shown(cell: string): string {
+  return cell.length > LONGEST_SHOWN ? `${cell.slice(0, LONGEST_SHOWN)}…` : cell;
 }
 
 /** Contacts that go to the account service in one request. */
@@ -75,7 +90,7 @@ function cut(contacts: ImportContactRow[], batchSize: number): ImportContactRow[
   const batches: ImportContactRow[][] = [];
   let room = -1;
   for (const contact of contacts) {
-    const length = (contact.notes?.length ?? 0) + JSON.stringify(contact.custom_fields).length;
+    const { length } = JSON.stringify(contact);
     if (room < length || batches.at(-1)?.length === batchSize) {
       batches.push([]);
       room = MOST_TEXT;

@@ -60,7 +60,7 @@ function eachShownRow(
 /** A long number is shown as "4.47911E+11", which as a phone or an id would be another one. */
 function shownText(cell: XLSX.CellObject | undefined): string {
   if (!cell || cell.t === "e" || cell.v === undefined) return "";
-  const text = cell.w ?? String(cell.v);
+  const text = (cell.w ?? String(cell.v)).trim();
   return Number.isSafeInteger(cell.v) && /\dE\+\d/i.test(text) ? String(cell.v) : text;
 }
 
