@@ -23,16 +23,24 @@ export function readNumber(text: string): number | null {
 
 const MONTHS = ["jan", "feb", "mar", "apr", "may", "jun", "jul", "aug", "sep", "oct", "nov", "dec"];
 
-/** As YYYY-MM-DD, or null when it isn't a day. The month comes first where both would fit. */
-export function readDay(text: string): string | null {
+const NUMBERED = /^(\d{1,2})([-/.])(\d{1,2})\2(\d{4}|\d{2})(?: \d.*)?$/;
+
+/** Whether the day surely stands before the month, as in 28/2/2026. The rest of the column is written like it. */
+export function hasDayFirst(text: string | null): boolean {
+  return Number(NUMBERED.exec(text?.trim() ?? "")?.[1]) > 12;
+}
+
+/** As YYYY-MM-DD, or null when it isn't a day. Where day and month could be either, the month comes first. */
+export function readDay(text: string, isDayFirst = false): string | null {
   const word = text.trim().toLowerCase();
   const iso = /^(\d{4})[-/.](\d{1,2})[-/.](\d{1,2})(?:[t ]\d.*)?$/.exec(word);
   if (iso) return day(iso[1], iso[2], iso[3]);
-  const numbers = /^(\d{1,2})([-/.])(\d{1,2})\2(\d{4}|\d{2})(?: \d.*)?$/.exec(word);
+  const numbers = NUMBERED.exec(word);
   if (numbers) {
     const [, first, mark, second, year] = numbers;
+    const [monthFirst, dayFirst] = [day(year, first, second), day(year, second, first)];
     // Days are written with points where they come first.
-    return (mark === "." ? null : day(year, first, second)) ?? day(year, second, first);
+    return isDayFirst || mark === "." ? (dayFirst ?? monthFirst) : (monthFirst ?? dayFirst);
   }
   const named =
     /^([a-z]{3,9})\.? (\d{1,2})(?:st|nd|rd|th)?,? (\d{4})$/.exec(word) ??
@@ -44,7 +52,9 @@ export function readDay(text: string): string | null {
 }
 
 function day(year = "", month = "", date = ""): string | null {
-  const full = Number(year) + (year.length === 2 ? 2000 : 0);
+  // As spreadsheets read short years: 29 is to come, 30 is long ago.
+  const century = year.length > 2 ? 0 : year < "30" ? 2000 : 1900;
+  const full = Number(year) + century;
   try {
     return Temporal.PlainDate.from(
       { year: full, month: Number(month), day: Number(date) },

@@ -5,6 +5,16 @@ import type { TableFile } from "./table-file.ts";
 
 const MOST_UNPACKED = 400 * 1024 * 1024;
 
+const READING: XLSX.ParsingOptions = {
+  dense: true,
+  // Ranges come from the cells, since files declare wrong ones.
+  nodim: true,
+  cellFormula: false,
+  cellHTML: false,
+  // The usual form of days follows the region of each computer. This one reads the same everywhere.
+  dateNF: "yyyy-mm-dd",
+};
+
 export function openWorkbook(bytes: Uint8Array, wanted: number): TableFile {
   const { SheetNames, Sheets } = read(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length));
   if (SheetNames.length === 0) throw new Error("XLSX file has no sheets");
@@ -24,9 +34,7 @@ function read(file: Buffer): XLSX.WorkBook {
   let isTooLarge = false;
   try {
     isTooLarge = unpacksBeyond(file, MOST_UNPACKED);
-    // Ranges come from the cells, since files declare wrong ones.
-    if (!isTooLarge)
-      return XLSX.read(file, { dense: true, nodim: true, cellFormula: false, cellHTML: false });
+    if (!isTooLarge) return XLSX.read(file, READING);
   } catch (error) {
     const { message } = error as Error;
     throw new Error(

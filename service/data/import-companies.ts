@@ -23,7 +23,7 @@ export interface ImportedCompanies {
 
 export function importCompanies(loud: Tx, rows: CompanyRow[]): ImportedCompanies {
   const tx = { ...loud, quiet: true };
-  const fields = fieldBook(tx, "company");
+  const fields = fieldBook(tx, "company", rows);
   const tagged = tagBook(tx, "companies");
   const placed = addressBook(tx, companyAddresses, companySearch);
   const touched = new Set<string>();

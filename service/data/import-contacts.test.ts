@@ -101,8 +101,10 @@ test("tags, statuses, fields and addresses go through the ways that their areas 
   const reply = await importRows(
     client,
     [
-      { ...row, custom_fields: { birthday: "3/14/1990", gone: "x" }, status: "warm" },
+      { ...row, custom_fields: { birthday: "3/4/1990", gone: "x" }, status: "warm" },
       { ...row, email: "b@b.co", custom_fields: { birthday: "soon" }, status: "Odd" },
+      // Shows how the column is written.
+      { first_name: "Cas", custom_fields: { birthday: "28/2/1991" } },
     ],
     { extra_tags: ["Lead"] },
   );
@@ -112,7 +114,7 @@ test("tags, statuses, fields and addresses go through the ways that their areas 
     partial_failure: expect.stringMatching(/Birthday.*Odd/),
   });
   const list = (sql: string) => client.account.all<{ v: string }>(sql).map(({ v }) => v);
-  expect(list("SELECT value AS v FROM custom_field_values")).toEqual(["1990-03-14"]);
+  expect(list("SELECT value AS v FROM custom_field_values")).toEqual(["1990-04-03", "1991-02-28"]);
   expect(list("SELECT street AS v FROM contact_addresses")).toEqual(["1 Main St", "1 Main St"]);
   expect(
     list(

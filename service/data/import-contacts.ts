@@ -54,7 +54,7 @@ export function importContacts(
 ): ImportedContacts {
   const tx = { ...loud, quiet: true };
   const companies = companyBook(tx);
-  const fields = fieldBook(tx, "contact");
+  const fields = fieldBook(tx, "contact", rows);
   const statuses = statusBook(tx);
   const tagged = tagBook(tx, "contacts");
   const addresses = addressBook(tx, contactAddresses, contactSearch);

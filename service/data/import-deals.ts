@@ -2,7 +2,7 @@
  * Imported deals, one a row. Nothing names a deal but what it says, so a row that says the same as a stored deal is
  * taken for that deal, each stored deal once: the same file again adds nothing.
  */
-import { readAmount, readDay } from "../../domain/import/values.ts";
+import { hasDayFirst, readAmount, readDay } from "../../domain/import/values.ts";
 import { foldText } from "../../domain/text.ts";
 import { createDeal } from "../deals/deals.ts";
 import { firstOpenStage, pipelines, stagesOf } from "../deals/stages.ts";
@@ -28,7 +28,8 @@ export interface ImportedDeals {
 export function importDeals(loud: Tx, rows: DealRow[]): ImportedDeals {
   const tx = { ...loud, quiet: true };
   const companies = companyBook(tx);
-  const fields = fieldBook(tx, "deal");
+  const fields = fieldBook(tx, "deal", rows);
+  const isDayFirst = rows.some((row) => hasDayFirst(row.close_date));
   const stages = stageIds(tx);
   const otherwise = firstOpenStage(tx).id;
   const unknownStages = new Set<string>();
@@ -49,7 +50,7 @@ export function importDeals(loud: Tx, rows: DealRow[]): ImportedDeals {
     }
     const value = centsOf(row);
     if (value === null) counts.bad_values++;
-    const closeDate = row.close_date ? readDay(row.close_date) : null;
+    const closeDate = row.close_date ? readDay(row.close_date, isDayFirst) : null;
     if (row.close_date && !closeDate) counts.bad_dates++;
     const contact = row.contact_email ? contactWith(tx, row.contact_email) : null;
     if (row.contact_email && !contact) counts.contacts_not_found++;

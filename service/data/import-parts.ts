@@ -1,7 +1,7 @@
 /** What imports of every kind of record share: companies by name, values of custom fields, addresses, tags. */
 import type { AddressFields } from "../../domain/api/addresses.ts";
 import type { CustomFieldRecord, FieldEntity } from "../../domain/api/tags.ts";
-import { readDay, readNumber } from "../../domain/import/values.ts";
+import { hasDayFirst, readDay, readNumber } from "../../domain/import/values.ts";
 import { foldText } from "../../domain/text.ts";
 import { createCompany } from "../companies/companies.ts";
 import { findStatus } from "../deals/statuses.ts";
@@ -51,7 +51,13 @@ export function companyBook(tx: Tx): { idOf(name: string): string; made: Set<str
 }
 
 /** Keeps the values that have a field and fit it, and remembers the others by the field's key or name. */
-export function fieldBook(db: Db, entity: FieldEntity) {
+export function fieldBook(
+  db: Db,
+  entity: FieldEntity,
+  rows: { custom_fields: Record<string, string> }[],
+) {
+  const values = rows.flatMap((row) => Object.entries(row.custom_fields));
+  const dayFirst = new Set(values.filter(([, text]) => hasDayFirst(text)).map(([key]) => key));
   const fields = new Map(customFields(db, entity).map((field) => [field.field_key, field]));
   const gone = new Set<string>();
   const misfits = new Set<string>();
@@ -61,7 +67,7 @@ export function fieldBook(db: Db, entity: FieldEntity) {
     fitting(values: Record<string, string>): Record<string, string> {
       const kept = Object.entries(values).flatMap(([key, text]): [string, string][] => {
         const field = fields.get(key);
-        const value = field && fitted(field, text);
+        const value = field && fitted(field, text, dayFirst.has(key));
         if (!field) gone.add(key);
         else if (value === undefined) misfits.add(field.name);
         return value === undefined ? [] : [[key, value]];
@@ -115,10 +121,10 @@ export function leftOut(what: string, names: Set<string>): string[] {
 }
 
 /** The text as the field takes it: spreadsheets show days and numbers in their own ways. */
-function fitted(field: CustomFieldRecord, text: string): string | undefined {
+function fitted(field: CustomFieldRecord, text: string, isDayFirst: boolean): string | undefined {
   const candidates = [
     text,
-    field.type === "date" ? readDay(text) : null,
+    field.type === "date" ? readDay(text, isDayFirst) : null,
     field.type === "number" ? readNumber(text)?.toString() : null,
     field.options?.find((option) => option.toLowerCase() === text.toLowerCase()),
   ];
