@@ -69,7 +69,7 @@ export function prepareImportRow(record: ImportRecord): ImportContactRow | null 
     postal_code: field("addr_postal"),
     country: field("addr_country"),
   };
-  const email = importEmail(field("email"));
+  const email = normalizeImportEmail(field("email"));
   const firstName = field("first_name") ?? email?.slice(0, email.indexOf("@")) ?? "";
   if (!firstName && !field("phone") && !field("phone_secondary")) return null;
   return {
@@ -101,7 +101,7 @@ const NAME_OF_ADDRESS = `[^\\s@<>(),;:"]+`;
 const EMAIL = new RegExp(`^${NAME_OF_ADDRESS}@${NAME_OF_ADDRESS}\\.[a-z]{2,}$`);
 
 /** The address in the one form by which contacts are matched, or null when it isn't valid. */
-export function importEmail(text: string | null): string | null {
+export function normalizeImportEmail(text: string | null): string | null {
   if (!text) return null;
   const plain = unescaped(text)
     .replace(BLANKS, " ")
@@ -141,7 +141,7 @@ export function splitTagCell(cell: string): string[] {
 export function repeatFinder(): (row: ImportContactRow) => boolean {
   const known = new Set<string>();
   return (row) => {
-    const email = importEmail(row.email);
+    const email = normalizeImportEmail(row.email);
     const name = foldText(row.first_name, row.last_name);
     const phones = [row.phone, row.phone_secondary]
       .map((phone) => (phone ?? "").replace(/\D/g, "").slice(-10))

@@ -31,7 +31,7 @@ type BuiltInTarget = (typeof IMPORT_TARGETS)[number];
 export type ImportMapping = Record<string, string>;
 
 // Headers come from files, and one may read "constructor": look-ups by such texts go through maps.
-const FIELD_KEYS = new Map([
+const IMPORT_FIELD_KEYS = new Map([
   ["Name", "name"],
   ["First name", "first_name"],
   ["Last name", "last_name"],
@@ -77,7 +77,7 @@ const HEADER_WORDS: Partial<Record<BuiltInTarget, string>> = {
   "Opted out": "opted out, opt out, unsubscribed",
 };
 
-const TARGET_OF_HEADER = new Map(
+const IMPORT_HEADER_SYNONYMS = new Map(
   Object.entries(HEADER_WORDS).flatMap(([target, words]) =>
     words.split(", ").map((word): [string, string] => [word, target]),
   ),
@@ -95,7 +95,7 @@ export function guessImportTarget(header: string, custom: CustomImportTarget[] =
   const own = custom.find(
     ({ value, name }) => value.toLowerCase() === word || name.toLowerCase() === word,
   );
-  return own?.value ?? TARGET_OF_HEADER.get(word) ?? SKIP_COLUMN;
+  return own?.value ?? IMPORT_HEADER_SYNONYMS.get(word) ?? SKIP_COLUMN;
 }
 
 /** The field key of each column, or null where the column isn't imported. */
@@ -104,7 +104,7 @@ export function resolveColumnMap(headers: string[], mapping: ImportMapping): (st
   return headers.map((header, position) => {
     const target = own(String(position)) ?? own(header);
     if (!target) return null;
-    const key = FIELD_KEYS.get(target) ?? target;
+    const key = IMPORT_FIELD_KEYS.get(target) ?? target;
     return key === "skip" ? null : key;
   });
 }

@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
-import { isVcardText, readVcardRows, VCARD_HEADER } from "./vcard.ts";
+import { isVcardText, readVcardRows, VCARD_CSV_HEADER } from "./vcard.ts";
 
 function read(...lines: string[]): Record<string, string>[] {
   const [header = [], ...rows] = readVcardRows(lines.join("\r\n"));
-  expect(header).toEqual(VCARD_HEADER);
+  expect(header).toEqual(VCARD_CSV_HEADER);
   return rows.map((row) =>
     Object.fromEntries(row.flatMap((cell, i) => (cell ? [[header[i], cell]] : []))),
   );

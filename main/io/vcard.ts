@@ -3,7 +3,7 @@
  * like any spreadsheet.
  */
 
-export const VCARD_HEADER = [
+export const VCARD_CSV_HEADER = [
   "First name",
   "Last name",
   "Email",
@@ -28,7 +28,7 @@ export function isVcardText(text: string): boolean {
 
 /** The header and a row for every card that holds anything; what can't be read is passed over. */
 export function readVcardRows(text: string): string[][] {
-  const rows = [VCARD_HEADER];
+  const rows = [VCARD_CSV_HEADER];
   let card: VcardProperty[] | null = null;
   for (const line of unfoldVcardLines(text)) {
     const property = parseVcardLine(line);

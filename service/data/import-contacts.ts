@@ -4,7 +4,7 @@
  */
 import type { ContactFields } from "../../domain/api/contacts.ts";
 import type { SeenBefore } from "../../domain/api/data.ts";
-import { type ImportContactRow, importEmail } from "../../domain/import/contacts.ts";
+import { type ImportContactRow, normalizeImportEmail } from "../../domain/import/contacts.ts";
 import { formatPhone, normalizePhone } from "../../domain/phone.ts";
 import { foldText } from "../../domain/text.ts";
 import {
@@ -117,7 +117,7 @@ interface Person {
 
 /** Null for a row that says too little. */
 function personOf(row: ImportContactRow): Person | null {
-  const email = importEmail(row.email);
+  const email = normalizeImportEmail(row.email);
   const phones = email
     ? []
     : [row.phone, row.phone_secondary].flatMap((phone) => (phone ? lastDigits(phone) : []));
