@@ -1,0 +1,69 @@
+/** What the browser asks of us while the page lives: where it may go, and what closing its window means. */
+import { PAGE_ORIGIN } from "./browser.ts";
+import type { PageTarget } from "./own-window.ts";
+import { SHELL_PATH } from "./page/messages.ts";
+
+export interface PagePolicy {
+  /** The user closes the window. */
+  onClose(): "hide" | "close";
+  hide(): Promise<void>;
+  /** The page wants to go to another address. */
+  onForeignLink(url: string): void;
+}
+
+/** A navigation asks the page as closing does, but it has just been announced then. */
+const JUST_NOW = 500;
+
+export function followPage({ pipe, targetId, session }: PageTarget, policy: PagePolicy): void {
+  // What fails here fails because the window is going away.
+  const send = (method: string, params?: object) =>
+    void pipe.send(method, params, session).catch(() => {});
+  let leavesAt = Number.NEGATIVE_INFINITY;
+
+  pipe.onEvent(({ method, params, sessionId }) => {
+    if (sessionId !== session) return;
+    switch (method) {
+      case "Page.loadEventFired":
+        // A page that the user never touched would close unasked.
+        return send("Runtime.evaluate", { expression: "1", userGesture: true });
+      case "Page.frameRequestedNavigation":
+      case "Page.frameStartedNavigating":
+        if (params.frameId === targetId && params.navigationType !== "sameDocument") {
+          leavesAt = performance.now();
+        }
+        return;
+      case "Page.javascriptDialogOpening":
+        if (params.type === "beforeunload") beforeUnload().catch(() => {});
+        return;
+      case "Page.windowOpen":
+        return policy.onForeignLink(String(params.url));
+      case "Fetch.requestPaused":
+        return passOrRefuse(params as unknown as PausedRequest);
+    }
+  });
+  send("Page.enable");
+  send("Fetch.enable", { patterns: [{ resourceType: "Document" }] });
+
+  async function beforeUnload(): Promise<void> {
+    const closes = performance.now() - leavesAt > JUST_NOW;
+    const hides = closes && policy.onClose() === "hide";
+    if (hides) await policy.hide();
+    send("Page.handleJavaScriptDialog", { accept: !hides });
+  }
+
+  /** A refused request leaves the page as it is. */
+  function passOrRefuse({ requestId, frameId, request }: PausedRequest): void {
+    const { origin, pathname } = new URL(request.url);
+    const isOurs = origin === PAGE_ORIGIN;
+    const mayGo = frameId !== targetId || pathname === "/" || pathname.startsWith(SHELL_PATH);
+    if (isOurs && mayGo) send("Fetch.continueRequest", { requestId });
+    else send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+    if (!isOurs) policy.onForeignLink(request.url);
+  }
+}
+
+interface PausedRequest {
+  requestId: string;
+  frameId: string;
+  request: { url: string };
+}
