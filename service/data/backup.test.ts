@@ -29,6 +29,8 @@ async function accountWithRecords() {
 test("a backup is written as two-space JSON, without the secrets and the deleted", async () => {
   const { tests, client, ada } = await accountWithRecords();
   await client.call("DELETE", `/contacts/${ada}`);
+  const notes = "Pasted\u2028text\r\nof\u2029lines";
+  await client.call("POST", "/companies", { name: "Acme", notes });
   const reply = await tests.service.fetch(
     new Request("http://service/backup/export", {
       headers: { authorization: `Bearer ${client.token}` },
@@ -37,7 +39,10 @@ test("a backup is written as two-space JSON, without the secrets and the deleted
   const text = await reply.text();
   const backup = JSON.parse(text) as Backup;
   expect(text).toBe(JSON.stringify(backup, null, 2));
-  expect(backup).toMatchObject({ schema_version: 2, tables: { contacts: [], tasks: [] } });
+  expect(backup).toMatchObject({
+    schema_version: 2,
+    tables: { contacts: [], companies: [{ notes }], tasks: [] },
+  });
   expect(Object.keys(backup.tables ?? {})).not.toContain("users");
   expect(text).not.toMatch(/argon2|password|secret/i);
 });

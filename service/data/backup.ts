@@ -11,29 +11,26 @@ export function backupTables(account: Account): string[] {
 }
 
 export function backupStream(account: Account): ReadableStream<Uint8Array> {
-  // A connection of its own keeps the state of this moment while others write.
-  const reader = new DatabaseSync(account.connection.raw.location() ?? "", { readOnly: true });
-  reader.exec("BEGIN; SELECT name FROM sqlite_schema LIMIT 1");
-  return ReadableStream.from(backupText(reader, backupTables(account), account.now()));
+  return ReadableStream.from(backupText(account));
 }
 
 const CHUNK = 256 * 1024;
+const ROW = "\n      ";
 
 /** As `JSON.stringify` writes it with an indentation of two. */
-async function* backupText(
-  reader: DatabaseSync,
-  tables: string[],
-  now: Date,
-): AsyncGenerator<Uint8Array> {
+async function* backupText(account: Account): AsyncGenerator<Uint8Array> {
   const encoder = new TextEncoder();
-  let text = `{\n  "schema_version": 2,\n  "created_at": "${now.toISOString()}",\n  "tables": {`;
+  // A connection of its own keeps the state of this moment while others write.
+  const reader = new DatabaseSync(account.connection.raw.location() ?? "", { readOnly: true });
   try {
-    for (const [i, table] of tables.entries()) {
+    reader.exec("BEGIN");
+    let text = `{\n  "schema_version": 2,\n  "created_at": "${account.now().toISOString()}",\n  "tables": {`;
+    for (const [i, table] of backupTables(account).entries()) {
       text += `${i ? "," : ""}\n    "${table}": [`;
       let separator = "";
       const rows = reader.prepare(`SELECT * FROM ${table} WHERE deleted_at IS NULL`);
       for (const row of rows.iterate()) {
-        text += `${separator}\n${JSON.stringify(row, null, 2).replace(/^/gm, "      ")}`;
+        text += `${separator}${ROW}${JSON.stringify(row, null, 2).replaceAll("\n", ROW)}`;
         separator = ",";
         if (text.length < CHUNK) continue;
         yield encoder.encode(text);
