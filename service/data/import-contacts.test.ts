@@ -150,3 +150,10 @@ test("a request that is repeated is done once; one that is refused stores nothin
   });
   expect(people(client)).toHaveLength(1);
 });
+
+test("two imports can begin at the same moment", async () => {
+  const client = await testService().signUp();
+  const begin = (first_name: string) => importRows(client, [{ first_name }], { is_first: true });
+  const replies = await Promise.all([begin("Ada"), begin("Ben")]);
+  expect(replies).toMatchObject([{ created: 1 }, { created: 1 }]);
+});
