@@ -12,7 +12,8 @@ export function recordPdfDocument(title: string, sections: Html[]): string {
 
 const STYLE = `
   * { margin: 0; padding: 0; box-sizing: border-box; }
-  body { font: 11.5px/1.45 system-ui, sans-serif; color: #1c1917; -webkit-print-color-adjust: exact; }
+  body { font: 11.5px/1.45 system-ui, sans-serif; color: #1c1917; overflow-wrap: anywhere;
+    -webkit-print-color-adjust: exact; }
   article:not(:last-of-type) { break-after: page; }
   header { padding-bottom: 12px; border-bottom: 1px solid #d6d3d1; }
   h1 { font-size: 20px; font-weight: 600; line-height: 1.25; }
@@ -27,9 +28,8 @@ const STYLE = `
   dl { display: grid; grid-template-columns: 1fr 1fr; gap: 5px 24px; }
   header + dl { margin-top: 18px; }
   .pair { display: grid; grid-template-columns: 90px 1fr; align-items: baseline; }
-  dt { color: #78716c; font-size: 10.5px; }
-  dd { overflow-wrap: anywhere; }
-  .text { white-space: pre-wrap; overflow-wrap: anywhere; }
+  dt { padding-right: 8px; color: #78716c; font-size: 10.5px; }
+  .text { white-space: pre-wrap; unicode-bidi: plaintext; }
   .box { margin-bottom: 6px; padding: 7px 10px; border: 1px solid #e7e5e4; border-radius: 6px; break-inside: avoid; }
   .out { background: #f5f5f4; }
   .meta, .due, time { color: #78716c; font-size: 10px; }
@@ -42,7 +42,7 @@ const STYLE = `
   .line { display: flex; gap: 14px; padding: 3px 0; border-bottom: 1px solid #f5f5f4; }
   .line span:first-child { flex: 1; }
   .line .mono { color: #57534e; }
-  .missing { color: #78716c; }
+  .missing { margin-bottom: 18px; color: #78716c; }
 `;
 
 /** Three arms around a centre. */
@@ -58,11 +58,14 @@ const PDF_LOGO_SVG = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 460 1
 
 const ROW = "width:100%;margin:0 0.7in;display:flex;align-items:center";
 
+/** Without the empty end of the picture. */
+const LOGO = "width:43px;height:14px;object-fit:cover;object-position:left";
+
 export function pdfHeaderTemplate(displayName: string): string {
   const logo = `data:image/svg+xml;base64,${Buffer.from(PDF_LOGO_SVG).toString("base64")}`;
   const font = "font:9px system-ui,sans-serif;color:#78716c;-webkit-print-color-adjust:exact";
   return html`<div style="${ROW};gap:10px;${font}">
-    <img src="${logo}" alt="Halvery" style="height:14px"><span>· ${displayName}</span></div>`.html;
+    <img src="${logo}" alt="Halvery" style="${LOGO}"><span>· ${displayName}</span></div>`.html;
 }
 
 export function pdfFooterTemplate(date: Date): string {
