@@ -85,7 +85,7 @@ export interface ContactListOptions {
   companyId?: string;
   /** Each of its words must be found in a name, the e-mail, the position, an address or a phone number. */
   query?: string;
-  /** A `ContactOrder`; any other text sorts by name. */
+  /** A column such as "city", or "company", "tags" or "value"; any other text sorts by name. */
   orderBy?: string;
   /** Ascending, unless it is "desc". Blanks stand last either way. */
   orderDir?: string;

@@ -4,7 +4,7 @@
 export interface DeletionReply {
   deleted: number;
   ids: string[];
-  /** The mark by which this delete is undone; absent when there was nothing to delete. */
+  /** The mark by which exactly these records come back; absent for none, and for a part of what another delete took. */
   deleted_at?: string;
 }
 

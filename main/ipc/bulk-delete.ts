@@ -14,6 +14,7 @@ export async function bulkDeleteInChunks(
   ids: string[],
   deleteChunk: (ids: string[]) => Promise<ChunkReply | null>,
 ): Promise<BulkDeleteResult> {
+  if (ids.length === 0) return { deleted: 0 };
   const result = { deleted: 0, ids: [] as string[], stamps: [] as string[] };
   for (let at = 0; at < ids.length; at += CHUNK) {
     const chunk = ids.slice(at, at + CHUNK);

@@ -4,7 +4,7 @@ import { refuse } from "../http/refusal.ts";
 import type { AddressOwner } from "../records/addresses.ts";
 import { changesOf } from "../records/changes.ts";
 import type { RecordKind } from "../records/lifecycle.ts";
-import { refreshSearch, type Searchable, searchColumns } from "../records/search.ts";
+import { isSearched, refreshSearch, type Searchable, searchColumns } from "../records/search.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";
@@ -86,7 +86,7 @@ export function updateCompany(
   if (!changes && !hasNewValues) return before;
 
   update(tx, "companies", id, { ...changes });
-  refreshSearch(tx, companySearch, [id]);
+  if (changes && isSearched(companySearch, changes)) refreshSearch(tx, companySearch, [id]);
   const company = companyById(tx, id);
   logCompany(tx, company, "updated");
   return company;

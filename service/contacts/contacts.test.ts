@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { AddressesReply } from "../../domain/api/addresses.ts";
 import type { ContactRecord, DuplicateGroup } from "../../domain/api/contacts.ts";
 import { insert } from "../store/account.ts";
 import { type Client, testService } from "../testing.ts";
@@ -15,11 +16,17 @@ test("asking twice for the same change tells webhooks and workflows once", async
   await client.call("PATCH", `/contacts/${id}`, patch);
   const { body } = await client.call("PATCH", `/contacts/${id}`, patch);
   expect(body.contact).toMatchObject({ last_name: "Ruiz", notes: null, status_id: null });
+
+  const home = { city: "Porto", is_primary: true };
+  const addresses = `/contacts/${id}/addresses`;
+  const made = await client.call<AddressesReply>("POST", addresses, home);
+  await client.call("PATCH", `${addresses}/${made.body.addresses[0]?.id}`, home);
   const events = client.account.all<{ name: string }>("SELECT name FROM events ORDER BY rowid");
   expect(events.map((event) => event.name)).toEqual([
     "contact.created",
     "contact.updated",
     "contact.status_changed",
+    "contact.updated",
   ]);
 });
 
@@ -85,7 +92,9 @@ test("a merge moves everything that names the merged contact, and fills blanks o
     first_name: "Anna",
     email: "anna@x.test",
     city: "Lyon",
-    phone: "4165550123",
+    phone: "4165550188",
+    phone_secondary: "4165550123",
+    primary_phone: "phone_secondary",
     position: "Chef",
     notes: "Tall",
     custom_fields: { size: "L" },
@@ -113,16 +122,18 @@ test("a merge moves everything that names the merged contact, and fills blanks o
     first_name: "Ana",
     email: "ana@x.test",
     city: "Porto",
-    phone: "+14165550123",
-    phone_secondary: "+14165550199",
+    phone: "+14165550188",
+    phone_secondary: "+14165550123",
+    primary_phone: "phone_secondary",
     position: "Chef",
     notes: "Tall",
     tags: [{ name: "VIP" }],
     custom_fields: [{ value: "L" }],
   });
-  expect(account.get("SELECT body FROM notes")).toEqual({
-    body: "Merged from Anna:\nEmail: anna@x.test",
-  });
+  expect(account.all("SELECT body FROM notes ORDER BY rowid")).toEqual([
+    { body: "Merged from Anna:\nEmail: anna@x.test" },
+    { body: "Merged from Ann:\nPhone: +14165550199" },
+  ]);
   expect(account.get("SELECT thread_key FROM sms_messages")).toEqual({ thread_key: `c:${keep}` });
   expect(account.all("SELECT id FROM contact_addresses WHERE is_primary = 1")).toHaveLength(1);
 

@@ -6,7 +6,7 @@ import type { AddressOwner } from "../records/addresses.ts";
 import { changesOf } from "../records/changes.ts";
 import type { RecordKind } from "../records/lifecycle.ts";
 import { checkLinks } from "../records/links.ts";
-import { refreshSearch, type Searchable, searchColumns } from "../records/search.ts";
+import { isSearched, refreshSearch, type Searchable, searchColumns } from "../records/search.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";
@@ -98,12 +98,12 @@ export function updateContact(
 ): ContactRecord {
   const before = contactById(tx, id);
   const changes = changesOf(before, stored(patch));
-  checkLinks(tx, changes ?? {});
+  if (changes) checkLinks(tx, changes);
   const hasNewValues = setCustomFieldValues(tx, "contact", id, custom_fields);
   if (!changes && !hasNewValues) return before;
 
   update(tx, "contacts", id, { ...changes });
-  refreshSearch(tx, contactSearch, [id]);
+  if (changes && isSearched(contactSearch, changes)) refreshSearch(tx, contactSearch, [id]);
   const contact = contactById(tx, id);
   logContact(tx, contact, "updated");
   if (contact.status_id !== before.status_id) {

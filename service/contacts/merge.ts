@@ -3,6 +3,7 @@
  * filled in, and the others are gone for good.
  */
 import type { ContactRecord, MergeBody } from "../../domain/api/contacts.ts";
+import { smsPhoneOf } from "../../domain/phone.ts";
 import { refuse } from "../http/refusal.ts";
 import { tablesWith } from "../records/links.ts";
 import { refreshSearch } from "../records/search.ts";
@@ -93,6 +94,10 @@ export function fillBlanks(
     const free = PHONES[known.findIndex((phone) => !phone)];
     if (free) filled[free] = number;
     else left.push(`Phone: ${number}`);
+  }
+  if (!kept.phone && !kept.phone_secondary) {
+    const texted = smsPhoneOf(other);
+    filled.primary_phone = PHONES.find((name) => texted && filled[name] === texted) ?? null;
   }
   if (other.email && kept.email && !isSameAddress(other.email, kept.email)) {
     left.push(`Email: ${other.email}`);

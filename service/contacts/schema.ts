@@ -98,6 +98,11 @@ export const contactSteps: Step[] = [
       CREATE INDEX contact_tags_tag ON contact_tags (tag_id, contact_id, deleted_at);
     `,
   },
+  {
+    name: "contacts:4",
+    // contacts_living_status holds the same.
+    run: "DROP INDEX contacts_status",
+  },
 ];
 
 export const contactAccess: TableAccess = {

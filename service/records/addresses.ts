@@ -6,6 +6,7 @@ import { line, prose, readBody, text } from "../http/read.ts";
 import { refuse } from "../http/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
+import { changesOf } from "./changes.ts";
 
 export interface AddressOwner {
   /** The table of its records, which is also the path of their endpoints. */
@@ -110,10 +111,13 @@ function updateAddress(
   id: string,
   { is_primary, ...patch }: AddressFields,
 ): Addresses {
-  if (!addressesOf(tx, owner, recordId).some((address) => address.id === id)) {
-    throw refuse("NOT_FOUND", "This address is no longer there.");
-  }
-  update(tx, owner.table, id, { ...patch, ...(patch.label === null ? { label: "Other" } : {}) });
+  const addresses = addressesOf(tx, owner, recordId);
+  const before = addresses.find((address) => address.id === id);
+  if (!before) throw refuse("NOT_FOUND", "This address is no longer there.");
+  if (patch.label === null) patch.label = "Other";
+  const changes = changesOf(before, patch);
+  if (!changes && !(is_primary && !before.is_primary)) return addresses;
+  update(tx, owner.table, id, { ...changes });
   return settled(tx, owner, recordId, is_primary ? id : undefined);
 }
 

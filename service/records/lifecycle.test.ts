@@ -68,6 +68,9 @@ test("1001 contacts deleted in two requests at the same moment come back one del
   const first = await client.call("DELETE", "/contacts", { ids: ids.slice(0, 1000) });
   const second = await client.call("DELETE", "/contacts", { ids: ids.slice(1000) });
   expect(first.body.deleted).toBe(1000);
+  // Another window deletes some of them too: its undo must not bring back the rest.
+  const some = await client.call("DELETE", "/contacts", { ids: ids.slice(0, 2) });
+  expect(some.body).toEqual({ deleted: 2, ids: ids.slice(0, 2) });
 
   const restore = (deleted_at: unknown) => client.call("POST", "/contacts/restore", { deleted_at });
   expect((await restore(second.body.deleted_at)).body).toEqual({ restored: 1 });

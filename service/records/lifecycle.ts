@@ -76,7 +76,13 @@ function lastDeletion(tx: Tx, kind: RecordKind, ids: string[]): Deletion {
     ids,
     dead.filter((row) => row.deleted_at === stamp),
   );
-  return { deleted: gone.length, ids: gone, deleted_at: stamp };
+  // Where another delete took more than these, undoing it by its mark would bring back the rest as well.
+  const taken = tx.get<{ n: number }>(
+    `SELECT count(*) AS n FROM ${kind.table} WHERE deleted_at = ?`,
+    stamp,
+  );
+  const isSame = taken?.n === gone.length;
+  return { deleted: gone.length, ids: gone, deleted_at: isSame ? stamp : undefined };
 }
 
 /** Restores records by their ids, or all of one delete by its stamp. Answers the ids of those that came back. */

@@ -32,6 +32,11 @@ export function searchColumns(
   };
 }
 
+/** Whether searches look at any of the columns that change. */
+export function isSearched({ names, details, phones = [] }: Searchable, changes: object): boolean {
+  return [...names, ...details, ...phones].some((name) => name in changes);
+}
+
 /** Of the records named, or of all. */
 export function refreshSearch(db: Db, what: Searchable, ids?: string[]): void {
   const { table, names, details, addresses, phones = [] } = what;
