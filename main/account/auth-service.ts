@@ -15,7 +15,7 @@ import type {
   SignUpReply,
   UserReply,
 } from "../../domain/api/session.ts";
-import { jsonOf, requestService } from "./request.ts";
+import { jsonOf, READING_PATIENCE, requestService } from "./request.ts";
 import { clearSessionToken, loadSessionToken, saveSessionToken } from "./session.ts";
 import { assertSessionLasts, WorkerApiError } from "./worker-api.ts";
 
@@ -176,6 +176,8 @@ async function callAuthService<Reply>(
     method,
     headers,
     body: body && JSON.stringify(body),
+    // Who isn't in yet can simply try again, also when the first try went through.
+    patience: token ? undefined : READING_PATIENCE,
   }).catch((error) => {
     const text =
       error instanceof Error

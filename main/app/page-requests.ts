@@ -1,5 +1,5 @@
 /** Two requests that the page sends by itself, before anybody has signed in: they go on to the account service. */
-import { bytesOf, requestService } from "../account/request.ts";
+import { bytesOf, READING_PATIENCE, requestService } from "../account/request.ts";
 
 const PASSED_ON = ["/resend-verification", "/password/reset-request"];
 
@@ -11,6 +11,7 @@ export async function passOn(request: Request): Promise<Response | null> {
       method: "POST",
       headers: { "content-type": "application/json" },
       body: await request.text(),
+      patience: READING_PATIENCE,
     });
     return new Response(bytesOf(reply) as Uint8Array<ArrayBuffer>, {
       status: reply.status,
