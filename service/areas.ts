@@ -14,14 +14,13 @@ import { onboarding } from "./onboarding/index.ts";
 import { phoneAccess, phoneSteps } from "./phone/schema.ts";
 import { purging } from "./records/purge.ts";
 import { settings } from "./settings/index.ts";
-import { oldEventsJobs } from "./store/old-events.ts";
 import { storeAccess, storeSteps } from "./store/schema.ts";
 import { tags } from "./tags/index.ts";
 import { tasks } from "./tasks/index.ts";
 import { textAccess, textSteps } from "./texts/schema.ts";
 
 export const areas: Area[] = [
-  { steps: storeSteps, access: storeAccess, jobs: oldEventsJobs },
+  { steps: storeSteps, access: storeAccess },
   settings,
   identity,
   sqlProxy,

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { NoteReply } from "../../domain/api/tasks.ts";
 import { contactKind, createContact } from "../contacts/contacts.ts";
 import { deletionStamp, insert } from "../store/account.ts";
 import { type Client, testService } from "../testing.ts";
@@ -98,6 +99,10 @@ test("after 30 days a deleted contact is gone for good, and its deals live on wi
   const client = await server.signUp();
   const id = await contactWithAll(client);
   const { account } = client;
+  const deal = account.get<{ id: string }>("SELECT id FROM deals");
+  const note = { deal_id: deal?.id, body: "Removed by itself" };
+  const { body } = await client.call<NoteReply>("POST", "/notes", note);
+  await client.call("DELETE", `/notes/${body.note.id}`);
   await client.call("DELETE", `/contacts/${id}`);
   server.setTime("2027-03-30T09:00:00Z");
   const later = await client.call<{ contact: { id: string } }>("POST", "/contacts", {});
@@ -112,4 +117,5 @@ test("after 30 days a deleted contact is gone for good, and its deals live on wi
   for (const { table } of contactKind.parts) {
     expect(account.all(`SELECT id FROM ${table}`)).toEqual([]);
   }
+  expect(account.get("SELECT name FROM events WHERE created_at < '2027-03-02'")).toBeUndefined();
 });

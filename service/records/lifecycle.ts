@@ -6,7 +6,6 @@ import type { DeletionReply } from "../../domain/api/records.ts";
 import type { RecordEvent } from "../../domain/events.ts";
 import { deletionStamp, type Tx } from "../store/account.ts";
 import { change } from "../store/change.ts";
-import { schedulePurge } from "./purge.ts";
 
 export interface RecordKind {
   /** Its name in the activity log. */
@@ -42,7 +41,6 @@ export function deleteRecords(tx: Tx, kind: RecordKind, ids: string[]): Deletion
   if (living.length === 0) return lastDeletion(tx, kind, ids);
 
   const stamp = deletionStamp(tx);
-  schedulePurge(tx, stamp);
   const gone = inOrder(ids, living as { id: string }[]);
   for (const { table, column } of stamped(kind)) {
     tx.run(

@@ -1,40 +1,66 @@
-/** Deleted records can be restored for 30 days; then they are gone for good, with all that only they had. */
+/**
+ * What an account forgets by itself, each day. Deleted records can be restored for 30 days; then they are gone for good,
+ * with all that only they had, and so is what was removed from others. Events have done their work by then, and carry
+ * copies of records that may be gone.
+ */
 import { setImmediate } from "node:timers/promises";
 import type { Area } from "../area.ts";
 import { schedule } from "../jobs/jobs.ts";
-import type { Account, Tx } from "../store/account.ts";
+import type { Tx } from "../store/account.ts";
 import type { RecordKind } from "./lifecycle.ts";
 import { tablesWith } from "./links.ts";
 
-const KEPT_DAYS = 30;
-const BATCH = 200;
-
-export function schedulePurge(tx: Tx, deletedAt: string): void {
-  const due = new Date(deletedAt);
-  due.setUTCDate(due.getUTCDate() + KEPT_DAYS);
-  schedule(tx, { kind: "purge", key: deletedAt, dueAt: due.toISOString() });
-}
+const DAY = 24 * 3_600_000;
+const KEPT = 30 * DAY;
+const RECORDS_AT_ONCE = 50;
+const ROWS_AT_ONCE = 500;
 
 export function purging(kinds: RecordKind[]): Area {
+  const parts = new Set(kinds.flatMap((kind) => kind.parts.map(({ table }) => table)));
+  const everything: ((tx: Tx, until: string) => number)[] = [
+    ...kinds.map((kind) => (tx: Tx, until: string) => purgeRecords(tx, kind, until)),
+    ...[...parts].map(
+      (table) => (tx: Tx, until: string) => purgeRows(tx, table, "deleted_at", until),
+    ),
+    (tx, until) => purgeRows(tx, "events", "created_at", until),
+  ];
   return {
+    steps: [
+      {
+        name: "purge:1",
+        // The job that forgot only events, and one for each delete, come to this one, which schedules itself anew.
+        run: `DELETE FROM jobs WHERE kind = 'purge';
+              UPDATE jobs SET kind = 'purge' WHERE kind = 'events.forget'`,
+      },
+    ],
     jobs: {
       purge: {
-        async run(account, _payload, { key: deletedAt }) {
-          for (const kind of kinds) await purge(account, kind, deletedAt);
+        async run(account) {
+          const now = account.now().getTime();
+          const until = new Date(now - KEPT).toISOString();
+          for (const purgeSome of everything) {
+            // In small steps, so that other requests are served in between.
+            while (account.write((tx) => purgeSome(tx, until)) > 0) await setImmediate();
+          }
+          const dueAt = new Date(now + DAY).toISOString();
+          account.write((tx) => schedule(tx, { kind: "purge", key: "", dueAt }));
         },
       },
     },
   };
 }
 
-/** In small steps, so that other requests are served in between. */
-async function purge(account: Account, kind: RecordKind, until: string): Promise<void> {
-  while (account.write((tx) => purgeSome(tx, kind, until)) > 0) await setImmediate();
+function purgeRows(tx: Tx, table: string, time: string, until: string): number {
+  return tx.run(
+    `DELETE FROM ${table} WHERE rowid IN (
+       SELECT rowid FROM ${table} WHERE ${time} <= ? LIMIT ${ROWS_AT_ONCE})`,
+    until,
+  );
 }
 
-function purgeSome(tx: Tx, kind: RecordKind, until: string): number {
+function purgeRecords(tx: Tx, kind: RecordKind, until: string): number {
   const rows = tx.all<{ id: string }>(
-    `SELECT id FROM ${kind.table} WHERE deleted_at <= ? LIMIT ${BATCH}`,
+    `SELECT id FROM ${kind.table} WHERE deleted_at <= ? LIMIT ${RECORDS_AT_ONCE}`,
     until,
   );
   if (rows.length === 0) return 0;

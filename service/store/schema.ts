@@ -1,5 +1,4 @@
 /** The tables of no area in particular: what the write path and the jobs keep. */
-import { oldEventsStep } from "./old-events.ts";
 import { recordTable, type Step } from "./steps.ts";
 
 export const storeSteps: Step[] = [
@@ -47,7 +46,11 @@ export const storeSteps: Step[] = [
       CREATE INDEX jobs_due ON jobs (state, due_at);
     `,
   },
-  oldEventsStep,
+  {
+    name: "store:2",
+    run: `INSERT INTO jobs (id, kind, key, due_at, payload, created_at)
+          VALUES ('events.forget', 'events.forget', '', '', '{}', '')`,
+  },
 ];
 
 export const storeAccess = { activity: {} };
