@@ -1,4 +1,5 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { signIn } from "./auth-service.ts";
 import { READING_PATIENCE } from "./request.ts";
 import { clearSessionToken, loadSessionToken } from "./session.ts";
 import { type Answer, fakeService, signedInAs } from "./testing.ts";
@@ -98,16 +99,22 @@ test("a picture comes as a data URL", async () => {
   expect(await failureOf(workerApiDataUrl("/view"))).toMatchObject({ code: "NOT_SIGNED_IN" });
 });
 
-test("a read that the service leaves hanging fails in the end, and is not repeated", async () => {
-  const received = await fakeService(() => "hang");
-  vi.useFakeTimers({ toFake: ["setTimeout"] });
-  onTestFinished(() => void vi.useRealTimers());
-  const reading = expect(workerApi("/contacts")).rejects.toMatchObject({
-    code: "NETWORK",
-    message: "The account service doesn't answer.",
-  });
-  await vi.waitFor(() => expect(received).toHaveLength(1));
-  vi.advanceTimersByTime(READING_PATIENCE);
-  await reading;
-  expect(received).toHaveLength(1);
-});
+test.each([
+  { what: "a read", ask: () => workerApi("/contacts") },
+  { what: "a sign-in", ask: () => signIn("maya@shop.test", "correct horse") },
+])(
+  "$what that the service leaves hanging fails in the end, and is not repeated",
+  async ({ ask }) => {
+    const received = await fakeService(() => "hang");
+    vi.useFakeTimers({ toFake: ["setTimeout"] });
+    onTestFinished(() => void vi.useRealTimers());
+    const asking = expect(ask()).rejects.toMatchObject({
+      code: "NETWORK",
+      message: expect.stringContaining("The account service doesn't answer."),
+    });
+    await vi.waitFor(() => expect(received).toHaveLength(1));
+    vi.advanceTimersByTime(READING_PATIENCE);
+    await asking;
+    expect(received).toHaveLength(1);
+  },
+);
