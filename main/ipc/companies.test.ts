@@ -67,3 +67,10 @@ test("addresses: the first is primary, one at a time, and the oldest follows one
   await expect(addresses.create("unknown", {})).rejects.toMatchObject({ code: "NOT_FOUND" });
   expect(await addresses.list("unknown")).toEqual([]);
 });
+
+test("a note of megabytes is refused, and what is sent right after it is stored", async () => {
+  const { api } = await testDesktop(registerCompaniesHandlers);
+  const notes = "x".repeat(3_000_000);
+  await expect(api.companies.create({ name: "a", notes })).rejects.toThrow("larger than 2 MB");
+  expect(await api.companies.create({ name: "b" })).toMatchObject({ name: "b" });
+});

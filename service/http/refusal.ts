@@ -21,7 +21,9 @@ export function refuse(code: RefusalCode, message: string, details: object = {})
 export function replyToFailure(error: unknown): Response {
   const refusal = error instanceof Refusal ? error : unexpected(error);
   const body: RefusalBody = { ...refusal.details, error: refusal.code, message: refusal.message };
-  return Response.json(body, { status: REFUSALS[refusal.code] });
+  // The rest of a body that is too large is never read, so nothing else can come over its connection.
+  const headers = refusal.code === "BODY_TOO_LARGE" ? { connection: "close" } : undefined;
+  return Response.json(body, { status: REFUSALS[refusal.code], headers });
 }
 
 function unexpected(error: unknown): Refusal {

@@ -47,6 +47,7 @@ export const storeSteps: Step[] = [
     `,
   },
   {
+    // "purge:1" makes this the job that forgets all that is old.
     name: "store:2",
     run: `INSERT INTO jobs (id, kind, key, due_at, payload, created_at)
           VALUES ('events.forget', 'events.forget', '', '', '{}', '')`,
