@@ -44,7 +44,7 @@ export function WizardPage(props: WizardPageProps) {
   return (
     <div className="flex h-dvh flex-col">
       <Progress step={step} steps={steps} />
-      <main className="min-h-0 flex-auto overflow-y-auto [scrollbar-gutter:stable_both-edges]">
+      <main className="min-h-0 flex-auto overflow-y-auto">
         <div className={classes(COLUMN, "flex min-h-full flex-col justify-end pt-4 pb-8")}>
           {marked && <BrandMark height={40} className="mb-4 -ml-1" />}
           <h1 ref={takeFocus} tabIndex={-1} className="text-title outline-none">
