@@ -35,17 +35,34 @@ export async function printToPdf(
     // The text of a record has no business to run anything.
     await pipe.send("Emulation.setScriptExecutionDisabled", { value: true }, sessionId);
     await load(pipe, sessionId, pathToFileURL(file).href);
-    const printed = await pipe.send<{ data: string }>(
+    const { stream } = await pipe.send<{ stream: string }>(
       "Page.printToPDF",
       printParameters(options),
       sessionId,
     );
-    return Buffer.from(printed.data, "base64");
+    return await contentOf(pipe, sessionId, stream);
   } finally {
     await pipe.send("Browser.close").catch(() => {});
     await pipe.closed;
     await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   }
+}
+
+const PIECE = 1024 * 1024;
+
+/** In pieces, since a long document as one message would hold the program up. */
+async function contentOf(pipe: DevtoolsPipe, sessionId: string, handle: string): Promise<Buffer> {
+  const pieces: Buffer[] = [];
+  for (let isOver = false; !isOver; ) {
+    const { data, eof } = await pipe.send<{ data: string; eof: boolean }>(
+      "IO.read",
+      { handle, size: PIECE },
+      sessionId,
+    );
+    pieces.push(Buffer.from(data, "base64"));
+    isOver = eof;
+  }
+  return Buffer.concat(pieces);
 }
 
 async function load(pipe: DevtoolsPipe, sessionId: string, url: string): Promise<void> {
@@ -67,6 +84,7 @@ function printParameters(options: PrintOptions): object {
   const [paperWidth, paperHeight] = INCHES[paper];
   const { top, bottom, left, right } = margins ?? { top: 0.4, bottom: 0.4, left: 0.4, right: 0.4 };
   return {
+    transferMode: "ReturnAsStream",
     paperWidth,
     paperHeight,
     landscape,
