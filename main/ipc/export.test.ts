@@ -21,7 +21,7 @@ test("contacts are exported to the exact bytes, and come back as they were", asy
     phone_secondary: "+1 (415) 555-0177",
     notes: "=1+1",
     company_id: company?.id,
-    custom_fields: { shoe_size: "-5" },
+    custom_fields: { shoe_size: "- large" },
   });
   const id = contact?.id ?? "";
   await add(`/contacts/${id}/addresses`, { street: "1 Old St", country: "" });
@@ -40,19 +40,22 @@ test("contacts are exported to the exact bytes, and come back as they were", asy
   const file = saved.get(name) ?? "";
   expect(file.split("\r\n")).toEqual([
     "\ufeffid,first_name,last_name,email,phone,phone_secondary,position,city,source,notes,created_at,company,street,province,postal_code,country,opted_out,status,tags,cf:shoe_size",
-    `${id},ada,,,'+14155550100,'+14155550177,,,,'=1+1,${time},"Roof, ""Inc""",2 New St,,,UK,sms; email,Lead,A; b,-5`,
+    `${id},ada,,,'+14155550100,'+14155550177,,,,'=1+1,${time},"Roof, ""Inc""",2 New St,,,UK,sms; email,Lead,A; b,'- large`,
     `${other?.id},Ben,,,,,,,,,${time},,,,,,,,,`,
   ]);
 
   await api.export.csv("contacts", [other?.id ?? ""]);
   expect(saved.get(`halvery_contacts_selection_${day}.csv`)?.split("\r\n")).toHaveLength(2);
 
-  const back = { "1": "First name", "4": "Phone", "9": "Notes" };
+  const back = { "1": "First name", "4": "Phone", "9": "Notes", "19": "cf:shoe_size" };
   await api.import.fileBuffer(Buffer.from(file), name, back);
   expect(client.account.get("SELECT phone, notes FROM contacts WHERE id = ?", id)).toEqual({
     phone: "+14155550100",
     notes: "=1+1",
   });
+  expect(client.account.all("SELECT value FROM custom_field_values")).toEqual([
+    { value: "- large" },
+  ]);
 });
 
 test("the other kinds have their own columns", async () => {

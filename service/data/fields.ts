@@ -12,8 +12,8 @@ const cell = (longest: number) =>
     .nullish()
     .transform((typed) => unguardCell(typed?.trim() ?? "") || null);
 const contactCell = (key: string) => cell(longestImportField(key));
-const customFields = z.record(z.string().max(200), text()).default({});
-const tags = z.array(text(2_000)).max(1_000).default([]);
+const customFields = z.record(z.string().max(200), text().transform(unguardCell)).default({});
+const tags = z.array(text(2_000).transform(unguardCell)).max(1_000).default([]);
 
 const contactRow = z.object({
   first_name: contactCell("first_name").transform((name) => name ?? ""),
