@@ -89,8 +89,11 @@ test("the palette takes every key while it is open, and gives the focus back", a
   const account = page.getByRole("button", { name: "Maya Okafor" });
   await account.focus();
 
-  await page.keyboard.press("Control+k");
+  // Held down for a moment.
+  for (const key of ["Control", "k", "k"]) await page.keyboard.down(key);
+  for (const key of ["k", "Control"]) await page.keyboard.up(key);
   const field = page.getByRole("combobox");
+  await field.waitFor();
   await page.keyboard.type("theme/");
   expect(await field.inputValue()).toBe("theme/");
   await page.keyboard.press("Escape");

@@ -29,7 +29,8 @@ export function useShortcuts(): void {
   useEffect(() => {
     const listen = (event: KeyboardEvent) => {
       const shortcut = shortcutOf(event, isTyping(event.target));
-      if (shortcut && run(shortcut)) event.preventDefault();
+      // A key that is held down counts once.
+      if (shortcut && (event.repeat || run(shortcut))) event.preventDefault();
     };
     window.addEventListener("keydown", listen);
     return () => window.removeEventListener("keydown", listen);
