@@ -28,6 +28,20 @@ export interface CompanyRecord {
   updated_at: string;
 }
 
+export const COMPANY_COLUMNS = [
+  "id",
+  "user_id",
+  "name",
+  "industry",
+  "website",
+  "city",
+  "state",
+  "country",
+  "notes",
+  "created_at",
+  "updated_at",
+] satisfies (keyof CompanyRecord)[];
+
 export interface CompanyReply {
   company: CompanyRecord;
 }

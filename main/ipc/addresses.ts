@@ -8,6 +8,19 @@ import { type WorkerOptions, workerApi } from "../account/worker-api.ts";
 import { type Endpoint, serve } from "./endpoint.ts";
 import { given } from "./given.ts";
 
+/** What a user fills in; the page sends whole addresses. */
+const ADDRESS_FIELDS = [
+  "label",
+  "custom_label",
+  "is_primary",
+  "street",
+  "city",
+  "province",
+  "postal_code",
+  "country",
+  "notes",
+] satisfies (keyof AddressFields)[];
+
 export function registerAddressesHandlers(endpoint: Endpoint): void {
   registerAddressGroup(endpoint, contactAddresses, "contacts", "contact");
   registerAddressGroup(endpoint, companyAddresses, "companies", "company");
@@ -20,6 +33,7 @@ function registerAddressGroup(
   owner: "contact" | "company",
 ): void {
   const table = `${owner}_addresses`;
+  const editable = (fields: AddressFields) => given(fields, ADDRESS_FIELDS);
 
   async function ask(recordId: string, options: WorkerOptions, id?: string): Promise<Address[]> {
     const path = `/${owners}/${encodeURIComponent(recordId)}/addresses`;
@@ -70,21 +84,4 @@ function registerAddressGroup(
     },
     { logFailures: false },
   );
-}
-
-/** Of what the page sends, the fields that a user fills in. */
-function editable(fields: AddressFields): AddressFields {
-  const { label, custom_label, is_primary, street, city, province, postal_code, country, notes } =
-    fields;
-  return given({
-    label,
-    custom_label,
-    is_primary,
-    street,
-    city,
-    province,
-    postal_code,
-    country,
-    notes,
-  });
 }

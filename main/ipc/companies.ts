@@ -1,7 +1,11 @@
 /** Companies: their lists, and each with its people. */
 import { type Company, type CompanyDetail, companies } from "../../bridge/contract/companies.ts";
 import type { JsonText } from "../../bridge/frame.ts";
-import type { CompanyRecord, CompanyReply } from "../../domain/api/companies.ts";
+import {
+  COMPANY_COLUMNS,
+  type CompanyRecord,
+  type CompanyReply,
+} from "../../domain/api/companies.ts";
 import type { DeletionReply } from "../../domain/api/records.ts";
 import { foldText } from "../../domain/text.ts";
 import { cloudDb } from "../account/cloud-db.ts";
@@ -12,19 +16,7 @@ import { type Endpoint, serve } from "./endpoint.ts";
 import { given } from "./given.ts";
 import { addressesText, columnsOf, fieldValuesText, jsonRow, tagsJson } from "./record-sql.ts";
 
-const RECORD = columnsOf("o", [
-  "id",
-  "user_id",
-  "name",
-  "industry",
-  "website",
-  "city",
-  "state",
-  "country",
-  "notes",
-  "created_at",
-  "updated_at",
-]) satisfies Record<keyof CompanyRecord, string>;
+const RECORD = columnsOf("o", COMPANY_COLUMNS);
 
 const SHARED = {
   tags: tagsJson("company", "o.id"),

@@ -1,5 +1,9 @@
 /** Companies: the one way in which routes, imports and other areas create and change them. */
-import type { CompanyFields, CompanyRecord } from "../../domain/api/companies.ts";
+import {
+  COMPANY_COLUMNS,
+  type CompanyFields,
+  type CompanyRecord,
+} from "../../domain/api/companies.ts";
 import { refuse } from "../http/refusal.ts";
 import type { AddressOwner } from "../records/addresses.ts";
 import { changesOf } from "../records/changes.ts";
@@ -41,23 +45,9 @@ export const companyAddresses: AddressOwner = {
   },
 };
 
-const COLUMNS = [
-  "id",
-  "user_id",
-  "name",
-  "industry",
-  "website",
-  "city",
-  "state",
-  "country",
-  "notes",
-  "created_at",
-  "updated_at",
-] satisfies (keyof CompanyRecord)[];
-
 export function companyById(db: Db, id: string): CompanyRecord {
   const company = db.get<CompanyRecord>(
-    `SELECT ${COLUMNS.join(", ")} FROM companies WHERE id = ? AND deleted_at IS NULL`,
+    `SELECT ${COMPANY_COLUMNS.join(", ")} FROM companies WHERE id = ? AND deleted_at IS NULL`,
     id,
   );
   if (!company) throw refuse("NOT_FOUND", "This company is no longer there.");
