@@ -2,18 +2,28 @@
 import { spawnSync } from "node:child_process";
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
 
 const ROOT = join(import.meta.dirname, "..");
 const DIST = join(ROOT, "dist");
 const SOURCES = ["renderer", "bridge", "domain", "vite.config.ts", "package-lock.json"];
 const DAY = 24 * 60 * 60_000;
+const LONGEST_BUILD = 120_000;
 
 /** Answers their folder; builds them first when a source has changed. The gallery is a page for tests and developers. */
 export function builtPage(mode: "production" | "gallery" = "production"): string {
   const changedAt = Math.max(...SOURCES.map((source) => lastChange(join(ROOT, source))));
   const folder = join(DIST, `${mode}-${Math.round(changedAt).toString(36)}`);
-  while (!existsSync(folder) && isBeingBuilt(folder)) pause(50);
-  if (!existsSync(folder)) build(folder, mode);
+  if (existsSync(folder)) return folder;
+  // Tests start side by side, and one build will do for all. The system frees the lock of a killed process.
+  mkdirSync(DIST, { recursive: true });
+  const turn = new DatabaseSync(join(DIST, `${mode}.lock`), { timeout: LONGEST_BUILD });
+  try {
+    turn.exec("BEGIN EXCLUSIVE");
+    if (!existsSync(folder)) build(folder, mode);
+  } finally {
+    turn.close();
+  }
   return folder;
 }
 
@@ -24,43 +34,17 @@ function lastChange(path: string): number {
   return Math.max(stats.mtimeMs, ...inside);
 }
 
-/** Tests start side by side, and one build will do for all. */
-function isBeingBuilt(folder: string): boolean {
-  if (!existsSync(DIST)) return false;
-  return readdirSync(DIST).some((name) => {
-    const [built, builder] = name.split(".");
-    return folder === join(DIST, built ?? "") && isRunning(Number(builder));
-  });
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-}
-
-const pause = (ms: number) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
-
 function build(folder: string, mode: string): void {
   console.log("Building the window's page…");
-  const unfinished = `${folder}.${process.pid}`;
-  mkdirSync(unfinished, { recursive: true });
+  const unfinished = `${folder}.unfinished`;
   const vite = join(ROOT, "node_modules/vite/bin/vite.js");
-  const args = [vite, "build", "--mode", mode, "--bypass-lock", "--outDir", unfinished];
-  const { status } = spawnSync(process.execPath, [...args, "--logLevel", "error"], {
+  const args = ["build", "--mode", mode, "--bypass-lock", "--outDir", unfinished];
+  const { status } = spawnSync(process.execPath, [vite, ...args, "--logLevel", "error"], {
     cwd: ROOT,
     stdio: "inherit",
   });
   if (status !== 0) throw new Error("The window's page could not be built.");
-  try {
-    renameSync(unfinished, folder);
-  } catch (error) {
-    // Another start may have built the same.
-    if (!existsSync(folder)) throw error;
-    rmSync(unfinished, { recursive: true });
-  }
+  renameSync(unfinished, folder);
   for (const name of readdirSync(DIST)) {
     const former = join(DIST, name);
     if (Date.now() - statSync(former).mtimeMs > DAY) rmSync(former, { recursive: true });
