@@ -1,5 +1,6 @@
-/** Whether a file is a backup that can be restored. Runs in a thread, since it may be as large as an account. */
-import { readFileSync } from "node:fs";
+/** Whether a file is a backup that can be restored. Runs in a thread, since it may be larger than memory. */
+import { createReadStream } from "node:fs";
+import { rowReader } from "../../domain/json-rows.ts";
 
 export interface BackupFile {
   /** Where its JSON begins, behind a byte-order mark. */
@@ -8,14 +9,27 @@ export interface BackupFile {
 }
 
 const BYTE_ORDER_MARK = "\ufeff";
+/** {"tables": {"contacts": [… */
+const DEPTH_OF_ROWS = 3;
 
-export function checkBackup(path: string): BackupFile {
-  const text = readFileSync(path, "utf8");
-  const isMarked = text.startsWith(BYTE_ORDER_MARK);
-  let backup: { schema_version?: unknown; tables?: unknown } | null;
+export async function checkBackup(path: string): Promise<BackupFile> {
+  let start: number | undefined;
+  let hasRecords = false;
+  const reader = rowReader(DEPTH_OF_ROWS, (_, row) => {
+    JSON.parse(row);
+    hasRecords = true;
+  });
+  let backup: { schema_version?: unknown } | null;
+  const texts: AsyncIterable<string> = createReadStream(path, "utf8");
   try {
-    backup = JSON.parse(isMarked ? text.slice(1) : text);
-  } catch {
+    for await (const text of texts) {
+      const isMarked = start === undefined && text.startsWith(BYTE_ORDER_MARK);
+      start ??= isMarked ? Buffer.byteLength(BYTE_ORDER_MARK) : 0;
+      reader.add(isMarked ? text.slice(1) : text);
+    }
+    backup = JSON.parse(reader.rest());
+  } catch (error) {
+    if (!(error instanceof SyntaxError)) throw error;
     throw new Error("File is not valid JSON. Pick a backup produced by Export everything.");
   }
   const version = backup?.schema_version;
@@ -24,8 +38,5 @@ export function checkBackup(path: string): BackupFile {
       `Unsupported backup schema (got ${version}, expected 2). Use a backup produced by the current app version.`,
     );
   }
-  return {
-    start: isMarked ? Buffer.byteLength(BYTE_ORDER_MARK) : 0,
-    hasRecords: Object.values(backup?.tables ?? {}).some((rows) => rows?.length > 0),
-  };
+  return { start: start ?? 0, hasRecords };
 }

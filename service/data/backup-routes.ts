@@ -2,21 +2,22 @@
 import { z } from "zod";
 import type { RestoreReply } from "../../domain/api/data.ts";
 import type { App } from "../area.ts";
-import { readBody, text } from "../http/read.ts";
+import { check, text } from "../http/read.ts";
 import { proveUser } from "../identity/proof.ts";
 import type { Service } from "../service.ts";
 import { backupStream, backupTables } from "./backup.ts";
+import { receiveBackup } from "./received-backup.ts";
 import { resetRecords } from "./reset.ts";
 import { mergeBackup, replaceWithBackup } from "./restore.ts";
 import { forgetSnapshot, keepSnapshot } from "./snapshot.ts";
 
-const MEGABYTE = 1024 * 1024;
 const NOTHING: RestoreReply = { imported: 0, skipped: 0, failed: 0, errors: [], kept_tables: [] };
 
 const restore = z.object({
   data: z.object({
     schema_version: z.literal(2),
-    tables: z.record(z.string(), z.array(z.unknown())).optional(),
+    /** Their rows are received apart. */
+    tables: z.record(z.string(), z.array(z.never())).optional(),
   }),
   mode: z.enum(["merge", "replace"]),
   password: text(1_000).optional(),
@@ -30,20 +31,23 @@ export function backupRoutes(app: App, service: Service): void {
 
   app.post("/backup/restore", async (c) => {
     const { account, session } = c.var;
-    const { data, mode, ...proof } = await readBody(c, restore, { limit: 500 * MEGABYTE });
-    const tables = backupTables(account);
-    if (mode === "merge") {
-      return c.json(account.write((tx) => mergeBackup(tx, tables, data.tables ?? {})));
-    }
+    const { request, rows, discard } = await receiveBackup(c.req.raw.body, account);
+    try {
+      const { data, mode, ...proof } = check(restore, request, "INVALID_BODY");
+      const tables = backupTables(account);
+      const backup = { tables: Object.keys(data.tables ?? {}), rows };
+      if (mode === "merge") return c.json(account.write((tx) => mergeBackup(tx, tables, backup)));
 
-    await proveUser(service, session.userId, proof);
-    const replacement = data.tables;
-    if (replacement) {
-      await keepSnapshot(account);
-      return c.json(account.write((tx) => replaceWithBackup(tx, tables, replacement)));
+      await proveUser(service, session.userId, proof);
+      if (data.tables) {
+        await keepSnapshot(account);
+        return c.json(account.write((tx) => replaceWithBackup(tx, tables, backup)));
+      }
+      account.write((tx) => resetRecords(tx, tables));
+      forgetSnapshot(account);
+      return c.json(NOTHING);
+    } finally {
+      discard();
     }
-    account.write((tx) => resetRecords(tx, tables));
-    forgetSnapshot(account);
-    return c.json(NOTHING);
   });
 }

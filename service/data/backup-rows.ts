@@ -3,7 +3,14 @@ import type { RestoreReply } from "../../domain/api/data.ts";
 import type { Tx } from "../store/account.ts";
 import type { Value } from "../store/sqlite.ts";
 
-export type BackupTables = Record<string, unknown[]>;
+/** The row as JSON. */
+export type BackupRow = [table: string, row: string];
+
+export interface BackupContent {
+  /** Those it holds, also without rows. */
+  tables: string[];
+  rows(): Generator<BackupRow>;
+}
 type Fields = Record<string, Value>;
 
 /** Changes a row on its way; null when the account has the same thing already. */
@@ -12,23 +19,21 @@ export type Translate = (table: string, row: Fields) => Fields | null;
 export function storeRows(
   tx: Tx,
   tables: string[],
-  backup: BackupTables,
+  rows: Iterable<BackupRow>,
   translate: Translate = (_, row) => row,
 ): Omit<RestoreReply, "kept_tables"> {
   const counts = { imported: 0, skipped: 0 };
   const failures = new Map<string, RestoreReply["errors"][number]>();
-  for (const [table, rows] of Object.entries(backup)) {
-    const store = tables.includes(table) ? rowWriter(tx, table, translate) : () => UNKNOWN_TABLE;
-    for (const row of rows) {
-      const outcome = store(row);
-      if (outcome === "imported" || outcome === "skipped") {
-        counts[outcome]++;
-        continue;
-      }
-      const failure = failures.get(table + outcome) ?? { table, rows: 0, error: outcome };
-      failure.rows++;
-      failures.set(table + outcome, failure);
+  const writers = new Map(tables.map((table) => [table, rowWriter(tx, table, translate)]));
+  for (const [table, row] of rows) {
+    const outcome = writers.get(table)?.(JSON.parse(row)) ?? UNKNOWN_TABLE;
+    if (outcome === "imported" || outcome === "skipped") {
+      counts[outcome]++;
+      continue;
     }
+    const failure = failures.get(table + outcome) ?? { table, rows: 0, error: outcome };
+    failure.rows++;
+    failures.set(table + outcome, failure);
   }
   const errors = [...failures.values()];
   return { ...counts, failed: errors.reduce((sum, { rows }) => sum + rows, 0), errors };
@@ -37,20 +42,19 @@ export function storeRows(
 const UNKNOWN_TABLE = "this version of Halvery doesn't know these records";
 
 /** Answers for each row "imported", "skipped" when it is there already, or what is wrong with it. */
-function rowWriter(tx: Tx, table: string, translate: Translate): (row: unknown) => string {
+function rowWriter(tx: Tx, table: string, translate: Translate): (row: Fields) => string {
   const known = tx
     .all<{ name: string }>(`SELECT name FROM pragma_table_info('${table}')`)
     .map((column) => column.name);
   return (row) => {
-    if (typeof row !== "object" || row === null) return "not a record";
-    const { id } = row as Fields;
+    const { id } = row;
     if (typeof id !== "string" || !id) return "a record without an id";
     const stored = tx.get<{ deleted_at: string | null }>(
       `SELECT deleted_at FROM ${table} WHERE id = ?`,
       id,
     );
     if (stored && !stored.deleted_at) return "skipped";
-    const fields = translate(table, row as Fields);
+    const fields = translate(table, row);
     if (!fields) return "skipped";
 
     const columns = known.filter((name) => Object.hasOwn(fields, name));

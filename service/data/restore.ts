@@ -9,17 +9,17 @@ import { placeRestoredDeals } from "../deals/deals.ts";
 import { refuse } from "../http/refusal.ts";
 import { refreshSearch } from "../records/search.ts";
 import type { Tx } from "../store/account.ts";
-import { type BackupTables, storeRows, type Translate } from "./backup-rows.ts";
+import { type BackupContent, type BackupRow, storeRows, type Translate } from "./backup-rows.ts";
 import { DO_NOT_CONTACT, forgetEvents } from "./reset.ts";
 
 /** Refuses a backup of which any row can't be stored: nothing may be lost in the exchange. */
-export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupTables): RestoreReply {
-  const held = tables.filter((table) => Object.hasOwn(backup, table));
+export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupContent): RestoreReply {
+  const held = tables.filter((table) => backup.tables.includes(table));
   for (const table of held) {
     if (!DO_NOT_CONTACT.includes(table)) tx.run(`DELETE FROM ${table}`);
   }
   forgetEvents(tx);
-  const reply = storeRows(tx, tables, backup);
+  const reply = storeRows(tx, tables, backup.rows());
   const [damage] = reply.errors;
   if (damage) {
     const what = `${damage.table.replaceAll("_", " ")} (${damage.rows}): ${damage.error}`;
@@ -44,21 +44,26 @@ const ONCE = {
   deal_stages: { by: ["pipeline_id", "name"], reference: "stage_id" },
 };
 
-export function mergeBackup(tx: Tx, tables: string[], backup: BackupTables): RestoreReply {
+export function mergeBackup(tx: Tx, tables: string[], backup: BackupContent): RestoreReply {
   const defaults = ["pipelines", "contact_statuses"].map((table) => ({
     table,
     id: tx.get<{ id: string }>(
       `SELECT id FROM ${table} WHERE is_default = 1 AND deleted_at IS NULL`,
     )?.id,
   }));
-  const named = Object.keys(ONCE).filter((table) => Object.hasOwn(backup, table));
-  const inOrder = Object.fromEntries(named.map((table) => [table, backup[table] ?? []]));
-  const reply = storeRows(tx, tables, { ...inOrder, ...backup }, byName(tx));
+  const reply = storeRows(tx, tables, onceFirst(backup), byName(tx));
   for (const { table, id } of defaults) {
     if (id) tx.run(`UPDATE ${table} SET is_default = 0 WHERE is_default = 1 AND id <> ?`, id);
   }
   settle(tx);
   return { ...reply, kept_tables: [] };
+}
+
+function* onceFirst({ rows }: BackupContent): Generator<BackupRow> {
+  const order = Object.keys(ONCE);
+  const first = rows().filter(([table]) => order.includes(table));
+  yield* first.toArray().sort(([a], [b]) => order.indexOf(a) - order.indexOf(b));
+  yield* rows().filter(([table]) => !order.includes(table));
 }
 
 /** Another account's backup brings the same tags, stages and fields under other ids. */

@@ -55,7 +55,8 @@ export function readQuery<S extends z.ZodType>(c: Context, schema: S): z.output<
 export const count = (most: number, otherwise: number) =>
   z.coerce.number().int().min(0).max(most).default(otherwise);
 
-function check<S extends z.ZodType>(
+/** Answers the value as the schema reads it, or refuses by the name of the faulty field. */
+export function check<S extends z.ZodType>(
   schema: S,
   value: unknown,
   code: "INVALID_BODY" | "INVALID_QUERY",

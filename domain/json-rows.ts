@@ -1,0 +1,72 @@
+/**
+ * Reads a JSON document that is too long for memory. The objects in its lists are handed out one by one, and what is
+ * left of it is short:
+ *
+ *   const reader = rowReader(3, (list, row) => …);     {"version": 2, "tables": {"contacts": [{…}, {…}]}}
+ *   for (const text of pieces) reader.add(text);
+ *   reader.rest();                                     {"version": 2, "tables": {"contacts": []}}
+ *
+ * Whoever parses the rows and the rest has checked the whole document.
+ */
+export interface RowReader {
+  add(text: string): void;
+  rest(): string;
+}
+
+/** The lists stand so many levels deep. */
+export function rowReader(depth: number, take: (list: string, row: string) => void): RowReader {
+  let rest = "";
+  let row = "";
+  let list: string | null = null;
+  let level = 0;
+  let isInText = false;
+  let isEscaped = false;
+
+  function add(text: string): void {
+    let start = 0;
+    const keepUntil = (end: number) => {
+      const part = text.slice(start, end);
+      start = end;
+      if (list === null) rest += part;
+      else if (level > depth) row += part;
+      else rest += part.trim();
+    };
+
+    for (let i = 0; i < text.length; i++) {
+      const character = text.charCodeAt(i);
+      if (isInText) {
+        if (isEscaped) isEscaped = false;
+        else if (character === BACKSLASH) isEscaped = true;
+        else if (character === QUOTE) isInText = false;
+      } else if (character === QUOTE) {
+        isInText = true;
+      } else if (character === LIST || character === OBJECT) {
+        keepUntil(i);
+        level++;
+        if (level === depth && character === LIST) list = nameBefore(rest);
+      } else if (character === LIST_END || character === OBJECT_END) {
+        if (list !== null && level === depth + 1) {
+          keepUntil(i + 1);
+          take(list, row);
+          row = "";
+        }
+        level--;
+        if (level < depth) list = null;
+      } else if (character === COMMA && list !== null && level === depth) {
+        keepUntil(i);
+        start = i + 1;
+      }
+    }
+    keepUntil(text.length);
+  }
+  return { add, rest: () => rest };
+}
+
+function nameBefore(text: string): string {
+  return /"([^"]*)"\s*:\s*$/.exec(text.slice(-200))?.[1] ?? "";
+}
+
+const [QUOTE, BACKSLASH, COMMA, LIST, LIST_END, OBJECT, OBJECT_END] = Array.from(
+  '"\\,[]{}',
+  (character) => character.charCodeAt(0),
+);

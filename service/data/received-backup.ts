@@ -1,0 +1,87 @@
+/**
+ * A backup on its way in. It may be larger than memory, so its rows wait in a file until one transaction takes them
+ * all.
+ */
+import { randomUUID } from "node:crypto";
+import { appendFileSync, closeSync, openSync, readSync, rmSync } from "node:fs";
+import { setImmediate } from "node:timers/promises";
+import { rowReader } from "../../domain/json-rows.ts";
+import { refuse } from "../http/refusal.ts";
+import type { Account } from "../store/account.ts";
+import type { BackupRow } from "./backup-rows.ts";
+
+export interface ReceivedBackup {
+  /** The request without its rows. */
+  request: unknown;
+  rows(): Generator<BackupRow>;
+  discard(): void;
+}
+
+/** {"data": {"tables": {"contacts": [… */
+const DEPTH_OF_ROWS = 4;
+const GIGABYTE = 1024 ** 3;
+const LARGEST = 10 * GIGABYTE;
+
+export async function receiveBackup(
+  body: Request["body"],
+  account: Account,
+): Promise<ReceivedBackup> {
+  const path = `${account.connection.raw.location()}-restore-${randomUUID()}`;
+  const file = openSync(path, "wx+", 0o600);
+  // Without a name it goes when it is closed, however that comes about.
+  rmSync(path);
+  try {
+    const request = await receive(body, file);
+    return { request, rows: () => storedRows(file), discard: () => closeSync(file) };
+  } catch (error) {
+    closeSync(file);
+    throw error;
+  }
+}
+
+async function receive(body: Request["body"], file: number): Promise<unknown> {
+  const decoder = new TextDecoder("utf-8", { fatal: true });
+  let lines = "";
+  const reader = rowReader(DEPTH_OF_ROWS, (table, row) => {
+    lines += `${table}\t${JSON.stringify(JSON.parse(row))}\n`;
+  });
+  let size = 0;
+  for await (const piece of body ?? []) {
+    size += piece.length;
+    if (size > LARGEST) {
+      throw refuse("BODY_TOO_LARGE", `A backup may have ${LARGEST / GIGABYTE} GB at most.`);
+    }
+    readable(() => reader.add(decoder.decode(piece, { stream: true })));
+    appendFileSync(file, lines);
+    lines = "";
+    // Other requests get their turn in between.
+    await setImmediate();
+  }
+  return readable(() => JSON.parse(reader.rest()));
+}
+
+function readable<T>(read: () => T): T {
+  try {
+    return read();
+  } catch {
+    throw refuse("INVALID_JSON", "The request is not valid JSON.");
+  }
+}
+
+const PIECE = 1024 * 1024;
+
+function* storedRows(file: number): Generator<BackupRow> {
+  const piece = Buffer.alloc(PIECE);
+  const decoder = new TextDecoder();
+  let open = "";
+  let at = 0;
+  for (let size = 1; size > 0; at += size) {
+    size = readSync(file, piece, 0, PIECE, at);
+    const lines = (open + decoder.decode(piece.subarray(0, size), { stream: true })).split("\n");
+    open = lines.pop() ?? "";
+    for (const line of lines) {
+      const tab = line.indexOf("\t");
+      yield [line.slice(0, tab), line.slice(tab + 1)];
+    }
+  }
+}
