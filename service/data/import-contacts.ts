@@ -4,9 +4,8 @@
  */
 import type { ContactFields } from "../../domain/api/contacts.ts";
 import type { SeenBefore } from "../../domain/api/data.ts";
-import { type ImportContactRow, normalizeImportEmail } from "../../domain/import/contacts.ts";
+import type { ImportContactRow } from "../../domain/import/contacts.ts";
 import { formatPhone, normalizePhone } from "../../domain/phone.ts";
-import { foldText } from "../../domain/text.ts";
 import {
   contactAddresses,
   contactById,
@@ -15,7 +14,6 @@ import {
   updateContact,
 } from "../contacts/contacts.ts";
 import { insert, type Tx } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
 import {
   addressBook,
   companyBook,
@@ -24,6 +22,7 @@ import {
   statusBook,
   tagBook,
 } from "./import-parts.ts";
+import { findPerson, type Person, personOf } from "./person.ts";
 
 export interface ContactImport {
   rows: ImportContactRow[];
@@ -106,57 +105,6 @@ export function importContacts(
   };
 }
 
-interface Person {
-  email: string | null;
-  /** Folded; empty for one who is known only by a number. */
-  name: string;
-  /** The last ten digits of each, for one without an address. */
-  phones: string[];
-  isNameless: boolean;
-}
-
-/** Null for a row that says too little. */
-function personOf(row: ImportContactRow): Person | null {
-  const email = normalizeImportEmail(row.email);
-  const phones = email
-    ? []
-    : [row.phone, row.phone_secondary].flatMap((phone) => (phone ? lastDigits(phone) : []));
-  if (!row.first_name && !email && phones.length === 0) return null;
-  const name = foldText(row.first_name, row.last_name);
-  return { email, name, phones, isNameless: !email && !name };
-}
-
-function lastDigits(phone: string): string[] {
-  const digits = (normalizePhone(phone) || phone).replace(/\D/g, "").slice(-10);
-  return digits ? [digits] : [];
-}
-
-/** By address, else by name and number, by the number alone for who has no name, or by the name alone. */
-function findPerson(db: Db, { email, name, phones }: Person): string | undefined {
-  if (email) {
-    const sql = `SELECT id FROM contacts WHERE lower(email) = ? AND deleted_at IS NULL
-      ORDER BY created_at, id LIMIT 1`;
-    return db.get<{ id: string }>(sql, email)?.id;
-  }
-  if (phones.length === 0) {
-    const sql = `SELECT id FROM contacts WHERE searchable_text = ? AND deleted_at IS NULL
-      AND email IS NULL AND phone_digits IS NULL AND phone_secondary_digits IS NULL
-      ORDER BY created_at, id LIMIT 1`;
-    return db.get<{ id: string }>(sql, name)?.id;
-  }
-  const [first, second = first] = phones;
-  // One search by each index; a single condition with OR would read every contact.
-  const reachedBy = (column: string) =>
-    `SELECT id, first_name, last_name, created_at FROM contacts
-     WHERE deleted_at IS NULL AND substr(${column}, -10) IN (?1, ?2)`;
-  const reached = db.all<{ id: string; first_name: string; last_name: string | null }>(
-    `${reachedBy("phone_digits")} UNION ${reachedBy("phone_secondary_digits")} ORDER BY created_at, id`,
-    first,
-    second,
-  );
-  return reached.find((other) => !name || foldText(other.first_name, other.last_name) === name)?.id;
-}
-
 function detailsOf(row: ImportContactRow, { email }: Person) {
   const { first_name, last_name, phone, phone_secondary, position, city, source, notes } = row;
   return {
@@ -208,7 +156,9 @@ function channelsOf(cell: string): string[] {
     ...(/e-?mail/.test(word) ? ["email"] : []),
   ];
   if (named.length > 0) return named;
-  return /^(|0|-|no?|n\/?a|false|off|none|never|subscribed)$/.test(word) ? [] : ["sms", "email"];
+  return /^(|0|-|no?|n\/?a|false|off|none|never|subscribed|(opted[ -])?in)$/.test(word)
+    ? []
+    : ["sms", "email"];
 }
 
 /** An import may stop messages to a person, never allow them again. */
