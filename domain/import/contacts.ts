@@ -98,7 +98,7 @@ export function prepareImportRow(record: ImportRecord): ImportContactRow | null 
 
 const BLANKS = /[\p{Cc}\s\u00a0\u200b\ufeff]+/gu;
 const NAME_OF_ADDRESS = `[^\\s@<>(),;:"]+`;
-const EMAIL = new RegExp(`^${NAME_OF_ADDRESS}@${NAME_OF_ADDRESS}\\.[a-z]{2,}$`);
+const EMAIL = new RegExp(`^${NAME_OF_ADDRESS}@${NAME_OF_ADDRESS}\\.\\p{L}{2,}$`, "u");
 
 /** The address in the one form by which contacts are matched, or null when it isn't valid. */
 export function normalizeImportEmail(text: string | null): string | null {
