@@ -2,7 +2,7 @@
  * The one way in which a change becomes known: its line in the activity log and its event, in the transaction that
  * makes it. Webhooks, workflows and notices start from the stored events, after the commit.
  */
-import { randomUUID } from "node:crypto";
+import { randomUUIDv7 } from "node:crypto";
 import type { RecordEvent } from "../../domain/events.ts";
 import { insert, type Tx } from "./account.ts";
 
@@ -34,7 +34,7 @@ export function change(tx: Tx, { logged = true, metadata = {}, ...what }: Change
   if (what.event && !tx.quiet) {
     tx.run(
       "INSERT INTO events (id, name, entity_type, entity_id, payload, created_at) VALUES (?, ?, ?, ?, ?, ?)",
-      randomUUID(),
+      randomUUIDv7(),
       what.event,
       what.entity,
       what.id,
