@@ -1,7 +1,8 @@
 /** An account as large as a busy shop's after years: the same records at every run. */
 import { foldText } from "../../domain/text.ts";
 import { companySearch } from "../../service/companies/companies.ts";
-import { contactSearch } from "../../service/contacts/contacts.ts";
+import { contactKind, contactSearch } from "../../service/contacts/contacts.ts";
+import { deleteRecords } from "../../service/records/lifecycle.ts";
 import { refreshSearch } from "../../service/records/search.ts";
 import { type Account, insert, type Tx } from "../../service/store/account.ts";
 
@@ -9,6 +10,7 @@ export const SIZE = {
   contacts: 50_000,
   companies: 5_000,
   deals: 10_000,
+  tasks: 5_000,
   activity: 100_000,
 };
 
@@ -36,22 +38,28 @@ export function fillAccount(account: Account, size = SIZE): void {
         is_default: i === 0,
       }),
     );
-    const fields = many(3, (i) =>
-      insert(tx, "custom_fields", {
-        entity_type: "contact",
-        name: `Field ${i}`,
-        field_key: `field_${i}`,
-        type: "text",
-        position: i,
-      }),
-    );
     const companies = many(size.companies, (i) => addCompany(tx, i));
-    const contacts = many(size.contacts, (i) =>
-      addContact(tx, i, { tags, statuses, fields, companies }),
+    const contacts = many(size.contacts, (i) => addContact(tx, i, statuses, companies));
+    const deals = addDeals(tx, size.deals, contacts, companies);
+    addDetails(tx, "company", companies, tags);
+    addDetails(tx, "contact", contacts, tags);
+    addDetails(tx, "deal", deals, tags);
+    deleteRecords(
+      tx,
+      contactKind,
+      many(1_000, (i) => addContact(tx, i, statuses, companies)),
     );
     refreshSearch(tx, companySearch);
     refreshSearch(tx, contactSearch);
-    addDeals(tx, size.deals, contacts, companies);
+    many(size.tasks, (i) =>
+      insert(tx, "tasks", {
+        title: `Call ${i}`,
+        due_at: time(i * 60),
+        completed_at: i % 5 ? time(i * 60) : null,
+        contact_id: pick(contacts, i * 7),
+        deal_id: i % 2 ? pick(deals, i) : null,
+      }),
+    );
     many(size.activity, (i) =>
       insert(tx, "activity", {
         entity_type: i % 4 ? "contact" : "company",
@@ -74,18 +82,11 @@ function addCompany(tx: Tx, i: number): string {
   });
 }
 
-interface Links {
-  tags: string[];
-  statuses: string[];
-  fields: string[];
-  companies: string[];
-}
-
-function addContact(tx: Tx, i: number, { tags, statuses, fields, companies }: Links): string {
+function addContact(tx: Tx, i: number, statuses: string[], companies: string[]): string {
   const first = pick(FIRST, i);
   const last = `${pick(LAST, i * 3)}${i % 500}`;
   const email = `${foldText(first)}.${i}@example.test`;
-  const id = insert(tx, "contacts", {
+  return insert(tx, "contacts", {
     first_name: first,
     last_name: last,
     email,
@@ -100,17 +101,38 @@ function addContact(tx: Tx, i: number, { tags, statuses, fields, companies }: Li
     last_contacted_at: i % 2 ? time(i) : null,
     created_at: time(i),
   });
-  many(i % 4, (n) => insert(tx, "contact_tags", { contact_id: id, tag_id: pick(tags, i + n) }));
-  many(i % 3, (n) =>
-    insert(tx, "custom_field_values", {
-      custom_field_id: fields[n],
-      entity_id: id,
-      value: `Value ${i % 100}`,
+}
+
+/** Tags, field values and addresses: some records have several, others none, such as every other deal. */
+function addDetails(
+  tx: Tx,
+  entity: "contact" | "company" | "deal",
+  ids: string[],
+  tags: string[],
+): void {
+  const fields = many(3, (i) =>
+    insert(tx, "custom_fields", {
+      entity_type: entity,
+      name: `Field ${i}`,
+      field_key: `field_${i}`,
+      type: "text",
+      position: i,
     }),
   );
-  if (i % 3) {
-    insert(tx, "contact_addresses", {
-      contact_id: id,
+  const owner = `${entity}_id`;
+  for (const [i, id] of ids.entries()) {
+    if (entity === "deal" && i % 2) continue;
+    many(i % 4, (n) => insert(tx, `${entity}_tags`, { [owner]: id, tag_id: pick(tags, i + n) }));
+    many(i % 3, (n) =>
+      insert(tx, "custom_field_values", {
+        custom_field_id: fields[n],
+        entity_id: id,
+        value: `Value ${i % 100}`,
+      }),
+    );
+    if (entity === "deal" || i % 3 === 0) continue;
+    insert(tx, `${entity}_addresses`, {
+      [owner]: id,
       label: "home",
       is_primary: 1,
       street: `${i} Main Street`,
@@ -119,10 +141,9 @@ function addContact(tx: Tx, i: number, { tags, statuses, fields, companies }: Li
       country: "Canada",
     });
   }
-  return id;
 }
 
-function addDeals(tx: Tx, count: number, contacts: string[], companies: string[]): void {
+function addDeals(tx: Tx, count: number, contacts: string[], companies: string[]): string[] {
   const pipeline = insert(tx, "pipelines", { name: "Sales", is_default: 1 });
   const stages = many(6, (i) =>
     insert(tx, "deal_stages", {
@@ -133,7 +154,7 @@ function addDeals(tx: Tx, count: number, contacts: string[], companies: string[]
       pipeline_id: pipeline,
     }),
   );
-  many(count, (i) =>
+  return many(count, (i) =>
     insert(tx, "deals", {
       title: `Deal ${i}`,
       value_cents: (i % 900) * 1_000,
