@@ -1,4 +1,4 @@
-/** The real program on a large account, in a window without a display. */
+/** The real program, also on a large account. */
 import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
@@ -24,6 +24,27 @@ const PERSON = { email: "bench@example.test", password: "correct horse" };
 export async function startLargeProgram(): Promise<Program> {
   const folder = mkdtempSync(join(tmpdir(), "halvery-bench-"));
   await prepareAccount(join(folder, "service"));
+  const { started, page, close } = await startProgram(folder);
+  while (!(await page.run("window.api !== undefined"))) await sleep(50);
+  await page.run(`api.auth.signIn("${PERSON.email}", "${PERSON.password}")`);
+
+  return {
+    inPage: page.run,
+    async report() {
+      started.send("report");
+      const [report] = await once(started, "message");
+      return report as Report;
+    },
+    memory: () => residentMegabytes(started.pid),
+    async close() {
+      await close();
+      rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+    },
+  };
+}
+
+/** The program as `npm start` runs it, in a window without a display. */
+export async function startProgram(folder: string) {
   const started = spawn(
     process.execPath,
     ["--import", join(import.meta.dirname, "watch.ts"), join(import.meta.dirname, "../start.ts")],
@@ -38,35 +59,31 @@ export async function startLargeProgram(): Promise<Program> {
       stdio: ["ignore", "ignore", "inherit", "ipc"],
     },
   );
-  const portFile = join(folder, "window/DevToolsActivePort");
-  while (!existsSync(portFile)) await sleep(50);
-  const [port] = readFileSync(portFile, "utf8").split("\n");
-  const page = await openPage(`http://127.0.0.1:${port}/json/list`);
-  while (!(await page.run("window.api !== undefined"))) await sleep(50);
-  await page.run(`api.auth.signIn("${PERSON.email}", "${PERSON.password}")`);
-
+  const page = await openPage(join(folder, "window"));
   return {
-    inPage: page.run,
-    async report() {
-      started.send("report");
-      const [report] = await once(started, "message");
-      return report as Report;
-    },
-    memory: () => residentMegabytes(started.pid),
+    started,
+    page,
     async close() {
       page.close();
       started.kill();
       await once(started, "exit");
-      rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
     },
   };
 }
 
-/** The usual library for this listens to all that the page receives, which slows long lists down. */
-async function openPage(list: string) {
+/**
+ * The page of the browser that has just been started with this profile. The usual library for this listens to all that
+ * the page receives, which slows long lists down.
+ */
+export async function openPage(profile: string) {
+  const portFile = join(profile, "DevToolsActivePort");
   let address: string | undefined;
   while (!address) {
-    const targets = (await (await fetch(list)).json()) as Record<string, string>[];
+    await sleep(10);
+    if (!existsSync(portFile)) continue;
+    const [port] = readFileSync(portFile, "utf8").split("\n");
+    const reply = await fetch(`http://127.0.0.1:${port}/json/list`).catch(() => undefined);
+    const targets = ((await reply?.json()) ?? []) as Record<string, string>[];
     address = targets.find((target) => target.type === "page")?.webSocketDebuggerUrl;
   }
   const socket = new WebSocket(address);
