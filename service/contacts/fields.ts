@@ -1,10 +1,9 @@
 /** What requests about contacts may hold. */
 import { z } from "zod";
 import { BULK_FIELDS, CONSENT_CHANNELS } from "../../domain/api/contacts.ts";
-import { line, prose, text } from "../http/read.ts";
+import { idList, line, prose, text } from "../http/read.ts";
 
 const id = text(100);
-export const ids = z.array(id).max(1_000);
 
 export const contactFields = z.object({
   first_name: line(),
@@ -26,8 +25,8 @@ export const contactFields = z.object({
 });
 
 export const bulkUpdate = z.union([
-  z.object({ ids, set: z.partialRecord(z.enum(BULK_FIELDS), line()) }),
-  z.object({ ids, custom_field: z.object({ key: text(200), value: text().nullable() }) }),
+  z.object({ ids: idList, set: z.partialRecord(z.enum(BULK_FIELDS), line()) }),
+  z.object({ ids: idList, custom_field: z.object({ key: text(200), value: text().nullable() }) }),
 ]);
 
 /** What one merge takes, besides the contact that stays. */

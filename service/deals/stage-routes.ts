@@ -3,7 +3,7 @@ import { z } from "zod";
 import type { DealStageReply, PipelineReply, PipelinesReply } from "../../domain/api/deals.ts";
 import { tradeOf } from "../../domain/trades.ts";
 import type { App } from "../area.ts";
-import { color, name, readBody, text } from "../http/read.ts";
+import { color, idList, name, readBody, text } from "../http/read.ts";
 import { update } from "../store/account.ts";
 import { moveDeals } from "./deals.ts";
 import {
@@ -38,7 +38,7 @@ export function stageRoutes(app: App): void {
   });
 
   app.post("/deal-stages/reorder", async (c) => {
-    const { ids } = await readBody(c, z.object({ ids: z.array(text(100)).max(1_000) }));
+    const { ids } = await readBody(c, z.object({ ids: idList }));
     c.var.account.write((tx) => reorderStages(tx, ids));
     return c.json({ ok: true });
   });

@@ -8,7 +8,7 @@ import type {
 } from "../../domain/api/deals.ts";
 import { tradeOf } from "../../domain/trades.ts";
 import type { App } from "../area.ts";
-import { color, name, readBody, text } from "../http/read.ts";
+import { color, idList, name, readBody, text } from "../http/read.ts";
 import { refuse } from "../http/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
@@ -30,7 +30,7 @@ export function statusRoutes(app: App): void {
   });
 
   app.post(`${path}/reorder`, async (c) => {
-    const { ids } = await readBody(c, z.object({ ids: z.array(text(100)).max(1_000) }));
+    const { ids } = await readBody(c, z.object({ ids: idList }));
     c.var.account.write((tx) => {
       ids.forEach((id, i) => void update(tx, "contact_statuses", id, { position: i + 1 }));
     });

@@ -12,6 +12,9 @@ export const text = (longest = 20_000) =>
 /** What a record is called: never blank. */
 export const name = (longest = 200) => text(longest).trim().min(1, "is missing");
 
+/** The ids of the records that a request is about. */
+export const idList = z.array(text(100)).max(1_000, "holds more than 1,000 ids");
+
 export const color = z.string().regex(/^#[0-9a-f]{6}$/i, "is not a colour like #2563EB");
 
 /** One line that may be left out: blanks around it are dropped, and nothing but blanks clears it. */

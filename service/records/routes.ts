@@ -2,7 +2,7 @@
 import { z } from "zod";
 import type { DeletedRecord, DeletedRecordsReply, RestoreReply } from "../../domain/api/records.ts";
 import type { App } from "../area.ts";
-import { count, readBody, readQuery, text } from "../http/read.ts";
+import { count, idList, readBody, readQuery, text } from "../http/read.ts";
 import type { Tx } from "../store/account.ts";
 import { deleteRecords, type RecordKind, restoreRecords } from "./lifecycle.ts";
 
@@ -14,14 +14,12 @@ interface Shown {
   restored?: (tx: Tx, ids: string[]) => void;
 }
 
-const ids = z.array(text(100)).max(1_000);
-
 /** Stands before a kind's own `/:id` routes, which would else take "deleted" for an id. */
 export function recycleRoutes(app: App, kind: RecordKind, shown: Shown): void {
   const path = `/${kind.table}`;
 
   app.delete(path, async (c) => {
-    const body = await readBody(c, z.object({ ids }));
+    const body = await readBody(c, z.object({ ids: idList }));
     return c.json(c.var.account.write((tx) => deleteRecords(tx, kind, body.ids)));
   });
 
@@ -49,7 +47,7 @@ export function recycleRoutes(app: App, kind: RecordKind, shown: Shown): void {
   app.post(`${path}/restore`, async (c) => {
     const what = await readBody(
       c,
-      z.union([z.object({ ids }), z.object({ deleted_at: text(40).min(1) })]),
+      z.union([z.object({ ids: idList }), z.object({ deleted_at: text(40).min(1) })]),
     );
     const restored = c.var.account.write((tx) => {
       const back = restoreRecords(tx, kind, what);

@@ -3,7 +3,7 @@ import { z } from "zod";
 import type { TagLinkBody, TagRecord, TagReply } from "../../domain/api/tags.ts";
 import { TAG_COLORS } from "../../domain/tag-colors.ts";
 import type { App } from "../area.ts";
-import { color, name, readBody, text } from "../http/read.ts";
+import { color, idList, name, readBody } from "../http/read.ts";
 import { refuse } from "../http/refusal.ts";
 import { deletionStamp, insert, softDelete, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
@@ -46,7 +46,6 @@ const TAG_OWNERS = {
 export type TagOwner = keyof typeof TAG_OWNERS;
 
 const tag = z.object({ name: name(), color: color.optional() });
-const ids = z.array(text(100)).max(1_000);
 
 export function tagRoutes(app: App): void {
   app.post("/tags", async (c) => {
@@ -73,14 +72,14 @@ export function tagRoutes(app: App): void {
     ["bulk-remove", "removed"],
   ] as const) {
     app.post(`/tags/:id/${path}`, async (c) => {
-      const { contact_ids } = await readBody(c, z.object({ contact_ids: ids }));
+      const { contact_ids } = await readBody(c, z.object({ contact_ids: idList }));
       c.var.account.write((tx) => linkTag(tx, "contacts", contact_ids, c.req.param("id"), what));
       return c.json({ ok: true });
     });
   }
   for (const owner of Object.keys(TAG_OWNERS) as TagOwner[]) {
     app.patch(`/${owner}/:id/tags`, async (c) => {
-      const links = await readBody(c, z.object({ add: ids, remove: ids }).partial());
+      const links = await readBody(c, z.object({ add: idList, remove: idList }).partial());
       c.var.account.write((tx) => changeTags(tx, owner, c.req.param("id"), links));
       return c.json({ ok: true });
     });

@@ -2,7 +2,7 @@
 import { z } from "zod";
 import type { GoogleLink, TaskDeletion, TaskReply, TasksReply } from "../../domain/api/tasks.ts";
 import type { Area } from "../area.ts";
-import { readBody, readQuery, text } from "../http/read.ts";
+import { idList, readBody, readQuery } from "../http/read.ts";
 import { insert } from "../store/account.ts";
 import { materialize } from "./dates.ts";
 import { deleteTask, deleteTasks } from "./deletion.ts";
@@ -40,7 +40,7 @@ export const tasks: Area = {
     });
 
     app.delete("/tasks", async (c) => {
-      const { ids } = await readBody(c, z.object({ ids: z.array(text(100)).max(1_000) }));
+      const { ids } = await readBody(c, z.object({ ids: idList }));
       return c.json(c.var.account.write((tx) => deleteTasks(tx, ids)));
     });
 
