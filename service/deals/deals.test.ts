@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { ContactReply } from "../../domain/api/contacts.ts";
 import type {
   ContactStatusesReply,
   ContactStatusReply,
@@ -147,6 +148,8 @@ test("one status is the default, and a deleted one hands its contacts on", async
   const list = async () =>
     (await client.call<ContactStatusesReply>("GET", "/contact-statuses")).body;
   const [lead] = (await list()).statuses;
+  const gone = await client.call<ContactReply>("POST", "/contacts", { first_name: "Eva" });
+  await client.call("DELETE", `/contacts/${gone.body.contact.id}`);
   await client.call("POST", "/contacts", { first_name: "Ana" });
   await client.call("POST", "/contacts", { first_name: "Ben", status_id: null });
   expect(await list()).toMatchObject({
@@ -163,6 +166,7 @@ test("one status is the default, and a deleted one hands its contacts on", async
     `/contact-statuses/${lead?.id}?move_to=${body.status.id}`,
   );
   expect(removed.body).toEqual({ moved: 1 });
+  await client.call("POST", "/contacts/restore", { ids: [gone.body.contact.id] });
   const statuses = (await list()).statuses.filter((status) => status.is_default);
-  expect(statuses).toMatchObject([{ name: "New", contact_count: 1 }]);
+  expect(statuses).toMatchObject([{ name: "New", contact_count: 2 }]);
 });

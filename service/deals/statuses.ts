@@ -139,6 +139,12 @@ function removeStatus(tx: Tx, id: string, moveTo: string | undefined): number {
     tx.now,
     id,
   );
+  // Restored, a deleted contact stands where the others went.
+  tx.run(
+    "UPDATE contacts SET status_id = ? WHERE status_id = ? AND deleted_at IS NOT NULL",
+    target,
+    id,
+  );
   softDelete(tx, "contact_statuses", id);
   return moved;
 }
