@@ -9,7 +9,7 @@ export function check(folder: string | undefined): boolean {
     ["tsc", "-p", "."],
     ["tsc", "-p", "renderer"],
     ["tsc", "-p", "renderer/testing"],
-    ["vitest", "run", ...(folder ? [`${folder}/`] : [])],
+    ["vitest", "run", ...(folder ? [`${folder}/`, "--passWithNoTests"] : [])],
   ];
   return steps.every(([tool, ...args]) => {
     const run = spawnSync(`node_modules/.bin/${tool}`, args, {
