@@ -14,9 +14,13 @@ export const companySteps: Step[] = [
          state TEXT,
          country TEXT,
          notes TEXT,
-         searchable_text TEXT NOT NULL DEFAULT ''`,
+         searchable_text TEXT NOT NULL DEFAULT '',
+         searchable_details TEXT NOT NULL DEFAULT ''`,
       )}
       CREATE INDEX companies_name ON companies (searchable_text);
+      -- The order in which companies are listed.
+      CREATE INDEX companies_listed ON companies (user_id, name COLLATE NOCASE) WHERE deleted_at IS NULL;
+      CREATE INDEX companies_deleted ON companies (deleted_at) WHERE deleted_at IS NOT NULL;
 
       ${recordTable(
         "company_addresses",
@@ -35,21 +39,7 @@ export const companySteps: Step[] = [
 
       ${recordTable("company_tags", "company_id TEXT NOT NULL, tag_id TEXT NOT NULL")}
       CREATE INDEX company_tags_company ON company_tags (company_id, tag_id);
-      CREATE INDEX company_tags_tag ON company_tags (tag_id);
-    `,
-  },
-  {
-    name: "companies:2",
-    run: `
-      ALTER TABLE companies ADD COLUMN searchable_details TEXT NOT NULL DEFAULT '';
-      CREATE INDEX companies_deleted ON companies (deleted_at) WHERE deleted_at IS NOT NULL;
-    `,
-  },
-  {
-    name: "companies:3",
-    run: `
-      -- The order in which companies are listed.
-      CREATE INDEX companies_listed ON companies (user_id, name COLLATE NOCASE) WHERE deleted_at IS NULL;
+      CREATE INDEX company_tags_tag ON company_tags (tag_id, company_id) WHERE deleted_at IS NULL;
     `,
   },
 ];

@@ -23,12 +23,23 @@ export const contactSteps: Step[] = [
          ilvy_briefing TEXT,
          status_id TEXT,
          searchable_text TEXT NOT NULL DEFAULT '',
+         searchable_details TEXT NOT NULL DEFAULT '',
+         phone_digits TEXT,
+         phone_secondary_digits TEXT,
          last_contacted_at TEXT`,
       )}
       CREATE INDEX contacts_created ON contacts (user_id, deleted_at, created_at);
-      CREATE INDEX contacts_company ON contacts (company_id);
-      CREATE INDEX contacts_status ON contacts (status_id);
-      CREATE INDEX contacts_email ON contacts (lower(email));
+      -- The order in which contacts are listed.
+      CREATE INDEX contacts_name ON contacts
+        (user_id, first_name COLLATE NOCASE, last_name COLLATE NOCASE) WHERE deleted_at IS NULL;
+      -- What a search reads, without the rest of each contact.
+      CREATE INDEX contacts_search ON contacts
+        (searchable_text, searchable_details, phone_digits, phone_secondary_digits) WHERE deleted_at IS NULL;
+      -- Counts and filters are answered from these alone.
+      CREATE INDEX contacts_company ON contacts (company_id) WHERE deleted_at IS NULL;
+      CREATE INDEX contacts_status ON contacts (status_id) WHERE deleted_at IS NULL;
+      CREATE INDEX contacts_email ON contacts (lower(email)) WHERE deleted_at IS NULL;
+      CREATE INDEX contacts_deleted ON contacts (deleted_at) WHERE deleted_at IS NOT NULL;
 
       ${recordTable(
         "contact_addresses",
@@ -46,62 +57,26 @@ export const contactSteps: Step[] = [
       CREATE INDEX contact_addresses_contact ON contact_addresses (contact_id);
 
       ${recordTable("contact_tags", "contact_id TEXT NOT NULL, tag_id TEXT NOT NULL")}
-      CREATE INDEX contact_tags_contact ON contact_tags (contact_id, tag_id);
-      CREATE INDEX contact_tags_tag ON contact_tags (tag_id);
+      CREATE INDEX contact_tags_contact ON contact_tags (contact_id, tag_id, deleted_at);
+      -- Counts and finds what carries a tag without reading the links.
+      CREATE INDEX contact_tags_tag ON contact_tags (tag_id, contact_id) WHERE deleted_at IS NULL;
 
       ${recordTable(
         "contact_statuses",
         "name TEXT NOT NULL, color TEXT, position INTEGER NOT NULL DEFAULT 0, is_default INTEGER NOT NULL DEFAULT 0",
       )}
-    `,
-  },
-  {
-    name: "contacts:2",
-    run: `
-      ALTER TABLE contacts ADD COLUMN searchable_details TEXT NOT NULL DEFAULT '';
-      ALTER TABLE contacts ADD COLUMN phone_digits TEXT;
-      ALTER TABLE contacts ADD COLUMN phone_secondary_digits TEXT;
-      -- What a search reads, without the rest of each contact.
-      CREATE INDEX contacts_search ON contacts
-          (searchable_text, searchable_details, phone_digits, phone_secondary_digits) WHERE deleted_at IS NULL;
-      CREATE INDEX contacts_deleted ON contacts (deleted_at) WHERE deleted_at IS NOT NULL;
 
       ${recordTable(
         "contact_consents",
         `contact_id TEXT NOT NULL,
-           channel TEXT NOT NULL,
-           given_at TEXT NOT NULL,
-           source TEXT NOT NULL,
-           form_name TEXT,
-           wording TEXT`,
+         channel TEXT NOT NULL,
+         given_at TEXT NOT NULL,
+         source TEXT NOT NULL,
+         form_name TEXT,
+         wording TEXT`,
       )}
       CREATE INDEX contact_consents_contact ON contact_consents (contact_id, channel);
     `,
-  },
-  {
-    name: "contacts:3",
-    run: `
-      -- The order in which contacts are listed.
-      CREATE INDEX contacts_name ON contacts
-        (user_id, first_name COLLATE NOCASE, last_name COLLATE NOCASE) WHERE deleted_at IS NULL;
-
-      -- Counts and filters are answered from these alone.
-      DROP INDEX contacts_company;
-      DROP INDEX contacts_status;
-      DROP INDEX contacts_email;
-      DROP INDEX contact_tags_contact;
-      DROP INDEX contact_tags_tag;
-      CREATE INDEX contacts_company ON contacts (company_id) WHERE deleted_at IS NULL;
-      CREATE INDEX contacts_status ON contacts (status_id) WHERE deleted_at IS NULL;
-      CREATE INDEX contacts_email ON contacts (lower(email)) WHERE deleted_at IS NULL;
-      CREATE INDEX contact_tags_contact ON contact_tags (contact_id, tag_id, deleted_at);
-      CREATE INDEX contact_tags_tag ON contact_tags (tag_id, contact_id, deleted_at);
-    `,
-  },
-  {
-    name: "contacts:4",
-    // contacts_living_status holds the same.
-    run: "DROP INDEX contacts_status",
   },
 ];
 

@@ -34,19 +34,12 @@ export const dealSteps: Step[] = [
       CREATE INDEX deals_contact ON deals (contact_id);
       CREATE INDEX deals_company ON deals (company_id);
       CREATE INDEX deals_created ON deals (user_id, deleted_at, created_at);
+      -- The order in which deals are listed.
+      CREATE INDEX deals_board ON deals (position, created_at DESC) WHERE deleted_at IS NULL;
 
       ${recordTable("deal_tags", "deal_id TEXT NOT NULL, tag_id TEXT NOT NULL")}
       CREATE INDEX deal_tags_deal ON deal_tags (deal_id, tag_id);
-      CREATE INDEX deal_tags_tag ON deal_tags (tag_id);
-    `,
-  },
-  {
-    name: "deals:2",
-    run: `
-      -- The order in which deals are listed.
-      CREATE INDEX deals_board ON deals (position, created_at DESC) WHERE deleted_at IS NULL;
-      -- Counts the contacts of each status without reading them.
-      CREATE INDEX contacts_living_status ON contacts (status_id) WHERE deleted_at IS NULL;
+      CREATE INDEX deal_tags_tag ON deal_tags (tag_id, deal_id) WHERE deleted_at IS NULL;
     `,
   },
 ];

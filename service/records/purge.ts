@@ -28,9 +28,9 @@ export function purging(kinds: RecordKind[]): Area {
     steps: [
       {
         name: "purge:1",
-        // The job that forgot only events, and one for each delete, come to this one, which schedules itself anew.
-        run: `DELETE FROM jobs WHERE kind = 'purge';
-              UPDATE jobs SET kind = 'purge' WHERE kind = 'events.forget'`,
+        // From then on it schedules itself.
+        run: `INSERT INTO jobs (id, kind, key, due_at, payload, created_at)
+              VALUES ('purge', 'purge', '', '', '{}', '')`,
       },
     ],
     jobs: {

@@ -46,12 +46,6 @@ export const storeSteps: Step[] = [
       CREATE INDEX jobs_due ON jobs (state, due_at);
     `,
   },
-  {
-    // "purge:1" makes this the job that forgets all that is old.
-    name: "store:2",
-    run: `INSERT INTO jobs (id, kind, key, due_at, payload, created_at)
-          VALUES ('events.forget', 'events.forget', '', '', '{}', '')`,
-  },
 ];
 
 export const storeAccess = { activity: {} };

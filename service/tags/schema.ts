@@ -31,18 +31,6 @@ export const tagSteps: Step[] = [
       CREATE INDEX custom_field_values_field ON custom_field_values (custom_field_id);
     `,
   },
-  {
-    name: "tags:2",
-    run: `
-      -- Counts and finds what carries a tag without reading the links.
-      DROP INDEX contact_tags_tag;
-      DROP INDEX company_tags_tag;
-      DROP INDEX deal_tags_tag;
-      CREATE INDEX contact_tags_tag ON contact_tags (tag_id, contact_id) WHERE deleted_at IS NULL;
-      CREATE INDEX company_tags_tag ON company_tags (tag_id, company_id) WHERE deleted_at IS NULL;
-      CREATE INDEX deal_tags_tag ON deal_tags (tag_id, deal_id) WHERE deleted_at IS NULL;
-    `,
-  },
 ];
 
 export const tagAccess: TableAccess = {

@@ -25,33 +25,23 @@ export const taskSteps: Step[] = [
          notified_at TEXT,
          color_id TEXT,
          rsvp_status TEXT,
-         rsvp_at TEXT`,
+         rsvp_at TEXT,
+         reminder_sms_hours TEXT,
+         -- The day of its series that a row stands for, wherever it was moved to since.
+         series_date TEXT,
+         searchable_text TEXT NOT NULL DEFAULT ''`,
       )}
-      CREATE INDEX tasks_due ON tasks (user_id, deleted_at, due_at);
+      CREATE INDEX tasks_time ON tasks (due_at, completed_at) WHERE deleted_at IS NULL;
+      -- The order in which tasks are listed.
+      CREATE INDEX tasks_listed ON tasks
+        (completed_at IS NOT NULL, due_at IS NULL, due_at, created_at DESC) WHERE deleted_at IS NULL;
+      CREATE INDEX tasks_series ON tasks (series_date, recurrence_root);
       CREATE INDEX tasks_root ON tasks (recurrence_root, due_at);
       CREATE INDEX tasks_contact ON tasks (contact_id);
       CREATE INDEX tasks_company ON tasks (company_id);
       CREATE INDEX tasks_deal ON tasks (deal_id);
 
-      ${recordTable("task_series", "rule TEXT")}
-
-      ${recordTable("notes", "contact_id TEXT, company_id TEXT, deal_id TEXT, body TEXT NOT NULL")}
-      CREATE INDEX notes_contact ON notes (contact_id, created_at);
-      CREATE INDEX notes_company ON notes (company_id, created_at);
-      CREATE INDEX notes_deal ON notes (deal_id, created_at);
-    `,
-  },
-  {
-    name: "tasks:2",
-    run: `
-      ALTER TABLE tasks ADD COLUMN searchable_text TEXT NOT NULL DEFAULT '';
-      ALTER TABLE tasks ADD COLUMN reminder_sms_hours TEXT;
-      -- The day of its series that a row stands for, wherever it was moved to since.
-      ALTER TABLE tasks ADD COLUMN series_date TEXT;
-      CREATE INDEX tasks_series ON tasks (series_date, recurrence_root);
-
       -- The last stretch of a series has the series' id.
-      DROP TABLE task_series;
       ${recordTable(
         "task_series",
         `root_id TEXT NOT NULL,
@@ -77,16 +67,11 @@ export const taskSteps: Step[] = [
       CREATE INDEX task_series_root ON task_series (root_id, start_date);
       CREATE INDEX task_series_contact ON task_series (contact_id);
       CREATE INDEX task_series_deal ON task_series (deal_id);
-    `,
-  },
-  {
-    name: "tasks:3",
-    run: `
-      DROP INDEX tasks_due;
-      CREATE INDEX tasks_time ON tasks (due_at, completed_at) WHERE deleted_at IS NULL;
-      -- The order in which tasks are listed.
-      CREATE INDEX tasks_listed ON tasks
-        (completed_at IS NOT NULL, due_at IS NULL, due_at, created_at DESC) WHERE deleted_at IS NULL;
+
+      ${recordTable("notes", "contact_id TEXT, company_id TEXT, deal_id TEXT, body TEXT NOT NULL")}
+      CREATE INDEX notes_contact ON notes (contact_id, created_at);
+      CREATE INDEX notes_company ON notes (company_id, created_at);
+      CREATE INDEX notes_deal ON notes (deal_id, created_at);
     `,
   },
 ];
