@@ -14,33 +14,21 @@ import type {
   ProfilePatch,
   RecoveryCodesReply,
   SecondFactor,
+  ServiceUser,
   SignedInSession,
 } from "../../domain/api/session.ts";
 import { group, request } from "../operation.ts";
 import type { IpcFailure, IpcResult } from "../result.ts";
 
 /** The signed-in user as screens see it. Flags are 0 and 1. */
-export interface AuthUser {
-  id: string;
-  email: string;
-  email_verified: number;
-  display_name: string | null;
-  first_name: string | null;
-  last_name: string | null;
-  role: string | null;
-  industry: string | null;
-  company_name: string | null;
-  slug: string | null;
+export interface AuthUser
+  extends Omit<ServiceUser, "timezone" | `sms_optout_${"append_mode" | "disclosure_text"}`> {
   /** Missing when the service doesn't say. */
   timezone?: string | null;
-  is_admin: number;
   billing_model: "byo" | "managed";
   mfa_enabled: number;
-  mfa_enabled_at: string | null;
-  sms_optout_append_enabled: number;
   sms_optout_append_mode: "first" | "every";
   sms_optout_disclosure_text: string;
-  onboarding_completed_at: string | null;
 }
 
 /** `signedIn` is false while the address still has to be confirmed; the message says so. */

@@ -14,6 +14,18 @@ export interface AddressFields {
   notes?: string | null;
 }
 
+export const ADDRESS_FIELDS = [
+  "label",
+  "custom_label",
+  "is_primary",
+  "street",
+  "city",
+  "province",
+  "postal_code",
+  "country",
+  "notes",
+] satisfies (keyof AddressFields)[];
+
 export interface Address {
   id: string;
   user_id: string;

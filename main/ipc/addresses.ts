@@ -2,24 +2,16 @@
 import { companyAddresses } from "../../bridge/contract/companies.ts";
 import { contactAddresses } from "../../bridge/contract/contacts.ts";
 import type { addressGroup } from "../../bridge/contract/records.ts";
-import type { Address, AddressesReply, AddressFields } from "../../domain/api/addresses.ts";
+import {
+  ADDRESS_FIELDS,
+  type Address,
+  type AddressesReply,
+  type AddressFields,
+} from "../../domain/api/addresses.ts";
 import { cloudDb } from "../account/cloud-db.ts";
 import { type WorkerOptions, workerApi } from "../account/worker-api.ts";
 import { type Endpoint, serve } from "./endpoint.ts";
 import { given } from "./given.ts";
-
-/** What a user fills in; the page sends whole addresses. */
-const ADDRESS_FIELDS = [
-  "label",
-  "custom_label",
-  "is_primary",
-  "street",
-  "city",
-  "province",
-  "postal_code",
-  "country",
-  "notes",
-] satisfies (keyof AddressFields)[];
 
 export function registerAddressesHandlers(endpoint: Endpoint): void {
   registerAddressGroup(endpoint, contactAddresses, "contacts", "contact");

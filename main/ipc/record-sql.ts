@@ -3,6 +3,8 @@
  * the answer goes to the page without being parsed on the way.
  */
 
+import { ADDRESS_FIELDS } from "../../domain/api/addresses.ts";
+
 type Owner = "contact" | "company" | "deal";
 
 /** `{name: SQL, …}` as one JSON object a row. */
@@ -35,22 +37,9 @@ export function fieldValuesText(owner: Owner, id: string): string {
     WHERE v.entity_id = ${id} AND v.deleted_at IS NULL)`;
 }
 
-const ADDRESS = [
-  "id",
-  "label",
-  "custom_label",
-  "is_primary",
-  "street",
-  "city",
-  "province",
-  "postal_code",
-  "country",
-  "notes",
-];
-
 /** The record's addresses as JSON text, in no set order. */
 export function addressesText(owner: "contact" | "company", id: string): string {
-  return `(SELECT json_group_array(${jsonRow(columnsOf("a", ADDRESS))})
+  return `(SELECT json_group_array(${jsonRow(columnsOf("a", ["id", ...ADDRESS_FIELDS]))})
     FROM ${owner}_addresses a WHERE a.${owner}_id = ${id} AND a.deleted_at IS NULL)`;
 }
 
