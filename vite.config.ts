@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import tailwind from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import { defineConfig } from "vite";
@@ -14,6 +15,9 @@ export default defineConfig(({ mode }) => ({
     chunkSizeWarningLimit: 2000,
     // The page's policy takes fonts from files only.
     assetsInlineLimit: 0,
-    rolldownOptions: { input: `renderer/${mode === "gallery" ? "gallery" : "index"}.html` },
+    // In full, since the build and the development server look from different folders.
+    rolldownOptions: {
+      input: join(import.meta.dirname, `renderer/${mode === "gallery" ? "gallery" : "index"}.html`),
+    },
   },
 }));
