@@ -15,7 +15,7 @@ interface Request extends RequestInit {
 
 export const READING_PATIENCE = 30_000;
 
-/** The service is there, but hangs: asking again would only make the user wait longer. */
+/** The service hangs, or its computer can't be reached: asking again would only make the user wait longer. */
 export class NoAnswerError extends Error {
   constructor() {
     super("The account service doesn't answer.");
@@ -57,7 +57,9 @@ export async function requestService(
       const contentType = response.headers.get("content-type");
       return { ok, status, contentType, pieces: await piecesOf(response.body) };
     } catch (error) {
-      if (!wasRefused(error) || !isRestarting() || pauses === MOST_PAUSES) throw error;
+      const reason = (error as { cause?: { code?: string } }).cause?.code;
+      if (reason === "UND_ERR_CONNECT_TIMEOUT") throw new NoAnswerError();
+      if (reason !== "ECONNREFUSED" || !isRestarting() || pauses === MOST_PAUSES) throw error;
     }
     await pause(PAUSE);
   }
@@ -90,10 +92,6 @@ async function piecesOf(body: ReadableStream<Uint8Array> | null): Promise<Uint8A
     start = performance.now();
   }
   return pieces;
-}
-
-function wasRefused(error: unknown): boolean {
-  return ((error as Error).cause as { code?: string } | undefined)?.code === "ECONNREFUSED";
 }
 
 /** What went wrong with a request that got no reply, for the user. */

@@ -118,3 +118,14 @@ test.each([
     expect(received).toHaveLength(1);
   },
 );
+
+test("a service whose computer can't be reached is not asked again", async () => {
+  await fakeService(() => [200, {}]);
+  const cause = { code: "UND_ERR_CONNECT_TIMEOUT" };
+  const fetch = vi
+    .spyOn(globalThis, "fetch")
+    .mockRejectedValue(new Error("fetch failed", { cause }));
+  onTestFinished(() => fetch.mockRestore());
+  expect(await failureOf(workerApi("/contacts"))).toMatchObject({ code: "NETWORK" });
+  expect(fetch).toHaveBeenCalledTimes(1);
+});
