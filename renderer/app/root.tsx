@@ -56,10 +56,13 @@ export function AppRoot() {
   return <App />;
 }
 
-/** The service usually answers before this shows. */
+/** The service usually answers before the mark shows, and nearly always before the words do. */
 const Waiting = () => (
-  <div className="grid h-dvh animate-fade place-items-center [animation-delay:1s] [animation-fill-mode:backwards]">
+  <div className="grid h-dvh animate-fade place-content-center justify-items-center gap-4 [animation-delay:1s] [animation-fill-mode:backwards]">
     <BrandMark height={40} motion="loading" />
+    <p className="animate-fade text-second [animation-delay:4s] [animation-fill-mode:backwards]">
+      Waiting for your account…
+    </p>
   </div>
 );
 

@@ -5,6 +5,7 @@ import { homeCurrencyCode, setHomeCurrency } from "../ui/money.ts";
 import { identifyUser, track } from "./analytics/index.ts";
 import { apiClient } from "./api/client.ts";
 import { coming } from "./api/coming.ts";
+import { cleanErrorMessage } from "./api/error-text.ts";
 import { bridge } from "./api/forward.ts";
 import { SESSION_STARTED_EVENT } from "./api/watch.ts";
 import { syncAppearanceWithAccount } from "./appearance-sync.ts";
@@ -18,18 +19,22 @@ import { deviceTimeZone, reconcileTimeZone } from "./time-zone.ts";
 /** Looks for a session from before: when the window opens, and again when the service could not be reached then. */
 export async function findSession(): Promise<void> {
   try {
+    // Asked at the same time, since a service that can't be reached lets each question wait.
+    const kept = keptSession().catch(() => null);
     const session = await bridge.auth.getActiveSession();
     if (session) await startSession(session.user, true);
-    else useRootStore.setState({ mode: "signin", signInPrefill: await keptSession() });
-  } catch {
-    useRootStore.setState({ mode: "signin" });
+    else useRootStore.setState({ mode: "signin", signInPrefill: await kept });
+  } catch (failure) {
+    // Only the program itself can be the reason; it answers also when the service doesn't.
+    const signInPrefill = { code: "", email: null, message: cleanErrorMessage(failure) };
+    useRootStore.setState({ mode: "signin", signInPrefill });
   }
 }
 
 /** What to say of a session that waits for the service; null when there is none. */
 async function keptSession(): Promise<SignInPrefill | null> {
   const reply = await bridge.auth.sessionsList();
-  // It may have come back since it was asked for the session.
+  // It may just have come back.
   if (!reply.ok && reply.code !== "NETWORK") return null;
   const message = "You are still signed in, but Halvery can't reach your account.";
   return { code: SESSION_WAITS, email: null, message };

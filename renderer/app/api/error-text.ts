@@ -1,4 +1,4 @@
-/** The text to show for a failed call. */
+/** The text to show for a failed call: one that was rejected, or whose reply tells of the failure. */
 export function cleanErrorMessage(failure: unknown, fallback = "The request failed."): string {
   // Its message is the system's own, such as "fetch failed (ECONNREFUSED)".
   if (Object(failure).code === "NETWORK") return "Halvery can't reach your account right now.";
@@ -11,6 +11,6 @@ export function cleanErrorMessage(failure: unknown, fallback = "The request fail
 }
 
 function failureText(failure: unknown): string {
-  if (failure instanceof Error) return failure.message;
-  return typeof failure === "string" ? failure : "";
+  const text = typeof failure === "string" ? failure : Object(failure).message;
+  return typeof text === "string" ? text : "";
 }

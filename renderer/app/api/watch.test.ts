@@ -76,5 +76,10 @@ test.each([
     Object.assign(new Error("fetch failed (ECONNREFUSED)"), { code: "NETWORK" }),
     "Halvery can't reach your account right now.",
   ],
+  [
+    { ok: false, code: "NETWORK", message: "fetch failed" },
+    "Halvery can't reach your account right now.",
+  ],
+  [{ ok: false, code: "EMAIL_TAKEN", message: "Taken." }, "Taken."],
   [undefined, "The request failed."],
 ])("%s is shown as %j", (failure, text) => expect(cleanErrorMessage(failure)).toBe(text));

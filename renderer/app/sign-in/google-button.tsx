@@ -43,7 +43,10 @@ export function GoogleSignInButton(props: GoogleSignInButtonProps) {
     if (code === "GOOGLE_ABORTED") return;
     if (GOOGLE_REFUSAL_CODES.includes(code)) return onRefused({ code, email, message });
     const tone = code === "GOOGLE_PENDING" ? "neutral" : "danger";
-    setNotice({ tone, text: message || "Google sign-in did not finish. Try again." });
+    setNotice({
+      tone,
+      text: cleanErrorMessage(reply, "Google sign-in did not finish. Try again."),
+    });
   }
 
   return (

@@ -45,7 +45,10 @@ export function SignInScreen(props: SignInScreenProps) {
       const reply = await bridge.auth.signIn(email.trim(), password, factorOf(factor, code));
       if (reply.ok) await onSignedIn(reply.user);
       else if (reply.code === "MFA_REQUIRED") setFactor((chosen) => chosen ?? "mfa_code");
-      else setFailure({ ...reply, message: reply.message || "Invalid email or password." });
+      else {
+        const message = cleanErrorMessage(reply, "Invalid email or password.");
+        setFailure({ code: reply.code, message });
+      }
     } catch (error) {
       setFailure({ code: "", message: cleanErrorMessage(error, "Something went wrong.") });
     }

@@ -2,14 +2,17 @@
 import { create } from "zustand";
 import type { AuthUser } from "../../../bridge/contract/session.ts";
 
-/** What the sign-in screen goes on with: a refused sign-up with Google, or a session that waits for the service. */
+/**
+ * What the sign-in screen goes on with: a refused sign-up with Google, a session that waits for the service, or why
+ * none could be looked for.
+ */
 export interface SignInPrefill {
   code: string;
   email: string | null;
   message: string;
 }
 
-/** The code of the latter. */
+/** The code of the second. */
 export const SESSION_WAITS = "SESSION_WAITS";
 
 interface RootState {
