@@ -82,6 +82,19 @@ test("a session that the service has ended leads to the sign-in screen, and not 
   await page.getByRole("link", { name: "Home" }).waitFor();
 });
 
+test("what notices and the tray open is never an empty page", async () => {
+  const api = bridge();
+  (api.auth as StubApi).getActiveSession = () => ({ user: maya });
+  const page = await open(api);
+  const words = () => page.locator("main").innerText();
+  for (const route of ["/tasks", "/sms?thread=1", "/inbox"]) {
+    await page.evaluate('location.hash = "#/nowhere"');
+    await expect.poll(words).toBe("");
+    await page.evaluate(`location.hash = "#${route}"`);
+    await expect.poll(words).not.toBe("");
+  }
+});
+
 test("the palette takes every key while it is open, and gives the focus back", async () => {
   const api = bridge();
   (api.auth as StubApi).getActiveSession = () => ({ user: maya });

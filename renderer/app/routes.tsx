@@ -14,6 +14,10 @@ const REDIRECTS = {
   "/voicemail": "/phone",
   "/sequences/:id?": "/workflows",
   "/cadences/:id?": "/workflows",
+  // Notices on the desktop and the tray lead there; until these pages exist, home tells what is due.
+  "/tasks": "/dashboard",
+  "/sms": "/dashboard",
+  "/inbox": "/dashboard",
 };
 
 // One page under several routes stays as it is when the route changes between them.
@@ -22,7 +26,7 @@ const pages = Object.entries(PAGES).map(([path, Component]) => ({ path, Componen
 export const pageExists = (path: string): boolean => matchRoutes(pages, path) !== null;
 
 const redirects = Object.entries(REDIRECTS)
-  .filter(([, target]) => pageExists(target))
+  .filter(([path, target]) => pageExists(target) && !pageExists(path))
   .map(([path, target]) => ({ path, element: <Navigate to={target} replace /> }));
 
 const routes = [...pages, ...redirects];
