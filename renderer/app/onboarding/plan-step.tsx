@@ -8,7 +8,7 @@ import { useLoad } from "../../ui/use-load.ts";
 import { apiClient } from "../api/client.ts";
 import { pageExists } from "../routes.tsx";
 import { PlanChecklist } from "./plan-checklist.tsx";
-import { WizardButton, WizardPage, type WizardState } from "./wizard-page.tsx";
+import { WizardButton, WizardPage, type WizardState, whenSettingsExist } from "./wizard-page.tsx";
 
 const HOME = "/dashboard";
 
@@ -38,7 +38,7 @@ export function PlanStep(wizard: WizardState) {
           </SecondaryButton>
         </>
       }
-      note="A handful of fake contacts, a deal and a task so the screens aren't empty while you look around. Delete them any time from Settings."
+      note={`A handful of fake contacts, a deal and a task so the screens aren't empty while you look around.${whenSettingsExist(" Delete them any time from Settings.")}`}
     >
       {!nothingToDo && (
         <>

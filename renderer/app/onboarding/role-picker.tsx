@@ -6,6 +6,7 @@ import { TextInput } from "../../ui/input.tsx";
 import { FilterChip } from "../../ui/pill.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { apiClient } from "../api/client.ts";
+import { whenSettingsExist } from "./wizard-page.tsx";
 
 interface RolePickerProps {
   value: string;
@@ -94,7 +95,9 @@ function Preview({ label, matched, stages }: RoleTemplatePreview) {
           </span>
         ))}
       </p>
-      <p className="text-muted text-small">You can rename or reorder these any time in Settings.</p>
+      <p className="text-muted text-small">
+        {whenSettingsExist("You can rename or reorder these any time in Settings.")}
+      </p>
     </>
   );
 }

@@ -9,6 +9,7 @@ import { PrimaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { takeFocus } from "../../ui/focus.ts";
 import { FormNotice } from "../../ui/form.tsx";
+import { pageExists } from "../routes.tsx";
 
 export interface WizardState {
   user: AuthUser;
@@ -93,6 +94,9 @@ function Progress({ step, steps }: { step: number; steps: number }) {
     </div>
   );
 }
+
+/** Words about what the settings are for; none before there are any. */
+export const whenSettingsExist = (words: string): string => (pageExists("/settings") ? words : "");
 
 /** The accent button that moves on. */
 export function WizardButton({ className, ...button }: ComponentProps<typeof PrimaryButton>) {
