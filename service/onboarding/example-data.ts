@@ -3,7 +3,6 @@
  * trace is left, not even in the log.
  */
 import { z } from "zod";
-import { zonedTimeToInstant } from "../../domain/zones.ts";
 import { companyKind, createCompany } from "../companies/companies.ts";
 import { contactKind, createContact } from "../contacts/contacts.ts";
 import { createDeal, dealKind } from "../deals/deals.ts";
@@ -97,7 +96,7 @@ export function seedExamples(tx: Tx): void {
   ].map((deal) => createDeal(tx, deal));
   const task = createTask(tx, {
     title: "Call Elena about the summer fair",
-    due_at: tomorrowAtTen(tx),
+    due_at: today(tx),
     contact_id: elena.id,
   });
   const note = createNote(tx, {
@@ -161,9 +160,8 @@ function isUnused(db: Db, { made_at }: Examples, { table, column }: ExampleTable
   return row !== undefined;
 }
 
-function tomorrowAtTen(tx: Tx): string {
-  const zone = accountZone(tx);
-  const today = Temporal.Instant.from(tx.now).toZonedDateTimeISO(zone).toPlainDate();
-  const time = zonedTimeToInstant(today.add({ days: 1 }).toString(), "10:00", zone);
-  return new Date(time).toISOString();
+/** Without a time of day, which stands as midnight. So the home screen has something to tick off. */
+function today(tx: Tx): string {
+  const now = Temporal.Instant.from(tx.now).toZonedDateTimeISO(accountZone(tx));
+  return new Date(now.startOfDay().epochMilliseconds).toISOString();
 }
