@@ -7,7 +7,7 @@ import { classes } from "./classes.ts";
 export const FIELD_CLASS =
   "w-full min-w-0 rounded-md border border-edge bg-sheet px-2.5 text-body text-ink outline-none transition-colors max-md:text-[15px] not-disabled:hover:border-edge-strong focus:border-ink! focus:shadow-focus focus-within:border-ink! focus-within:shadow-focus disabled:cursor-not-allowed disabled:bg-quiet disabled:text-muted aria-invalid:border-danger";
 
-const ONE_LINE = "h-8.5 max-md:h-11.5";
+const ONE_LINE = "h-8.5 text-ellipsis max-md:h-11.5";
 
 export function TextInput({ className, ...input }: ComponentProps<"input">) {
   return <input type="text" {...input} className={classes(FIELD_CLASS, ONE_LINE, className)} />;
