@@ -76,7 +76,7 @@ function DashboardTaskRow({ task, overdue, indent, onToggle }: TaskRowProps) {
       {task.contact_id && (
         <PageLink
           to={`/contacts/${task.contact_id}`}
-          className="min-w-0 max-w-[40%] shrink-[4] truncate text-second [a&]:hover:text-ink"
+          className="min-w-[min(6rem,18%)] max-w-[40%] shrink-[4] truncate text-right text-second [a&]:hover:text-ink"
         >
           {task.contact_name}
         </PageLink>
