@@ -68,7 +68,7 @@ function DashboardTaskRow({ task, overdue, indent, onToggle }: TaskRowProps) {
           {task.title}
         </span>
         {task.is_priority === 1 && (
-          <span className="shrink-0 rounded-sm bg-accent-soft px-1.5 font-medium text-[11.5px] text-accent-ink leading-4.5">
+          <span className="shrink-0 narrow-cell:hidden rounded-sm bg-accent-soft px-1.5 font-medium text-[11.5px] text-accent-ink leading-4.5">
             priority
           </span>
         )}
@@ -76,12 +76,12 @@ function DashboardTaskRow({ task, overdue, indent, onToggle }: TaskRowProps) {
       {task.contact_id && (
         <PageLink
           to={`/contacts/${task.contact_id}`}
-          className="min-w-[min(6rem,18%)] max-w-[40%] shrink-[4] truncate text-right text-second [a&]:hover:text-ink"
+          className="min-w-[min(6rem,18%)] @max-[400px]/cell:min-w-0 max-w-[40%] shrink-[4] truncate text-right text-second [a&]:hover:text-ink"
         >
           {task.contact_name}
         </PageLink>
       )}
-      <span className="flex w-16 shrink-0 justify-end narrow-cell:hidden text-second">
+      <span className="flex w-16 shrink-0 justify-end @max-[300px]/cell:hidden text-second">
         {overdue && !done && task.due_at ? (
           <span title={dueAgoText(task.due_at)}>
             <StatusPill tone="danger">Overdue</StatusPill>
