@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { DealReply } from "../../domain/api/deals.ts";
 import type { NoteReply } from "../../domain/api/tasks.ts";
 import { contactKind, createContact } from "../contacts/contacts.ts";
 import { deletionStamp, insert } from "../store/account.ts";
@@ -118,4 +119,27 @@ test("after 30 days a deleted contact is gone for good, and its deals live on wi
     expect(account.all(`SELECT id FROM ${table}`)).toEqual([]);
   }
   expect(account.get("SELECT name FROM events WHERE created_at < '2027-03-02'")).toBeUndefined();
+});
+
+test("what came back with its deal stays when its contact goes for good", async () => {
+  const server = testService();
+  const client = await server.signUp();
+  const contact = client.account.write((tx) => createContact(tx, { first_name: "Ana" }).id);
+  const { body } = await client.call<DealReply>("POST", "/deals", {
+    title: "Roof",
+    contact_id: contact,
+  });
+  const both = { contact_id: contact, deal_id: body.deal.id };
+  await client.call("POST", "/notes", { ...both, body: "Slate" });
+  await client.call("POST", "/tasks", { ...both, title: "Measure" });
+
+  await client.call("DELETE", `/deals/${body.deal.id}`);
+  await client.call("DELETE", `/contacts/${contact}`);
+  await client.call("POST", "/deals/restore", { ids: [body.deal.id] });
+  server.setTime("2027-04-02T09:00:00Z");
+  await server.service.tick();
+  for (const table of ["deals", "notes", "tasks"]) {
+    const left = client.account.all(`SELECT contact_id, deleted_at FROM ${table}`);
+    expect(left, table).toEqual([{ contact_id: null, deleted_at: null }]);
+  }
 });

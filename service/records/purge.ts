@@ -66,11 +66,7 @@ function purgeRecords(tx: Tx, kind: RecordKind, until: string): number {
   if (rows.length === 0) return 0;
   const ids = JSON.stringify(rows.map((row) => row.id));
   const named = "IN (SELECT value FROM json_each(?))";
-  for (const { table, column } of kind.parts) {
-    tx.run(`DELETE FROM ${table} WHERE ${column} ${named}`, ids);
-  }
-
-  // What lives on without the record, such as a contact's deals, stops naming it.
+  // What lives on without the record stops naming it: a contact's deals, or a note that came back with its deal.
   const link = `${kind.entity}_id`;
   for (const { table, required } of tablesWith(tx, link)) {
     const verb = required ? `DELETE FROM ${table}` : `UPDATE ${table} SET ${link} = NULL`;
