@@ -1,4 +1,5 @@
 /** Tasks, events and meetings, with the dates of their series. */
+import { randomUUID } from "node:crypto";
 import {
   type DeleteScope,
   type TaskListOptions,
@@ -47,7 +48,10 @@ export function registerTasksHandlers(endpoint: Endpoint): void {
     async bulkDelete(ids) {
       if (ids.length === 0) return undefined;
       return bulkDeleteInChunks(ids, (chunk) =>
-        workerApi("/tasks", { method: "DELETE", body: { ids: chunk } }),
+        workerApi("/tasks", {
+          method: "DELETE",
+          body: { ids: chunk, request_id: randomUUID() },
+        }),
       );
     },
     async toggle(id) {

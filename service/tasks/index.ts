@@ -2,7 +2,8 @@
 import { z } from "zod";
 import type { GoogleLink, TaskDeletion, TaskReply, TasksReply } from "../../domain/api/tasks.ts";
 import type { Area } from "../area.ts";
-import { idList, readBody, readQuery } from "../http/read.ts";
+import { once } from "../data/once.ts";
+import { idList, readBody, readQuery, text } from "../http/read.ts";
 import { insert } from "../store/account.ts";
 import { materialize } from "./dates.ts";
 import { deleteTask, deleteTasks } from "./deletion.ts";
@@ -18,6 +19,9 @@ const deletion = z.object({
   /** The day of the series that is meant, as `series_date` has it. */
   date: z.iso.date().optional(),
 });
+
+/** The first date's id passes on when that date goes: only the request's own id tells that it is asked again. */
+const bulkDeletion = z.object({ ids: idList, request_id: text(100).optional() });
 
 export const tasks: Area = {
   steps: taskSteps,
@@ -40,8 +44,8 @@ export const tasks: Area = {
     });
 
     app.delete("/tasks", async (c) => {
-      const { ids } = await readBody(c, z.object({ ids: idList }));
-      return c.json(c.var.account.write((tx) => deleteTasks(tx, ids)));
+      const { ids, request_id } = await readBody(c, bulkDeletion);
+      return c.json(c.var.account.write((tx) => once(tx, request_id, () => deleteTasks(tx, ids))));
     });
 
     app.patch("/tasks/:id", async (c) => {

@@ -226,6 +226,12 @@ test("the id of a series lives on when its first date is deleted", async () => {
   const patched = await client.call<TaskReply>("PATCH", `/tasks/${root}`, { is_priority: 1 });
   expect(patched.body.task).toMatchObject({ title: "Visit", recurrence_root: root });
   expect((await client.call("DELETE", `${path}2027-01-01`)).status).toBe(409);
+
+  const several = { ids: [root], request_id: "one" };
+  const replies = [several, several].map((body) => client.call("DELETE", "/tasks", body));
+  const [first, again] = await Promise.all(replies);
+  expect(again).toEqual(first);
+  expect(await calendar(client, "2027-03-01", "2027-03-22")).toEqual(["03-22T09:00"]);
 });
 
 test("deleting this and the later dates keeps the earlier ones, deleting the series none", async () => {
