@@ -9,13 +9,16 @@ import { setTimeout as sleep } from "node:timers/promises";
 export type Instance =
   | {
       first: true;
-      /** The listener's answer, never empty, is for the user of the further start. */
-      onFurtherStart(listener: (args: string[]) => string | Promise<string>): void;
+      /**
+       * The listener's answer is for the user of the further start. Without one, that start waits for this one's end
+       * and takes its place.
+       */
+      onFurtherStart(listener: (args: string[]) => Promise<string | null>): void;
     }
   | { first: false; answer: string };
 
 /** How long a first instance may take to start, or to end. */
-const PATIENCE_MS = 5000;
+const PATIENCE_MS = 12_000;
 
 export async function claimInstance(dataDir: string, args: string[]): Promise<Instance> {
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
@@ -33,10 +36,11 @@ export async function claimInstance(dataDir: string, args: string[]): Promise<In
 
 /** On Linux a name without a file: it vanishes with its process. */
 function socketName(dataDir: string): string {
-  const { username } = userInfo();
+  // Containers may run under a user without a name.
+  const user = process.getuid?.() ?? userInfo().username;
   const folder = createHash("sha256").update(dataDir).digest("hex").slice(0, 16);
-  if (process.platform === "linux") return `\0halvery-${username}-${folder}`;
-  if (process.platform === "win32") return `\\\\.\\pipe\\halvery-${username}-${folder}`;
+  if (process.platform === "linux") return `\0halvery-${user}-${folder}`;
+  if (process.platform === "win32") return `\\\\.\\pipe\\halvery-${user}-${folder}`;
   return join(dataDir, "instance.sock");
 }
 
@@ -54,15 +58,21 @@ function listen(name: string): Promise<Server | null> {
 /** Other users can reach the name as well, so only who can read the key file is heard. */
 function firstInstance(server: Server, keyFile: string): Instance {
   const key = randomBytes(32).toString("hex");
-  writeFileSync(keyFile, key, { mode: 0o600 });
+  try {
+    writeFileSync(keyFile, key, { mode: 0o600 });
+  } catch (error) {
+    // On a full disk the program still tells its user so; only further starts aren't heard.
+    console.error("[shell] Further starts can't be heard:", (error as Error).message);
+  }
   const { promise: ready, resolve: setListener } =
-    Promise.withResolvers<(args: string[]) => string | Promise<string>>();
+    Promise.withResolvers<(args: string[]) => Promise<string | null>>();
   server.unref();
   server.on("connection", async (socket: Socket) => {
     const message = await readAll(socket).catch(() => "");
     if (!sameText(message.slice(0, key.length), key)) return socket.destroy();
     const listener = await ready;
-    socket.end(await listener(JSON.parse(message.slice(key.length)) as string[]));
+    const args = JSON.parse(message.slice(key.length)) as string[];
+    socket.end((await listener(args).catch(() => null)) ?? "");
   });
   return { first: true, onFurtherStart: setListener };
 }
