@@ -1,17 +1,11 @@
 /** What the desktop and the account service tell each other about imports, backups and restores. */
 import type { ImportContactRow } from "../import/contacts.ts";
 
-/** What earlier rows of the file held already, so that it isn't counted twice: a long file comes in several requests. */
-export interface SeenBefore {
-  /** The rows of this request, by position, about people whom an earlier row was about. */
-  people: number[];
-  /** Folded names. */
-  companies: string[];
-}
-
+/** A long file comes in several requests; all rows about one person are in the same. */
 export interface PreviewContactsBody {
   rows: ImportContactRow[];
-  seen?: SeenBefore;
+  /** Folded names of companies in earlier requests, which are not to be counted as new once more. */
+  seen_companies?: string[];
 }
 
 export interface PreviewContactsReply {
@@ -24,7 +18,8 @@ export interface PreviewContactsReply {
   named_by_phone: number;
 }
 
-export interface ImportContactsBody extends PreviewContactsBody {
+export interface ImportContactsBody {
+  rows: ImportContactRow[];
   /** Names the import; every contact in it is tagged with it. */
   custom_name: string;
   extra_tags: string[];

@@ -3,7 +3,6 @@
  * addresses, tags, and which rows hold too little to become a contact.
  */
 import { normalizeNameCase } from "../names.ts";
-import { foldText } from "../text.ts";
 
 export interface ImportContactRow {
   /** Empty when the row has neither a name nor an e-mail address; it is then named by its phone. */
@@ -131,28 +130,6 @@ export function splitTagCell(cell: string): string[] {
     if (tag && !tags.has(known)) tags.set(known, tag);
   }
   return [...tags.values()];
-}
-
-/**
- * Tells of each row of a file whether an earlier one was about the same person. People are told apart as when they are
- * stored: by e-mail address, else by name and number, by the number alone without a name, by the name alone without a
- * number.
- */
-export function repeatFinder(): (row: ImportContactRow) => boolean {
-  const known = new Set<string>();
-  return (row) => {
-    const email = normalizeImportEmail(row.email);
-    const name = foldText(row.first_name, row.last_name);
-    const phones = [row.phone, row.phone_secondary]
-      .map((phone) => (phone ?? "").replace(/\D/g, "").slice(-10))
-      .filter(Boolean);
-    const named = phones.map((phone) => `${name} ${phone}`);
-    const byNumber = name ? named : phones;
-    const keys = email ? [email] : byNumber.length > 0 ? byNumber : [name];
-    const isRepeat = keys.some((key) => known.has(key));
-    for (const key of [...keys, ...phones, ...named]) known.add(key);
-    return isRepeat;
-  };
 }
 
 const LONGEST_FIELD = 2_000;

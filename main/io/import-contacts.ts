@@ -25,9 +25,10 @@ export async function dryRun(
   const file = await inThread("contactBatches", source, sheet, mapping, PREVIEW_CHUNK_ROWS);
   const totals = { create: 0, update: 0, skip: 0, named_by_phone: 0 };
   const preview = { new_companies: 0, repeats_in_file: 0, bad_emails: 0 };
-  for (const { rows, seen } of file.batches) {
+  for (const { rows, seenCompanies } of file.batches) {
     const path = "/import/contacts/preview";
-    const reply = await postRows<PreviewContactsReply>(path, rows, { seen });
+    const fields = { seen_companies: seenCompanies };
+    const reply = await postRows<PreviewContactsReply>(path, rows, fields);
     addUp(totals, reply);
     addUp(preview, reply);
   }
@@ -86,7 +87,6 @@ export async function importContacts(
     const last = i === batches.length - 1;
     const fields = {
       ...chosen,
-      seen: batch.seen,
       batch: last ? { last, before } : { last },
       ...(i === 0 ? { is_first: true } : {}),
     };

@@ -130,7 +130,7 @@ test("columns go where the mapping says, by position before header", async () =>
   expect(customFields).toEqual(["size", "__proto__"]);
 });
 
-test("rows with too little are counted, and later batches name who was seen before", async () => {
+test("rows with too little are counted, and those about one person stay together", async () => {
   const { batches, rows, skipped } = await contacts(
     [
       "Name,Email,Phone,Company",
@@ -141,15 +141,16 @@ test("rows with too little are counted, and later batches name who was seen befo
       "Ann,ONE@example.com ,,ACME",
       "ben,,+1 415 555 0100,",
       ",,415.555.0100,",
+      "Cy,cy@example.com,,acme",
     ].join("\n"),
     { "0": "Name", "1": "Email", "2": "Phone", "3": "Company" },
   );
   expect(skipped).toBe(2);
-  expect(rows.map((row) => row.first_name)).toEqual(["one", "Ben", "Ann", "ben", ""]);
-  expect(batches.map(({ size, seen }) => ({ size, seen }))).toEqual([
-    { size: 2 },
-    { size: 2, seen: { people: [0, 1], companies: ["acme"] } },
-    { size: 1, seen: { people: [0], companies: [] } },
+  expect(rows.map((row) => row.first_name)).toEqual(["one", "Ann", "Ben", "ben", "", "Cy"]);
+  expect(batches.map(({ size, seenCompanies }) => ({ size, seenCompanies }))).toEqual([
+    { size: 2, seenCompanies: [] },
+    { size: 3, seenCompanies: [] },
+    { size: 1, seenCompanies: ["acme"] },
   ]);
 });
 

@@ -1,13 +1,12 @@
 /** What the import wizard needs of a file: a preview, and its contacts ready to send. */
 import type { ImportPreview } from "../../bridge/contract/data.ts";
-import type { SeenBefore } from "../../domain/api/data.ts";
 import {
   type ImportContactRow,
   longestImportField,
   mapImportRow,
   prepareImportRow,
-  repeatFinder,
 } from "../../domain/import/contacts.ts";
+import { groupByPerson, type PersonRow } from "../../domain/import/people.ts";
 import { type ImportMapping, resolveColumnMap } from "../../domain/import/targets.ts";
 import { foldText } from "../../domain/text.ts";
 import { type FileSource, openTableFile } from "./table-file.ts";
@@ -48,7 +47,8 @@ export interface ContactBatch {
   size: number;
   /** The rows as a JSON list. */
   rows: Uint8Array;
-  seen?: SeenBefore;
+  /** Folded names of its companies that are in earlier batches too. */
+  seenCompanies: string[];
 }
 
 export interface ContactBatches {
@@ -66,37 +66,38 @@ export async function contactBatches(
   batchSize: number,
 ): Promise<ContactBatches> {
   const { contacts, skipped } = await readContacts(source, sheet, mapping);
-  const isRepeat = repeatFinder();
+  const people = groupByPerson(contacts);
   const knownCompanies = new Set<string>();
-  const batches = cut(contacts, batchSize).map((rows) => {
+  const batches = cut(people, batchSize).map((rows) => {
     const companies = new Set(rows.map(({ company }) => foldText(company)).filter(Boolean));
-    const seen = {
-      people: rows.flatMap((row, i) => (isRepeat(row) ? [i] : [])),
-      companies: [...companies.intersection(knownCompanies)],
-    };
+    const seenCompanies = [...companies.intersection(knownCompanies)];
     for (const company of companies) knownCompanies.add(company);
     return {
       size: rows.length,
       rows: new TextEncoder().encode(JSON.stringify(rows)),
-      ...(seen.people.length + seen.companies.length > 0 ? { seen } : {}),
+      seenCompanies,
     };
   });
   const customFields = new Set(contacts.flatMap((row) => Object.keys(row.custom_fields)));
-  return { batches, skipped, customFields: [...customFields] };
+  const nobody = contacts.length - people.flat().length;
+  return { batches, skipped: skipped + nobody, customFields: [...customFields] };
 }
 
-/** Into batches of so many rows, or fewer where they hold long texts. */
-function cut(contacts: ImportContactRow[], batchSize: number): ImportContactRow[][] {
+/** Into batches of so many rows, or fewer where they hold long texts. The rows of one person stay together. */
+function cut(people: PersonRow[][], batchSize: number): ImportContactRow[][] {
   const batches: ImportContactRow[][] = [];
   let room = -1;
-  for (const contact of contacts) {
-    const { length } = JSON.stringify(contact);
-    if (room < length || batches.at(-1)?.length === batchSize) {
-      batches.push([]);
-      room = MOST_TEXT;
+  for (const said of people) {
+    const rows = said.map(({ row }) => row);
+    const { length } = JSON.stringify(rows);
+    const batch = batches.at(-1) ?? [];
+    if (room < length || batch.length + rows.length > batchSize) {
+      batches.push(rows);
+      room = MOST_TEXT - length;
+    } else {
+      batch.push(...rows);
+      room -= length;
     }
-    batches.at(-1)?.push(contact);
-    room -= length;
   }
   return batches;
 }

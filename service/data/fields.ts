@@ -76,11 +76,13 @@ export type DealRow = z.output<typeof dealRow>;
 const rowsOf = <Row extends z.ZodType>(row: Row) =>
   z.array(row).max(MOST_ROWS, `An import takes at most ${MOST_ROWS.toLocaleString("en")} rows.`);
 
-const seen = z.object({ people: z.array(z.number()), companies: z.array(z.string()) }).optional();
+export const contactsPreview = z.object({
+  rows: rowsOf(contactRow),
+  seen_companies: z.array(z.string()).optional(),
+});
 
-export const contactsPreview = z.object({ rows: rowsOf(contactRow), seen });
-
-export const contactsImport = contactsPreview.extend({
+export const contactsImport = z.object({
+  rows: rowsOf(contactRow),
   custom_name: text(200).trim().min(1, "is missing"),
   extra_tags: z.array(text(200)).max(10).default([]),
   status: text(200).optional(),

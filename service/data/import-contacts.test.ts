@@ -68,6 +68,22 @@ test("a preview tells what the import does, and the same file again doubles noth
   expect(people(client).map(({ id }) => id)).toEqual(stored.map(({ id }) => id));
 });
 
+test("people whose numbers change within the file are neither doubled nor counted twice", async () => {
+  const client = await testService().signUp();
+  const changing: Row[] = [
+    { first_name: "Cy", phone: "415 555 0111" },
+    { first_name: "Cy", phone: "415 555 0111", phone_secondary: "415 555 0122" },
+    { first_name: "Cy", phone: "415 555 0133", phone_secondary: "415 555 0122" },
+    { first_name: "Di", email: "di@example.com", phone: "415 555 0144" },
+    { first_name: "Di", email: "di@example.com", phone: "415 555 0155" },
+    { first_name: "Di", phone: "415 555 0144" },
+  ];
+  expect(await preview(client, changing)).toMatchObject({ create: 2, repeats_in_file: 4 });
+  expect(await importRows(client, changing)).toMatchObject({ created: 2 });
+  expect(await importRows(client, changing)).toMatchObject({ created: 0, updated: 2 });
+  expect(people(client)).toHaveLength(2);
+});
+
 test("an import keeps what the file doesn't say, and never lifts an opt-out", async () => {
   const client = await testService().signUp();
   await importRows(client, [

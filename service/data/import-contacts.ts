@@ -3,8 +3,8 @@
  * its people again, so that an import that stopped half-way can simply be repeated.
  */
 import type { ContactFields } from "../../domain/api/contacts.ts";
-import type { SeenBefore } from "../../domain/api/data.ts";
 import type { ImportContactRow } from "../../domain/import/contacts.ts";
+import { groupByPerson, type Person } from "../../domain/import/people.ts";
 import { formatPhone, normalizePhone } from "../../domain/phone.ts";
 import {
   contactAddresses,
@@ -22,11 +22,11 @@ import {
   statusBook,
   tagBook,
 } from "./import-parts.ts";
-import { findPerson, type Person, personOf } from "./person.ts";
+import { findPerson } from "./person.ts";
 
 export interface ContactImport {
   rows: ImportContactRow[];
-  seen?: SeenBefore;
+  seen_companies?: string[];
   /** For everyone in the file. */
   tags?: string[];
   /** The id or name of a status for everyone whose row names none. */
@@ -49,7 +49,7 @@ export interface ImportedContacts {
 
 export function importContacts(
   loud: Tx,
-  { rows, seen, tags = [], status }: ContactImport,
+  { rows, seen_companies = [], tags = [], status }: ContactImport,
 ): ImportedContacts {
   const tx = { ...loud, quiet: true };
   const companies = companyBook(tx);
@@ -57,49 +57,49 @@ export function importContacts(
   const statuses = statusBook(tx);
   const tagged = tagBook(tx, "contacts");
   const addresses = addressBook(tx, contactAddresses, contactSearch);
-  const earlier = new Set(seen?.people);
   const touched = new Set<string>();
   const made = new Set<string>();
+  const people = groupByPerson(rows);
   const counts = {
     created: 0,
     updated: 0,
     repeated: 0,
-    skipped: 0,
+    skipped: rows.length - people.flat().length,
     bad_emails: 0,
     named_by_phone: 0,
   };
 
-  for (const [i, row] of rows.entries()) {
-    const person = personOf(row);
-    if (!person) {
-      counts.skipped++;
-      continue;
-    }
-    if (row.email && !person.email) counts.bad_emails++;
-    if (person.isNameless) counts.named_by_phone++;
-    const known = findPerson(tx, person);
-    if (earlier.has(i) || (known && touched.has(known))) counts.repeated++;
-    else counts[known ? "updated" : "created"]++;
+  for (const said of people) {
+    const persons = said.map(({ person }) => person);
+    let id = findPerson(tx, persons);
+    for (const { row, person } of said) {
+      if (row.email && !person.email) counts.bad_emails++;
+      if (person.isNameless) counts.named_by_phone++;
+      counts[!id ? "created" : touched.has(id) ? "repeated" : "updated"]++;
 
-    const given = {
-      ...detailsOf(row, person),
-      company_id: row.company ? companies.idOf(row.company) : null,
-      status_id: statuses.idOf(row.status ?? status),
-      custom_fields: fields.fitting(row.custom_fields),
-    };
-    const id = known ? merge(tx, known, person, given) : create(tx, person, given);
-    touched.add(id);
-    if (!known) made.add(id);
-    tagged.add(id, [...row.tags, ...tags]);
-    if (row.address) addresses.add(id, row.address);
-    optOut(tx, id, channelsOf(row.opted_out ?? ""));
+      const given = {
+        ...detailsOf(row, person),
+        company_id: row.company ? companies.idOf(row.company) : null,
+        status_id: statuses.idOf(row.status ?? status),
+        custom_fields: fields.fitting(row.custom_fields),
+      };
+      if (id) {
+        merge(tx, id, person, given);
+      } else {
+        id = create(tx, person, given);
+        made.add(id);
+      }
+      touched.add(id);
+      tagged.add(id, [...row.tags, ...tags]);
+      if (row.address) addresses.add(id, row.address);
+      optOut(tx, id, channelsOf(row.opted_out ?? ""));
+    }
   }
   tagged.apply(made);
   addresses.apply();
-  const before = new Set(seen?.companies);
   return {
     ...counts,
-    new_companies: companies.made.difference(before).size,
+    new_companies: companies.made.difference(new Set(seen_companies)).size,
     gone_fields: [...fields.gone],
     left_out: [...fields.misfits(), ...statuses.unknown()],
   };
@@ -129,7 +129,7 @@ function create(tx: Tx, { email, name }: Person, given: ContactFields): string {
 }
 
 /** Filled cells replace what is there. Who was found by number alone keeps it, and only gets what is missing. */
-function merge(tx: Tx, id: string, { email, isNameless }: Person, given: ContactFields): string {
+function merge(tx: Tx, id: string, { email, isNameless }: Person, given: ContactFields): void {
   const { custom_fields = {}, status_id, ...details } = given;
   const before = contactById(tx, id);
   const patch = Object.entries(filled(details)).filter(([name, value]) => {
@@ -141,7 +141,6 @@ function merge(tx: Tx, id: string, { email, isNameless }: Person, given: Contact
     ...(status_id ? { status_id } : {}),
     custom_fields: isNameless ? missingValues(tx, id, custom_fields) : custom_fields,
   });
-  return id;
 }
 
 function filled(given: ContactFields): ContactFields {

@@ -1,47 +1,34 @@
-/** Whom a row of an imported file is about, and who that is in the account. */
-import { type ImportContactRow, normalizeImportEmail } from "../../domain/import/contacts.ts";
-import { normalizePhone } from "../../domain/phone.ts";
+/** Who in the account a person of an imported file is. */
+import type { Person } from "../../domain/import/people.ts";
 import { foldText } from "../../domain/text.ts";
 import type { Db } from "../store/sqlite.ts";
 
-export interface Person {
-  email: string | null;
-  /** Folded; empty for one who is known only by a number. */
-  name: string;
-  /** The last ten digits of each, for one without an address. */
-  phones: string[];
-  isNameless: boolean;
-}
-
-/** Null for a row that says too little. */
-export function personOf(row: ImportContactRow): Person | null {
-  const email = normalizeImportEmail(row.email);
-  const phones = email
-    ? []
-    : [row.phone, row.phone_secondary].flatMap((phone) => (phone ? lastDigits(phone) : []));
-  if (!row.first_name && !email && phones.length === 0) return null;
-  const name = foldText(row.first_name, row.last_name);
-  return { email, name, phones, isNameless: !email && !name };
-}
-
-function lastDigits(phone: string): string[] {
-  const digits = (normalizePhone(phone) || phone).replace(/\D/g, "").slice(-10);
-  return digits ? [digits] : [];
-}
-
-/** By address, else by name and number, by the number alone for who has no name, or by the name alone. */
-export function findPerson(db: Db, { email, name, phones }: Person): string | undefined {
+/** By all that the file's rows say of the person. Who has an e-mail address is found by nothing else. */
+export function findPerson(db: Db, said: Person[]): string | undefined {
+  const email = said.find((person) => person.email)?.email;
   if (email) {
     const sql = `SELECT id FROM contacts WHERE lower(email) = ? AND deleted_at IS NULL
       ORDER BY created_at, id LIMIT 1`;
     return db.get<{ id: string }>(sql, email)?.id;
   }
-  if (phones.length === 0) {
-    const sql = `SELECT id FROM contacts WHERE searchable_text = ? AND deleted_at IS NULL
-      AND email IS NULL AND phone_digits IS NULL AND phone_secondary_digits IS NULL
-      ORDER BY created_at, id LIMIT 1`;
-    return db.get<{ id: string }>(sql, name)?.id;
+  // The last numbers are those that an earlier import of the file has left.
+  const latest = said.toReversed().sort((a, b) => Number(a.isNameless) - Number(b.isNameless));
+  for (const person of latest) {
+    const id = person.phones.length > 0 ? findByNumber(db, person) : findByName(db, person);
+    if (id) return id;
   }
+  return undefined;
+}
+
+function findByName(db: Db, { name }: Person): string | undefined {
+  const sql = `SELECT id FROM contacts WHERE searchable_text = ? AND deleted_at IS NULL
+    AND email IS NULL AND phone_digits IS NULL AND phone_secondary_digits IS NULL
+    ORDER BY created_at, id LIMIT 1`;
+  return db.get<{ id: string }>(sql, name)?.id;
+}
+
+/** Of that name, unless the file doesn't tell it. */
+function findByNumber(db: Db, { name, phones }: Person): string | undefined {
   const [first, second = first] = phones;
   // One search by each index; a single condition with OR would read every contact.
   const reachedBy = (column: string) =>

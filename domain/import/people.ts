@@ -1,0 +1,88 @@
+/**
+ * Whom the rows of a contact file are about. People are told apart by e-mail address, else by name and number, by the
+ * number alone without a name, by the name alone without a number.
+ */
+import { normalizePhone } from "../phone.ts";
+import { foldText } from "../text.ts";
+import { type ImportContactRow, normalizeImportEmail } from "./contacts.ts";
+
+export interface Person {
+  email: string | null;
+  /** Folded; empty for one who is known only by a number. */
+  name: string;
+  /** The last ten digits of each. */
+  phones: string[];
+  isNameless: boolean;
+}
+
+export interface PersonRow {
+  row: ImportContactRow;
+  person: Person;
+  /** In the file. */
+  place: number;
+}
+
+interface Group {
+  email: string | null;
+  rows: PersonRow[];
+  /** Whom these rows turned out to be about. */
+  joined?: Group;
+}
+
+/**
+ * The rows of each person, all in the order of the file; rows that say too little are left out. What a file says of one
+ * person is stored together, since later rows can change the number by which the earlier ones are known.
+ */
+export function groupByPerson(rows: ImportContactRow[]): PersonRow[][] {
+  const said = rows.flatMap((row, place): PersonRow[] => {
+    const person = personOf(row);
+    return person ? [{ row, person, place }] : [];
+  });
+  const groups: Group[] = [];
+  const known = new Map<string, Group>();
+  // Whoever says less may be somebody who says more further down.
+  for (const one of said.toSorted((a, b) => vagueness(a.person) - vagueness(b.person))) {
+    const { email, name, phones } = one.person;
+    const named = phones.map((phone) => `${name} ${phone}`);
+    const numbers = name ? named : phones;
+    const keys = email ? [email] : numbers.length > 0 ? numbers : [name];
+
+    const found = keys.flatMap((key) => latest(known.get(key)) ?? []);
+    const group = found.find((other) => other.email) ?? found[0] ?? { email, rows: [] };
+    if (found.length === 0) groups.push(group);
+    group.rows.push(one);
+    // One name with two numbers can be what looked like two people.
+    for (const other of name ? new Set(found) : []) {
+      if (other === group || other.email) continue;
+      group.rows.push(...other.rows.splice(0));
+      other.joined = group;
+    }
+    for (const key of [...keys, ...phones, ...named]) {
+      if (!known.has(key)) known.set(key, group);
+    }
+  }
+  return groups
+    .filter((group) => !group.joined)
+    .map((group) => group.rows.sort(byPlace))
+    .sort(([a], [b]) => (a && b ? byPlace(a, b) : 0));
+}
+
+function latest(group: Group | undefined): Group | undefined {
+  return group?.joined ? latest(group.joined) : group;
+}
+
+const byPlace = (a: PersonRow, b: PersonRow) => a.place - b.place;
+const vagueness = ({ email, isNameless }: Person) => (email ? 0 : isNameless ? 2 : 1);
+
+function personOf(row: ImportContactRow): Person | null {
+  const email = normalizeImportEmail(row.email);
+  const phones = [row.phone, row.phone_secondary].flatMap((phone) => lastDigits(phone ?? ""));
+  if (!row.first_name && !email && phones.length === 0) return null;
+  const name = foldText(row.first_name, row.last_name);
+  return { email, name, phones, isNameless: !email && !name };
+}
+
+function lastDigits(phone: string): string[] {
+  const digits = (normalizePhone(phone) || phone).replace(/\D/g, "").slice(-10);
+  return digits ? [digits] : [];
+}
