@@ -1,6 +1,6 @@
 /**
  * The account service as a process of its own: started by the program on the user's computer, or by
- * `npm run service` for a company's desktops. There the system should start it again whenever it ends.
+ * `npm run service` for a company's desktops. Both start it again when it dies.
  *
  *   npm run service -- staff maya@shop.test        makes somebody staff
  *   npm run service -- staff maya@shop.test off

@@ -1,0 +1,31 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+
+const SCRIPT = join(import.meta.dirname, "service.ts");
+
+test.runIf(process.platform === "linux")(
+  "a company's service comes back at its port when it died, and ends when told to",
+  async () => {
+    const dataDir = mkdtempSync(join(tmpdir(), "halvery-service-"));
+    const started = spawn(process.execPath, [SCRIPT], {
+      env: { ...process.env, HALVERY_SERVICE_DATA: dataDir },
+    });
+    const ended = once(started, "exit");
+    onTestFinished(async () => {
+      started.kill();
+      await ended;
+      rmSync(dataDir, { recursive: true, force: true });
+    });
+
+    const port = String(await once(started.stdout, "data"));
+    const children = `/proc/${started.pid}/task/${started.pid}/children`;
+    process.kill(Number(readFileSync(children, "utf8")), "SIGKILL");
+    expect(String(await once(started.stdout, "data"))).toBe(port);
+    started.kill("SIGTERM");
+    expect(await ended).toEqual([0, null]);
+  },
+);

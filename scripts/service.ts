@@ -1,0 +1,39 @@
+// `npm run service`: the account service for a company's desktops. One that dies is started again.
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+
+const ENTRY = join(import.meta.dirname, "../service/index.ts");
+
+let service: ChildProcess | undefined;
+let isEnding = false;
+process.on("SIGTERM", () => {
+  isEnding = true;
+  service?.kill("SIGTERM");
+});
+// Ctrl+C reaches the service by itself.
+process.on("SIGINT", () => {
+  isEnding = true;
+});
+
+while (!isEnding) {
+  const running = spawn(process.execPath, [ENTRY, ...process.argv.slice(2)], {
+    stdio: ["inherit", "pipe", "inherit"],
+  });
+  service = running;
+  // The first that it says is its port.
+  let hasStarted = false;
+  running.stdout.on("data", (text: Buffer) => {
+    hasStarted = true;
+    process.stdout.write(text);
+  });
+  const [code, signal] = await once(running, "close");
+  if (code === 0 || !hasStarted) {
+    process.exitCode = code ?? 1;
+    break;
+  }
+  if (isEnding) break;
+  console.error(`[service] It ended (${signal ?? `code ${code}`}). Starting it again.`);
+  await pause(1_000);
+}
