@@ -21,10 +21,11 @@ test.runIf(process.platform === "linux")(
       rmSync(dataDir, { recursive: true, force: true });
     });
 
-    const port = String(await once(started.stdout, "data"));
+    const address = String(await once(started.stdout, "data"));
+    expect(address).toContain("HV_WORKER_API_URL=http://127.0.0.1:");
     const children = `/proc/${started.pid}/task/${started.pid}/children`;
     process.kill(Number(readFileSync(children, "utf8")), "SIGKILL");
-    expect(String(await once(started.stdout, "data"))).toBe(port);
+    expect(String(await once(started.stdout, "data"))).toBe(address);
     started.kill("SIGTERM");
     expect(await ended).toEqual([0, null]);
   },

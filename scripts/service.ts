@@ -22,7 +22,7 @@ while (!isEnding) {
     stdio: ["inherit", "pipe", "inherit"],
   });
   service = running;
-  // The first that it says is its port.
+  // The first that it says is its address.
   let hasStarted = false;
   running.stdout.on("data", (text: Buffer) => {
     hasStarted = true;

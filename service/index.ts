@@ -64,10 +64,14 @@ async function run(): Promise<void> {
   // These listen everywhere, and are no address themselves.
   const name = ["0.0.0.0", "::"].includes(host) ? hostname() : host;
   publicUrl ??= `http://${name}:${listening.port}`;
-  console.log(JSON.stringify({ port: listening.port }));
-
-  // On a shared service strangers send SQL.
-  if (!env.HALVERY_SERVICE_CHILD) startWatchdog();
+  if (env.HALVERY_SERVICE_CHILD) console.log(JSON.stringify({ port: listening.port }));
+  else {
+    console.log(
+      `The account service is running. Point desktops to it: HV_WORKER_API_URL=${publicUrl}`,
+    );
+    // On a shared service strangers send SQL.
+    startWatchdog();
+  }
   const work = () => void service.tick().catch((error) => console.error("[jobs]", error));
   work();
   const ticking = setInterval(work, TICK);
