@@ -91,6 +91,7 @@ export function startPage(setting: PageSetting, showMenu: ShowMenu): void {
     const tools = key === "f12" || (command && event.shiftKey && ["i", "j", "c"].includes(key));
     const browser =
       ["f1", "f3", "f7"].includes(key) ||
+      (event.shiftKey && key === "escape") ||
       (command && ["d", "g", "h", "j", "n", "o", "p", "s", "t", "u", "w"].includes(key)) ||
       (command && event.shiftKey && ["a", "b", "delete", "m"].includes(key));
     if (browser || ((reload || tools) && !setting.development)) event.preventDefault();
