@@ -19,9 +19,6 @@ await run({
     await server.listen();
     return `http://${host}:${port}`;
   },
-}).catch((error: Error) => {
-  console.error(error.message);
-  process.exitCode = 1;
 });
 
 async function freePort(): Promise<number> {

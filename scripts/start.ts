@@ -11,7 +11,4 @@ await run({
     ensureBrowser();
     return builtPage();
   },
-}).catch((error: Error) => {
-  console.error(error.message);
-  process.exitCode = 1;
 });

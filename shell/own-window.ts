@@ -69,7 +69,8 @@ export async function openOwnWindow(
   }
 
   await browser.openPage();
-  const page = await opened;
+  const page = await Promise.race([opened, closed]);
+  if (!page) throw new Error("The browser ended before it showed the window.");
   const { targetId, session } = page;
   return {
     closed,

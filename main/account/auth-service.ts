@@ -42,7 +42,7 @@ export async function signUp(email: string, password: string, displayName?: stri
   const body: SignUpBody = { email: address, password, display_name: displayName ?? null };
   const reply = await callAuthService<Partial<SignUpReply>>("/signup", { body });
   if (!reply?.ok || !reply.user) throw new AuthException("NETWORK", "Signup failed.");
-  console.log(`[auth] signed up via Worker: ${address} (${reply.user.id})`);
+  console.debug(`[auth] signed up via Worker: ${address} (${reply.user.id})`);
   if (reply.token) saveSessionToken(reply.token);
   const { token = null, message = null, sender = null } = reply;
   return { user: toAccountUser(reply.user), token, message, sender };
@@ -56,7 +56,7 @@ export async function signIn(email: string, password: string, second?: SecondFac
   }
   saveSessionToken(reply.token);
   const user = toAccountUser(reply.user);
-  console.log(`[auth] signed in: ${user.email} (admin=${user.is_admin})`);
+  console.debug(`[auth] signed in: ${user.email} (admin=${user.is_admin})`);
   return { token: reply.token, user };
 }
 
@@ -88,7 +88,7 @@ export function signOut(): void {
   const token = loadSessionToken();
   clearSessionToken();
   if (!token) return;
-  console.log("[auth] signed out");
+  console.debug("[auth] signed out");
   callAuthService("/logout", { token }).catch((error) => {
     console.warn("[auth] signOut server call failed (clearing local token anyway):", error.message);
   });

@@ -66,7 +66,7 @@ export async function googleSignIn(
       if (!result) continue;
       if ("token" in result) {
         saveSessionToken(result.token);
-        console.log(
+        console.debug(
           `[auth] signed in with Google: ${result.user.email} (created=${result.created})`,
         );
       }

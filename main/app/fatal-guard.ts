@@ -1,6 +1,8 @@
 /** Last resort: what nobody caught is logged, and the program goes on. */
 
 export function installFatalGuards(): void {
+  // When the terminal has gone, so have those who read this. Unheard, such an error would come back here for ever.
+  for (const output of [process.stdout, process.stderr]) output.on("error", () => {});
   process.on("uncaughtException", (error, origin) => {
     console.error(`[fatal-guard] uncaughtException (origin=${origin}): ${textOf(error)}`);
   });

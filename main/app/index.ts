@@ -23,8 +23,19 @@ export interface RunOptions {
 const SCHEME = "halvery-v2";
 
 export async function run(options: RunOptions): Promise<void> {
-  const { development, command, args } = options;
+  try {
+    await start(options);
+  } catch (error) {
+    console.error((error as Error).message);
+    // Some part of the program may be up already.
+    process.exit(1);
+  }
+}
+
+async function start({ development, command, args, preparePage }: RunOptions): Promise<void> {
   if (development && existsSync(".env")) process.loadEnvFile();
+  // Whoever starts the program in a terminal reads what concerns them.
+  if (!development && process.env.HALVERY_DIAG_LOGS !== "1") console.debug = () => {};
   const folder = dataFolder();
   const instance = await claimInstance(folder, args);
   if (!instance.first) return console.log(instance.answer);
@@ -35,10 +46,12 @@ export async function run(options: RunOptions): Promise<void> {
     registerLinkScheme({ scheme: SCHEME, name: "Halvery", icon, command }).catch(() => {});
   }
 
-  const window = await startProgram({ folder, development, page: await options.preparePage() });
+  const program = await startProgram({ folder, development, page: await preparePage() });
+  const { window } = program;
   const place = whereToLook(window);
   if (place) console.log(place);
   instance.onFurtherStart(async (given) => {
+    if (program.isEnding) return null;
     if (!window.isOpen) await window.open();
     await window.show();
     const link = given.find((arg) => arg.startsWith(`${SCHEME}://`));

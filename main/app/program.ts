@@ -35,8 +35,13 @@ export interface ProgramOptions {
   page: string;
 }
 
+export interface Program {
+  readonly window: AppWindow;
+  readonly isEnding: boolean;
+}
+
 /** A failure is shown in the window, and the program ends with it. */
-export async function startProgram(options: ProgramOptions): Promise<AppWindow> {
+export async function startProgram(options: ProgramOptions): Promise<Program> {
   const { folder, development, page } = options;
   const endpoint = createEndpoint();
   let stopTimers = () => {};
@@ -68,13 +73,13 @@ export async function startProgram(options: ProgramOptions): Promise<AppWindow> 
     onClose: () => (failure === undefined ? onCloseWindow(shell) : "close"),
     onClosed() {
       stopTimers();
-      if (process.platform !== "darwin") quit();
+      if (process.platform !== "darwin" || failure !== undefined) quit();
     },
     onLink(url) {
       if (isExternalLink(url)) shell.openExternal(url).catch(() => {});
     },
     contextMenu: (target) => contextMenu(target, development),
-    onPageLog: (text) => console.log("[renderer]", text),
+    onPageLog: (text) => console.debug("[renderer]", text),
   });
 
   async function quit(): Promise<void> {
@@ -86,6 +91,12 @@ export async function startProgram(options: ProgramOptions): Promise<AppWindow> 
     process.exit(failure === undefined ? 0 : 1);
   }
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, quit);
+  const program: Program = {
+    window: shell.window,
+    get isEnding() {
+      return ending;
+    },
+  };
 
   try {
     initDb(folder, development);
@@ -99,10 +110,10 @@ export async function startProgram(options: ProgramOptions): Promise<AppWindow> 
   if (failure !== undefined) {
     // Without a window, the output has told everything.
     if (!shell.window.isOpen) await quit();
-    return shell.window;
+    return program;
   }
   await setupTray(shell, join(ICONS, "icon-32.png"), quit);
   serve(endpoint, notify, { incomingCall: (caller) => notifyIncomingCall(shell, caller) });
   stopTimers = startBackgroundTimers(shell);
-  return shell.window;
+  return program;
 }

@@ -21,7 +21,7 @@ let open: DatabaseSync | undefined;
  */
 export function initDb(folder: string, development = false): void {
   if (open) return;
-  console.log("[init] db init starting");
+  console.debug("[init] db init starting");
   mkdirSync(folder, { recursive: true });
   path = join(folder, "crm.db");
   open = openStore(path, development || process.env.HALVERY_DIAG_LOGS === "1");

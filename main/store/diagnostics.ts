@@ -12,7 +12,7 @@ export function diagnoseContactPhones(db: DatabaseSync): void {
          FROM contacts`,
       )
       .get();
-    console.log(
+    console.debug(
       `[diag] contacts table: total=${count?.total}, with phone (non-null & non-empty)=${count?.phones}, phone_normalized populated (non-null & non-empty)=${count?.filled}, phone_normalized = '' (empty string)=${count?.empty}`,
     );
 
@@ -23,9 +23,9 @@ export function diagnoseContactPhones(db: DatabaseSync): void {
       .all();
     for (const { id, phone, phone_normalized: digits } of some) {
       const shown = digits === null ? "(NULL)" : digits === "" ? "''" : `"${digits}"`;
-      console.log(`  id=${id} phone="${phone}" phone_normalized=${shown}`);
+      console.debug(`  id=${id} phone="${phone}" phone_normalized=${shown}`);
     }
-    if (some.length === 0) console.log("[diag] no contacts with a phone found");
+    if (some.length === 0) console.debug("[diag] no contacts with a phone found");
 
     const digits = process.env.HALVERY_DIAG_PHONE?.replace(/\D/g, "") || "5550100199";
     const found = db
@@ -34,7 +34,7 @@ export function diagnoseContactPhones(db: DatabaseSync): void {
          WHERE instr(phone_normalized, ?) OR instr(phone, ?)`,
       )
       .all(digits, digits.slice(-7));
-    console.log(`[diag] phone probe ("${digits}"): ${found.length} row(s)`, found);
+    console.debug(`[diag] phone probe ("${digits}"): ${found.length} row(s)`, found);
 
     const hits = db
       .prepare(
@@ -42,7 +42,7 @@ export function diagnoseContactPhones(db: DatabaseSync): void {
          WHERE instr(phone_normalized, ?) LIMIT 5`,
       )
       .all(digits);
-    console.log(
+    console.debug(
       `[diag] live search probe (phone_normalized LIKE '%${digits}%'): ${hits.length} hit(s)`,
       hits,
     );
@@ -63,12 +63,12 @@ export function auditRecentOutboundSms(db: DatabaseSync): void {
       )
       .all();
     if (texts.length === 0) return;
-    console.log("[audit] outbound SMS sent in the last 2 days (most-recent first, max 100):");
+    console.debug("[audit] outbound SMS sent in the last 2 days (most-recent first, max 100):");
     for (const text of texts) {
       const name = text.known === null ? "no contact" : text.name || "no name";
       const body = String(text.body).replace(/\s+/g, " ");
       const shown = body.length > 80 ? `${body.slice(0, 80)}…` : body;
-      console.log(
+      console.debug(
         `  ${text.sent_at} to=${text.to_number} contact_id=${text.contact_id} (${name}) ${shown}`,
       );
     }

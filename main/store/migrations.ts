@@ -85,7 +85,7 @@ function archivePositionFields(db: DatabaseSync): void {
       )
       .run();
     if (!changes) return;
-    console.log(
+    console.debug(
       `[migration] position promotion (v2): archived ${changes} custom field(s) — value copy N/A across local↔Turso`,
     );
   } catch (error) {
@@ -109,7 +109,7 @@ function fetchEmailBodiesAgain(db: DatabaseSync): void {
 
 function cleanEmailBodies(db: DatabaseSync): void {
   const cleaned = rewrite(db, "emails", ["body_text"], cleanEmailBodyUrls);
-  if (cleaned) console.log(`[migration] cleaned URL soup in ${cleaned} email bodies`);
+  if (cleaned) console.debug(`[migration] cleaned URL soup in ${cleaned} email bodies`);
 }
 
 function keepOneOfEachView(db: DatabaseSync): void {
@@ -130,14 +130,16 @@ function takeOverSingleNumber(db: DatabaseSync): void {
     )
     .get();
   if (row) {
-    console.log(`[migration] seeded twilio_numbers from legacy setting: ${row.phone_number}`);
+    console.debug(`[migration] seeded twilio_numbers from legacy setting: ${row.phone_number}`);
   }
 }
 
 function writeNamesInOrdinaryCase(db: DatabaseSync): void {
   const changed = rewrite(db, "contacts", ["first_name", "last_name"], normalizeNameCase);
   if (changed) {
-    console.log(`[migration] names_normalized_v1: title-cased ${changed} ALL-CAPS contact name(s)`);
+    console.debug(
+      `[migration] names_normalized_v1: title-cased ${changed} ALL-CAPS contact name(s)`,
+    );
   }
 }
 

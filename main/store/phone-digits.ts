@@ -18,7 +18,7 @@ export function digitsOnly(value: unknown): string | null {
 export function probeDigitsOnly(db: DatabaseSync): void {
   try {
     const probe = db.prepare("SELECT digits_only('(555) 010-0199') AS digits").get();
-    console.log(`${LOG} digits_only() probe = "${probe?.digits}" (expected "5550100199")`);
+    console.debug(`${LOG} digits_only() probe = "${probe?.digits}" (expected "5550100199")`);
   } catch (error) {
     console.error(`${LOG} digits_only() function NOT registered — backfill will fail:`, error);
   }
@@ -27,20 +27,20 @@ export function probeDigitsOnly(db: DatabaseSync): void {
 export function fillPhoneDigits(db: DatabaseSync): void {
   const flag = db.prepare("SELECT value FROM settings WHERE key = ?").get(FLAG)?.value;
   const needed = countContacts(db, NEEDS_DIGITS);
-  console.log(
+  console.debug(
     `${LOG} flag = ${flag ?? "(absent)"}, rows needing backfill = ${needed}, will run = ${needed > 0}`,
   );
   if (needed > 0) fill(db);
   else if (!flag) {
     setFlag(db, FLAG);
-    console.log(`${LOG} nothing to backfill — flag set for telemetry`);
+    console.debug(`${LOG} nothing to backfill — flag set for telemetry`);
   }
 }
 
 function fill(db: DatabaseSync): void {
   const withPhone = countContacts(db, HAS_PHONE);
   const filled = countContacts(db, `${HAS_PHONE} AND coalesce(phone_normalized, '') <> ''`);
-  console.log(
+  console.debug(
     `${LOG} pre-state — ${withPhone} contact(s) with a phone, ${filled} already had phone_normalized`,
   );
   try {
@@ -50,7 +50,7 @@ function fill(db: DatabaseSync): void {
            phone_secondary_normalized = digits_only(phone_secondary) WHERE ${WITHOUT_DIGITS}`,
       )
       .run();
-    console.log(`${LOG} backfill UPDATE complete — ${changes} row(s) touched`);
+    console.debug(`${LOG} backfill UPDATE complete — ${changes} row(s) touched`);
   } catch (error) {
     console.error(`${LOG} backfill UPDATE FAILED:`, error);
     throw error;
@@ -60,13 +60,13 @@ function fill(db: DatabaseSync): void {
     .prepare(`SELECT id, phone, phone_normalized FROM contacts WHERE ${HAS_PHONE} LIMIT 5`)
     .all();
   if (sample.length > 0) {
-    console.log(`${LOG} sample (first 5 contacts with a phone):`, sample);
+    console.debug(`${LOG} sample (first 5 contacts with a phone):`, sample);
   } else {
-    console.log(`${LOG} no contacts with a phone in this DB — nothing to backfill`);
+    console.debug(`${LOG} no contacts with a phone in this DB — nothing to backfill`);
   }
 
   const left = countContacts(db, WITHOUT_DIGITS);
-  console.log(`${LOG} post-state — ${left} row(s) still unpopulated after backfill`);
+  console.debug(`${LOG} post-state — ${left} row(s) still unpopulated after backfill`);
   if (left === 0) setFlag(db, FLAG);
   else {
     console.warn(
@@ -88,7 +88,7 @@ export function linkOrphanTexts(db: DatabaseSync): void {
          WHERE direction = 'inbound' AND contact_id IS NULL AND from_number <> ''`,
       )
       .all();
-    console.log(
+    console.debug(
       `[migration] sms_messages backfill: ${orphans.length} inbound row(s) with contact_id IS NULL`,
     );
     if (orphans.length === 0) return;
@@ -104,7 +104,7 @@ export function linkOrphanTexts(db: DatabaseSync): void {
         matched++;
       }
     });
-    console.log(
+    console.debug(
       `[migration] sms_messages backfill: matched ${matched} of ${orphans.length} orphan row(s) to existing contacts`,
     );
   } catch (error) {
