@@ -1,4 +1,5 @@
 /** Deals, their stages and pipelines, and the statuses of contacts. */
+import { randomUUID } from "node:crypto";
 import type { Deal, DealDetail, DealListOptions, ListedDeal } from "../../bridge/contract/deals.ts";
 import { deals } from "../../bridge/contract/deals.ts";
 import type {
@@ -187,7 +188,8 @@ function registerContactStatuses(endpoint: Endpoint): void {
     remove: (id, moveTo) =>
       workerApi(`${path}/${encodeURIComponent(id)}`, {
         method: "DELETE",
-        query: { move_to: moveTo },
+        // So that a repeated request still tells how many contacts moved.
+        query: { move_to: moveTo, request_id: randomUUID() },
       }),
     applyTemplate: (role) =>
       workerApi(`${path}/apply-template`, { method: "POST", body: { role } }),

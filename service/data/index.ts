@@ -7,13 +7,13 @@ import type {
 } from "../../domain/api/data.ts";
 import type { App, Area } from "../area.ts";
 import { readBody } from "../http/read.ts";
+import { once, replyTo } from "../store/once.ts";
 import { backupRoutes } from "./backup-routes.ts";
 import { companiesImport, contactsImport, contactsPreview, dealsImport } from "./fields.ts";
 import { importCompanies } from "./import-companies.ts";
 import { importContacts } from "./import-contacts.ts";
 import { importDeals } from "./import-deals.ts";
 import { tryOut } from "./import-parts.ts";
-import { once, replyTo } from "./once.ts";
 import { dataSteps } from "./schema.ts";
 import { keepSnapshot, snapshotJobs } from "./snapshot.ts";
 

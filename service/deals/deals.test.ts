@@ -161,11 +161,10 @@ test("one status is the default, and a deleted one hands its contacts on", async
     name: "New",
     is_default: true,
   });
-  const removed = await client.call(
-    "DELETE",
-    `/contact-statuses/${lead?.id}?move_to=${body.status.id}`,
-  );
-  expect(removed.body).toEqual({ moved: 1 });
+  const path = `/contact-statuses/${lead?.id}?move_to=${body.status.id}&request_id=one`;
+  for (let n = 0; n < 2; n++) {
+    expect((await client.call("DELETE", path)).body).toEqual({ moved: 1 });
+  }
   await client.call("POST", "/contacts/restore", { ids: [gone.body.contact.id] });
   const statuses = (await list()).statuses.filter((status) => status.is_default);
   expect(statuses).toMatchObject([{ name: "New", contact_count: 2 }]);

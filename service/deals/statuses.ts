@@ -11,6 +11,7 @@ import type { App } from "../area.ts";
 import { color, idList, name, readBody, text } from "../http/read.ts";
 import { refuse } from "../http/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
+import { once } from "../store/once.ts";
 import type { Db } from "../store/sqlite.ts";
 import { createPipeline, pipelines } from "./stages.ts";
 
@@ -38,7 +39,7 @@ export function statusRoutes(app: App): void {
   });
 
   app.post(`${path}/apply-template`, async (c) => {
-    const { role } = await readBody(c, z.object({ role: text(100) }));
+    const { role } = await readBody(c, z.object({ role: text(100).default("") }));
     return c.json(c.var.account.write((tx) => applyTradeStatuses(tx, role)));
   });
 
@@ -49,9 +50,9 @@ export function statusRoutes(app: App): void {
   });
 
   app.delete(`${path}/:id`, (c) => {
-    const { id } = c.req.param();
-    const moved = c.var.account.write((tx) => removeStatus(tx, id, c.req.query("move_to")));
-    return c.json({ moved });
+    const { move_to, request_id } = c.req.query();
+    const remove = (tx: Tx) => ({ moved: removeStatus(tx, c.req.param("id"), move_to) });
+    return c.json(c.var.account.write((tx) => once(tx, request_id, () => remove(tx))));
   });
 }
 

@@ -2,9 +2,9 @@
 import { z } from "zod";
 import type { GoogleLink, TaskDeletion, TaskReply, TasksReply } from "../../domain/api/tasks.ts";
 import type { Area } from "../area.ts";
-import { once } from "../data/once.ts";
 import { idList, readBody, readQuery, text } from "../http/read.ts";
 import { insert } from "../store/account.ts";
+import { once } from "../store/once.ts";
 import { materialize } from "./dates.ts";
 import { deleteTask, deleteTasks } from "./deletion.ts";
 import { newTask, taskPatch, time } from "./fields.ts";

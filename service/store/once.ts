@@ -1,6 +1,6 @@
 /** A request whose reply was lost is asked again under the same id: it is done once and answered twice. */
-import type { Tx } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import type { Tx } from "./account.ts";
+import type { Db } from "./sqlite.ts";
 
 const REMEMBERED = 24 * 3_600_000;
 
