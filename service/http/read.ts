@@ -68,7 +68,9 @@ export function check<S extends z.ZodType>(
   if (result.success) return result.data;
   const [issue] = result.error.issues;
   const field = issue?.path.join(".");
-  throw refuse(code, field ? `${field}: ${issue?.message}` : (issue?.message ?? "Not readable."), {
+  // The rows of a file are counted from one.
+  const place = field?.replace(/^rows\.(\d+)\.?/, (_, row) => `row ${Number(row) + 1} `).trim();
+  throw refuse(code, place ? `${place}: ${issue?.message}` : (issue?.message ?? "Not readable."), {
     field,
   });
 }
