@@ -4,7 +4,8 @@ export default defineConfig({
   test: {
     include: ["**/*.test.{ts,tsx}"],
     exclude: ["node_modules/**", "dist/**"],
-    pool: "forks",
+    pool: "threads",
+    silent: "passed-only",
     restoreMocks: true,
     testTimeout: 60_000,
     hookTimeout: 60_000,

@@ -73,7 +73,7 @@ desktopTest("the icon appears with the panel, and its menu acts", async () => {
   });
   expect(tray.shown).toBe(false);
   await play("org.kde.StatusNotifierWatcher", { RegisterStatusNotifierItem: ["", []] });
-  await vi.waitFor(() => expect(tray.shown).toBe(true));
+  await expect.poll(() => tray.shown).toBe(true);
   expect(heard).toContainEqual(["RegisterStatusNotifierItem", bus.ownName]);
 
   const item = "org.kde.StatusNotifierItem";
@@ -122,16 +122,9 @@ desktopTest(
 
     const onClick = vi.fn();
     notifications.show({ title: "Text from Anna", body: "<b>1 < 2 & 3", onClick });
-    await vi.waitFor(() =>
-      expect(heard.at(-1)?.slice(0, 6)).toEqual([
-        "Notify",
-        "Halvery",
-        0,
-        ICON,
-        "Text from Anna",
-        "&lt;b&gt;1 &lt; 2 &amp; 3",
-      ]),
-    );
+    await expect
+      .poll(() => heard.at(-1)?.slice(0, 6))
+      .toEqual(["Notify", "Halvery", 0, ICON, "Text from Anna", "&lt;b&gt;1 &lt; 2 &amp; 3"]);
     const click = (id: number) =>
       panel.send(
         dbus.Message.newSignal("/org/freedesktop/Notifications", server, "ActionInvoked", "us", [
@@ -141,6 +134,6 @@ desktopTest(
       );
     click(8);
     click(7);
-    await vi.waitFor(() => expect(onClick).toHaveBeenCalledTimes(1));
+    await expect.poll(() => onClick).toHaveBeenCalledTimes(1);
   },
 );

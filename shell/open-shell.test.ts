@@ -56,7 +56,7 @@ beforeAll(async () => {
   const [port] = readFileSync(join(folder, "window/DevToolsActivePort"), "utf8").split("\n");
   browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   page = browser.contexts()[0]?.pages()[0] as Page;
-  await vi.waitFor(async () => expect(await page.title()).toBe("answer to question"));
+  await vi.waitUntil(async () => (await page.title()) === "answer to question", 20_000);
 });
 afterAll(async () => {
   await browser?.close();
@@ -65,8 +65,7 @@ afterAll(async () => {
 });
 beforeEach(() => void asked.splice(0));
 
-const heard = (expected: string[]) =>
-  vi.waitFor(() => expect(asked).toEqual(expected), { timeout: 5_000 });
+const heard = (expected: string[]) => expect.poll(() => asked).toEqual(expected);
 
 test("links that lead away are handed over, and the page stays", async () => {
   await page.click("#web");
@@ -106,10 +105,9 @@ test("a right-click offers what fits, and editing reaches the field", async () =
   await page.click("input", { clickCount: 2 });
   await page.click("input", { button: "right" });
   await page.getByRole("menuitem", { name: /^true (typed|text)$/ }).click();
-  await vi.waitFor(async () => {
-    const selected = "String(document.querySelector('input').selectionEnd)";
-    expect(await page.evaluate(selected)).toBe(String("typed text".length));
-  });
+  await expect
+    .poll(() => page.evaluate("document.querySelector('input').selectionEnd"))
+    .toBe("typed text".length);
   expect(await page.getByRole("menuitem").count()).toBe(0);
 });
 

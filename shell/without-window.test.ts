@@ -40,7 +40,7 @@ beforeAll(async () => {
   page = await browser.newPage();
   await page.goto(shell.window.link() ?? "");
   await page.getByText("A page").waitFor();
-  await vi.waitFor(() => expect(shell.window.isFocused()).toBe(true));
+  await vi.waitUntil(() => shell.window.isFocused(), 20_000);
 });
 afterAll(async () => {
   await browser?.close();

@@ -66,7 +66,7 @@ test("it ends when nobody signs in, and at once when it is cancelled", async () 
   const controller = new AbortController();
   const open = vi.fn(async () => {});
   const result = googleSignIn(controller.signal, { open, intervalMs: 60_000 });
-  await vi.waitFor(() => expect(open).toHaveBeenCalled());
+  await expect.poll(() => open).toHaveBeenCalled();
   expect(await googleReopenBrowser(open)).toBe(true);
   controller.abort();
   await expect(result).rejects.toMatchObject({ code: "GOOGLE_ABORTED" });

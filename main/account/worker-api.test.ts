@@ -112,7 +112,7 @@ test.each([
       code: "NETWORK",
       message: expect.stringContaining("The account service doesn't answer."),
     });
-    await vi.waitFor(() => expect(received).toHaveLength(1));
+    await expect.poll(() => received).toHaveLength(1);
     vi.advanceTimersByTime(READING_PATIENCE);
     await asking;
     expect(received).toHaveLength(1);

@@ -18,8 +18,7 @@ test("a second start shows the first window and hands over its link once", async
   const second = startProgram(dataDir, { args: ["halvery-v2://done?code=1", "halvery-v2://b"] });
   expect(await second.ended).toBe(0);
   expect(second.output).toBe("Halvery is open already.\n");
-  await vi.waitFor(() => expect(page.evaluate("seen.length")).resolves.toBe(1));
-  expect(await page.evaluate("seen")).toEqual(["halvery-v2://done?code=1"]);
+  await expect.poll(() => page.evaluate("seen")).toEqual(["halvery-v2://done?code=1"]);
 });
 
 test("nothing is left running after the main process was killed, and the next start works", async () => {
@@ -32,7 +31,7 @@ test("nothing is left running after the main process was killed, and the next st
   const next = startProgram(dataDir);
   await (await next.page()).getByText("Sign in").first().waitFor();
   next.process.kill("SIGKILL");
-  await vi.waitFor(() => expect(processesNaming(dataDir)).toEqual([]), { timeout: 10_000 });
+  await expect.poll(() => processesNaming(dataDir)).toEqual([]);
 });
 
 test("a damaged crm.db is told to the user and kept", async () => {

@@ -68,7 +68,7 @@ test("due tasks are announced once, unless this computer or the account is silen
   const query = new URL(received.at(-1)?.path ?? "", "http://service").searchParams;
   expect(Date.parse(query.get("to") ?? "") - Date.now()).toBeGreaterThan(14.9 * 60_000);
   shown[0]?.onClick?.();
-  await vi.waitFor(() => expect(route).toBe("#/tasks"));
+  await expect.poll(() => route).toBe("#/tasks");
 
   signedInAs("u2");
   await service({ "/tasks": () => ({ tasks }) }, ["reminders"]);
@@ -103,7 +103,7 @@ test("new messages are told from the second pass on, never another user's", asyn
   expect(received.at(-1)?.path).toBe("/notifications/since?sms=s1&email=e");
   expect(texts()[0]).toBe("Text from unknown: (picture or empty text)");
   shown[0]?.onClick?.();
-  await vi.waitFor(() => expect(route).toBe("#/sms?thread=c%3A1%202"));
+  await expect.poll(() => route).toBe("#/sms?thread=c%3A1%202");
   sms = [...sms, text(3)];
   await notifyNewMessages(shell);
   expect(texts().slice(3)).toEqual(["New texts: 4 new texts"]);

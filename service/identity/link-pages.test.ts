@@ -99,9 +99,9 @@ test("a forgotten password is set anew by mail, which ends all sessions", async 
     body: { ok: true, message: expect.stringContaining("no mail server") },
   });
   expect(unknown).toEqual(known);
-  const link = await vi.waitUntil(() =>
-    service.linksTo(email).find((one) => one.includes("reset-password")),
-  );
+  const resets = () => service.linksTo(email).filter((one) => one.includes("reset-password"));
+  await expect.poll(resets).toHaveLength(1);
+  const link = resets()[0] ?? "";
   expect(service.linksTo("nobody@shop.test")).toEqual([]);
   service.service.directory.run(
     "INSERT INTO tries VALUES (?, 10, ?)",

@@ -54,9 +54,9 @@ test("the latest of several quick changes is what the account keeps", async () =
   const answers: (() => void)[] = [];
   layoutSave.mockImplementation(() => new Promise<void>((answer) => answers.push(answer)));
   const both = [store().save(own), store().save(other)];
-  await vi.waitFor(() => expect(answers.length).toBe(1));
+  await expect.poll(() => answers).toHaveLength(1);
   answers.shift()?.();
-  await vi.waitFor(() => expect(answers.length).toBe(1));
+  await expect.poll(() => answers).toHaveLength(1);
   answers.shift()?.();
   await Promise.all(both);
   expect(layoutSave.mock.calls).toEqual([[own], [other]]);

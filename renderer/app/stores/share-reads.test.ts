@@ -13,7 +13,7 @@ test("five callers at once cause two reads, and nobody joins one that began befo
   const callers = Array.from({ length: 5 }, () => refresh());
   answer();
   await callers[0];
-  await vi.waitFor(() => expect(read).toHaveBeenCalledTimes(2));
+  await expect.poll(() => read).toHaveBeenCalledTimes(2);
   answer();
   await Promise.all(callers);
   expect(read).toHaveBeenCalledTimes(2);
