@@ -9,7 +9,6 @@ const signedIn: Answer = [200, { token: "t", user }];
 const waiting: Answer = [202, {}];
 
 beforeEach(() => {
-  vi.spyOn(console, "log").mockReturnValue();
   signedInAs("nobody");
   clearSessionToken();
 });

@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { jsonOf, requestService } from "./request.ts";
 import { startAccountService, stopAccountService } from "./service-process.ts";
 
@@ -10,7 +10,6 @@ let folder: string;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "halvery-process-"));
-  vi.spyOn(console, "error").mockReturnValue();
 });
 afterEach(async () => {
   await stopAccountService();

@@ -47,7 +47,6 @@ export async function fakeService(answer: (request: Received) => Answer): Promis
 
 /** Signs a user in, on this computer only. Answers the token. */
 export function signedInAs(userId: string): string {
-  vi.spyOn(console, "warn").mockReturnValue();
   openSession("", { available: false, encrypt: () => new Uint8Array(), decrypt: () => "" });
   const token = `h.${Buffer.from(JSON.stringify({ userId })).toString("base64url")}.s`;
   saveSessionToken(token);

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, beforeEach, expect, test } from "vitest";
 import type { Shell } from "../../shell/shell.ts";
 import { fakeService, type Received, signedInAs } from "../account/testing.ts";
 import { initDb } from "../store/db.ts";
@@ -19,7 +19,6 @@ let route: string;
 let shell: Shell;
 
 beforeEach(() => {
-  vi.spyOn(console, "log").mockReturnValue();
   initDb(folder);
   setSetting("notifications_enabled", "1");
   shown = [];

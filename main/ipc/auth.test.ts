@@ -24,7 +24,6 @@ async function newComputer() {
   );
   const folder = mkdtempSync(join(tmpdir(), "halvery-auth-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
-  vi.spyOn(console, "log").mockReturnValue();
   const restart = () => openSession(folder, credentials);
   restart();
   return { ...desktop, folder, restart };

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import { isNotifyKindOff, refreshNotifyPrefs } from "../account/notify-kinds.ts";
 import { saveSessionToken } from "../account/session.ts";
 import { getDb, initDb } from "../store/db.ts";
@@ -11,7 +11,6 @@ import { testDesktop } from "./testing.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "halvery-settings-"));
 beforeAll(() => {
-  vi.spyOn(console, "log").mockReturnValue();
   initDb(folder);
 });
 afterAll(() => {

@@ -33,8 +33,6 @@ export async function testDesktop(
     server.close();
   });
 
-  vi.spyOn(console, "warn").mockReturnValue();
-  vi.spyOn(console, "error").mockReturnValue();
   const client = await service.signUp();
   openSession("", { available: false, encrypt: () => new Uint8Array(), decrypt: () => "" });
   saveSessionToken(client.token);

@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { openStore } from "./db.ts";
 import { FULL_TEXT } from "./schema.ts";
 
@@ -13,9 +13,6 @@ const opened: DatabaseSync[] = [];
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "halvery-store-"));
   file = join(folder, "crm.db");
-  for (const level of ["log", "warn", "error"] as const) {
-    vi.spyOn(console, level).mockReturnValue();
-  }
 });
 
 afterEach(() => {

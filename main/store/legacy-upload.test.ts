@@ -1,14 +1,13 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { fakeService, signedInAs } from "../account/testing.ts";
 import { getDb, initDb } from "./db.ts";
 import { uploadLegacyRows } from "./legacy-upload.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "halvery-legacy-"));
 beforeAll(() => {
-  vi.spyOn(console, "log").mockReturnValue();
   initDb(folder);
 });
 afterAll(() => {

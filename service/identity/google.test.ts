@@ -3,14 +3,13 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
 import { exportJWK, generateKeyPair, SignJWT } from "jose";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { testService } from "../testing.ts";
 
 const hash = (verifier: string) => createHash("sha256").update(verifier).digest("base64url");
 
 /** Stands in for Google: checks what it is asked, and answers for whoever `user` is. */
 async function standIn() {
-  vi.spyOn(console, "error").mockReturnValue();
   const { publicKey, privateKey } = await generateKeyPair("RS256");
   const google = { address: "", user: {} as Record<string, unknown> };
   let asked = new URLSearchParams();

@@ -72,7 +72,6 @@ test("mails without a server are for their owner only, and the log holds no link
 });
 
 test("a mail that no server takes is not called sent", async () => {
-  vi.spyOn(console, "error").mockReturnValue();
   const service = sharedService({ HALVERY_SMTP_URL: "smtp://127.0.0.1:1" });
   const { body } = await service.call("POST", "/signup", { email, password });
   expect(body).toMatchObject({ ok: true, message: expect.stringContaining("could not be sent") });
@@ -144,7 +143,6 @@ test("the login moves to a new address when its link is followed within a day", 
 });
 
 test("on the user's own computer a new login address counts as confirmed", async () => {
-  vi.spyOn(console, "log").mockReturnValue();
   const service = testService();
   const maya = await service.signUp(email);
   const change = (new_email: string) =>

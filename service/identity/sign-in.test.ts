@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, rmdirSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { testService } from "../testing.ts";
 import { codeAt } from "./codes.ts";
 import { deviceName } from "./sessions.ts";
@@ -196,7 +196,6 @@ test("a deleted account is gone, also when the service dies half-way", async () 
   service.service.directory.run("DELETE FROM identities WHERE id = ?", second);
   expect(existsSync(fileOf(second))).toBe(true);
   // What can't be deleted waits for another start.
-  vi.spyOn(console, "error").mockReturnValue();
   mkdirSync(`${fileOf(second)}-snapshot`);
   service.restart();
   expect(existsSync(fileOf(second))).toBe(false);

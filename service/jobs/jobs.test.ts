@@ -1,12 +1,10 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { beforeEach, expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { testService } from "../testing.ts";
 import { type JobHandlers, nextDue, runDueJobs, schedule } from "./jobs.ts";
 
 const MINUTE = 60_000;
-
-beforeEach(() => void vi.spyOn(console, "error").mockReturnValue());
 
 /** An account whose only jobs are those of the test. */
 async function account() {
