@@ -5,7 +5,7 @@ import { accountZone, contentOf, loadSeries, saveSeries } from "./dates.ts";
 import { dropDates } from "./deletion.ts";
 import { changeLaterDates, laterDates, untouched } from "./later-dates.ts";
 import { faulty, type TaskRow, taskById } from "./rows.ts";
-import { dayBefore, endSeries, type Series, wallTimes } from "./series.ts";
+import { dayBefore, endSeries, type Series, skipDate, wallTimes } from "./series.ts";
 
 /** What a request changes about the repeat itself; left out is what stays. */
 interface RepeatChange {
@@ -77,7 +77,8 @@ function endAt(series: Series, end: string | null, date: string): Series {
 /** The date stays as a plain task, and so do later ones that were changed or done. */
 function stopRepeating(tx: Tx, task: TaskRow, root: string, date: string, series: Series): void {
   const later = laterDates(tx, root, date);
-  dropDates(tx, untouched(later, series));
+  const superfluous = untouched(later, series);
+  dropDates(tx, superfluous);
   const alone = {
     recurrence: null,
     recurrence_root: null,
@@ -85,6 +86,10 @@ function stopRepeating(tx: Tx, task: TaskRow, root: string, date: string, series
     recurrence_exceptions: null,
     series_date: null,
   };
-  for (const { id } of [task, ...later]) update(tx, "tasks", id, alone);
-  saveSeries(tx, root, task.id === root ? [] : endSeries(series, dayBefore(date)));
+  const kept = [task, ...later.filter((row) => !superfluous.includes(row))];
+  for (const { id } of kept) update(tx, "tasks", id, alone);
+  if (task.id === root) return saveSeries(tx, root, []);
+  // Should the series go on again one day, it leaves out the dates that are tasks of their own now.
+  const days = kept.flatMap((row) => row.series_date ?? []);
+  saveSeries(tx, root, days.reduce(skipDate, endSeries(series, dayBefore(date))));
 }

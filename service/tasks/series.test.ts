@@ -250,6 +250,19 @@ test("deleting this and the later dates keeps the earlier ones, deleting the ser
   expect(await calendar(client, "2027-03-01", "2027-12-31")).toEqual([]);
 });
 
+test("a date that repeats no more isn't doubled when its series goes on again", async () => {
+  const client = await person();
+  const { root, third } = await weekly(client);
+  await client.call("PATCH", `/tasks/${third}`, { recurrence: null });
+  await client.call("PATCH", `/tasks/${root}`, { recurrence_end_date: null });
+  expect(await calendar(client, "2027-03-01", "2027-03-22")).toEqual([
+    "03-01T09:00",
+    "(03-08T09:00)",
+    "03-15T09:00",
+    "(03-22T09:00)",
+  ]);
+});
+
 test("a series goes with its contact and comes back with it", async () => {
   const client = await person();
   const made = await client.call<{ contact: { id: string } }>("POST", "/contacts", {
