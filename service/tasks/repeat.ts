@@ -88,8 +88,8 @@ function stopRepeating(tx: Tx, task: TaskRow, root: string, date: string, series
   };
   const kept = [task, ...later.filter((row) => !superfluous.includes(row))];
   for (const { id } of kept) update(tx, "tasks", id, alone);
-  if (task.id === root) return saveSeries(tx, root, []);
   // Should the series go on again one day, it leaves out the dates that are tasks of their own now.
   const days = kept.flatMap((row) => row.series_date ?? []);
-  saveSeries(tx, root, days.reduce(skipDate, endSeries(series, dayBefore(date))));
+  const rest = task.id === root ? [] : endSeries(series, dayBefore(date));
+  saveSeries(tx, root, days.reduce(skipDate, rest));
 }
