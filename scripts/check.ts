@@ -2,22 +2,18 @@
 import { spawnSync } from "node:child_process";
 import { ensureBrowser } from "./browser.ts";
 
-export function check(folder: string | undefined): boolean {
-  ensureBrowser();
-  const steps: [string, ...string[]][] = [
-    ["biome", "check", "--error-on-warnings", folder ?? "."],
-    ["tsc", "-p", "."],
-    ["tsc", "-p", "renderer"],
-    ["tsc", "-p", "renderer/testing"],
-    ["vitest", "run", ...(folder ? [`${folder}/`, "--passWithNoTests"] : [])],
-  ];
-  return steps.every(([tool, ...args]) => {
-    const run = spawnSync(`node_modules/.bin/${tool}`, args, {
-      stdio: "inherit",
-      shell: process.platform === "win32",
-    });
-    return run.status === 0;
-  });
-}
+const folder = process.argv[2] ?? ".";
+const steps = [
+  ["biome", "check", "--error-on-warnings", folder],
+  ["tsc", "-p", "."],
+  ["tsc", "-p", "renderer"],
+  ["tsc", "-p", "renderer/testing"],
+  ["vitest", "run", "--passWithNoTests", "--dir", folder],
+];
 
-if (import.meta.main) process.exit(check(process.argv[2]) ? 0 : 1);
+ensureBrowser();
+const passes = steps.every(([tool, ...args]) => {
+  const options = { stdio: "inherit", shell: process.platform === "win32" } as const;
+  return spawnSync(`node_modules/.bin/${tool}`, args, options).status === 0;
+});
+process.exit(passes ? 0 : 1);

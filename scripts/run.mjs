@@ -37,7 +37,9 @@ const node = join(
   "node_modules/node/bin",
   process.platform === "win32" ? "node.exe" : "node",
 );
-const run = spawn(node, [join(root, script), ...args], { cwd: root, stdio: "inherit" });
+// Every process from here on starts faster with what former ones compiled.
+const env = { NODE_COMPILE_CACHE: join(root, "node_modules/.cache/node"), ...process.env };
+const run = spawn(node, [join(root, script), ...args], { cwd: root, env, stdio: "inherit" });
 // Ctrl+C reaches both processes by itself; this one leaves when the other has ended.
 process.on("SIGINT", () => {});
 process.on("SIGTERM", () => run.kill("SIGTERM"));

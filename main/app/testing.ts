@@ -44,6 +44,7 @@ export function startProgram(
     env: {
       PATH: process.env.PATH,
       HOME: process.env.HOME,
+      NODE_COMPILE_CACHE: process.env.NODE_COMPILE_CACHE,
       HALVERY_DATA_DIR: dataDir,
       HALVERY_HEADLESS: "1",
       HALVERY_DEVTOOLS_PORT: "0",
