@@ -44,3 +44,8 @@ const run = spawn(node, [join(root, script), ...args], { cwd: root, env, stdio: 
 process.on("SIGINT", () => {});
 process.on("SIGTERM", () => run.kill("SIGTERM"));
 run.on("exit", (code) => process.exit(code ?? 1));
+run.on("error", () => {
+  // npm was told to run no scripts of packages, and this one fetches its program with one.
+  console.error("Node.js 26 is missing. Type: npm rebuild node --ignore-scripts=false");
+  process.exit(1);
+});
