@@ -3,7 +3,7 @@ import { spawnSync } from "node:child_process";
 import { ensureBrowser } from "./browser.ts";
 
 const folder = process.argv[2] ?? ".";
-const steps = [
+const steps: [tool: string, ...args: string[]][] = [
   ["biome", "check", "--error-on-warnings", folder],
   ["tsc", "-p", "."],
   ["tsc", "-p", "renderer"],
@@ -14,6 +14,6 @@ const steps = [
 ensureBrowser();
 const passes = steps.every(([tool, ...args]) => {
   const options = { stdio: "inherit", shell: process.platform === "win32" } as const;
-  return spawnSync(`node_modules/.bin/${tool}`, args, options).status === 0;
+  return spawnSync(tool, args, options).status === 0;
 });
 process.exit(passes ? 0 : 1);

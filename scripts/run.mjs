@@ -43,6 +43,9 @@ const run = spawn(node, [join(root, script), ...args], { cwd: root, env, stdio: 
 // Ctrl+C reaches both processes by itself; this one leaves when the other has ended.
 process.on("SIGINT", () => {});
 process.on("SIGTERM", () => run.kill("SIGTERM"));
+// When npm is told to end, it ends its shell only, and nobody tells this process.
+const shell = process.ppid;
+setInterval(() => process.ppid === shell || run.kill("SIGTERM"), 500);
 run.on("exit", (code) => process.exit(code ?? 1));
 run.on("error", () => {
   // npm was told to run no scripts of packages, and this one fetches its program with one.
