@@ -1,4 +1,22 @@
-/** The program's entry: the first start runs it, each further one hands its arguments over and ends. */
+/**
+ * The program's entry: the first start runs it, each further one hands its arguments over and ends.
+ *
+ * Settings, all of them optional:
+ *
+ *   HV_WORKER_API_URL             the account service of a company; else this program starts its own
+ *   HALVERY_DATA_DIR              where this user's data lies; else in the system's place for it
+ *   HALVERY_BROWSER               the browser that draws the window
+ *   HALVERY_SITE                  the product site, which knows of newer versions
+ *   HALVERY_BUG_REPORT_ENDPOINT   who takes what Help & feedback sends
+ *   HALVERY_DIAG_LOGS=1           prints what helps developers, as `npm run dev` does
+ *
+ * For tests:
+ *
+ *   HALVERY_HEADLESS=1            a window without a display
+ *   HALVERY_DEVTOOLS_PORT         where its page can be driven; 0 for any port, then named in the data's window folder
+ *   HALVERY_DIALOG_DIR            no dialogs: files are saved there, and opened from its folder "open"
+ *   HALVERY_TEST_KEY              stands in for the system's key store
+ */
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { encodeFrame } from "../../bridge/frame.ts";
@@ -34,8 +52,6 @@ export async function run(options: RunOptions): Promise<void> {
 
 async function start({ development, command, args, preparePage }: RunOptions): Promise<void> {
   if (development && existsSync(".env")) process.loadEnvFile();
-  // Whoever starts the program in a terminal reads what concerns them.
-  if (!development && process.env.HALVERY_DIAG_LOGS !== "1") console.debug = () => {};
   const folder = dataFolder();
   const instance = await claimInstance(folder, args);
   if (!instance.first) return console.log(instance.answer);

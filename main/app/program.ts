@@ -43,6 +43,9 @@ export interface Program {
 /** A failure is shown in the window, and the program ends with it. */
 export async function startProgram(options: ProgramOptions): Promise<Program> {
   const { folder, development, page } = options;
+  const diagnostics = development || process.env.HALVERY_DIAG_LOGS === "1";
+  // Whoever starts the program in a terminal reads what concerns them.
+  if (!diagnostics) console.debug = () => {};
   const endpoint = createEndpoint();
   let stopTimers = () => {};
   let ending = false;
@@ -99,7 +102,7 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
   };
 
   try {
-    initDb(folder, development);
+    initDb(folder, diagnostics);
     openSession(folder, shell.credentials);
     registerAllHandlers(endpoint, shell);
   } catch (error) {

@@ -10,7 +10,7 @@ const MOST_IN_ONE_PASS = 10;
  * A task that gets another due time is announced again. A date of a series gets an id of its own only when someone
  * opens it, so it goes by the id of the series.
  */
-export function reminderKey({ id, recurrence_root, due_at }: DueTask): string {
+function reminderKey({ id, recurrence_root, due_at }: DueTask): string {
   const due = Date.parse(due_at);
   return `${recurrence_root ?? id}@${Number.isNaN(due) ? due_at : new Date(due).toISOString()}`;
 }

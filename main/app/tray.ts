@@ -39,6 +39,6 @@ export function onCloseWindow(shell: Shell): "hide" | "close" {
   return "hide";
 }
 
-export function closeToTrayEnabled(platform: NodeJS.Platform, setting: string | null): boolean {
+function closeToTrayEnabled(platform: NodeJS.Platform, setting: string | null): boolean {
   return platform !== "darwin" && setting !== "0";
 }

@@ -17,14 +17,14 @@ let open: DatabaseSync | undefined;
 
 /**
  * The folder is made when missing. Throws with a text for the user when the file can't be used, and leaves it as it
- * is. Diagnostics are always on in development.
+ * is.
  */
-export function initDb(folder: string, development = false): void {
+export function initDb(folder: string, diagnostics = false): void {
   if (open) return;
   console.debug("[init] db init starting");
   mkdirSync(folder, { recursive: true });
   path = join(folder, "crm.db");
-  open = openStore(path, development || process.env.HALVERY_DIAG_LOGS === "1");
+  open = openStore(path, diagnostics);
 }
 
 export function getDb(): DatabaseSync {

@@ -33,7 +33,7 @@ export interface MenuTarget {
 
 /** Null draws a line. */
 export type MenuEntry = null | { label: string; disabled?: boolean; action: MenuAction };
-export type MenuAction =
+type MenuAction =
   { openLink: string } | { copyText: string } | { edit: EditCommand } | { inspect: true };
 
 export interface PageSetting {

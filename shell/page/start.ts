@@ -4,7 +4,7 @@
  */
 import type { FromPage, MenuEntry, MenuTarget, PageSetting, ToPage } from "./messages.ts";
 
-export type ShowMenu = (
+type ShowMenu = (
   entries: MenuEntry[],
   at: { x: number; y: number },
   choose: (message: FromPage) => void,
