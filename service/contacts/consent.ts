@@ -1,6 +1,6 @@
 /** What people agreed to: by e-mail and by text, since when, and in which words. */
 import type { Consent, ConsentChannel, ConsentMap } from "../../domain/api/contacts.ts";
-import { refuse } from "../http/refusal.ts";
+import { faulty } from "../http/refusal.ts";
 import { insert, type Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { contactById } from "./contacts.ts";
@@ -39,7 +39,7 @@ export function recordConsent(
 ): ConsentMap {
   // The user's day may have begun before the service's.
   if (Date.parse(given_at) > Date.parse(tx.now) + DAY) {
-    throw refuse("INVALID_BODY", "given_at: lies in the future", { field: "given_at" });
+    throw faulty("given_at", "lies in the future");
   }
   clearConsent(tx, contactId, channel);
   insert(tx, "contact_consents", {

@@ -31,12 +31,12 @@ test("asking twice for the same change tells webhooks and workflows once", async
 });
 
 test.each([
-  ["POST", "/contacts", { first_name: "x".repeat(1_000_000) }, "first_name: is longer than"],
-  ["POST", "/contacts", { company_id: "another's" }, "company_id: names no record"],
+  ["POST", "/contacts", { first_name: "x".repeat(1_000_000) }, "First name is longer than"],
+  ["POST", "/contacts", { company_id: "another's" }, "Company names no record"],
   ["POST", "/contacts", { first_name: "a", custom_fields: { no: "x" } }, 'no field "no"'],
-  ["POST", "/contacts/bulk-update", { ids: [], set: { email: "x" } }, "set: "],
-  ["POST", "/contacts/merge", { keep_id: "a", merge_ids: [] }, "merge_ids: "],
-  ["POST", "/companies", { name: " " }, "name: is missing"],
+  ["POST", "/contacts/bulk-update", { ids: [], set: { email: "x" } }, "Set: "],
+  ["POST", "/contacts/merge", { keep_id: "a", merge_ids: [] }, "Merge ids: "],
+  ["POST", "/companies", { name: " " }, "Name is missing."],
 ])("%s %s names the faulty field and stores nothing", async (method, path, body, message) => {
   const client = await testService().signUp();
   const reply = await client.call(method, path, body);
@@ -53,7 +53,7 @@ test("consent is kept by channel, on days that exist", async () => {
   const sms = { given_at: "2027-02-28", source: "user", wording: "at the fair" };
   expect(body).toEqual({ consent: { sms } });
   for (const given_at of ["2027-02-30", "soon", "2028-01-01"]) {
-    expect((await put({ channel: "email", given_at })).body.message).toMatch(/^given_at: /);
+    expect((await put({ channel: "email", given_at })).body.message).toMatch(/^Given at /);
   }
   const cleared = await client.call("DELETE", `/contacts/${id}/consent?channel=sms`);
   expect(cleared.body).toEqual({ consent: {} });

@@ -4,7 +4,7 @@
  */
 import type { ContactRecord, MergeBody } from "../../domain/api/contacts.ts";
 import { smsPhoneOf } from "../../domain/phone.ts";
-import { refuse } from "../http/refusal.ts";
+import { faulty } from "../http/refusal.ts";
 import { tablesWith } from "../records/links.ts";
 import { refreshSearch } from "../records/search.ts";
 import { type Tx, update } from "../store/account.ts";
@@ -16,9 +16,7 @@ import { contactById, contactKind, contactSearch, fullName } from "./contacts.ts
 export function mergeContacts(tx: Tx, { keep_id, merge_ids }: MergeBody): number {
   const others = [...new Set(merge_ids)].map((id) => contactById(tx, id));
   if (others.some((contact) => contact.id === keep_id)) {
-    throw refuse("INVALID_BODY", "merge_ids: holds the contact that is to stay", {
-      field: "merge_ids",
-    });
+    throw faulty("merge_ids", "holds the contact that is to stay");
   }
   for (const other of others) mergeOne(tx, contactById(tx, keep_id), other);
 

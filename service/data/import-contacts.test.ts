@@ -162,7 +162,7 @@ test("a request that is repeated is done once; one that is refused stores nothin
   });
   expect(refused).toMatchObject({
     status: 400,
-    body: { message: "row 2 notes: is longer than 200,000 characters" },
+    body: { message: "Row 2 notes is longer than 200,000 characters." },
   });
   expect(people(client)).toHaveLength(1);
 });

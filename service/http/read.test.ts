@@ -4,8 +4,8 @@ import { testService } from "../testing.ts";
 test.each([
   ["{broken", 400, "The request is not valid JSON."],
   ["null", 400, /expected object/],
-  ['{"email":"a@b.test"}', 400, /^password: /],
-  [`{"email":"${"a".repeat(300)}@b.test"}`, 400, /^email: is longer than 254 characters/],
+  ['{"email":"a@b.test"}', 400, "Password: Invalid input: expected string, received undefined."],
+  [`{"email":"${"a".repeat(300)}@b.test"}`, 400, "Email is longer than 254 characters."],
   [`"${"x".repeat(3 * 1024 * 1024)}"`, 413, "The request is larger than 2 MB."],
 ])("a body like %.20s is refused with %i", async (body, status, message) => {
   const { service } = testService();

@@ -1,7 +1,7 @@
 /** Reading what comes in: bounded in size, checked against a schema, refused by the name of the faulty field. */
 import type { Context } from "hono";
 import { z } from "zod";
-import { refuse } from "./refusal.ts";
+import { faulty, refuse } from "./refusal.ts";
 
 const MEGABYTE = 1024 * 1024;
 
@@ -67,12 +67,8 @@ export function check<S extends z.ZodType>(
   const result = schema.safeParse(value);
   if (result.success) return result.data;
   const [issue] = result.error.issues;
-  const field = issue?.path.join(".");
-  // The rows of a file are counted from one.
-  const place = field?.replace(/^rows\.(\d+)\.?/, (_, row) => `row ${Number(row) + 1} `).trim();
-  throw refuse(code, place ? `${place}: ${issue?.message}` : (issue?.message ?? "Not readable."), {
-    field,
-  });
+  const fault = issue?.message ?? "Not readable";
+  throw issue?.path.length ? faulty(issue.path.join("."), fault, code) : refuse(code, `${fault}.`);
 }
 
 async function readBytes(request: Request, limit: number): Promise<Buffer> {

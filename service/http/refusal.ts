@@ -17,6 +17,22 @@ export function refuse(code: RefusalCode, message: string, details: object = {})
   return new Refusal(code, message, details);
 }
 
+/** Refuses a value by what its field is called: `faulty("due_at", "is missing")` says "Due at is missing." */
+export function faulty(
+  field: string,
+  fault: string,
+  code: "INVALID_BODY" | "INVALID_QUERY" = "INVALID_BODY",
+): Refusal {
+  // The rows of a file are counted from one.
+  const place = field
+    .replace(/^rows\.(\d+)/, (_, row) => `row ${Number(row) + 1}`)
+    .replace(/_id$/, "")
+    .replace(/[._]/g, " ");
+  // The library that checks a value's type begins a sentence of its own.
+  const text = `${place}${/^[A-Z]/.test(fault) ? ":" : ""} ${fault}`;
+  return refuse(code, `${text.charAt(0).toUpperCase()}${text.slice(1)}.`, { field });
+}
+
 /** The one place that turns a failure into a reply. */
 export function replyToFailure(error: unknown): Response {
   const refusal = error instanceof Refusal ? error : unexpected(error);

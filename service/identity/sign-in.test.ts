@@ -39,7 +39,7 @@ test("sign-up makes one account for an address, however it is written", async ()
   });
   expect(await signUp("other@shop.test", "1234567")).toMatchObject({
     status: 400,
-    body: { message: "password: is shorter than 8 characters" },
+    body: { message: "Password is shorter than 8 characters." },
   });
   for (const faulty of ["nobody", "x,maya@shop.test"]) {
     expect((await signUp(faulty)).status).toBe(400);

@@ -1,5 +1,5 @@
 /** Ids by which one record names another. */
-import { refuse } from "../http/refusal.ts";
+import { faulty } from "../http/refusal.ts";
 import type { Db } from "../store/sqlite.ts";
 
 const LINKS = {
@@ -17,7 +17,7 @@ export function checkLinks(db: Db, fields: Links): void {
   for (const [field, table] of Object.entries(LINKS)) {
     const id = fields[field as keyof Links];
     if (id && !db.get(`SELECT id FROM ${table} WHERE id = ? AND deleted_at IS NULL`, id)) {
-      throw refuse("INVALID_BODY", `${field}: names no record of this account`, { field });
+      throw faulty(field, "names no record of this account");
     }
   }
 }

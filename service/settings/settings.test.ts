@@ -23,7 +23,7 @@ test("the profile changes by the fields given, and a faulty field changes nothin
     },
   });
   const refused = await call("PATCH", "/me", { first_name: "X", timezone: "Mars/Olympus" });
-  expect(refused).toMatchObject({ status: 400, body: { message: "timezone: is not a time zone" } });
+  expect(refused).toMatchObject({ status: 400, body: { message: "Timezone is not a time zone." } });
   expect((await call("PATCH", "/me", { first_name: null })).body).toMatchObject({
     user: { first_name: null, slug: "maya-okafor" },
   });

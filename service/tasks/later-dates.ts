@@ -1,9 +1,11 @@
 /** "This and all later dates": how a change to one date reaches the series and the dates stored ahead of it. */
+
 import { isCustomRule, type RepeatPreset } from "../../domain/recurrence.ts";
+import { faulty } from "../http/refusal.ts";
 import { type Tx, update } from "../store/account.ts";
 import { contentOf, saveSeries } from "./dates.ts";
 import { dropDates } from "./deletion.ts";
-import { faulty, type TaskRow, taskById } from "./rows.ts";
+import { type TaskRow, taskById } from "./rows.ts";
 import { type Content, type Series, stretchOn, timesOf, wallTimes } from "./series.ts";
 import { changeSeries, type SeriesChange } from "./series-change.ts";
 

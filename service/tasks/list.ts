@@ -5,7 +5,7 @@ import { TASK_ORDER } from "../../domain/tasks.ts";
 import { foldText } from "../../domain/text.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../domain/zones.ts";
 import { count, text } from "../http/read.ts";
-import { refuse } from "../http/refusal.ts";
+import { faulty } from "../http/refusal.ts";
 import type { Account } from "../store/account.ts";
 import { accountZone } from "./dates.ts";
 import { time } from "./fields.ts";
@@ -36,7 +36,7 @@ export function listTasks(account: Account, query: TaskQuery): Task[] {
   const { from, to } = query.due === "today" ? today(account) : query;
   const isWindow = from !== undefined && to !== undefined;
   if (isWindow && Date.parse(to) - Date.parse(from) > LONGEST_WINDOW) {
-    throw refuse("INVALID_QUERY", "to: is more than 400 days after from", { field: "to" });
+    throw faulty("to", "is more than 400 days after from", "INVALID_QUERY");
   }
   const stored = query.expand ? [] : storedTasks(account, { ...query, from, to });
   const hasProjected = isWindow && query.status !== "done" && !query.search;

@@ -1,10 +1,12 @@
 /** Making a task repeat, and what a change to one date means for its series. */
+
 import { presetRule, type RepeatPreset } from "../../domain/recurrence.ts";
+import { faulty } from "../http/refusal.ts";
 import { type Tx, update } from "../store/account.ts";
 import { accountZone, contentOf, loadSeries, saveSeries } from "./dates.ts";
 import { dropDates } from "./deletion.ts";
 import { changeLaterDates, laterDates, untouched } from "./later-dates.ts";
-import { faulty, type TaskRow, taskById } from "./rows.ts";
+import { type TaskRow, taskById } from "./rows.ts";
 import { dayBefore, endSeries, type Series, skipDate, wallTimes } from "./series.ts";
 
 /** What a request changes about the repeat itself; left out is what stays. */

@@ -59,7 +59,3 @@ export function shownTasks(db: Db, condition: string, args: (string | number)[])
 export function searchText({ title }: { title: string }): string {
   return foldText(title);
 }
-
-export function faulty(field: string, fault: string): Error {
-  return refuse("INVALID_BODY", `${field}: ${fault}`, { field });
-}

@@ -27,7 +27,6 @@ test.each<[string, object]>([
   const client = await testService().signUp();
   const made = await client.call("POST", "/tasks", { ...EVENT, ...wrong });
   expect(made).toMatchObject({ status: 400, body: { error: "INVALID_BODY", field } });
-  expect(made.body.message).toMatch(`${field}: `);
 
   const { body } = await client.call<TaskReply>("POST", "/tasks", EVENT);
   const changed = await client.call("PATCH", `/tasks/${body.task.id}`, wrong);

@@ -1,13 +1,15 @@
 /** Tasks, events and meetings: the one way in which routes, workflows and other areas create and change them. */
+
 import type { TaskFields } from "../../domain/api/tasks.ts";
 import type { RecordEvent } from "../../domain/events.ts";
 import { type TaskColumns, taskPatchToCloud } from "../../domain/tasks.ts";
+import { faulty } from "../http/refusal.ts";
 import { checkLinks } from "../records/links.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import { storeNextDate } from "./dates.ts";
 import { changeRepeat, startSeries } from "./repeat.ts";
-import { faulty, searchText, shownTask, type TaskRow, taskById, taskKind } from "./rows.ts";
+import { searchText, shownTask, type TaskRow, taskById, taskKind } from "./rows.ts";
 
 type NewTask = TaskFields & { title: string };
 
