@@ -46,7 +46,6 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     "--disable-backgrounding-occluded-windows",
     "--disable-extensions",
     "--disable-sync",
-    "--disable-features=Translate",
     // Scroll bars lie over the page and fade, so that nothing moves when one is needed.
     "--enable-features=OverlayScrollbar",
     // The profile holds nothing but the secret of this launch: no question for the key ring's password.
@@ -57,7 +56,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     // A headless browser knows no such bars.
     ...(headless ? ["--headless", "--hide-scrollbars"] : []),
     ...(devtoolsPort ? [`--remote-debugging-port=${devtoolsPort}`] : []),
-    ...sandbox(),
+    ...usualFlags(),
   ]);
   const granted = options.permissions.map((name) => [name, "granted"]);
   const denied = ["geolocation", "notifications"].map((name) => [name, "denied"]);
@@ -93,7 +92,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
         `--user-data-dir=${profile}`,
         `--app=${PAGE_ORIGIN}/`,
         "--test-type",
-        ...sandbox(),
+        ...usualFlags(),
       ];
       await new Promise((resolve, reject) => {
         spawn(executable, args, { stdio: "ignore" }).on("error", reject).on("exit", resolve);
@@ -107,9 +106,21 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   };
 }
 
-/** Chromium refuses to run as root with its sandbox. */
-export function sandbox(): string[] {
-  return process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+/** What costs time and memory, and nobody here would ever see. */
+const LEFT_OUT = [
+  "Translate",
+  // A second page kept in store: there is but one.
+  "SpareRendererForSitePerProcess",
+  // An address bar draws its suggestions with pages of its own, and a headless window has one.
+  "WebUIOmniboxPopup",
+  "WebUIOmniboxAimPopup",
+];
+
+/** For every browser that we start. */
+export function usualFlags(): string[] {
+  const flags = [`--disable-features=${LEFT_OUT.join(",")}`];
+  // Chromium refuses to run as root with its sandbox.
+  return process.getuid?.() === 0 ? [...flags, "--no-sandbox"] : flags;
 }
 
 /** A browser that is left from a killed program takes the launch over, and is gone in a moment. */

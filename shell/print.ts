@@ -4,7 +4,7 @@ import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
-import { sandbox } from "./browser.ts";
+import { usualFlags } from "./browser.ts";
 import { connectPipe, type DevtoolsPipe, PIPE_STDIO } from "./devtools-pipe.ts";
 import type { PrintOptions } from "./shell.ts";
 
@@ -20,7 +20,7 @@ export async function printToPdf(
   await writeFile(file, html, { mode: 0o600 });
   const browser = spawn(
     executable,
-    ["--headless", "--remote-debugging-pipe", `--user-data-dir=${folder}/profile`, ...sandbox()],
+    ["--headless", "--remote-debugging-pipe", `--user-data-dir=${folder}/profile`, ...usualFlags()],
     { stdio: [...PIPE_STDIO] },
   );
   const pipe = connectPipe(browser);

@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { usualFlags } from "./browser.ts";
 import { findBrowser } from "./find-browser.ts";
 import { openShell } from "./open-shell.ts";
 import type { Shell } from "./shell.ts";
@@ -36,7 +37,7 @@ beforeAll(async () => {
   });
   await shell.window.open();
   const executablePath = findBrowser() ?? undefined;
-  browser = await chromium.launch({ executablePath, args: ["--no-sandbox"] });
+  browser = await chromium.launch({ executablePath, args: usualFlags() });
   page = await browser.newPage();
   await page.goto(shell.window.link() ?? "");
   await page.getByText("A page").waitFor();

@@ -4,6 +4,7 @@ import { type AddressInfo, createServer } from "node:net";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { usualFlags } from "../../shell/browser.ts";
 import { findBrowser } from "../../shell/find-browser.ts";
 import { newDataDir, startProgram } from "./testing.ts";
 
@@ -61,7 +62,7 @@ test("without a display it prints a link that lets one browser in, once", async 
   const program = startProgram(newDataDir(), { env: { HALVERY_HEADLESS: "" } });
   const [link] = await program.printed(/http:\S+/);
   const executablePath = findBrowser() ?? undefined;
-  const browser = await chromium.launch({ executablePath, args: ["--no-sandbox"] });
+  const browser = await chromium.launch({ executablePath, args: usualFlags() });
   try {
     const page = await browser.newPage();
     await page.goto(link);

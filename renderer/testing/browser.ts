@@ -12,6 +12,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { type BrowserContextOptions, chromium, type Page } from "playwright-core";
 import { builtPage } from "../../scripts/page.ts";
+import { usualFlags } from "../../shell/browser.ts";
 import { findBrowser } from "../../shell/find-browser.ts";
 
 // biome-ignore lint/suspicious/noExplicitAny: a stand-in answers whatever its test needs
@@ -35,7 +36,7 @@ export async function openStage(pageName: "index.html" | "gallery.html"): Promis
   const executablePath = findBrowser();
   if (!executablePath) throw new Error("These tests need Chromium, Chrome or Edge.");
   const folder = builtPage(pageName === "gallery.html" ? "gallery" : "production");
-  const browser = await chromium.launch({ executablePath, args: ["--no-sandbox"] });
+  const browser = await chromium.launch({ executablePath, args: usualFlags() });
   return {
     async open(address = "", { api, ...options } = {}) {
       const context = await browser.newContext({

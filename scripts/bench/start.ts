@@ -5,7 +5,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { sandbox } from "../../shell/browser.ts";
+import { usualFlags } from "../../shell/browser.ts";
 import { findBrowser } from "../../shell/find-browser.ts";
 import type { Figure } from "../bench.ts";
 import { openPage, startProgram } from "./program.ts";
@@ -42,7 +42,7 @@ async function timeProgram(folder: string): Promise<number> {
 }
 
 async function timeBrowser(profile: string): Promise<number> {
-  const options = ["--headless", "--no-first-run", "--remote-debugging-port=0", ...sandbox()];
+  const options = ["--headless", "--no-first-run", "--remote-debugging-port=0", ...usualFlags()];
   const start = performance.now();
   const browser = spawn(
     findBrowser() ?? "",
