@@ -23,7 +23,10 @@ export async function checkVersion(
     downloadUrl: "",
     releaseNotes: "",
   };
-  if (!site) return unchanged;
+  if (!site) {
+    console.debug("[version] Nothing was asked: no address of the product site is set.");
+    return unchanged;
+  }
   try {
     const reply = await fetch(new URL(VERSION_FILE, site), {
       cache: "no-store",
