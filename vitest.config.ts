@@ -7,9 +7,9 @@ export default defineConfig({
     pool: "threads",
     silent: "passed-only",
     restoreMocks: true,
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
-    // Beside other tests a browser takes its time.
+    // These only end what hangs: on a busy machine a whole program may take a minute to start.
+    testTimeout: 180_000,
+    hookTimeout: 180_000,
     expect: { poll: { timeout: 20_000 } },
   },
 });

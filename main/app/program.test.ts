@@ -3,12 +3,10 @@ import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { type AddressInfo, createServer } from "node:net";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { usualFlags } from "../../shell/browser.ts";
 import { findBrowser } from "../../shell/find-browser.ts";
 import { newDataDir, startProgram } from "./testing.ts";
-
-vi.setConfig({ testTimeout: 120_000 });
 
 test("a second start shows the first window and hands over its link once", async () => {
   const dataDir = newDataDir();

@@ -1,9 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Page } from "playwright-core";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { newDataDir, startProgram } from "../../main/app/testing.ts";
-
-vi.setConfig({ testTimeout: 120_000 });
 
 test("by keyboard alone a new person gets in, stays signed in, and leaves nothing to the next", async () => {
   const dataDir = newDataDir();
