@@ -47,6 +47,8 @@ function build(folder: string, mode: string): void {
   renameSync(unfinished, folder);
   for (const name of readdirSync(DIST)) {
     const former = join(DIST, name);
-    if (Date.now() - statSync(former).mtimeMs > DAY) rmSync(former, { recursive: true });
+    // Somebody may hold a lock, however old its file is.
+    const isUnused = !name.endsWith(".lock") && Date.now() - statSync(former).mtimeMs > DAY;
+    if (isUnused) rmSync(former, { recursive: true });
   }
 }
