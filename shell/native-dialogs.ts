@@ -40,17 +40,36 @@ export async function chooseInPage(
   );
 }
 
+/**
+ * A save that fails looks like one that the user calls off, but for the time: the browser reports once more when a
+ * place is chosen, and is silent while the dialog stands open.
+ */
+const JUST_REPORTED = 300;
+
 /** Answers where the user saved the download, or null when it was cancelled. */
-export function followDownload(pipe: DevtoolsPipe, url: string): Promise<string | null> {
+export function followDownload(
+  pipe: Pick<DevtoolsPipe, "onEvent" | "closed">,
+  url: string,
+): Promise<string | null> {
   return new Promise((resolve, reject) => {
     let download: unknown;
+    let reportedAt = 0;
     const stopListening = pipe.onEvent(({ method, params }) => {
       if (method === "Browser.downloadWillBegin" && params.url === url) download = params.guid;
       if (method !== "Browser.downloadProgress" || params.guid !== download) return;
-      if (params.state === "inProgress") return;
+      const now = performance.now();
+      if (params.state === "inProgress") {
+        reportedAt = now;
+        return;
+      }
       stopListening();
-      resolve(params.state === "completed" ? String(params.filePath) : null);
+      if (params.state === "completed") resolve(String(params.filePath));
+      else if (now - reportedAt > JUST_REPORTED) resolve(null);
+      else reject(new Error(NOT_SAVED));
     });
     pipe.closed.then(() => reject(new Error("The window was closed.")));
   });
 }
+
+const NOT_SAVED =
+  "The file could not be saved there. The disk may be full, or the folder closed to you.";
