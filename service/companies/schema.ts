@@ -1,5 +1,5 @@
 import type { TableAccess } from "../store/guard.ts";
-import { recordTable, type Step } from "../store/steps.ts";
+import { addressTable, recordTable, type Step } from "../store/steps.ts";
 
 export const companySteps: Step[] = [
   {
@@ -22,20 +22,7 @@ export const companySteps: Step[] = [
       CREATE INDEX companies_listed ON companies (user_id, name COLLATE NOCASE) WHERE deleted_at IS NULL;
       CREATE INDEX companies_deleted ON companies (deleted_at) WHERE deleted_at IS NOT NULL;
 
-      ${recordTable(
-        "company_addresses",
-        `company_id TEXT NOT NULL,
-         label TEXT,
-         custom_label TEXT,
-         is_primary INTEGER NOT NULL DEFAULT 0,
-         street TEXT,
-         city TEXT,
-         province TEXT,
-         postal_code TEXT,
-         country TEXT,
-         notes TEXT`,
-      )}
-      CREATE INDEX company_addresses_company ON company_addresses (company_id);
+      ${addressTable("company")}
 
       ${recordTable("company_tags", "company_id TEXT NOT NULL, tag_id TEXT NOT NULL")}
       CREATE INDEX company_tags_company ON company_tags (company_id, tag_id);

@@ -1,5 +1,5 @@
 import type { TableAccess } from "../store/guard.ts";
-import { recordTable, type Step } from "../store/steps.ts";
+import { addressTable, recordTable, type Step } from "../store/steps.ts";
 
 export const contactSteps: Step[] = [
   {
@@ -41,20 +41,7 @@ export const contactSteps: Step[] = [
       CREATE INDEX contacts_email ON contacts (lower(email)) WHERE deleted_at IS NULL;
       CREATE INDEX contacts_deleted ON contacts (deleted_at) WHERE deleted_at IS NOT NULL;
 
-      ${recordTable(
-        "contact_addresses",
-        `contact_id TEXT NOT NULL,
-         label TEXT,
-         custom_label TEXT,
-         is_primary INTEGER NOT NULL DEFAULT 0,
-         street TEXT,
-         city TEXT,
-         province TEXT,
-         postal_code TEXT,
-         country TEXT,
-         notes TEXT`,
-      )}
-      CREATE INDEX contact_addresses_contact ON contact_addresses (contact_id);
+      ${addressTable("contact")}
 
       ${recordTable("contact_tags", "contact_id TEXT NOT NULL, tag_id TEXT NOT NULL")}
       CREATE INDEX contact_tags_contact ON contact_tags (contact_id, tag_id, deleted_at);

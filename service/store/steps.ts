@@ -36,3 +36,21 @@ export function recordTable(name: string, columns: string): string {
     deleted_at TEXT
   );`;
 }
+
+/** The addresses of a kind of record. Landed steps stand on it, so it never changes either. */
+export function addressTable(owner: "contact" | "company"): string {
+  return `${recordTable(
+    `${owner}_addresses`,
+    `${owner}_id TEXT NOT NULL,
+     label TEXT,
+     custom_label TEXT,
+     is_primary INTEGER NOT NULL DEFAULT 0,
+     street TEXT,
+     city TEXT,
+     province TEXT,
+     postal_code TEXT,
+     country TEXT,
+     notes TEXT`,
+  )}
+  CREATE INDEX ${owner}_addresses_${owner} ON ${owner}_addresses (${owner}_id);`;
+}
