@@ -16,6 +16,7 @@ import type {
   ImportEntityReply,
   PreviewEntityReply,
 } from "../../domain/api/data.ts";
+import type { ContactStatusRecord } from "../../domain/api/deals.ts";
 import type { DeletedRecordsReply, RestoreReply } from "../../domain/api/records.ts";
 import type { BulkDeleteResult } from "../bulk-delete.ts";
 import { group, later, request } from "../operation.ts";
@@ -29,19 +30,11 @@ export interface Contact extends Omit<ContactRecord, "user_id"> {
   /** JSON text of `ListedAddress[]`, in no set order. */
   addresses_json: string;
   tags: RecordTag[];
-  status: ContactStatus | null;
+  status: Omit<ContactStatusRecord, "contact_count"> | null;
   /** JSON text of an object from field key to value. */
   custom_field_values: string;
   /** Where the person doesn't want to be written to. */
   unsubscribed_channels: ConsentChannel[];
-}
-
-export interface ContactStatus {
-  id: string;
-  name: string;
-  color: string;
-  position: number;
-  is_default: boolean;
 }
 
 /** A contact as pickers and audiences need it. */

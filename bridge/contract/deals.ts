@@ -9,6 +9,7 @@ import type {
   PipelineRecord,
 } from "../../domain/api/deals.ts";
 import { group, later, request } from "../operation.ts";
+import type { RecordTag } from "./records.ts";
 
 /** A deal as lists and boards show it. */
 export interface Deal extends Omit<DealRecord, "user_id" | "deleted_at"> {
@@ -20,7 +21,7 @@ export interface Deal extends Omit<DealRecord, "user_id" | "deleted_at"> {
   company_name: string | null;
   /** When it was won; null unless it stands in a won stage. */
   won_at: string | null;
-  tags: { id: string; name: string; color: string }[];
+  tags: RecordTag[];
 }
 
 /** Values by field key. */

@@ -1,4 +1,4 @@
-/** What contacts and companies have alike. */
+/** What several kinds of record have alike. */
 import type { Address, AddressFields } from "../../domain/api/addresses.ts";
 import { group, request } from "../operation.ts";
 
