@@ -2,11 +2,12 @@
 
 import { isCustomRule, type RepeatPreset } from "../../domain/recurrence.ts";
 import { faulty } from "../http/refusal.ts";
+import { changesOf } from "../records/changes.ts";
 import { type Tx, update } from "../store/account.ts";
 import { contentOf, saveSeries } from "./dates.ts";
 import { dropDates } from "./deletion.ts";
 import { type TaskRow, taskById } from "./rows.ts";
-import { type Content, type Series, stretchOn, timesOf, wallTimes } from "./series.ts";
+import { type Series, stretchOn, timesOf, wallTimes } from "./series.ts";
 import { changeSeries, type SeriesChange } from "./series-change.ts";
 
 interface LaterChange {
@@ -24,7 +25,7 @@ interface LaterChange {
 export function changeLaterDates(tx: Tx, change: LaterChange): void {
   const { root, date, before, series, recurrence } = change;
   const task = taskById(tx, before.id);
-  const content = change.withContent ? differences(contentOf(before), contentOf(task)) : {};
+  const content = (change.withContent && changesOf(contentOf(before), contentOf(task))) || {};
   const timing = movement(before, task, stretchOn(series, date)?.zone ?? "UTC", !!recurrence);
   // A custom rule names its days itself, so it can't follow one date to another day.
   if (!recurrence && isCustomRule(stretchOn(series, date)?.rule)) delete timing.date;
@@ -67,8 +68,8 @@ export function laterDates(tx: Tx, root: string, day: string): TaskRow[] {
 export function untouched(tasks: TaskRow[], series: Series): TaskRow[] {
   return tasks.filter((task) => {
     const stretch = stretchOn(series, task.series_date ?? "");
-    const changes = stretch ? differences(contentOf(stretch), contentOf(task)) : {};
-    return !task.completed_at && isOnTime(task, series) && Object.keys(changes).length === 0;
+    const isChanged = stretch && changesOf(contentOf(stretch), contentOf(task));
+    return !task.completed_at && isOnTime(task, series) && !isChanged;
   });
 }
 
@@ -92,15 +93,5 @@ function movement(
   const is = wallTimes(after.due_at, after.end_at, zone);
   if (isNewRepeat || !before.due_at) return is;
   const was = wallTimes(before.due_at, before.end_at, zone);
-  return {
-    ...(is.date !== was.date ? { date: is.date } : {}),
-    ...(is.start_time !== was.start_time ? { start_time: is.start_time } : {}),
-    ...(is.seconds !== was.seconds ? { seconds: is.seconds } : {}),
-  };
-}
-
-function differences(before: Content, after: Content): Partial<Content> {
-  return Object.fromEntries(
-    Object.entries(after).filter(([name, value]) => value !== before[name as keyof Content]),
-  );
+  return changesOf(was, is) ?? {};
 }

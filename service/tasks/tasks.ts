@@ -4,6 +4,7 @@ import type { TaskFields } from "../../domain/api/tasks.ts";
 import type { RecordEvent } from "../../domain/events.ts";
 import { type TaskColumns, taskPatchToCloud } from "../../domain/tasks.ts";
 import { faulty } from "../http/refusal.ts";
+import { changesOf } from "../records/changes.ts";
 import { checkLinks } from "../records/links.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
@@ -106,9 +107,7 @@ function settle(tx: Tx, before: Settled, patch: TaskColumns): TaskColumns {
   if (next.kind === "task" || !next.due_at) next.end_at = null;
   if (!next.recurrence) next.recurrence_end_date = null;
 
-  const changes = Object.fromEntries(
-    Object.entries(next).filter(([name, value]) => value !== before[name as keyof TaskColumns]),
-  ) as TaskColumns;
+  const changes = changesOf(before, next) ?? {};
   if (next.end_at && next.due_at && next.end_at < next.due_at) {
     throw faulty("end_at", "is before the start");
   }
