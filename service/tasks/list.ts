@@ -11,6 +11,7 @@ import { accountZone } from "./dates.ts";
 import { time } from "./fields.ts";
 import { projectDates } from "./projection.ts";
 import { shownTasks } from "./rows.ts";
+import { dayAfter } from "./series.ts";
 
 const LONGEST_WINDOW = 400 * 86_400_000;
 
@@ -74,10 +75,9 @@ function storedTasks(account: Account, query: TaskQuery): Task[] {
 function today(account: Account): { from: string; to: string } {
   const zone = accountZone(account);
   const date = dateKeyInZone(account.now().getTime(), zone);
-  const next = Temporal.PlainDate.from(date).add({ days: 1 }).toString();
   const midnight = (day: string) => zonedTimeToInstant(day, "00:00", zone);
   return {
     from: new Date(midnight(date)).toISOString(),
-    to: new Date(midnight(next) - 1).toISOString(),
+    to: new Date(midnight(dayAfter(date)) - 1).toISOString(),
   };
 }

@@ -1,5 +1,6 @@
 /** The dates of series that nobody has touched: worked out for a window of time, never stored. */
 import type { ProjectedOccurrence } from "../../domain/api/tasks.ts";
+import { TASK_JOINS } from "../../domain/tasks.ts";
 import { dateKeyInZone } from "../../domain/zones.ts";
 import type { Db } from "../store/sqlite.ts";
 import { datesFrom, dayAfter, dayBefore, type Stretch, timesOf } from "./series.ts";
@@ -50,13 +51,11 @@ export function projectDates(db: Db, window: Window): ProjectedOccurrence[] {
 function stretchesIn(db: Db, window: Window, first: string, last: string): StretchRow[] {
   const links = (["contact_id", "company_id", "deal_id"] as const).filter((name) => window[name]);
   return db.all<StretchRow>(
-    `SELECT s.*, d.title AS deal_title,
+    `SELECT t.*, d.title AS deal_title,
        CASE WHEN c.id IS NOT NULL THEN trim(concat_ws(' ', c.first_name, c.last_name)) END AS contact_name
-     FROM task_series s
-     LEFT JOIN contacts c ON c.id = s.contact_id AND c.deleted_at IS NULL
-     LEFT JOIN deals d ON d.id = s.deal_id AND d.deleted_at IS NULL
-     WHERE s.deleted_at IS NULL AND s.start_date <= ? AND coalesce(s.until_date, ?) >= ?
-       ${links.map((name) => `AND s.${name} = ?`).join(" ")}`,
+     FROM task_series t ${TASK_JOINS}
+     WHERE t.deleted_at IS NULL AND t.start_date <= ? AND coalesce(t.until_date, ?) >= ?
+       ${links.map((name) => `AND t.${name} = ?`).join(" ")}`,
     last,
     last,
     first,
