@@ -13,7 +13,7 @@ import { listenToPages, SHELL_SOCKET } from "./page-sockets.ts";
 import { filesFrom, filesOfServer } from "./page-source.ts";
 import { printToPdf } from "./print.ts";
 import type { Shell } from "./shell.ts";
-import { openWithSystem, showInFolder } from "./system-open.ts";
+import { openWithSystem } from "./system-open.ts";
 import { showTray, type Tray } from "./tray.ts";
 
 export interface ShellOptions extends WindowOptions {
@@ -103,8 +103,6 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
       if (display) await openWithSystem(url);
       else pages.tell({ newTab: url });
     },
-    openFile: openWithSystem,
-    showInFolder: (path) => showInFolder(path, bus),
     saveAs: dialogs.saveAs,
     chooseFiles: dialogs.chooseFiles,
     async printToPdf(html, print) {

@@ -80,14 +80,13 @@ async function load(pipe: DevtoolsPipe, sessionId: string, url: string): Promise
 }
 
 function printParameters(options: PrintOptions): object {
-  const { paper = "letter", margins, landscape = false, headerHtml, footerHtml } = options;
+  const { paper = "letter", margins, headerHtml, footerHtml } = options;
   const [paperWidth, paperHeight] = INCHES[paper];
   const { top, bottom, left, right } = margins ?? { top: 0.4, bottom: 0.4, left: 0.4, right: 0.4 };
   return {
     transferMode: "ReturnAsStream",
     paperWidth,
     paperHeight,
-    landscape,
     marginTop: top,
     marginBottom: bottom,
     marginLeft: left,

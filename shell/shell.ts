@@ -12,8 +12,6 @@ export interface Shell {
 
   /** Opens an address with the program the system has for it. */
   openExternal(url: string): Promise<void>;
-  openFile(path: string): Promise<void>;
-  showInFolder(path: string): Promise<void>;
 
   /**
    * Asks where to save, and saves there. Answers the path, or null when the user cancelled. Large contents come in
@@ -40,7 +38,6 @@ export interface PrintOptions {
   paper?: "letter" | "a4";
   /** Inches. */
   margins?: { top: number; bottom: number; left: number; right: number };
-  landscape?: boolean;
   /** Elements of the classes "pageNumber" and "totalPages" are filled in; the page's styles don't reach them. */
   headerHtml?: string;
   footerHtml?: string;
