@@ -10,6 +10,7 @@ import type { Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import type { DealRow } from "./fields.ts";
 import { companyBook, fieldBook, leftOut } from "./import-parts.ts";
+import { findByEmail } from "./person.ts";
 
 export interface ImportedDeals {
   created: number;
@@ -52,7 +53,7 @@ export function importDeals(loud: Tx, rows: DealRow[]): ImportedDeals {
     if (value === null) counts.bad_values++;
     const closeDate = row.close_date ? readDay(row.close_date, isDayFirst) : null;
     if (row.close_date && !closeDate) counts.bad_dates++;
-    const contact = row.contact_email ? contactWith(tx, row.contact_email) : null;
+    const contact = row.contact_email ? findByEmail(tx, row.contact_email) : null;
     if (row.contact_email && !contact) counts.contacts_not_found++;
     const stage = stages.get(foldText(row.stage));
     if (row.stage && !stage) unknownStages.add(row.stage);
@@ -60,7 +61,7 @@ export function importDeals(loud: Tx, rows: DealRow[]): ImportedDeals {
     const says = {
       title: row.title,
       value_cents: value ?? 0,
-      contact_id: contact,
+      contact_id: contact ?? null,
       company_id: row.company ? companies.idOf(row.company) : null,
       close_date: closeDate,
     };
@@ -96,15 +97,6 @@ function centsOf({ value, value_cents }: DealRow): number | null {
 function stageIds(db: Db): Map<string, string> {
   const stages = pipelines(db).flatMap((pipeline) => stagesOf(db, pipeline.id));
   return new Map(stages.reverse().map((stage) => [foldText(stage.name), stage.id]));
-}
-
-function contactWith(db: Db, email: string): string | null {
-  const contact = db.get<{ id: string }>(
-    `SELECT id FROM contacts WHERE lower(email) = ? AND deleted_at IS NULL
-     ORDER BY created_at, id LIMIT 1`,
-    email.toLowerCase(),
-  );
-  return contact?.id ?? null;
 }
 
 interface Said {

@@ -6,11 +6,7 @@ import type { Db } from "../store/sqlite.ts";
 /** By all that the file's rows say of the person. Who has an e-mail address is found by nothing else. */
 export function findPerson(db: Db, said: Person[]): string | undefined {
   const email = said.find((person) => person.email)?.email;
-  if (email) {
-    const sql = `SELECT id FROM contacts WHERE lower(email) = ? AND deleted_at IS NULL
-      ORDER BY created_at, id LIMIT 1`;
-    return db.get<{ id: string }>(sql, email)?.id;
-  }
+  if (email) return findByEmail(db, email);
   // The last numbers are those that an earlier import of the file has left.
   const latest = said.toReversed().sort((a, b) => Number(a.isNameless) - Number(b.isNameless));
   for (const person of latest) {
@@ -18,6 +14,12 @@ export function findPerson(db: Db, said: Person[]): string | undefined {
     if (id) return id;
   }
   return undefined;
+}
+
+export function findByEmail(db: Db, email: string): string | undefined {
+  const sql = `SELECT id FROM contacts WHERE lower(email) = ? AND deleted_at IS NULL
+    ORDER BY created_at, id LIMIT 1`;
+  return db.get<{ id: string }>(sql, email.toLowerCase())?.id;
 }
 
 function findByName(db: Db, { name }: Person): string | undefined {
