@@ -181,3 +181,8 @@ export function planStages(names: string[]): StagePlan[] {
     return { name, color, is_won, is_lost };
   });
 }
+
+/** What a stage means for the deals that reach it. */
+export function stageKind(stage: { is_won: number; is_lost: number }): "won" | "lost" | "normal" {
+  return stage.is_won ? "won" : stage.is_lost ? "lost" : "normal";
+}

@@ -1,6 +1,6 @@
 /** The first-run wizard: profile, trade, example data. */
 import { onboarding } from "../../bridge/contract/session.ts";
-import { planStages, tradeOf } from "../../domain/trades.ts";
+import { planStages, stageKind, tradeOf } from "../../domain/trades.ts";
 import { completeOnboarding, updateProfile } from "../account/auth-service.ts";
 import { resolveUserId } from "../account/session.ts";
 import { workerApi } from "../account/worker-api.ts";
@@ -40,9 +40,9 @@ function templatePreview(role: string) {
       name,
       color: ROLE_TAG_COLORS[i % ROLE_TAG_COLORS.length] as string,
     })),
-    stages: planStages(trade.stages).map(({ name, is_won, is_lost }) => ({
-      name,
-      kind: is_won ? ("won" as const) : is_lost ? ("lost" as const) : ("normal" as const),
+    stages: planStages(trade.stages).map((stage) => ({
+      name: stage.name,
+      kind: stageKind(stage),
     })),
   };
 }

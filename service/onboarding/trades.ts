@@ -2,7 +2,7 @@
 import type { DealStageRecord } from "../../domain/api/deals.ts";
 import type { RoleTemplatePreview } from "../../domain/api/home.ts";
 import { TAG_COLORS } from "../../domain/tag-colors.ts";
-import { findTrade, planStages, tradeOf } from "../../domain/trades.ts";
+import { findTrade, planStages, type StagePlan, stageKind, tradeOf } from "../../domain/trades.ts";
 import {
   createStage,
   dealCount,
@@ -23,10 +23,7 @@ export function previewTrade(typed: string): RoleTemplatePreview {
     role: id ?? "other",
     label,
     matched: id !== undefined,
-    stages: planStages(stages).map(({ name, is_won, is_lost }) => ({
-      name,
-      kind: is_won ? "won" : is_lost ? "lost" : "normal",
-    })),
+    stages: planStages(stages).map((stage) => ({ name: stage.name, kind: stageKind(stage) })),
   };
 }
 
@@ -38,10 +35,6 @@ export function applyTrade(tx: Tx, typed: string): void {
   renameStages(tx, typed);
 }
 
-type Kind = "open" | "won" | "lost";
-const kindOf = ({ is_won, is_lost }: { is_won: number; is_lost: number }): Kind =>
-  is_won ? "won" : is_lost ? "lost" : "open";
-
 /**
  * Gives the first pipeline the stages of a trade. Stages keep their deals and take new names in their order; those
  * left over go when they are empty, and else stay before the closing ones.
@@ -51,13 +44,13 @@ export function renameStages(tx: Tx, typed: string): void {
   if (!pipeline) return;
   const plan = planStages(tradeOf(findTrade(typed)).stages);
   const left = stagesOf(tx, pipeline.id).filter((stage) => !stage.archived);
-  const take = (kind: Kind): DealStageRecord | undefined => {
-    const at = left.findIndex((stage) => kindOf(stage) === kind);
+  const take = (planned: StagePlan): DealStageRecord | undefined => {
+    const at = left.findIndex((stage) => stageKind(stage) === stageKind(planned));
     return at < 0 ? undefined : left.splice(at, 1)[0];
   };
 
   const renamed = plan.map((stage) => {
-    const former = take(kindOf(stage));
+    const former = take(stage);
     const { id } = former
       ? updateStage(tx, former.id, { name: stage.name, color: stage.color })
       : createStage(tx, { ...stage, pipeline_id: pipeline.id });
