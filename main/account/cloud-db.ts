@@ -32,6 +32,7 @@ const BULK_SOFT_DELETE_CHUNK = 200;
 export const cloudDb = {
   getUserId: resolveUserId,
   select,
+  count,
   insert,
   update,
   softDelete,
@@ -46,6 +47,12 @@ export const cloudDb = {
 async function select<T = Row>(table: string, options: SelectOptions = {}): Promise<T[]> {
   const { sql, args } = selectStatement(await resolveUserId(), table, options);
   return runCloudQuery<T>(sql, args);
+}
+
+/** How many there are that aren't deleted. */
+async function count(table: string): Promise<number> {
+  const [row] = await select<{ n: number }>(table, { columns: "count(*) AS n" });
+  return row?.n ?? 0;
 }
 
 function selectStatement(userId: string, table: string, options: SelectOptions) {

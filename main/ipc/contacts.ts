@@ -64,10 +64,7 @@ export function registerContactsHandlers(endpoint: Endpoint): void {
       ),
     search: findContacts,
     pickerList,
-    async count() {
-      const [row] = await cloudDb.select<{ n: number }>("contacts", { columns: "count(*) AS n" });
-      return row?.n ?? 0;
-    },
+    count: () => cloudDb.count("contacts"),
     findDuplicates,
     duplicateGroups: async () =>
       (await workerApi<DuplicateGroupsReply>("/contacts/duplicate-groups")).groups,

@@ -25,13 +25,9 @@ export function registerDbHandlers(endpoint: Endpoint, shell: Shell): void {
 }
 
 async function stats() {
-  const count = async (table: string) => {
-    const [row] = await cloudDb.select<{ n: number }>(table, { columns: "count(*) AS n" });
-    return row?.n ?? 0;
-  };
   try {
     const [contacts = 0, companies = 0, deals = 0, messages = 0] = await Promise.all(
-      ["contacts", "companies", "deals", "sms_messages"].map(count),
+      ["contacts", "companies", "deals", "sms_messages"].map(cloudDb.count),
     );
     return { contacts, companies, deals, messages };
   } catch {
