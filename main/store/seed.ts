@@ -51,8 +51,6 @@ export function seed(db: DatabaseSync): void {
 
   const template = db.prepare("INSERT OR IGNORE INTO sms_templates (name, body) VALUES (?, ?)");
   for (const row of SMS_TEMPLATES) template.run(...row);
-
-  seedSavedViews(db);
 }
 
 export function seedSavedViews(db: DatabaseSync): void {
