@@ -47,8 +47,13 @@ export async function fakeService(answer: (request: Received) => Answer): Promis
 
 /** Signs a user in, on this computer only. Answers the token. */
 export function signedInAs(userId: string): string {
-  openSession("", { available: false, encrypt: () => new Uint8Array(), decrypt: () => "" });
   const token = `h.${Buffer.from(JSON.stringify({ userId })).toString("base64url")}.s`;
-  saveSessionToken(token);
+  signedInWith(token);
   return token;
+}
+
+/** The session of a computer that keeps nothing. */
+export function signedInWith(token: string): void {
+  openSession("", { available: false, encrypt: () => new Uint8Array(), decrypt: () => "" });
+  saveSessionToken(token);
 }

@@ -7,7 +7,7 @@ import type { Bridge } from "../../bridge/contract/index.ts";
 import { decodeFrame } from "../../bridge/frame.ts";
 import type { RequestMessage } from "../../bridge/messages.ts";
 import { type Client, type TestService, testService } from "../../service/testing.ts";
-import { openSession, saveSessionToken } from "../account/session.ts";
+import { signedInWith } from "../account/testing.ts";
 import { answer, createEndpoint, type Endpoint } from "./endpoint.ts";
 
 export interface TestDesktop {
@@ -34,8 +34,7 @@ export async function testDesktop(
   });
 
   const client = await service.signUp();
-  openSession("", { available: false, encrypt: () => new Uint8Array(), decrypt: () => "" });
-  saveSessionToken(client.token);
+  signedInWith(client.token);
 
   const endpoint = createEndpoint();
   for (const register of registrations) register(endpoint);
