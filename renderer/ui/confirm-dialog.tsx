@@ -4,6 +4,7 @@ import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { type ConfirmRequest, useConfirmStore } from "../app/stores/confirm.ts";
 import { PrimaryButton, SecondaryButton } from "./button.tsx";
 import { Checkbox } from "./choice.tsx";
+import { useFocusReturn } from "./focus.ts";
 
 export function ConfirmDialogHost() {
   const { pending, resolve } = useConfirmStore();
@@ -25,7 +26,7 @@ function Question({ request, onAnswer }: QuestionProps) {
   const { title, body, confirmLabel = "Confirm", cancelLabel = "Cancel" } = request;
   const [checked, setChecked] = useState(false);
   const offer = useOffer(request);
-  const [opener] = useState(() => document.activeElement);
+  const returnFocus = useFocusReturn();
   const confirm = useRef<HTMLButtonElement>(null);
   const cancel = useRef<HTMLButtonElement>(null);
 
@@ -51,10 +52,7 @@ function Question({ request, onAnswer }: QuestionProps) {
             event.preventDefault();
             confirm.current?.focus();
           }}
-          onCloseAutoFocus={(event) => {
-            event.preventDefault();
-            if (opener instanceof HTMLElement) opener.focus({ preventScroll: true });
-          }}
+          onCloseAutoFocus={returnFocus}
           className="layer-question fixed inset-0 m-auto flex h-fit max-h-[90dvh] w-[min(420px,90vw)] animate-dialog flex-col overflow-hidden rounded-lg bg-float shadow-dialog outline-none"
         >
           <div className="min-h-0 overflow-y-auto px-5 pt-4 pb-5">

@@ -1,4 +1,5 @@
-/** Where the focus goes when a dialog or screen opens. */
+/** Where the focus goes when a dialog or screen opens, and when a dialog closes. */
+import { useState } from "react";
 
 const FOCUSABLE =
   'a[href], button:not(:disabled), input:not(:disabled):not([type="hidden"]), select:not(:disabled), textarea:not(:disabled), [contenteditable="true"], [tabindex]:not([tabindex="-1"])';
@@ -27,4 +28,14 @@ export function focusFirst(panel: HTMLElement): void {
 export function takeFocus(element: HTMLElement | null): void {
   const isTyping = document.activeElement?.matches(`:is(${ENTRY}):not(:disabled)`);
   if (!isTyping) element?.focus({ preventScroll: true });
+}
+
+/** For a dialog's `onCloseAutoFocus`: back to what had the focus when the dialog was first drawn. */
+export function useFocusReturn(): (event: Event) => void {
+  // Read while drawing, since a field with autoFocus takes the focus before any effect runs.
+  const [opener] = useState(() => document.activeElement);
+  return (event) => {
+    event.preventDefault();
+    if (opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+  };
 }

@@ -4,9 +4,9 @@
  */
 import { X } from "lucide-react";
 import { Dialog } from "radix-ui";
-import { type ReactNode, useState } from "react";
+import type { ReactNode } from "react";
 import { classes } from "./classes.ts";
-import { focusFirst } from "./focus.ts";
+import { focusFirst, useFocusReturn } from "./focus.ts";
 import { IconTile, type IconType } from "./icon.tsx";
 
 export const MODAL_WIDTHS = { confirm: 440, form: 540, wide: 720 };
@@ -48,8 +48,7 @@ export function Modal(props: ModalProps) {
 function ModalPanel(props: ModalProps) {
   const { dismissable = true, dismissOnClickOutside = false } = props;
   const { footer, footerStart, sheetPrimary, size = "form", maxWidth } = props;
-  // Read while drawing, since a field with autoFocus takes the focus before any effect runs.
-  const [opener] = useState(() => document.activeElement);
+  const returnFocus = useFocusReturn();
   return (
     <Dialog.Content
       aria-modal="true"
@@ -60,10 +59,7 @@ function ModalPanel(props: ModalProps) {
         event.preventDefault();
         focusFirst(event.currentTarget as HTMLElement);
       }}
-      onCloseAutoFocus={(event) => {
-        event.preventDefault();
-        if (opener instanceof HTMLElement) opener.focus({ preventScroll: true });
-      }}
+      onCloseAutoFocus={returnFocus}
       onEscapeKeyDown={(event) => {
         if (!dismissable) event.preventDefault();
       }}
