@@ -5,7 +5,7 @@ import type { Area } from "../area.ts";
 import { line, prose, readBody, text } from "../http/read.ts";
 import { addressRoutes } from "../records/addresses.ts";
 import { recycleRoutes } from "../records/routes.ts";
-import { customFieldValuesOf } from "../tags/custom-fields.ts";
+import { customFieldValuesOf, fieldValues } from "../tags/custom-fields.ts";
 import { tagsOf } from "../tags/tags.ts";
 import {
   companyAddresses,
@@ -24,7 +24,7 @@ const newCompany = z.object({
   state: line(),
   country: line(),
   notes: prose(200_000),
-  custom_fields: z.record(z.string(), text().nullable()).optional(),
+  custom_fields: fieldValues.optional(),
 });
 const companyPatch = newCompany.partial();
 

@@ -2,6 +2,7 @@
 import { z } from "zod";
 import { BULK_FIELDS, CONSENT_CHANNELS } from "../../domain/api/contacts.ts";
 import { idList, line, prose, text } from "../http/read.ts";
+import { fieldValues } from "../tags/custom-fields.ts";
 
 const id = text(100);
 
@@ -21,7 +22,7 @@ export const contactFields = z.object({
   avatar_color: line(20),
   ilvy_briefing: prose(),
   status_id: line(100),
-  custom_fields: z.record(z.string(), text().nullable()).optional(),
+  custom_fields: fieldValues.optional(),
 });
 
 export const bulkUpdate = z.union([

@@ -5,7 +5,7 @@ import type { App, Area } from "../area.ts";
 import { line, name, prose, readBody, text } from "../http/read.ts";
 import { recycleRoutes } from "../records/routes.ts";
 import type { Account } from "../store/account.ts";
-import { customFieldValuesOf } from "../tags/custom-fields.ts";
+import { customFieldValuesOf, fieldValues } from "../tags/custom-fields.ts";
 import { tagsOf } from "../tags/tags.ts";
 import { createDeal, dealById, dealKind, placeRestoredDeals, updateDeal } from "./deals.ts";
 import { dealAccess, dealSteps } from "./schema.ts";
@@ -39,7 +39,7 @@ const newDeal = z.object({
   close_date: line(40).refine(isDay, "is not a date such as 2027-03-08"),
   notes: prose(200_000),
   lost_reason: prose(2_000),
-  custom_fields: z.record(z.string(), text().nullable()).optional(),
+  custom_fields: fieldValues.optional(),
 });
 
 /** A time counts too: its day stands first. */

@@ -10,10 +10,13 @@ import {
 } from "../../domain/api/tags.ts";
 import { foldText } from "../../domain/text.ts";
 import type { App } from "../area.ts";
-import { name, readBody, readQuery } from "../http/read.ts";
+import { name, readBody, readQuery, text } from "../http/read.ts";
 import { refuse } from "../http/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
+
+/** What a request gives a record's custom fields, by field key. */
+export const fieldValues = z.record(z.string(), text().nullable());
 
 const patch = z
   .object({
