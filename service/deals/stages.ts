@@ -111,7 +111,6 @@ export function createStage(
 }
 
 export function updateStage(tx: Tx, id: string, patch: StageFields): DealStageRecord {
-  stageById(tx, id);
   update(tx, "deal_stages", id, patch);
   return stageById(tx, id);
 }
