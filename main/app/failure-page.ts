@@ -1,8 +1,9 @@
 /** What the window shows when the program can't start. */
+import { html } from "../io/record-pdf/format.ts";
 
 export function failurePage(message: string): Response {
-  const lines = message.split("\n").map((line) => `<p>${escaped(line)}</p>`);
-  const html = `<!doctype html>
+  const lines = message.split("\n").map((line) => html`<p>${line}</p>`);
+  const page = html`<!doctype html>
 <html lang="en">
 <head><meta charset="utf-8"><title>Halvery CRM</title><link rel="icon" href="/icon.svg"><style>
   :root { color-scheme: light dark; }
@@ -12,11 +13,7 @@ export function failurePage(message: string): Response {
   h1 { margin: 0 0 12px; font-size: 20px; }
   p { margin: 8px 0 0; }
 </style></head>
-<body><main><h1>Halvery couldn't start</h1>${lines.join("")}</main></body>
+<body><main><h1>Halvery couldn't start</h1>${lines}</main></body>
 </html>`;
-  return new Response(html, { headers: { "content-type": "text/html; charset=utf-8" } });
-}
-
-function escaped(text: string): string {
-  return text.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
+  return new Response(page.html, { headers: { "content-type": "text/html; charset=utf-8" } });
 }
