@@ -1,7 +1,7 @@
 /**
  * The whole program as its user starts it, in a window without a display:
  *
- *   const program = await startProgram();
+ *   const program = startProgram(newDataDir());
  *   const page = await program.page();
  */
 import { type ChildProcess, spawn } from "node:child_process";
