@@ -33,7 +33,7 @@ export function contextMenu(target: MenuTarget, development: boolean): MenuEntry
     );
   }
   if (development) {
-    if (menu.length > 0 && menu.at(-1)) menu.push(null);
+    if (menu.at(-1)) menu.push(null);
     menu.push({ label: "Inspect element", action: { inspect: true } });
   }
   // A line parts two groups, so none stands at the end.
