@@ -93,10 +93,10 @@ export async function exportEntityCsv(
   ids: string[] = [],
 ): Promise<string | null> {
   if (!Object.hasOwn(EXPORTS, kind)) throw new Error(`Unknown entity: ${kind}`);
-  const { columns, fields, ...from } = EXPORTS[kind as Kind];
-  const customFields = fields ? await fieldKeys(fields) : [];
-  const rows = await readRows(kind, { columns, fields, ...from }, ids);
-  const names = [...Object.keys(columns), ...(from.tags ? ["tags"] : [])];
+  const from = EXPORTS[kind as Kind];
+  const customFields = from.fields ? await fieldKeys(from.fields) : [];
+  const rows = await readRows(kind, from, ids);
+  const names = [...Object.keys(from.columns), ...(from.tags ? ["tags"] : [])];
   const file = await inThread("csvOfRows", rows, names, customFields);
   if (!file) return "";
   const which = ids.length > 0 ? `${kind}_selection` : kind;
@@ -108,7 +108,8 @@ export function today(): string {
   return new Date().toISOString().slice(0, 10);
 }
 
-async function fieldKeys(owner: Owner): Promise<string[]> {
+/** The custom fields of a kind of record, in their order. */
+export async function fieldKeys(owner: Owner): Promise<string[]> {
   const fields = await cloudDb.select<{ field_key: string }>("custom_fields", {
     columns: "field_key",
     where: { entity_type: owner },

@@ -5,7 +5,7 @@
 import type { ImportResult } from "../../bridge/contract/data.ts";
 import type { ImportContactsReply, PreviewContactsReply } from "../../domain/api/data.ts";
 import type { ImportMapping } from "../../domain/import/targets.ts";
-import { cloudDb } from "../account/cloud-db.ts";
+import { fieldKeys } from "./export-csv.ts";
 import type { ContactBatch } from "./import-file.ts";
 import { postRows, storeRows } from "./post-rows.ts";
 import type { FileSource } from "./table-file.ts";
@@ -120,11 +120,7 @@ function addUp(totals: Record<string, number>, reply: object): void {
 
 async function goneCustomFields(used: string[]): Promise<string[]> {
   if (used.length === 0) return [];
-  const fields = await cloudDb.select<{ field_key: string }>("custom_fields", {
-    columns: "field_key",
-    where: { entity_type: "contact" },
-  });
-  const known = new Set(fields.map((field) => field.field_key));
+  const known = new Set(await fieldKeys("contact"));
   return used.filter((key) => !known.has(key));
 }
 
