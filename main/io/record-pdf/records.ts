@@ -2,7 +2,8 @@
 import type { CompanyDetailReply } from "../../../domain/api/companies.ts";
 import type { ContactDetailReply, ContactRecord } from "../../../domain/api/contacts.ts";
 import type { DealDetailReply } from "../../../domain/api/deals.ts";
-import type { Task } from "../../../domain/api/tasks.ts";
+import type { ActivityEntry } from "../../../domain/api/tags.ts";
+import type { Note, Task } from "../../../domain/api/tasks.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import { workerApi } from "../../account/worker-api.ts";
 import {
@@ -15,13 +16,11 @@ import {
   NONE,
 } from "./format.ts";
 import {
-  type Activity,
   activitySection,
   article,
   customFieldsPdfSection,
   details,
   longText,
-  type Note,
   notesSection,
   section,
 } from "./sections.ts";
@@ -55,7 +54,7 @@ async function contactPdfSection(id: string): Promise<RecordPdfSection> {
     list<Note>("notes", "/notes", { contact_id: id, limit: 200 }),
     list<Task>("tasks", "/tasks", { contact_id: id, status: "all", limit: 500 }),
     list<Message>("messages", `/sms-threads/${thread}/messages`, { limit: 50, mark_read: "0" }),
-    list<Activity>("activity", "/activity", { contact_id: id, limit: 30 }),
+    list<ActivityEntry>("activity", "/activity", { contact_id: id, limit: 30 }),
   ]);
   const name = fullName(contact);
   const header = html`<header>
@@ -133,7 +132,7 @@ async function dealPdfSection(id: string, currency: string): Promise<RecordPdfSe
   const { deal } = await workerApi<DealDetailReply>(`/deals/${encodeURIComponent(id)}`);
   const [notes, activity] = await Promise.all([
     list<Note>("notes", "/notes", { deal_id: id, limit: 200 }),
-    list<Activity>("activity", "/activity", { deal_id: id, limit: 30 }),
+    list<ActivityEntry>("activity", "/activity", { deal_id: id, limit: 30 }),
   ]);
   const value = deal.value_cents ? formatPdfMoney(deal.value_cents, currency) : null;
   const header = html`<header>

@@ -1,4 +1,6 @@
 /** The printed pieces that contacts, companies and deals have in common. */
+import type { ActivityEntry } from "../../../domain/api/tags.ts";
+import type { Note } from "../../../domain/api/tasks.ts";
 import {
   activityLabel,
   formatPdfDate,
@@ -47,11 +49,6 @@ export function longText(title: string, text: string | null | undefined): Html |
   return text ? section(title, html`<p class="text">${text}</p>`) : null;
 }
 
-export interface Note {
-  created_at: string;
-  body: string;
-}
-
 export function notesSection(notes: Note[]): Html | null {
   const boxes = notes.map(
     ({ created_at, body }) =>
@@ -60,13 +57,7 @@ export function notesSection(notes: Note[]): Html | null {
   return section("Notes", boxes, notes.length);
 }
 
-export interface Activity {
-  action: string;
-  occurred_at: string | null;
-  created_at: string;
-}
-
-export function activitySection(entries: Activity[]): Html | null {
+export function activitySection(entries: ActivityEntry[]): Html | null {
   const lines = entries.map(
     ({ action, occurred_at, created_at }) =>
       html`<div class="event"><time>${formatPdfDateTime(occurred_at || created_at)}</time><span>${activityLabel(action)}</span></div>`,
