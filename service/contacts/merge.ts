@@ -71,7 +71,7 @@ const BLANKS = [
 ] as const;
 
 /** What the kept contact takes over, and what of the other's details has no place, as text. */
-export function fillBlanks(
+function fillBlanks(
   kept: ContactRecord,
   other: ContactRecord,
 ): { filled: Partial<ContactRecord>; left: string } {
