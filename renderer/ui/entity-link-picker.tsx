@@ -1,9 +1,9 @@
 /** Links a record to at most one contact, one company and one deal, found by typing. */
-import { Building2, Handshake, UserRound, X } from "lucide-react";
+import { Building2, Handshake, UserRound } from "lucide-react";
 import { useState } from "react";
-
 import { SearchInput } from "./input.tsx";
 import { MENU_ROW_CLASS, Suggestions } from "./menu.tsx";
+import { ChipRemoveButton } from "./pill.tsx";
 import { matchesSearch, normalizeSearch } from "./search.ts";
 
 export interface LinkedEntity {
@@ -126,14 +126,11 @@ function Linked({ entity, onUnlink }: { entity: LinkedEntity; onUnlink: () => vo
     <span className="inline-flex h-6.5 max-w-full items-center gap-1.5 rounded-full bg-fill pr-1 pl-2.5 font-medium text-second text-small">
       <Icon size={12} />
       <span className="truncate">{entity.label}</span>
-      <button
-        type="button"
-        aria-label={`Unlink ${entity.label}`}
+      <ChipRemoveButton
+        label={`Unlink ${entity.label}`}
         onClick={onUnlink}
-        className="flex size-4.5 items-center justify-center rounded-full hover:bg-pressed"
-      >
-        <X size={12} />
-      </button>
+        className="size-4.5! hover:bg-pressed"
+      />
     </span>
   );
 }

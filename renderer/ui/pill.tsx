@@ -1,4 +1,5 @@
 /** Small marks: tone pills, coloured dots, counts, and chips that can be pressed. */
+import { X } from "lucide-react";
 import type { ComponentProps, ReactNode } from "react";
 import { classes } from "./classes.ts";
 import type { IconType } from "./icon.tsx";
@@ -115,6 +116,29 @@ export function ChipButton({ children, active, onClick }: ChipButtonProps) {
       )}
     >
       {children}
+    </button>
+  );
+}
+
+interface ChipRemoveButtonProps {
+  label: string;
+  onClick: ComponentProps<"button">["onClick"];
+  className: string;
+}
+
+/** The × at the end of a chip; `className` gives the colour that suits the chip's own. */
+export function ChipRemoveButton({ label, onClick, className }: ChipRemoveButtonProps) {
+  return (
+    <button
+      type="button"
+      aria-label={label}
+      onClick={onClick}
+      className={classes(
+        "flex size-4 shrink-0 items-center justify-center rounded-full",
+        className,
+      )}
+    >
+      <X size={11} />
     </button>
   );
 }

@@ -1,6 +1,6 @@
 /** Tags as pills, and the row of colours to choose one from. */
-import { X } from "lucide-react";
 import { classes } from "./classes.ts";
+import { ChipRemoveButton } from "./pill.tsx";
 import {
   ACCENT_COLOR_NAMES,
   ACCENT_COLOR_VALUES,
@@ -27,17 +27,14 @@ export function TagChip({ tag, onRemove, className }: TagChipProps) {
     >
       <span className="truncate">{tag.name}</span>
       {onRemove && (
-        <button
-          type="button"
-          aria-label={`Remove ${tag.name} tag`}
+        <ChipRemoveButton
+          label={`Remove ${tag.name} tag`}
           onClick={(event) => {
             event.stopPropagation();
             onRemove();
           }}
-          className="-mr-1 ml-0.5 flex size-4 shrink-0 items-center justify-center rounded-full hover:bg-current/15"
-        >
-          <X size={11} />
-        </button>
+          className="-mr-1 ml-0.5 hover:bg-current/15"
+        />
       )}
     </span>
   );

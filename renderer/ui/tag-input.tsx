@@ -1,5 +1,5 @@
 /** Chosen tags as chips in a field that finds a tag by typing, or makes it. */
-import { Check, X } from "lucide-react";
+import { Check } from "lucide-react";
 import { type KeyboardEvent, useState } from "react";
 import { toast } from "sonner";
 import { apiClient } from "../app/api/client.ts";
@@ -7,7 +7,7 @@ import { cleanErrorMessage } from "../app/api/error-text.ts";
 import { classes } from "./classes.ts";
 import { FIELD_CLASS } from "./input.tsx";
 import { MENU_ROW_CLASS, Suggestions } from "./menu.tsx";
-import { ColourDot } from "./pill.tsx";
+import { ChipRemoveButton, ColourDot } from "./pill.tsx";
 import { TagColourPicker } from "./tag-chip.tsx";
 import {
   createOrFindTag,
@@ -143,14 +143,11 @@ function ChosenTag({ tag, onRemove }: { tag: Tag; onRemove: () => void }) {
       className="inline-flex h-5 max-w-full items-center rounded-full pr-0.5 pl-2 font-semibold text-[11.5px] text-white"
     >
       <span className="truncate">{tag.name}</span>
-      <button
-        type="button"
-        aria-label={`Remove ${tag.name}`}
+      <ChipRemoveButton
+        label={`Remove ${tag.name}`}
         onClick={onRemove}
-        className="flex size-4 items-center justify-center rounded-full hover:bg-black/20"
-      >
-        <X size={11} />
-      </button>
+        className="hover:bg-black/20"
+      />
     </span>
   );
 }
