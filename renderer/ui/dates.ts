@@ -1,5 +1,5 @@
 /** Stored times as people read them. */
-import { format } from "date-fns";
+import { differenceInCalendarDays, format } from "date-fns";
 
 type Stored = string | number | null | undefined;
 
@@ -38,7 +38,7 @@ export function relativeTimeText(stored: Stored, now = Date.now()): string {
   const distance = Math.abs(seconds);
   if (distance < 45) return "just now";
   if (distance < 3600) return inWords(seconds / 60, "minute");
-  const days = calendarDaysBetween(now, time);
+  const days = differenceInCalendarDays(time, now);
   if (days === 0 || distance < 6 * 3600) return inWords(seconds / 3600, "hour");
   if (Math.abs(days) < 14) return inWords(days, "day");
   if (Math.abs(days) < 28) return inWords(days / 7, "week");
@@ -51,9 +51,4 @@ const words = new Intl.RelativeTimeFormat("en", { numeric: "auto" });
 /** Only whole units that have passed count, but at least one. */
 function inWords(amount: number, unit: Intl.RelativeTimeFormatUnit): string {
   return words.format(Math.trunc(amount) || Math.sign(amount), unit);
-}
-
-function calendarDaysBetween(from: number, to: number): number {
-  const midnight = (time: number) => new Date(time).setHours(0, 0, 0, 0);
-  return Math.round((midnight(to) - midnight(from)) / 86_400_000);
 }
