@@ -41,9 +41,7 @@ export function DateTimePickerPanel(props: DateTimePickerPanelProps) {
   }
   function changeTime(next: string) {
     setTime(next);
-    if (!pending) return;
-    const [hours, minutes] = next.split(":").map((part) => Number.parseInt(part, 10) || 0);
-    setPending(new Date(new Date(pending).setHours(hours ?? 0, minutes ?? 0, 0, 0)));
+    if (pending) setPending(withTimeOfDay(pending, next));
   }
   function pickDay(day: Date | undefined) {
     setPending(day ? atTime(day, withTime ? time : null) : null);
@@ -177,8 +175,10 @@ const isMidnight = (date: Date) => date.getTime() === startOfDay(date).getTime()
 const timeOf = (date: Date) => format(date, "HH:mm");
 
 /** The day at a time of day, or at midnight without one. A day picked for hour 0 gets 9, which is what is meant. */
-function atTime(day: Date, time: string | null): Date {
-  if (time === null) return startOfDay(day);
+const atTime = (day: Date, time: string | null): Date =>
+  time === null ? startOfDay(day) : withTimeOfDay(day, time, 9);
+
+function withTimeOfDay(day: Date, time: string, insteadOfZero = 0): Date {
   const [hours = 0, minutes = 0] = time.split(":").map((part) => Number.parseInt(part, 10) || 0);
-  return new Date(new Date(day).setHours(hours || 9, minutes, 0, 0));
+  return new Date(new Date(day).setHours(hours || insteadOfZero, minutes, 0, 0));
 }
