@@ -12,7 +12,7 @@ function forward(tree: Group, owner: () => unknown): object {
   const entries = Object.entries(tree).map(([name, entry]) => {
     const member = () => (owner() as Record<string, unknown> | undefined)?.[name];
     if (!isOperation(entry)) return [name, forward(entry, member)];
-    const call: Call = (...args) => {
+    const call: Call = async (...args) => {
       const operation = member() as Call | undefined;
       if (!operation) throw new Error("This isn't available here.");
       return operation(...args);

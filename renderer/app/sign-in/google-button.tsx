@@ -100,12 +100,9 @@ function Waiting() {
   );
 }
 
-async function cancel(): Promise<void> {
-  try {
-    await bridge.auth.googleCancel();
-  } catch {
-    // Nobody waits for it any more.
-  }
+/** Nobody waits for it any more, whatever comes of it. */
+function cancel(): void {
+  bridge.auth.googleCancel().catch(() => {});
 }
 
 /** Runs the function when the component goes away; the answer says whether it has gone. */

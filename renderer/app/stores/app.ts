@@ -52,16 +52,16 @@ export const useAppStore = create<AppState>()((set) => ({
   refreshBadges: shareReads(async () => {
     const current = thisSession();
     const [overdue, emailUnreadCount, emailConfigured] = await Promise.all([
-      orElse(0, bridge.tasks.overdueCount),
-      orElse(0, coming.email.unreadCount),
-      orElse(false, coming.email.isConfigured),
+      bridge.tasks.overdueCount().catch(() => 0),
+      coming.email.unreadCount().catch(() => 0),
+      coming.email.isConfigured().catch(() => false),
     ]);
     if (current()) set({ taskOverdue: overdue > 0, emailUnreadCount, emailConfigured });
   }),
 
   async refreshSavedViews() {
     const current = thisSession();
-    const views = await orElse(null, () => bridge.savedViews.list("contacts"));
+    const views = await bridge.savedViews.list("contacts").catch(() => null);
     if (views && current()) set({ savedViews: views });
   },
 
@@ -69,11 +69,3 @@ export const useAppStore = create<AppState>()((set) => ({
   setProfile: (profile) => set(profile),
 }));
 forgetWithSession(useAppStore);
-
-async function orElse<T>(fallback: T, read: () => Promise<T>): Promise<T> {
-  try {
-    return await read();
-  } catch {
-    return fallback;
-  }
-}
