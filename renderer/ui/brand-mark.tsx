@@ -1,5 +1,6 @@
 /** The product's mark: it spins in once a window, and pulses while the program waits. */
 import { useRef } from "react";
+import { MARK_NODES } from "../../domain/brand-mark.ts";
 import { classes } from "./classes.ts";
 import { useBusyIndicator, useIntroSpin, useLoadingPulse } from "./mark-motion.ts";
 
@@ -8,11 +9,6 @@ interface BrandMarkProps {
   className?: string;
   motion?: "none" | "auto" | "intro" | "loading";
 }
-
-const NODES = [-90, 30, 150].map((degrees) => {
-  const angle = (degrees * Math.PI) / 180;
-  return { x: 50 + 35 * Math.cos(angle), y: 50 + 35 * Math.sin(angle) };
-});
 
 export function BrandMark({ height = 24, className, motion = "none" }: BrandMarkProps) {
   const image = useRef<SVGSVGElement>(null);
@@ -35,7 +31,7 @@ export function BrandMark({ height = 24, className, motion = "none" }: BrandMark
     >
       <g transform="rotate(-15 50 50)" fill="var(--brand-mark)" stroke="var(--brand-mark)">
         <circle cx="50" cy="50" r="19" stroke="none" />
-        {NODES.map(({ x, y }) => (
+        {MARK_NODES.map(({ x, y }) => (
           <g key={x}>
             <line x1="50" y1="50" x2={x} y2={y} strokeWidth="11" />
             <circle cx={x} cy={y} r="14" stroke="none" />

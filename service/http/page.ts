@@ -2,6 +2,7 @@
 import { readFile } from "node:fs/promises";
 import type { Context, Handler, Hono } from "hono";
 import { html } from "hono/html";
+import { MARK_NODES } from "../../domain/brand-mark.ts";
 import { replyToFailure } from "./refusal.ts";
 
 export interface Page {
@@ -65,11 +66,10 @@ export function servePageFont(app: Hono): void {
   );
 }
 
-const NODES = [-90, 30, 150].map((degrees) => {
-  const angle = (degrees * Math.PI) / 180;
-  const [x, y] = [50 + 35 * Math.cos(angle), 50 + 35 * Math.sin(angle)].map((at) => at.toFixed(1));
-  return html`<path d="M50 50L${x} ${y}" stroke-width="11"/><circle cx="${x}" cy="${y}" r="14" stroke="none"/>`;
-});
+const NODES = MARK_NODES.map(
+  ({ x, y }) =>
+    html`<path d="M50 50L${x} ${y}" stroke-width="11"/><circle cx="${x}" cy="${y}" r="14" stroke="none"/>`,
+);
 
 const MARK = html`<svg viewBox="0 0 100 100" width="34" height="34" aria-hidden="true">
   <g transform="rotate(-15 50 50)" fill="#b91c1c" stroke="#b91c1c"><circle cx="50" cy="50" r="19" stroke="none"/>${NODES}</g>

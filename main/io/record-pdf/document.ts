@@ -1,4 +1,5 @@
 /** The page around printed records: its look, and what runs along its top and bottom. */
+import { MARK_NODES } from "../../../domain/brand-mark.ts";
 import { escapePdfHtml, type Html, html } from "./format.ts";
 
 export const PDF_MARGINS = { top: 0.6, bottom: 0.8, left: 0.7, right: 0.7 };
@@ -45,12 +46,10 @@ const STYLE = `
   .missing { margin-bottom: 18px; color: #78716c; }
 `;
 
-/** Three arms around a centre. */
-const NODES = [-90, 30, 150].map((degrees) => {
-  const angle = (degrees * Math.PI) / 180;
-  const [x, y] = [50 + 35 * Math.cos(angle), 50 + 35 * Math.sin(angle)];
-  return `<path d="M50 50L${x} ${y}" stroke="#B91C1C" stroke-width="11"/><circle cx="${x}" cy="${y}" r="14"/>`;
-});
+const NODES = MARK_NODES.map(
+  ({ x, y }) =>
+    `<path d="M50 50L${x} ${y}" stroke="#B91C1C" stroke-width="11"/><circle cx="${x}" cy="${y}" r="14"/>`,
+);
 const PDF_LOGO_SVG = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 460 100">
   <g transform="rotate(-15 50 50)" fill="#B91C1C"><circle cx="50" cy="50" r="19"/>${NODES.join("")}</g>
   <text x="118" y="65" font-family="system-ui, sans-serif" font-size="42" font-weight="600"
