@@ -1,4 +1,5 @@
 /** What the desktop and the account service tell each other about companies. */
+import type { RecordField, RecordTag } from "./tags.ts";
 
 /** The fields of a company that a user fills in. Null clears one. */
 export interface CompanyFields {
@@ -48,7 +49,7 @@ export interface CompanyReply {
 
 export interface CompanyDetailReply {
   company: CompanyRecord & {
-    tags: { id: string; name: string; color: string }[];
-    custom_fields: { name: string; type: string; value: string }[];
+    tags: RecordTag[];
+    custom_fields: RecordField[];
   };
 }

@@ -1,4 +1,5 @@
 /** What the desktop and the account service tell each other about contacts. */
+import type { RecordField, RecordTag } from "./tags.ts";
 
 /** The fields of a contact that a user fills in. Null clears one. */
 export interface ContactFields {
@@ -54,8 +55,8 @@ export interface ContactReply {
 export interface ContactDetailReply {
   contact: ContactRecord & {
     company_name: string | null;
-    tags: { id: string; name: string; color: string }[];
-    custom_fields: { name: string; type: string; value: string }[];
+    tags: RecordTag[];
+    custom_fields: RecordField[];
   };
 }
 

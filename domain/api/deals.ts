@@ -1,4 +1,5 @@
 /** What the desktop and the account service tell each other about deals, stages, pipelines and contact statuses. */
+import type { RecordField, RecordTag } from "./tags.ts";
 
 export interface DealFields {
   title?: string;
@@ -42,8 +43,8 @@ export interface DealDetailReply {
     stage_name: string | null;
     contact_name: string | null;
     company_name: string | null;
-    tags: { id: string; name: string; color: string }[];
-    custom_fields: { name: string; type: string; value: string }[];
+    tags: RecordTag[];
+    custom_fields: RecordField[];
   };
 }
 

@@ -14,6 +14,9 @@ export interface TagRecord {
   deleted_at: string | null;
 }
 
+/** A tag as the records that have it name it. */
+export type RecordTag = Pick<TagRecord, "id" | "name" | "color">;
+
 export interface TagReply {
   tag: TagRecord;
 }
@@ -39,6 +42,13 @@ export interface CustomFieldRecord {
   options: string[] | null;
   position: number;
   created_at: string;
+}
+
+/** A custom field that a record has a value for. */
+export interface RecordField {
+  name: string;
+  type: string;
+  value: string;
 }
 
 export interface CustomFieldsReply {

@@ -1,5 +1,5 @@
 /** The printed pieces that contacts, companies and deals have in common. */
-import type { ActivityEntry } from "../../../domain/api/tags.ts";
+import type { ActivityEntry, RecordField } from "../../../domain/api/tags.ts";
 import type { Note } from "../../../domain/api/tasks.ts";
 import {
   activityLabel,
@@ -29,13 +29,7 @@ export function details(pairs: Record<string, string | Html | null | undefined>)
   return html`<dl>${cells}</dl>`;
 }
 
-export interface CustomField {
-  name: string;
-  type: string;
-  value: string | null;
-}
-
-export function customFieldsPdfSection(fields: CustomField[] = []): Html | null {
+export function customFieldsPdfSection(fields: RecordField[] = []): Html | null {
   const filled = fields.filter(({ value }) => value !== null && value !== "");
   if (filled.length === 0) return null;
   const pairs = filled.map(
