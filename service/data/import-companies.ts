@@ -1,5 +1,4 @@
 /** Imported companies: found by name, or made. Filled cells replace what is there, and an address that is there stays. */
-import { foldText } from "../../domain/text.ts";
 import {
   companyAddresses,
   companySearch,
@@ -9,7 +8,15 @@ import {
 import { addressesOf } from "../records/addresses.ts";
 import type { Tx } from "../store/account.ts";
 import type { CompanyRow } from "./fields.ts";
-import { addressBook, companyNamed, fieldBook, leftOut, tagBook } from "./import-parts.ts";
+import {
+  addressBook,
+  companyNamed,
+  fieldBook,
+  filled,
+  leftOut,
+  placeOf,
+  tagBook,
+} from "./import-parts.ts";
 
 export interface ImportedCompanies {
   created: number;
@@ -39,9 +46,10 @@ export function importCompanies(loud: Tx, rows: CompanyRow[]): ImportedCompanies
     counts[known ? (touched.has(known) ? "repeated" : "updated") : "created"]++;
 
     const { industry, website, city, state, country, notes } = row;
-    const given = { industry, website, city, state, country, notes };
-    const filled = Object.fromEntries(Object.entries(given).filter(([, value]) => value));
-    const patch = { ...filled, custom_fields: fields.fitting(custom_fields) };
+    const patch = {
+      ...filled({ industry, website, city, state, country, notes }),
+      custom_fields: fields.fitting(custom_fields),
+    };
     const { id } = known ? updateCompany(tx, known, patch) : createCompany(tx, { name, ...patch });
     touched.add(id);
     if (!known) made.add(id);
@@ -54,8 +62,7 @@ export function importCompanies(loud: Tx, rows: CompanyRow[]): ImportedCompanies
       postal_code: row.postal_code,
       country: row.address_country,
     };
-    const says = foldText(address.street, address.city, address.province, address.postal_code);
-    if (says && addressesOf(tx, companyAddresses, id).length === 0) {
+    if (placeOf(address) && addressesOf(tx, companyAddresses, id).length === 0) {
       placed.add(id, address);
       counts.addresses++;
     }

@@ -18,6 +18,7 @@ import {
   addressBook,
   companyBook,
   fieldBook,
+  filled,
   missingValues,
   statusBook,
   tagBook,
@@ -141,10 +142,6 @@ function merge(tx: Tx, id: string, { email, isNameless }: Person, given: Contact
     ...(status_id ? { status_id } : {}),
     custom_fields: isNameless ? missingValues(tx, id, custom_fields) : custom_fields,
   });
-}
-
-function filled(given: ContactFields): ContactFields {
-  return Object.fromEntries(Object.entries(given).filter(([, value]) => value));
 }
 
 /** "sms", "email" or both as exports write them; any other sign of agreement means both. */

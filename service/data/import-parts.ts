@@ -92,6 +92,11 @@ export function missingValues(
   return Object.fromEntries(Object.entries(values).filter(([key]) => !keys.has(key)));
 }
 
+/** Without the empty cells, which change nothing. */
+export function filled<Fields extends object>(given: Fields): Partial<Fields> {
+  return Object.fromEntries(Object.entries(given).filter(([, value]) => value)) as Partial<Fields>;
+}
+
 /** Finds statuses by id or name. */
 export function statusBook(db: Db) {
   const ids = new Map<string, string | null>();
@@ -147,7 +152,8 @@ export function addressBook(tx: Tx, owner: AddressOwner, search: Searchable) {
   };
 }
 
-function placeOf({ street, city, province, postal_code }: AddressFields): string {
+/** What tells addresses apart; empty for one that says nothing. */
+export function placeOf({ street, city, province, postal_code }: AddressFields): string {
   return foldText(street, city, province, postal_code);
 }
 
