@@ -33,10 +33,10 @@ export function forgetEvents(tx: Tx): void {
 /** An opt-out names its contact, who is about to go: the number has to speak for them when they are added again. */
 function keepStoppedNumbers(tx: Tx): void {
   const stopped = tx.all<{ phone: string }>(
-    `SELECT DISTINCT phone FROM (
-       SELECT c.phone, u.contact_id FROM campaign_unsubscribes u JOIN contacts c ON c.id = u.contact_id
+    `SELECT phone FROM (
+       SELECT c.phone FROM campaign_unsubscribes u JOIN contacts c ON c.id = u.contact_id
          WHERE u.channel = 'sms' AND u.deleted_at IS NULL
-       UNION SELECT c.phone_secondary, u.contact_id FROM campaign_unsubscribes u JOIN contacts c ON c.id = u.contact_id
+       UNION SELECT c.phone_secondary FROM campaign_unsubscribes u JOIN contacts c ON c.id = u.contact_id
          WHERE u.channel = 'sms' AND u.deleted_at IS NULL)
      WHERE phone IS NOT NULL
        AND phone NOT IN (SELECT phone_number FROM comm_optout_contacts WHERE deleted_at IS NULL)`,
