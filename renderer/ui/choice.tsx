@@ -36,8 +36,7 @@ export function Checkbox(props: CheckboxProps) {
       <Mark
         aria-hidden="true"
         size={12}
-        strokeWidth={3}
-        className="hv-tick pointer-events-none invisible absolute inset-0 m-auto text-on-accent peer-checked:visible peer-indeterminate:visible"
+        className="pointer-events-none invisible absolute inset-0 m-auto text-on-accent peer-checked:visible peer-indeterminate:visible"
       />
     </span>
   );
