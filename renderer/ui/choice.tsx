@@ -55,9 +55,10 @@ interface SwitchProps {
   onChange: (checked: boolean) => void;
   disabled?: boolean;
   label?: string;
+  small?: boolean;
 }
 
-export function Switch({ checked, onChange, disabled, label }: SwitchProps) {
+export function Switch({ checked, onChange, disabled, label, small }: SwitchProps) {
   return (
     <button
       type="button"
@@ -68,23 +69,13 @@ export function Switch({ checked, onChange, disabled, label }: SwitchProps) {
       onClick={() => onChange(!checked)}
       className={classes("shrink-0 rounded-full", !checked && "disabled:opacity-40")}
     >
-      <SwitchTrack checked={checked} />
+      <SwitchTrack checked={checked} small={small} />
     </button>
   );
 }
 
 export function Toggle({ value, onChange }: { value: boolean; onChange: (on: boolean) => void }) {
-  return (
-    <button
-      type="button"
-      role="switch"
-      aria-checked={value}
-      onClick={() => onChange(!value)}
-      className="shrink-0 rounded-full"
-    >
-      <SwitchTrack checked={value} small />
-    </button>
-  );
+  return <Switch checked={value} onChange={onChange} small />;
 }
 
 interface ToggleRowProps {
