@@ -86,8 +86,8 @@ export function serveSignIn(app: Hono, service: Service): void {
 
   app.post("/password/reset-request", async (c) => {
     const { email } = await readBody(c, z.object({ email: emailAddress }));
-    // Neither the answer nor its time may tell whether there is such an account.
-    sendPasswordReset(service, email).catch(() => {});
+    // After the answer: neither that nor its time may tell whether there is such an account.
+    setImmediate(() => sendPasswordReset(service, email).catch(() => {}));
     return c.json({ ok: true, message: withoutMailServer(service) } satisfies MailReply);
   });
 }
