@@ -1,6 +1,7 @@
 /** What today holds, and how its tasks and appointments are told. */
 import { addDays, differenceInCalendarDays, format, startOfDay } from "date-fns";
 import type { ShownTask } from "../calendar/projected.ts";
+import { isWholeDay } from "../ui/dates.ts";
 import { countOf } from "./words.ts";
 
 export interface Day {
@@ -65,7 +66,7 @@ export function dueAgoText(due: string, now = new Date()): string {
 
 /** "10:00 AM"; empty for what has a day alone, which stands as local midnight. */
 export function timeOf({ due_at }: ShownTask): string {
-  if (!due_at || startOfDay(due_at).getTime() === Date.parse(due_at)) return "";
+  if (!due_at || isWholeDay(due_at)) return "";
   return format(due_at, "h:mm a");
 }
 

@@ -3,6 +3,7 @@ import { Calendar } from "lucide-react";
 import { useState } from "react";
 import { classes } from "./classes.ts";
 import { DateTimePickerPanel } from "./date-time-picker.tsx";
+import { isWholeDay } from "./dates.ts";
 import { FIELD_CLASS } from "./input.tsx";
 import { Popover } from "./menu.tsx";
 
@@ -65,7 +66,6 @@ export function pickedDateLabel(date: Date): string {
     day: "numeric",
     year: "numeric",
   });
-  const midnight = !date.getHours() && !date.getMinutes() && !date.getSeconds();
-  if (midnight) return day;
+  if (isWholeDay(date)) return day;
   return `${day} · ${date.toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" })}`;
 }

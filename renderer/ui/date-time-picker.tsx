@@ -6,6 +6,7 @@ import { DayPicker } from "react-day-picker";
 import { buttonClass, PrimaryButton, SecondaryButton } from "./button.tsx";
 import { Checkbox } from "./choice.tsx";
 import { classes } from "./classes.ts";
+import { isWholeDay } from "./dates.ts";
 import { TextInput } from "./input.tsx";
 import { ChipButton } from "./pill.tsx";
 
@@ -25,13 +26,13 @@ export function DateTimePickerPanel(props: DateTimePickerPanelProps) {
   const [pending, setPending] = useState(value);
   const [month, setMonth] = useState(value ?? new Date());
   const [time, setTime] = useState(value ? timeOf(value) : "09:00");
-  const [withTime, setWithTime] = useState(!dateOnly && (!value || !isMidnight(value)));
+  const [withTime, setWithTime] = useState(!dateOnly && (!value || !isWholeDay(value)));
   if (given?.getTime() !== value?.getTime()) {
     setGiven(value);
     setPending(value);
     if (value) {
       setTime(timeOf(value));
-      setWithTime(!dateOnly && !isMidnight(value));
+      setWithTime(!dateOnly && !isWholeDay(value));
     }
   }
 
@@ -171,7 +172,6 @@ const CALENDAR = {
   },
 } as const;
 
-const isMidnight = (date: Date) => date.getTime() === startOfDay(date).getTime();
 const timeOf = (date: Date) => format(date, "HH:mm");
 
 /** The day at a time of day, or at midnight without one. A day picked for hour 0 gets 9, which is what is meant. */

@@ -1,5 +1,5 @@
 /** Stored times as people read them. */
-import { differenceInCalendarDays, format } from "date-fns";
+import { differenceInCalendarDays, format, startOfDay } from "date-fns";
 
 type Stored = string | number | null | undefined;
 
@@ -23,6 +23,10 @@ export function formatDateText(stored: Stored, pattern = "MMM d, yyyy"): string 
   const time = parseTimestamp(stored);
   return time === null ? "" : format(time, pattern);
 }
+
+/** Whether a time stands for its day alone: local midnight, to the second. */
+export const isWholeDay = (time: Date | string): boolean =>
+  new Date(time).getTime() - startOfDay(time).getTime() < 1000;
 
 /** "12 minutes ago", "Yesterday", "In 3 days", "Apr 20": for a cell or a line of its own. */
 export function formatRelativeTime(stored: Stored, now = Date.now()): string {
