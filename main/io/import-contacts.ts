@@ -4,6 +4,7 @@
  */
 import type { ImportResult } from "../../bridge/contract/data.ts";
 import type { ImportContactsReply, PreviewContactsReply } from "../../domain/api/data.ts";
+import { MOST_EXTRA_TAGS } from "../../domain/import/contacts.ts";
 import type { ImportMapping } from "../../domain/import/targets.ts";
 import { fieldKeys } from "./export-csv.ts";
 import type { ContactBatch } from "./import-file.ts";
@@ -15,7 +16,6 @@ const IMPORT_BATCH_ROWS = 2_000;
 /** Everything else that the window asks of the service waits while it works on one request. */
 const PREVIEW_CHUNK_ROWS = 500;
 const IMPORT_NAME_MAX_LENGTH = 50;
-const MOST_EXTRA_TAGS = 10;
 
 export async function dryRun(
   source: FileSource,

@@ -1,6 +1,7 @@
 /** What the import wizard needs of a file: a preview, and its contacts ready to send. */
 import type { ImportPreview } from "../../bridge/contract/data.ts";
 import {
+  IMPORT_MAX_ROWS,
   type ImportContactRow,
   longestImportField,
   mapImportRow,
@@ -15,7 +16,6 @@ const SAMPLE_ROWS = 5;
 /** More than this no page can show. */
 const MOST_COLUMNS = 500;
 const LONGEST_SHOWN = 1_000;
-const IMPORT_MAX_ROWS = 50_000;
 /** Characters in one request. */
 const MOST_TEXT = 10_000_000;
 

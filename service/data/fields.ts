@@ -1,10 +1,12 @@
 /** What requests of imports may hold. */
 import { z } from "zod";
 import { unguardCell } from "../../domain/csv.ts";
-import { longestImportField } from "../../domain/import/contacts.ts";
+import {
+  IMPORT_MAX_ROWS,
+  longestImportField,
+  MOST_EXTRA_TAGS,
+} from "../../domain/import/contacts.ts";
 import { text } from "../http/read.ts";
-
-export const MOST_ROWS = 50_000;
 
 /** A cell of a file, trimmed; null when there is nothing in it. */
 const cell = (longest: number) =>
@@ -74,7 +76,9 @@ const dealRow = z.object({
 export type DealRow = z.output<typeof dealRow>;
 
 const rowsOf = <Row extends z.ZodType>(row: Row) =>
-  z.array(row).max(MOST_ROWS, `An import takes at most ${MOST_ROWS.toLocaleString("en")} rows.`);
+  z
+    .array(row)
+    .max(IMPORT_MAX_ROWS, `An import takes at most ${IMPORT_MAX_ROWS.toLocaleString("en")} rows.`);
 
 export const contactsPreview = z.object({
   rows: rowsOf(contactRow),
@@ -84,7 +88,7 @@ export const contactsPreview = z.object({
 export const contactsImport = z.object({
   rows: rowsOf(contactRow),
   custom_name: text(200).trim().min(1, "is missing"),
-  extra_tags: z.array(text(200)).max(10).default([]),
+  extra_tags: z.array(text(200)).max(MOST_EXTRA_TAGS).default([]),
   status: text(200).optional(),
   is_first: z.boolean().optional(),
   request_id: text(100).optional(),
