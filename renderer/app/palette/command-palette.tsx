@@ -4,6 +4,7 @@ import { Dialog } from "radix-ui";
 import { Fragment, type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 import { classes } from "../../ui/classes.ts";
+import { useFocusReturn } from "../../ui/focus.ts";
 import { CREATE_DIALOGS, type CreateKind } from "../later.ts";
 import { useAppearanceStore } from "../stores/appearance.ts";
 import { useRootStore } from "../stores/root.ts";
@@ -39,15 +40,12 @@ export function CommandPalette() {
 type Choose = (entry: PaletteEntry) => void;
 
 function PaletteWindow({ onChoose }: { onChoose: Choose }) {
-  const [opener] = useState(() => document.activeElement);
+  const returnFocus = useFocusReturn();
   return (
     <Dialog.Content
       aria-modal="true"
       aria-describedby={undefined}
-      onCloseAutoFocus={(event) => {
-        event.preventDefault();
-        if (opener instanceof HTMLElement) opener.focus({ preventScroll: true });
-      }}
+      onCloseAutoFocus={returnFocus}
       className="layer-palette fixed inset-x-0 top-[14vh] mx-auto flex max-h-[80vh] w-[min(580px,92vw)] animate-dialog flex-col overflow-hidden rounded-lg bg-float shadow-dialog outline-none"
     >
       <Dialog.Title className="sr-only">Search</Dialog.Title>
