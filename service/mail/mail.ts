@@ -6,7 +6,7 @@ import { randomUUID } from "node:crypto";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { html } from "hono/html";
-import { createTransport, type SendMailOptions } from "nodemailer";
+import type { SendMailOptions } from "nodemailer";
 import { refuse } from "../http/refusal.ts";
 import type { Service } from "../service.ts";
 
@@ -23,6 +23,9 @@ const BUTTON =
   "display:inline-block;padding:10px 18px;border-radius:6px;background:#b91c1c;color:#fff;font-weight:600;text-decoration:none";
 const PATIENCE = { connectionTimeout: 10_000, greetingTimeout: 10_000, socketTimeout: 20_000 };
 
+/** Loaded with the first mail: few starts of the service send any, and it would slow all of them down. */
+const loadMailer = () => import("nodemailer");
+
 /** Refuses when no server accepted the mail. */
 export async function sendOwnMail(service: Service, mail: OwnMail): Promise<void> {
   const from = senderOf(service);
@@ -31,6 +34,7 @@ export async function sendOwnMail(service: Service, mail: OwnMail): Promise<void
   if (!url) return keepInOutbox(service, message);
   // A password must not travel in the clear.
   const requireTLS = new URL(url).username !== "";
+  const { createTransport } = await loadMailer();
   try {
     await createTransport({ url, requireTLS, ...PATIENCE }).sendMail(message);
   } catch (error) {
@@ -54,6 +58,7 @@ const senderOf = ({ env }: Service) => env.HALVERY_MAIL_FROM ?? "Halvery <halver
 const outboxOf = ({ dataDir }: Service) => join(dataDir, "outbox");
 
 async function keepInOutbox(service: Service, message: SendMailOptions): Promise<void> {
+  const { createTransport } = await loadMailer();
   const { message: raw } = await createTransport({
     streamTransport: true,
     buffer: true,
