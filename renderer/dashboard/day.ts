@@ -1,8 +1,8 @@
 /** What today holds, and how its tasks and appointments are told. */
 import { addDays, differenceInCalendarDays, format, startOfDay } from "date-fns";
 import type { ShownTask } from "../calendar/projected.ts";
+import { countOf } from "../ui/counts.ts";
 import { isWholeDay } from "../ui/dates.ts";
-import { countOf } from "./words.ts";
 
 export interface Day {
   overdue: ShownTask[];

@@ -28,6 +28,8 @@ export interface ModalProps {
   footerStart?: ReactNode;
   /** On narrow windows this action and "Cancel" stand in the header, in place of the footer. */
   sheetPrimary?: ReactNode;
+  /** Stands under the title while the rest scrolls. */
+  band?: ReactNode;
   children?: ReactNode;
 }
 
@@ -68,6 +70,7 @@ function ModalPanel(props: ModalProps) {
       }}
     >
       <ModalHeader {...props} dismissable={dismissable} />
+      {props.band && <div className="shrink-0 px-5 pt-1 pb-3">{props.band}</div>}
       <div className="min-h-0 flex-1 overflow-y-auto px-5 pt-1 pb-5">{props.children}</div>
       {(footer || footerStart) && (
         <div

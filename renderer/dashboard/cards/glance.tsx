@@ -3,10 +3,11 @@ import { Calendar, Handshake } from "lucide-react";
 import type { ComponentProps } from "react";
 import { pageExists } from "../../app/routes.tsx";
 import { StatTile } from "../../records/stat-tile.tsx";
+import { countOf } from "../../ui/counts.ts";
 import { formatCents } from "../../ui/money.ts";
 import { appointmentTitle, tasksDue, timeOf } from "../day.ts";
 import { FigureLoading } from "../widget-card.tsx";
-import { COULD_NOT_LOAD, countOf, SEE_NOTICE } from "../words.ts";
+import { COULD_NOT_LOAD, SEE_NOTICE } from "../words.ts";
 import type { CardProps, Home } from "./home.ts";
 
 export function GlanceToday({ home }: CardProps) {

@@ -1,12 +1,12 @@
 /** What would otherwise slip: a line for each kind of thing that waits, or the word that nothing does. */
 import { CircleAlert, CircleCheck } from "lucide-react";
 import { joinLabels } from "../../records/partial-load.ts";
+import { countOf } from "../../ui/counts.ts";
 import { formatRelativeTime } from "../../ui/dates.ts";
 import { ColourDot } from "../../ui/pill.tsx";
 import type { DashboardPart } from "../data.ts";
 import { STALE_DEAL_DAYS } from "../pipeline.ts";
 import { WidgetCard, WidgetMessage, WidgetRow } from "../widget-card.tsx";
-import { countOf } from "../words.ts";
 import type { CardProps, Home } from "./home.ts";
 
 interface Waiting {
