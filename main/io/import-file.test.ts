@@ -67,7 +67,9 @@ function workbook(bookType: "xlsx" | "xls"): Uint8Array {
   const people = XLSX.utils.aoa_to_sheet([[" Name", "Phone"], [], ["Ada", 447911123456]]);
   people.C3 = { t: "n", f: "1/0", v: 7, z: "0.00" };
   people.D3 = { t: "n", v: 32946, z: "m/d/yy" };
-  people["!ref"] = "A1:D3";
+  people.E3 = { t: "n", v: 46446, z: "dd.mm.yyyy" };
+  people.F3 = { t: "n", v: 46446.5, z: "d.m.yy h:mm" };
+  people["!ref"] = "A1:F3";
   XLSX.utils.book_append_sheet(book, people, "People");
   XLSX.utils.book_append_sheet(book, XLSX.utils.aoa_to_sheet([["x"], [1], [2]]), "More");
   return XLSX.write(book, { type: "buffer", bookType, compression: true });
@@ -80,8 +82,8 @@ test.each(["xlsx", "xls"] as const)("reads the sheet asked for of an %s workbook
   ];
   const source = file(workbook(type), `Book.${type.toUpperCase()}`);
   expect(await previewTable(source, 7)).toEqual({
-    headers: ["Name", "Phone", "", ""],
-    rows: [["Ada", "447911123456", "7.00", "1990-03-14"]],
+    headers: ["Name", "Phone", "", "", "", ""],
+    rows: [["Ada", "447911123456", "7.00", "1990-03-14", "2027-02-28", "2027-02-28 12:00"]],
     total: 1,
     sheets,
     sheetIndex: 0,

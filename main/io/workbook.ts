@@ -5,6 +5,8 @@ import type { TableFile } from "./table-file.ts";
 
 const MOST_UNPACKED = 400 * 1024 * 1024;
 
+const DAY = "yyyy-mm-dd";
+
 const READING: XLSX.ParsingOptions = {
   dense: true,
   // Ranges come from the cells, since files declare wrong ones.
@@ -12,11 +14,13 @@ const READING: XLSX.ParsingOptions = {
   cellFormula: false,
   cellHTML: false,
   // The usual form of days follows the region of each computer. This one reads the same everywhere.
-  dateNF: "yyyy-mm-dd",
+  dateNF: DAY,
+  cellNF: true,
 };
 
 export function openWorkbook(bytes: Uint8Array, wanted: number): TableFile {
-  const { SheetNames, Sheets } = read(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length));
+  const book = read(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length));
+  const { SheetNames, Sheets } = book;
   if (SheetNames.length === 0) throw new Error("XLSX file has no sheets");
   const sheetIndex = wanted in SheetNames ? wanted : 0;
   const sheets = SheetNames.map((name) => ({
@@ -24,7 +28,7 @@ export function openWorkbook(bytes: Uint8Array, wanted: number): TableFile {
     rowCount: Math.max(0, sizeOf(Sheets[name]).rows - 1),
   }));
   return {
-    eachRow: (take) => eachShownRow(Sheets[SheetNames[sheetIndex] ?? ""], take),
+    eachRow: (take) => eachShownRow(Sheets[SheetNames[sheetIndex] ?? ""], calendarOf(book), take),
     sheetIndex,
     ...(sheets.length > 1 ? { sheets } : {}),
   };
@@ -53,23 +57,39 @@ function sizeOf(sheet: XLSX.WorkSheet | undefined): { rows: number; columns: num
   return { rows: r + 1 || 0, columns: c + 1 || 0 };
 }
 
+interface Calendar {
+  date1904: boolean;
+}
+
+/** Workbooks from old Macs count their days from 1904. */
+const calendarOf = ({ Workbook }: XLSX.WorkBook): Calendar => ({
+  date1904: Workbook?.WBProps?.date1904 === true,
+});
+
 function eachShownRow(
   sheet: XLSX.WorkSheet | undefined,
+  calendar: Calendar,
   take: (cells: string[], number: number) => void,
 ): void {
   const { columns } = sizeOf(sheet);
   const rows: (XLSX.CellObject | undefined)[][] = sheet?.["!data"] ?? [];
   rows.forEach((row, i) => {
-    const cells = Array.from({ length: columns }, (_, column) => shownText(row[column]));
+    const cells = Array.from({ length: columns }, (_, column) => shownText(row[column], calendar));
     if (cells.some(Boolean)) take(cells, i + 1);
   });
 }
 
-/** A long number is shown as "4.47911E+11", which as a phone or an id would be another one. */
-function shownText(cell: XLSX.CellObject | undefined): string {
+function shownText(cell: XLSX.CellObject | undefined, calendar: Calendar): string {
   if (!cell || cell.t === "e" || cell.v === undefined) return "";
-  const text = (cell.w ?? String(cell.v)).trim();
+  const text = (cell.w ?? unshown(cell, calendar)).trim();
+  // A long number is shown as "4.47911E+11", which as a phone or an id would be another one.
   return Number.isSafeInteger(cell.v) && /\dE\+\d/i.test(text) ? String(cell.v) : text;
+}
+
+/** The reader gives up on forms with bare points, such as "dd.mm.yyyy", and leaves the number of the day. */
+function unshown({ v, z }: XLSX.CellObject, calendar: Calendar): string {
+  if (typeof v !== "number" || !z || !XLSX.SSF.is_date(String(z))) return String(v);
+  return XLSX.SSF.format(Number.isInteger(v) ? DAY : `${DAY} hh:mm`, v, calendar);
 }
 
 /**
