@@ -9,7 +9,7 @@ import type { Area } from "./area.ts";
 import { SNAPSHOT_END } from "./data/snapshot.ts";
 import { type JobHandlers, nextDue, runDueJobs } from "./jobs/jobs.ts";
 import { type Account, type Clock, openAccount } from "./store/account.ts";
-import type { TableAccess } from "./store/guard.ts";
+import type { Tables } from "./store/tables.ts";
 
 export interface Accounts {
   /** The account with its file open. */
@@ -41,7 +41,7 @@ export function openAccounts(
 ): Accounts {
   const schema = {
     steps: areas.flatMap((area) => area.steps ?? []),
-    access: Object.assign({}, ...areas.map((area) => area.access)) as TableAccess,
+    tables: Object.assign({}, ...areas.map((area) => area.tables)) as Tables,
   };
   const handlers = Object.assign({}, ...areas.map((area) => area.jobs)) as JobHandlers;
 

@@ -4,15 +4,16 @@ import type { Session } from "./identity/sessions.ts";
 import type { JobHandlers } from "./jobs/jobs.ts";
 import type { Service } from "./service.ts";
 import type { Account } from "./store/account.ts";
-import type { TableAccess } from "./store/guard.ts";
 import type { Step } from "./store/steps.ts";
+import type { Tables } from "./store/tables.ts";
 
 /** Routes of signed-in requests find the account and the session in `c.var`. */
 export type App = Hono<{ Variables: { account: Account; session: Session } }>;
 
 export interface Area {
   steps?: Step[];
-  access?: TableAccess;
+  /** What becomes of each table that the steps make. */
+  tables?: Tables;
   /** Routes for a signed-in account. */
   routes?: (app: App, service: Service) => void;
   /** Routes that anyone may call: sign-in, public pages. */

@@ -7,20 +7,20 @@ import { contacts } from "./contacts/index.ts";
 import { data } from "./data/index.ts";
 import { dealKind } from "./deals/deals.ts";
 import { deals } from "./deals/index.ts";
-import { emailAccess, emailSteps } from "./email/schema.ts";
+import { emailSteps, emailTables } from "./email/schema.ts";
 import { sqlProxy } from "./http/sql-proxy.ts";
 import { identity } from "./identity/index.ts";
 import { onboarding } from "./onboarding/index.ts";
-import { phoneAccess, phoneSteps } from "./phone/schema.ts";
+import { phoneSteps, phoneTables } from "./phone/schema.ts";
 import { purging } from "./records/purge.ts";
 import { settings } from "./settings/index.ts";
-import { storeAccess, storeSteps } from "./store/schema.ts";
+import { storeSteps, storeTables } from "./store/schema.ts";
 import { tags } from "./tags/index.ts";
 import { tasks } from "./tasks/index.ts";
-import { textAccess, textSteps } from "./texts/schema.ts";
+import { textSteps, textTables } from "./texts/schema.ts";
 
 export const areas: Area[] = [
-  { steps: storeSteps, access: storeAccess },
+  { steps: storeSteps, tables: storeTables },
   settings,
   identity,
   sqlProxy,
@@ -30,9 +30,9 @@ export const areas: Area[] = [
   tasks,
   tags,
   onboarding,
-  { steps: textSteps, access: textAccess },
-  { steps: emailSteps, access: emailAccess },
-  { steps: phoneSteps, access: phoneAccess },
+  { steps: textSteps, tables: textTables },
+  { steps: emailSteps, tables: emailTables },
+  { steps: phoneSteps, tables: phoneTables },
   data,
   purging([contactKind, companyKind, dealKind]),
 ];

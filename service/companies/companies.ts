@@ -18,12 +18,6 @@ import { setCustomFieldValues } from "../tags/custom-fields.ts";
 export const companyKind: RecordKind = {
   entity: "company",
   table: "companies",
-  parts: [
-    { table: "company_tags", column: "company_id" },
-    { table: "company_addresses", column: "company_id" },
-    { table: "custom_field_values", column: "entity_id" },
-    { table: "notes", column: "company_id" },
-  ],
   describe: ({ name }) => ({ name }),
   deletedEvent: "company.deleted",
 };

@@ -14,7 +14,7 @@ import {
   createCompany,
   updateCompany,
 } from "./companies.ts";
-import { companyAccess, companySteps } from "./schema.ts";
+import { companySteps, companyTables } from "./schema.ts";
 
 const newCompany = z.object({
   name: text(500).trim().min(1, "is missing"),
@@ -30,7 +30,7 @@ const companyPatch = newCompany.partial();
 
 export const companies: Area = {
   steps: companySteps,
-  access: companyAccess,
+  tables: companyTables,
   routes(app) {
     recycleRoutes(app, companyKind, { name: "name", detail: "coalesce(industry, city)" });
     addressRoutes(app, companyAddresses);

@@ -1,5 +1,5 @@
-import type { TableAccess } from "../store/guard.ts";
 import { addressTable, recordTable, type Step } from "../store/steps.ts";
+import { goesWith, type Tables } from "../store/tables.ts";
 
 export const companySteps: Step[] = [
   {
@@ -31,8 +31,18 @@ export const companySteps: Step[] = [
   },
 ];
 
-export const companyAccess: TableAccess = {
-  companies: {},
-  company_addresses: {},
-  company_tags: { update: ["deleted_at"] },
+export const companyTables: Tables = {
+  companies: { clients: {}, reset: "emptied", backup: "replaced", links: {} },
+  company_addresses: {
+    clients: {},
+    reset: "emptied",
+    backup: "replaced",
+    links: { company_id: goesWith("companies") },
+  },
+  company_tags: {
+    clients: { update: ["deleted_at"] },
+    reset: "emptied",
+    backup: "replaced",
+    links: { company_id: goesWith("companies"), tag_id: goesWith("tags") },
+  },
 };

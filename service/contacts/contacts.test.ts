@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { AddressesReply } from "../../domain/api/addresses.ts";
 import type { ContactRecord, DuplicateGroup } from "../../domain/api/contacts.ts";
 import { insert } from "../store/account.ts";
+import { tablesWhere } from "../store/tables.ts";
 import { type Client, testService } from "../testing.ts";
 
 async function add(client: Client, fields: object): Promise<string> {
@@ -138,7 +139,7 @@ test("a merge moves everything that names the merged contact, and fills blanks o
   expect(account.all("SELECT id FROM contact_addresses WHERE is_primary = 1")).toHaveLength(1);
 
   // Past events keep what was true when they happened.
-  for (const table of account.tables) {
+  for (const table of tablesWhere(account.tables, ({ backup }) => backup !== "none")) {
     expect(`${table}: ${JSON.stringify(account.all(`SELECT * FROM ${table}`))}`).not.toContain(
       other,
     );

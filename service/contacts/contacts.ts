@@ -15,16 +15,6 @@ import { setCustomFieldValues } from "../tags/custom-fields.ts";
 export const contactKind: RecordKind = {
   entity: "contact",
   table: "contacts",
-  parts: [
-    { table: "contact_tags", column: "contact_id" },
-    { table: "contact_addresses", column: "contact_id" },
-    { table: "contact_consents", column: "contact_id" },
-    { table: "custom_field_values", column: "entity_id" },
-    { table: "notes", column: "contact_id" },
-    { table: "tasks", column: "contact_id" },
-    { table: "task_series", column: "contact_id" },
-    { table: "sms_messages", column: "contact_id" },
-  ],
   describe: (contact) => ({ name: fullName(contact as unknown as ContactRecord) }),
   deletedEvent: "contact.deleted",
 };

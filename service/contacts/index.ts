@@ -30,11 +30,11 @@ import {
 import { duplicateGroups } from "./duplicates.ts";
 import { bulkUpdate, consent, contactFields, merge } from "./fields.ts";
 import { mergeContacts } from "./merge.ts";
-import { contactAccess, contactSteps } from "./schema.ts";
+import { contactSteps, contactTables } from "./schema.ts";
 
 export const contacts: Area = {
   steps: contactSteps,
-  access: contactAccess,
+  tables: contactTables,
   routes(app) {
     recycleRoutes(app, contactKind, {
       name: "coalesce(nullif(trim(concat_ws(' ', first_name, last_name)), ''), email, phone, 'Unnamed')",

@@ -5,10 +5,10 @@
 import type { ContactRecord, MergeBody } from "../../domain/api/contacts.ts";
 import { smsPhoneOf } from "../../domain/phone.ts";
 import { faulty } from "../http/refusal.ts";
-import { tablesWith } from "../records/links.ts";
 import { refreshSearch } from "../records/search.ts";
 import { type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
+import { type LinkFrom, linksTo } from "../store/tables.ts";
 import { createNote } from "../tasks/notes.ts";
 import { contactById, contactKind, contactSearch, fullName } from "./contacts.ts";
 
@@ -42,7 +42,6 @@ function mergeOne(tx: Tx, kept: ContactRecord, other: ContactRecord): void {
     });
   }
   moveLinks(tx, kept.id, other.id);
-  moveHistory(tx, kept.id, other.id);
   tx.run("DELETE FROM contacts WHERE id = ?", other.id);
   update(tx, "contacts", kept.id, { ...filled });
   change(tx, {
@@ -108,30 +107,10 @@ function isSameAddress(a: string, b: string): boolean {
   return a.trim().toLowerCase() === b.trim().toLowerCase();
 }
 
-/** What a contact may have only once: the kept one's own stays. */
-const SINGLE = [
-  { table: "contact_tags", column: "contact_id", same: ["tag_id"] },
-  { table: "contact_consents", column: "contact_id", same: ["channel"] },
-  { table: "campaign_unsubscribes", column: "contact_id", same: ["channel"] },
-  { table: "custom_field_values", column: "entity_id", same: ["custom_field_id"] },
-  {
-    table: "contact_addresses",
-    column: "contact_id",
-    same: ["street", "city", "province", "postal_code", "country"],
-  },
-];
-
 function moveLinks(tx: Tx, keptId: string, otherId: string): void {
   tx.run("DELETE FROM custom_field_values WHERE entity_id = ? AND value IS NULL", keptId);
-  for (const { table, column, same } of SINGLE) {
-    const equal = same.map((name) => `own.${name} IS ${table}.${name}`).join(" AND ");
-    tx.run(
-      `DELETE FROM ${table} WHERE ${column} = ? AND EXISTS (
-         SELECT 1 FROM ${table} own WHERE own.${column} = ? AND own.deleted_at IS NULL AND ${equal})`,
-      otherId,
-      keptId,
-    );
-  }
+  const links = linksTo(tx.tables, "contacts");
+  for (const link of links) keepOwn(tx, link, keptId, otherId);
   const hasPrimary = tx.get(
     "SELECT id FROM contact_addresses WHERE contact_id = ? AND is_primary = 1 AND deleted_at IS NULL",
     keptId,
@@ -140,37 +119,33 @@ function moveLinks(tx: Tx, keptId: string, otherId: string): void {
     tx.run("UPDATE contact_addresses SET is_primary = 0 WHERE contact_id = ?", otherId);
   }
 
-  const links = tablesWith(tx, "contact_id").map(({ table }) => ({ table, column: "contact_id" }));
-  for (const { table, column } of [
-    ...links,
-    { table: "custom_field_values", column: "entity_id" },
-  ]) {
-    tx.run(`UPDATE OR IGNORE ${table} SET ${column} = ? WHERE ${column} = ?`, keptId, otherId);
+  for (const { table, column, kind } of links) {
+    const others = `${kind ? `${kind} = 'contact' AND` : ""} ${column} = ?`;
+    tx.run(`UPDATE OR IGNORE ${table} SET ${column} = ? WHERE ${others}`, keptId, otherId);
     // Where a table takes one row a contact, the kept one's stays.
-    tx.run(`DELETE FROM ${table} WHERE ${column} = ?`, otherId);
+    tx.run(`DELETE FROM ${table} WHERE ${others}`, otherId);
   }
   tx.run(
     "UPDATE sms_messages SET thread_key = ? WHERE thread_key = ?",
     `c:${keptId}`,
     `c:${otherId}`,
   );
-}
-
-/** The log, files and whatever else names records of any kind. */
-function moveHistory(tx: Tx, keptId: string, otherId: string): void {
-  const typed = new Set(tablesWith(tx, "entity_type").map(({ table }) => table));
-  for (const { table } of tablesWith(tx, "entity_id")) {
-    if (!typed.has(table)) continue;
-    tx.run(
-      `UPDATE ${table} SET entity_id = ? WHERE entity_type = 'contact' AND entity_id = ?`,
-      keptId,
-      otherId,
-    );
-  }
   tx.run(
     `UPDATE activity SET metadata = json_set(metadata, '$.contact_id', ?)
      WHERE json_extract(metadata, '$.contact_id') = ?`,
     keptId,
     otherId,
+  );
+}
+
+/** What a contact may have only once: the kept one's own stays. */
+function keepOwn(tx: Tx, { table, column, once }: LinkFrom, keptId: string, otherId: string): void {
+  if (!once) return;
+  const equal = once.map((name) => `AND own.${name} IS ${table}.${name}`).join(" ");
+  tx.run(
+    `DELETE FROM ${table} WHERE ${column} = ? AND EXISTS (
+       SELECT 1 FROM ${table} own WHERE own.${column} = ? AND own.deleted_at IS NULL ${equal})`,
+    otherId,
+    keptId,
   );
 }

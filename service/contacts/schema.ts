@@ -1,5 +1,5 @@
-import type { TableAccess } from "../store/guard.ts";
 import { addressTable, recordTable, type Step } from "../store/steps.ts";
+import { goesWith, outlives, type Tables } from "../store/tables.ts";
 
 export const contactSteps: Step[] = [
   {
@@ -67,10 +67,38 @@ export const contactSteps: Step[] = [
   },
 ];
 
-export const contactAccess: TableAccess = {
-  contacts: { update: ["last_contacted_at"] },
-  contact_addresses: {},
-  contact_tags: { update: ["deleted_at"] },
-  contact_statuses: {},
-  contact_consents: {},
+export const contactTables: Tables = {
+  contact_statuses: { clients: {}, reset: "kept", backup: "replaced", links: {}, same: ["name"] },
+  contacts: {
+    clients: { update: ["last_contacted_at"] },
+    reset: "emptied",
+    backup: "replaced",
+    links: {
+      company_id: outlives("companies"),
+      status_id: outlives("contact_statuses"),
+      preferred_twilio_number_id: outlives("twilio_numbers"),
+    },
+  },
+  contact_addresses: {
+    clients: {},
+    reset: "emptied",
+    backup: "replaced",
+    links: {
+      contact_id: goesWith("contacts", {
+        once: ["street", "city", "province", "postal_code", "country"],
+      }),
+    },
+  },
+  contact_tags: {
+    clients: { update: ["deleted_at"] },
+    reset: "emptied",
+    backup: "replaced",
+    links: { contact_id: goesWith("contacts", { once: ["tag_id"] }), tag_id: goesWith("tags") },
+  },
+  contact_consents: {
+    clients: {},
+    reset: "emptied",
+    backup: "replaced",
+    links: { contact_id: goesWith("contacts", { once: ["channel"] }) },
+  },
 };

@@ -43,7 +43,7 @@ export function backupRoutes(app: App, service: Service): void {
         await keepSnapshot(account);
         return c.json(account.write((tx) => replaceWithBackup(tx, tables, backup)));
       }
-      account.write((tx) => resetRecords(tx, tables));
+      account.write((tx) => resetRecords(tx));
       forgetSnapshot(account);
       return c.json(NOTHING);
     } finally {

@@ -2,12 +2,10 @@
 import { DatabaseSync } from "node:sqlite";
 import { setImmediate } from "node:timers/promises";
 import type { Account } from "../store/account.ts";
-
-/** Who the user is stays with the account. */
-const NOT_IN_BACKUPS = ["users"];
+import { tablesWhere } from "../store/tables.ts";
 
 export function backupTables(account: Account): string[] {
-  return account.tables.filter((table) => !NOT_IN_BACKUPS.includes(table));
+  return tablesWhere(account.tables, ({ backup }) => backup !== "none");
 }
 
 export function backupStream(account: Account): ReadableStream<Uint8Array> {

@@ -14,7 +14,7 @@ import { importCompanies } from "./import-companies.ts";
 import { importContacts } from "./import-contacts.ts";
 import { importDeals } from "./import-deals.ts";
 import { tryOut } from "./import-parts.ts";
-import { dataSteps } from "./schema.ts";
+import { dataSteps, dataTables } from "./schema.ts";
 import { keepSnapshot, snapshotJobs } from "./snapshot.ts";
 
 const MEGABYTE = 1024 * 1024;
@@ -22,6 +22,7 @@ const LARGE = { limit: 64 * MEGABYTE };
 
 export const data: Area = {
   steps: dataSteps,
+  tables: dataTables,
   jobs: snapshotJobs,
   routes(app, service) {
     backupRoutes(app, service);

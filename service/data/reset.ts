@@ -1,33 +1,21 @@
 /** Empties an account of its records and leaves how it is set up. */
 import { insert, type Tx } from "../store/account.ts";
+import { tablesWhere } from "../store/tables.ts";
 
-/** Who asked not to be written to stays on these lists, also when a backup from before is put back. */
-export const DO_NOT_CONTACT = ["campaign_unsubscribes", "comm_optout_contacts"];
-
-const KEPT = [
-  ...DO_NOT_CONTACT,
-  "settings",
-  "pipelines",
-  "deal_stages",
-  "contact_statuses",
-  "saved_views",
-  "custom_fields",
-  "email_accounts",
-  "email_send_as",
-  "twilio_numbers",
-];
-
-export function resetRecords(tx: Tx, tables: string[]): void {
+export function resetRecords(tx: Tx): void {
   keepStoppedNumbers(tx);
-  for (const table of tables) {
-    if (!KEPT.includes(table)) tx.run(`DELETE FROM ${table}`);
+  for (const table of tablesWhere(tx.tables, ({ reset }) => reset === "emptied")) {
+    tx.run(`DELETE FROM ${table}`);
   }
-  forgetEvents(tx);
 }
 
-/** Stored events carry copies of the records. */
-export function forgetEvents(tx: Tx): void {
-  tx.run("DELETE FROM events");
+/** Makes room for the tables that a backup brings. What was derived from the records goes as well. */
+export function clearForBackup(tx: Tx, brought: string[]): void {
+  for (const [table, { backup, reset }] of Object.entries(tx.tables)) {
+    const leaves =
+      backup === "none" ? reset === "emptied" : backup === "replaced" && brought.includes(table);
+    if (leaves) tx.run(`DELETE FROM ${table}`);
+  }
 }
 
 /** An opt-out names its contact, who is about to go: the number has to speak for them when they are added again. */

@@ -9,16 +9,14 @@ import { placeRestoredDeals } from "../deals/deals.ts";
 import { refuse } from "../http/refusal.ts";
 import { refreshSearch } from "../records/search.ts";
 import type { Tx } from "../store/account.ts";
+import { type TableChoice, type Tables, tablesWhere } from "../store/tables.ts";
 import { type BackupContent, type BackupRow, storeRows, type Translate } from "./backup-rows.ts";
-import { DO_NOT_CONTACT, forgetEvents } from "./reset.ts";
+import { clearForBackup } from "./reset.ts";
 
 /** Refuses a backup of which any row can't be stored: nothing may be lost in the exchange. */
 export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupContent): RestoreReply {
   const held = tables.filter((table) => backup.tables.includes(table));
-  for (const table of held) {
-    if (!DO_NOT_CONTACT.includes(table)) tx.run(`DELETE FROM ${table}`);
-  }
-  forgetEvents(tx);
+  clearForBackup(tx, held);
   const reply = storeRows(tx, tables, backup.rows());
   const [damage] = reply.errors;
   if (damage) {
@@ -32,18 +30,6 @@ export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupConten
   return { ...reply, kept_tables };
 }
 
-/**
- * What an account has once by name, and the column by which others point to it. These come first, so that what points
- * to them can follow.
- */
-const ONCE = {
-  tags: { by: ["name"], reference: "tag_id" },
-  contact_statuses: { by: ["name"], reference: "status_id" },
-  custom_fields: { by: ["entity_type", "field_key"], reference: "custom_field_id" },
-  pipelines: { by: ["name"], reference: "pipeline_id" },
-  deal_stages: { by: ["pipeline_id", "name"], reference: "stage_id" },
-};
-
 export function mergeBackup(tx: Tx, tables: string[], backup: BackupContent): RestoreReply {
   const defaults = ["pipelines", "contact_statuses"].map((table) => ({
     table,
@@ -51,7 +37,7 @@ export function mergeBackup(tx: Tx, tables: string[], backup: BackupContent): Re
       `SELECT id FROM ${table} WHERE is_default = 1 AND deleted_at IS NULL`,
     )?.id,
   }));
-  const reply = storeRows(tx, tables, onceFirst(backup), byName(tx));
+  const reply = storeRows(tx, tables, onceFirst(tx.tables, backup), byName(tx));
   for (const { table, id } of defaults) {
     if (id) tx.run(`UPDATE ${table} SET is_default = 0 WHERE is_default = 1 AND id <> ?`, id);
   }
@@ -59,8 +45,9 @@ export function mergeBackup(tx: Tx, tables: string[], backup: BackupContent): Re
   return { ...reply, kept_tables: [] };
 }
 
-function* onceFirst({ rows }: BackupContent): Generator<BackupRow> {
-  const order = Object.keys(ONCE);
+/** What an account has once by name comes first, so that what points to it can follow. */
+function* onceFirst(tables: Tables, { rows }: BackupContent): Generator<BackupRow> {
+  const order = tablesWhere(tables, ({ same }) => same !== undefined);
   const first = rows().filter(([table]) => order.includes(table));
   yield* first.toArray().sort(([a], [b]) => order.indexOf(a) - order.indexOf(b));
   yield* rows().filter(([table]) => !order.includes(table));
@@ -71,12 +58,12 @@ function byName(tx: Tx): Translate {
   const here = new Map<unknown, string>();
   return (table, row) => {
     const fields = { ...row };
-    for (const { reference } of Object.values(ONCE)) {
-      const id = here.get(fields[reference]);
-      if (id) fields[reference] = id;
+    const { links, same: by } = tx.tables[table] as TableChoice;
+    for (const column of Object.keys(links)) {
+      const id = here.get(fields[column]);
+      if (id) fields[column] = id;
     }
-    if (!Object.hasOwn(ONCE, table)) return fields;
-    const { by } = ONCE[table as keyof typeof ONCE];
+    if (!by) return fields;
     const same = tx.get<{ id: string }>(
       `SELECT id FROM ${table} WHERE deleted_at IS NULL
        AND ${by.map((column) => `${column} = ? COLLATE NOCASE`).join(" AND ")}`,

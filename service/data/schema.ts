@@ -1,4 +1,5 @@
 import type { Step } from "../store/steps.ts";
+import type { Tables } from "../store/tables.ts";
 
 export const dataSteps: Step[] = [
   {
@@ -14,3 +15,7 @@ export const dataSteps: Step[] = [
     `,
   },
 ];
+
+export const dataTables: Tables = {
+  done_requests: { clients: "hidden", reset: "kept", backup: "none", links: {} },
+};

@@ -14,13 +14,6 @@ import { findStage, firstOpenStage, stageById } from "./stages.ts";
 export const dealKind: RecordKind = {
   entity: "deal",
   table: "deals",
-  parts: [
-    { table: "deal_tags", column: "deal_id" },
-    { table: "custom_field_values", column: "entity_id" },
-    { table: "notes", column: "deal_id" },
-    { table: "tasks", column: "deal_id" },
-    { table: "task_series", column: "deal_id" },
-  ],
   describe: (deal) => aboutDeal(deal as unknown as DealRecord),
   deletedEvent: "deal.deleted",
 };

@@ -8,14 +8,14 @@ import type { Account } from "../store/account.ts";
 import { customFieldValuesOf, fieldValues } from "../tags/custom-fields.ts";
 import { tagsOf } from "../tags/tags.ts";
 import { createDeal, dealById, dealKind, placeRestoredDeals, updateDeal } from "./deals.ts";
-import { dealAccess, dealSteps } from "./schema.ts";
+import { dealSteps, dealTables } from "./schema.ts";
 import { stageRoutes } from "./stage-routes.ts";
 import { seedPipeline } from "./stages.ts";
 import { seedStatuses, statusRoutes } from "./statuses.ts";
 
 export const deals: Area = {
   steps: dealSteps,
-  access: dealAccess,
+  tables: dealTables,
   seed: (account) =>
     account.write((tx) => {
       seedPipeline(tx);

@@ -1,5 +1,5 @@
-import type { TableAccess } from "../store/guard.ts";
 import { recordTable, type Step } from "../store/steps.ts";
+import { goesWith, outlives, type Tables } from "../store/tables.ts";
 
 export const dealSteps: Step[] = [
   {
@@ -44,9 +44,29 @@ export const dealSteps: Step[] = [
   },
 ];
 
-export const dealAccess: TableAccess = {
-  pipelines: {},
-  deal_stages: {},
-  deals: { update: ["position"] },
-  deal_tags: { update: ["deleted_at"] },
+export const dealTables: Tables = {
+  pipelines: { clients: {}, reset: "kept", backup: "replaced", links: {}, same: ["name"] },
+  deal_stages: {
+    clients: {},
+    reset: "kept",
+    backup: "replaced",
+    links: { pipeline_id: goesWith("pipelines") },
+    same: ["pipeline_id", "name"],
+  },
+  deals: {
+    clients: { update: ["position"] },
+    reset: "emptied",
+    backup: "replaced",
+    links: {
+      stage_id: outlives("deal_stages"),
+      contact_id: outlives("contacts"),
+      company_id: outlives("companies"),
+    },
+  },
+  deal_tags: {
+    clients: { update: ["deleted_at"] },
+    reset: "emptied",
+    backup: "replaced",
+    links: { deal_id: goesWith("deals"), tag_id: goesWith("tags") },
+  },
 };

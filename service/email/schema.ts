@@ -1,5 +1,5 @@
-import type { TableAccess } from "../store/guard.ts";
 import { recordTable, type Step } from "../store/steps.ts";
+import { goesWith, type Tables } from "../store/tables.ts";
 
 export const emailSteps: Step[] = [
   {
@@ -34,9 +34,24 @@ export const emailSteps: Step[] = [
   },
 ];
 
-export const emailAccess: TableAccess = {
-  email_accounts: { update: ["last_sync_at", "last_sync_error", "deleted_at"] },
-  email_messages: {},
-  email_attachments: { update: ["blob_path", "download_status"] },
-  email_send_as: { insert: true, update: ["display_name", "deleted_at"] },
+export const emailTables: Tables = {
+  email_accounts: {
+    clients: { update: ["last_sync_at", "last_sync_error", "deleted_at"] },
+    reset: "kept",
+    backup: "replaced",
+    links: {},
+  },
+  email_messages: { clients: {}, reset: "emptied", backup: "replaced", links: {} },
+  email_attachments: {
+    clients: { update: ["blob_path", "download_status"] },
+    reset: "emptied",
+    backup: "replaced",
+    links: { message_id: goesWith("email_messages") },
+  },
+  email_send_as: {
+    clients: { insert: true, update: ["display_name", "deleted_at"] },
+    reset: "kept",
+    backup: "replaced",
+    links: { account_id: goesWith("email_accounts") },
+  },
 };

@@ -3,10 +3,10 @@
  * trace is left, not even in the log.
  */
 import { z } from "zod";
-import { companyKind, createCompany } from "../companies/companies.ts";
-import { contactKind, createContact } from "../contacts/contacts.ts";
-import { createDeal, dealKind } from "../deals/deals.ts";
-import type { RecordKind } from "../records/lifecycle.ts";
+import { createCompany } from "../companies/companies.ts";
+import { createContact } from "../contacts/contacts.ts";
+import { createDeal } from "../deals/deals.ts";
+import { partsOf } from "../records/lifecycle.ts";
 import { readStored, store } from "../settings/stored.ts";
 import type { Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
@@ -33,7 +33,6 @@ interface ExampleTable {
   table: "notes" | "tasks" | "deals" | "contacts" | "companies";
   /** Names the record in others. */
   column?: string;
-  parts?: RecordKind["parts"];
   referredBy?: string[];
 }
 
@@ -44,19 +43,16 @@ const TABLES: ExampleTable[] = [
   {
     table: "deals",
     column: "deal_id",
-    parts: dealKind.parts,
     referredBy: ["notes", "tasks"],
   },
   {
     table: "contacts",
     column: "contact_id",
-    parts: contactKind.parts,
     referredBy: ["notes", "tasks", "deals", "sms_messages", "calls"],
   },
   {
     table: "companies",
     column: "company_id",
-    parts: companyKind.parts,
     referredBy: ["notes", "tasks", "deals", "contacts"],
   },
 ];
@@ -133,13 +129,14 @@ export function removeExamples(tx: Tx): number {
   if (!made || made.contacts.length === 0) return made?.removed ?? 0;
   let removed = 0;
   for (const one of TABLES) {
-    const { table, column, referredBy = [], parts = [] } = one;
+    const { table, column, referredBy = [] } = one;
     for (const id of made[table]) {
       const isReferredTo = referredBy.some((other) =>
         tx.get(`SELECT 1 FROM ${other} WHERE ${column} = ? AND deleted_at IS NULL`, id),
       );
       if (isReferredTo || !isUnused(tx, made, one, id)) continue;
-      for (const part of parts) tx.run(`DELETE FROM ${part.table} WHERE ${part.column} = ?`, id);
+      for (const part of partsOf(tx.tables, table))
+        tx.run(`DELETE FROM ${part.table} WHERE ${part.column} = ?`, id);
       tx.run("DELETE FROM activity WHERE entity_id = ?", id);
       removed += tx.run(`DELETE FROM ${table} WHERE id = ?`, id);
     }

@@ -1,5 +1,5 @@
-import type { TableAccess } from "../store/guard.ts";
 import { recordTable, type Step } from "../store/steps.ts";
+import { outlives, type Tables } from "../store/tables.ts";
 
 export const phoneSteps: Step[] = [
   {
@@ -38,17 +38,27 @@ export const phoneSteps: Step[] = [
   },
 ];
 
-export const phoneAccess: TableAccess = {
+export const phoneTables: Tables = {
   twilio_numbers: {
-    update: [
-      "label",
-      "is_default",
-      "position",
-      "voice_enabled",
-      "voice_default",
-      "ilvy_answers_inbound",
-      "deleted_at",
-    ],
+    clients: {
+      update: [
+        "label",
+        "is_default",
+        "position",
+        "voice_enabled",
+        "voice_default",
+        "ilvy_answers_inbound",
+        "deleted_at",
+      ],
+    },
+    reset: "kept",
+    backup: "replaced",
+    links: {},
   },
-  calls: {},
+  calls: {
+    clients: {},
+    reset: "emptied",
+    backup: "replaced",
+    links: { contact_id: outlives("contacts") },
+  },
 };

@@ -1,13 +1,18 @@
 import { expect, test } from "vitest";
 import type { DealReply } from "../../domain/api/deals.ts";
 import type { NoteReply } from "../../domain/api/tasks.ts";
-import { contactKind, createContact } from "../contacts/contacts.ts";
+import { createContact } from "../contacts/contacts.ts";
 import { deletionStamp, insert } from "../store/account.ts";
 import { type Client, testService } from "../testing.ts";
+import { partsOf } from "./lifecycle.ts";
 
 /** Every row of a contact and of what goes with it. */
 function everything({ account }: Client): unknown {
-  const tables = new Set(["contacts", "deals", ...contactKind.parts.map(({ table }) => table)]);
+  const tables = new Set([
+    "contacts",
+    "deals",
+    ...partsOf(account.tables, "contacts").map(({ table }) => table),
+  ]);
   return [...tables].map((table) => account.all(`SELECT * FROM ${table} ORDER BY id`));
 }
 
@@ -40,7 +45,7 @@ test("undo brings back what a delete took and nothing that was removed earlier",
   const client = await testService().signUp();
   const id = await contactWithAll(client);
   client.account.write((tx) => {
-    for (const { table } of contactKind.parts) {
+    for (const { table } of partsOf(client.account.tables, "contacts")) {
       const [row] = tx.all<Record<string, string>>(`SELECT * FROM ${table} LIMIT 1`);
       insert(tx, table, { ...row, id: `removed ${table}`, deleted_at: deletionStamp(tx) });
     }
@@ -49,7 +54,7 @@ test("undo brings back what a delete took and nothing that was removed earlier",
 
   const first = await client.call("DELETE", "/contacts", { ids: ["unknown", id] });
   expect(first.body).toMatchObject({ deleted: 1, ids: [id] });
-  for (const { table } of contactKind.parts) {
+  for (const { table } of partsOf(client.account.tables, "contacts")) {
     expect(client.account.all(`SELECT id FROM ${table} WHERE deleted_at IS NULL`)).toEqual([]);
   }
   const repeated = await client.call("DELETE", "/contacts", { ids: ["unknown", id] });
@@ -115,7 +120,7 @@ test("after 30 days a deleted contact is gone for good, and its deals live on wi
   await server.service.tick();
   expect(account.all("SELECT id FROM contacts")).toEqual([{ id: later.body.contact.id }]);
   expect(account.get("SELECT contact_id FROM deals")).toEqual({ contact_id: null });
-  for (const { table } of contactKind.parts) {
+  for (const { table } of partsOf(client.account.tables, "contacts")) {
     expect(account.all(`SELECT id FROM ${table}`)).toEqual([]);
   }
   expect(account.get("SELECT name FROM events WHERE created_at < '2027-03-02'")).toBeUndefined();

@@ -6,13 +6,12 @@ import type { DeletionReply } from "../../domain/api/records.ts";
 import type { RecordEvent } from "../../domain/events.ts";
 import { deletionStamp, type Tx } from "../store/account.ts";
 import { change } from "../store/change.ts";
+import { linksTo, type Tables } from "../store/tables.ts";
 
 export interface RecordKind {
   /** Its name in the activity log. */
   entity: string;
   table: string;
-  /** What a record takes with it: tables by the column that names the record. */
-  parts: { table: string; column: string }[];
   /** What the log and the events tell of a record. */
   describe(row: Record<string, unknown>): Record<string, unknown>;
   deletedEvent: RecordEvent;
@@ -42,7 +41,7 @@ export function deleteRecords(tx: Tx, kind: RecordKind, ids: string[]): Deletion
 
   const stamp = deletionStamp(tx);
   const gone = inOrder(ids, living as { id: string }[]);
-  for (const { table, column } of stamped(kind)) {
+  for (const { table, column } of stamped(tx, kind)) {
     tx.run(
       `UPDATE ${table} SET deleted_at = ? WHERE ${column} ${NAMED} AND deleted_at IS NULL`,
       stamp,
@@ -99,7 +98,7 @@ export function restoreRecords(
 
   for (const [stamp, rows] of Map.groupBy(gone, (row) => row.deleted_at)) {
     const list = JSON.stringify(rows.map((row) => row.id));
-    for (const { table, column } of stamped(kind)) {
+    for (const { table, column } of stamped(tx, kind)) {
       tx.run(
         `UPDATE ${table} SET deleted_at = NULL WHERE ${column} ${NAMED} AND deleted_at = ?`,
         list,
@@ -114,8 +113,18 @@ export function restoreRecords(
   return gone.map((row) => row.id);
 }
 
-function stamped(kind: RecordKind): RecordKind["parts"] {
-  return [{ table: kind.table, column: "id" }, ...kind.parts];
+function stamped(tx: Tx, kind: RecordKind): Part[] {
+  return [{ table: kind.table, column: "id" }, ...partsOf(tx.tables, kind.table)];
+}
+
+interface Part {
+  table: string;
+  column: string;
+}
+
+/** What the records of a table take with them: tables by the column that names the record. */
+export function partsOf(tables: Tables, table: string): Part[] {
+  return linksTo(tables, table).filter((link) => link.deleted === "goes");
 }
 
 function inOrder(ids: string[], rows: { id: string }[]): string[] {

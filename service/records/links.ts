@@ -1,37 +1,30 @@
 /** Ids by which one record names another. */
 import { faulty } from "../http/refusal.ts";
+import type { Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
-
-const LINKS = {
-  contact_id: "contacts",
-  company_id: "companies",
-  deal_id: "deals",
-  status_id: "contact_statuses",
-  preferred_twilio_number_id: "twilio_numbers",
-};
-
-export type Links = { [K in keyof typeof LINKS]?: string | null };
+import type { Tables } from "../store/tables.ts";
 
 /** Refuses the id of a record that isn't there, or is another account's. */
-export function checkLinks(db: Db, fields: Links): void {
-  for (const [field, table] of Object.entries(LINKS)) {
-    const id = fields[field as keyof Links];
-    if (id && !db.get(`SELECT id FROM ${table} WHERE id = ? AND deleted_at IS NULL`, id)) {
+export function checkLinks(tx: Tx, fields: object): void {
+  for (const [field, id] of Object.entries(fields)) {
+    const table = id ? targetOf(tx.tables, field) : undefined;
+    if (table && !tx.get(`SELECT id FROM ${table} WHERE id = ? AND deleted_at IS NULL`, id)) {
       throw faulty(field, "names no record of this account");
     }
   }
 }
 
-/**
- * The tables in which a column names a record, such as "contact_id". Read from the schema, so that a merge or a purge
- * forgets no table that another area brings.
- */
-export function tablesWith(db: Db, column: string): { table: string; required: boolean }[] {
-  return db
-    .all<{ name: string; notnull: number }>(
-      `SELECT t.name, c."notnull" FROM sqlite_schema t JOIN pragma_table_info(t.name) c
-       WHERE t.type = 'table' AND c.name = ?`,
-      column,
-    )
-    .map(({ name, notnull }) => ({ table: name, required: notnull === 1 }));
+/** A column of this name names the same kind of record wherever it stands. */
+function targetOf(tables: Tables, column: string): string | undefined {
+  for (const { links } of Object.values(tables)) {
+    if (Object.hasOwn(links, column)) return links[column]?.to[0];
+  }
+}
+
+/** Whether the column takes no null, so that its row can't outlive what it names. */
+export function isRequired(db: Db, { table, column }: { table: string; column: string }): boolean {
+  return (
+    db.get(`SELECT 1 FROM pragma_table_info('${table}') WHERE name = ? AND "notnull"`, column) !==
+    undefined
+  );
 }

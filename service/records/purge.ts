@@ -7,8 +7,9 @@ import { setImmediate } from "node:timers/promises";
 import type { Area } from "../area.ts";
 import { schedule } from "../jobs/jobs.ts";
 import type { Tx } from "../store/account.ts";
-import type { RecordKind } from "./lifecycle.ts";
-import { tablesWith } from "./links.ts";
+import { linksTo, type Tables } from "../store/tables.ts";
+import { partsOf, type RecordKind } from "./lifecycle.ts";
+import { isRequired } from "./links.ts";
 
 const DAY = 24 * 3_600_000;
 const KEPT = 30 * DAY;
@@ -16,13 +17,12 @@ const RECORDS_AT_ONCE = 50;
 const ROWS_AT_ONCE = 500;
 
 export function purging(kinds: RecordKind[]): Area {
-  const parts = new Set(kinds.flatMap((kind) => kind.parts.map(({ table }) => table)));
-  const everything: ((tx: Tx, until: string) => number)[] = [
-    ...kinds.map((kind) => (tx: Tx, until: string) => purgeRecords(tx, kind, until)),
-    ...[...parts].map(
-      (table) => (tx: Tx, until: string) => purgeRows(tx, table, "deleted_at", until),
-    ),
+  const everything = (tables: Tables): ((tx: Tx, until: string) => number)[] => [
     (tx, until) => purgeRows(tx, "events", "created_at", until),
+    ...kinds.map((kind) => (tx: Tx, until: string) => purgeRecords(tx, kind, until)),
+    ...new Set(kinds.flatMap((kind) => partsOf(tables, kind.table).map(({ table }) => table)))
+      .values()
+      .map((table) => (tx: Tx, until: string) => purgeRows(tx, table, "deleted_at", until)),
   ];
   return {
     steps: [
@@ -38,7 +38,7 @@ export function purging(kinds: RecordKind[]): Area {
         async run(account) {
           const now = account.now().getTime();
           const until = new Date(now - KEPT).toISOString();
-          for (const purgeSome of everything) {
+          for (const purgeSome of everything(account.tables)) {
             // In small steps, so that other requests are served in between.
             while (account.write((tx) => purgeSome(tx, until)) > 0) await setImmediate();
           }
@@ -67,12 +67,14 @@ function purgeRecords(tx: Tx, kind: RecordKind, until: string): number {
   const ids = JSON.stringify(rows.map((row) => row.id));
   const named = "IN (SELECT value FROM json_each(?))";
   // What lives on without the record stops naming it: a contact's deals, or a note that came back with its deal.
-  const link = `${kind.entity}_id`;
-  for (const { table, required } of tablesWith(tx, link)) {
-    const verb = required ? `DELETE FROM ${table}` : `UPDATE ${table} SET ${link} = NULL`;
-    tx.run(`${verb} WHERE ${link} ${named}`, ids);
+  for (const link of linksTo(tx.tables, kind.table)) {
+    const { table, column } = link;
+    const verb = isRequired(tx, link)
+      ? `DELETE FROM ${table}`
+      : `UPDATE ${table} SET ${column} = NULL`;
+    const ofKind = link.kind ? `${link.kind} = '${kind.entity}' AND` : "";
+    tx.run(`${verb} WHERE ${ofKind} ${column} ${named}`, ids);
   }
-  tx.run(`DELETE FROM activity WHERE entity_type = ? AND entity_id ${named}`, kind.entity, ids);
   tx.run(`DELETE FROM ${kind.table} WHERE id ${named}`, ids);
   return rows.length;
 }

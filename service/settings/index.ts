@@ -8,7 +8,7 @@ import { readBody, readQuery, text } from "../http/read.ts";
 import type { Db } from "../store/sqlite.ts";
 import { messagesSince } from "./notifications.ts";
 import { createProfile, profilePatch, updateUser, userOf } from "./profile.ts";
-import { settingAccess, settingSteps } from "./schema.ts";
+import { settingSteps, settingTables } from "./schema.ts";
 import { forget, readStored, store } from "./stored.ts";
 
 const key = text(100);
@@ -22,7 +22,7 @@ const kinds = z.array(key).max(100);
 
 export const settings: Area = {
   steps: settingSteps,
-  access: settingAccess,
+  tables: settingTables,
   seed: (account) => account.write(createProfile),
   routes(app, service) {
     app.get("/me", (c) => c.json({ user: userOf(service, c.var.account.id) } satisfies UserReply));

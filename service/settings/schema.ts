@@ -1,5 +1,5 @@
-import type { TableAccess } from "../store/guard.ts";
 import { recordTable, type Step } from "../store/steps.ts";
+import type { Tables } from "../store/tables.ts";
 
 export const settingSteps: Step[] = [
   {
@@ -32,16 +32,27 @@ export const settingSteps: Step[] = [
   },
 ];
 
-export const settingAccess: TableAccess = {
+export const settingTables: Tables = {
+  // Who the user is stays with the account.
   users: {
-    update: [
-      "mobile_fallback_number",
-      "call_forwarding_enabled",
-      "voicemail_transcription_enabled",
-      "call_recording_enabled",
-      "call_transcription_enabled",
-      "ilvy_default_voicemail_drop_id",
-    ],
+    clients: {
+      update: [
+        "mobile_fallback_number",
+        "call_forwarding_enabled",
+        "voicemail_transcription_enabled",
+        "call_recording_enabled",
+        "call_transcription_enabled",
+        "ilvy_default_voicemail_drop_id",
+      ],
+    },
+    reset: "kept",
+    backup: "none",
+    links: {},
   },
-  settings: { insert: true, update: ["value", "deleted_at"], delete: true },
+  settings: {
+    clients: { insert: true, update: ["value", "deleted_at"], delete: true },
+    reset: "kept",
+    backup: "replaced",
+    links: {},
+  },
 };

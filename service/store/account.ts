@@ -8,9 +8,10 @@
  *   });
  */
 import { randomUUIDv7 } from "node:crypto";
-import { guardSql, type TableAccess } from "./guard.ts";
+import { guardSql } from "./guard.ts";
 import { type Connection, type Db, openSqlite, type Value } from "./sqlite.ts";
 import { runSteps, type Step } from "./steps.ts";
+import { clientAccess, type Tables } from "./tables.ts";
 
 export type Clock = () => Date;
 
@@ -22,8 +23,8 @@ export interface Account extends Db {
   write<T>(body: (tx: Tx) => T): T;
   /** Runs a statement that a client sent, as far as the areas have opened their tables to it. */
   readonly proxy: ReturnType<typeof guardSql>;
-  /** The tables of its records: those that clients may read. None holds a secret, so all of them go into backups. */
-  readonly tables: string[];
+  /** What becomes of each of its tables. */
+  readonly tables: Tables;
   readonly connection: Connection;
   close(): void;
 }
@@ -32,25 +33,26 @@ export interface Tx extends Db {
   readonly userId: string;
   /** The time of this transaction, the same for all that it writes. */
   readonly now: string;
+  readonly tables: Tables;
   /** What it writes gives off no events, so that bulk work starts no workflow: `{ ...tx, quiet: true }`. */
   readonly quiet?: boolean;
 }
 
 export interface AccountSchema {
   steps: Step[];
-  access: TableAccess;
+  tables: Tables;
 }
 
 export function openAccount(path: string, id: string, schema: AccountSchema, now: Clock): Account {
   const connection = openSqlite(path);
   runSteps(connection, schema.steps);
-  const proxy = guardSql(path, connection, schema.access);
+  const proxy = guardSql(path, connection, clientAccess(schema.tables));
   let writing = false;
 
   return {
     id,
     now,
-    tables: Object.keys(schema.access),
+    tables: schema.tables,
     connection,
     proxy,
     all: connection.all,
@@ -65,6 +67,7 @@ export function openAccount(path: string, id: string, schema: AccountSchema, now
         const tx: Tx = {
           userId: id,
           now: now().toISOString(),
+          tables: schema.tables,
           all: connection.all,
           get: connection.get,
           run: connection.run,

@@ -1,5 +1,6 @@
 /** The tables of no area in particular: what the write path and the jobs keep. */
 import { recordTable, type Step } from "./steps.ts";
+import { outlives, type Tables } from "./tables.ts";
 
 export const storeSteps: Step[] = [
   {
@@ -48,4 +49,20 @@ export const storeSteps: Step[] = [
   },
 ];
 
-export const storeAccess = { activity: {} };
+export const storeTables: Tables = {
+  activity: {
+    clients: {},
+    reset: "emptied",
+    backup: "replaced",
+    links: { entity_id: outlives(["contacts", "companies", "deals"], { kind: "entity_type" }) },
+  },
+  // They carry copies of records.
+  events: {
+    clients: "hidden",
+    reset: "emptied",
+    backup: "none",
+    links: { entity_id: outlives(["contacts", "companies", "deals"], { kind: "entity_type" }) },
+  },
+  jobs: { clients: "hidden", reset: "kept", backup: "none", links: {} },
+  meta: { clients: "hidden", reset: "kept", backup: "none", links: {} },
+};

@@ -3,12 +3,12 @@ import type { Area } from "../area.ts";
 import { activityRoutes } from "./activity.ts";
 import { customFieldRoutes } from "./custom-fields.ts";
 import { savedViewRoutes } from "./saved-views.ts";
-import { tagAccess, tagSteps } from "./schema.ts";
+import { tagSteps, tagTables } from "./schema.ts";
 import { tagRoutes } from "./tags.ts";
 
 export const tags: Area = {
   steps: tagSteps,
-  access: tagAccess,
+  tables: tagTables,
   routes(app) {
     tagRoutes(app);
     customFieldRoutes(app);

@@ -1,5 +1,5 @@
-import type { TableAccess } from "../store/guard.ts";
 import { recordTable, type Step } from "../store/steps.ts";
+import { goesWith, type Tables } from "../store/tables.ts";
 
 export const tagSteps: Step[] = [
   {
@@ -33,9 +33,29 @@ export const tagSteps: Step[] = [
   },
 ];
 
-export const tagAccess: TableAccess = {
-  tags: {},
-  saved_views: {},
-  custom_fields: {},
-  custom_field_values: {},
+export const tagTables: Tables = {
+  tags: { clients: {}, reset: "emptied", backup: "replaced", links: {}, same: ["name"] },
+  saved_views: {
+    clients: {},
+    reset: "kept",
+    backup: "replaced",
+    links: {},
+    same: ["entity_type", "name"],
+  },
+  custom_fields: {
+    clients: {},
+    reset: "kept",
+    backup: "replaced",
+    links: {},
+    same: ["entity_type", "field_key"],
+  },
+  custom_field_values: {
+    clients: {},
+    reset: "emptied",
+    backup: "replaced",
+    links: {
+      custom_field_id: goesWith("custom_fields"),
+      entity_id: goesWith(["contacts", "companies", "deals"], { once: ["custom_field_id"] }),
+    },
+  },
 };

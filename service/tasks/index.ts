@@ -11,7 +11,7 @@ import { newTask, taskPatch, time } from "./fields.ts";
 import { listTasks, taskQuery } from "./list.ts";
 import { noteRoutes } from "./notes.ts";
 import { shownTask, taskById } from "./rows.ts";
-import { taskAccess, taskSteps } from "./schema.ts";
+import { taskSteps, taskTables } from "./schema.ts";
 import { createTask, updateTask } from "./tasks.ts";
 
 const deletion = z.object({
@@ -25,7 +25,7 @@ const bulkDeletion = z.object({ ids: idList, request_id: text(100).optional() })
 
 export const tasks: Area = {
   steps: taskSteps,
-  access: taskAccess,
+  tables: taskTables,
   seed(account) {
     // Tells desktops that series have rules.
     account.write((tx) => insert(tx, "settings", { key: "series_model", value: "2" }));

@@ -25,7 +25,6 @@ export interface TaskRow extends Content {
 export const taskKind: RecordKind = {
   entity: "task",
   table: "tasks",
-  parts: [],
   describe: ({ title, contact_id, company_id, deal_id }) => ({
     name: title,
     contact_id,

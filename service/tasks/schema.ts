@@ -1,5 +1,5 @@
-import type { TableAccess } from "../store/guard.ts";
 import { recordTable, type Step } from "../store/steps.ts";
+import { goesWith, outlives, type Tables } from "../store/tables.ts";
 
 export const taskSteps: Step[] = [
   {
@@ -74,10 +74,61 @@ export const taskSteps: Step[] = [
       CREATE INDEX notes_deal ON notes (deal_id, created_at);
     `,
   },
+  {
+    name: "tasks:2",
+    // A date that went with its contact or deal would otherwise come back as soon as its row is purged, or where a
+    // backup, which holds no deleted rows, is restored.
+    run: `
+      UPDATE task_series SET skipped = (
+        SELECT json_group_array(date) FROM (
+          SELECT value AS date FROM json_each(task_series.skipped) UNION
+          SELECT series_date FROM tasks WHERE recurrence_root = task_series.root_id
+            AND series_date IS NOT NULL AND deleted_at IS NOT NULL));
+
+      CREATE TRIGGER tasks_date_deleted AFTER UPDATE OF deleted_at ON tasks
+      WHEN NEW.series_date IS NOT NULL AND OLD.deleted_at IS NULL AND NEW.deleted_at IS NOT NULL
+      BEGIN
+        UPDATE task_series SET skipped = (
+          SELECT json_group_array(date) FROM (
+            SELECT value AS date FROM json_each(task_series.skipped) UNION SELECT NEW.series_date))
+        WHERE root_id = NEW.recurrence_root;
+      END;
+
+      CREATE TRIGGER tasks_date_restored AFTER UPDATE OF deleted_at ON tasks
+      WHEN NEW.series_date IS NOT NULL AND OLD.deleted_at IS NOT NULL AND NEW.deleted_at IS NULL
+      BEGIN
+        UPDATE task_series SET skipped = (
+          SELECT json_group_array(value) FROM json_each(task_series.skipped)
+          WHERE value <> NEW.series_date)
+        WHERE root_id = NEW.recurrence_root;
+      END;
+    `,
+  },
 ];
 
-export const taskAccess: TableAccess = {
-  tasks: { update: ["notified_at"] },
-  task_series: {},
-  notes: {},
+/** A company's tasks stay without it, like its people and deals. */
+const WORK = {
+  contact_id: goesWith("contacts"),
+  company_id: outlives("companies"),
+  deal_id: goesWith("deals"),
+};
+
+export const taskTables: Tables = {
+  tasks: {
+    clients: { update: ["notified_at"] },
+    reset: "emptied",
+    backup: "replaced",
+    links: WORK,
+  },
+  task_series: { clients: {}, reset: "emptied", backup: "replaced", links: WORK },
+  notes: {
+    clients: {},
+    reset: "emptied",
+    backup: "replaced",
+    links: {
+      contact_id: goesWith("contacts"),
+      company_id: goesWith("companies"),
+      deal_id: goesWith("deals"),
+    },
+  },
 };

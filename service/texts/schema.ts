@@ -1,5 +1,5 @@
-import type { TableAccess } from "../store/guard.ts";
 import { recordTable, type Step } from "../store/steps.ts";
+import { goesWith, outlives, type Tables } from "../store/tables.ts";
 
 export const textSteps: Step[] = [
   {
@@ -37,9 +37,20 @@ export const textSteps: Step[] = [
   },
 ];
 
-export const textAccess: TableAccess = {
-  sms_messages: { update: ["status"] },
-  campaign_recipients: {},
-  campaign_unsubscribes: {},
-  comm_optout_contacts: {},
+export const textTables: Tables = {
+  sms_messages: {
+    clients: { update: ["status"] },
+    reset: "emptied",
+    backup: "replaced",
+    links: { contact_id: goesWith("contacts") },
+  },
+  campaign_recipients: { clients: {}, reset: "emptied", backup: "replaced", links: {} },
+  // Who asked not to be written to stays on these lists, also when a backup from before is put back.
+  campaign_unsubscribes: {
+    clients: {},
+    reset: "kept",
+    backup: "added",
+    links: { contact_id: outlives("contacts", { once: ["channel"] }) },
+  },
+  comm_optout_contacts: { clients: {}, reset: "kept", backup: "added", links: {} },
 };

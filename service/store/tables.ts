@@ -1,0 +1,88 @@
+/**
+ * What becomes of a table. Beside the step that makes it, an area's `schema.ts` says it once, and deleting, merging,
+ * restoring, purging, resets, backups and the SQL of clients follow:
+ *
+ *   export const visitTables: Tables = {
+ *     visits: {
+ *       clients: { update: ["seen_at"] },     read by screens, which may change this one column
+ *       reset: "emptied",
+ *       backup: "replaced",
+ *       links: { contact_id: goesWith("contacts"), deal_id: outlives("deals") },
+ *       files: ["photo"],                     holds the id of a stored file
+ *     },
+ *   };
+ *
+ *   export const visits: Area = { steps: visitSteps, tables: visitTables, … };
+ *
+ * A table that says nothing fails `tables.test.ts`, and so does one that leaves out a link.
+ */
+import type { TableAccess, TableRights } from "./guard.ts";
+
+export interface TableChoice {
+  /** What the SQL of clients may do besides reading; "hidden" where it may not even read. */
+  clients: TableRights | "hidden";
+  /** When the user resets the account: records are emptied, how it is set up is kept. */
+  reset: "emptied" | "kept";
+  /**
+   * What a restore that replaces everything does: its rows are those of the backup, or the backup's are added to those
+   * there. "none" for what no backup holds: secrets, and what only this service can make use of.
+   */
+  backup: "replaced" | "added" | "none";
+  /** The columns that name a row of another table. */
+  links: Record<string, Link>;
+  /** The columns that name a stored file, which goes when no row names it any more. */
+  files?: string[];
+  /** Rows that are equal in these are one thing: merging a backup doesn't double them. */
+  same?: string[];
+}
+
+/** By name. One that others name stands before them, so that a restore brings it first. */
+export type Tables = Record<string, TableChoice>;
+
+export interface Link {
+  to: string[];
+  /** Whether the row goes with what it names and comes back with it, or lives on. */
+  deleted: "goes" | "stays";
+  /** What a record has only once: of two that are merged, the kept one's row stays where these columns are equal. */
+  once?: string[];
+  /** The column that holds the kind of record, "contact" for one, where ids of several stand in one. */
+  kind?: string;
+}
+
+type Details = Pick<Link, "once" | "kind">;
+
+/** Deleted and restored with what it names. */
+export function goesWith(to: string | string[], details: Details = {}): Link {
+  return { to: [to].flat(), deleted: "goes", ...details };
+}
+
+/** Stays when that is deleted. Once it is gone for good the row names nothing, or goes if it has to name something. */
+export function outlives(to: string | string[], details: Details = {}): Link {
+  return { to: [to].flat(), deleted: "stays", ...details };
+}
+
+export interface LinkFrom extends Link {
+  table: string;
+  column: string;
+}
+
+/** Whatever names rows of a table. */
+export function linksTo(tables: Tables, target: string): LinkFrom[] {
+  return Object.entries(tables).flatMap(([table, { links }]) =>
+    Object.entries(links)
+      .filter(([, link]) => link.to.includes(target))
+      .map(([column, link]) => ({ ...link, table, column })),
+  );
+}
+
+export function tablesWhere(tables: Tables, holds: (choice: TableChoice) => boolean): string[] {
+  return Object.keys(tables).filter((name) => holds(tables[name] as TableChoice));
+}
+
+export function clientAccess(tables: Tables): TableAccess {
+  return Object.fromEntries(
+    Object.entries(tables).flatMap(([name, { clients }]) =>
+      clients === "hidden" ? [] : [[name, clients]],
+    ),
+  );
+}
