@@ -1,4 +1,4 @@
-/** Invoices, quotes, payments and time. */
+/** Invoices, quotes and payments. */
 import { group, later } from "../operation.ts";
 
 export const invoices = group("invoices", {
@@ -84,18 +84,4 @@ export const stripeConnect = group("stripe-connect", {
   status: later(),
   start: later(),
   disconnect: later(),
-});
-
-export const timeEntries = group("time-entries", {
-  list: later(),
-  running: later(),
-  summary: later(),
-  create: later(),
-  start: later(),
-  stop: later(),
-  bill: later(),
-  lines: later(),
-  unbill: later(),
-  update: later(),
-  delete: later(),
 });

@@ -1,4 +1,4 @@
-/** Contacts, their consent and addresses, and what was deleted lately. */
+/** Contacts, their consent and addresses. */
 import type {
   BulkChange,
   BulkUpdateReply,
@@ -10,14 +10,7 @@ import type {
   DuplicateGroup,
   MergeReply,
 } from "../../domain/api/contacts.ts";
-import type {
-  ImportCompanyRow,
-  ImportDealRow,
-  ImportEntityReply,
-  PreviewEntityReply,
-} from "../../domain/api/data.ts";
 import type { ContactStatusRecord } from "../../domain/api/deals.ts";
-import type { DeletedRecordsReply, RestoreReply } from "../../domain/api/records.ts";
 import type { BulkDeleteResult } from "../bulk-delete.ts";
 import { group, later, request } from "../operation.ts";
 import { addressGroup, type RecordTag } from "./records.ts";
@@ -123,32 +116,4 @@ export const contactAddresses = addressGroup("contact-addresses");
 export const emailPeople = group("emailPeople", {
   list: later(),
   add: later(),
-});
-
-/** What was deleted in the last 30 days. */
-export const recentlyDeleted = group("recentlyDeleted", {
-  list: request<
-    (kind: DeletedKind, options?: { limit?: number; offset?: number }) => DeletedRecordsReply
-  >(),
-  restore: request<(kind: DeletedKind, ids: string[]) => RestoreReply>(),
-  /** Undoes one delete by its stamp. */
-  restoreDelete: request<(kind: DeletedKind, deletedAt: string) => RestoreReply>(),
-});
-
-export type DeletedKind = "contacts" | "companies" | "deals";
-
-/** Companies or deals from a file that the page has read. The rows travel as JSON that nobody parses on the way. */
-export const importEntities = request<
-  (
-    kind: "companies" | "deals",
-    rows: (ImportCompanyRow | ImportDealRow)[] | Uint8Array,
-    options?: { preview?: boolean; label?: string },
-  ) => Partial<PreviewEntityReply & ImportEntityReply>
->({
-  channel: "import:entities",
-  fill: (kind, rows, options) => [
-    kind,
-    rows instanceof Uint8Array ? rows : new TextEncoder().encode(JSON.stringify(rows)),
-    options ?? {},
-  ],
 });

@@ -1,5 +1,11 @@
 /** Data in and out: import, export, backup and printed records. */
-import type { RestoreReply } from "../../domain/api/data.ts";
+import type {
+  ImportCompanyRow,
+  ImportDealRow,
+  ImportEntityReply,
+  PreviewEntityReply,
+  RestoreReply,
+} from "../../domain/api/data.ts";
 import type { ImportMapping } from "../../domain/import/targets.ts";
 import { group, later, request } from "../operation.ts";
 import type { IpcResult } from "../result.ts";
@@ -21,6 +27,8 @@ export interface ImportResult {
   skipped: number;
   /** To be shown after an import. */
   errors: string[];
+  /** The import stopped before the end of the file; `errors` says why. */
+  isIncomplete?: true;
   /** Contacts without a name and an e-mail address, named after their phone. */
   namedByPhone?: number;
   /** Keys of custom fields that no longer exist. */
@@ -28,6 +36,9 @@ export interface ImportResult {
   /** Of a dry run. */
   preview?: { new_companies: number; repeats_in_file: number; bad_emails: number };
 }
+
+/** The code of a failed import whose rows may be stored all the same. */
+export const NO_REPLY = "NO_REPLY";
 
 /** A file chosen with `openDialog`, or the bytes of one that was dropped. */
 export type ImportSource =
@@ -152,4 +163,20 @@ export const pdf = group("pdf", {
 export const calendlyImport = group("calendly", {
   preview: later(),
   run: later(),
+});
+
+/** Companies or deals from a file that the page has read. The rows travel as JSON that nobody parses on the way. */
+export const importEntities = request<
+  (
+    kind: "companies" | "deals",
+    rows: (ImportCompanyRow | ImportDealRow)[] | Uint8Array,
+    options?: { preview?: boolean; label?: string },
+  ) => Partial<PreviewEntityReply & ImportEntityReply>
+>({
+  channel: "import:entities",
+  fill: (kind, rows, options) => [
+    kind,
+    rows instanceof Uint8Array ? rows : new TextEncoder().encode(JSON.stringify(rows)),
+    options ?? {},
+  ],
 });

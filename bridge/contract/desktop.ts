@@ -1,4 +1,4 @@
-/** This computer: its settings, notices, bug reports, versions and the replica state. */
+/** This computer: notices, bug reports, versions and the replica state. */
 import { group, request } from "../operation.ts";
 
 export interface BugReportRequest {
@@ -33,16 +33,6 @@ export interface ReplicaSyncStatus {
   lastSyncAt: string | null;
   error: string | null;
 }
-
-/** Keys that hold or look like secrets are refused and left out. */
-export const settings = group("settings", {
-  get: request<(key: string) => string | null>(),
-  set: request<(key: string, value: string | null) => void>(),
-  getAll: request<() => Record<string, string | null>>(),
-  /** The kinds of notification that the account has switched off. */
-  notifyKindsGet: request<() => string[]>({ channel: "notifyKinds:get" }),
-  notifyKindsSet: request<(off: string[]) => string[]>({ channel: "notifyKinds:set" }),
-});
 
 export const notify = group("notify", {
   incomingCall: request<(caller: string) => void>(),

@@ -7,37 +7,42 @@ import * as calendar from "./calendar.ts";
 import * as campaigns from "./campaigns.ts";
 import * as companies from "./companies.ts";
 import * as contacts from "./contacts.ts";
+import * as dashboard from "./dashboard.ts";
 import * as data from "./data.ts";
 import * as deals from "./deals.ts";
 import * as desktop from "./desktop.ts";
 import * as documents from "./documents.ts";
 import * as email from "./email.ts";
+import * as files from "./files.ts";
 import * as frontdesk from "./frontdesk.ts";
-import * as home from "./home.ts";
+import * as identity from "./identity.ts";
+import * as onboarding from "./onboarding.ts";
 import * as phone from "./phone.ts";
-import * as session from "./session.ts";
+import * as records from "./records.ts";
+import * as settings from "./settings.ts";
 import * as tags from "./tags.ts";
 import * as tasks from "./tasks.ts";
 import * as texts from "./texts.ts";
+import * as time from "./time.ts";
 import * as workflows from "./workflows.ts";
 
 export const contract = {
-  auth: session.auth,
-  onboarding: session.onboarding,
-  settings: desktop.settings,
+  auth: identity.auth,
+  onboarding: onboarding.onboarding,
+  settings: settings.settings,
   notify: desktop.notify,
   bug: desktop.bug,
   version: desktop.version,
   replicaSync: desktop.replicaSync,
-  dashboard: home.dashboard,
-  nav: home.nav,
-  appearance: home.appearance,
+  dashboard: dashboard.dashboard,
+  nav: settings.nav,
+  appearance: settings.appearance,
   contacts: contacts.contacts,
   contactConsent: contacts.contactConsent,
   contactAddresses: contacts.contactAddresses,
   emailPeople: contacts.emailPeople,
-  recentlyDeleted: contacts.recentlyDeleted,
-  importEntities: contacts.importEntities,
+  recentlyDeleted: records.recentlyDeleted,
+  importEntities: data.importEntities,
   companies: companies.companies,
   companyAddresses: companies.companyAddresses,
   deals: deals.deals,
@@ -79,10 +84,10 @@ export const contract = {
   billingProfiles: billing.billingProfiles,
   invoiceSettings: billing.invoiceSettings,
   stripeConnect: billing.stripeConnect,
-  timeEntries: billing.timeEntries,
+  timeEntries: time.timeEntries,
   documents: documents.documents,
-  recordFiles: documents.recordFiles,
-  contactPhotos: documents.contactPhotos,
+  recordFiles: files.recordFiles,
+  contactPhotos: files.contactPhotos,
   campaigns: campaigns.campaigns,
   sendingSettings: campaigns.sendingSettings,
   resend: campaigns.resend,

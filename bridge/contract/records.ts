@@ -1,5 +1,10 @@
 /** What several kinds of record have alike. */
-import type { Address, AddressFields } from "../../domain/api/addresses.ts";
+import type {
+  Address,
+  AddressFields,
+  DeletedRecordsReply,
+  RestoreReply,
+} from "../../domain/api/records.ts";
 import { group, request } from "../operation.ts";
 
 export interface RecordTag {
@@ -34,3 +39,15 @@ export const addressGroup = <Prefix extends string>(prefix: Prefix) =>
     makePrimary: request<(id: string) => Address[] | null>(),
     delete: request<(id: string) => { ok: true }>(),
   });
+
+/** What was deleted in the last 30 days. */
+export const recentlyDeleted = group("recentlyDeleted", {
+  list: request<
+    (kind: DeletedKind, options?: { limit?: number; offset?: number }) => DeletedRecordsReply
+  >(),
+  restore: request<(kind: DeletedKind, ids: string[]) => RestoreReply>(),
+  /** Undoes one delete by its stamp. */
+  restoreDelete: request<(kind: DeletedKind, deletedAt: string) => RestoreReply>(),
+});
+
+export type DeletedKind = "contacts" | "companies" | "deals";

@@ -1,4 +1,4 @@
-/** What the desktop and the account service tell each other about deleted records of any kind. */
+/** What several kinds of record have alike: how they are deleted, and their postal addresses. */
 
 /** What one delete took. Asked again after a lost reply, it is the same. */
 export interface DeletionReply {
@@ -23,4 +23,55 @@ export interface DeletedRecordsReply {
 
 export interface RestoreReply {
   restored: number;
+}
+
+/** Of a contact or a company; one of a record's addresses is its primary one. */
+export interface AddressFields {
+  /** "home", "work", "mailing", "other", or any other word. */
+  label?: string | null;
+  /** The user's own words, shown in place of the label. */
+  custom_label?: string | null;
+  is_primary?: 0 | 1 | boolean;
+  street?: string | null;
+  city?: string | null;
+  province?: string | null;
+  postal_code?: string | null;
+  country?: string | null;
+  notes?: string | null;
+}
+
+export const ADDRESS_FIELDS = [
+  "label",
+  "custom_label",
+  "is_primary",
+  "street",
+  "city",
+  "province",
+  "postal_code",
+  "country",
+  "notes",
+] satisfies (keyof AddressFields)[];
+
+export interface Address {
+  id: string;
+  user_id: string;
+  contact_id?: string;
+  company_id?: string;
+  label: string;
+  custom_label: string | null;
+  is_primary: 0 | 1;
+  street: string | null;
+  city: string | null;
+  province: string | null;
+  postal_code: string | null;
+  country: string | null;
+  notes: string | null;
+  created_at: string;
+  updated_at: string;
+  deleted_at: string | null;
+}
+
+/** The record's whole list, the primary one first, then the oldest. */
+export interface AddressesReply {
+  addresses: Address[];
 }

@@ -1,4 +1,30 @@
-/** What the desktop and the account service say to each other about notices. */
+/** What the desktop and the account service say to each other about layouts, the look and notices. */
+
+/** A card on the 12 columns of the home screen, in whole columns and rows. */
+export interface DashboardLayoutItem {
+  key: string;
+  x: number;
+  y: number;
+  w: number;
+  h: number;
+}
+
+/** Entries of the sidebar by their keys: those that always show, and those under "More". */
+export interface NavLayout {
+  main: string[];
+  more: string[];
+}
+
+/** Null: the account has none, and the default shows. */
+export interface LayoutReply<Layout> {
+  layout: Layout | null;
+}
+
+/** Each is empty while the account has made no choice. */
+export interface Appearance {
+  theme: string;
+  accent: string;
+}
 
 /** The kinds of notification that are switched off. */
 export interface NotificationPrefs {

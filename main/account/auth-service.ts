@@ -2,7 +2,7 @@
  * Signing in and the user's own account, over the sign-in endpoints of the account service. Every failure is an
  * AuthException with a code to decide by and a text to show. Signing in with Google is in `google-sign-in.ts`.
  */
-import type { AuthUser } from "../../bridge/contract/session.ts";
+import type { AuthUser } from "../../bridge/contract/identity.ts";
 import type {
   MfaSetupReply,
   ProfilePatch,
@@ -14,7 +14,7 @@ import type {
   SignUpBody,
   SignUpReply,
   UserReply,
-} from "../../domain/api/session.ts";
+} from "../../domain/api/identity.ts";
 import { jsonOf, READING_PATIENCE, requestService } from "./request.ts";
 import { clearSessionToken, loadSessionToken, saveSessionToken } from "./session.ts";
 import { assertSessionLasts, WorkerApiError } from "./worker-api.ts";

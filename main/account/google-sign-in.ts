@@ -4,8 +4,8 @@
  */
 import { createHash, randomBytes } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
-import type { AuthUser } from "../../bridge/contract/session.ts";
-import type { ServiceUser } from "../../domain/api/session.ts";
+import type { AuthUser } from "../../bridge/contract/identity.ts";
+import type { ServiceUser } from "../../domain/api/identity.ts";
 import { AuthException, toAccountUser } from "./auth-service.ts";
 import { jsonOf, requestService } from "./request.ts";
 import { serviceAddress } from "./service-process.ts";

@@ -4,9 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
 import type { Shell } from "../../shell/shell.ts";
-import { registerDbHandlers } from "../ipc/db.ts";
-import { registerImportExportHandlers } from "../ipc/import-export.ts";
-import { registerPdfHandlers } from "../ipc/pdf.ts";
+import { registerDataHandlers } from "../ipc/data/index.ts";
 import { testDesktop } from "../ipc/testing.ts";
 
 /** A desktop whose open dialog answers the file given to `choose`, and which keeps what is saved. */
@@ -24,11 +22,7 @@ export async function dataDesktop() {
       return `/home/${name}`;
     },
   } as Partial<Shell> as Shell;
-  const run = await testDesktop((endpoint) => {
-    registerImportExportHandlers(endpoint, shell);
-    registerDbHandlers(endpoint, shell);
-    registerPdfHandlers(endpoint, shell);
-  });
+  const run = await testDesktop((endpoint) => registerDataHandlers(endpoint, shell));
   const put = (name: string, content: string) => {
     const path = join(folder, name);
     writeFileSync(path, content);

@@ -1,15 +1,15 @@
 import { expect, test } from "vitest";
-import { registerAddressesHandlers } from "./addresses.ts";
 import { registerCompaniesHandlers } from "./companies.ts";
-import { registerContactsHandlers } from "./contacts.ts";
+import { registerContactsHandlers } from "./contacts/index.ts";
 import { registerDealsHandlers } from "./deals.ts";
+import { registerRecordsHandlers } from "./records/index.ts";
 import { testDesktop } from "./testing.ts";
 
 test("a company shows its people, deals and revenue, and gets them back after an undo", async () => {
   const { api } = await testDesktop(
     registerCompaniesHandlers,
     registerContactsHandlers,
-    registerAddressesHandlers,
+    registerRecordsHandlers,
     registerDealsHandlers,
   );
   const { id } = await api.companies.create({ name: "Café Łódź", city: "Lyon" });
@@ -41,7 +41,7 @@ test("a company shows its people, deals and revenue, and gets them back after an
 });
 
 test("addresses: the first is primary, one at a time, and the oldest follows one that goes", async () => {
-  const { api } = await testDesktop(registerCompaniesHandlers, registerAddressesHandlers);
+  const { api } = await testDesktop(registerCompaniesHandlers, registerRecordsHandlers);
   const { id } = await api.companies.create({ name: "a" });
   const addresses = api.companyAddresses;
   const [a = "", b = "", c = ""] = [

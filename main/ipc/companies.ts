@@ -11,10 +11,10 @@ import { foldText } from "../../domain/text.ts";
 import { cloudDb } from "../account/cloud-db.ts";
 import type { SqlValue } from "../account/cloud-query.ts";
 import { workerApi } from "../account/worker-api.ts";
-import { bulkDeleteInChunks } from "./bulk-delete.ts";
 import { type Endpoint, serve } from "./endpoint.ts";
 import { given } from "./given.ts";
-import { addressesText, columnsOf, fieldValuesText, jsonRow, tagsJson } from "./record-sql.ts";
+import { bulkDeleteInChunks } from "./records/bulk-delete.ts";
+import { addressesText, columnsOf, fieldValuesText, jsonRow, tagsJson } from "./records/sql.ts";
 
 const RECORD = columnsOf("o", COMPANY_COLUMNS);
 

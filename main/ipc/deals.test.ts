@@ -1,17 +1,10 @@
 import { expect, test } from "vitest";
-import { registerActivityHandlers } from "./activity.ts";
-import { registerCustomFieldsHandlers } from "./custom-fields.ts";
 import { registerDealsHandlers } from "./deals.ts";
-import { registerTagsHandlers } from "./tags.ts";
+import { registerTagsHandlers } from "./tags/index.ts";
 import { testDesktop } from "./testing.ts";
 
 test("a deal shows what it is linked to, on the board, by itself and after a change", async () => {
-  const { api, client } = await testDesktop(
-    registerDealsHandlers,
-    registerTagsHandlers,
-    registerCustomFieldsHandlers,
-    registerActivityHandlers,
-  );
+  const { api, client } = await testDesktop(registerDealsHandlers, registerTagsHandlers);
   const { body } = await client.call<{ contact: { id: string } }>("POST", "/contacts", {
     first_name: "Ana",
     last_name: "Ruiz",

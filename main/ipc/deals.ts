@@ -15,7 +15,7 @@ import { cloudDb } from "../account/cloud-db.ts";
 import { workerApi } from "../account/worker-api.ts";
 import { type Endpoint, serve } from "./endpoint.ts";
 import { given } from "./given.ts";
-import { columnsOf, fieldValuesText, jsonRow, tagsJson } from "./record-sql.ts";
+import { columnsOf, fieldValuesText, jsonRow, tagsJson } from "./records/sql.ts";
 
 const ROW = {
   ...columnsOf("d", [

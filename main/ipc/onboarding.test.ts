@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { registerDashboardHandlers } from "./dashboard.ts";
+import { registerDashboardHandlers } from "./dashboard/index.ts";
 import { registerDealsHandlers } from "./deals.ts";
 import { registerOnboardingHandlers } from "./onboarding.ts";
 import { testDesktop } from "./testing.ts";

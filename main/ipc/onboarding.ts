@@ -1,5 +1,5 @@
 /** The first-run wizard: profile, trade, example data. */
-import { onboarding } from "../../bridge/contract/session.ts";
+import { onboarding } from "../../bridge/contract/onboarding.ts";
 import { planStages, stageKind, tradeOf } from "../../domain/trades.ts";
 import { completeOnboarding, updateProfile } from "../account/auth-service.ts";
 import { resolveUserId } from "../account/session.ts";

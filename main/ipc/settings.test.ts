@@ -69,3 +69,11 @@ test("switched-off kinds hold for the account, until another signs in", async ()
   await refreshNotifyPrefs();
   expect(isNotifyKindOff("texts")).toBe(true);
 });
+
+test("the look is saved as far as it is given", async () => {
+  const { api } = await testDesktop(registerSettingsHandlers);
+  await api.appearance.save({ theme: "dark", accent: "teal" });
+  await api.appearance.save({ theme: 3 as unknown as string, accent: "blue" });
+  expect(await api.appearance.get()).toEqual({ appearance: { theme: "dark", accent: "blue" } });
+  await expect(api.appearance.save({})).rejects.toThrow("Nothing to save.");
+});

@@ -1,6 +1,8 @@
-/** Preferences of this computer, and the kinds of notification that the account has switched off. */
-import { settings } from "../../bridge/contract/desktop.ts";
+/** Settings of this computer and of the account: notices, the sidebar, the look. */
+import { appearance, nav, type StoredLayout, settings } from "../../bridge/contract/settings.ts";
+import type { Appearance, LayoutReply } from "../../domain/api/settings.ts";
 import { fetchNotifyKinds, saveNotifyKinds } from "../account/notify-kinds.ts";
+import { workerApi } from "../account/worker-api.ts";
 import { getSetting, isSecretSettingKey, openSettings, setSetting } from "../store/settings.ts";
 import { type Endpoint, serve } from "./endpoint.ts";
 
@@ -28,4 +30,30 @@ export function registerSettingsHandlers(endpoint: Endpoint): void {
     },
     { logFailures: false },
   );
+  serve(endpoint, nav, layoutHandlers("/nav-layout"), { logFailures: false });
+  serve(
+    endpoint,
+    appearance,
+    {
+      get: () => workerApi("/appearance"),
+      async save({ theme, accent }) {
+        const body: Partial<Appearance> = {};
+        if (typeof theme === "string") body.theme = theme;
+        if (typeof accent === "string") body.accent = accent;
+        if (Object.keys(body).length === 0) throw new Error("Nothing to save.");
+        return workerApi("/appearance", { method: "PUT", body });
+      },
+    },
+    { logFailures: false },
+  );
+}
+
+/** Of the cards of a page or the entries of the sidebar. */
+export function layoutHandlers<Layout>(path: string) {
+  return {
+    layoutGet: (): Promise<StoredLayout<Layout>> =>
+      workerApi<LayoutReply<Layout>>(path).catch(() => ({ layout: null, unreadable: true })),
+    layoutSave: (layout: Layout) => workerApi(path, { method: "PUT", body: { layout } }),
+    layoutReset: () => workerApi(path, { method: "DELETE" }),
+  };
 }

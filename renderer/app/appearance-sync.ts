@@ -1,5 +1,5 @@
 /** Settles theme and accent between this computer and the account when the app is entered. */
-import type { Appearance } from "../../domain/api/home.ts";
+import type { Appearance } from "../../domain/api/settings.ts";
 import { ACCENTS_BY_ID, DEFAULT_ACCENT, type Theme } from "../theme/accents.ts";
 import { bridge } from "./api/forward.ts";
 import { useAppearanceStore } from "./stores/appearance.ts";

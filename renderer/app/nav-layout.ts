@@ -1,5 +1,5 @@
 /** The order of the sidebar: which entries always show, and which stand under "More". */
-import type { NavLayout } from "../../domain/api/home.ts";
+import type { NavLayout } from "../../domain/api/settings.ts";
 
 export const NAV_KEYS = [
   "home",

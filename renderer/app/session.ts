@@ -1,5 +1,5 @@
 /** The page's side of a session: how it is found or begun, entered and ended. */
-import type { AuthUser } from "../../bridge/contract/session.ts";
+import type { AuthUser } from "../../bridge/contract/identity.ts";
 import { listCache } from "../records/list-cache.ts";
 import { homeCurrencyCode, setHomeCurrency } from "../ui/money.ts";
 import { identifyUser, track } from "./analytics/index.ts";

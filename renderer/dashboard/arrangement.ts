@@ -1,8 +1,8 @@
 /** The home screen's arrangement as the account keeps it, and the changes to it that are being tried out. */
 import { useState } from "react";
 import { toast } from "sonner";
-import type { StoredLayout } from "../../bridge/contract/home.ts";
-import type { DashboardLayoutItem } from "../../domain/api/home.ts";
+import type { StoredLayout } from "../../bridge/contract/settings.ts";
+import type { DashboardLayoutItem } from "../../domain/api/settings.ts";
 import { apiClient } from "../app/api/client.ts";
 import { cleanErrorMessage } from "../app/api/error-text.ts";
 import { useLoad } from "../ui/use-load.ts";

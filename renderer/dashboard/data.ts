@@ -1,7 +1,7 @@
 /** What the home screen shows, read in one pass. A part that fails is left empty and named. */
 import { startOfToday, startOfTomorrow } from "date-fns";
+import type { DashboardSummary } from "../../bridge/contract/dashboard.ts";
 import type { ListedDeal } from "../../bridge/contract/deals.ts";
-import type { DashboardSummary } from "../../bridge/contract/home.ts";
 import type { ActivityEntry } from "../../bridge/contract/tags.ts";
 import type { DealStageRecord } from "../../domain/api/deals.ts";
 import { apiClient } from "../app/api/client.ts";

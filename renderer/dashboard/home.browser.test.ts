@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import type { DashboardLayoutItem } from "../../domain/api/home.ts";
+import type { DashboardLayoutItem } from "../../domain/api/settings.ts";
 import { openStage, type Stage, type StubApi } from "../testing/browser.ts";
 
 let stage: Stage;

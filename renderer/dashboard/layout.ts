@@ -1,6 +1,6 @@
 /** Where the cards of the home screen stand, and what moving one by key does to the others. */
 import { bottom, type LayoutItem, moveElement, verticalCompactor } from "react-grid-layout";
-import type { DashboardLayoutItem } from "../../domain/api/home.ts";
+import type { DashboardLayoutItem } from "../../domain/api/settings.ts";
 import { DASHBOARD_WIDGETS, isWidgetKey, type WidgetKey } from "./widgets.ts";
 
 export const DASHBOARD_COLUMNS = 12;

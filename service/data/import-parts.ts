@@ -1,5 +1,5 @@
 /** What imports of every kind of record share: companies by name, values of custom fields, addresses, tags. */
-import type { AddressFields } from "../../domain/api/addresses.ts";
+import type { AddressFields } from "../../domain/api/records.ts";
 import type { CustomFieldRecord, FieldEntity } from "../../domain/api/tags.ts";
 import { hasDayFirst, readDay, readNumber } from "../../domain/import/values.ts";
 import { foldText } from "../../domain/text.ts";

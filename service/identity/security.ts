@@ -6,7 +6,7 @@ import type {
   MfaSetupReply,
   RecoveryCodesReply,
   SessionsReply,
-} from "../../domain/api/session.ts";
+} from "../../domain/api/identity.ts";
 import type { App } from "../area.ts";
 import { readBody, text } from "../http/read.ts";
 import { refuse } from "../http/refusal.ts";

@@ -1,7 +1,7 @@
 /** The way in and out: sign-up, sign-in, and the two mails that somebody without a session may ask for. */
 import type { Hono } from "hono";
 import { z } from "zod";
-import type { MailReply, SignInReply, SignUpReply } from "../../domain/api/session.ts";
+import type { MailReply, SignInReply, SignUpReply } from "../../domain/api/identity.ts";
 import { readBody, text } from "../http/read.ts";
 import { refuse } from "../http/refusal.ts";
 import { senderAddress, withoutMailServer } from "../mail/mail.ts";

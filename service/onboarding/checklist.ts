@@ -1,6 +1,6 @@
 /** The setup checklist: what is done, what the user ticked, and the order that follows from the goals. */
 import { z } from "zod";
-import type { SetupCapabilities, SetupChecklist } from "../../domain/api/home.ts";
+import type { SetupCapabilities, SetupChecklist } from "../../domain/api/onboarding.ts";
 import { readStored, store } from "../settings/stored.ts";
 import type { Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";

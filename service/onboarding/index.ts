@@ -6,7 +6,7 @@ import type {
   RoleSuggestion,
   RoleTemplatePreview,
   SetupChecklist,
-} from "../../domain/api/home.ts";
+} from "../../domain/api/onboarding.ts";
 import { TRADES } from "../../domain/trades.ts";
 import type { Area } from "../area.ts";
 import { readBody, text } from "../http/read.ts";

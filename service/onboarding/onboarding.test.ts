@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { SetupChecklist } from "../../domain/api/home.ts";
+import type { SetupChecklist } from "../../domain/api/onboarding.ts";
 import { pipelines, stagesOf } from "../deals/stages.ts";
 import { insert } from "../store/account.ts";
 import { type Client, testService } from "../testing.ts";

@@ -1,5 +1,5 @@
 /** The steps that make an account useful, with the words that explain them. */
-import type { SetupChecklistItem } from "../../domain/api/home.ts";
+import type { SetupChecklistItem } from "../../domain/api/onboarding.ts";
 import { SETUP_ITEM_ROUTES } from "../../domain/setup.ts";
 
 export type SetupStep = Omit<SetupChecklistItem, "done" | "checked" | "optional">;

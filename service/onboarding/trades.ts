@@ -1,6 +1,6 @@
 /** Sets an account up for a trade, at the first run or later. Doing it again changes nothing more. */
 import type { DealStageRecord } from "../../domain/api/deals.ts";
-import type { RoleTemplatePreview } from "../../domain/api/home.ts";
+import type { RoleTemplatePreview } from "../../domain/api/onboarding.ts";
 import { TAG_COLORS } from "../../domain/tag-colors.ts";
 import { findTrade, planStages, type StagePlan, stageKind, tradeOf } from "../../domain/trades.ts";
 import {

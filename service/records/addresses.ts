@@ -1,6 +1,6 @@
 /** Postal addresses, the same for contacts and companies. A record that has any has exactly one primary one. */
 import { z } from "zod";
-import type { AddressesReply, AddressFields } from "../../domain/api/addresses.ts";
+import type { AddressesReply, AddressFields } from "../../domain/api/records.ts";
 import type { App } from "../area.ts";
 import { line, prose, readBody, text } from "../http/read.ts";
 import { refuse } from "../http/refusal.ts";

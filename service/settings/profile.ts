@@ -1,6 +1,6 @@
 /** The user's own record: the login from the directory, everything else from the account. */
 import { z } from "zod";
-import type { ProfilePatch, ServiceUser } from "../../domain/api/session.ts";
+import type { ProfilePatch, ServiceUser } from "../../domain/api/identity.ts";
 import { isZone } from "../../domain/zones.ts";
 import { text } from "../http/read.ts";
 import { refuse } from "../http/refusal.ts";

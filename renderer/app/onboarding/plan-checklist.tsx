@@ -1,7 +1,7 @@
 /** The setup list as the wizard shows it: one step open at a time, with what it takes. */
 import { Check, ChevronDown } from "lucide-react";
 import { useState } from "react";
-import type { SetupChecklistItem } from "../../../domain/api/home.ts";
+import type { SetupChecklistItem } from "../../../domain/api/onboarding.ts";
 import { isSettled } from "../../dashboard/setup/steps.ts";
 import { buttonClass } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";

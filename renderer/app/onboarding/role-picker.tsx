@@ -1,6 +1,6 @@
 /** The trade, in the user's own words, with what it sets up. */
 import { useEffect, useState } from "react";
-import type { RoleTemplatePreview } from "../../../domain/api/home.ts";
+import type { RoleTemplatePreview } from "../../../domain/api/onboarding.ts";
 import { FormField } from "../../ui/form.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { FilterChip } from "../../ui/pill.tsx";

@@ -3,7 +3,7 @@
  * in the same place at every step.
  */
 import type { ComponentProps, ReactNode } from "react";
-import type { AuthUser } from "../../../bridge/contract/session.ts";
+import type { AuthUser } from "../../../bridge/contract/identity.ts";
 import { BrandMark } from "../../ui/brand-mark.tsx";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";

@@ -1,8 +1,8 @@
 /** What surrounds the records of the example shop: messages, invoices, files, figures and its first steps. */
-import type { DashboardSummary, DaySeries } from "../../../bridge/contract/home.ts";
-import type { AuthUser } from "../../../bridge/contract/session.ts";
+import type { DashboardSummary, DaySeries } from "../../../bridge/contract/dashboard.ts";
+import type { AuthUser } from "../../../bridge/contract/identity.ts";
 import type { ActivityEntry } from "../../../bridge/contract/tags.ts";
-import type { SetupChecklist } from "../../../domain/api/home.ts";
+import type { SetupChecklist } from "../../../domain/api/onboarding.ts";
 import { contacts, daysFromNow, fromNow } from "./records.ts";
 
 const MINUTE = 60 * 1000;

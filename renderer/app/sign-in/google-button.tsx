@@ -1,6 +1,6 @@
 /** Sign-in with Google: it happens in the browser, while this waits for it and can call it off. */
 import { useEffect, useRef, useState } from "react";
-import type { AuthUser } from "../../../bridge/contract/session.ts";
+import type { AuthUser } from "../../../bridge/contract/identity.ts";
 import { buttonClass } from "../../ui/button.tsx";
 import { takeFocus } from "../../ui/focus.ts";
 import { FormNotice } from "../../ui/form.tsx";

@@ -1,5 +1,5 @@
 /** The code that some accounts ask for: of the authenticator, or one of the recovery codes. */
-import type { SecondFactor } from "../../../domain/api/session.ts";
+import type { SecondFactor } from "../../../domain/api/identity.ts";
 import { takeFocus } from "../../ui/focus.ts";
 import { AuthField, TextLink } from "./auth-card.tsx";
 

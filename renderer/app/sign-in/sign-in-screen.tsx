@@ -1,6 +1,6 @@
 /** Signing in: by password, with a second factor where the account has one, or with Google. */
 import { type FormEvent, useState } from "react";
-import type { AuthUser } from "../../../bridge/contract/session.ts";
+import type { AuthUser } from "../../../bridge/contract/identity.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { takeFocus } from "../../ui/focus.ts";
 import { cleanErrorMessage } from "../api/error-text.ts";

@@ -1,6 +1,6 @@
 /** Creating an account. Where the address has to be confirmed first, it ends by saying so. */
 import { type FormEvent, useEffect, useState } from "react";
-import type { AuthUser } from "../../../bridge/contract/session.ts";
+import type { AuthUser } from "../../../bridge/contract/identity.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { takeFocus } from "../../ui/focus.ts";
 import { FormNotice } from "../../ui/form.tsx";

@@ -1,6 +1,6 @@
 /** Lengths of time and states of time entries, as screens show them. */
 import { format } from "date-fns";
-import type { TimeEntry } from "../../../domain/api/time-entries.ts";
+import type { TimeEntry } from "../../../domain/api/time.ts";
 import type { Tone } from "../../ui/pill.tsx";
 
 /** Longer ones were probably left running; an invoice doesn't take them unasked. */

@@ -4,7 +4,7 @@ import type {
   TimeEntryFields,
   TimeEntryFilter,
   TimeStartReply,
-} from "../../../domain/api/time-entries.ts";
+} from "../../../domain/api/time.ts";
 import { coming } from "../api/coming.ts";
 import { cleanErrorMessage } from "../api/error-text.ts";
 

@@ -1,6 +1,6 @@
 /** One figure each, with what the week brought and a line over 30 days. */
 import { Handshake, Trophy, UsersRound } from "lucide-react";
-import type { DaySeries } from "../../../bridge/contract/home.ts";
+import type { DaySeries } from "../../../bridge/contract/dashboard.ts";
 import { pageExists } from "../../app/routes.tsx";
 import { classes } from "../../ui/classes.ts";
 import { IconTile, type IconType, type TileColour } from "../../ui/icon.tsx";

@@ -1,5 +1,5 @@
 import { ChevronDown } from "lucide-react";
-import type { SetupChecklistItem } from "../../../domain/api/home.ts";
+import type { SetupChecklistItem } from "../../../domain/api/onboarding.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { RoundTick } from "./round-tick.tsx";

@@ -1,7 +1,7 @@
 /** The steps to a working account, each with how to do it. */
 import { Fragment, useState } from "react";
 import { useNavigate } from "react-router";
-import type { SetupChecklistItem } from "../../../domain/api/home.ts";
+import type { SetupChecklistItem } from "../../../domain/api/onboarding.ts";
 import { apiClient } from "../../app/api/client.ts";
 import { Button } from "../../ui/button.tsx";
 import { takeFocus } from "../../ui/focus.ts";

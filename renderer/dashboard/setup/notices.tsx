@@ -2,7 +2,7 @@
 import { ArrowRight, X } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
-import type { SetupCapabilities } from "../../../domain/api/home.ts";
+import type { SetupCapabilities } from "../../../domain/api/onboarding.ts";
 import { apiClient } from "../../app/api/client.ts";
 import { pageExists } from "../../app/routes.tsx";
 import { buttonClass, IconButton } from "../../ui/button.tsx";

@@ -1,5 +1,5 @@
 /** What the first-run wizard and the home screen make of the account's setup list. */
-import type { SetupChecklist, SetupChecklistItem } from "../../../domain/api/home.ts";
+import type { SetupChecklist, SetupChecklistItem } from "../../../domain/api/onboarding.ts";
 import { apiClient } from "../../app/api/client.ts";
 import { pageExists } from "../../app/routes.tsx";
 

@@ -1,0 +1,66 @@
+/** Who is signed in: signing in and out, and the security of the account. */
+
+import type {
+  DeleteAccountBody,
+  EmailChangeBody,
+  EmailChangeReply,
+  MfaSetupReply,
+  RecoveryCodesReply,
+  SecondFactor,
+  ServiceUser,
+  SignedInSession,
+} from "../../domain/api/identity.ts";
+import { group, request } from "../operation.ts";
+import type { IpcFailure, IpcResult } from "../result.ts";
+
+/** The signed-in user as screens see it. Flags are 0 and 1. */
+export interface AuthUser
+  extends Omit<ServiceUser, "timezone" | `sms_optout_${"append_mode" | "disclosure_text"}`> {
+  /** Missing when the service doesn't say. */
+  timezone?: string | null;
+  billing_model: "byo" | "managed";
+  mfa_enabled: number;
+  sms_optout_append_mode: "first" | "every";
+  sms_optout_disclosure_text: string;
+}
+
+/** `signedIn` is false while the address still has to be confirmed; the message says so. */
+export type SignUpResult = IpcResult<{
+  user: AuthUser;
+  signedIn: boolean;
+  message: string | null;
+  /** Whom the mail to confirm came from. */
+  sender?: string | null;
+}>;
+
+/** The address is told when the service asks for a code sent to it. */
+export type GoogleSignInResult =
+  { ok: true; user: AuthUser; created: boolean } | (IpcFailure & { email?: string | null });
+
+export const auth = group("auth", {
+  getActiveSession: request<() => { user: AuthUser } | null>(),
+  signUp: request<(email: string, password: string, displayName?: string) => SignUpResult>(),
+  signIn:
+    request<
+      (email: string, password: string, second?: SecondFactor) => IpcResult<{ user: AuthUser }>
+    >(),
+  signOut: request<() => { ok: boolean }>(),
+  googleSignIn: request<() => GoogleSignInResult>(),
+  googleCancel: request<() => { ok: true }>(),
+  /** Opens the pending sign-in's page in the browser once more. */
+  googleReopen: request<() => { ok: boolean }>(),
+  changePassword:
+    request<(userId: string, currentPassword: string, newPassword: string) => IpcResult>(),
+  deleteAccount: request<(body: DeleteAccountBody) => IpcResult>(),
+  sessionsList: request<() => IpcResult<{ sessions: SignedInSession[] }>>(),
+  sessionSignOut: request<(id: string) => IpcResult>(),
+  sessionsSignOutOthers: request<() => IpcResult<{ signed_out: number }>>(),
+  requestEmailChange: request<(body: EmailChangeBody) => IpcResult<EmailChangeReply>>(),
+  /** Null when nobody could tell. */
+  mfaStatus: request<() => { enabled: boolean | null }>(),
+  mfaSetup:
+    request<(userId: string, email: string, password: string) => IpcResult<MfaSetupReply>>(),
+  mfaVerify: request<(userId: string, code: string) => IpcResult<RecoveryCodesReply>>(),
+  mfaDisable: request<(userId: string, body: { code?: string; password?: string }) => IpcResult>(),
+  mfaRegenerateRecovery: request<(userId: string, code: string) => IpcResult<RecoveryCodesReply>>(),
+});

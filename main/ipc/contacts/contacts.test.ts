@@ -1,0 +1,150 @@
+import { expect, test } from "vitest";
+import { createContact } from "../../../service/contacts/contacts.ts";
+import { registerCompaniesHandlers } from "../companies.ts";
+import { registerRecordsHandlers } from "../records/index.ts";
+import { registerTagsHandlers } from "../tags/index.ts";
+import { testDesktop } from "../testing.ts";
+import { registerContactsHandlers } from "./index.ts";
+
+test("a contact shows all that belongs to it, listed, by itself and after a change", async () => {
+  const { api, client } = await testDesktop(
+    registerContactsHandlers,
+    registerCompaniesHandlers,
+    registerRecordsHandlers,
+    registerTagsHandlers,
+  );
+  const company = await api.companies.create({ name: "Óptica" });
+  const made = await api.contacts.create({
+    first_name: 'Ana "A"',
+    phone: "(416) 555-0123",
+    company_id: company.id,
+  });
+  const tag = await api.tags.create({ name: "VIP", color: "#16A34A" });
+  await api.tags.addToContact(made.id, tag.id);
+  await api.customFields.create({ entity: "contact", field_type: "text", label: "Size" });
+  await api.customFields.setValues("contact", made.id, { size: "L" });
+  await api.contactAddresses.create(made.id, { city: "Porto", country: "" });
+  await client.call("POST", "/deals", { title: "Roof", value_cents: 500, contact_id: made.id });
+  client.account.write((tx) =>
+    tx.run(
+      `INSERT INTO comm_optout_contacts (id, user_id, phone_number, created_at, updated_at)
+       VALUES ('a', '', '+14165550123', '', '')`,
+    ),
+  );
+
+  const [listed] = await api.contacts.list();
+  expect(listed).toMatchObject({
+    first_name: 'Ana "A"',
+    last_name: null,
+    phone: "+14165550123",
+    company_name: "Óptica",
+    deal_value_cents: 500,
+    tags: [{ id: tag.id, name: "VIP", color: "#16A34A" }],
+    status: { name: "Lead", is_default: true },
+    custom_field_values: '{"size":"L"}',
+    unsubscribed_channels: ["sms"],
+  });
+  expect(JSON.parse(listed?.addresses_json ?? "")).toMatchObject([
+    { city: "Porto", country: null, is_primary: 1, label: "Other" },
+  ]);
+  expect(await api.contacts.get(made.id)).toEqual(listed);
+  expect(await api.contacts.update(made.id, { status_id: null })).toEqual({
+    ...listed,
+    status: null,
+    status_id: null,
+  });
+  expect(await api.contacts.pickerList()).toMatchObject([{ company_name: "Óptica", tags: [{}] }]);
+
+  await api.companies.delete(company.id);
+  expect(await api.contacts.get(made.id)).toMatchObject({ company_name: null });
+  expect(await api.contacts.get("unknown")).toBeNull();
+});
+
+test("every word of a search is found somewhere: accents, parts of addresses, digits", async () => {
+  const { api } = await testDesktop(registerContactsHandlers, registerRecordsHandlers);
+  const add = async (first_name: string, more: object = {}) =>
+    (await api.contacts.create({ first_name, ...more })).id;
+  const zoe = await add("Zoé", { last_name: "Ruiz", position: "Chef d'équipe" });
+  await add("Bob", { email: "bob_1%@example.test", phone: "call 416-555.0123 at noon" });
+  await api.contactAddresses.create(zoe, { street: "5 Rue É" });
+
+  const found = async (query: string) =>
+    (await api.contacts.list({ query })).map((contact) => contact.first_name).join();
+  expect(await Promise.all(["", " ", "zoe RUIZ", "ruiz equipe", "rue ruiz"].map(found))).toEqual([
+    "Bob,Zoé",
+    "Bob,Zoé",
+    "Zoé",
+    "Zoé",
+    "Zoé",
+  ]);
+  expect(await Promise.all(["%", "_", "bob ruiz", "55-50", "555x", "12"].map(found))).toEqual([
+    "Bob",
+    "Bob",
+    "",
+    "Bob",
+    "",
+    "",
+  ]);
+  const quick = async (text: string) => (await api.contacts.search(text)).length;
+  expect(await Promise.all(["zoe ru", "equipe", "555 01", " "].map(quick))).toEqual([1, 0, 1, 0]);
+  expect(await api.contacts.list({ query: "word ".repeat(200_000) })).toEqual([]);
+});
+
+test("lists sort with blanks last, and come by the page", async () => {
+  const { api, client } = await testDesktop(registerContactsHandlers);
+  for (const [first_name, city] of [
+    ["b", "x"],
+    ["C", null],
+    ["a", "Y"],
+  ] as const) {
+    await api.contacts.create({ first_name, city });
+  }
+  const order = async (orderBy?: string, orderDir?: string, more = {}) =>
+    (await api.contacts.list({ orderBy, orderDir, ...more })).map((row) => row.first_name).join("");
+  expect(await order()).toBe("abC");
+  expect(await order("none", "DESC")).toBe("abC");
+  expect(await order("name", "desc")).toBe("Cba");
+  expect(await order("city")).toBe("baC");
+  expect(await order("city", "desc")).toBe("abC");
+  expect(await order("name", "asc", { limit: 1, offset: 1 })).toBe("b");
+  for (const key of ["company", "phone", "email", "tags", "value", "last_contacted_at"]) {
+    expect(await order(key)).toHaveLength(3);
+  }
+  expect(await api.contacts.count()).toBe(3);
+  expect(client.account.get("SELECT count(*) AS n FROM contacts")).toEqual({ n: 3 });
+});
+
+test("a new contact is compared by e-mail and by the last ten digits", async () => {
+  const { api } = await testDesktop(registerContactsHandlers);
+  const { id } = await api.contacts.create({
+    first_name: "a",
+    email: "A@example.test",
+    phone_secondary: "+1 416 555 0123",
+  });
+  const count = async (probe: object) => (await api.contacts.findDuplicates(probe)).length;
+  expect(await count({ email: " a@EXAMPLE.test ", phone: null })).toBe(1);
+  expect(await count({ phone: "(416) 555 0123" })).toBe(1);
+  expect(await count({ phone: "5550123" })).toBe(0);
+  expect(await count({ email: "a@example.test", excludeId: id })).toBe(0);
+  expect(await count({ email: " ", phone: "x" })).toBe(0);
+});
+
+test("1001 contacts deleted at once come back with one press", async () => {
+  const { api, client } = await testDesktop(registerContactsHandlers);
+  const ids = client.account.write((tx) =>
+    Array.from({ length: 1001 }, (_, i) => createContact(tx, { first_name: `${i}` }).id),
+  );
+  expect(await api.contacts.bulkUpdate(ids, { set: { city: "Porto" } })).toEqual({
+    ok: true,
+    updated: 1001,
+    skipped: 0,
+  });
+  const { deleted, stamps = [] } = await api.contacts.bulkDelete(ids);
+  expect([deleted, stamps.length, await api.contacts.count()]).toEqual([1001, 2, 0]);
+  expect(await api.recentlyDeleted.list("contacts", { limit: 7.9 })).toMatchObject({ total: 1001 });
+  for (const stamp of stamps) await api.recentlyDeleted.restoreDelete("contacts", stamp);
+  expect(await api.contacts.count()).toBe(1001);
+
+  await expect(api.recentlyDeleted.list("users" as "deals")).rejects.toThrow("Unknown entity");
+  await expect(api.recentlyDeleted.restoreDelete("deals", " ")).rejects.toThrow("is required");
+});

@@ -1,0 +1,67 @@
+/** Files in and out: imports, exports, backup and restore. */
+import { exports, importEntities, imports } from "../../../bridge/contract/data.ts";
+import type { Shell } from "../../../shell/shell.ts";
+import { exportBackup, restoreBackup } from "../../io/backup.ts";
+import { exportEntityCsv } from "../../io/export-csv.ts";
+import { exportRecordJson } from "../../io/export-record.ts";
+import { dryRun, importContacts } from "../../io/import-contacts.ts";
+import { IMPORT_TEMPLATE } from "../../io/import-template.ts";
+import { assertPickedFile, pickFile } from "../../io/picked-files.ts";
+import { postRows, storeRows } from "../../io/post-rows.ts";
+import type { FileSource } from "../../io/table-file.ts";
+import { inThread } from "../../io/thread.ts";
+import { type Endpoint, serve } from "../endpoint.ts";
+
+const CONTACT_FILES = ["csv", "xlsx", "xls", "txt", "vcf"];
+
+export function registerImportExportHandlers(endpoint: Endpoint, shell: Shell): void {
+  serve(endpoint, imports, {
+    openDialog: (kind) => pickFile(shell, kind === "backup" ? ["json"] : CONTACT_FILES),
+    preview: (path, sheet = 0) => inThread("previewTable", picked(path), sheet),
+    previewBuffer: (bytes, name, sheet = 0) =>
+      inThread("previewTable", dropped(bytes, name), sheet),
+    dryRun: (source, mapping, sheet = 0) =>
+      dryRun(
+        "path" in source ? picked(source.path) : dropped(source.buffer, source.filename),
+        sheet,
+        mapping,
+      ),
+    file: (path, mapping, label = null, sheet = 0, extraTags = [], status = null) =>
+      importContacts(picked(path), sheet, mapping, { label, extraTags, status }),
+    fileBuffer: (bytes, name, mapping, label = null, sheet = 0, extraTags = [], status = null) =>
+      importContacts(dropped(bytes, name), sheet, mapping, { label, extraTags, status }),
+    restore: (path, mode, confirmation) =>
+      restoreBackup(assertPickedFile(path), mode, confirmation),
+    downloadTemplate: () => shell.saveAs("halvery_template.csv", IMPORT_TEMPLATE),
+  });
+
+  serve(endpoint, exports, {
+    csv: (kind, ids) => exportEntityCsv(shell, kind, ids),
+    json: () => exportBackup(shell),
+    record: (kind, id) => exportRecordJson(shell, kind, id),
+  });
+
+  serve(
+    endpoint,
+    { importEntities },
+    {
+      importEntities(kind, rows, { preview, label } = {}) {
+        if (!["companies", "deals"].includes(kind)) throw new Error("Unknown import");
+        const json = rows instanceof Uint8Array ? rows : Buffer.from(JSON.stringify(rows));
+        const fields = label ? { custom_name: label } : {};
+        return preview
+          ? postRows(`/import/${kind}/preview`, json, fields)
+          : storeRows(`/import/${kind}`, json, fields);
+      },
+    },
+  );
+}
+
+function picked(path: string): FileSource {
+  return { path: assertPickedFile(path) };
+}
+
+function dropped(bytes: Uint8Array | ArrayBuffer, fileName: string): FileSource {
+  if (!bytes?.byteLength || !fileName) throw new Error("Empty file buffer");
+  return { bytes: bytes instanceof ArrayBuffer ? new Uint8Array(bytes) : bytes, fileName };
+}

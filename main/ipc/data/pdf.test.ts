@@ -1,0 +1,69 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { dataDesktop } from "../../io/testing.ts";
+import { initDb } from "../../store/db.ts";
+
+const day = new Date().toISOString().slice(0, 10);
+
+async function printer() {
+  const folder = mkdtempSync(join(tmpdir(), "halvery-pdf-"));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  initDb(folder);
+  const desktop = await dataDesktop();
+  const add = async (path: string, fields: object) => {
+    const { body } = await desktop.client.call<Record<string, { id: string }>>(
+      "POST",
+      path,
+      fields,
+    );
+    return Object.values(body)[0]?.id ?? "";
+  };
+  return { ...desktop, add };
+}
+
+test("a contact is printed with all that belongs to it, and its texts stay texts", async () => {
+  const { api, add, client, saved } = await printer();
+  const id = await add("/contacts", {
+    first_name: "Ada <b>",
+    last_name: "O'Neil",
+    phone: "4155550100",
+    notes: "One\nTwo",
+  });
+  const tag = await add("/tags", { name: "VIP" });
+  await client.call("PATCH", `/contacts/${id}/tags`, { add: [tag] });
+  await add("/notes", { contact_id: id, body: "<script>alert(1)</script>" });
+  await add("/tasks", { title: "Later", contact_id: id, due_at: "2027-05-02T10:00:00.000Z" });
+  await add("/tasks", { title: "Sooner", contact_id: id, due_at: "2027-04-02T10:00:00.000Z" });
+
+  const name = `halvery-contact-ada-b-o-neil-${day}.pdf`;
+  expect(await api.pdf.exportRecord("contact", id)).toBe(`/home/${name}`);
+  const page = saved.get(name) ?? "";
+  expect(page).toContain("<h1>Ada &lt;b&gt; O&#39;Neil</h1>");
+  expect(page).toContain("+1 (415) 555-0100");
+  expect(page).toContain("&lt;script&gt;");
+  expect(page).not.toContain("<script>");
+  expect(page).toContain('Notes<span class="count">1</span>');
+  expect(page.indexOf("Sooner")).toBeLessThan(page.indexOf("Later"));
+});
+
+test("many records keep their order, and one that is gone leaves a line", async () => {
+  const { api, add, saved } = await printer();
+  expect(await api.pdf.exportBulk("company", [])).toBeNull();
+  const ids = [];
+  for (const name of ["A", "B", "C", "D", "E", "F"]) ids.push(await add("/companies", { name }));
+  await add("/deals", { title: "Roof", value_cents: 123450, company_id: ids[5] });
+  await api.pdf.exportBulk("company", [...ids.slice(0, 2), "gone", ...ids.slice(2)]);
+  const page = saved.get(`halvery-companies-${day}.pdf`) ?? "";
+  expect(page.match(/<h1>.<\/h1>|This company could not be loaded/g)).toEqual([
+    "<h1>A</h1>",
+    "<h1>B</h1>",
+    "This company could not be loaded",
+    "<h1>C</h1>",
+    "<h1>D</h1>",
+    "<h1>E</h1>",
+    "<h1>F</h1>",
+  ]);
+  expect(page).toContain("$1,234.50");
+});

@@ -1,0 +1,36 @@
+/** What the settings pages tell of this computer and of the account. */
+import { db } from "../../../bridge/contract/data.ts";
+import program from "../../../package.json" with { type: "json" };
+import type { Shell } from "../../../shell/shell.ts";
+import { cloudDb } from "../../account/cloud-db.ts";
+import { resetAccount } from "../../io/backup.ts";
+import { dbFilePath, dbFileSize } from "../../store/db.ts";
+import { type Endpoint, serve } from "../endpoint.ts";
+
+export function registerProgramHandlers(endpoint: Endpoint, shell: Shell): void {
+  const handlers = {
+    getPath: dbFilePath,
+    getSize: dbFileSize,
+    stats,
+    appInfo: () => ({
+      version: program.version,
+      platform: process.platform,
+      arch: process.arch,
+      browser: shell.browserVersion,
+      node: process.versions.node,
+    }),
+    reset: resetAccount,
+  };
+  serve(endpoint, db, handlers, { logFailures: false });
+}
+
+async function stats() {
+  try {
+    const [contacts = 0, companies = 0, deals = 0, messages = 0] = await Promise.all(
+      ["contacts", "companies", "deals", "sms_messages"].map(cloudDb.count),
+    );
+    return { contacts, companies, deals, messages };
+  } catch {
+    return { contacts: 0, companies: 0, deals: 0, messages: 0, failed: true };
+  }
+}

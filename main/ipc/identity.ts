@@ -1,0 +1,137 @@
+/** Signing in and out, and the security of the account. No request of this group is ever rejected. */
+import { auth, type GoogleSignInResult } from "../../bridge/contract/identity.ts";
+import type { EmailChangeReply, SessionsReply } from "../../domain/api/identity.ts";
+import type { Shell } from "../../shell/shell.ts";
+import * as authService from "../account/auth-service.ts";
+import { googleReopenBrowser, googleSignIn } from "../account/google-sign-in.ts";
+import { workerApi } from "../account/worker-api.ts";
+import { type Endpoint, serve } from "./endpoint.ts";
+import { failureResult, resultOf } from "./result.ts";
+
+export function registerIdentityHandlers(
+  endpoint: Endpoint,
+  shell: Pick<Shell, "openExternal">,
+): void {
+  const open = (url: string) => shell.openExternal(url);
+  let googleSignInController: AbortController | undefined;
+
+  /** Or it could end later, and change the account under an open window. */
+  function stopGoogleSignIn(): void {
+    googleSignInController?.abort();
+    googleSignInController = undefined;
+  }
+
+  async function signInWithGoogle(): Promise<GoogleSignInResult> {
+    stopGoogleSignIn();
+    const controller = new AbortController();
+    googleSignInController = controller;
+    try {
+      const result = await googleSignIn(controller.signal, { open });
+      return "user" in result
+        ? { ok: true, user: result.user, created: result.created }
+        : { ok: false, code: "GOOGLE_PENDING", message: result.pendingMessage };
+    } catch (error) {
+      const { email = null } = error as { email?: string };
+      return { ...failureResult(error, "Google sign-in failed"), email };
+    } finally {
+      if (googleSignInController === controller) googleSignInController = undefined;
+    }
+  }
+
+  serve(
+    endpoint,
+    auth,
+    {
+      async getActiveSession() {
+        try {
+          const session = await authService.getActiveSession();
+          return session && { user: session.user };
+        } catch (error) {
+          console.error("[auth:getActiveSession]", error);
+          return null;
+        }
+      },
+      signUp: (email, password, displayName) =>
+        resultOf("Signup failed", async () => {
+          const { user, token, ...mail } = await authService.signUp(email, password, displayName);
+          if (token) stopGoogleSignIn();
+          return token
+            ? { user, signedIn: true, message: null }
+            : { user, signedIn: false, ...mail };
+        }),
+      signIn: (email, password, second) =>
+        resultOf("Signin failed", async () => {
+          const { user } = await authService.signIn(email, password, second);
+          stopGoogleSignIn();
+          return { user };
+        }),
+      signOut() {
+        authService.signOut();
+        return { ok: true };
+      },
+      googleSignIn: signInWithGoogle,
+      googleCancel() {
+        stopGoogleSignIn();
+        return { ok: true };
+      },
+      async googleReopen() {
+        return { ok: await googleReopenBrowser(open).catch(() => false) };
+      },
+
+      changePassword: (_userId, currentPassword, newPassword) =>
+        resultOf("Change failed", () => authService.changePassword(currentPassword, newPassword)),
+      requestEmailChange: (body) =>
+        resultOf("Could not start the change", async () => {
+          const { pending_email } = await workerApi<EmailChangeReply>("/me/email-change", {
+            method: "POST",
+            body,
+          });
+          return { pending_email };
+        }),
+      deleteAccount: (body) =>
+        resultOf("Could not delete the account", async () => {
+          await workerApi("/me/delete-account", { method: "POST", body });
+        }),
+
+      sessionsList: () =>
+        resultOf("Could not load where you are signed in", async () => {
+          const reply = await workerApi<Partial<SessionsReply> | null>("/me/sessions");
+          return { sessions: reply?.sessions ?? [] };
+        }),
+      async sessionSignOut(id) {
+        if (!id) return { ok: false, code: "BAD_REQUEST", message: "Which sign-in?" };
+        return resultOf("Could not sign it out", async () => {
+          await workerApi(`/me/sessions/${encodeURIComponent(id)}`, { method: "DELETE" });
+        });
+      },
+      sessionsSignOutOthers: () =>
+        resultOf("Could not sign them out", async () => {
+          const reply = await workerApi<{ signed_out?: number } | null>(
+            "/me/sessions/sign-out-others",
+            { method: "POST" },
+          );
+          return { signed_out: reply?.signed_out ?? 0 };
+        }),
+
+      async mfaStatus() {
+        try {
+          const { user } = await workerApi<{ user?: { mfa_enabled_at?: string | null } }>("/me");
+          return { enabled: user ? Boolean(user.mfa_enabled_at) : null };
+        } catch {
+          return { enabled: null };
+        }
+      },
+      mfaSetup: (_userId, _email, password) =>
+        resultOf("MFA setup failed", () => authService.mfaSetup(password ?? "")),
+      mfaVerify: (_userId, code) =>
+        resultOf("MFA verify failed", () => authService.mfaVerify(code)),
+      mfaDisable: (_userId, body) =>
+        resultOf("MFA disable failed", () => authService.mfaDisable(body)),
+      mfaRegenerateRecovery: (_userId, code) =>
+        resultOf("Regenerate failed", async () => ({
+          recovery_codes: await authService.mfaRegenerateRecovery(code),
+        })),
+    },
+    { logFailures: false },
+  );
+}

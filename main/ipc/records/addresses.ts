@@ -1,0 +1,79 @@
+/** Postal addresses of contacts and companies: the same operations for both. */
+import { companyAddresses } from "../../../bridge/contract/companies.ts";
+import { contactAddresses } from "../../../bridge/contract/contacts.ts";
+import type { addressGroup } from "../../../bridge/contract/records.ts";
+import {
+  ADDRESS_FIELDS,
+  type Address,
+  type AddressesReply,
+  type AddressFields,
+} from "../../../domain/api/records.ts";
+import { cloudDb } from "../../account/cloud-db.ts";
+import { type WorkerOptions, workerApi } from "../../account/worker-api.ts";
+import { type Endpoint, serve } from "../endpoint.ts";
+import { given } from "../given.ts";
+
+export function registerAddressesHandlers(endpoint: Endpoint): void {
+  registerAddressGroup(endpoint, contactAddresses, "contacts", "contact");
+  registerAddressGroup(endpoint, companyAddresses, "companies", "company");
+}
+
+function registerAddressGroup(
+  endpoint: Endpoint,
+  group: ReturnType<typeof addressGroup>,
+  owners: string,
+  owner: "contact" | "company",
+): void {
+  const table = `${owner}_addresses`;
+  const editable = (fields: AddressFields) => given(fields, ADDRESS_FIELDS);
+
+  async function ask(recordId: string, options: WorkerOptions, id?: string): Promise<Address[]> {
+    const path = `/${owners}/${encodeURIComponent(recordId)}/addresses`;
+    const one = id ? `/${encodeURIComponent(id)}` : "";
+    return (await workerApi<AddressesReply>(path + one, options)).addresses;
+  }
+
+  /** The record that an address belongs to; null when the address is gone. */
+  async function ownerOf(id: string): Promise<string | null> {
+    const [address] = await cloudDb.select<Address>(table, { where: { id }, limit: 1 });
+    return address?.[`${owner}_id`] ?? null;
+  }
+
+  serve(
+    endpoint,
+    group,
+    {
+      list: (recordId) =>
+        cloudDb.select<Address>(table, {
+          where: { [`${owner}_id`]: recordId },
+          orderBy: "is_primary DESC, created_at",
+        }),
+      async create(recordId, fields) {
+        const body = { label: "Other", ...editable(fields) };
+        const addresses = await ask(recordId, { method: "POST", body });
+        const newest = addresses
+          .map((address) => address.created_at)
+          .sort()
+          .at(-1);
+        return addresses.find((address) => address.created_at === newest) ?? null;
+      },
+      async update(id, fields) {
+        const recordId = await ownerOf(id);
+        if (!recordId) return null;
+        const addresses = await ask(recordId, { method: "PATCH", body: editable(fields) }, id);
+        return addresses.find((address) => address.id === id) ?? null;
+      },
+      async makePrimary(id) {
+        const recordId = await ownerOf(id);
+        if (!recordId) return null;
+        return ask(recordId, { method: "PATCH", body: { is_primary: 1 } }, id);
+      },
+      async delete(id) {
+        const recordId = await ownerOf(id);
+        if (recordId) await ask(recordId, { method: "DELETE" }, id);
+        return { ok: true };
+      },
+    },
+    { logFailures: false },
+  );
+}

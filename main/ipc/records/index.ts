@@ -1,0 +1,9 @@
+/** What several kinds of record have alike. */
+import type { Endpoint } from "../endpoint.ts";
+import { registerAddressesHandlers } from "./addresses.ts";
+import { registerRecentlyDeletedHandlers } from "./recently-deleted.ts";
+
+export function registerRecordsHandlers(endpoint: Endpoint): void {
+  registerAddressesHandlers(endpoint);
+  registerRecentlyDeletedHandlers(endpoint);
+}

@@ -1,0 +1,31 @@
+/** What was deleted lately, and its return. */
+import { type DeletedKind, recentlyDeleted } from "../../../bridge/contract/records.ts";
+import { workerApi } from "../../account/worker-api.ts";
+import { type Endpoint, serve } from "../endpoint.ts";
+
+const DELETED_KINDS: DeletedKind[] = ["contacts", "companies", "deals"];
+
+function deletedPath(kind: DeletedKind, rest: string): string {
+  if (!DELETED_KINDS.includes(kind)) throw new Error("Unknown entity");
+  return `/${kind}/${rest}`;
+}
+
+export function registerRecentlyDeletedHandlers(endpoint: Endpoint): void {
+  const positive = (value: unknown, otherwise: number) =>
+    Number.isFinite(value) && (value as number) > 0 ? Math.floor(value as number) : otherwise;
+  serve(endpoint, recentlyDeleted, {
+    list: async (kind, { limit, offset } = {}) =>
+      workerApi(deletedPath(kind, "deleted"), {
+        query: { limit: Math.min(positive(limit, 100), 500), offset: positive(offset, 0) },
+      }),
+    restore: async (kind, ids) =>
+      workerApi(deletedPath(kind, "restore"), { method: "POST", body: { ids } }),
+    async restoreDelete(kind, deletedAt) {
+      const path = deletedPath(kind, "restore");
+      if (typeof deletedAt !== "string" || !deletedAt.trim()) {
+        throw new Error("deleted_at is required");
+      }
+      return workerApi(path, { method: "POST", body: { deleted_at: deletedAt } });
+    },
+  });
+}

@@ -1,0 +1,106 @@
+/** The user's own fields on contacts, companies and deals, and the values of records. */
+import { type CustomField, customFields } from "../../../bridge/contract/tags.ts";
+import {
+  type CustomFieldRecord,
+  type CustomFieldReply,
+  type CustomFieldsReply,
+  FIELD_TYPES,
+  type FieldEntity,
+} from "../../../domain/api/tags.ts";
+import { workerApi } from "../../account/worker-api.ts";
+import { type Endpoint, serve } from "../endpoint.ts";
+
+/** The kinds of record that have fields, with the path under which their values are written. */
+const CUSTOM_FIELD_ENTITIES = new Map<string, string>([
+  ["contact", "contacts"],
+  ["company", "companies"],
+  ["deal", "deals"],
+] satisfies [FieldEntity, string][]);
+
+const fieldPath = (id: string) => `/custom-fields/${encodeURIComponent(id)}`;
+
+function shown(field: CustomFieldRecord): CustomField {
+  return {
+    id: field.id,
+    entity: field.entity_type,
+    label: field.name,
+    field_key: field.field_key,
+    field_type: FIELD_TYPES.includes(field.type) ? field.type : "text",
+    options: field.options ? JSON.stringify(field.options) : null,
+    position: Number(field.position ?? 0),
+    created_at: field.created_at,
+  };
+}
+
+async function fields(entity?: string): Promise<CustomField[]> {
+  const reply = await workerApi<CustomFieldsReply>("/custom-fields", {
+    query: { entity_type: entity },
+  });
+  return (reply.custom_fields ?? []).map(shown);
+}
+
+function labelOf(label: string | undefined): string {
+  const text = (label ?? "").trim();
+  if (!text) throw new Error("Label is required.");
+  return text;
+}
+
+export function registerCustomFieldsHandlers(endpoint: Endpoint): void {
+  serve(endpoint, customFields, {
+    list: async (entity) => (CUSTOM_FIELD_ENTITIES.has(entity) ? fields(entity) : []),
+    listAll: () => fields(),
+    async create({ entity, field_type, label, options }) {
+      if (!CUSTOM_FIELD_ENTITIES.has(entity)) throw new Error("Invalid entity.");
+      if (!FIELD_TYPES.includes(field_type)) throw new Error("Invalid field type.");
+      const name = labelOf(label);
+      const last = Math.max(0, ...(await fields(entity)).map((field) => field.position));
+      const reply = await workerApi<CustomFieldReply>("/custom-fields", {
+        method: "POST",
+        body: {
+          name,
+          entity_type: entity,
+          type: field_type,
+          position: last + 1,
+          ...(options ? { options } : {}),
+        },
+      });
+      return shown(reply.custom_field);
+    },
+    async update(id, { label, options }) {
+      const body = {
+        ...(typeof label === "string" ? { name: labelOf(label) } : {}),
+        ...(Array.isArray(options) ? { options } : {}),
+      };
+      if (Object.keys(body).length === 0) {
+        return (await fields()).find((field) => field.id === id) ?? null;
+      }
+      return shown(
+        (await workerApi<CustomFieldReply>(fieldPath(id), { method: "PATCH", body })).custom_field,
+      );
+    },
+    async delete(id) {
+      await workerApi(fieldPath(id), { method: "DELETE" });
+    },
+    async reorder(ids) {
+      const places = new Map((await fields()).map((field) => [field.id, field.position]));
+      for (const [i, id] of ids.entries()) {
+        if (places.get(id) === i + 1) continue;
+        await workerApi(fieldPath(id), { method: "PATCH", body: { position: i + 1 } });
+      }
+    },
+    async setValues(entity, recordId, values) {
+      const path = CUSTOM_FIELD_ENTITIES.get(entity);
+      if (!path) throw new Error("Invalid entity.");
+      if (!recordId) throw new Error("Record ID required.");
+      const texts = Object.entries(values).map(([key, value]) => [key, String(value ?? "")]);
+      if (texts.length > 0) {
+        const custom_fields = Object.fromEntries(texts.map(([key, text]) => [key, text || null]));
+        await workerApi(`/${path}/${encodeURIComponent(recordId)}`, {
+          method: "PATCH",
+          body: { custom_fields },
+        });
+      }
+      return Object.fromEntries(texts);
+    },
+  });
+}

@@ -1,0 +1,13 @@
+/** What records are marked and told by: tags, own fields, saved views and the activity log. */
+import type { Endpoint } from "../endpoint.ts";
+import { registerActivityHandlers } from "./activity.ts";
+import { registerCustomFieldsHandlers } from "./custom-fields.ts";
+import { registerSavedViewsHandlers } from "./saved-views.ts";
+import { registerTagHandlers } from "./tags.ts";
+
+export function registerTagsHandlers(endpoint: Endpoint): void {
+  registerTagHandlers(endpoint);
+  registerActivityHandlers(endpoint);
+  registerCustomFieldsHandlers(endpoint);
+  registerSavedViewsHandlers(endpoint);
+}

@@ -1,0 +1,81 @@
+/** Tags and their links to contacts, companies and deals. */
+import { tags } from "../../../bridge/contract/tags.ts";
+import type { TagRecord, TagReply } from "../../../domain/api/tags.ts";
+import { normalizeTagColor, TAG_COLORS } from "../../../domain/tag-colors.ts";
+import { cloudDb } from "../../account/cloud-db.ts";
+import { workerApi } from "../../account/worker-api.ts";
+import { type Endpoint, serve } from "../endpoint.ts";
+
+const BULK_TAG_CHUNK = 100;
+
+const tagPath = (id: string) => `/tags/${encodeURIComponent(id)}`;
+
+async function patchTag(id: string, body: object): Promise<TagRecord> {
+  return (await workerApi<TagReply>(tagPath(id), { method: "PATCH", body })).tag;
+}
+
+async function link(owner: string, id: string, body: object): Promise<void> {
+  await workerApi(`/${owner}/${encodeURIComponent(id)}/tags`, { method: "PATCH", body });
+}
+
+async function bulk(path: string, ids: string[]): Promise<void> {
+  for (let at = 0; at < ids.length; at += BULK_TAG_CHUNK) {
+    const contact_ids = ids.slice(at, at + BULK_TAG_CHUNK);
+    await workerApi(path, { method: "POST", body: { contact_ids } });
+  }
+}
+
+export function registerTagHandlers(endpoint: Endpoint): void {
+  serve(endpoint, tags, {
+    list: () =>
+      cloudDb.select<TagRecord>("tags", {
+        orderBy: "is_pinned DESC, CASE WHEN is_pinned = 1 THEN position END, name COLLATE NOCASE",
+      }),
+    usage: async () =>
+      cloudDb.raw(
+        `SELECT t.id,
+           (SELECT count(*) FROM contact_tags l WHERE l.tag_id = t.id AND l.deleted_at IS NULL) AS contact_count,
+           (SELECT count(*) FROM deal_tags l WHERE l.tag_id = t.id AND l.deleted_at IS NULL) AS deal_count
+         FROM tags t WHERE t.user_id = ? AND t.deleted_at IS NULL`,
+        [await cloudDb.getUserId()],
+      ),
+    async create({ name, color }) {
+      const wanted = (name ?? "").trim();
+      if (!wanted) throw new Error("Tag name is required");
+      const before = await cloudDb.select<TagRecord>("tags");
+      const known = before.find((tag) => tag.name.toLowerCase() === wanted.toLowerCase());
+      if (known) return { ...known, created: false };
+      const body = { name: wanted, color: normalizeTagColor(color) ?? TAG_COLORS.neutral };
+      const { tag } = await workerApi<TagReply>("/tags", { method: "POST", body });
+      return { ...tag, created: true };
+    },
+    async update(id, fields) {
+      const [name, color] = [fields.name?.trim(), normalizeTagColor(fields.color)];
+      const body = { ...(name ? { name } : {}), ...(color ? { color } : {}) };
+      if (Object.keys(body).length > 0) return patchTag(id, body);
+      const [tag] = await cloudDb.select<TagRecord>("tags", { where: { id } });
+      return tag ?? null;
+    },
+    // The service takes the tag's links along.
+    async delete(id) {
+      await workerApi(tagPath(id), { method: "DELETE" });
+    },
+    addToContact: (id, tag) => link("contacts", id, { add: [tag] }),
+    removeFromContact: (id, tag) => link("contacts", id, { remove: [tag] }),
+    addToCompany: (id, tag) => link("companies", id, { add: [tag] }),
+    removeFromCompany: (id, tag) => link("companies", id, { remove: [tag] }),
+    addToDeal: (id, tag) => link("deals", id, { add: [tag] }),
+    removeFromDeal: (id, tag) => link("deals", id, { remove: [tag] }),
+    bulkAddToContacts: (ids, tag) => bulk(`${tagPath(tag)}/bulk-add`, ids),
+    bulkRemoveFromContacts: (ids, tag) => bulk(`${tagPath(tag)}/bulk-remove`, ids),
+    async setPinned(id, pinned) {
+      if (!pinned) return patchTag(id, { is_pinned: 0, position: 0 });
+      const others = await cloudDb.select<TagRecord>("tags", { where: { is_pinned: 1 } });
+      const last = Math.max(0, ...others.map((tag) => tag.position));
+      return patchTag(id, { is_pinned: 1, position: last + 1 });
+    },
+    async reorder(ids) {
+      for (const [i, id] of ids.entries()) await patchTag(id, { is_pinned: 1, position: i + 1 });
+    },
+  });
+}

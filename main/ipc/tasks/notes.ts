@@ -1,0 +1,59 @@
+/** Notes on contacts, companies and deals. */
+import { type NoteListOptions, notes } from "../../../bridge/contract/tasks.ts";
+import type { Note, NoteReply } from "../../../domain/api/tasks.ts";
+import { cloudDb } from "../../account/cloud-db.ts";
+import { workerApi } from "../../account/worker-api.ts";
+import { type Endpoint, serve } from "../endpoint.ts";
+import { columnsOf, jsonRow } from "../records/sql.ts";
+
+const MOST = 50_000;
+
+const ROW = columnsOf("n", [
+  "id",
+  "user_id",
+  "contact_id",
+  "company_id",
+  "deal_id",
+  "body",
+  "created_at",
+  "updated_at",
+  "deleted_at",
+]);
+
+export function registerNotesHandlers(endpoint: Endpoint): void {
+  serve(endpoint, notes, {
+    async list(options: NoteListOptions = {}) {
+      const [link] = [
+        { column: "contact_id", id: options.contactId ?? options.contact_id },
+        { column: "company_id", id: options.companyId ?? options.company_id },
+        { column: "deal_id", id: options.dealId ?? options.deal_id },
+      ].filter(({ id }) => id);
+      return cloudDb.rawJson<Note[]>(
+        `SELECT ${jsonRow(ROW)} FROM notes n
+         WHERE n.user_id = ? AND n.deleted_at IS NULL ${link ? `AND n.${link.column} = ?` : ""}
+         ORDER BY n.created_at DESC LIMIT ${MOST}`,
+        [await cloudDb.getUserId(), ...(link?.id ? [link.id] : [])],
+      );
+    },
+    async create(note) {
+      assertBody(note.body);
+      if (!note.contact_id && !note.company_id && !note.deal_id) {
+        throw new Error("A note must belong to a contact, company, or deal");
+      }
+      return (await workerApi<NoteReply>("/notes", { method: "POST", body: note })).note;
+    },
+    async update(id, body) {
+      assertBody(body);
+      return (await workerApi<NoteReply>(pathOf(id), { method: "PATCH", body: { body } })).note;
+    },
+    async delete(id) {
+      await workerApi(pathOf(id), { method: "DELETE" });
+    },
+  });
+}
+
+const pathOf = (id: string) => `/notes/${encodeURIComponent(id)}`;
+
+function assertBody(body: string): void {
+  if (!body?.trim()) throw new Error("Note body is required");
+}

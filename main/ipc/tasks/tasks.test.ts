@@ -1,0 +1,119 @@
+import { expect, test, vi } from "vitest";
+import { testDesktop } from "../testing.ts";
+import { registerTasksHandlers } from "./index.ts";
+
+const HOUR = 3_600_000;
+const at = (distance: number) => new Date(Date.now() + distance).toISOString();
+
+async function person() {
+  const desktop = await testDesktop(registerTasksHandlers);
+  desktop.service.setTime(new Date().toISOString());
+  const made = await desktop.client.call<{ contact: { id: string } }>("POST", "/contacts", {
+    first_name: "Ana",
+    last_name: "Ruiz",
+  });
+  return { ...desktop, contact_id: made.body.contact.id };
+}
+
+test("a task shows its links, in the list, by itself and after a change", async () => {
+  const { api, contact_id } = await person();
+  const task = await api.tasks.create({ title: "Call", notes: "Ask", contact_id, is_priority: 1 });
+  const meeting = await api.tasks.create({ title: "Déjeuner", kind: "meeting", due_at: at(HOUR) });
+  expect(await api.tasks.list()).toEqual([meeting, task]);
+  expect(await api.tasks.list({ contactId: contact_id })).toEqual([task]);
+  expect(task).toMatchObject({
+    notes: "Ask",
+    contact_name: "Ana Ruiz",
+    is_priority: 1,
+    is_done: 0,
+  });
+  expect("rsvp_status" in task).toBe(false);
+  expect(meeting.rsvp_status).toBeNull();
+
+  expect(await api.tasks.toggle(task.id)).toMatchObject({ is_done: 1 });
+  expect(await api.tasks.toggle(task.id)).toMatchObject({ is_done: 0, completed_at: null });
+  expect(await api.tasks.toggle("nobody")).toBeNull();
+  expect(await api.tasks.search(" dejeuner ", 500)).toHaveLength(1);
+});
+
+test("former field names still count, and unknown ones change nothing", async () => {
+  const { api } = await person();
+  const { id } = await api.tasks.create({ title: "Call" });
+  const warn = vi.spyOn(console, "warn");
+  expect(await api.tasks.update(id, { status: "Done" })).toMatchObject({ is_done: 1 });
+  expect(warn).toHaveBeenCalledWith('[tasks] field "status" is deprecated — use "is_done".');
+  expect(await api.tasks.update(id, { status: "Done", is_done: false })).toMatchObject({
+    is_done: 0,
+  });
+  expect(await api.tasks.update(id, { colour: "red" } as object)).toMatchObject({ title: "Call" });
+});
+
+test("what is overdue and what is due soon", async () => {
+  const { api } = await person();
+  const midnight = new Date().setHours(0, 0, 0, 0);
+  await api.tasks.create({ title: "All day", due_at: new Date(midnight).toISOString() });
+  const late = await api.tasks.create({ title: "Late", due_at: at(-60_000) });
+  const soon = await api.tasks.create({ title: "Soon", due_at: at(HOUR / 2) });
+  expect(await api.tasks.overdueCount()).toBe(1);
+
+  await api.tasks.markNotified(late.id);
+  await api.tasks.markNotified(soon.id);
+  expect((await api.tasks.dueSoon(60)).map((task) => task.title)).toEqual(["All day"]);
+  // An overdue task is put off from now, any other from its own time; both are announced again.
+  const [first, second] = [
+    await api.tasks.snooze(late.id, 10),
+    await api.tasks.snooze(soon.id, 10),
+  ];
+  expect(Date.parse(first?.due_at ?? "") - Date.now()).toBeCloseTo(600_000, -4);
+  expect(second?.due_at).toBe(new Date(Date.parse(soon.due_at ?? "") + 600_000).toISOString());
+  expect((await api.tasks.dueSoon(60)).map((task) => task.title)).toEqual([
+    "All day",
+    "Late",
+    "Soon",
+  ]);
+});
+
+test("a projected date becomes a task, and each scope deletes what it says", async () => {
+  const { api } = await person();
+  const day = (n: number) => `2027-03-0${n}T09:00:00.000Z`;
+  const root = await api.tasks.create({ title: "Call", recurrence: "daily", due_at: day(1) });
+  const window = { from: day(1), to: day(5) };
+  const projected = async () =>
+    (await api.tasks.projectOccurrences(window)).map((task) => task.due_at);
+  expect(await projected()).toEqual([day(2), day(3), day(4), day(5)]);
+  expect(await api.tasks.projectOccurrences({ from: day(5), to: day(1) })).toEqual([]);
+
+  const third = await api.tasks.materializeOccurrence(root.id, day(3));
+  expect(await api.tasks.get(third.id)).toEqual({ ...third, rule: "FREQ=DAILY" });
+  await expect(api.tasks.materializeOccurrence(root.id, "soon")).rejects.toThrow(
+    "Invalid occurrence time.",
+  );
+
+  expect(await api.tasks.delete(third.id, "this")).toEqual({});
+  expect(await projected()).toEqual([day(2), day(4), day(5)]);
+  const fourth = await api.tasks.materializeOccurrence(root.id, day(4));
+  await api.tasks.delete(fourth.id, "future");
+  expect(await projected()).toEqual([day(2)]);
+  await api.tasks.delete(root.id, "this");
+  expect(await api.tasks.get(root.id)).toMatchObject({ due_at: day(2) });
+  await api.tasks.delete(root.id, "all");
+  expect(await api.tasks.list()).toEqual([]);
+  expect(await api.tasks.delete(root.id)).toEqual({});
+});
+
+test("notes belong to a record and are never blank", async () => {
+  const { api, contact_id } = await person();
+  const note = await api.notes.create({ body: "Hello", contact_id });
+  await api.notes.update(note.id, "Hello again");
+  expect(await api.notes.list({ contact_id, dealId: "any" })).toMatchObject([
+    { body: "Hello again" },
+  ]);
+  await expect(api.notes.create({ body: " ", contact_id })).rejects.toThrow(
+    "Note body is required",
+  );
+  await expect(api.notes.create({ body: "Hello" })).rejects.toThrow(
+    "A note must belong to a contact, company, or deal",
+  );
+  await api.notes.delete(note.id);
+  expect(await api.notes.list()).toEqual([]);
+});

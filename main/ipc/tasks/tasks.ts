@@ -1,0 +1,200 @@
+/** Tasks, events and meetings, with the dates of their series. */
+import { randomUUID } from "node:crypto";
+import {
+  type DeleteScope,
+  type TaskListOptions,
+  type TaskPatch,
+  tasks,
+} from "../../../bridge/contract/tasks.ts";
+import type {
+  ProjectedOccurrence,
+  Task,
+  TaskDeletion,
+  TaskDetail,
+  TaskFields,
+  TaskReply,
+  TasksReply,
+} from "../../../domain/api/tasks.ts";
+import { TASK_JOINS, TASK_JSON, TASK_ORDER, taskPatchToCloud } from "../../../domain/tasks.ts";
+import { cloudDb } from "../../account/cloud-db.ts";
+import { workerApi } from "../../account/worker-api.ts";
+import { type Endpoint, serve } from "../endpoint.ts";
+import { given } from "../given.ts";
+import { bulkDeleteInChunks } from "../records/bulk-delete.ts";
+
+const MINUTE = 60_000;
+
+export function registerTaskHandlers(endpoint: Endpoint): void {
+  serve(endpoint, tasks, {
+    list: listTasks,
+    get: readTask,
+    async search(text, limit) {
+      const search = text.trim();
+      if (!search) return [];
+      const most = Math.min(50, Math.max(1, Math.trunc(Number(limit) || 10)));
+      return (await workerApi<TasksReply>("/tasks", { query: { search, limit: most } })).tasks;
+    },
+    async create(fields) {
+      return (await workerApi<TaskReply>("/tasks", { method: "POST", body: fields })).task;
+    },
+    async update(id, patch, scope) {
+      const fields = migrateDeprecatedTaskFields(given(patch));
+      if (Object.keys(taskPatchToCloud(fields, "")).length === 0) return readTask(id);
+      return patchTask(id, fields, scope === "future" ? { scope } : {});
+    },
+    delete: deleteTask,
+    googleLink: (id, scope) =>
+      workerApi(`${pathOf(id)}/google-link`, { query: scope === "series" ? { scope } : {} }),
+    async bulkDelete(ids) {
+      if (ids.length === 0) return undefined;
+      return bulkDeleteInChunks(ids, (chunk) =>
+        workerApi("/tasks", {
+          method: "DELETE",
+          body: { ids: chunk, request_id: randomUUID() },
+        }),
+      );
+    },
+    async toggle(id) {
+      const task = await readTask(id);
+      return task && patchTask(id, { is_done: !task.is_done });
+    },
+    async snooze(id, minutes) {
+      const task = await readTask(id);
+      if (!task) return null;
+      const base = Math.max(Date.parse(task.due_at ?? "") || 0, Date.now());
+      const due = new Date(base + finite(minutes) * MINUTE);
+      // Without the mark of the last reminder, the next one comes at the new time.
+      return patchTask(id, { due_at: due.toISOString(), notified_at: null });
+    },
+    overdueCount,
+    async dueSoon(minutes) {
+      const until = new Date(Date.now() + finite(minutes) * MINUTE).toISOString();
+      const open = "t.completed_at IS NULL AND t.notified_at IS NULL AND t.due_at <= ?";
+      return selectTasks(`${open} ORDER BY t.due_at`, [until]);
+    },
+    async markNotified(id) {
+      await cloudDb.update("tasks", id, { notified_at: new Date().toISOString() });
+    },
+    async projectOccurrences({ from, to }) {
+      const [start, end] = [Date.parse(from), Date.parse(to)];
+      if (!(start <= end)) return [];
+      const query = { from: iso(start), to: iso(end), status: "all", expand: "only" };
+      const reply = await workerApi<TasksReply>("/tasks", { query });
+      return reply.tasks.filter((task): task is ProjectedOccurrence => "is_virtual" in task);
+    },
+    async materializeOccurrence(rootId, dueAt) {
+      const due = Date.parse(dueAt);
+      if (Number.isNaN(due)) throw new Error("Invalid occurrence time.");
+      const path = `${pathOf(rootId)}/materialize`;
+      const body = { due_at: iso(due) };
+      return (await workerApi<TaskReply>(path, { method: "POST", body })).task;
+    },
+  });
+}
+
+async function listTasks(options: TaskListOptions = {}) {
+  const { contactId, companyId, dealId, openDueBefore } = options;
+  const conditions = ["true"];
+  const args: string[] = [];
+  for (const [column, id] of Object.entries({
+    contact_id: contactId,
+    company_id: companyId,
+    deal_id: dealId,
+  })) {
+    if (!id) continue;
+    conditions.push(`t.${column} = ?`);
+    args.push(id);
+  }
+  const before = Date.parse(openDueBefore ?? "");
+  if (!Number.isNaN(before)) {
+    conditions.push("t.completed_at IS NULL AND t.due_at < ?");
+    args.push(iso(before));
+  }
+  return selectTasks(`${conditions.join(" AND ")} ORDER BY ${TASK_ORDER}`, args);
+}
+
+async function selectTasks(rest: string, args: string[]) {
+  return cloudDb.rawJson<Task[]>(
+    `SELECT ${TASK_JSON} FROM tasks t ${TASK_JOINS}
+     WHERE t.user_id = ? AND t.deleted_at IS NULL AND ${rest}`,
+    [await cloudDb.getUserId(), ...args],
+  );
+}
+
+/** The rule is the one by which this date came about; a series may have changed since. */
+async function readTask(id: string): Promise<TaskDetail | null> {
+  const [row] = await cloudDb.raw<{ task: string; repeats: 0 | 1; rule: string | null }>(
+    `SELECT ${TASK_JSON} AS task, t.recurrence_root IS NOT NULL AS repeats,
+       (SELECT s.rule FROM task_series s WHERE s.root_id = t.recurrence_root AND s.deleted_at IS NULL
+        ORDER BY s.start_date > t.series_date, s.start_date DESC LIMIT 1) AS rule
+     FROM tasks t ${TASK_JOINS} WHERE t.user_id = ? AND t.deleted_at IS NULL AND t.id = ?`,
+    [await cloudDb.getUserId(), id],
+  );
+  if (!row) return null;
+  return { ...JSON.parse(row.task), ...(row.repeats ? { rule: row.rule } : {}) };
+}
+
+async function patchTask(id: string, body: TaskFields, query = {}): Promise<Task> {
+  return (await workerApi<TaskReply>(pathOf(id), { method: "PATCH", body, query })).task;
+}
+
+const SCOPES = { this: "occurrence", future: "future", all: "series" };
+
+/** One request whatever the scope, so that no half of it can fail. */
+async function deleteTask(
+  id: string,
+  scope?: DeleteScope,
+  { removeFromGoogle = false } = {},
+): Promise<TaskDeletion> {
+  const [task] = await cloudDb.select<{ recurrence_root: string | null; series_date: string }>(
+    "tasks",
+    { columns: "recurrence_root, series_date", where: { id } },
+  );
+  if (!task) return {};
+  const otherwise = task.recurrence_root === id ? "series" : "occurrence";
+  const wanted = task.recurrence_root ? (scope ? SCOPES[scope] : otherwise) : undefined;
+  return workerApi(pathOf(id), {
+    method: "DELETE",
+    query: {
+      scope: wanted,
+      date: wanted === "occurrence" ? (task.series_date ?? undefined) : undefined,
+      remove_from_google: removeFromGoogle ? 1 : undefined,
+    },
+  });
+}
+
+/** What is due today without a time of day is not overdue yet. */
+async function overdueCount(): Promise<number> {
+  const now = new Date();
+  const midnight = new Date(now.getFullYear(), now.getMonth(), now.getDate()).getTime();
+  const [row] = await cloudDb.raw<{ overdue: number }>(
+    `SELECT count(*) AS overdue FROM tasks
+     WHERE user_id = ? AND deleted_at IS NULL AND completed_at IS NULL
+       AND due_at < ? AND NOT (due_at >= ? AND due_at < ?)`,
+    [await cloudDb.getUserId(), now.toISOString(), iso(midnight), iso(midnight + 1000)],
+  );
+  return row?.overdue ?? 0;
+}
+
+const DONE = ["done", "completed", "complete", "closed", "true"];
+
+function migrateDeprecatedTaskFields({ due_date, status, ...fields }: TaskPatch): TaskFields {
+  const moved: TaskFields = { ...fields };
+  if (due_date !== undefined && !("due_at" in fields)) {
+    warnOfFormerName("due_date", "due_at");
+    moved.due_at = due_date;
+  }
+  if (status !== undefined && !("is_done" in fields)) {
+    warnOfFormerName("status", "is_done");
+    moved.is_done = DONE.includes(String(status).toLowerCase());
+  }
+  return moved;
+}
+
+function warnOfFormerName(old: string, name: string): void {
+  console.warn(`[tasks] field "${old}" is deprecated — use "${name}".`);
+}
+
+const pathOf = (id: string) => `/tasks/${encodeURIComponent(id)}`;
+const iso = (epochMs: number) => new Date(epochMs).toISOString();
+const finite = (minutes: number) => (Number.isFinite(minutes) ? minutes : 0);
