@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import type { AddressesReply } from "../../domain/api/addresses.ts";
 import type { ContactRecord, DuplicateGroup } from "../../domain/api/contacts.ts";
+import type { AddressesReply } from "../../domain/api/records.ts";
 import { insert } from "../store/account.ts";
 import { tablesWhere } from "../store/tables.ts";
 import { type Client, testService } from "../testing.ts";

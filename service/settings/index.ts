@@ -1,8 +1,12 @@
 /** What an account keeps about itself: the profile, the layouts, the look, and which notices it wants. */
 import { z } from "zod";
-import type { Appearance, LayoutReply } from "../../domain/api/home.ts";
-import type { UserReply } from "../../domain/api/session.ts";
-import type { NewMessages, NotificationPrefs } from "../../domain/api/settings.ts";
+import type { UserReply } from "../../domain/api/identity.ts";
+import type {
+  Appearance,
+  LayoutReply,
+  NewMessages,
+  NotificationPrefs,
+} from "../../domain/api/settings.ts";
 import type { App, Area } from "../area.ts";
 import { readBody, readQuery, text } from "../http/read.ts";
 import type { Db } from "../store/sqlite.ts";
