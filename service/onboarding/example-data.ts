@@ -3,16 +3,11 @@
  * trace is left, not even in the log.
  */
 import { z } from "zod";
-import { createCompany } from "../companies/companies.ts";
-import { createContact } from "../contacts/contacts.ts";
-import { createDeal } from "../deals/deals.ts";
 import { partsOf } from "../records/lifecycle.ts";
 import { readStored, store } from "../settings/stored.ts";
 import type { Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
-import { accountZone } from "../tasks/dates.ts";
-import { createNote } from "../tasks/notes.ts";
-import { createTask } from "../tasks/tasks.ts";
+import { createExamples } from "./examples.ts";
 
 const KEY = "example_data";
 
@@ -59,61 +54,7 @@ const TABLES: ExampleTable[] = [
 
 export function seedExamples(tx: Tx): void {
   if (exampleContacts(tx) > 0) return;
-  const company = createCompany(tx, {
-    name: "Harbor Street Bakery",
-    industry: "Food and drink",
-    city: "Portland",
-    website: "https://harborstreet.example",
-  });
-  const [elena, theo, ...others] = [
-    { first_name: "Elena", last_name: "Marsh", position: "Owner", company_id: company.id },
-    { first_name: "Theo", last_name: "Lindqvist", position: "Photographer" },
-    { first_name: "Amara", last_name: "Osei", position: "Architect" },
-    { first_name: "Jonas", last_name: "Weber" },
-  ].map((person, i) =>
-    createContact(tx, {
-      ...person,
-      email: `${person.first_name.toLowerCase()}@example.com`,
-      // Numbers that reach nobody.
-      phone: `+1503555010${i + 1}`,
-      city: "Portland",
-      source: "Example data",
-    }),
-  );
-  if (!elena || !theo) return;
-  const deals = [
-    {
-      title: "Catering for the summer fair",
-      value_cents: 180_000,
-      contact_id: elena.id,
-      company_id: company.id,
-    },
-    { title: "New portfolio website", value_cents: 320_000, contact_id: theo.id },
-  ].map((deal) => createDeal(tx, deal));
-  const task = createTask(tx, {
-    title: "Call Elena about the summer fair",
-    due_at: today(tx),
-    contact_id: elena.id,
-  });
-  const note = createNote(tx, {
-    contact_id: elena.id,
-    body: "Best reached in the morning. Wants a quote for 80 people.",
-  });
-
-  const made = {
-    made_at: tx.now,
-    notes: [note.id],
-    tasks: [task.id],
-    deals: deals.map((deal) => deal.id),
-    contacts: [elena, theo, ...others].map((contact) => contact.id),
-    companies: [company.id],
-  };
-  store(tx, KEY, made);
-  // Automations and webhooks are for real people.
-  tx.run(
-    "DELETE FROM events WHERE entity_id IN (SELECT value FROM json_each(?))",
-    JSON.stringify(TABLES.flatMap(({ table }) => made[table])),
-  );
+  store(tx, KEY, { made_at: tx.now, ...createExamples(tx) });
 }
 
 /** How many example contacts are there that the user has not made use of. */
@@ -155,10 +96,4 @@ function isUnused(db: Db, { made_at }: Examples, { table, column }: ExampleTable
     id,
   );
   return row !== undefined;
-}
-
-/** Without a time of day, which stands as midnight. So the home screen has something to tick off. */
-function today(tx: Tx): string {
-  const now = Temporal.Instant.from(tx.now).toZonedDateTimeISO(accountZone(tx));
-  return new Date(now.startOfDay().epochMilliseconds).toISOString();
 }

@@ -64,10 +64,40 @@ test("example data goes without a trace, and starts no automation", async () => 
   expect((await client.call("GET", "/demo-data")).body).toEqual({ seeded: 4 });
 
   for (let i = 0; i < 2; i++) {
-    expect((await client.call("DELETE", "/demo-data")).body).toEqual({ removed: 9 });
+    expect((await client.call("DELETE", "/demo-data")).body).toEqual({ removed: 13 });
     expect(counts()).toEqual(before);
   }
   expect((await client.call("GET", "/demo-data")).body).toEqual({ seeded: 0 });
+});
+
+test("example data looks like a month of work, with something for today", async () => {
+  const service = testService();
+  const client = await service.signUp();
+  await client.call("PATCH", "/me", { timezone: "America/Toronto" });
+  service.setTime("2027-03-31T14:30:00Z");
+  await client.call("POST", "/demo-data");
+  const { account } = client;
+  const days = account.all<{ day: string }>(
+    "SELECT DISTINCT substr(occurred_at, 1, 10) AS day FROM activity ORDER BY day",
+  );
+  expect(days.length).toBeGreaterThan(9);
+  expect([days[0]?.day, days.at(-1)?.day]).toEqual(["2027-03-02", "2027-03-30"]);
+  const statuses = account.all("SELECT DISTINCT status_id FROM contacts");
+  expect(statuses).toHaveLength(3);
+  const states = account.all(
+    "SELECT s.name, d.updated_at FROM deals d JOIN deal_stages s ON s.id = d.stage_id ORDER BY s.position",
+  );
+  expect(states).toEqual([
+    { name: "New", updated_at: "2027-03-29T17:05:00.000Z" },
+    { name: "In Progress", updated_at: "2027-03-25T19:30:00.000Z" },
+    { name: "Won", updated_at: "2027-03-27T15:45:00.000Z" },
+  ]);
+  const open = account.all("SELECT due_at FROM tasks WHERE completed_at IS NULL ORDER BY due_at");
+  // Today in Toronto: one task for the whole day, one at noon.
+  expect(open).toEqual([
+    { due_at: "2027-03-31T04:00:00.000Z" },
+    { due_at: "2027-03-31T16:00:00.000Z" },
+  ]);
 });
 
 test("what the user made use of stays, with all that it refers to", async () => {
