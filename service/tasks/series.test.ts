@@ -282,3 +282,42 @@ test("a series goes with its contact and comes back with it", async () => {
     "(03-08T09:00)",
   ]);
 });
+
+test("a date that went with its contact comes back with that contact alone", async () => {
+  const service = testService();
+  const client = await service.signUp();
+  await client.call("PATCH", "/me", { timezone: "America/Toronto" });
+  const made = await client.call<{ contact: { id: string } }>("POST", "/contacts", {
+    first_name: "Ana",
+  });
+  const { id } = made.body.contact;
+  const root = await create(client, { recurrence: "weekly", due_at: `${toronto("2027-03-01")}` });
+  const second = await open(client, root.id, "2027-03-08");
+  await client.call("PATCH", `/tasks/${second.id}`, { contact_id: id });
+  const without = ["03-01T09:00", "(03-15T09:00)"];
+  const shown = () => calendar(client, "2027-03-01", "2027-03-15");
+
+  await client.call("DELETE", `/contacts/${id}`);
+  expect(await shown()).toEqual(without);
+  await client.call("POST", "/contacts/restore", { ids: [id] });
+  expect(await shown()).toEqual(["03-01T09:00", "03-08T09:00", "(03-15T09:00)"]);
+  // The next date is there already, so finishing the first brings no other.
+  await client.call("PATCH", `/tasks/${root.id}`, { is_done: true });
+  expect((await shown()).at(-1)).toBe("(03-15T09:00)");
+  await client.call("PATCH", `/tasks/${root.id}`, { is_done: false });
+
+  await client.call("DELETE", `/contacts/${id}`);
+  const { body: data } = await client.call("GET", "/backup/export");
+  service.setTime(31 * 86_400_000);
+  await service.service.tick();
+  expect(client.account.get("SELECT id FROM tasks WHERE id = ?", second.id)).toBeUndefined();
+  expect(await shown()).toEqual(without);
+  const password = "correct horse";
+  const restored = await client.call("POST", "/backup/restore", {
+    data,
+    mode: "replace",
+    password,
+  });
+  expect(restored.status).toBe(200);
+  expect(await shown()).toEqual(without);
+});
