@@ -7,6 +7,8 @@ import { normalizeNameCase } from "../names.ts";
 export const IMPORT_MAX_ROWS = 50_000;
 /** Those that everyone in a file gets, besides the one that names the import. */
 export const MOST_EXTRA_TAGS = 10;
+/** Of the name that a user gives to an import. */
+export const IMPORT_NAME_MAX_LENGTH = 50;
 
 export interface ImportContactRow {
   /** Empty when the row has neither a name nor an e-mail address; it is then named by its phone. */

@@ -4,7 +4,7 @@
  */
 import type { ImportResult } from "../../bridge/contract/data.ts";
 import type { ImportContactsReply, PreviewContactsReply } from "../../domain/api/data.ts";
-import { MOST_EXTRA_TAGS } from "../../domain/import/contacts.ts";
+import { IMPORT_NAME_MAX_LENGTH, MOST_EXTRA_TAGS } from "../../domain/import/contacts.ts";
 import type { ImportMapping } from "../../domain/import/targets.ts";
 import { fieldKeys } from "./export-csv.ts";
 import type { ContactBatch } from "./import-file.ts";
@@ -15,7 +15,6 @@ import { inThread } from "./thread.ts";
 const IMPORT_BATCH_ROWS = 2_000;
 /** Everything else that the window asks of the service waits while it works on one request. */
 const PREVIEW_CHUNK_ROWS = 500;
-const IMPORT_NAME_MAX_LENGTH = 50;
 
 export async function dryRun(
   source: FileSource,
@@ -77,6 +76,7 @@ export async function importContacts(
   };
   const goneFields = new Set<string>();
   const errors: string[] = [];
+  let isIncomplete: true | undefined;
 
   for (const [i, batch] of batches.entries()) {
     const before = {
@@ -99,6 +99,7 @@ export async function importContacts(
     } catch (error) {
       if (i === 0) throw error;
       errors.push(stopped(batches, i, error as Error));
+      isIncomplete = true;
       break;
     }
   }
@@ -108,6 +109,7 @@ export async function importContacts(
     updated: totals.updated,
     skipped: skipped + totals.skipped + totals.failed,
     errors,
+    ...(isIncomplete ? { isIncomplete } : {}),
     ...(batches.length > 0 ? { namedByPhone: totals.named_by_phone } : {}),
     ...warnings([...goneFields]),
   };

@@ -1,6 +1,7 @@
 /** Rows of a file on their way to the account service, as JSON that nothing here parses or builds anew. */
 import { randomUUID } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
+import { NO_REPLY } from "../../bridge/contract/data.ts";
 import { type JsonPieces, WorkerApiError, workerApi } from "../account/worker-api.ts";
 
 export function postRows<Reply>(path: string, rows: Uint8Array, fields: object): Promise<Reply> {
@@ -39,9 +40,8 @@ export async function storeRows<Reply>(
       if (!(error instanceof WorkerApiError) || error.code !== "NETWORK") throw error;
       const wait = PAUSES[tries];
       if (wait === undefined) {
-        throw new Error(
-          `The account service did not answer (${error.message}), and may have stored these rows all the same. Import the file again later: nothing is added twice.`,
-        );
+        const message = `The account service did not answer (${error.message}), and may have stored these rows all the same. Import the file again later: nothing is added twice.`;
+        throw Object.assign(new Error(message), { code: NO_REPLY });
       }
       await pause(wait);
     }

@@ -78,6 +78,7 @@ test("an import that stops says how much is in, and the same file completes it",
   );
   expect(await importAll()).toMatchObject({
     created: 2_000,
+    isIncomplete: true,
     errors: [
       expect.stringMatching(/^The import stopped after 2,000 of 4,500 rows: The disk is full\./),
     ],
