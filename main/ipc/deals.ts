@@ -175,8 +175,10 @@ function registerContactStatuses(endpoint: Endpoint): void {
   const path = "/contact-statuses";
   serve(endpoint, deals.contactStatuses, {
     list: () => workerApi<ContactStatusesReply>(path),
-    async create({ name, color, is_default }) {
-      const body = { name, ...(color ? { color } : {}), is_default: is_default === true };
+    async create(fields) {
+      const body = given(fields, ["name", "color", "is_default"]);
+      // Without a choice, it gets the usual colour.
+      if (body.color === "") delete body.color;
       return (await workerApi<ContactStatusReply>(path, { method: "POST", body })).status;
     },
     async update(id, patch) {
