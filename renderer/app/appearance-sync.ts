@@ -1,9 +1,9 @@
 /** Settles theme and accent between this computer and the account when the app is entered. */
 import type { Appearance } from "../../domain/api/settings.ts";
+import { bridge } from "../api/forward.ts";
+import { thisSession } from "../api/this-session.ts";
+import { useAppearanceStore } from "../stores/appearance.ts";
 import { ACCENTS_BY_ID, DEFAULT_ACCENT, type Theme } from "../theme/accents.ts";
-import { bridge } from "./api/forward.ts";
-import { useAppearanceStore } from "./stores/appearance.ts";
-import { thisSession } from "./this-session.ts";
 
 type Settings = Record<string, string | null>;
 type Choice = { theme?: Theme; accent?: string };

@@ -2,7 +2,7 @@
 import "../../bridge/page.ts";
 import "../theme/theme.css";
 import { createRoot } from "react-dom/client";
-import { initAnalytics } from "./analytics/index.ts";
+import { initAnalytics } from "../analytics/index.ts";
 import { AppRoot } from "./root.tsx";
 import { findSession } from "./session.ts";
 

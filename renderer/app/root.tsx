@@ -1,10 +1,11 @@
 /** What the window shows, by mode. */
 import { useEffect } from "react";
 import { HashRouter } from "react-router";
+import { SIGN_OUT_EVENT } from "../api/watch.ts";
+import { useRootStore } from "../stores/root.ts";
 import { BrandMark } from "../ui/brand-mark.tsx";
 import { ConfirmDialogHost } from "../ui/confirm-dialog.tsx";
 import { ToastArea } from "../ui/toast.tsx";
-import { SIGN_OUT_EVENT } from "./api/watch.ts";
 import { AppLayout } from "./chrome/layout.tsx";
 import { FeedbackDialog } from "./later.ts";
 import { OnboardingWizard } from "./onboarding/wizard.tsx";
@@ -14,7 +15,6 @@ import { enterApp, findSession, signOut, startSession } from "./session.ts";
 import { useShortcuts } from "./shortcuts.ts";
 import { SignInScreen } from "./sign-in/sign-in-screen.tsx";
 import { SignUpScreen } from "./sign-in/sign-up-screen.tsx";
-import { useRootStore } from "./stores/root.ts";
 
 const show = useRootStore.setState;
 

@@ -1,19 +1,20 @@
 /** The page's side of a session: how it is found or begun, entered and ended. */
 import type { AuthUser } from "../../bridge/contract/identity.ts";
-import { listCache } from "../records/list-cache.ts";
+import { identifyUser, track } from "../analytics/index.ts";
+import { apiClient } from "../api/client.ts";
+import { coming } from "../api/coming.ts";
+import { bridge } from "../api/forward.ts";
+import { listCache } from "../api/list-cache.ts";
+import { endThisSession, thisSession, whenSessionEnds } from "../api/this-session.ts";
+import { SESSION_STARTED_EVENT } from "../api/watch.ts";
+import { useAppStore } from "../stores/app.ts";
+import { useAppearanceStore } from "../stores/appearance.ts";
+import { redraw, SESSION_WAITS, type SignInPrefill, useRootStore } from "../stores/root.ts";
+import { useConfirmStore } from "../ui/confirm.ts";
+import { cleanErrorMessage } from "../ui/error-text.ts";
 import { homeCurrencyCode, setHomeCurrency } from "../ui/money.ts";
-import { identifyUser, track } from "./analytics/index.ts";
-import { apiClient } from "./api/client.ts";
-import { coming } from "./api/coming.ts";
-import { cleanErrorMessage } from "./api/error-text.ts";
-import { bridge } from "./api/forward.ts";
-import { SESSION_STARTED_EVENT } from "./api/watch.ts";
 import { syncAppearanceWithAccount } from "./appearance-sync.ts";
 import { startScreen } from "./start-screen.ts";
-import { useAppStore } from "./stores/app.ts";
-import { useAppearanceStore } from "./stores/appearance.ts";
-import { redraw, SESSION_WAITS, type SignInPrefill, useRootStore } from "./stores/root.ts";
-import { endThisSession, thisSession, whenSessionEnds } from "./this-session.ts";
 import { deviceTimeZone, reconcileTimeZone } from "./time-zone.ts";
 
 /** Looks for a session from before: when the window opens, and again when the service could not be reached then. */
@@ -97,6 +98,7 @@ async function loadHomeCurrency(): Promise<void> {
 }
 whenSessionEnds(() => setHomeCurrency(null));
 whenSessionEnds(listCache.clearAll);
+whenSessionEnds(() => useConfirmStore.getState().resolve(false));
 
 export function applyUserProfile(user: AuthUser): void {
   useAppStore.getState().setProfile({

@@ -3,10 +3,10 @@
  * with `data-new-action` and its select-all control with `data-select-all`; the first in the document counts.
  */
 import { useEffect } from "react";
+import { useAppearanceStore } from "../stores/appearance.ts";
+import { useRootStore } from "../stores/root.ts";
+import { useConfirmStore } from "../ui/confirm.ts";
 import { isDialogOpen } from "../ui/modal.tsx";
-import { useAppearanceStore } from "./stores/appearance.ts";
-import { useConfirmStore } from "./stores/confirm.ts";
-import { useRootStore } from "./stores/root.ts";
 
 export type Shortcut = "palette" | "search" | "new" | "select-all" | "theme";
 

@@ -1,6 +1,6 @@
 /** Dates of a series that are worked out and shown, and stored only once somebody does something with them. */
 import type { ProjectedOccurrence, Task } from "../../domain/api/tasks.ts";
-import { apiClient } from "../app/api/client.ts";
+import { apiClient } from "../api/client.ts";
 
 export type ShownTask = Task | ProjectedOccurrence;
 

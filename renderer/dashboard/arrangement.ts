@@ -3,8 +3,8 @@ import { useState } from "react";
 import { toast } from "sonner";
 import type { StoredLayout } from "../../bridge/contract/settings.ts";
 import type { DashboardLayoutItem } from "../../domain/api/settings.ts";
-import { apiClient } from "../app/api/client.ts";
-import { cleanErrorMessage } from "../app/api/error-text.ts";
+import { apiClient } from "../api/client.ts";
+import { cleanErrorMessage } from "../ui/error-text.ts";
 import { useLoad } from "../ui/use-load.ts";
 import { CARDS } from "./cards/index.tsx";
 import {

@@ -4,7 +4,7 @@ import type { DashboardSummary } from "../../bridge/contract/dashboard.ts";
 import type { ListedDeal } from "../../bridge/contract/deals.ts";
 import type { ActivityEntry } from "../../bridge/contract/tags.ts";
 import type { DealStageRecord } from "../../domain/api/deals.ts";
-import { apiClient } from "../app/api/client.ts";
+import { apiClient } from "../api/client.ts";
 import type { ShownTask } from "../calendar/projected.ts";
 import { loadOrFallback } from "../records/partial-load.ts";
 

@@ -10,7 +10,8 @@ import {
 } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
-import { alertDialog, confirmWithChoice } from "../app/stores/confirm.ts";
+import { confirmDelete } from "../records/confirm-delete.ts";
+import { TagInput } from "../records/tag-input.tsx";
 import {
   Button,
   DangerLinkButton,
@@ -18,14 +19,13 @@ import {
   PrimaryButton,
   SecondaryButton,
 } from "../ui/button.tsx";
-import { confirmDelete } from "../ui/confirm-delete.ts";
+import { alertDialog, confirmWithChoice } from "../ui/confirm.ts";
 import { DateTimeField } from "../ui/date-time-field.tsx";
 import { EntityLinkPicker, type LinkedEntity } from "../ui/entity-link-picker.tsx";
 import { FieldGrid, FormField } from "../ui/form.tsx";
 import { SelectInput, TextArea, TextInput } from "../ui/input.tsx";
 import { Menu, Popover, SelectionMenuButton } from "../ui/menu.tsx";
 import { Modal } from "../ui/modal.tsx";
-import { TagInput } from "../ui/tag-input.tsx";
 import type { Tag } from "../ui/tags.ts";
 import { RESTORE_HINT, showUndoToast } from "../ui/toast.tsx";
 import { Tooltip } from "../ui/tooltip.tsx";

@@ -1,7 +1,7 @@
 /** Pieces that pages are made of: cards, figures, settings rows, and the empty, failed and loading states. */
 import { Calendar, CircleAlert, Handshake, MessageCircle, ReceiptText, Users } from "lucide-react";
 import { useState } from "react";
-import { apiClient } from "../app/api/client.ts";
+import { apiClient } from "../api/client.ts";
 import { SetupBar, SetupNotice } from "../dashboard/setup/notices.tsx";
 import { EmptyState, LoadFailureBanner } from "../records/page-states.tsx";
 import { StatTile } from "../records/stat-tile.tsx";

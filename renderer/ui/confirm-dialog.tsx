@@ -1,9 +1,9 @@
 /** Draws the one question that the window is asking, over everything but the toasts. */
 import { Dialog } from "radix-ui";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
-import { type ConfirmRequest, useConfirmStore } from "../app/stores/confirm.ts";
 import { PrimaryButton, SecondaryButton } from "./button.tsx";
 import { Checkbox } from "./choice.tsx";
+import { type ConfirmRequest, useConfirmStore } from "./confirm.ts";
 import { useFocusReturn } from "./focus.ts";
 
 export function ConfirmDialogHost() {

@@ -2,7 +2,6 @@
 import type { CSSProperties } from "react";
 import type { TagRecord } from "../../domain/api/tags.ts";
 import { normalizeTagColor as readTagColor, TAG_COLORS } from "../../domain/tag-colors.ts";
-import { apiClient } from "../app/api/client.ts";
 import { ACCENTS, darkAccentColour, hexToRgbTriplet } from "../theme/accents.ts";
 
 export type Tag = Pick<TagRecord, "id" | "name" | "color">;
@@ -42,27 +41,4 @@ export function findTagByName<T extends { name: string }>(
 ): T | undefined {
   const wanted = name.trim().toLowerCase();
   return tags.find((tag) => tag.name.toLowerCase() === wanted);
-}
-
-/** When creating fails, a tag of that name that exists by then will do. */
-export async function createOrFindTag(name: string, color: string): Promise<Tag> {
-  try {
-    return await apiClient.tags.create({ name, color });
-  } catch (failure) {
-    const existing = findTagByName(await apiClient.tags.list(), name);
-    if (existing) return existing;
-    throw failure;
-  }
-}
-
-/** The chosen tags with the one that a typed name means. */
-export async function addTagByName(
-  text: string,
-  allTags: readonly Tag[],
-  selected: Tag[],
-): Promise<Tag[]> {
-  const name = text.trim();
-  if (!name) return selected;
-  const tag = findTagByName(allTags, name) ?? (await createOrFindTag(name, NEUTRAL));
-  return selected.some(({ id }) => id === tag.id) ? selected : [...selected, tag];
 }

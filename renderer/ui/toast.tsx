@@ -1,7 +1,7 @@
 /** Short notices at the bottom right, and the one that takes a deletion back. */
 import type { CSSProperties } from "react";
 import { Toaster, toast } from "sonner";
-import { cleanErrorMessage } from "../app/api/error-text.ts";
+import { cleanErrorMessage } from "./error-text.ts";
 
 const LOOK: CSSProperties = {
   // A dialog switches the page behind it off; a notice must still take a press.

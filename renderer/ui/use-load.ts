@@ -7,7 +7,7 @@
  * It loads again when a dependency changes, and drops answers that come too late.
  */
 import { type DependencyList, useCallback, useEffect, useRef, useState } from "react";
-import { cleanErrorMessage } from "../app/api/error-text.ts";
+import { cleanErrorMessage } from "./error-text.ts";
 
 export type Load<T> = { reload: () => void } & (
   | { state: "loading" }

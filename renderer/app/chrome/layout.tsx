@@ -1,10 +1,10 @@
 /** The frame around every page: sidebar, banners, top bar, and the sheet that the page lies on. */
 import { type ReactNode, Suspense, useEffect, useRef } from "react";
 import { useLocation } from "react-router";
+import { useAppStore } from "../../stores/app.ts";
 import { ErrorBoundary } from "../../ui/error-boundary.tsx";
 import { PhoneOverlay } from "../later.ts";
 import { rememberScreen } from "../start-screen.ts";
-import { useAppStore } from "../stores/app.ts";
 import { NoticeBanner } from "./notice-banner.tsx";
 import { Sidebar } from "./sidebar.tsx";
 import { TopBar } from "./top-bar.tsx";

@@ -16,8 +16,8 @@ import {
   UsersRound,
   Workflow,
 } from "lucide-react";
+import type { NavKey } from "../../stores/nav-order.ts";
 import type { IconType, TileColour } from "../../ui/icon.tsx";
-import type { NavKey } from "../nav-layout.ts";
 
 export interface NavItem {
   to: string;

@@ -2,11 +2,11 @@
 import { X } from "lucide-react";
 import { useEffect, useState } from "react";
 import { toast } from "sonner";
+import { requestMail } from "../../api/account-mail.ts";
+import { bridge } from "../../api/forward.ts";
+import { VERIFY_TO_SEND_EVENT } from "../../api/watch.ts";
+import { useAppStore } from "../../stores/app.ts";
 import { IconButton } from "../../ui/button.tsx";
-import { requestMail } from "../api/account-mail.ts";
-import { bridge } from "../api/forward.ts";
-import { VERIFY_TO_SEND_EVENT } from "../api/watch.ts";
-import { useAppStore } from "../stores/app.ts";
 
 const DISMISSED = "hv.verifyNotice.dismissed";
 

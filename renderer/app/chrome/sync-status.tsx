@@ -1,8 +1,8 @@
 /** One small line on whether this computer's copy of the data is current; nothing where there is no copy. */
 import { useEffect, useState } from "react";
 import type { ReplicaSyncStatus } from "../../../bridge/contract/desktop.ts";
+import { apiClient } from "../../api/client.ts";
 import { relativeTimeText } from "../../ui/dates.ts";
-import { apiClient } from "../api/client.ts";
 
 export function SyncStatus() {
   const [sync, setSync] = useState<ReplicaSyncStatus | null>(null);

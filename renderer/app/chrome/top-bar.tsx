@@ -1,9 +1,9 @@
 /** The line above the sheet: the place, the theme and the search. */
 import { Moon, Search, Sun } from "lucide-react";
 import { useLocation } from "react-router";
+import { useAppearanceStore } from "../../stores/appearance.ts";
+import { openPalette } from "../../stores/root.ts";
 import { buttonClass } from "../../ui/button.tsx";
-import { useAppearanceStore } from "../stores/appearance.ts";
-import { openPalette } from "../stores/root.ts";
 import { routeTitle } from "./nav-items.ts";
 
 export function TopBar() {

@@ -2,8 +2,8 @@
 import { ArrowUpCircle, X } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { VersionCheckResult } from "../../../bridge/contract/desktop.ts";
+import { apiClient } from "../../api/client.ts";
 import { buttonClass, IconButton } from "../../ui/button.tsx";
-import { apiClient } from "../api/client.ts";
 
 const WEEK = 7 * 24 * 60 * 60 * 1000;
 const LAST_CHECK = "version_check_last_at";

@@ -1,9 +1,9 @@
 /** What the user came for. It orders the setup list. */
 import { useState } from "react";
 import { SETUP_ITEM_ROUTES, type SetupKey } from "../../../domain/setup.ts";
+import { apiClient } from "../../api/client.ts";
 import { RoundTick } from "../../dashboard/setup/round-tick.tsx";
 import { classes } from "../../ui/classes.ts";
-import { apiClient } from "../api/client.ts";
 import { pageExists } from "../routes.tsx";
 import { WizardButton, WizardPage, type WizardState } from "./wizard-page.tsx";
 

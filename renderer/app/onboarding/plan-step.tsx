@@ -1,11 +1,11 @@
 /** What to do next, and the way into the app. */
 
 import { Lightbulb } from "lucide-react";
+import { apiClient } from "../../api/client.ts";
 import { loadSetupSteps } from "../../dashboard/setup/steps.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { Callout } from "../../ui/page.tsx";
 import { useLoad } from "../../ui/use-load.ts";
-import { apiClient } from "../api/client.ts";
 import { pageExists } from "../routes.tsx";
 import { PlanChecklist } from "./plan-checklist.tsx";
 import { WizardButton, WizardPage, type WizardState, whenSettingsExist } from "./wizard-page.tsx";

@@ -1,9 +1,9 @@
 /** Who the user is, and what they do. */
 import { type FormEvent, useState } from "react";
+import { apiClient } from "../../api/client.ts";
 import { takeFocus } from "../../ui/focus.ts";
 import { FormField } from "../../ui/form.tsx";
 import { TextInput } from "../../ui/input.tsx";
-import { apiClient } from "../api/client.ts";
 import { RolePicker } from "./role-picker.tsx";
 import { WizardButton, WizardPage, type WizardState, whenSettingsExist } from "./wizard-page.tsx";
 

@@ -1,11 +1,11 @@
 /** The trade, in the user's own words, with what it sets up. */
 import { useEffect, useState } from "react";
 import type { RoleTemplatePreview } from "../../../domain/api/onboarding.ts";
+import { apiClient } from "../../api/client.ts";
 import { FormField } from "../../ui/form.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { FilterChip } from "../../ui/pill.tsx";
 import { useLoad } from "../../ui/use-load.ts";
-import { apiClient } from "../api/client.ts";
 import { whenSettingsExist } from "./wizard-page.tsx";
 
 interface RolePickerProps {

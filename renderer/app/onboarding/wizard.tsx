@@ -1,9 +1,9 @@
 /** The first run: who the user is, what they came for, their contacts, and what to do next. */
 import { useState } from "react";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
-import { track } from "../analytics/index.ts";
-import { apiClient } from "../api/client.ts";
-import { cleanErrorMessage } from "../api/error-text.ts";
+import { track } from "../../analytics/index.ts";
+import { apiClient } from "../../api/client.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { pageExists } from "../routes.tsx";
 import { GoalsStep, reachableGoals } from "./goals-step.tsx";
 import { ImportStep } from "./import-step.tsx";

@@ -3,11 +3,11 @@ import { Search } from "lucide-react";
 import { Dialog } from "radix-ui";
 import { Fragment, type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";
+import { useAppearanceStore } from "../../stores/appearance.ts";
+import { useRootStore } from "../../stores/root.ts";
 import { classes } from "../../ui/classes.ts";
 import { useFocusReturn } from "../../ui/focus.ts";
 import { CREATE_DIALOGS, type CreateKind } from "../later.ts";
-import { useAppearanceStore } from "../stores/appearance.ts";
-import { useRootStore } from "../stores/root.ts";
 import { type PaletteEntry, paletteEntries } from "./entries.ts";
 import { useRecordSearch } from "./use-record-search.ts";
 

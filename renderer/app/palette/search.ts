@@ -4,7 +4,7 @@ import type { Contact } from "../../../bridge/contract/contacts.ts";
 import type { ListedDeal } from "../../../bridge/contract/deals.ts";
 import type { Task } from "../../../domain/api/tasks.ts";
 import { foldText } from "../../../domain/text.ts";
-import { bridge } from "../api/forward.ts";
+import { bridge } from "../../api/forward.ts";
 import { pageExists } from "../routes.tsx";
 
 export interface Found {

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import type { ListedDeal } from "../../../bridge/contract/deals.ts";
-import { bridge } from "../api/forward.ts";
+import { bridge } from "../../api/forward.ts";
 import { type Found, NOTHING_FOUND, searchRecords } from "./search.ts";
 
 /** Searches once typing pauses; the answer of an older search never replaces a newer one's. */

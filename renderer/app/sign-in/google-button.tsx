@@ -1,12 +1,12 @@
 /** Sign-in with Google: it happens in the browser, while this waits for it and can call it off. */
 import { useEffect, useRef, useState } from "react";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
+import { bridge } from "../../api/forward.ts";
+import type { SignInPrefill } from "../../stores/root.ts";
 import { buttonClass } from "../../ui/button.tsx";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { takeFocus } from "../../ui/focus.ts";
 import { FormNotice } from "../../ui/form.tsx";
-import { cleanErrorMessage } from "../api/error-text.ts";
-import { bridge } from "../api/forward.ts";
-import type { SignInPrefill } from "../stores/root.ts";
 import { TextLink } from "./auth-card.tsx";
 import { GoogleMark } from "./google-mark.tsx";
 

@@ -1,6 +1,6 @@
 /** Under the refusal of an address that isn't confirmed: has the mail with the link sent again. */
 import { useEffect, useState } from "react";
-import { requestMail } from "../api/account-mail.ts";
+import { requestMail } from "../../api/account-mail.ts";
 import { TextLink } from "./auth-card.tsx";
 
 type Resend = "idle" | "sending" | "error" | { to: string; message?: string };

@@ -1,9 +1,9 @@
 /** Asks for the mail by which a forgotten password is set anew. */
 import { type FormEvent, useState } from "react";
+import { requestMail } from "../../api/account-mail.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { takeFocus } from "../../ui/focus.ts";
 import { FormNotice } from "../../ui/form.tsx";
-import { requestMail } from "../api/account-mail.ts";
 import { AuthCard, AuthField, TextLink } from "./auth-card.tsx";
 
 interface ResetPasswordProps {

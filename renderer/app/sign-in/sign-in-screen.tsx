@@ -1,11 +1,11 @@
 /** Signing in: by password, with a second factor where the account has one, or with Google. */
 import { type FormEvent, useState } from "react";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
+import { bridge } from "../../api/forward.ts";
+import { SESSION_WAITS, type SignInPrefill } from "../../stores/root.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { takeFocus } from "../../ui/focus.ts";
-import { cleanErrorMessage } from "../api/error-text.ts";
-import { bridge } from "../api/forward.ts";
-import { SESSION_WAITS, type SignInPrefill } from "../stores/root.ts";
 import { AuthCard, AuthErrorBox, AuthField, TextLink } from "./auth-card.tsx";
 import { GoogleSignInButton } from "./google-button.tsx";
 import { ResendLink } from "./resend-link.tsx";

@@ -1,12 +1,12 @@
 /** Creating an account. Where the address has to be confirmed first, it ends by saying so. */
 import { type FormEvent, useEffect, useState } from "react";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
+import { bridge } from "../../api/forward.ts";
+import type { SignInPrefill } from "../../stores/root.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { takeFocus } from "../../ui/focus.ts";
 import { FormNotice } from "../../ui/form.tsx";
-import { cleanErrorMessage } from "../api/error-text.ts";
-import { bridge } from "../api/forward.ts";
-import type { SignInPrefill } from "../stores/root.ts";
 import { AuthCard, AuthField, TextLink } from "./auth-card.tsx";
 import { GoogleSignInButton } from "./google-button.tsx";
 

@@ -1,7 +1,7 @@
 /** How many people are in each status. */
 import { UsersRound } from "lucide-react";
 import type { ContactStatusesReply } from "../../../domain/api/deals.ts";
-import { apiClient } from "../../app/api/client.ts";
+import { apiClient } from "../../api/client.ts";
 import { Button } from "../../ui/button.tsx";
 import { ColourDot } from "../../ui/pill.tsx";
 import { useLoad } from "../../ui/use-load.ts";

@@ -4,7 +4,7 @@ import { useState } from "react";
 import { useNavigate } from "react-router";
 import { CREATE_DIALOGS, type CreateKind } from "../../app/later.ts";
 import { pageExists } from "../../app/routes.tsx";
-import { useAppStore } from "../../app/stores/app.ts";
+import { useAppStore } from "../../stores/app.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import type { IconType } from "../../ui/icon.tsx";
 import { WidgetCard } from "../widget-card.tsx";

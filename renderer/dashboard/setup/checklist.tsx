@@ -2,7 +2,7 @@
 import { Fragment, useState } from "react";
 import { useNavigate } from "react-router";
 import type { SetupChecklistItem } from "../../../domain/api/onboarding.ts";
-import { apiClient } from "../../app/api/client.ts";
+import { apiClient } from "../../api/client.ts";
 import { Button } from "../../ui/button.tsx";
 import { takeFocus } from "../../ui/focus.ts";
 import { DialogCloseButton } from "../../ui/modal.tsx";

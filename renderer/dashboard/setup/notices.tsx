@@ -3,7 +3,7 @@ import { ArrowRight, X } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
 import type { SetupCapabilities } from "../../../domain/api/onboarding.ts";
-import { apiClient } from "../../app/api/client.ts";
+import { apiClient } from "../../api/client.ts";
 import { pageExists } from "../../app/routes.tsx";
 import { buttonClass, IconButton } from "../../ui/button.tsx";
 import { useLoad } from "../../ui/use-load.ts";

@@ -1,6 +1,6 @@
 /** What the softphone is doing. It writes here; the sidebar and the dialer read. */
 import { create } from "zustand";
-import { forgetWithSession } from "../this-session.ts";
+import { forgetWithSession } from "../api/this-session.ts";
 
 export type PhoneStatus = "uninitialized" | "registering" | "ready" | "busy" | "error";
 

@@ -1,7 +1,7 @@
 /** Lengths of time and states of time entries, as screens show them. */
 import { format } from "date-fns";
-import type { TimeEntry } from "../../../domain/api/time.ts";
-import type { Tone } from "../../ui/pill.tsx";
+import type { TimeEntry } from "../../domain/api/time.ts";
+import type { Tone } from "./pill.tsx";
 
 /** Longer ones were probably left running; an invoice doesn't take them unasked. */
 export const LONG_TIME_ENTRY_SECONDS = 10 * 3600;

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { endThisSession } from "../this-session.ts";
+import { endThisSession } from "../api/this-session.ts";
 import { shareReads } from "./share-reads.ts";
 
 function reads() {

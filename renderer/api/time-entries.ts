@@ -4,9 +4,9 @@ import type {
   TimeEntryFields,
   TimeEntryFilter,
   TimeStartReply,
-} from "../../../domain/api/time.ts";
-import { coming } from "../api/coming.ts";
-import { cleanErrorMessage } from "../api/error-text.ts";
+} from "../../domain/api/time.ts";
+import { cleanErrorMessage } from "../ui/error-text.ts";
+import { coming } from "./coming.ts";
 
 type Entry = { entry: TimeEntry };
 

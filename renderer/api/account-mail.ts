@@ -1,5 +1,5 @@
 /** The two requests that work without a session. They go to the page's own address, which passes them on. */
-import type { MailReply } from "../../../domain/api/identity.ts";
+import type { MailReply } from "../../domain/api/identity.ts";
 
 type Path = "/resend-verification" | "/password/reset-request";
 

@@ -1,6 +1,5 @@
 /** The one question that the window is asking, and the ways to ask it. */
 import { create } from "zustand";
-import { whenSessionEnds } from "../this-session.ts";
 
 export interface ConfirmRequest {
   title: string;
@@ -50,8 +49,6 @@ export const useConfirmStore = create<ConfirmState>()((set, get) => ({
     pending.answer({ ok, checked: ok && checked });
   },
 }));
-
-whenSessionEnds(() => useConfirmStore.getState().resolve(false));
 
 export const confirm = (request: ConfirmRequest) => useConfirmStore.getState().open(request);
 

@@ -1,6 +1,6 @@
 /** The one way to ask before a deletion. */
-import { useAppStore } from "../app/stores/app.ts";
-import { confirm } from "../app/stores/confirm.ts";
+import { useAppStore } from "../stores/app.ts";
+import { confirm } from "../ui/confirm.ts";
 
 export interface DeleteQuestion {
   title: string;

@@ -2,8 +2,8 @@
  * Watches the calls of the page to the main process: each counts as busy while it runs, a session that ended
  * signs out, and a refusal to send from an unconfirmed address shows the notice about it.
  */
-import { trackBusy } from "../../ui/busy.ts";
-import { thisSession, whenSessionEnds } from "../this-session.ts";
+import { trackBusy } from "../ui/busy.ts";
+import { thisSession, whenSessionEnds } from "./this-session.ts";
 
 export const SIGN_OUT_EVENT = "halvery:sign-out";
 export const SESSION_STARTED_EVENT = "halvery:session-started";

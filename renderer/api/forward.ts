@@ -1,7 +1,7 @@
 /** The contract's operations as functions over the page's bridge. */
-import type { Bridge } from "../../../bridge/contract/index.ts";
-import { contract } from "../../../bridge/contract/index.ts";
-import { type Group, isOperation } from "../../../bridge/operation.ts";
+import type { Bridge } from "../../bridge/contract/index.ts";
+import { contract } from "../../bridge/contract/index.ts";
+import { type Group, isOperation } from "../../bridge/operation.ts";
 
 type Call = (...args: unknown[]) => unknown;
 

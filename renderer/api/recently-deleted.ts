@@ -1,7 +1,7 @@
 /** Brings deleted records back. */
-import type { BulkDeleteResult } from "../../../bridge/bulk-delete.ts";
-import type { CachedKind } from "../../records/list-cache.ts";
+import type { BulkDeleteResult } from "../../bridge/bulk-delete.ts";
 import { bridge } from "./forward.ts";
+import type { CachedKind } from "./list-cache.ts";
 import { freshAfter } from "./records.ts";
 
 export const recentlyDeleted = {

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { DEFAULT_NAV_LAYOUT, normalizeNavLayout, type OrderedNav } from "../nav-layout.ts";
 import { useNavLayoutStore } from "./nav-layout.ts";
+import { DEFAULT_NAV_LAYOUT, normalizeNavLayout, type OrderedNav } from "./nav-order.ts";
 
 const layoutGet = vi.fn();
 const layoutSave = vi.fn();

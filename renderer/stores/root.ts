@@ -1,6 +1,6 @@
 /** What the window shows: nothing yet, a screen before the app, or the app. */
 import { create } from "zustand";
-import type { AuthUser } from "../../../bridge/contract/identity.ts";
+import type { AuthUser } from "../../bridge/contract/identity.ts";
 
 /**
  * What the sign-in screen goes on with: a refused sign-up with Google, a session that waits for the service, or why

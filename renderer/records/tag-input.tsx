@@ -2,21 +2,16 @@
 import { Check } from "lucide-react";
 import { type KeyboardEvent, useState } from "react";
 import { toast } from "sonner";
-import { apiClient } from "../app/api/client.ts";
-import { cleanErrorMessage } from "../app/api/error-text.ts";
-import { classes } from "./classes.ts";
-import { FIELD_CLASS } from "./input.tsx";
-import { MENU_ROW_CLASS, Suggestions } from "./menu.tsx";
-import { ChipRemoveButton, ColourDot } from "./pill.tsx";
-import { TagColourPicker } from "./tag-chip.tsx";
-import {
-  createOrFindTag,
-  findTagByName,
-  NEW_TAG_COLORS,
-  normalizeTagColor,
-  type Tag,
-} from "./tags.ts";
-import { useLoad } from "./use-load.ts";
+import { apiClient } from "../api/client.ts";
+import { classes } from "../ui/classes.ts";
+import { cleanErrorMessage } from "../ui/error-text.ts";
+import { FIELD_CLASS } from "../ui/input.tsx";
+import { MENU_ROW_CLASS, Suggestions } from "../ui/menu.tsx";
+import { ChipRemoveButton, ColourDot } from "../ui/pill.tsx";
+import { TagColourPicker } from "../ui/tag-chip.tsx";
+import { findTagByName, NEW_TAG_COLORS, normalizeTagColor, type Tag } from "../ui/tags.ts";
+import { useLoad } from "../ui/use-load.ts";
+import { createOrFindTag } from "./new-tags.ts";
 
 interface TagInputProps {
   allTags: readonly Tag[];

@@ -1,6 +1,6 @@
 /** Whether the Help & feedback dialog is open, and on which page it starts. */
 import { create } from "zustand";
-import { forgetWithSession } from "../this-session.ts";
+import { forgetWithSession } from "../api/this-session.ts";
 
 export type FeedbackKind = "bug" | "idea" | "question";
 

@@ -1,7 +1,7 @@
 /** How the app looks: chosen here, kept on this computer and, but for the corners, in the account. */
 import { toast } from "sonner";
 import { create } from "zustand";
-import type { Appearance } from "../../../domain/api/settings.ts";
+import type { Appearance } from "../../domain/api/settings.ts";
 import {
   ACCENTS_BY_ID,
   applyAccent,
@@ -10,7 +10,7 @@ import {
   RADIUS_PRESETS,
   type Radius,
   type Theme,
-} from "../../theme/accents.ts";
+} from "../theme/accents.ts";
 
 interface AppearanceState {
   theme: Theme;

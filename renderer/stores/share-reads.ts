@@ -1,4 +1,4 @@
-import { thisSession } from "../this-session.ts";
+import { thisSession } from "../api/this-session.ts";
 
 /**
  * Many callers at once cause one read. Whoever gives no `maxAgeMs` has just changed something and never joins a

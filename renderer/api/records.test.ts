@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { listCache } from "../../records/list-cache.ts";
 import { apiClient } from "./client.ts";
+import { listCache } from "./list-cache.ts";
 import { makeUndoRestore } from "./recently-deleted.ts";
 
 const sent: unknown[][] = [];

@@ -1,12 +1,12 @@
 import { toast } from "sonner";
 import { beforeEach, expect, test, vi } from "vitest";
-import { useTimerStore } from "../stores/timer.ts";
 import {
   formatDurationShort,
   formatElapsedClock,
   formatHoursDecimal,
   timeEntryBillingState,
-} from "./durations.ts";
+} from "../ui/durations.ts";
+import { useTimerStore } from "./timer.ts";
 
 test.each([
   [formatDurationShort, 29, "0m"],

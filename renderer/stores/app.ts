@@ -1,9 +1,9 @@
 /** Who is signed in, what waits for them, and the saved views of their contacts. */
 import { create } from "zustand";
-import type { ListedView } from "../../../bridge/contract/tags.ts";
+import type { ListedView } from "../../bridge/contract/tags.ts";
 import { coming } from "../api/coming.ts";
 import { bridge } from "../api/forward.ts";
-import { forgetWithSession, thisSession } from "../this-session.ts";
+import { forgetWithSession, thisSession } from "../api/this-session.ts";
 import { shareReads } from "./share-reads.ts";
 
 interface Profile {

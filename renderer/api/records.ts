@@ -1,7 +1,7 @@
 /** What the page's side adds to the operations on records: fresh lists after a write, whole tag sets, addresses. */
-import type { Address, AddressFields } from "../../../domain/api/records.ts";
-import { type CachedKind, listCache } from "../../records/list-cache.ts";
+import type { Address, AddressFields } from "../../domain/api/records.ts";
 import type { bridge } from "./forward.ts";
+import { type CachedKind, listCache } from "./list-cache.ts";
 
 type Call = (...args: never[]) => Promise<unknown>;
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { busyCount } from "../../ui/busy.ts";
-import { endThisSession } from "../this-session.ts";
-import { cleanErrorMessage } from "./error-text.ts";
+import { busyCount } from "../ui/busy.ts";
+import { cleanErrorMessage } from "../ui/error-text.ts";
+import { endThisSession } from "./this-session.ts";
 import { wrapApiTree } from "./watch.ts";
 
 const heard: string[] = [];

@@ -2,9 +2,9 @@
 import { toast } from "sonner";
 import { create } from "zustand";
 import { apiClient } from "../api/client.ts";
-import { cleanErrorMessage } from "../api/error-text.ts";
-import { DEFAULT_NAV_LAYOUT, normalizeNavLayout, type OrderedNav } from "../nav-layout.ts";
-import { forgetWithSession, thisSession } from "../this-session.ts";
+import { forgetWithSession, thisSession } from "../api/this-session.ts";
+import { cleanErrorMessage } from "../ui/error-text.ts";
+import { DEFAULT_NAV_LAYOUT, normalizeNavLayout, type OrderedNav } from "./nav-order.ts";
 
 interface NavLayoutState {
   layout: OrderedNav;

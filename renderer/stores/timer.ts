@@ -2,10 +2,10 @@
 import { useEffect, useReducer } from "react";
 import { toast } from "sonner";
 import { create } from "zustand";
-import type { TimeEntry, TimeEntryFields } from "../../../domain/api/time.ts";
-import { cleanErrorMessage } from "../api/error-text.ts";
-import { forgetWithSession, thisSession } from "../this-session.ts";
-import { timeEntries } from "../time/time-entries.ts";
+import type { TimeEntry, TimeEntryFields } from "../../domain/api/time.ts";
+import { forgetWithSession, thisSession } from "../api/this-session.ts";
+import { timeEntries } from "../api/time-entries.ts";
+import { cleanErrorMessage } from "../ui/error-text.ts";
 
 interface TimerState {
   running: TimeEntry | null;
