@@ -4,6 +4,7 @@ import { goesWith, outlives, type Tables } from "../store/tables.ts";
 export const contactSteps: Step[] = [
   {
     name: "contacts:1",
+    landed: "2026-12-31",
     run: `
       ${recordTable(
         "contacts",

@@ -4,6 +4,7 @@ import type { Tables } from "../store/tables.ts";
 export const dataSteps: Step[] = [
   {
     name: "data:1",
+    landed: "2026-12-31",
     run: `
       -- What imports find people by who have no e-mail address, and deals.
       CREATE INDEX contacts_phone_end ON contacts (substr(phone_digits, -10)) WHERE deleted_at IS NULL;

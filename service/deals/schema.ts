@@ -4,6 +4,7 @@ import { goesWith, outlives, type Tables } from "../store/tables.ts";
 export const dealSteps: Step[] = [
   {
     name: "deals:1",
+    landed: "2026-12-31",
     run: `
       ${recordTable("pipelines", "name TEXT NOT NULL, is_default INTEGER NOT NULL DEFAULT 0")}
       ${recordTable(

@@ -4,6 +4,7 @@ import { goesWith, type Tables } from "../store/tables.ts";
 export const emailSteps: Step[] = [
   {
     name: "email:1",
+    landed: "2026-12-31",
     run: `
       ${recordTable(
         "email_accounts",

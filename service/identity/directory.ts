@@ -29,6 +29,7 @@ export interface Directory extends Connection {
 const directorySteps: Step[] = [
   {
     name: "directory:1",
+    landed: "2026-12-31",
     run: `
       CREATE TABLE identities (
         id TEXT PRIMARY KEY,

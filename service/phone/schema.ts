@@ -4,6 +4,7 @@ import { outlives, type Tables } from "../store/tables.ts";
 export const phoneSteps: Step[] = [
   {
     name: "phone:1",
+    landed: "2026-12-31",
     run: `
       ${recordTable(
         "twilio_numbers",

@@ -28,6 +28,7 @@ export function purging(kinds: RecordKind[]): Area {
     steps: [
       {
         name: "purge:1",
+        landed: "2026-12-31",
         // From then on it schedules itself.
         run: `INSERT INTO jobs (id, kind, key, due_at, payload, created_at)
               VALUES ('purge', 'purge', '', '', '{}', '')`,

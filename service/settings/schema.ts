@@ -4,6 +4,7 @@ import type { Tables } from "../store/tables.ts";
 export const settingSteps: Step[] = [
   {
     name: "settings:1",
+    landed: "2026-12-31",
     run: `
       ${recordTable(
         "users",

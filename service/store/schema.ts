@@ -5,6 +5,7 @@ import { outlives, type Tables } from "./tables.ts";
 export const storeSteps: Step[] = [
   {
     name: "store:1",
+    landed: "2026-12-31",
     run: `
       CREATE TABLE meta (key TEXT PRIMARY KEY, value TEXT NOT NULL);
 

@@ -1,9 +1,20 @@
-/** How a database gets its tables: named steps, each run once, never changed after it has landed. */
+/**
+ * How a database gets its tables: named steps, each run once, never changed after it has landed. An area adds one to its
+ * `schema.ts`, and says there what becomes of each new table (`tables.ts`):
+ *
+ *   { name: "visits:2", landed: "2027-03-01T09:30", run: "ALTER TABLE visits ADD COLUMN place TEXT" }
+ */
+import { closeSync, existsSync, fsyncSync, openSync, renameSync, rmSync } from "node:fs";
 import type { Connection } from "./sqlite.ts";
 
 export interface Step {
   /** Unique for ever, such as "contacts:1". */
   name: string;
+  /**
+   * When it was written, to the minute and in UTC. Steps run in this order, whichever area they belong to: a new
+   * account goes the same way as one that was there all along.
+   */
+  landed: string;
   run: string | ((db: Connection) => void);
 }
 
@@ -14,15 +25,57 @@ export function runSteps(db: Connection, steps: Step[]): void {
   const applied = new Set(
     db.all<{ name: string }>("SELECT name FROM schema_steps").map((step) => step.name),
   );
-  const open = steps.filter((step) => !applied.has(step.name));
+  const open = steps.filter((step) => !applied.has(step.name)).sort(byLanding);
   if (open.length === 0) return;
-  db.transaction(() => {
-    for (const step of open) {
-      if (typeof step.run === "string") db.raw.exec(step.run);
-      else step.run(db);
-      db.run("INSERT INTO schema_steps VALUES (?, ?)", step.name, new Date().toISOString());
-    }
-  });
+  const copy = applied.size > 0 ? copyOf(db) : undefined;
+  try {
+    db.transaction(() => {
+      for (const step of open) runStep(db, step);
+      copy?.keep();
+    });
+  } finally {
+    copy?.discard();
+  }
+}
+
+function byLanding(one: Step, other: Step): number {
+  return one.landed < other.landed ? -1 : Number(one.landed > other.landed);
+}
+
+function runStep(db: Connection, { name, run }: Step): void {
+  try {
+    if (typeof run === "string") db.raw.exec(run);
+    else run(db);
+    db.run("INSERT INTO schema_steps VALUES (?, ?)", name, new Date().toISOString());
+  } catch (error) {
+    const { message } = error as Error;
+    throw Object.assign(error as Error, {
+      message: `The step ${name} failed and changed nothing: ${message}: ${db.raw.location()}`,
+    });
+  }
+}
+
+/** What the names of the copies end in that are kept from before the last two updates, the newest first. */
+export const UPDATE_COPIES = ["-before-update", "-before-update-2"];
+
+function copyOf(db: Connection): { keep(): void; discard(): void } | undefined {
+  const path = db.raw.location();
+  if (!path) return undefined;
+  const [newest, older] = UPDATE_COPIES.map((end) => path + end) as [string, string];
+  const fresh = `${newest}.new`;
+  rmSync(fresh, { force: true });
+  db.run("VACUUM INTO ?", fresh);
+  const file = openSync(fresh, "r+");
+  fsyncSync(file);
+  closeSync(file);
+  return {
+    keep() {
+      rmSync(older, { force: true });
+      if (existsSync(newest)) renameSync(newest, older);
+      renameSync(fresh, newest);
+    },
+    discard: () => rmSync(fresh, { force: true }),
+  };
 }
 
 /** The columns that every record table has; the desktop relies on all of them. */

@@ -4,6 +4,7 @@ import { goesWith, type Tables } from "../store/tables.ts";
 export const tagSteps: Step[] = [
   {
     name: "tags:1",
+    landed: "2026-12-31",
     run: `
       ${recordTable(
         "tags",

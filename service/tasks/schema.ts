@@ -4,6 +4,7 @@ import { goesWith, outlives, type Tables } from "../store/tables.ts";
 export const taskSteps: Step[] = [
   {
     name: "tasks:1",
+    landed: "2026-12-31",
     run: `
       ${recordTable(
         "tasks",
@@ -76,6 +77,7 @@ export const taskSteps: Step[] = [
   },
   {
     name: "tasks:2",
+    landed: "2026-12-31T12:18",
     // A date that went with its contact or deal would otherwise come back as soon as its row is purged, or where a
     // backup, which holds no deleted rows, is restored.
     run: `
