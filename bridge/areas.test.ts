@@ -14,7 +14,10 @@ const namesIn = (folder: string) =>
 const SHARED: Record<string, string[]> = {
   "domain/api": [],
   "main/ipc": ["endpoint", "given", "index", "result", "testing"],
-  renderer: ["app", "gallery", "index", "lib", "public", "testing", "theme", "tsconfig", "ui"],
+  renderer: [
+    ...["analytics", "api", "app", "gallery", "index", "lib", "public"],
+    ...["stores", "testing", "theme", "tsconfig", "ui"],
+  ],
   service: [
     ...["accounts", "area", "areas", "index", "listen", "lock", "service", "testing"],
     ...["http", "jobs", "mail", "providers", "store"],

@@ -10,6 +10,7 @@ import { deals } from "./deals/index.ts";
 import { emailSteps, emailTables } from "./email/schema.ts";
 import { sqlProxy } from "./http/sql-proxy.ts";
 import { identity } from "./identity/index.ts";
+import { imports } from "./import/index.ts";
 import { onboarding } from "./onboarding/index.ts";
 import { phoneSteps, phoneTables } from "./phone/schema.ts";
 import { purging } from "./records/purge.ts";
@@ -34,5 +35,6 @@ export const areas: Area[] = [
   { steps: emailSteps, tables: emailTables },
   { steps: phoneSteps, tables: phoneTables },
   data,
+  imports,
   purging([contactKind, companyKind, dealKind]),
 ];

@@ -12,7 +12,7 @@ import type {
 } from "../../domain/api/contacts.ts";
 import type { ContactStatusRecord } from "../../domain/api/deals.ts";
 import type { BulkDeleteResult } from "../bulk-delete.ts";
-import { group, later, request } from "../operation.ts";
+import { group, request } from "../operation.ts";
 import { addressGroup, type RecordTag } from "./records.ts";
 
 /** A contact as lists and its own page show it. */
@@ -112,8 +112,3 @@ export const contactConsent = group("contact-consent", {
 });
 
 export const contactAddresses = addressGroup("contact-addresses");
-
-export const emailPeople = group("emailPeople", {
-  list: later(),
-  add: later(),
-});

@@ -16,6 +16,7 @@ import * as email from "./email.ts";
 import * as files from "./files.ts";
 import * as frontdesk from "./frontdesk.ts";
 import * as identity from "./identity.ts";
+import * as imports from "./import.ts";
 import * as onboarding from "./onboarding.ts";
 import * as phone from "./phone.ts";
 import * as records from "./records.ts";
@@ -40,9 +41,9 @@ export const contract = {
   contacts: contacts.contacts,
   contactConsent: contacts.contactConsent,
   contactAddresses: contacts.contactAddresses,
-  emailPeople: contacts.emailPeople,
+  emailPeople: imports.emailPeople,
   recentlyDeleted: records.recentlyDeleted,
-  importEntities: data.importEntities,
+  importEntities: imports.importEntities,
   companies: companies.companies,
   companyAddresses: companies.companyAddresses,
   deals: deals.deals,
@@ -52,11 +53,11 @@ export const contract = {
   activity: tags.activity,
   savedViews: tags.savedViews,
   customFields: tags.customFields,
-  import: data.imports,
+  import: imports.imports,
   export: data.exports,
   db: data.db,
   pdf: data.pdf,
-  calendlyImport: data.calendlyImport,
+  calendlyImport: imports.calendlyImport,
   sms: texts.sms,
   smsOptOuts: texts.smsOptOuts,
   email: email.email,

@@ -2,8 +2,8 @@
  * The contacts of a file on their way to the account service: checked by a dry run, then sent in batches of which each
  * is stored whole or not at all.
  */
-import type { ImportResult } from "../../bridge/contract/data.ts";
-import type { ImportContactsReply, PreviewContactsReply } from "../../domain/api/data.ts";
+import type { ImportResult } from "../../bridge/contract/import.ts";
+import type { ImportContactsReply, PreviewContactsReply } from "../../domain/api/import.ts";
 import { IMPORT_NAME_MAX_LENGTH, MOST_EXTRA_TAGS } from "../../domain/import/contacts.ts";
 import type { ImportMapping } from "../../domain/import/targets.ts";
 import { fieldKeys } from "./export-csv.ts";

@@ -1,5 +1,5 @@
 /** What the import wizard needs of a file: a preview, and its contacts ready to send. */
-import type { ImportPreview } from "../../bridge/contract/data.ts";
+import type { ImportPreview } from "../../bridge/contract/import.ts";
 import {
   IMPORT_MAX_ROWS,
   type ImportContactRow,

@@ -1,7 +1,7 @@
 /** Rows of a file on their way to the account service, as JSON that nothing here parses or builds anew. */
 import { randomUUID } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
-import { NO_REPLY } from "../../bridge/contract/data.ts";
+import { NO_REPLY } from "../../bridge/contract/import.ts";
 import { type JsonPieces, WorkerApiError, workerApi } from "../account/worker-api.ts";
 
 export function postRows<Reply>(path: string, rows: Uint8Array, fields: object): Promise<Reply> {

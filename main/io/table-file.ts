@@ -4,7 +4,8 @@
  */
 import { readFileSync, statSync } from "node:fs";
 import { extname } from "node:path";
-import { decodeTextFile, readCsvRows } from "./csv.ts";
+import { decodeTextFile } from "../../domain/import/text-file.ts";
+import { readCsvRows } from "./csv.ts";
 import { isVcardText, readVcardRows } from "./vcard.ts";
 
 /** A file on this computer, or one that was dropped on the window. */

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { onTestFinished } from "vitest";
 import type { Shell } from "../../shell/shell.ts";
 import { registerDataHandlers } from "../ipc/data/index.ts";
+import { registerImportHandlers } from "../ipc/import.ts";
 import { testDesktop } from "../ipc/testing.ts";
 
 /** A desktop whose open dialog answers the file given to `choose`, and which keeps what is saved. */
@@ -22,7 +23,10 @@ export async function dataDesktop() {
       return `/home/${name}`;
     },
   } as Partial<Shell> as Shell;
-  const run = await testDesktop((endpoint) => registerDataHandlers(endpoint, shell));
+  const run = await testDesktop((endpoint) => {
+    registerDataHandlers(endpoint, shell);
+    registerImportHandlers(endpoint, shell);
+  });
   const put = (name: string, content: string) => {
     const path = join(folder, name);
     writeFileSync(path, content);

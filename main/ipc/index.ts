@@ -8,6 +8,7 @@ import { registerDealsHandlers } from "./deals.ts";
 import { registerDesktopHandlers } from "./desktop.ts";
 import type { Endpoint } from "./endpoint.ts";
 import { registerIdentityHandlers } from "./identity.ts";
+import { registerImportHandlers } from "./import.ts";
 import { registerOnboardingHandlers } from "./onboarding.ts";
 import { registerRecordsHandlers } from "./records/index.ts";
 import { registerSettingsHandlers } from "./settings.ts";
@@ -27,5 +28,6 @@ export function registerAllHandlers(endpoint: Endpoint, shell: Shell): void {
   registerDealsHandlers(endpoint);
   registerTasksHandlers(endpoint);
   registerTagsHandlers(endpoint);
+  registerImportHandlers(endpoint, shell);
   registerDataHandlers(endpoint, shell);
 }

@@ -130,7 +130,7 @@ test("a new contact is compared by e-mail and by the last ten digits", async () 
 });
 
 test("1001 contacts deleted at once come back with one press", async () => {
-  const { api, client } = await testDesktop(registerContactsHandlers);
+  const { api, client } = await testDesktop(registerContactsHandlers, registerRecordsHandlers);
   const ids = client.account.write((tx) =>
     Array.from({ length: 1001 }, (_, i) => createContact(tx, { first_name: `${i}` }).id),
   );

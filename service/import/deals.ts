@@ -9,7 +9,7 @@ import { firstOpenStage, pipelines, stagesOf } from "../deals/stages.ts";
 import type { Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import type { DealRow } from "./fields.ts";
-import { companyBook, fieldBook, leftOut } from "./import-parts.ts";
+import { companyBook, fieldBook, leftOut } from "./parts.ts";
 import { findByEmail } from "./person.ts";
 
 export interface ImportedDeals {

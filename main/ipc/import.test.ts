@@ -1,8 +1,8 @@
 import { rmSync } from "node:fs";
 import { expect, test, vi } from "vitest";
-import type { ImportContactsBody } from "../../../domain/api/data.ts";
-import type { TestService } from "../../../service/testing.ts";
-import { dataDesktop } from "../../io/testing.ts";
+import type { ImportContactsBody } from "../../domain/api/import.ts";
+import type { TestService } from "../../service/testing.ts";
+import { dataDesktop } from "../io/testing.ts";
 
 const mapping = { "0": "Name", "1": "Email" };
 const people = (from: number, to: number) =>

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { ImportEntityReply, PreviewEntityReply } from "../../domain/api/data.ts";
+import type { ImportEntityReply, PreviewEntityReply } from "../../domain/api/import.ts";
 import { type Client, testService } from "../testing.ts";
 
 const ask = async <Reply>(client: Client, path: string, rows: object[]) =>

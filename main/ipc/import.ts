@@ -1,20 +1,18 @@
-/** Files in and out: imports, exports, backup and restore. */
-import { exports, importEntities, imports } from "../../../bridge/contract/data.ts";
-import type { Shell } from "../../../shell/shell.ts";
-import { exportBackup, restoreBackup } from "../../io/backup.ts";
-import { exportEntityCsv } from "../../io/export-csv.ts";
-import { exportRecordJson } from "../../io/export-record.ts";
-import { dryRun, importContacts } from "../../io/import-contacts.ts";
-import { IMPORT_TEMPLATE } from "../../io/import-template.ts";
-import { assertPickedFile, pickFile } from "../../io/picked-files.ts";
-import { postRows, storeRows } from "../../io/post-rows.ts";
-import type { FileSource } from "../../io/table-file.ts";
-import { inThread } from "../../io/thread.ts";
-import { type Endpoint, serve } from "../endpoint.ts";
+/** Records from files. */
+import { importEntities, imports } from "../../bridge/contract/import.ts";
+import type { Shell } from "../../shell/shell.ts";
+import { restoreBackup } from "../io/backup.ts";
+import { dryRun, importContacts } from "../io/import-contacts.ts";
+import { IMPORT_TEMPLATE } from "../io/import-template.ts";
+import { assertPickedFile, pickFile } from "../io/picked-files.ts";
+import { postRows, storeRows } from "../io/post-rows.ts";
+import type { FileSource } from "../io/table-file.ts";
+import { inThread } from "../io/thread.ts";
+import { type Endpoint, serve } from "./endpoint.ts";
 
 const CONTACT_FILES = ["csv", "xlsx", "xls", "txt", "vcf"];
 
-export function registerImportExportHandlers(endpoint: Endpoint, shell: Shell): void {
+export function registerImportHandlers(endpoint: Endpoint, shell: Shell): void {
   serve(endpoint, imports, {
     openDialog: (kind) => pickFile(shell, kind === "backup" ? ["json"] : CONTACT_FILES),
     preview: (path, sheet = 0) => inThread("previewTable", picked(path), sheet),
@@ -33,12 +31,6 @@ export function registerImportExportHandlers(endpoint: Endpoint, shell: Shell): 
     restore: (path, mode, confirmation) =>
       restoreBackup(assertPickedFile(path), mode, confirmation),
     downloadTemplate: () => shell.saveAs("halvery_template.csv", IMPORT_TEMPLATE),
-  });
-
-  serve(endpoint, exports, {
-    csv: (kind, ids) => exportEntityCsv(shell, kind, ids),
-    json: () => exportBackup(shell),
-    record: (kind, id) => exportRecordJson(shell, kind, id),
   });
 
   serve(

@@ -22,7 +22,7 @@ import {
   missingValues,
   statusBook,
   tagBook,
-} from "./import-parts.ts";
+} from "./parts.ts";
 import { findPerson } from "./person.ts";
 
 export interface ContactImport {

@@ -16,7 +16,7 @@ import {
   leftOut,
   placeOf,
   tagBook,
-} from "./import-parts.ts";
+} from "./parts.ts";
 
 export interface ImportedCompanies {
   created: number;

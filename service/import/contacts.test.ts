@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ContactRecord } from "../../domain/api/contacts.ts";
-import type { ImportContactsReply, PreviewContactsReply } from "../../domain/api/data.ts";
+import type { ImportContactsReply, PreviewContactsReply } from "../../domain/api/import.ts";
 import { type Client, testService } from "../testing.ts";
 
 type Row = Record<string, unknown>;

@@ -1,0 +1,138 @@
+/** Records from files, mailboxes and other programs. */
+import type {
+  ImportCompanyRow,
+  ImportDealRow,
+  ImportEntityReply,
+  PreviewEntityReply,
+} from "../../domain/api/import.ts";
+import type { ImportMapping } from "../../domain/import/targets.ts";
+import { group, later, request } from "../operation.ts";
+import type { PasswordConfirmation, RestoreResult } from "./data.ts";
+
+export interface ImportPreview {
+  headers: string[];
+  /** At most five. */
+  rows: string[][];
+  /** How many rows stand under the header. */
+  total: number;
+  /** Of a workbook with more than one. Blank rows count. */
+  sheets?: { name: string; rowCount: number }[];
+  sheetIndex?: number;
+}
+
+export interface ImportResult {
+  created: number;
+  updated: number;
+  skipped: number;
+  /** To be shown after an import. */
+  errors: string[];
+  /** The import stopped before the end of the file; `errors` says why. */
+  isIncomplete?: true;
+  /** Contacts without a name and an e-mail address, named after their phone. */
+  namedByPhone?: number;
+  /** Keys of custom fields that no longer exist. */
+  customFieldWarnings?: string[];
+  /** Of a dry run. */
+  preview?: { new_companies: number; repeats_in_file: number; bad_emails: number };
+}
+
+/** The code of a failed import whose rows may be stored all the same. */
+export const NO_REPLY = "NO_REPLY";
+
+/** A file chosen with `openDialog`, or the bytes of one that was dropped. */
+export type ImportSource =
+  { path: string } | { buffer: Uint8Array | ArrayBuffer; filename: string };
+
+type Bytes = Uint8Array | ArrayBuffer;
+
+export const imports = group("import", {
+  preview: request<(path: string, sheet?: number) => ImportPreview>({
+    fill: (path, sheet) => [path, sheet ?? 0],
+  }),
+  file: request<
+    (
+      path: string,
+      mapping: ImportMapping,
+      label?: string | null,
+      sheet?: number,
+      extraTags?: string[],
+      /** The id or name of a contact status. */
+      status?: string | null,
+    ) => ImportResult
+  >({
+    fill: (path, mapping, label, sheet, tags, status) => [
+      path,
+      mapping,
+      label ?? null,
+      sheet ?? 0,
+      tags ?? [],
+      status ?? null,
+    ],
+  }),
+  previewBuffer: request<(bytes: Bytes, fileName: string, sheet?: number) => ImportPreview>({
+    fill: (bytes, name, sheet) => [bytes, name, sheet ?? 0],
+  }),
+  fileBuffer: request<
+    (
+      bytes: Bytes,
+      fileName: string,
+      mapping: ImportMapping,
+      label?: string | null,
+      sheet?: number,
+      extraTags?: string[],
+      status?: string | null,
+    ) => ImportResult
+  >({
+    fill: (bytes, fileName, mapping, label, sheet, tags, status) => [
+      bytes,
+      fileName,
+      mapping,
+      label ?? null,
+      sheet ?? 0,
+      tags ?? [],
+      status ?? null,
+    ],
+  }),
+  dryRun: request<(source: ImportSource, mapping: ImportMapping, sheet?: number) => ImportResult>({
+    fill: (source, mapping, sheet) => [source, mapping, sheet ?? 0],
+  }),
+  /** Answers the chosen path, or null. */
+  openDialog: request<(kind?: "contacts" | "backup") => string | null>(),
+  /** Answers the path written, or null. */
+  downloadTemplate: request<() => string | null>(),
+  /** Without the right password a replace answers a failure; a merge needs none. */
+  restore:
+    request<
+      (
+        path: string,
+        mode: "merge" | "replace",
+        confirmation?: PasswordConfirmation,
+      ) => RestoreResult
+    >(),
+});
+
+/** Companies or deals from a file that the page has read. The rows travel as JSON that nobody parses on the way. */
+export const importEntities = request<
+  (
+    kind: "companies" | "deals",
+    rows: (ImportCompanyRow | ImportDealRow)[] | Uint8Array,
+    options?: { preview?: boolean; label?: string },
+  ) => Partial<PreviewEntityReply & ImportEntityReply>
+>({
+  channel: "import:entities",
+  fill: (kind, rows, options) => [
+    kind,
+    rows instanceof Uint8Array ? rows : new TextEncoder().encode(JSON.stringify(rows)),
+    options ?? {},
+  ],
+});
+
+export const emailPeople = group("emailPeople", {
+  list: later(),
+  add: later(),
+});
+
+export const calendlyImport = group("calendly", {
+  preview: later(),
+  run: later(),
+});

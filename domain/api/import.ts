@@ -1,0 +1,124 @@
+/** What the desktop and the account service tell each other about imports. */
+import type { ImportContactRow } from "../import/contacts.ts";
+
+/** A long file comes in several requests; all rows about one person are in the same. */
+export interface PreviewContactsBody {
+  rows: ImportContactRow[];
+  /** Folded names of companies in earlier requests, which are not to be counted as new once more. */
+  seen_companies?: string[];
+}
+
+export interface PreviewContactsReply {
+  create: number;
+  update: number;
+  skip: number;
+  repeats_in_file: number;
+  bad_emails: number;
+  new_companies: number;
+  named_by_phone: number;
+}
+
+export interface ImportContactsBody {
+  rows: ImportContactRow[];
+  /** Names the import; every contact in it is tagged with it. */
+  custom_name: string;
+  extra_tags: string[];
+  /** The id or name of a contact status for everyone whose row names none. */
+  status?: string;
+  batch: { last: boolean; before?: ImportTotals };
+  /** The service keeps a copy of the account from before. */
+  is_first?: boolean;
+  /** A request that is repeated under the same id is done once. */
+  request_id?: string;
+}
+
+export interface ImportTotals {
+  handled: number;
+  skipped: number;
+  failed: number;
+}
+
+export interface ImportContactsReply {
+  created: number;
+  updated: number;
+  skipped: number;
+  failed: number;
+  named_by_phone: number;
+  bad_emails: number;
+  /** Keys of custom fields that no longer exist. */
+  custom_field_warnings: string[];
+  partial_failure?: string;
+}
+
+/** A row of a company file: what the page read from it, empty cells left out. */
+export interface ImportCompanyRow {
+  name?: string;
+  industry?: string;
+  website?: string;
+  city?: string;
+  state?: string;
+  country?: string;
+  street?: string;
+  address_city?: string;
+  province?: string;
+  postal_code?: string;
+  address_country?: string;
+  notes?: string;
+  tags?: string[];
+  /** By field key. */
+  custom_fields?: Record<string, string>;
+}
+
+export interface ImportDealRow {
+  title?: string;
+  /** An amount as people write it, such as "$1,200". */
+  value?: string;
+  value_cents?: string;
+  stage?: string;
+  contact_email?: string;
+  company?: string;
+  close_date?: string;
+  notes?: string;
+  custom_fields?: Record<string, string>;
+}
+
+export interface ImportEntityRows {
+  companies: ImportCompanyRow[];
+  deals: ImportDealRow[];
+}
+
+export type ImportEntity = keyof ImportEntityRows;
+
+export interface ImportEntityBody<Kind extends ImportEntity> {
+  rows: ImportEntityRows[Kind];
+  custom_name?: string;
+  /** As with contacts. */
+  request_id?: string;
+}
+
+export interface PreviewEntityReply {
+  create: number;
+  /** Left out where nothing can be updated. */
+  update?: number;
+  /** Rows without a name. */
+  skip: number;
+  repeats_in_file?: number;
+  /** How many companies get an address. */
+  addresses?: number;
+  new_companies?: number;
+  contacts_not_found?: number;
+  bad_values?: number;
+  bad_dates?: number;
+  unknown_stages?: string[];
+  /** Some of the records, in few words. */
+  sample: Record<string, string>[];
+  /** What of the rows can't be stored, as sentences. */
+  left_out: string[];
+}
+
+export interface ImportEntityReply {
+  created: number;
+  updated: number;
+  skipped: number;
+  left_out: string[];
+}

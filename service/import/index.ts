@@ -1,0 +1,132 @@
+/** Records from files. */
+import type {
+  ImportContactsReply,
+  ImportEntityReply,
+  PreviewContactsReply,
+  PreviewEntityReply,
+} from "../../domain/api/import.ts";
+import type { App, Area } from "../area.ts";
+import { keepSnapshot } from "../data/snapshot.ts";
+import { readBody } from "../http/read.ts";
+import { once, replyTo } from "../store/once.ts";
+import { importCompanies } from "./companies.ts";
+import { importContacts } from "./contacts.ts";
+import { importDeals } from "./deals.ts";
+import { companiesImport, contactsImport, contactsPreview, dealsImport } from "./fields.ts";
+import { tryOut } from "./parts.ts";
+
+const MEGABYTE = 1024 * 1024;
+const LARGE = { limit: 64 * MEGABYTE };
+
+export const imports: Area = {
+  routes(app) {
+    contactRoutes(app);
+    companyRoutes(app);
+    dealRoutes(app);
+  },
+};
+
+function contactRoutes(app: App): void {
+  app.post("/import/contacts/preview", async (c) => {
+    const body = await readBody(c, contactsPreview, LARGE);
+    const done = tryOut(c.var.account, (tx) => importContacts(tx, body));
+    return c.json({
+      create: done.created,
+      update: done.updated,
+      skip: done.skipped,
+      repeats_in_file: done.repeated,
+      bad_emails: done.bad_emails,
+      new_companies: done.new_companies,
+      named_by_phone: done.named_by_phone,
+    } satisfies PreviewContactsReply);
+  });
+
+  app.post("/import/contacts", async (c) => {
+    const body = await readBody(c, contactsImport, LARGE);
+    const { request_id, custom_name, extra_tags, is_first, ...rows } = body;
+    if (is_first && !replyTo(c.var.account, request_id)) await keepSnapshot(c.var.account);
+    const tags = [`imported · ${custom_name}`, ...extra_tags];
+    const reply = c.var.account.write((tx) =>
+      once(tx, request_id, (): ImportContactsReply => {
+        const done = importContacts(tx, { ...rows, tags });
+        return {
+          created: done.created,
+          updated: done.updated,
+          skipped: done.skipped,
+          failed: 0,
+          named_by_phone: done.named_by_phone,
+          bad_emails: done.bad_emails,
+          custom_field_warnings: done.gone_fields,
+          ...(done.left_out.length > 0 ? { partial_failure: done.left_out.join(" ") } : {}),
+        };
+      }),
+    );
+    return c.json(reply);
+  });
+}
+
+function companyRoutes(app: App): void {
+  app.post("/import/companies/preview", async (c) => {
+    const { rows } = await readBody(c, companiesImport, LARGE);
+    const done = tryOut(c.var.account, (tx) => importCompanies(tx, rows));
+    return c.json({
+      create: done.created,
+      update: done.updated,
+      skip: done.skipped,
+      repeats_in_file: done.repeated,
+      addresses: done.addresses,
+      sample: sample(rows, ["name", "industry", "city"]),
+      left_out: done.left_out,
+    } satisfies PreviewEntityReply);
+  });
+
+  app.post("/import/companies", async (c) => {
+    const { rows, request_id } = await readBody(c, companiesImport, LARGE);
+    const reply = c.var.account.write((tx) =>
+      once(tx, request_id, (): ImportEntityReply => {
+        const { created, updated, skipped, left_out } = importCompanies(tx, rows);
+        return { created, updated, skipped, left_out };
+      }),
+    );
+    return c.json(reply);
+  });
+}
+
+function dealRoutes(app: App): void {
+  app.post("/import/deals/preview", async (c) => {
+    const { rows } = await readBody(c, dealsImport, LARGE);
+    const { created, known, skipped, ...told } = tryOut(c.var.account, (tx) =>
+      importDeals(tx, rows),
+    );
+    return c.json({
+      create: created,
+      ...(known > 0 ? { update: known } : {}),
+      skip: skipped,
+      ...told,
+      sample: sample(rows, ["title", "value", "stage", "contact_email", "company"]),
+    } satisfies PreviewEntityReply);
+  });
+
+  app.post("/import/deals", async (c) => {
+    const { rows, request_id } = await readBody(c, dealsImport, LARGE);
+    const reply = c.var.account.write((tx) =>
+      once(tx, request_id, (): ImportEntityReply => {
+        const { created, known, skipped, left_out } = importDeals(tx, rows);
+        return { created, updated: known, skipped, left_out };
+      }),
+    );
+    return c.json(reply);
+  });
+}
+
+const SAMPLES = 3;
+
+function sample<Row extends object>(rows: Row[], columns: (keyof Row & string)[]) {
+  return rows
+    .slice(0, SAMPLES)
+    .map((row) =>
+      Object.fromEntries(
+        columns.flatMap((name) => (row[name] ? [[name, String(row[name]).slice(0, 200)]] : [])),
+      ),
+    );
+}
