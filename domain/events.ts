@@ -1,4 +1,66 @@
-/** The events that records give off, by which workflows and webhooks start. */
+/** The events that records give off, by which workflows and webhooks start, and what each tells. */
+import type { CompanyRecord } from "./api/companies.ts";
+import type { ContactRecord } from "./api/contacts.ts";
+import type { DealRecord } from "./api/deals.ts";
+import type { Note, Task } from "./api/tasks.ts";
+
+/**
+ * What each event tells: webhooks send it as it stands, and workflows read it. An area that gives off another event
+ * adds its line.
+ */
+export interface EventPayloads {
+  "contact.created": ContactRecord;
+  "contact.updated": ContactRecord;
+  "contact.deleted": Gone & { merged_into?: string };
+  "contact.status_changed": ContactRecord & {
+    from_status_id: string | null;
+    to_status_id: string | null;
+  };
+  "company.created": CompanyRecord;
+  "company.updated": CompanyRecord;
+  "company.deleted": Gone;
+  "deal.created": DealRecord;
+  "deal.updated": DealRecord;
+  "deal.deleted": Gone;
+  "deal.stage_changed": DealRecord & StageMove;
+  "deal.won": DealRecord;
+  "deal.lost": DealRecord & { reason: string | null };
+  "task.created": Task;
+  "task.updated": Task;
+  "task.completed": Task;
+  "task.deleted": Gone;
+  "note.created": Note;
+  "tag.applied": TagLink;
+  "tag.removed": TagLink;
+}
+
+/** What is told of a record that was deleted. */
+export interface Gone extends RecordLinks {
+  name: string;
+}
+
+export interface RecordLinks {
+  contact_id?: string | null;
+  company_id?: string | null;
+  deal_id?: string | null;
+}
+
+export interface StageMove {
+  to_stage: string;
+  to_stage_id: string;
+  to_stage_name: string;
+  from_stage_id?: string;
+  from_stage_name?: string;
+  is_won: boolean;
+  is_lost: boolean;
+}
+
+export interface TagLink extends RecordLinks {
+  tag_id: string;
+  tag_name: string;
+  /** What applied it, where that was no user. */
+  source?: string;
+}
 
 const RECORD_EVENTS = [
   "contact.created",
@@ -67,6 +129,11 @@ export const WEBHOOK_EVENTS = [
 ] as const;
 
 export type RecordEvent = (typeof WORKFLOW_TRIGGER_EVENTS)[number];
+
+/** Nothing is told yet of an event that no area gives off. */
+export type EventPayload<Name extends RecordEvent> = Name extends keyof EventPayloads
+  ? EventPayloads[Name]
+  : never;
 
 /** What an inbound webhook can do, in the order in which it is picked. */
 export const INBOUND_WEBHOOK_ACTIONS = [

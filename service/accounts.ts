@@ -7,7 +7,10 @@ import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import type { Area } from "./area.ts";
 import { SNAPSHOT_END } from "./data/snapshot.ts";
-import { type JobHandlers, nextDue, runDueJobs } from "./jobs/jobs.ts";
+import { type Listeners, listenerJobs, passOnEvents } from "./jobs/events.ts";
+import { type JobHandlers, nextDue } from "./jobs/jobs.ts";
+import { type JobRunner, jobRunner } from "./jobs/runner.ts";
+import type { Service } from "./service.ts";
 import { type Account, type Clock, openAccount } from "./store/account.ts";
 import type { Tables } from "./store/tables.ts";
 
@@ -16,8 +19,10 @@ export interface Accounts {
   get(id: string): Account;
   /** Deletes the account's file. */
   remove(id: string): void;
-  /** Runs the jobs that are due, each account by itself: one that takes long keeps no other waiting. */
-  runJobs(ids: string[]): Promise<void>;
+  /** Starts the jobs that are due. */
+  startJobs(service: Service, ids: string[]): Promise<void>;
+  /** Resolves when no job is under way. */
+  idle(): Promise<void>;
   /** Begins no further job; resolves when those under way are done. */
   finishJobs(): Promise<void>;
   close(): void;
@@ -25,12 +30,15 @@ export interface Accounts {
 
 interface OpenFile {
   account: Account;
+  jobs: JobRunner;
   usedAt: number;
 }
 
 /** Longer than any request takes, since a request keeps the account that it began with. */
 const CLOSED_UNUSED = 30 * 60_000;
 const AFTER_TROUBLE = 60_000;
+/** Each may hold a connection to the outside. */
+const MOST_JOBS = 200;
 
 /** `assertExists` throws for an id that has no account: somebody may still hold that of a deleted one. */
 export function openAccounts(
@@ -43,13 +51,17 @@ export function openAccounts(
     steps: areas.flatMap((area) => area.steps ?? []),
     tables: Object.assign({}, ...areas.map((area) => area.tables)) as Tables,
   };
-  const handlers = Object.assign({}, ...areas.map((area) => area.jobs)) as JobHandlers;
+  const listeners = Object.assign({}, ...areas.map((area) => area.listeners)) as Listeners;
+  const handlers: JobHandlers = Object.assign(
+    listenerJobs(listeners),
+    ...areas.map((area) => area.jobs),
+  );
 
   const files = new Map<string, OpenFile>();
-  const atWork = new Map<string, Promise<void>>();
+  const room = { free: MOST_JOBS, isClosed: false };
   /** Until when an account's jobs need no look: it is closed and none is due, or the last look failed. */
   const restsUntil = new Map<string, string>();
-  let isStopping = false;
+  let lastLook = "";
 
   const fileOf = (id: string) => join(folder, `${id}.db`);
 
@@ -58,7 +70,9 @@ export function openAccounts(
     if (known) return known;
     const path = fileOf(id);
     if (!existsSync(path)) create(path, id);
-    const file = { account: openAccount(path, id, schema, now), usedAt: Number.NEGATIVE_INFINITY };
+    const account = openAccount(path, id, schema, now);
+    const jobs = jobRunner(account, handlers, room, () => closeUnused(id));
+    const file = { account, jobs, usedAt: Number.NEGATIVE_INFINITY };
     files.set(id, file);
     restsUntil.delete(id);
     return file;
@@ -77,21 +91,29 @@ export function openAccounts(
     renameSync(`${path}.new`, path);
   }
 
-  async function work(id: string): Promise<void> {
+  async function startJobsOf(service: Service, id: string): Promise<void> {
     try {
-      const file = open(id);
-      const { account } = file;
-      const due = nextDue(account);
-      if (due !== null && due <= now().toISOString())
-        await runDueJobs(account, handlers, () => isStopping);
-      if (performance.now() - file.usedAt < CLOSED_UNUSED) return;
-      restsUntil.set(id, nextDue(account) ?? "never");
-      files.delete(id);
-      account.close();
+      const { account, jobs } = open(id);
+      while (passOnEvents(account, listeners)) await setImmediate();
+      jobs.start(service);
+      closeUnused(id);
     } catch (error) {
       console.error(`[jobs] Account ${id}:`, error);
       restsUntil.set(id, new Date(now().getTime() + AFTER_TROUBLE).toISOString());
     }
+  }
+
+  function closeUnused(id: string): void {
+    const file = files.get(id);
+    if (!file?.jobs.isIdle() || performance.now() - file.usedAt < CLOSED_UNUSED) return;
+    restsUntil.set(id, nextDue(file.account) ?? "never");
+    files.delete(id);
+    file.account.close();
+  }
+
+  async function idle(): Promise<void> {
+    const busy = () => files.values().filter(({ jobs }) => !jobs.isIdle());
+    while (busy().next().value) await Promise.all(busy().map(({ jobs }) => jobs.idle()));
   }
 
   return {
@@ -106,23 +128,24 @@ export function openAccounts(
       restsUntil.delete(id);
       deleteDatabase(fileOf(id));
     },
-    async runJobs(ids) {
+    async startJobs(service, ids) {
+      const time = now().toISOString();
+      // The clock was ahead, so what it said of then holds no more.
+      if (time < lastLook) restsUntil.clear();
+      lastLook = time;
       for (const id of ids) {
-        if (isStopping) break;
-        if (atWork.has(id) || (restsUntil.get(id) ?? "") > now().toISOString()) continue;
+        if (room.isClosed) return;
+        if ((restsUntil.get(id) ?? "") > time) continue;
         const isOpen = files.has(id);
-        atWork.set(
-          id,
-          work(id).finally(() => atWork.delete(id)),
-        );
+        await startJobsOf(service, id);
         // At a start they are opened one after another, and requests are served in between.
         if (!isOpen) await setImmediate();
       }
-      await Promise.all(atWork.values());
     },
+    idle,
     async finishJobs() {
-      isStopping = true;
-      await Promise.all(atWork.values());
+      room.isClosed = true;
+      await idle();
     },
     close() {
       for (const { account } of files.values()) account.close();

@@ -1,6 +1,7 @@
 /** What an area of the service brings: its tables, its routes, its jobs. `areas.ts` lists them all. */
 import type { Hono } from "hono";
 import type { Session } from "./identity/sessions.ts";
+import type { Listeners } from "./jobs/events.ts";
 import type { JobHandlers } from "./jobs/jobs.ts";
 import type { Service } from "./service.ts";
 import type { Account } from "./store/account.ts";
@@ -18,7 +19,10 @@ export interface Area {
   routes?: (app: App, service: Service) => void;
   /** Routes that anyone may call: sign-in, public pages. */
   publicRoutes?: (app: Hono, service: Service) => void;
+  /** Work for later (`jobs/jobs.ts`), by names that never change. */
   jobs?: JobHandlers;
+  /** What it does on events (`jobs/events.ts`), by names that never change. */
+  listeners?: Listeners;
   /** What a new account starts with. */
   seed?: (account: Account) => void;
 }

@@ -72,7 +72,7 @@ async function run(): Promise<void> {
     // On a shared service strangers send SQL.
     startWatchdog();
   }
-  const work = () => void service.tick().catch((error) => console.error("[jobs]", error));
+  const work = () => void service.startJobs().catch((error) => console.error("[jobs]", error));
   work();
   const ticking = setInterval(work, TICK);
 

@@ -38,7 +38,9 @@ export interface Service {
   /** Deletes the file of an account that the directory has let go; when it can't, the next start does. */
   removeAccount(id: string): void;
   fetch(request: Request): Promise<Response>;
-  /** Runs the jobs that are due. */
+  /** Starts the jobs that are due. */
+  startJobs(): Promise<void>;
+  /** Starts them, and resolves when none is under way. */
   tick(): Promise<void>;
   /** Begins no further job; resolves when those under way are done. */
   finishJobs(): Promise<void>;
@@ -73,9 +75,16 @@ export function createService(options: ServiceOptions): Service {
       }
     },
     fetch: async (request) => app.fetch(request),
-    async tick() {
+    async startJobs() {
       const ids = directory.all<{ id: string }>("SELECT id FROM identities");
-      await accounts.runJobs(ids.map(({ id }) => id));
+      await accounts.startJobs(
+        service,
+        ids.map(({ id }) => id),
+      );
+    },
+    async tick() {
+      await service.startJobs();
+      await accounts.idle();
     },
     finishJobs: accounts.finishJobs,
     close() {

@@ -18,7 +18,7 @@ import { setCustomFieldValues } from "../tags/custom-fields.ts";
 export const companyKind: RecordKind = {
   entity: "company",
   table: "companies",
-  describe: ({ name }) => ({ name }),
+  describe: ({ name }: CompanyRecord) => ({ name }),
   deletedEvent: "company.deleted",
 };
 

@@ -15,7 +15,7 @@ import { setCustomFieldValues } from "../tags/custom-fields.ts";
 export const contactKind: RecordKind = {
   entity: "contact",
   table: "contacts",
-  describe: (contact) => ({ name: fullName(contact as unknown as ContactRecord) }),
+  describe: (contact: ContactRecord) => ({ name: fullName(contact) }),
   deletedEvent: "contact.deleted",
 };
 

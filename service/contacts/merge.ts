@@ -50,7 +50,7 @@ function mergeOne(tx: Tx, kept: ContactRecord, other: ContactRecord): void {
     action: "deleted",
     logged: false,
     event: "contact.deleted",
-    payload: { ...other, merged_into: kept.id },
+    payload: { ...contactKind.describe({ ...other }), merged_into: kept.id },
   });
 }
 

@@ -36,7 +36,9 @@ export function forgetSnapshot(account: Account): void {
   rmSync(pathOf(account), { force: true });
 }
 
-export const snapshotJobs: JobHandlers = { [FORGET]: { run: forgetSnapshot } };
+export const snapshotJobs: JobHandlers = {
+  [FORGET]: { run: ({ account }) => forgetSnapshot(account) },
+};
 
 function pathOf({ connection }: Account): string {
   return `${connection.raw.location()}${SNAPSHOT_END}`;

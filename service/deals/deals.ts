@@ -1,6 +1,6 @@
 /** Deals: the one way in which routes, imports and other areas create, change and move them. */
 import type { DealFields, DealRecord, DealStageRecord } from "../../domain/api/deals.ts";
-import type { RecordEvent } from "../../domain/events.ts";
+import type { EventPayloads, Gone, StageMove } from "../../domain/events.ts";
 import { refuse } from "../http/refusal.ts";
 import { changesOf } from "../records/changes.ts";
 import type { RecordKind } from "../records/lifecycle.ts";
@@ -14,7 +14,7 @@ import { findStage, firstOpenStage, stageById } from "./stages.ts";
 export const dealKind: RecordKind = {
   entity: "deal",
   table: "deals",
-  describe: (deal) => aboutDeal(deal as unknown as DealRecord),
+  describe: aboutDeal,
   deletedEvent: "deal.deleted",
 };
 
@@ -36,7 +36,7 @@ export function createDeal(tx: Tx, fields: DealFields & { title: string }): Deal
   if (position !== undefined) placeInStage(tx, id, stage.id, position);
   setCustomFieldValues(tx, "deal", id, custom_fields);
   const deal = dealById(tx, id);
-  tell(tx, deal, "created", "deal.created");
+  tell(tx, "created", "deal.created", deal);
   tellOutcome(tx, deal, stage);
   return deal;
 }
@@ -60,7 +60,7 @@ export function updateDeal(tx: Tx, id: string, patch: DealFields): DealRecord {
   const changed = new Set(Object.keys(changes ?? {}));
   // The move tells why a deal was lost.
   if (to) changed.delete("lost_reason");
-  if (changed.size > 0 || hasNewValues) tell(tx, deal, "updated", "deal.updated");
+  if (changed.size > 0 || hasNewValues) tell(tx, "updated", "deal.updated", deal);
   return deal;
 }
 
@@ -117,7 +117,7 @@ function placeBehind(db: Db, stageId: string): number {
   return (last?.position ?? -1) + 1;
 }
 
-function aboutDeal(deal: DealRecord): Record<string, unknown> {
+function aboutDeal(deal: DealRecord): Gone {
   return {
     name: deal.title,
     deal_id: deal.id,
@@ -126,21 +126,18 @@ function aboutDeal(deal: DealRecord): Record<string, unknown> {
   };
 }
 
-function tell(
+type DealEvent = Exclude<Extract<keyof EventPayloads, `deal.${string}`>, "deal.deleted">;
+
+/** `more` is what the log keeps beside the names. */
+function tell<Event extends DealEvent>(
   tx: Tx,
-  deal: DealRecord,
   action: string,
-  event: RecordEvent,
-  more: Record<string, unknown> = {},
+  event: Event,
+  deal: EventPayloads[Event],
+  more: object = {},
 ): void {
-  change(tx, {
-    entity: "deal",
-    id: deal.id,
-    action,
-    metadata: { ...aboutDeal(deal), ...more },
-    event,
-    payload: { ...deal, ...more },
-  });
+  const metadata = { ...aboutDeal(deal), ...more };
+  change(tx, { entity: "deal", id: deal.id, action, metadata, event, payload: deal });
 }
 
 function tellMove(
@@ -149,7 +146,7 @@ function tellMove(
   from: DealStageRecord | undefined,
   to: DealStageRecord,
 ): void {
-  tell(tx, deal, "stage_moved", "deal.stage_changed", {
+  const move: StageMove = {
     to_stage: to.name,
     to_stage_id: to.id,
     to_stage_name: to.name,
@@ -157,12 +154,16 @@ function tellMove(
     from_stage_name: from?.name,
     is_won: to.is_won === 1,
     is_lost: to.is_lost === 1,
-  });
+  };
+  tell(tx, "stage_moved", "deal.stage_changed", { ...deal, ...move }, move);
   tellOutcome(tx, deal, to);
 }
 
 /** Each entry into a stage that closes deals is told; a won deal's date is read from it. */
 function tellOutcome(tx: Tx, deal: DealRecord, stage: DealStageRecord): void {
-  if (stage.is_won) tell(tx, deal, "won", "deal.won");
-  else if (stage.is_lost) tell(tx, deal, "lost", "deal.lost", { reason: deal.lost_reason });
+  if (stage.is_won) tell(tx, "won", "deal.won", deal);
+  else if (stage.is_lost) {
+    const reason = deal.lost_reason;
+    tell(tx, "lost", "deal.lost", { ...deal, reason }, { reason });
+  }
 }

@@ -1,12 +1,32 @@
 /**
- * Work for later: rows with a due time that survive a restart.
+ * Work for later: rows with a due time that survive a restart. An area names what it does in its declaration, and
+ * schedules it in the transaction that makes it necessary:
  *
- *   schedule(tx, { kind: "reminder", key: taskId, dueAt, payload: {} });
+ *   schedule(tx, { kind: "texts.send", key: text.id, dueAt: text.scheduled_at, payload: { id: text.id } });
  *
- * A job that fails, or that the service died in, is tried again, ever more rarely, until it succeeds. A kind that
- * reaches people outside is marked `once`: it is never run a second time, and goes to `interrupted` instead.
+ *   jobs: {
+ *     "texts.send": {
+ *       perMinute: 60,
+ *       async run({ service, account, payload: { id }, handOver }) {
+ *         const text = waitingText(account, id);
+ *         if (!text) return;
+ *         const receipt = await handOver(() => sendText(service, text));
+ *         return (tx) => update(tx, "sms_messages", id, { status: "sent", provider_id: receipt.id });
+ *       },
+ *       uncertain: (tx, { id }) =>
+ *         update(tx, "sms_messages", id, { status: "failed", error: "This text may not have been sent." }),
+ *     } satisfies JobHandler<{ id: string }>,
+ *   },
+ *
+ * What fails is tried again, ever more rarely, and so is what the service died in. Only what was handed over to the
+ * outside isn't: whether it arrived is known (a reply, or a refusal, after which it is tried again), or nobody knows,
+ * and then `uncertain` says so.
+ *
+ * Two thousand recipients are two thousand jobs: each is one small row.
  */
 import { randomUUID } from "node:crypto";
+import { refuse } from "../http/refusal.ts";
+import type { Service } from "../service.ts";
 import type { Account, Tx } from "../store/account.ts";
 
 export interface Job {
@@ -16,108 +36,87 @@ export interface Job {
   key: string;
   due_at: string;
   payload: string;
+  /** Of the jobs that share a lane, one runs at a time. */
+  lane: string | null;
+  /** "sending" from when it was handed over. */
+  state: "waiting" | "running" | "sending";
   /** This one included. */
   tries: number;
 }
 
-export interface JobHandler {
-  run(account: Account, payload: unknown, job: Job): void | Promise<void>;
-  once?: boolean;
-  /** Nobody knows how far it got. */
-  interrupted?(account: Account, payload: unknown): void;
+export interface JobHandler<Payload = unknown> {
+  /** What it answers is written in the transaction that ends the job: both happen, or neither. */
+  run(work: Work<Payload>): Finish | Promise<Finish>;
+  /** Says that nobody knows whether it arrived. Who hands over needs it. */
+  uncertain?(tx: Tx, payload: Payload): void;
+  /** How many of the kind an account may begin in a minute, for bulk sends. */
+  perMinute?: number;
 }
+
+export interface Work<Payload = unknown> {
+  service: Service;
+  account: Account;
+  payload: Payload;
+  job: Job;
+  /**
+   * Does what can't be taken back, such as sending, at most once a job. A refusal (`refuse(…)`) says that nobody took
+   * it; any other failure, or the end of the service, leaves open whether somebody did.
+   */
+  handOver<T>(send: () => Promise<T>): Promise<T>;
+}
+
+// biome-ignore lint/suspicious/noConfusingVoidType: most jobs answer nothing
+export type Finish = void | undefined | ((tx: Tx) => unknown);
 
 export type JobHandlers = Record<string, JobHandler>;
 
-const MINUTE = 60_000;
-const DAY = 24 * 60 * MINUTE;
+export interface JobToDo {
+  kind: string;
+  key: string;
+  dueAt: string;
+  payload?: object;
+  /** For what must not run side by side, such as "mailbox <id>". */
+  lane?: string;
+}
 
-export function schedule(
-  tx: Tx,
-  { kind, key, dueAt, payload }: { kind: string; key: string; dueAt: string; payload?: object },
-): void {
-  tx.run(
-    `INSERT INTO jobs (id, kind, key, due_at, payload, created_at) VALUES (?, ?, ?, ?, ?, ?)
+/** Refuses to move a job that is being sent at this moment. */
+export function schedule(tx: Tx, { kind, key, dueAt, payload = {}, lane }: JobToDo): void {
+  const changed = tx.run(
+    `INSERT INTO jobs (id, kind, key, due_at, payload, lane, created_at) VALUES (?, ?, ?, ?, ?, ?, ?)
      ON CONFLICT (kind, key) DO UPDATE SET
-       due_at = excluded.due_at, payload = excluded.payload, state = 'waiting', tries = 0`,
+       due_at = excluded.due_at, payload = excluded.payload, lane = excluded.lane, state = 'waiting', tries = 0
+     WHERE state <> 'sending'`,
     randomUUID(),
     kind,
     key,
     dueAt,
-    JSON.stringify(payload ?? {}),
+    JSON.stringify(payload),
+    lane,
     tx.now,
   );
+  if (!changed) throw tooLate();
 }
 
-/** When the account's next job is due. One that is under way counts too: it may have been left so. */
+/** Takes back what was scheduled, if it is still there. Refuses when it is being sent at this moment. */
+export function unschedule(tx: Tx, kind: string, key: string): void {
+  tx.run("DELETE FROM jobs WHERE kind = ? AND key = ? AND state <> 'sending'", kind, key);
+  if (tx.get("SELECT id FROM jobs WHERE kind = ? AND key = ?", kind, key)) throw tooLate();
+}
+
+const tooLate = () =>
+  refuse("CONFLICT", "This is being sent just now. It is too late to change it.");
+
+/**
+ * When the account's next job is due. One that is under way counts too, since it may have been left so, and an event
+ * that nobody was told of yet.
+ */
 export function nextDue(account: Account): string | null {
   const next = account.get<{ due_at: string | null }>(
     `SELECT min(due_at) AS due_at FROM (
        SELECT min(due_at) AS due_at FROM jobs WHERE state = 'waiting'
-       UNION ALL SELECT min(due_at) FROM jobs WHERE state = 'running')`,
+       UNION ALL SELECT min(due_at) FROM jobs WHERE state = 'running'
+       UNION ALL SELECT min(due_at) FROM jobs WHERE state = 'sending'
+       UNION ALL SELECT min(created_at) FROM events WHERE listeners IS NULL)`,
   );
   return next?.due_at ?? null;
-}
-
-/** Runs what is due, one after another, until told to stop. Only one call an account may be under way. */
-export async function runDueJobs(
-  account: Account,
-  handlers: JobHandlers,
-  isStopping: () => boolean,
-): Promise<void> {
-  // Nothing else runs here, so these were left by a service that died, or could not write that they are done.
-  for (const job of account.all<Job>("SELECT * FROM jobs WHERE state = 'running'")) {
-    giveUp(account, handlers[job.kind], job, "interrupted");
-  }
-  while (!isStopping()) {
-    const job = takeDue(account);
-    if (!job) return;
-    await runJob(account, handlers[job.kind], job);
-  }
-}
-
-function takeDue(account: Account): Job | undefined {
-  return account.write((tx) =>
-    tx.get<Job>(
-      `UPDATE jobs SET state = 'running', tries = tries + 1
-       WHERE id = (SELECT id FROM jobs WHERE state = 'waiting' AND due_at <= ? ORDER BY due_at LIMIT 1)
-       RETURNING *`,
-      tx.now,
-    ),
-  );
-}
-
-async function runJob(account: Account, handler: JobHandler | undefined, job: Job): Promise<void> {
-  try {
-    if (!handler) throw new Error(`Nothing runs jobs of the kind ${job.kind}.`);
-    await handler.run(account, JSON.parse(job.payload), job);
-  } catch (error) {
-    console.error(`[jobs] ${job.kind}:`, error);
-    giveUp(account, handler, job, String(error));
-    return;
-  }
-  finish(account, job);
-}
-
-/** This try, not the job, unless it must not be repeated. */
-function giveUp(account: Account, handler: JobHandler | undefined, job: Job, reason: string): void {
-  if (handler?.once) {
-    handler.interrupted?.(account, JSON.parse(job.payload));
-    finish(account, job);
-    return;
-  }
-  const wait = Math.min(MINUTE * 2 ** (job.tries - 1), DAY);
-  account.write((tx) =>
-    tx.run(
-      "UPDATE jobs SET state = 'waiting', due_at = ?, last_error = ? WHERE id = ? AND state = 'running'",
-      new Date(account.now().getTime() + wait).toISOString(),
-      reason,
-      job.id,
-    ),
-  );
-}
-
-/** A job that was scheduled anew while it ran is waiting again, and stays. */
-function finish(account: Account, { id }: Job): void {
-  account.write((tx) => tx.run("DELETE FROM jobs WHERE id = ? AND state = 'running'", id));
 }

@@ -3,7 +3,7 @@
  * to all that goes with them; restoring brings back exactly what carries that stamp.
  */
 import type { DeletionReply } from "../../domain/api/records.ts";
-import type { RecordEvent } from "../../domain/events.ts";
+import type { EventPayloads, Gone } from "../../domain/events.ts";
 import { deletionStamp, type Tx } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import { linksTo, type Tables } from "../store/tables.ts";
@@ -13,8 +13,8 @@ export interface RecordKind {
   entity: string;
   table: string;
   /** What the log and the events tell of a record. */
-  describe(row: Record<string, unknown>): Record<string, unknown>;
-  deletedEvent: RecordEvent;
+  describe(row: object): Gone;
+  deletedEvent: Extract<keyof EventPayloads, `${string}.deleted`>;
 }
 
 export type Deletion = DeletionReply;
@@ -55,6 +55,7 @@ export function deleteRecords(tx: Tx, kind: RecordKind, ids: string[]): Deletion
       action: "deleted",
       metadata: kind.describe(row),
       event: kind.deletedEvent,
+      payload: kind.describe(row),
     });
   }
   return { deleted: gone.length, ids: gone, deleted_at: stamp };

@@ -36,7 +36,7 @@ export function purging(kinds: RecordKind[]): Area {
     ],
     jobs: {
       purge: {
-        async run(account) {
+        async run({ account }) {
           const now = account.now().getTime();
           const until = new Date(now - KEPT).toISOString();
           for (const purgeSome of everything(account.tables)) {

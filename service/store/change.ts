@@ -3,25 +3,34 @@
  * makes it. Webhooks, workflows and notices start from the stored events, after the commit.
  */
 import { randomUUIDv7 } from "node:crypto";
-import type { RecordEvent } from "../../domain/events.ts";
+import type { EventPayloads } from "../../domain/events.ts";
 import { insert, type Tx } from "./account.ts";
 
-export interface Change {
+interface Entry {
   /** "contact", "deal", … */
   entity: string;
   id: string;
   /** "created", "stage_moved", …; the activity log shows a sentence for it. */
   action: string;
   /** What the sentence and the timelines need: names, `contact_id`, `company_id`, `deal_id`. */
-  metadata?: Record<string, unknown>;
-  event?: RecordEvent;
-  /** The record as webhooks and workflows see it; the metadata when left out. */
-  payload?: Record<string, unknown>;
+  metadata?: object;
   /** False for changes that the log doesn't tell. */
   logged?: boolean;
 }
 
-export function change(tx: Tx, { logged = true, metadata = {}, ...what }: Change): void {
+interface Told<Event extends keyof EventPayloads> {
+  event: Event;
+  payload: EventPayloads[Event];
+}
+
+export function change<Event extends keyof EventPayloads>(
+  tx: Tx,
+  {
+    logged = true,
+    metadata = {},
+    ...what
+  }: Entry & (Told<Event> | { event?: never; payload?: never }),
+): void {
   if (logged) {
     insert(tx, "activity", {
       entity_type: what.entity,
@@ -38,7 +47,7 @@ export function change(tx: Tx, { logged = true, metadata = {}, ...what }: Change
       what.event,
       what.entity,
       what.id,
-      JSON.stringify(what.payload ?? metadata),
+      JSON.stringify(what.payload),
       tx.now,
     );
   }

@@ -48,6 +48,19 @@ export const storeSteps: Step[] = [
       CREATE INDEX jobs_due ON jobs (state, due_at);
     `,
   },
+  {
+    name: "store:2",
+    landed: "2026-12-31T12:19",
+    run: `
+      ALTER TABLE jobs ADD COLUMN lane TEXT;
+
+      -- How many have still to hear of an event; null until each has got its job.
+      ALTER TABLE events ADD COLUMN listeners INTEGER;
+      CREATE INDEX events_new ON events (listeners) WHERE listeners IS NULL;
+      -- Nobody listened so far.
+      DELETE FROM events;
+    `,
+  },
 ];
 
 export const storeTables: Tables = {

@@ -184,12 +184,14 @@ export function linkTag(
     );
   }
   for (const { id, ...linked } of records) {
+    const link = { ...linked, tag_id: tagId, tag_name, ...(source ? { source } : {}) };
     change(tx, {
       entity,
       id,
       action: `tag_${what}`,
-      metadata: { ...linked, tag_id: tagId, tag_name, ...(source ? { source } : {}) },
+      metadata: link,
       event: `tag.${what}`,
+      payload: link,
       logged: !made?.has(id),
     });
   }

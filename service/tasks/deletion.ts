@@ -73,6 +73,7 @@ export function dropDates(tx: Tx, tasks: TaskRow[]): void {
       action: "deleted",
       metadata: taskKind.describe({ ...task }),
       event: taskKind.deletedEvent,
+      payload: taskKind.describe({ ...task }),
       logged: false,
     });
   }

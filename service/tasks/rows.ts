@@ -25,7 +25,7 @@ export interface TaskRow extends Content {
 export const taskKind: RecordKind = {
   entity: "task",
   table: "tasks",
-  describe: ({ title, contact_id, company_id, deal_id }) => ({
+  describe: ({ title, contact_id, company_id, deal_id }: TaskRow) => ({
     name: title,
     contact_id,
     company_id,

@@ -1,7 +1,6 @@
 /** Tasks, events and meetings: the one way in which routes, workflows and other areas create and change them. */
 
 import type { TaskFields } from "../../domain/api/tasks.ts";
-import type { RecordEvent } from "../../domain/events.ts";
 import { type TaskColumns, taskPatchToCloud } from "../../domain/tasks.ts";
 import { faulty } from "../http/refusal.ts";
 import { changesOf } from "../records/changes.ts";
@@ -24,7 +23,7 @@ export function createTask(tx: Tx, { reminder_sms_hours, ...fields }: NewTask): 
   });
   if (recurrence) startSeries(tx, taskById(tx, id), recurrence, recurrence_end_date ?? null);
   const task = taskById(tx, id);
-  tell(tx, task, "created", "task.created");
+  tell(tx, task, "created");
   if (task.completed_at) complete(tx, task);
   return task;
 }
@@ -48,25 +47,30 @@ export function updateTask(tx: Tx, id: string, patch: TaskFields, scope?: "futur
   const isDoneNow = task.completed_at && !before.completed_at;
   if (isDoneNow) complete(tx, task);
   if (!isDoneNow || Object.keys(changes).length > 1) {
-    tell(tx, task, "updated", "task.updated", false);
+    tell(tx, task, "updated", false);
   }
   return task;
 }
 
 function complete(tx: Tx, task: TaskRow): void {
-  tell(tx, task, "completed", "task.completed");
+  tell(tx, task, "completed");
   const next = task.kind === "task" ? storeNextDate(tx, task) : undefined;
-  if (next) tell(tx, next, "created", "task.created", false);
+  if (next) tell(tx, next, "created", false);
 }
 
-function tell(tx: Tx, task: TaskRow, action: string, event: RecordEvent, logged = true): void {
+function tell(
+  tx: Tx,
+  task: TaskRow,
+  action: "created" | "updated" | "completed",
+  logged = true,
+): void {
   change(tx, {
     entity: "task",
     id: task.id,
     action,
     metadata: taskKind.describe({ ...task }),
-    event,
-    payload: { ...shownTask(tx, task.id) },
+    event: `task.${action}`,
+    payload: shownTask(tx, task.id),
     logged,
   });
 }

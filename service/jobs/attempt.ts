@@ -1,0 +1,100 @@
+/** One try of one job, and what becomes of the job after it. */
+import { Refusal } from "../http/refusal.ts";
+import type { Service } from "../service.ts";
+import type { Account, Tx } from "../store/account.ts";
+import type { Job, JobHandler, JobHandlers, Work } from "./jobs.ts";
+
+const MINUTE = 60_000;
+const DAY = 24 * 60 * MINUTE;
+
+export async function attempt(
+  service: Service,
+  account: Account,
+  handlers: JobHandlers,
+  job: Job,
+): Promise<void> {
+  try {
+    const handler = handlers[job.kind];
+    if (!handler) throw new Error("Nothing runs jobs of this kind.");
+    const payload = JSON.parse(job.payload);
+    const handOver = handingOver(account, handler, job);
+    const finish = await handler.run({ service, account, payload, job, handOver });
+    account.write((tx) => {
+      // One that was scheduled anew while it ran is waiting again, and stays.
+      tx.run("DELETE FROM jobs WHERE id = ? AND state <> 'waiting'", job.id);
+      finish?.(tx);
+    });
+  } catch (error) {
+    settle(account, handlers, job, error);
+  }
+}
+
+/** After a try that failed, or that the service died in. */
+export function settle(
+  account: Account,
+  handlers: JobHandlers,
+  { id, kind }: Job,
+  reason: unknown,
+): void {
+  const job = account.get<Job>("SELECT * FROM jobs WHERE id = ? AND state <> 'waiting'", id);
+  // It was taken back or scheduled anew meanwhile.
+  if (!job) return;
+  console.error(`[jobs] ${kind}:`, reason);
+  const isOpen = job.state === "sending";
+  try {
+    if (isOpen) account.write((tx) => tellUncertain(tx, handlers[kind], job));
+    else account.write((tx) => putOff(tx, job, reason));
+  } catch (error) {
+    console.error(`[jobs] ${kind}:`, error);
+    account.write((tx) => putOff(tx, job, error));
+  }
+}
+
+function tellUncertain(tx: Tx, handler: JobHandler | undefined, job: Job): void {
+  if (!handler?.uncertain) throw new Error("Nothing tells that it may not have been sent.");
+  tx.run("DELETE FROM jobs WHERE id = ?", job.id);
+  handler.uncertain(tx, JSON.parse(job.payload));
+}
+
+/** What was handed over stays so: only the telling of it is tried again. */
+function putOff(tx: Tx, { id, tries }: Job, reason: unknown): void {
+  const wait = Math.min(MINUTE * 2 ** (tries - 1), DAY);
+  tx.run(
+    `UPDATE jobs SET state = iif(state = 'sending', state, 'waiting'), due_at = ?, last_error = ?
+     WHERE id = ?`,
+    new Date(Date.parse(tx.now) + wait).toISOString(),
+    String(reason),
+    id,
+  );
+}
+
+function handingOver(account: Account, handler: JobHandler, { id }: Job): Work["handOver"] {
+  const turn = (from: Job["state"], to: Job["state"]) =>
+    account.write((tx) =>
+      tx.run("UPDATE jobs SET state = ? WHERE id = ? AND state = ?", to, id, from),
+    ) > 0;
+
+  return async (send) => {
+    if (!handler.uncertain) throw new Error(`A job that hands over needs "uncertain".`);
+    // Taken back, scheduled anew, or handed over already.
+    if (!turn("running", "sending")) throw new Error("This job has nothing to hand over any more.");
+    try {
+      return await send();
+    } catch (error) {
+      if (isSurelyNotSent(error)) turn("sending", "running");
+      throw error;
+    }
+  };
+}
+
+/** Somebody said no, or there was no connection over which it could have left. */
+export function isSurelyNotSent(error: unknown): boolean {
+  if (error instanceof Refusal) return true;
+  if (!(error instanceof Error)) return false;
+  const { syscall, code, cause } = error as NodeJS.ErrnoException;
+  if (syscall === "connect" || syscall === "getaddrinfo") return true;
+  if (code === "UND_ERR_CONNECT_TIMEOUT") return true;
+  // One for each address that was tried.
+  if (error instanceof AggregateError) return error.errors.every(isSurelyNotSent);
+  return isSurelyNotSent(cause);
+}

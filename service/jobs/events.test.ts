@@ -1,0 +1,66 @@
+import { expect, test } from "vitest";
+import { createContact } from "../contacts/contacts.ts";
+import { createDeal } from "../deals/deals.ts";
+import { testService } from "../testing.ts";
+import { type Listeners, listen, listenerJobs, passOnEvents } from "./events.ts";
+import { jobRunner } from "./runner.ts";
+
+async function listening(listeners: Listeners) {
+  const tests = testService();
+  const { account } = await tests.signUp();
+  account.write((tx) => {
+    tx.run("DELETE FROM jobs");
+    tx.run("DELETE FROM events");
+  });
+  /** As after a start of the service. */
+  const tick = async () => {
+    passOnEvents(account, listeners);
+    const room = { free: 100, isClosed: false };
+    const runner = jobRunner(account, listenerJobs(listeners), room, () => {});
+    runner.start(tests.service);
+    await runner.idle();
+  };
+  const left = () => account.all("SELECT id FROM events").length;
+  return { account, tick, left, setTime: tests.setTime };
+}
+
+test("each listener hears an event once, also when another one fails", async () => {
+  const heard: string[] = [];
+  let isDown = true;
+  const { account, tick, left, setTime } = await listening({
+    "test.greet": listen(["contact.created"], ({ payload }) => {
+      return () => heard.push(`greeted ${payload.first_name}`);
+    }),
+    "test.post": listen(["contact.created", "deal.won"], (event) => {
+      if (isDown) throw new Error("down");
+      heard.push(event.name === "deal.won" ? event.payload.title : event.payload.first_name);
+    }),
+  });
+  account.write((tx) => {
+    createContact(tx, { first_name: "Ana" });
+    createContact({ ...tx, quiet: true }, { first_name: "Imported" });
+    createDeal(tx, { title: "Nobody listens" });
+  });
+  await tick();
+  await tick();
+  expect(heard).toEqual(["greeted Ana"]);
+  expect(left()).toBe(1);
+
+  isDown = false;
+  setTime(60_000);
+  await tick();
+  expect(heard).toEqual(["greeted Ana", "Ana"]);
+  expect(left()).toBe(0);
+});
+
+test("a reset takes events that nobody has heard yet along", async () => {
+  const heard: string[] = [];
+  const listeners = { "test.hear": listen(["contact.created"], ({ id }) => void heard.push(id)) };
+  const { account, tick } = await listening(listeners);
+  account.write((tx) => createContact(tx, { first_name: "Ana" }));
+  passOnEvents(account, listeners);
+  account.write((tx) => tx.run("DELETE FROM events"));
+  await tick();
+  expect(heard).toEqual([]);
+  expect(account.all("SELECT id FROM jobs")).toEqual([]);
+});

@@ -1,0 +1,115 @@
+/**
+ * Events reach whoever listens. An area says in its declaration what it does on which:
+ *
+ *   listeners: {
+ *     "invoices.draft": listen(["deal.won"], ({ payload: deal }, { account }) => {
+ *       if (deal.value_cents > 0) return (tx) => createDraft(tx, deal);
+ *     }),
+ *   },
+ *
+ * It is told after the commit, once, however the service ends in between: each listener has a job of its own for the
+ * event, with all that jobs can do. Events about one record are heard in their order. The key is the listener's name
+ * for good, as with jobs.
+ */
+import type { EventPayload, RecordEvent } from "../../domain/events.ts";
+import type { Account, Tx } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { type Finish, type JobHandler, type JobHandlers, schedule, type Work } from "./jobs.ts";
+
+/** For several names, telling them apart by `name` tells the payload too. */
+export type EventOf<Name extends RecordEvent> = {
+  [N in Name]: {
+    id: string;
+    name: N;
+    /** "contact", "deal", … and the id of the record. */
+    entity_type: string;
+    entity_id: string;
+    payload: EventPayload<N>;
+    created_at: string;
+  };
+}[Name];
+
+type Told = Omit<Work, "payload">;
+
+export interface Listener {
+  events: readonly RecordEvent[];
+  hear(event: EventOf<RecordEvent>, work: Told): Finish | Promise<Finish>;
+  uncertain?(tx: Tx, event: EventOf<RecordEvent>): void;
+}
+
+/** `uncertain` is for who hands something over to the outside (see `jobs.ts`). */
+export function listen<Name extends RecordEvent>(
+  events: readonly Name[],
+  hear: (event: EventOf<Name>, work: Told) => Finish | Promise<Finish>,
+  uncertain?: (tx: Tx, event: EventOf<Name>) => void,
+): Listener {
+  // It is called with these events only.
+  return { events, hear, uncertain } as Listener;
+}
+
+export type Listeners = Record<string, Listener>;
+
+const AT_ONCE = 500;
+
+/** Gives each listener its job for each new event. Answers whether there may be more. */
+export function passOnEvents(account: Account, listeners: Listeners): boolean {
+  const isNew = "listeners IS NULL";
+  if (!account.get(`SELECT id FROM events WHERE ${isNew} LIMIT 1`)) return false;
+  return account.write((tx) => {
+    const events = tx.all<Pick<EventOf<RecordEvent>, "id" | "name" | "entity_id">>(
+      `SELECT id, name, entity_id FROM events WHERE ${isNew} ORDER BY rowid LIMIT ${AT_ONCE}`,
+    );
+    for (const { id, name, entity_id } of events) {
+      const kinds = Object.keys(listeners).filter((kind) => listeners[kind]?.events.includes(name));
+      for (const kind of kinds) {
+        const lane = `${kind} ${entity_id}`;
+        schedule(tx, { kind, key: id, dueAt: tx.now, payload: { event: id }, lane });
+      }
+      if (kinds.length === 0) tx.run("DELETE FROM events WHERE id = ?", id);
+      else tx.run("UPDATE events SET listeners = ? WHERE id = ?", kinds.length, id);
+    }
+    return events.length === AT_ONCE;
+  });
+}
+
+export function listenerJobs(listeners: Listeners): JobHandlers {
+  return Object.fromEntries(
+    Object.entries(listeners).map(([kind, listener]) => [kind, jobOf(listener)]),
+  );
+}
+
+function jobOf({ hear, uncertain }: Listener): JobHandler<{ event: string }> {
+  return {
+    async run({ payload, ...work }) {
+      const event = eventById(work.account, payload.event);
+      // It went with the records that a reset took.
+      if (!event) return;
+      const finish = await hear(event, work);
+      return (tx) => {
+        finish?.(tx);
+        forget(tx, event.id);
+      };
+    },
+    uncertain:
+      uncertain &&
+      ((tx, payload) => {
+        const event = eventById(tx, payload.event);
+        if (event) uncertain(tx, event);
+        forget(tx, payload.event);
+      }),
+  };
+}
+
+function eventById(db: Db, id: string): EventOf<RecordEvent> | undefined {
+  const row = db.get<{ payload: string }>(
+    "SELECT id, name, entity_type, entity_id, payload, created_at FROM events WHERE id = ?",
+    id,
+  );
+  return row && ({ ...row, payload: JSON.parse(row.payload) } as EventOf<RecordEvent>);
+}
+
+/** It goes when the last one has heard it. */
+function forget(tx: Tx, id: string): void {
+  tx.run("UPDATE events SET listeners = listeners - 1 WHERE id = ?", id);
+  tx.run("DELETE FROM events WHERE id = ? AND listeners <= 0", id);
+}
