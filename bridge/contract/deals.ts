@@ -37,6 +37,9 @@ export interface DealDetail extends Deal {
 export interface DealListOptions {
   companyId?: string;
   contactId?: string;
+  /** What the title has to hold, whatever the case. */
+  title?: string;
+  limit?: number;
   /** False leaves the field values out. */
   customFields?: boolean;
 }

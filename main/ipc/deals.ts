@@ -52,18 +52,20 @@ const FROM = `FROM deals d
   LEFT JOIN companies o ON o.id = d.company_id AND o.deleted_at IS NULL
   WHERE +d.user_id = ? AND d.deleted_at IS NULL`;
 
-async function listDeals({ companyId, contactId, customFields = true }: DealListOptions = {}) {
+async function listDeals(options: DealListOptions = {}) {
+  const { companyId, contactId, title, limit = -1, customFields = true } = options;
   const values: Record<string, string> = customFields
     ? { custom_field_values: `json(${fieldValuesText("deal", "d.id")})` }
     : {};
   const filters = Object.entries({ company_id: companyId, contact_id: contactId }).filter(
     (entry): entry is [string, string] => entry[1] !== undefined,
   );
-  const conditions = filters.map(([column]) => ` AND d.${column} = ?`).join("");
+  const conditions = filters.map(([column]) => ` AND d.${column} = ?`);
+  if (title) conditions.push(" AND instr(lower(d.title), lower(?)) > 0");
   return cloudDb.rawJson<ListedDeal[]>(
-    `SELECT ${jsonRow({ ...ROW, ...values })} ${FROM}${conditions}
-     ORDER BY d.position, d.created_at DESC`,
-    [await cloudDb.getUserId(), ...filters.map(([, id]) => id)],
+    `SELECT ${jsonRow({ ...ROW, ...values })} ${FROM}${conditions.join("")}
+     ORDER BY d.position, d.created_at DESC LIMIT ?`,
+    [await cloudDb.getUserId(), ...filters.map(([, id]) => id), ...(title ? [title] : []), limit],
   );
 }
 

@@ -1,24 +1,8 @@
 /** Routes as they may leave this computer: without record ids, tokens and what was typed. */
+import { pagesBelow } from "../stores/pages.ts";
 
 const ID = ":id";
 const QUERY_KEYS = ["tab", "v", "kind", "new"];
-
-// In these sections every other second segment is a record.
-const SECTION_WORDS = new Map<string, string[]>(
-  Object.entries({
-    contacts: ["duplicates"],
-    companies: [],
-    deals: ["board"],
-    tasks: ["calendar"],
-    sms: ["bulk", "scheduled"],
-    inbox: ["bulk"],
-    invoices: ["new"],
-    quotes: ["new"],
-    campaigns: ["newsletters", "forms", "new"],
-    sequences: [],
-    cadences: [],
-  }),
-);
 
 export const scrubRoute = (path: string, query = ""): string =>
   templateRoutePath(path) + filterRouteQuery(query);
@@ -33,7 +17,8 @@ export function templateRoutePath(path: string): string {
   }
   if (first === "f" && second) return "/f/:token";
   const words = segments.map((segment) => (segment && !isWord(segment) ? ID : segment));
-  if (second && SECTION_WORDS.get(first)?.includes(second) === false) words[1] = ID;
+  const known = pagesBelow(path).find((page) => page.words)?.words;
+  if (second && known?.includes(second) === false) words[1] = ID;
   if (first === "campaigns" && second === "forms" && third) words[2] = ID;
   return `/${words.join("/")}`;
 }

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import "../app/pages.ts";
 import { classifyImportError, importFileType } from "./imports.ts";
 import { filterRouteQuery, templateRoutePath } from "./routes.ts";
 import { DESKTOP_ORIGIN, redactUrl, scrubAnalyticsEvent } from "./scrub.ts";

@@ -1,7 +1,9 @@
 import { expect, test, vi } from "vitest";
+import { isNavItemActive, navItems } from "../stores/nav-items.ts";
+import { titleOf } from "../stores/pages.ts";
 import { localAppearanceToPush, reconcileAppearance } from "./appearance-sync.ts";
 import { accountInitials } from "./chrome/account-menu.tsx";
-import { isNavItemActive, NAV_ITEMS, routeTitle } from "./chrome/nav-items.ts";
+import "./pages.ts";
 import { shortcutOf } from "./shortcuts.ts";
 import { reconcileTimeZone } from "./time-zone.ts";
 
@@ -29,15 +31,17 @@ test.each([
   ["contacts", "/contacts/7", true],
   ["contacts", "/contactsheet", false],
 ] as const)("the place %s is active at %s: %s", (place, path, active) =>
-  expect(isNavItemActive(NAV_ITEMS[place], path)).toBe(active),
+  expect(
+    navItems().filter((item) => isNavItemActive(item, path) && item.key === place),
+  ).toHaveLength(active ? 1 : 0),
 );
 
-test("the top bar names the place, and the app where there is no name", () => {
-  expect(["/inbox", "/contacts/7", "/phone", "/constructor"].map(routeTitle)).toEqual([
+test("a title stands above all routes that begin like its page's", () => {
+  expect(["/inbox", "/contacts/7", "/phone", "/constructor"].map(titleOf)).toEqual([
     "Email",
     "Contacts",
-    "Halvery",
-    "Halvery",
+    undefined,
+    undefined,
   ]);
 });
 

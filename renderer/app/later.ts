@@ -9,18 +9,3 @@ export const FeedbackDialog: Piece = null;
 export const PhoneOverlay: Piece = null;
 /** The running timer, in the sidebar. */
 export const RunningTimerBar: Piece = null;
-
-export type CreateKind = "contact" | "deal" | "task";
-
-interface CreateDialogProps {
-  open: boolean;
-  onClose: () => void;
-  onSaved: () => void;
-}
-
-/** The dialogs that create a record from anywhere. */
-export const CREATE_DIALOGS: Record<CreateKind, ComponentType<CreateDialogProps> | null> = {
-  contact: null,
-  deal: null,
-  task: null,
-};

@@ -7,6 +7,7 @@ import { BrandMark } from "../ui/brand-mark.tsx";
 import { ConfirmDialogHost } from "../ui/confirm-dialog.tsx";
 import { ToastArea } from "../ui/toast.tsx";
 import { AppLayout } from "./chrome/layout.tsx";
+import { CreateDialogHost } from "./create-dialog.tsx";
 import { FeedbackDialog } from "./later.ts";
 import { OnboardingWizard } from "./onboarding/wizard.tsx";
 import { CommandPalette } from "./palette/command-palette.tsx";
@@ -74,6 +75,7 @@ function App() {
         <Pages />
       </AppLayout>
       <CommandPalette />
+      <CreateDialogHost />
       <ConfirmDialogHost />
       {FeedbackDialog && <FeedbackDialog />}
       <ToastArea />

@@ -1,7 +1,7 @@
 /** Where the app opens, as chosen in the preferences. */
 
 import { whenSessionEnds } from "../api/this-session.ts";
-import { pageExists } from "./routes.tsx";
+import { pageExists } from "../stores/pages.ts";
 
 const LAST_SCREEN = "hv.lastScreen";
 

@@ -1,7 +1,7 @@
 /** The frame of the cards with lists, and the rows and lines inside. */
 import type { ComponentProps, ReactNode } from "react";
 import { Link } from "react-router";
-import { pageExists } from "../app/routes.tsx";
+import { pageExists } from "../stores/pages.ts";
 import { Card, CardLink } from "../ui/card.tsx";
 import { classes } from "../ui/classes.ts";
 import { Bone, CardLoading } from "../ui/loading.tsx";

@@ -1,14 +1,15 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { useNavLayoutStore } from "./nav-layout.ts";
-import { DEFAULT_NAV_LAYOUT, normalizeNavLayout, type OrderedNav } from "./nav-order.ts";
+import { normalizeNavLayout, usualNavLayout } from "./nav-order.ts";
+import "../app/pages.ts";
 
 const layoutGet = vi.fn();
 const layoutSave = vi.fn();
 const layoutReset = vi.fn();
 const store = () => useNavLayoutStore.getState();
 
-const own = normalizeNavLayout({ main: ["home", "deals"], more: [] }) as OrderedNav;
-const other = normalizeNavLayout({ main: ["deals", "home"], more: [] }) as OrderedNav;
+const own = normalizeNavLayout({ main: ["home", "deals"], more: [] });
+const other = normalizeNavLayout({ main: ["deals", "home"], more: [] });
 
 beforeEach(() => {
   useNavLayoutStore.setState(useNavLayoutStore.getInitialState(), true);
@@ -38,6 +39,13 @@ test.each([null, "home", {}, { main: ["news"], more: ["home"] }])("%j is no layo
   expect(normalizeNavLayout(stored)).toBeNull(),
 );
 
+test("who has arranged nothing sees the usual order", () => {
+  expect(usualNavLayout()).toEqual({
+    main: "home contacts calendar bookings texts email phone billing documents".split(" "),
+    more: "deals companies campaigns workflows time".split(" "),
+  });
+});
+
 test("a refused save brings back what the account has", async () => {
   layoutGet.mockResolvedValue({ layout: own });
   await store().load();
@@ -66,7 +74,7 @@ test("the latest of several quick changes is what the account keeps", async () =
 test("a stored order that could not be read is never overwritten by a change to the default", async () => {
   layoutGet.mockResolvedValueOnce({ layout: null, unreadable: true });
   await store().load();
-  expect(store()).toMatchObject({ layout: DEFAULT_NAV_LAYOUT, loaded: true, custom: false });
+  expect(store()).toMatchObject({ layout: null, loaded: true, custom: false });
   layoutGet.mockResolvedValue({ layout: own });
   await store().save(other);
   expect(layoutSave).not.toHaveBeenCalled();

@@ -1,15 +1,17 @@
 /** The sidebar's order as the account keeps it. */
 import { toast } from "sonner";
 import { create } from "zustand";
+import type { NavLayout } from "../../domain/api/settings.ts";
 import { apiClient } from "../api/client.ts";
 import { forgetWithSession, thisSession } from "../api/this-session.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
-import { DEFAULT_NAV_LAYOUT, normalizeNavLayout, type OrderedNav } from "./nav-order.ts";
+import { normalizeNavLayout, usualNavLayout } from "./nav-order.ts";
 
 interface NavLayoutState {
-  layout: OrderedNav;
-  /** What the account has; null while it could not be read. */
-  stored: OrderedNav | null;
+  /** Null: the usual one. */
+  layout: NavLayout | null;
+  /** What the account has; absent while it could not be read. */
+  stored?: NavLayout | null;
   loaded: boolean;
   /** The user has arranged it. */
   custom: boolean;
@@ -24,7 +26,7 @@ export const useNavLayoutStore = create<NavLayoutState>()((set, get) => {
 
   /** Shows a change at once and sends changes one at a time, so that the account keeps the latest. */
   async function change(
-    layout: OrderedNav,
+    layout: NavLayout | null,
     custom: boolean,
     send: () => Promise<unknown>,
     failed: string,
@@ -42,33 +44,36 @@ export const useNavLayoutStore = create<NavLayoutState>()((set, get) => {
       await sent;
     } catch (failure) {
       if (!current()) return;
-      if (mine === changes) set({ layout: get().stored ?? DEFAULT_NAV_LAYOUT, custom: true });
+      if (mine === changes) set({ layout: get().stored ?? null, custom: true });
       toast.error(cleanErrorMessage(failure, failed));
     }
   }
 
-  /** A change to the default, shown only because the stored order was not readable, must not replace that order. */
+  /** A change to the usual order, shown only because the stored one was not readable, must not replace that. */
   async function keepUnreadOrder(): Promise<void> {
-    if (get().stored) return;
-    const { layout, custom } = await readLayout();
-    set({ stored: layout });
-    if (custom) throw new Error("Your sidebar order has only loaded now. Make the change again.");
+    if (get().stored !== undefined) return;
+    const stored = await readLayout();
+    set({ stored });
+    if (stored) throw new Error("Your sidebar order has only loaded now. Make the change again.");
   }
 
   return {
-    layout: DEFAULT_NAV_LAYOUT,
-    stored: null,
+    layout: null,
+    stored: undefined,
     loaded: false,
     custom: false,
 
     async load() {
       const current = thisSession();
-      const read = await readLayout().catch(() => null);
-      if (!current()) return;
-      set(read ? { ...read, stored: read.layout, loaded: true } : { loaded: true });
+      try {
+        const layout = await readLayout();
+        if (current()) set({ layout, stored: layout, custom: layout !== null, loaded: true });
+      } catch {
+        if (current()) set({ loaded: true });
+      }
     },
     save(wanted) {
-      const layout = normalizeNavLayout(wanted) ?? DEFAULT_NAV_LAYOUT;
+      const layout = normalizeNavLayout(wanted) ?? usualNavLayout();
       const send = async () => {
         await keepUnreadOrder();
         await apiClient.navLayout.save(layout);
@@ -77,15 +82,17 @@ export const useNavLayoutStore = create<NavLayoutState>()((set, get) => {
     },
     reset() {
       const send = () => apiClient.navLayout.reset();
-      return change(DEFAULT_NAV_LAYOUT, false, send, "Could not reset the sidebar layout.");
+      return change(null, false, send, "Could not reset the sidebar layout.");
     },
   };
 });
 forgetWithSession(useNavLayoutStore);
 
-async function readLayout(): Promise<{ layout: OrderedNav; custom: boolean }> {
+export const useNavLayout = (): NavLayout =>
+  useNavLayoutStore((state) => state.layout) ?? usualNavLayout();
+
+async function readLayout(): Promise<NavLayout | null> {
   const { layout, unreadable } = await apiClient.navLayout.get();
   if (unreadable) throw new Error("Could not read the sidebar layout.");
-  const own = normalizeNavLayout(layout);
-  return { layout: own ?? DEFAULT_NAV_LAYOUT, custom: own !== null };
+  return normalizeNavLayout(layout);
 }

@@ -3,10 +3,10 @@ import { LogOut, UserRound } from "lucide-react";
 import { useNavigate } from "react-router";
 import { SIGN_OUT_EVENT } from "../../api/watch.ts";
 import { useAppStore } from "../../stores/app.ts";
+import { pageExists } from "../../stores/pages.ts";
 import { Avatar } from "../../ui/avatar.tsx";
 import { Menu, type MenuItem } from "../../ui/menu.tsx";
 import { nameInitials } from "../../ui/names.ts";
-import { pageExists } from "../routes.tsx";
 import { NAV_ROW_CLASS } from "./nav-row.tsx";
 
 export function AccountMenu() {

@@ -29,7 +29,10 @@ export function AppLayout({ children }: { children: ReactNode }) {
         <TopBar />
         <div className="flex min-h-0 flex-1 flex-col overflow-hidden rounded-tl-lg border-edge border-t border-l bg-sheet">
           <NoticeBanner />
-          <main ref={sheet} className="min-h-0 flex-1 overflow-x-auto overflow-y-scroll">
+          <main
+            ref={sheet}
+            className="min-h-0 flex-1 overflow-x-auto overflow-y-scroll has-data-fills-sheet:overflow-hidden"
+          >
             <ErrorBoundary resetKey={path}>
               <Suspense>{children}</Suspense>
             </ErrorBoundary>

@@ -1,8 +1,8 @@
 /** The rows of the sidebar: links with their icon on a tile, and plain ones. In narrow windows only icons show. */
 import type { ComponentProps, CSSProperties, ReactNode } from "react";
 import { Link } from "react-router";
+import type { NavItem } from "../../stores/nav-items.ts";
 import { classes } from "../../ui/classes.ts";
-import type { NavItem } from "./nav-items.ts";
 
 export const NAV_ROW_CLASS =
   "relative flex min-h-9.5 w-full shrink-0 items-center gap-2.5 rounded-md px-2 text-left font-medium text-second transition-colors hover:bg-pressed/70 active:bg-pressed";

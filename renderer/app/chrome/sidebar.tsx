@@ -4,16 +4,15 @@ import { type ReactNode, useEffect, useState } from "react";
 import { useLocation } from "react-router";
 import { useAppStore } from "../../stores/app.ts";
 import { useFeedbackStore } from "../../stores/feedback.ts";
-import { useNavLayoutStore } from "../../stores/nav-layout.ts";
-import type { NavKey } from "../../stores/nav-order.ts";
+import { isNavItemActive, type NavItem, navItems } from "../../stores/nav-items.ts";
+import { useNavLayout, useNavLayoutStore } from "../../stores/nav-layout.ts";
+import { pageExists } from "../../stores/pages.ts";
 import { usePhoneStore } from "../../stores/phone.ts";
 import { openPalette } from "../../stores/root.ts";
 import { BrandMark } from "../../ui/brand-mark.tsx";
 import { ColourDot, CountBadge } from "../../ui/pill.tsx";
 import { FeedbackDialog, RunningTimerBar } from "../later.ts";
-import { pageExists } from "../routes.tsx";
 import { AccountMenu } from "./account-menu.tsx";
-import { FRONTDESK_NAV_ITEM, isNavItemActive, NAV_ITEMS, type NavItem } from "./nav-items.ts";
 import { NAV_ROW_CLASS, NavLabel, NavLink } from "./nav-row.tsx";
 import "./sidebar.css";
 import { SyncStatus } from "./sync-status.tsx";
@@ -66,21 +65,28 @@ export function Sidebar() {
 const MORE_OPEN = "hv.nav.moreOpen";
 
 function Places({ path }: { path: string }) {
-  const { layout, load } = useNavLayoutStore();
+  const layout = useNavLayout();
+  const load = useNavLayoutStore((state) => state.load);
   const [keptOpen, setKeptOpen] = useState(() => localStorage.getItem(MORE_OPEN) === "1");
   const hasMail = useAppStore((state) => state.emailConfigured);
   const marks = useMarks();
   useEffect(() => void load(), [load]);
 
-  const shown = (keys: readonly NavKey[]) =>
-    keys.filter((key) => pageExists(NAV_ITEMS[key].to) && (key !== "email" || hasMail));
-  const link = (item: NavItem, mark?: ReactNode) => (
-    <NavLink key={item.to} {...item} active={isNavItemActive(item, path)} trailing={mark} />
-  );
-  const links = (keys: NavKey[]) => keys.map((key) => link(NAV_ITEMS[key], marks[key]));
+  const items = navItems().filter(({ key, to }) => pageExists(to) && (key !== "email" || hasMail));
+  const inOrder = (keys: string[]) =>
+    keys.flatMap((key) => items.find((item) => item.key === key) ?? []);
+  const links = (some: NavItem[]) =>
+    some.map((item) => (
+      <NavLink
+        {...item}
+        key={item.key}
+        active={isNavItemActive(item, path)}
+        trailing={marks[item.key]}
+      />
+    ));
 
-  const more = shown(layout.more);
-  const open = keptOpen || more.some((key) => isNavItemActive(NAV_ITEMS[key], path));
+  const more = inOrder(layout.more);
+  const open = keptOpen || more.some((item) => isNavItemActive(item, path));
   const toggle = () => {
     localStorage.setItem(MORE_OPEN, open ? "0" : "1");
     setKeptOpen(!open);
@@ -92,8 +98,8 @@ function Places({ path }: { path: string }) {
       aria-label="Places"
       className="hv-nav hv-more-below -mx-2 flex min-h-28 flex-1 flex-col px-2 pt-1"
     >
-      {links(shown(layout.main))}
-      {pageExists(FRONTDESK_NAV_ITEM.to) && link(FRONTDESK_NAV_ITEM)}
+      {links(inOrder(layout.main))}
+      {links(items.filter(({ place }) => place === "fixed"))}
       {more.length > 0 && (
         <button
           type="button"
@@ -105,7 +111,7 @@ function Places({ path }: { path: string }) {
           <span className="flex w-4 shrink-0 justify-center max-md:w-6">
             <Chevron size={12} />
           </span>
-          <NavLabel>{open ? "Less" : more.map((key) => NAV_ITEMS[key].label).join(", ")}</NavLabel>
+          <NavLabel>{open ? "Less" : more.map(({ label }) => label).join(", ")}</NavLabel>
         </button>
       )}
       {open && links(more)}
@@ -114,7 +120,7 @@ function Places({ path }: { path: string }) {
 }
 
 /** What waits at each place. */
-function useMarks(): Partial<Record<NavKey, ReactNode>> {
+function useMarks(): Partial<Record<string, ReactNode>> {
   const { emailUnreadCount, taskOverdue } = useAppStore();
   const phone = usePhoneStore((state) => state.status);
   const phoneDots: Partial<Record<typeof phone, ReactNode>> = {

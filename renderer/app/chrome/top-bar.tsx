@@ -2,9 +2,9 @@
 import { Moon, Search, Sun } from "lucide-react";
 import { useLocation } from "react-router";
 import { useAppearanceStore } from "../../stores/appearance.ts";
+import { titleOf } from "../../stores/pages.ts";
 import { openPalette } from "../../stores/root.ts";
 import { buttonClass } from "../../ui/button.tsx";
-import { routeTitle } from "./nav-items.ts";
 
 export function TopBar() {
   const { theme, toggleTheme } = useAppearanceStore();
@@ -14,7 +14,7 @@ export function TopBar() {
   const label = `Switch to ${other} mode`;
   return (
     <header className="flex h-12 shrink-0 items-center gap-1 px-(--content-inset)">
-      <span className="flex-1 truncate text-muted">{routeTitle(path)}</span>
+      <span className="flex-1 truncate text-muted">{titleOf(path) ?? "Halvery"}</span>
       <button
         type="button"
         aria-label={label}

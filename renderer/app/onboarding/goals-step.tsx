@@ -3,8 +3,8 @@ import { useState } from "react";
 import { SETUP_ITEM_ROUTES, type SetupKey } from "../../../domain/setup.ts";
 import { apiClient } from "../../api/client.ts";
 import { RoundTick } from "../../dashboard/setup/round-tick.tsx";
+import { pageExists } from "../../stores/pages.ts";
 import { classes } from "../../ui/classes.ts";
-import { pageExists } from "../routes.tsx";
 import { WizardButton, WizardPage, type WizardState } from "./wizard-page.tsx";
 
 const ONBOARDING_GOALS: { key: SetupKey; label: string; blurb: string }[] = [

@@ -3,10 +3,10 @@
 import { Lightbulb } from "lucide-react";
 import { apiClient } from "../../api/client.ts";
 import { loadSetupSteps } from "../../dashboard/setup/steps.ts";
+import { pageExists } from "../../stores/pages.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { Callout } from "../../ui/page.tsx";
 import { useLoad } from "../../ui/use-load.ts";
-import { pageExists } from "../routes.tsx";
 import { PlanChecklist } from "./plan-checklist.tsx";
 import { WizardButton, WizardPage, type WizardState, whenSettingsExist } from "./wizard-page.tsx";
 

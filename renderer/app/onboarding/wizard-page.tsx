@@ -4,12 +4,12 @@
  */
 import type { ComponentProps, ReactNode } from "react";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
+import { pageExists } from "../../stores/pages.ts";
 import { BrandMark } from "../../ui/brand-mark.tsx";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { takeFocus } from "../../ui/focus.ts";
 import { FormNotice } from "../../ui/form.tsx";
-import { pageExists } from "../routes.tsx";
 
 export interface WizardState {
   user: AuthUser;

@@ -4,36 +4,30 @@ import { Dialog } from "radix-ui";
 import { Fragment, type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 import { useAppearanceStore } from "../../stores/appearance.ts";
+import { createRecord } from "../../stores/create.ts";
 import { useRootStore } from "../../stores/root.ts";
 import { classes } from "../../ui/classes.ts";
 import { useFocusReturn } from "../../ui/focus.ts";
-import { CREATE_DIALOGS, type CreateKind } from "../later.ts";
 import { type PaletteEntry, paletteEntries } from "./entries.ts";
 import { useRecordSearch } from "./use-record-search.ts";
 
 export function CommandPalette() {
   const open = useRootStore((state) => state.paletteOpen);
-  const [creating, setCreating] = useState<CreateKind | null>(null);
   const navigate = useNavigate();
   const close = () => useRootStore.setState({ paletteOpen: false });
   const run = ({ does }: PaletteEntry) => {
     close();
     if ("open" in does) navigate(does.open);
-    else if ("create" in does) setCreating(does.create);
+    else if ("create" in does) createRecord(does.create);
     else useAppearanceStore.getState().toggleTheme();
   };
-  const CreateDialog = creating && CREATE_DIALOGS[creating];
-  const done = () => setCreating(null);
   return (
-    <>
-      <Dialog.Root open={open} onOpenChange={close}>
-        <Dialog.Portal>
-          <Dialog.Overlay className="layer-palette fixed inset-0 animate-fade bg-black/30" />
-          <PaletteWindow onChoose={run} />
-        </Dialog.Portal>
-      </Dialog.Root>
-      {CreateDialog && <CreateDialog open onClose={done} onSaved={done} />}
-    </>
+    <Dialog.Root open={open} onOpenChange={close}>
+      <Dialog.Portal>
+        <Dialog.Overlay className="layer-palette fixed inset-0 animate-fade bg-black/30" />
+        <PaletteWindow onChoose={run} />
+      </Dialog.Portal>
+    </Dialog.Root>
   );
 }
 
@@ -60,8 +54,8 @@ const optionId = (index: number) => `palette-entry-${index}`;
 function Panel({ onChoose }: { onChoose: Choose }) {
   const [query, setQuery] = useState("");
   const [selected, setSelected] = useState(0);
-  const { found, searching } = useRecordSearch(query);
-  const entries = paletteEntries(query, found);
+  const { answer, searching } = useRecordSearch(query);
+  const entries = paletteEntries(query, answer);
   const at = Math.min(selected, entries.length - 1);
 
   const change = (text: string) => {
@@ -118,8 +112,8 @@ function Panel({ onChoose }: { onChoose: Choose }) {
             />
           </Fragment>
         ))}
-        {found.incomplete && <SearchFailure some={entries.length > 0} />}
-        {entries.length === 0 && !found.incomplete && !searching && (
+        {answer.incomplete && <SearchFailure some={entries.length > 0} />}
+        {entries.length === 0 && !answer.incomplete && !searching && (
           <p className="px-2 py-6 text-center text-second">No matches for "{query}"</p>
         )}
       </div>

@@ -1,53 +1,64 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { setPages } from "../../stores/pages.ts";
 import { paletteEntries } from "./entries.ts";
 import { NOTHING_FOUND, searchRecords } from "./search.ts";
 
-vi.mock("../routes.tsx", () => ({ pageExists: () => true }));
-
 const amara = { id: "1", first_name: "Amara", last_name: "Osei", company_name: "Fernhill Café" };
 const belanger = { id: "2", first_name: "Hugo", last_name: "Bélanger" };
+const byPhone = { id: "3", first_name: "Noor", last_name: null };
 const railings = { id: "d", title: "Railings, units 4 to 9", value_cents: 1_870_000 };
 
 const api = {
   contacts: { list: vi.fn(), search: vi.fn() },
   companies: { search: vi.fn() },
+  deals: { list: vi.fn() },
   tasks: { search: vi.fn() },
 };
-const allDeals = vi.fn();
-const search = (query: string) => searchRecords(query, allDeals);
 
 beforeEach(() => {
+  const load = async () => () => null;
+  setPages([{ routes: ["/contacts/:id", "/companies/:id", "/deals", "/tasks/:id"], load }]);
   api.contacts.list.mockResolvedValue([amara, belanger]);
-  api.contacts.search.mockResolvedValue([belanger]);
-  api.companies.search.mockResolvedValue([]);
+  api.contacts.search.mockResolvedValue([byPhone, belanger]);
+  api.companies.search.mockResolvedValue([{ id: "c", name: "Bell & Sons", city: "Hull" }]);
+  api.deals.list.mockResolvedValue([railings]);
   api.tasks.search.mockResolvedValue([]);
-  allDeals.mockResolvedValue([railings]);
   vi.stubGlobal("window", { api });
 });
 
-const labels = (query: string, found = NOTHING_FOUND) =>
-  paletteEntries(query, found).map(({ label }) => label);
+const found = async (query: string) =>
+  paletteEntries(query, await searchRecords(query)).map(({ label, does }) => [label, does]);
 
-test("commands stand above the records that match, whatever the case and accents", async () => {
-  const found = { ...(await search("BEL")), contacts: [amara, belanger] };
-  expect(labels("BEL", found)).toEqual(["Hugo Bélanger"]);
-  expect(labels("THEME")).toEqual(["Toggle theme"]);
-  expect(labels("a", { ...NOTHING_FOUND, contacts: [amara] }).at(-1)).toBe("Amara Osei");
+test("records are found whatever the case and accents, and lead to their pages", async () => {
+  expect(await found("BEL")).toEqual([
+    ["Hugo Bélanger", { open: "/contacts/2" }],
+    ["Bell & Sons", { open: "/companies/c" }],
+  ]);
 });
 
-test("blanks alone give the first records, of which only those with such blanks show", async () => {
-  const found = await search("  ");
-  expect(found).toMatchObject({ contacts: [amara, belanger], deals: [railings] });
-  expect(api.companies.search).not.toHaveBeenCalled();
-  expect(labels("  ", found)).toEqual([]);
+test("commands stand above the records", async () => {
+  const labels = (await found("")).map(([label]) => label);
+  expect(labels[0]).toBe("Deals pipeline");
+  expect(labels.slice(-3)).toEqual(["Amara Osei", "Hugo Bélanger", railings.title]);
+  expect(paletteEntries("THEME", NOTHING_FOUND).map(({ label }) => label)).toEqual([
+    "Toggle theme",
+  ]);
+});
+
+test("only what can be opened is searched", async () => {
+  setPages([]);
+  api.contacts.search.mockClear();
+  expect(await searchRecords("units")).toEqual(NOTHING_FOUND);
+  expect(api.contacts.search).not.toHaveBeenCalled();
 });
 
 test("a failed side search leaves the rest, and says so", async () => {
   api.companies.search.mockRejectedValue(new Error("No connection."));
-  expect(await search("units")).toMatchObject({ deals: [railings], incomplete: true });
+  const { records, incomplete } = await searchRecords("units");
+  expect([records.map(({ found }) => found.id), incomplete]).toEqual([["d"], true]);
 });
 
 test("without contacts or deals nothing counts as searched", async () => {
-  allDeals.mockRejectedValue(new Error("No connection."));
-  expect(await search("units")).toEqual({ ...NOTHING_FOUND, incomplete: true });
+  api.deals.list.mockRejectedValue(new Error("No connection."));
+  expect(await searchRecords("bel")).toEqual({ records: [], incomplete: true });
 });

@@ -1,63 +1,34 @@
-/** Finds the records that the command palette offers for what is typed. */
-import type { Company } from "../../../bridge/contract/companies.ts";
-import type { Contact } from "../../../bridge/contract/contacts.ts";
-import type { ListedDeal } from "../../../bridge/contract/deals.ts";
-import type { Task } from "../../../domain/api/tasks.ts";
+/** Finds the records that the search offers for what is typed. */
 import { foldText } from "../../../domain/text.ts";
-import { bridge } from "../../api/forward.ts";
-import { pageExists } from "../routes.tsx";
+import { pageExists } from "../../stores/pages.ts";
+import { type Found, RECORD_KINDS, type RecordKind } from "../record-kinds.ts";
 
-export interface Found {
-  contacts: (Pick<Contact, "id" | "first_name" | "last_name"> & Partial<Contact>)[];
-  companies: Pick<Company, "id" | "name" | "city">[];
-  deals: Pick<ListedDeal, "id" | "title" | "value_cents">[];
-  tasks: Pick<Task, "id" | "title" | "due_at">[];
+export interface Answer {
+  records: { of: RecordKind; found: Found }[];
   /** Not every kind of record could be searched. */
   incomplete: boolean;
 }
 
-export const NOTHING_FOUND: Found = {
-  contacts: [],
-  companies: [],
-  deals: [],
-  tasks: [],
-  incomplete: false,
-};
+export const NOTHING_FOUND: Answer = { records: [], incomplete: false };
 
-/** Takes the query as typed; a blank one gives the first contacts and deals. */
-export async function searchRecords(
-  query: string,
-  allDeals: () => Promise<ListedDeal[]>,
-): Promise<Found> {
-  const blank = query.trim() === "";
-  const wanted = foldText(query);
-  let incomplete = false;
-  const read = async <T>(page: string, ask: () => Promise<T[]>) => (pageExists(page) ? ask() : []);
-  const tryRead = async <T>(page: string, ask: () => Promise<T[]>) => {
-    try {
-      return blank ? [] : await read(page, ask);
-    } catch {
-      incomplete = true;
-      return [];
-    }
+/** Takes the query as typed. */
+export async function searchRecords(query: string): Promise<Answer> {
+  const wanted = query.trim() && query;
+  const kinds = RECORD_KINDS.filter(({ page }) => pageExists(page));
+  const replies = await Promise.allSettled(kinds.map(({ find }) => find(wanted)));
+  const failed = kinds.filter((_, index) => replies[index]?.status === "rejected");
+  if (failed.some(({ needed }) => needed)) return { records: [], incomplete: true };
+  return {
+    records: kinds.flatMap((of, index) => {
+      const reply = replies[index];
+      const all = reply?.status === "fulfilled" ? reply.value : [];
+      const shown = all.filter((found) => isWanted(of, found, wanted));
+      return shown.slice(0, of.limit).map((found) => ({ of, found }));
+    }),
+    incomplete: failed.length > 0,
   };
-  try {
-    const [contacts, deals, companies, tasks] = await Promise.all([
-      read<Found["contacts"][number]>("/contacts/id", () =>
-        blank ? bridge.contacts.list({ limit: 6 }) : bridge.contacts.search(query),
-      ),
-      read("/deals", allDeals),
-      tryRead("/companies/id", () => bridge.companies.search(query)),
-      tryRead("/tasks/id", () => bridge.tasks.search(query, 5)),
-    ]);
-    return {
-      contacts: contacts.slice(0, 6),
-      deals: deals.filter(({ title }) => blank || foldText(title).includes(wanted)).slice(0, 4),
-      companies: companies.slice(0, 4),
-      tasks: tasks.slice(0, 4),
-      incomplete,
-    };
-  } catch {
-    return { ...NOTHING_FOUND, incomplete: true };
-  }
 }
+
+/** Asked again at every key, so that the records of the last answer don't wait for the next. */
+export const isWanted = ({ byName }: RecordKind, { name }: Found, query: string): boolean =>
+  !byName || foldText(name).includes(foldText(query));

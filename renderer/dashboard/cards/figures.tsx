@@ -1,7 +1,7 @@
 /** One figure each, with what the week brought and a line over 30 days. */
 import { Handshake, Trophy, UsersRound } from "lucide-react";
 import type { DaySeries } from "../../../bridge/contract/dashboard.ts";
-import { pageExists } from "../../app/routes.tsx";
+import { pageExists } from "../../stores/pages.ts";
 import { classes } from "../../ui/classes.ts";
 import { IconTile, type IconType, type TileColour } from "../../ui/icon.tsx";
 import { formatCents } from "../../ui/money.ts";

@@ -1,8 +1,8 @@
 /** The tiles at the top: one figure each, told in words. */
 import { Calendar, Handshake } from "lucide-react";
 import type { ComponentProps } from "react";
-import { pageExists } from "../../app/routes.tsx";
 import { StatTile } from "../../records/stat-tile.tsx";
+import { pageExists } from "../../stores/pages.ts";
 import { countOf } from "../../ui/counts.ts";
 import { formatCents } from "../../ui/money.ts";
 import { appointmentTitle, tasksDue, timeOf } from "../day.ts";

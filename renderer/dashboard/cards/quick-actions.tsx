@@ -1,10 +1,9 @@
 /** Starts a record without leaving the page. */
 import { CircleCheck, Handshake, ReceiptText, UserPlus } from "lucide-react";
-import { useState } from "react";
 import { useNavigate } from "react-router";
-import { CREATE_DIALOGS, type CreateKind } from "../../app/later.ts";
-import { pageExists } from "../../app/routes.tsx";
 import { useAppStore } from "../../stores/app.ts";
+import { type CreateKind, canCreate, createRecord } from "../../stores/create.ts";
+import { pageExists } from "../../stores/pages.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import type { IconType } from "../../ui/icon.tsx";
 import { WidgetCard } from "../widget-card.tsx";
@@ -23,33 +22,24 @@ const ACTIONS: Action[] = [
 ];
 
 const works = ({ does }: Action) =>
-  "open" in does ? pageExists(does.open) : CREATE_DIALOGS[does.create] !== null;
+  "open" in does ? pageExists(does.open) : canCreate(does.create);
 
 export const hasQuickActions = () => ACTIONS.some(works);
 
 export function QuickActionsCard() {
-  const [creating, setCreating] = useState<CreateKind | null>(null);
   const navigate = useNavigate();
-  const CreateDialog = creating && CREATE_DIALOGS[creating];
-  const close = () => setCreating(null);
-  const saved = () => {
-    close();
-    void useAppStore.getState().refreshBadges();
-  };
+  const onSaved = () => void useAppStore.getState().refreshBadges();
+  const start = ({ does }: Action) =>
+    "open" in does ? navigate(does.open) : createRecord(does.create, { onSaved });
   return (
     <WidgetCard title="Quick actions">
       <div className="flex flex-wrap gap-2">
-        {ACTIONS.filter(works).map(({ label, icon, does }) => (
-          <SecondaryButton
-            key={label}
-            icon={icon}
-            onClick={() => ("open" in does ? navigate(does.open) : setCreating(does.create))}
-          >
-            {label}
+        {ACTIONS.filter(works).map((action) => (
+          <SecondaryButton key={action.label} icon={action.icon} onClick={() => start(action)}>
+            {action.label}
           </SecondaryButton>
         ))}
       </div>
-      {CreateDialog && <CreateDialog open onClose={close} onSaved={saved} />}
     </WidgetCard>
   );
 }

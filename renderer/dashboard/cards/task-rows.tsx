@@ -1,8 +1,8 @@
 /** Tasks and appointments as lines of a card; their titles share one edge. */
 import { useState } from "react";
 import { Link } from "react-router";
-import { pageExists } from "../../app/routes.tsx";
 import { type ShownTask, taskPage } from "../../calendar/projected.ts";
+import { pageExists } from "../../stores/pages.ts";
 import { Checkbox } from "../../ui/choice.tsx";
 import { classes } from "../../ui/classes.ts";
 import { StatusPill } from "../../ui/pill.tsx";

@@ -4,7 +4,7 @@ import { useState } from "react";
 import { Link } from "react-router";
 import type { SetupCapabilities } from "../../../domain/api/onboarding.ts";
 import { apiClient } from "../../api/client.ts";
-import { pageExists } from "../../app/routes.tsx";
+import { pageExists } from "../../stores/pages.ts";
 import { buttonClass, IconButton } from "../../ui/button.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { readLocalFlag, writeLocalFlag } from "./local-flags.ts";

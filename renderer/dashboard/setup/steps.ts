@@ -1,7 +1,7 @@
 /** What the first-run wizard and the home screen make of the account's setup list. */
 import type { SetupChecklist, SetupChecklistItem } from "../../../domain/api/onboarding.ts";
 import { apiClient } from "../../api/client.ts";
-import { pageExists } from "../../app/routes.tsx";
+import { pageExists } from "../../stores/pages.ts";
 
 /** The steps whose page exists. Fails when the service could not be asked. */
 export async function loadSetupSteps(): Promise<SetupChecklistItem[]> {

@@ -1,0 +1,146 @@
+/**
+ * Every page, one row each, in the order of the sidebar. Its route, its title, its places in the sidebar and the
+ * search, and its name in usage reports follow from the row:
+ *
+ *   load: async () => (await import("../contacts/contacts-page.tsx")).ContactsPage,
+ */
+import {
+  Building2,
+  Calendar,
+  CalendarCheck,
+  Clock,
+  ConciergeBell,
+  FileText,
+  Handshake,
+  House,
+  Mail,
+  Megaphone,
+  MessageCircle,
+  Phone,
+  Receipt,
+  UsersRound,
+  Workflow,
+} from "lucide-react";
+import { type Page, setPages } from "../stores/pages.ts";
+
+export const PAGES: readonly Page[] = [
+  {
+    routes: ["/dashboard"],
+    load: async () => (await import("../dashboard/home.tsx")).HomeDashboard,
+    title: "Home",
+    sidebar: { key: "home", icon: House, tile: "grey", place: "main", exact: true },
+    jump: { label: "Dashboard", hint: "G D" },
+  },
+  {
+    routes: ["/contacts"],
+    load: async () => (await import("../contacts/list/page.tsx")).ContactsPage,
+    title: "Contacts",
+    sidebar: { key: "contacts", icon: UsersRound, tile: "blue", place: "main" },
+    jump: { hint: "G C" },
+    words: ["duplicates"],
+  },
+  {
+    routes: ["/deals", "/deals/:id"],
+    title: "Deals",
+    sidebar: { key: "deals", icon: Handshake, tile: "purple", place: "more" },
+    jump: { label: "Deals pipeline", hint: "G P" },
+    words: ["board"],
+  },
+  {
+    routes: ["/companies"],
+    title: "Companies",
+    sidebar: { key: "companies", icon: Building2, tile: "blue", place: "more" },
+    words: [],
+  },
+  {
+    routes: ["/tasks", "/tasks/calendar"],
+    title: "Calendar",
+    sidebar: { key: "calendar", icon: Calendar, tile: "amber", place: "main" },
+    jump: { hint: "G T" },
+    words: ["calendar"],
+  },
+  {
+    routes: ["/bookings"],
+    title: "Bookings",
+    sidebar: { key: "bookings", icon: CalendarCheck, tile: "amber", place: "main" },
+    jump: {},
+  },
+  {
+    routes: ["/sms"],
+    title: "Texts",
+    sidebar: { key: "texts", icon: MessageCircle, tile: "green", place: "main" },
+    jump: { label: "SMS", hint: "G S" },
+    words: ["bulk", "scheduled"],
+  },
+  {
+    routes: ["/inbox"],
+    title: "Email",
+    sidebar: { key: "email", icon: Mail, tile: "green", place: "main" },
+    words: ["bulk"],
+  },
+  {
+    routes: ["/phone"],
+    sidebar: { key: "phone", label: "Phone", icon: Phone, tile: "green", place: "main" },
+  },
+  {
+    routes: ["/campaigns/*"],
+    sidebar: {
+      key: "campaigns",
+      label: "Campaigns",
+      icon: Megaphone,
+      tile: "purple",
+      place: "more",
+    },
+    words: ["newsletters", "forms", "new"],
+  },
+  {
+    routes: ["/workflows"],
+    sidebar: {
+      key: "workflows",
+      label: "Workflows",
+      icon: Workflow,
+      tile: "purple",
+      place: "more",
+    },
+  },
+  {
+    routes: ["/billing"],
+    title: "Billing",
+    sidebar: {
+      key: "billing",
+      icon: Receipt,
+      tile: "brick",
+      place: "main",
+      also: ["/quotes", "/invoices"],
+    },
+  },
+  { routes: ["/invoices"], title: "Invoices", words: ["new"] },
+  { routes: ["/quotes"], title: "Quotes", words: ["new"] },
+  {
+    routes: ["/time"],
+    title: "Time",
+    sidebar: { key: "time", icon: Clock, tile: "brick", place: "more" },
+    jump: {},
+  },
+  {
+    routes: ["/documents"],
+    title: "Documents",
+    sidebar: { key: "documents", icon: FileText, tile: "brick", place: "main" },
+    jump: {},
+  },
+  {
+    routes: ["/frontdesk"],
+    sidebar: {
+      key: "frontdesk",
+      label: "Frontdesk",
+      icon: ConciergeBell,
+      tile: "brick",
+      place: "fixed",
+    },
+  },
+  { routes: ["/settings/*"], title: "Settings" },
+  { routes: ["/"], redirect: "/dashboard" },
+  { routes: ["/voicemail"], redirect: "/phone" },
+  { routes: ["/sequences/:id?", "/cadences/:id?"], redirect: "/workflows", words: [] },
+];
+setPages(PAGES);

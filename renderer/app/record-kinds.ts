@@ -1,0 +1,116 @@
+/**
+ * The kinds of record that can be found and begun from anywhere, one row each, in the order in which the search shows
+ * them. A kind is searched once `page` exists, and offered for a new one once its dialog has a `load`:
+ *
+ *   load: async () => (await import("../contacts/form-dialog.tsx")).ContactFormDialog,
+ */
+import { Building2, CircleCheck, Handshake, UserPlus, UserRound } from "lucide-react";
+import type { ComponentType } from "react";
+import type { Contact } from "../../bridge/contract/contacts.ts";
+import { bridge } from "../api/forward.ts";
+import { type CreateDialogProps, type CreateKind, setCreateKinds } from "../stores/create.ts";
+import { formatDateText } from "../ui/dates.ts";
+import type { IconType } from "../ui/icon.tsx";
+import { formatCents } from "../ui/money.ts";
+
+export interface RecordKind {
+  kind: CreateKind;
+  /** Above those found. */
+  section: string;
+  icon: IconType;
+  /** Where choosing one leads; `:id` stands for it. */
+  page: string;
+  /** An empty query asks for those to begin with. */
+  find: (query: string) => Promise<Found[]>;
+  /** At most so many show. */
+  limit: number;
+  /** Shows only those whose name holds what is typed; the service finds more. */
+  byName?: boolean;
+  /** Without an answer for this kind nothing counts as searched. */
+  needed?: boolean;
+  create?: NewRecord;
+}
+
+export interface Found {
+  id: string;
+  name: string;
+  note?: string | null;
+}
+
+interface NewRecord {
+  label: string;
+  icon: IconType;
+  hint: string;
+  load?: () => Promise<ComponentType<CreateDialogProps>>;
+}
+
+type NamedContact = Pick<Contact, "id" | "first_name" | "last_name"> & Partial<Contact>;
+
+export const RECORD_KINDS: readonly RecordKind[] = [
+  {
+    kind: "contact",
+    section: "Contacts",
+    icon: UserRound,
+    page: "/contacts/:id",
+    limit: 6,
+    byName: true,
+    needed: true,
+    find: async (query) => {
+      const found: NamedContact[] = query
+        ? await bridge.contacts.search(query)
+        : await bridge.contacts.list({ limit: 6 });
+      return found.map(({ id, first_name, last_name, company_name }) => ({
+        id,
+        name: `${first_name} ${last_name ?? ""}`.trim(),
+        note: company_name,
+      }));
+    },
+    create: { label: "New contact…", icon: UserPlus, hint: "C" },
+  },
+  {
+    kind: "company",
+    section: "Companies",
+    icon: Building2,
+    page: "/companies/:id",
+    limit: 4,
+    find: async (query) => {
+      const found = query ? await bridge.companies.search(query) : [];
+      return found.map(({ id, name, city }) => ({ id, name, note: city }));
+    },
+  },
+  {
+    kind: "deal",
+    section: "Deals",
+    icon: Handshake,
+    page: "/deals",
+    limit: 4,
+    byName: true,
+    needed: true,
+    find: async (query) => {
+      const found = await bridge.deals.list({ title: query, limit: 4, customFields: false });
+      return found.map(({ id, title, value_cents }) => ({
+        id,
+        name: title,
+        note: value_cents ? formatCents(value_cents) : null,
+      }));
+    },
+    create: { label: "New deal…", icon: Handshake, hint: "D" },
+  },
+  {
+    kind: "task",
+    section: "Tasks",
+    icon: CircleCheck,
+    page: "/tasks/:id",
+    limit: 4,
+    find: async (query) => {
+      const found = query ? await bridge.tasks.search(query, 5) : [];
+      return found.map(({ id, title, due_at }) => ({
+        id,
+        name: title,
+        note: formatDateText(due_at, "MMM d"),
+      }));
+    },
+    create: { label: "New task…", icon: CircleCheck, hint: "T" },
+  },
+];
+setCreateKinds(RECORD_KINDS.flatMap(({ kind, create }) => (create?.load ? [kind] : [])));

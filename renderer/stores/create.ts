@@ -1,0 +1,44 @@
+/**
+ * Beginning a record from anywhere: `createRecord("deal", { initialCompanyId })`. The frame shows the dialog over the
+ * page, so that no area has to know another's.
+ */
+import { create } from "zustand";
+import { forgetWithSession } from "../api/this-session.ts";
+
+export type CreateKind = "contact" | "company" | "deal" | "task";
+
+export interface CreateOptions {
+  initialCompanyId?: string;
+  initialContactId?: string;
+  /** After it was stored. */
+  onSaved?: () => void;
+}
+
+/** What such a dialog takes. */
+export interface CreateDialogProps extends Required<Pick<CreateOptions, "onSaved">> {
+  open: boolean;
+  onClose: () => void;
+  initialCompanyId?: string;
+  initialContactId?: string;
+}
+
+interface CreateState {
+  /** The one that is open. */
+  creating: ({ kind: CreateKind } & CreateOptions) | null;
+}
+
+export const useCreateStore = create<CreateState>()(() => ({ creating: null }));
+forgetWithSession(useCreateStore);
+
+let built: readonly CreateKind[] = [];
+
+/** Handed down by the frame, like the pages. */
+export const setCreateKinds = (kinds: readonly CreateKind[]): void => {
+  built = kinds;
+};
+
+/** Whether a button or menu entry may offer it. */
+export const canCreate = (kind: CreateKind): boolean => built.includes(kind);
+
+export const createRecord = (kind: CreateKind, options: CreateOptions = {}): void =>
+  useCreateStore.setState({ creating: { ...options, kind } });
