@@ -1,0 +1,58 @@
+/** What the import would do, as far as the account service has checked it. */
+import type { ReactNode } from "react";
+import type { ImportResult } from "../../../bridge/contract/import.ts";
+import { countOf } from "../../ui/counts.ts";
+import { joined } from "../joined.tsx";
+
+interface ImportDryRunSummaryProps {
+  check: ImportResult | null;
+  error: string | null;
+}
+
+export function ImportDryRunSummary({ check, error }: ImportDryRunSummaryProps) {
+  return (
+    // As high as its usual three lines, so that nothing below moves when the answer comes.
+    <div role="status" className="min-h-20 rounded-md bg-fill px-3 py-2.5">
+      {error !== null && <p>Couldn't check the file against your contacts: {error}</p>}
+      {error === null &&
+        (check ? <Answer {...check} /> : "Checking your file against your contacts…")}
+    </div>
+  );
+}
+
+function Answer({ created, updated, skipped, preview, ...more }: ImportResult) {
+  const { namedByPhone = 0, customFieldWarnings = [] } = more;
+  const { repeats_in_file = 0, new_companies = 0, bad_emails = 0 } = preview ?? {};
+  const parts: ReactNode[] = [
+    <>
+      <strong>{created.toLocaleString()}</strong> new {created === 1 ? "contact" : "contacts"}
+    </>,
+    <>
+      <strong>{updated.toLocaleString()}</strong> existing updated (matched by email)
+    </>,
+    skipped > 0 && `${countOf(skipped, "empty row")} skipped`,
+    repeats_in_file > 0 && `${countOf(repeats_in_file, "repeated email")} in the file, merged`,
+    new_companies > 0 && countOf(new_companies, "new company", "new companies"),
+  ];
+  return (
+    <>
+      <p>{joined(parts)}</p>
+      {namedByPhone > 0 && <p className="text-second">{namedByPhoneText(namedByPhone)}</p>}
+      {bad_emails > 0 && <p className="text-warning">{badEmailsText(bad_emails)}</p>}
+      {customFieldWarnings.length > 0 && (
+        <p className="text-warning">
+          Custom fields no longer there, values skipped: {customFieldWarnings.join(", ")}
+        </p>
+      )}
+      <p className="text-muted">Nothing has been imported yet.</p>
+    </>
+  );
+}
+
+const namedByPhoneText = (rows: number) =>
+  `${countOf(rows, "row has", "rows have")} no first name and no email, so ${rows === 1 ? "it's" : "they're"} named by phone number. A contact you already have with that number keeps its name; only its blank fields are filled in.`;
+
+const badEmailsText = (emails: number) =>
+  emails === 1
+    ? "1 email isn't a valid address; that contact is imported without one."
+    : `${emails.toLocaleString()} emails aren't valid addresses; those contacts are imported without one.`;

@@ -1,0 +1,47 @@
+/** The file of an import: chosen with the system's dialog, or dropped. */
+import type { ImportPreview, ImportResult, ImportSource } from "../../../bridge/contract/import.ts";
+import { IMPORT_NAME_MAX_LENGTH } from "../../../domain/import/contacts.ts";
+import type { ImportMapping } from "../../../domain/import/targets.ts";
+import { apiClient } from "../../api/client.ts";
+
+export const fileBaseName = (path: string): string => path.split(/[\\/]/).at(-1) ?? path;
+
+export const fileNameOf = (source: ImportSource): string =>
+  "path" in source ? fileBaseName(source.path) : source.filename;
+
+export const importFileKind = (fileName: string): "xlsx" | "csv" =>
+  /\.xlsx?$/i.test(fileName) ? "xlsx" : "csv";
+
+/** Why a dropped file can't be imported, or nothing. */
+export function refusedDrop({ name, size }: Pick<File, "name" | "size">): string | undefined {
+  if (!/\.(csv|xlsx|vcf)$/i.test(name)) {
+    return "Only CSV, Excel (.xlsx) or contact card (.vcf) files can be imported.";
+  }
+  return size === 0 ? "Dropped file is empty." : undefined;
+}
+
+export const previewFile = (source: ImportSource, sheet: number): Promise<ImportPreview> =>
+  "path" in source
+    ? apiClient.import.preview(source.path, sheet)
+    : apiClient.import.previewBuffer(source.buffer, source.filename, sheet);
+
+export interface ImportChoices {
+  /** Names the import; empty for date and time. */
+  name: string;
+  extraTags: string[];
+  /** A status id for everyone in the file, or empty. */
+  status: string;
+}
+
+export function importFile(
+  source: ImportSource,
+  mapping: ImportMapping,
+  sheet: number,
+  { name, extraTags, status }: ImportChoices,
+): Promise<ImportResult> {
+  const label = name.trim().slice(0, IMPORT_NAME_MAX_LENGTH) || null;
+  const rest = [mapping, label, sheet, extraTags, status || null] as const;
+  return "path" in source
+    ? apiClient.import.file(source.path, ...rest)
+    : apiClient.import.fileBuffer(source.buffer, source.filename, ...rest);
+}

@@ -1,0 +1,153 @@
+/** The first step: a file, dropped or chosen. */
+import { BookOpen, Download, Mail, Upload } from "lucide-react";
+import { type DragEvent, useState } from "react";
+import { useNavigate } from "react-router";
+import { toast } from "sonner";
+import { apiClient } from "../../api/client.ts";
+import { pageExists } from "../../stores/pages.ts";
+import { SecondaryButton } from "../../ui/button.tsx";
+import { classes } from "../../ui/classes.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { fileBaseName, refusedDrop } from "./source.ts";
+import type { ContactImport } from "./use-contact-import.ts";
+
+export interface FileChoice {
+  browse: () => void;
+  takeFile: (file: File) => void;
+}
+
+/** The two ways to a file. */
+export function useFileChoice({ openFile }: Pick<ContactImport, "openFile">): FileChoice {
+  async function browse() {
+    try {
+      const path = await apiClient.import.openDialog();
+      if (path) await openFile({ path });
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Could not read file."));
+    }
+  }
+  async function takeFile(file: File) {
+    const refusal = refusedDrop(file);
+    if (refusal) {
+      toast.error(refusal);
+      return;
+    }
+    let buffer: ArrayBuffer;
+    try {
+      buffer = await file.arrayBuffer();
+    } catch (failure) {
+      console.error("[import] failed to read dropped file:", failure);
+      toast.error("Could not read the dropped file.");
+      return;
+    }
+    await openFile({ buffer, filename: file.name });
+  }
+  return { browse: () => void browse(), takeFile: (file) => void takeFile(file) };
+}
+
+interface UploadStepProps {
+  isLoading: boolean;
+  choice: FileChoice;
+  onClose: () => void;
+  onShowReference: () => void;
+}
+
+export function UploadStep({ isLoading, choice, onClose, onShowReference }: UploadStepProps) {
+  return (
+    <div className="flex flex-col gap-4">
+      <DropArea isLoading={isLoading} choice={choice} />
+      {pageExists(MAILBOX_PAGE) && <MailboxLink onClose={onClose} />}
+      <div>
+        <h3 className="mb-2 font-semibold">Need help formatting?</h3>
+        <div className="flex flex-wrap gap-2">
+          <SecondaryButton icon={Download} onClick={downloadTemplate}>
+            Download template
+          </SecondaryButton>
+          <SecondaryButton icon={BookOpen} onClick={onShowReference}>
+            Field reference
+          </SecondaryButton>
+        </div>
+      </div>
+    </div>
+  );
+}
+
+function DropArea({ isLoading, choice }: Pick<UploadStepProps, "isLoading" | "choice">) {
+  const [isOver, setOver] = useState(false);
+  function over(event: DragEvent) {
+    event.preventDefault();
+    event.dataTransfer.dropEffect = "copy";
+    setOver(true);
+  }
+  function leave({ currentTarget, relatedTarget }: DragEvent) {
+    if (!currentTarget.contains(relatedTarget as Node | null)) setOver(false);
+  }
+  function drop(event: DragEvent) {
+    event.preventDefault();
+    event.stopPropagation();
+    setOver(false);
+    const [file] = event.dataTransfer.files;
+    if (file) choice.takeFile(file);
+  }
+  return (
+    <button
+      type="button"
+      onClick={choice.browse}
+      onDragEnter={over}
+      onDragOver={over}
+      onDragLeave={leave}
+      onDrop={drop}
+      className={classes(
+        "flex min-h-40 w-full flex-col items-center justify-center gap-1 rounded-lg border border-dashed px-6 py-4 transition-colors",
+        isOver
+          ? "border-accent bg-accent-soft"
+          : "border-edge hover:border-edge-strong hover:bg-quiet",
+      )}
+    >
+      <Upload size={20} className={classes("mb-2", isOver ? "text-accent-ink" : "text-muted")} />
+      <span className="font-medium">
+        {isLoading
+          ? "Reading file…"
+          : "Drag a CSV, Excel or contact card (.vcf) file here, or click to browse"}
+      </span>
+      <span className="max-w-130 text-muted text-small">
+        Up to 50,000 rows. CSV (UTF-8), XLSX, or a contact card file exported from your phone or
+        Google Contacts. Multi-sheet workbooks let you pick which sheet to import.
+      </span>
+    </button>
+  );
+}
+
+const MAILBOX_PAGE = "/import/email";
+
+function MailboxLink({ onClose }: Pick<UploadStepProps, "onClose">) {
+  const navigate = useNavigate();
+  return (
+    <button
+      type="button"
+      onClick={() => {
+        onClose();
+        navigate(MAILBOX_PAGE);
+      }}
+      className="flex items-center gap-3 rounded-lg border border-edge px-4 py-3 text-left transition-colors hover:border-edge-strong hover:bg-quiet"
+    >
+      <Mail size={16} className="text-muted" />
+      <span className="min-w-0 flex-1">
+        <span className="block font-medium">No file? Add the people you've emailed</span>
+        <span className="block text-muted text-small">
+          From your connected email: you pick who to add.
+        </span>
+      </span>
+      <span className="font-medium text-second">Open →</span>
+    </button>
+  );
+}
+
+async function downloadTemplate() {
+  try {
+    const path = await apiClient.import.downloadTemplate();
+    if (path) toast(`Template saved to ${fileBaseName(path)}.`);
+  } catch (failure) {
+    toast.error(cleanErrorMessage(failure, "Could not save the template."));
+  }
+}

@@ -1,0 +1,185 @@
+/** Brings contacts in from a spreadsheet or contact cards, and shows what would happen before it does. */
+import { ArrowRight, Check, Upload } from "lucide-react";
+import { type ReactNode, useEffect, useState } from "react";
+import type { CustomImportTarget } from "../../../domain/import/targets.ts";
+import { apiClient } from "../../api/client.ts";
+import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { countOf } from "../../ui/counts.ts";
+import { Modal } from "../../ui/modal.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { WizardStepIndicator } from "../../ui/wizard-steps.tsx";
+import { useDroppedFile } from "../drop.tsx";
+import { ImportFieldReferenceDialog } from "./field-reference.tsx";
+import { mappingState, missingColumn } from "./mapping.ts";
+import { MappingStep } from "./mapping-step.tsx";
+import { ImportResultStep } from "./result-step.tsx";
+import { ReviewStep } from "./review-step.tsx";
+import { SheetStep } from "./sheet-step.tsx";
+import { UploadStep, useFileChoice } from "./upload-step.tsx";
+import { type ContactImport, type Step, useContactImport } from "./use-contact-import.ts";
+
+interface ImportContactsWizardProps {
+  open: boolean;
+  onClose: () => void;
+  /** After an import, while its result still shows. */
+  onCompleted: () => void;
+}
+
+export function ImportContactsWizard({ open, ...props }: ImportContactsWizardProps) {
+  return open && <OpenWizard {...props} />;
+}
+
+const STEP_LABELS: Record<Step, string> = {
+  upload: "Upload file",
+  sheet: "Pick sheet",
+  mapping: "Map columns",
+  review: "Review & import",
+};
+
+const NO_TARGETS: CustomImportTarget[] = [];
+
+function OpenWizard({ onClose, onCompleted }: Omit<ImportContactsWizardProps, "open">) {
+  const fields = useLoad(async () => {
+    const list = await apiClient.customFields.list("contact");
+    return list.map(({ field_key, label }) => ({ value: `cf:${field_key}`, name: label }));
+  }, []);
+  const customTargets = fields.state === "there" ? fields.value : NO_TARGETS;
+  const run = useContactImport(customTargets, onCompleted);
+  const choice = useFileChoice(run);
+  const [showsReference, setShowsReference] = useState(false);
+  useDroppedFile(choice.takeFile);
+  useStrayFileGuard();
+
+  const { step, steps, result, isImporting } = run;
+  const showReference = () => setShowsReference(true);
+  return (
+    <Modal
+      open
+      onClose={onClose}
+      dismissable={!isImporting}
+      title="Import contacts"
+      icon={Upload}
+      size="wide"
+      band={
+        <WizardStepIndicator
+          step={steps.indexOf(step) + 1}
+          labels={steps.map((one) => STEP_LABELS[one])}
+        />
+      }
+      footerStart={!result && `step ${steps.indexOf(step) + 1} of ${steps.length}`}
+      footer={<Buttons run={run} onBrowse={choice.browse} onClose={onClose} />}
+    >
+      {step === "upload" && (
+        <UploadStep
+          isLoading={run.isLoading}
+          choice={choice}
+          onClose={onClose}
+          onShowReference={showReference}
+        />
+      )}
+      {step === "sheet" && <SheetStep run={run} />}
+      {step === "mapping" && (
+        <MappingStep run={run} customTargets={customTargets} onShowReference={showReference} />
+      )}
+      {step === "review" &&
+        (result ? (
+          <ImportResultStep result={result} {...sheetNames(run)} />
+        ) : (
+          <ReviewStep run={run} />
+        ))}
+      <ImportFieldReferenceDialog open={showsReference} onClose={() => setShowsReference(false)} />
+    </Modal>
+  );
+}
+
+interface ButtonsProps {
+  run: ContactImport;
+  onBrowse: () => void;
+  onClose: () => void;
+}
+
+function Buttons({ run, onBrowse, onClose }: ButtonsProps): ReactNode {
+  const { step, steps, isLoading, isImporting, result } = run;
+  if (result) return <PrimaryButton onClick={onClose}>Done</PrimaryButton>;
+  const previous = steps[steps.indexOf(step) - 1];
+  return (
+    <>
+      {previous ? (
+        <SecondaryButton disabled={isLoading || isImporting} onClick={() => run.goTo(previous)}>
+          Back
+        </SecondaryButton>
+      ) : (
+        <SecondaryButton onClick={onClose}>Cancel</SecondaryButton>
+      )}
+      {step === "upload" && (
+        <PrimaryButton icon={Upload} loading={isLoading} loadingLabel="Loading…" onClick={onBrowse}>
+          Browse
+        </PrimaryButton>
+      )}
+      {step === "sheet" && (
+        <PrimaryButton loading={isLoading} loadingLabel="Loading sheet…" onClick={run.openSheet}>
+          Continue
+          <ArrowRight size={14} />
+        </PrimaryButton>
+      )}
+      {step === "mapping" && <ReviewButton run={run} />}
+      {step === "review" && <ImportButton run={run} />}
+    </>
+  );
+}
+
+function ReviewButton({ run }: { run: ContactImport }) {
+  const missing = missingColumn(mappingState(run.mapping));
+  return (
+    <PrimaryButton
+      disabled={missing !== undefined}
+      title={missing}
+      onClick={() => run.goTo("review")}
+    >
+      Review
+      <ArrowRight size={14} />
+    </PrimaryButton>
+  );
+}
+
+function ImportButton({ run }: { run: ContactImport }) {
+  const checked = run.check.state === "there" ? run.check.value : null;
+  const isNothing = checked !== null && checked.created + checked.updated === 0;
+  return (
+    <PrimaryButton
+      icon={Check}
+      loading={run.isImporting}
+      loadingLabel="Importing…"
+      disabled={isNothing}
+      title={
+        isNothing
+          ? "Nothing in this file would be imported with these columns. Go Back and check the columns."
+          : undefined
+      }
+      // The second press of a double click on "Review" lands here.
+      onClick={({ detail }) => detail < 2 && run.commit()}
+    >
+      Import {countOf(run.file?.preview.total ?? 0, "contact")}
+    </PrimaryButton>
+  );
+}
+
+function sheetNames({ sheets, file }: ContactImport) {
+  const names = sheets.map(({ name }) => name);
+  return {
+    otherSheets: names.filter((_, i) => i !== file?.sheet),
+    importedSheet: names[file?.sheet ?? 0],
+  };
+}
+
+/** A file dropped beside the drop area would replace the page. */
+function useStrayFileGuard(): void {
+  useEffect(() => {
+    const refuse = (event: DragEvent) => event.preventDefault();
+    const types = ["dragover", "drop"] as const;
+    for (const type of types) document.addEventListener(type, refuse);
+    return () => {
+      for (const type of types) document.removeEventListener(type, refuse);
+    };
+  }, []);
+}

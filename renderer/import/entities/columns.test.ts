@@ -1,0 +1,22 @@
+import { expect, test } from "vitest";
+import { buildEntityImportRows, type Entity, guessEntityColumns } from "./columns.ts";
+
+test.each<[Entity, string, string]>([
+  ["deals", "Name, E-mail ,Amount,Stage", "title,contact_email,value,stage"],
+  ["deals", "Expected close,dealname,VALUE_CENTS", "close_date,title,value_cents"],
+  ["companies", "Address,Address-Line 1,Zip", "street,,postal_code"],
+  ["companies", "State,Province", "state,province"],
+  ["companies", "Province,Company,Name", "state,name,"],
+  ["companies", "constructor,company names,", ",,"],
+])("the columns of %s headed %j go into %j", (entity, headers, keys) => {
+  expect(guessEntityColumns(entity, headers.split(",")).join()).toBe(keys);
+});
+
+test("rows hold what their cells say, and nothing for the empty ones", () => {
+  const rows = [["Acme ", "vip; lead|north", "4", "beyond"], ["Bolt", " ", ""], ["Solo"]];
+  expect(buildEntityImportRows(rows, ["name", "tags", "cf.seats"])).toEqual([
+    { name: "Acme", tags: ["vip", "lead", "north"], custom_fields: { seats: "4" } },
+    { name: "Bolt" },
+    { name: "Solo" },
+  ]);
+});

@@ -1,0 +1,185 @@
+/** Brings companies or deals in from a delimited file. */
+import { Upload } from "lucide-react";
+import { type DragEvent, useRef } from "react";
+import { Link } from "react-router";
+import { apiClient } from "../../api/client.ts";
+import { pageExists } from "../../stores/pages.ts";
+import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { Card } from "../../ui/card.tsx";
+import { FormNotice } from "../../ui/form.tsx";
+import { SelectInput } from "../../ui/input.tsx";
+import { PageHeader } from "../../ui/page.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { customColumn, ENTITY_IMPORT_COLUMNS, type Entity } from "./columns.ts";
+import { EntityPreview } from "./preview.tsx";
+import { type EntityFile, type EntityImport, useEntityImport } from "./use-entity-import.ts";
+
+const ABOUT = {
+  companies:
+    'One company per row. A company whose name you already have is updated: filled cells replace, empty ones don\'t. Every company in the file gets an "imported" tag so you can find the batch.',
+  deals:
+    "One deal per row. The stage is matched by name (an unknown or blank stage goes in your first open stage), the contact by email, and the company by name; a new company is created for you.",
+};
+
+export function ImportRecordsPage({ entity }: { entity: Entity }) {
+  const run = useEntityImport(entity);
+  const { file, outcome } = run;
+  function drop(event: DragEvent) {
+    const [dropped] = event.dataTransfer.files;
+    if (!dropped) return;
+    event.preventDefault();
+    if (!run.isImporting) run.open(dropped);
+  }
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the button below does the same
+    <div
+      onDragOver={(event) => event.preventDefault()}
+      onDrop={drop}
+      className="flex min-h-full max-w-220 flex-col items-start gap-5 px-(--content-inset) py-5"
+    >
+      {pageExists("/contacts") && (
+        <Link to="/contacts?import=1" className="font-medium text-second hover:text-ink">
+          ← Import contacts instead
+        </Link>
+      )}
+      <PageHeader title={`Import ${entity}`} sub={ABOUT[entity]} />
+      {outcome && (
+        <FormNotice tone={outcome.isGood ? "success" : "danger"}>
+          {outcome.text}{" "}
+          {outcome.isGood && pageExists(`/${entity}`) && (
+            <Link to={`/${entity}`} className="font-medium underline">
+              See them
+            </Link>
+          )}
+        </FormNotice>
+      )}
+      {file ? (
+        <OpenFile entity={entity} file={file} run={run} />
+      ) : (
+        <FileButton onChoose={run.open} />
+      )}
+    </div>
+  );
+}
+
+function FileButton({ onChoose }: { onChoose: (file: File) => void }) {
+  const input = useRef<HTMLInputElement>(null);
+  return (
+    <>
+      <input
+        ref={input}
+        type="file"
+        accept=".csv,.tsv,.txt,text/csv"
+        aria-label="CSV file"
+        hidden
+        onChange={({ target }) => {
+          const [file] = target.files ?? [];
+          if (file) onChoose(file);
+          target.value = "";
+        }}
+      />
+      <PrimaryButton type="button" icon={Upload} onClick={() => input.current?.click()}>
+        Choose a CSV file
+      </PrimaryButton>
+    </>
+  );
+}
+
+interface OpenFileProps {
+  entity: Entity;
+  file: EntityFile;
+  run: EntityImport;
+}
+
+function OpenFile({ entity, file, run }: OpenFileProps) {
+  const { preview, isImporting } = run;
+  const plan = preview.state === "there" ? preview.value : null;
+  // Deals that are there already stay as they are.
+  const changes = (plan?.create ?? 0) + (entity === "companies" ? (plan?.update ?? 0) : 0);
+  return (
+    <>
+      <ColumnTable entity={entity} file={file} run={run} />
+      <Card title="What this import will do" className="w-full">
+        <div role="status" className="min-h-14 px-4 pb-4">
+          {preview.state === "failed" ? (
+            <p className="text-danger">
+              Couldn't check the file: {preview.error}{" "}
+              <button type="button" onClick={preview.reload} className="font-medium underline">
+                Try again
+              </button>
+            </p>
+          ) : plan ? (
+            <EntityPreview entity={entity} {...plan} />
+          ) : (
+            <p className="text-muted">Checking your file…</p>
+          )}
+        </div>
+      </Card>
+      <div className="flex flex-wrap gap-2">
+        <SecondaryButton disabled={isImporting} onClick={run.close}>
+          Choose another file
+        </SecondaryButton>
+        <PrimaryButton
+          type="button"
+          loading={isImporting}
+          loadingLabel="Importing…"
+          disabled={changes === 0}
+          onClick={run.commit}
+        >
+          Import {file.rows.length.toLocaleString()} rows
+        </PrimaryButton>
+      </div>
+    </>
+  );
+}
+
+const FIELDS_OF = { companies: "company", deals: "deal" } as const;
+
+function ColumnTable({ entity, file, run }: OpenFileProps) {
+  const fields = useLoad(() => apiClient.customFields.list(FIELDS_OF[entity]), [entity]);
+  const custom = fields.state === "there" ? fields.value.map(customColumn) : [];
+  const columns = [...ENTITY_IMPORT_COLUMNS[entity], ...custom];
+  return (
+    <div className="w-full overflow-x-auto rounded-lg border border-line">
+      <table className="w-full border-collapse">
+        <thead>
+          <tr className="bg-quiet text-left text-second text-small">
+            {["Column in your file", "Example", "Goes into"].map((title) => (
+              <th key={title} scope="col" className="h-8 px-3 font-medium">
+                {title}
+              </th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {file.headers.map((header, i) => (
+            <tr key={i} className="border-line border-t">
+              <th scope="row" className="max-w-60 truncate px-3 text-left font-semibold">
+                {header}
+              </th>
+              <td className="max-w-60 truncate px-3 text-second">{file.rows[0]?.[i]}</td>
+              <td className="w-64 px-3 py-1.5">
+                <SelectInput
+                  aria-label={`Field for ${header}`}
+                  value={run.mapping[i] ?? ""}
+                  disabled={run.isImporting}
+                  onChange={({ target }) => run.setColumn(i, target.value)}
+                >
+                  <option value="">— Skip —</option>
+                  {columns.map(({ key, label }) => (
+                    <option key={key} value={key}>
+                      {label}
+                    </option>
+                  ))}
+                </SelectInput>
+              </td>
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </div>
+  );
+}
+
+export const ImportCompaniesPage = () => <ImportRecordsPage entity="companies" />;
+export const ImportDealsPage = () => <ImportRecordsPage entity="deals" />;

@@ -1,0 +1,115 @@
+/** One import of companies or deals: the file as it was read, where its columns go, and what comes of it. */
+import { useEffect, useState } from "react";
+import { decodeTextFile } from "../../../domain/import/text-file.ts";
+import { trackImportFailed, trackImportFinished } from "../../analytics/imports.ts";
+import { apiClient } from "../../api/client.ts";
+import { listCache } from "../../api/list-cache.ts";
+import { countOf } from "../../ui/counts.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { useLoad } from "../../ui/use-load.ts";
+import { importFailure } from "../failure.ts";
+import { buildEntityImportRows, type Entity, guessEntityColumns } from "./columns.ts";
+import { parseCsv, sniffCsvDelimiter } from "./csv.ts";
+
+export interface EntityFile {
+  name: string;
+  headers: string[];
+  rows: string[][];
+}
+
+/** The last thing to tell, until the next file. */
+export interface Outcome {
+  isGood: boolean;
+  text: string;
+}
+
+export function useEntityImport(entity: Entity) {
+  const [file, setFile] = useState<EntityFile | null>(null);
+  const [mapping, setMapping] = useState<string[]>([]);
+  const [outcome, setOutcome] = useState<Outcome | null>(null);
+  const [isImporting, setImporting] = useState(false);
+  const preview = usePreview(entity, file, mapping);
+
+  async function open(chosen: File) {
+    setOutcome(null);
+    try {
+      const next = readEntityCsv(chosen.name, new Uint8Array(await chosen.arrayBuffer()));
+      setFile(next);
+      setMapping(guessEntityColumns(entity, next.headers));
+    } catch (failure) {
+      setOutcome({ isGood: false, text: cleanErrorMessage(failure, "Could not read file.") });
+    }
+  }
+
+  async function commit({ name, rows }: EntityFile) {
+    const about = { kind: entity, fileName: name, rows: rows.length };
+    const label = name.replace(/\.[^.]+$/, "").slice(0, 50);
+    setImporting(true);
+    setOutcome(null);
+    try {
+      const sent = buildEntityImportRows(rows, mapping);
+      const reply = await apiClient.importEntities(entity, sent, { label });
+      const { created = 0, updated = 0, skipped = 0 } = reply;
+      for (const kind of ["companies", "deals"] as const) listCache.invalidate(kind);
+      trackImportFinished(about, { created, updated, skipped });
+      setOutcome({ isGood: true, text: addedText(entity, created, updated) });
+      setFile(null);
+    } catch (error) {
+      console.error("[import] failed:", error);
+      const { outcome, reason } = importFailure(error);
+      trackImportFailed(about, reason);
+      setOutcome({ isGood: false, text: `${outcome} ${reason}` });
+    } finally {
+      setImporting(false);
+    }
+  }
+
+  return {
+    file,
+    mapping,
+    outcome,
+    isImporting,
+    preview,
+    open: (chosen: File) => void open(chosen),
+    close: () => setFile(null),
+    setColumn: (column: number, key: string) => setMapping((old) => old.with(column, key)),
+    commit: () => file && void commit(file),
+  };
+}
+
+export type EntityImport = ReturnType<typeof useEntityImport>;
+
+function readEntityCsv(name: string, bytes: Uint8Array): EntityFile {
+  const text = decodeTextFile(bytes).replace(/^\ufeff/, "");
+  const [headers, ...rows] = parseCsv(text, sniffCsvDelimiter(text)).filter((row) =>
+    row.some((cell) => cell.trim()),
+  );
+  if (!headers || rows.length === 0) {
+    throw new Error("The file needs a header row and at least one row.");
+  }
+  return { name, headers, rows };
+}
+
+/** Every change sends the whole file, so a run of changes counts as one. */
+const PAUSE = 400;
+
+function usePreview(entity: Entity, file: EntityFile | null, mapping: string[]) {
+  const [asked, setAsked] = useState<{ rows: string[][]; mapping: string[] } | null>(null);
+  useEffect(() => {
+    setAsked(null);
+    if (!file) return;
+    const pause = setTimeout(() => setAsked({ rows: file.rows, mapping }), PAUSE);
+    return () => clearTimeout(pause);
+  }, [file, mapping]);
+
+  return useLoad(async () => {
+    if (!asked) return null;
+    const rows = buildEntityImportRows(asked.rows, asked.mapping);
+    return apiClient.importEntities(entity, rows, { preview: true });
+  }, [entity, asked]);
+}
+
+const addedText = (entity: Entity, created: number, updated: number): string =>
+  entity === "companies"
+    ? `${countOf(created, "company", "companies")} added, ${updated.toLocaleString()} updated.`
+    : `${countOf(created, "deal")} added.`;
