@@ -1,5 +1,7 @@
+import { CONSENT_CHANNELS } from "../../domain/api/contacts.ts";
 import { addressTable, recordTable, type Step } from "../store/steps.ts";
 import { goesWith, outlives, type Tables } from "../store/tables.ts";
+import { oneOf } from "../store/values.ts";
 
 export const contactSteps: Step[] = [
   {
@@ -79,6 +81,7 @@ export const contactTables: Tables = {
       status_id: outlives("contact_statuses"),
       preferred_twilio_number_id: outlives("twilio_numbers"),
     },
+    values: { primary_phone: oneOf(["phone", "phone_secondary"]) },
   },
   contact_addresses: {
     clients: {},
@@ -101,5 +104,6 @@ export const contactTables: Tables = {
     reset: "emptied",
     backup: "replaced",
     links: { contact_id: goesWith("contacts", { once: ["channel"] }) },
+    values: { channel: oneOf(CONSENT_CHANNELS) },
   },
 };

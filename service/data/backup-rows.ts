@@ -2,6 +2,8 @@
 import type { RestoreReply } from "../../domain/api/data.ts";
 import type { Tx } from "../store/account.ts";
 import type { Value } from "../store/sqlite.ts";
+import { linksTo } from "../store/tables.ts";
+import { nameOfRow, rowCheck } from "./row-check.ts";
 
 /** The row as JSON. */
 export type BackupRow = [table: string, row: string];
@@ -9,13 +11,16 @@ export type BackupRow = [table: string, row: string];
 export interface BackupContent {
   /** Those it holds, also without rows. */
   tables: string[];
-  rows(): Generator<BackupRow>;
+  rows(): IteratorObject<BackupRow>;
 }
 type Fields = Record<string, Value>;
 
 /** Changes a row on its way; null when the account has the same thing already. */
 export type Translate = (table: string, row: Fields) => Fields | null;
 
+type Failure = RestoreReply["errors"][number] & { first: string };
+
+/** Stores what is sound. What goes with a record that can't be stored isn't stored either. */
 export function storeRows(
   tx: Tx,
   tables: string[],
@@ -23,35 +28,65 @@ export function storeRows(
   translate: Translate = (_, row) => row,
 ): Omit<RestoreReply, "kept_tables"> {
   const counts = { imported: 0, skipped: 0 };
-  const failures = new Map<string, RestoreReply["errors"][number]>();
+  const failures = new Map<string, Failure>();
+  const failed = new Map(tables.map((table) => [table, new Set<string>()]));
   const writers = new Map(tables.map((table) => [table, rowWriter(tx, table, translate)]));
-  for (const [table, row] of rows) {
-    const outcome = writers.get(table)?.(JSON.parse(row)) ?? UNKNOWN_TABLE;
-    if (outcome === "imported" || outcome === "skipped") {
-      counts[outcome]++;
-      continue;
-    }
-    const failure = failures.get(table + outcome) ?? { table, rows: 0, error: outcome };
-    failure.rows++;
-    failures.set(table + outcome, failure);
+
+  const fail = (table: string, row: unknown, error: string) => {
+    const { id } = Object(row);
+    if (typeof id === "string") failed.get(table)?.add(id);
+    const known = failures.get(table + error);
+    if (known) known.rows++;
+    else failures.set(table + error, { table, rows: 1, error, first: nameOfRow(row) });
+  };
+  for (const [table, text] of rows) {
+    const row = JSON.parse(text);
+    const outcome = writers.get(table)?.(row) ?? UNKNOWN_TABLE;
+    if (outcome === "imported" || outcome === "skipped") counts[outcome]++;
+    else fail(table, row, outcome);
   }
-  const errors = [...failures.values()];
+  for (const [table, part] of takeOutParts(tx, failed)) {
+    counts.imported--;
+    fail(table, part, "it goes with a record that can't be stored");
+  }
+  const errors = [...failures.values()].map(({ table, rows, error, first }) => ({
+    table,
+    rows,
+    error: `${error} (${rows > 1 ? "first in" : "in"} "${first}")`,
+  }));
   return { ...counts, failed: errors.reduce((sum, { rows }) => sum + rows, 0), errors };
 }
 
 const UNKNOWN_TABLE = "this version of Halvery doesn't know these records";
+
+/** Half a record would be worse than none. Owners stand before their parts, which may have parts of their own. */
+function* takeOutParts(tx: Tx, failed: Map<string, Set<string>>): Generator<[string, Fields]> {
+  for (const [owner, ids] of failed) {
+    if (ids.size === 0) continue;
+    for (const { table, column, deleted } of linksTo(tx.tables, owner)) {
+      if (deleted !== "goes" || !failed.has(table)) continue;
+      const parts = tx.all<Fields>(
+        `DELETE FROM ${table} WHERE ${column} IN (SELECT value FROM json_each(?))
+           AND ${column} NOT IN (SELECT id FROM ${owner}) RETURNING *`,
+        JSON.stringify([...ids]),
+      );
+      for (const part of parts) yield [table, part];
+    }
+  }
+}
 
 /** Answers for each row "imported", "skipped" when it is there already, or what is wrong with it. */
 function rowWriter(tx: Tx, table: string, translate: Translate): (row: Fields) => string {
   const known = tx
     .all<{ name: string }>(`SELECT name FROM pragma_table_info('${table}')`)
     .map((column) => column.name);
+  const faultOf = rowCheck(tx, table);
   return (row) => {
-    const { id } = row;
-    if (typeof id !== "string" || !id) return "a record without an id";
+    const fault = faultOf(row);
+    if (fault) return fault;
     const stored = tx.get<{ deleted_at: string | null }>(
       `SELECT deleted_at FROM ${table} WHERE id = ?`,
-      id,
+      row.id,
     );
     if (stored && !stored.deleted_at) return "skipped";
     const fields = translate(table, row);
@@ -59,10 +94,7 @@ function rowWriter(tx: Tx, table: string, translate: Translate): (row: Fields) =
 
     const columns = known.filter((name) => Object.hasOwn(fields, name));
     const values = columns.map((name) => (name === "user_id" ? tx.userId : fields[name]));
-    if (values.some((value) => typeof value === "object" && value !== null)) {
-      return "a value that is no text or number";
-    }
-    if (stored) tx.run(`DELETE FROM ${table} WHERE id = ?`, id);
+    if (stored) tx.run(`DELETE FROM ${table} WHERE id = ?`, row.id);
     try {
       tx.run(
         `INSERT INTO ${table} (${columns.join(", ")}) VALUES (${columns.map(() => "?").join(", ")})`,

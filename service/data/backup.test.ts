@@ -145,3 +145,72 @@ test("a reset takes the records and leaves the set-up; who asked to stop stays k
   ]);
   expect(snapshots()).toEqual([]);
 });
+
+const DAMAGES: [table: string, column: string, value: unknown, fault: string][] = [
+  ["custom_fields", "options", '["S", "M"', "a list of texts"],
+  ["custom_fields", "options", "7", "a list of texts"],
+  ["task_series", "skipped", "never", "a list of dates"],
+  ["task_series", "rule", "FREQ=DAILY;INTERVAL=999999999", "rule"],
+  ["task_series", "zone", "Mars/North", "time zone"],
+  ["task_series", "start_time", "late", "time of day"],
+  ["task_series", "seconds", 1e300, "whole number"],
+  ["tasks", "due_at", "2027-03-02", "time"],
+  ["activity", "metadata", "{", "readable"],
+  ["activity", "occurred_at", "2027-13-01T00:00:00Z", "never was"],
+  ["deals", "value_cents", "much", "whole number"],
+  ["contacts", "first_name", { no: 1 }, "text"],
+  ["pipelines", "is_default", 2, "neither 0 nor 1"],
+];
+
+test("a damaged value is told with its row, and kept out of lists and calendar", async () => {
+  const { tests, client } = await accountWithRecords();
+  const field = { name: "Size", entity_type: "contact", type: "select", options: ["S"] };
+  await client.call("POST", "/custom-fields", field);
+  const series = { title: "Visit", recurrence: "daily", due_at: "2027-03-02T09:00:00Z" };
+  await client.call("POST", "/tasks", series);
+  const backup = await backupOf(client);
+  const range = "from=2027-03-01T00:00:00Z&to=2027-04-01T00:00:00Z";
+  for (const [table, column, value, fault] of DAMAGES) {
+    const data = structuredClone(backup);
+    const row = data.tables?.[table]?.[0] as Record<string, unknown>;
+    row[column] = value;
+    const other = await tests.signUp();
+    const { errors } = (await restore(other, { data, mode: "merge" })).body;
+    expect(errors[0]).toMatchObject({ table, rows: 1 });
+    expect(errors[0]?.error).toContain(fault);
+    expect(errors[0]?.error).toContain(`(in "${row.name ?? row.title ?? row.id}")`);
+    for (const path of ["/custom-fields", `/tasks?${range}`, "/activity"]) {
+      expect((await other.call("GET", path)).status, `${path} after ${table}.${column}`).toBe(200);
+    }
+  }
+});
+
+test("what goes with a damaged record isn't stored without it", async () => {
+  const { tests, client, ada } = await accountWithRecords();
+  await client.call("POST", "/notes", { contact_id: ada, body: "Tall" });
+  await client.call("POST", `/contacts/${ada}/addresses`, { city: "Porto" });
+  const backup = await backupOf(client);
+  Object.assign(backup.tables?.contacts?.[0] ?? {}, { email: 7 });
+  const other = await tests.signUp();
+  const { body } = await restore(other, { data: backup, mode: "merge" });
+  expect(body.errors.map(({ table }) => table).sort()).toEqual([
+    "contact_addresses",
+    "contacts",
+    "notes",
+  ]);
+  expect(body.failed).toBe(3);
+  for (const table of ["contacts", "contact_addresses", "notes"]) {
+    expect(other.account.all(`SELECT id FROM ${table}`)).toEqual([]);
+  }
+});
+
+test("the views that every account begins with aren't doubled by another's backup", async () => {
+  const { tests, client } = await accountWithRecords();
+  const view = { entity_type: "contact", name: "Leads", filter_json: "{}" };
+  await client.call("POST", "/saved-views", view);
+  const backup = await backupOf(client);
+  const other = await tests.signUp();
+  await other.call("POST", "/saved-views", view);
+  await restore(other, { data: backup, mode: "merge" });
+  expect(other.account.all("SELECT name FROM saved_views")).toEqual([{ name: "Leads" }]);
+});

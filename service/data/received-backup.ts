@@ -6,7 +6,7 @@ import { randomUUID } from "node:crypto";
 import { appendFileSync, closeSync, openSync, readSync, rmSync } from "node:fs";
 import { setImmediate } from "node:timers/promises";
 import { rowReader } from "../../domain/json-rows.ts";
-import { refuse } from "../http/refusal.ts";
+import { refuse } from "../refusal.ts";
 import type { Account } from "../store/account.ts";
 import type { BackupRow } from "./backup-rows.ts";
 
@@ -43,7 +43,7 @@ async function receive(body: Request["body"], file: number): Promise<unknown> {
   const decoder = new TextDecoder("utf-8", { fatal: true });
   let lines = "";
   const reader = rowReader(DEPTH_OF_ROWS, (table, row) => {
-    lines += `${table}\t${JSON.stringify(JSON.parse(row))}\n`;
+    lines += `${JSON.stringify(table)}\t${JSON.stringify(JSON.parse(row))}\n`;
   });
   let size = 0;
   for await (const piece of body ?? []) {
@@ -81,7 +81,7 @@ function* storedRows(file: number): Generator<BackupRow> {
     open = lines.pop() ?? "";
     for (const line of lines) {
       const tab = line.indexOf("\t");
-      yield [line.slice(0, tab), line.slice(tab + 1)];
+      yield [JSON.parse(line.slice(0, tab)), line.slice(tab + 1)];
     }
   }
 }

@@ -1,6 +1,8 @@
 /** The tables of no area in particular: what the write path and the jobs keep. */
+import { z } from "zod";
 import { recordTable, type Step } from "./steps.ts";
 import { outlives, type Tables } from "./tables.ts";
+import { jsonOf } from "./values.ts";
 
 export const storeSteps: Step[] = [
   {
@@ -69,6 +71,7 @@ export const storeTables: Tables = {
     reset: "emptied",
     backup: "replaced",
     links: { entity_id: outlives(["contacts", "companies", "deals"], { kind: "entity_type" }) },
+    values: { metadata: jsonOf(z.object({}), "readable") },
   },
   // They carry copies of records.
   events: {

@@ -16,6 +16,7 @@
  *
  * A table that says nothing fails `tables.test.ts`, and so does one that leaves out a link.
  */
+import type { ZodType } from "zod";
 import type { TableAccess, TableRights } from "./guard.ts";
 
 export interface TableChoice {
@@ -34,6 +35,8 @@ export interface TableChoice {
   files?: string[];
   /** Rows that are equal in these are one thing: merging a backup doesn't double them. */
   same?: string[];
+  /** What a column holds beyond its type (`values.ts`), so that a damaged backup can't bring anything else. */
+  values?: Record<string, ZodType>;
 }
 
 /** By name. One that others name stands before them, so that a restore brings it first. */

@@ -1,5 +1,7 @@
+import { FIELD_ENTITIES, FIELD_TYPES, VIEW_ENTITIES } from "../../domain/api/tags.ts";
 import { recordTable, type Step } from "../store/steps.ts";
 import { goesWith, type Tables } from "../store/tables.ts";
+import { listOfTexts, oneOf } from "../store/values.ts";
 
 export const tagSteps: Step[] = [
   {
@@ -42,6 +44,7 @@ export const tagTables: Tables = {
     backup: "replaced",
     links: {},
     same: ["entity_type", "name"],
+    values: { entity_type: oneOf(VIEW_ENTITIES) },
   },
   custom_fields: {
     clients: {},
@@ -49,6 +52,11 @@ export const tagTables: Tables = {
     backup: "replaced",
     links: {},
     same: ["entity_type", "field_key"],
+    values: {
+      entity_type: oneOf(FIELD_ENTITIES),
+      type: oneOf(FIELD_TYPES),
+      options: listOfTexts,
+    },
   },
   custom_field_values: {
     clients: {},

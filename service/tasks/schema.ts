@@ -1,5 +1,6 @@
 import { recordTable, type Step } from "../store/steps.ts";
 import { goesWith, outlives, type Tables } from "../store/tables.ts";
+import { seriesValues, taskValues } from "./values.ts";
 
 export const taskSteps: Step[] = [
   {
@@ -121,8 +122,15 @@ export const taskTables: Tables = {
     reset: "emptied",
     backup: "replaced",
     links: WORK,
+    values: taskValues,
   },
-  task_series: { clients: {}, reset: "emptied", backup: "replaced", links: WORK },
+  task_series: {
+    clients: {},
+    reset: "emptied",
+    backup: "replaced",
+    links: WORK,
+    values: seriesValues,
+  },
   notes: {
     clients: {},
     reset: "emptied",

@@ -1,0 +1,59 @@
+/** Checks the rows of a backup before they are stored: any program, and anybody, may have written the file. */
+import { z } from "zod";
+import type { Tx } from "../store/account.ts";
+import { json, time } from "../store/values.ts";
+
+type Row = Record<string, unknown>;
+
+interface Column {
+  name: string;
+  type: string;
+}
+
+/** Texts in backups may be whole mails. */
+const LONGEST = 20_000_000;
+
+const flag = z.literal([0, 1], "is neither 0 nor 1");
+const number = z.int("is not a whole number");
+const text = z.string("is not a text").max(LONGEST, "is too long");
+const id = text.min(1, "is empty").max(100, "is too long");
+
+/** Answers what is wrong with a row, or nothing. */
+export function rowCheck(tx: Tx, table: string): (row: unknown) => string | undefined {
+  const columns = tx.all<Column>(`SELECT name, type FROM pragma_table_info('${table}')`);
+  const own = tx.tables[table]?.values ?? {};
+  const checks = columns.map(({ name, type }): [string, z.ZodType[]] => {
+    const general = type === "INTEGER" ? forNumber(name) : forText(name);
+    return [name, own[name] ? [general, own[name]] : [general]];
+  });
+  return (row) => {
+    if (typeof row !== "object" || row === null || Array.isArray(row)) return "is no record";
+    if (!Object.hasOwn(row, "id")) return "id is missing";
+    for (const [name, schemas] of checks) {
+      const value = Object.hasOwn(row, name) ? (row as Row)[name] : null;
+      if (value === null) continue;
+      for (const schema of schemas) {
+        const [issue] = schema.safeParse(value).error?.issues ?? [];
+        if (issue) return `${name.replaceAll("_", " ")} ${issue.message}`;
+      }
+    }
+  };
+}
+
+function forNumber(column: string): z.ZodType {
+  return column.startsWith("is_") ? flag : number;
+}
+
+function forText(column: string): z.ZodType {
+  if (column === "id" || column === "user_id") return id;
+  if (column.endsWith("_at")) return time;
+  return column.endsWith("_json") ? json : text;
+}
+
+/** What a person finds the row by. */
+export function nameOfRow(row: unknown): string {
+  const { name, title, first_name, last_name, key, id } = Object(row) as Row;
+  const person = [first_name, last_name].filter((part) => part && typeof part === "string");
+  const known = [name, title, person.join(" "), key, id].find((it) => it && typeof it === "string");
+  return String(known ?? "a record without a name").slice(0, 60);
+}
