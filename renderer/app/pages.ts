@@ -138,6 +138,16 @@ export const PAGES: readonly Page[] = [
       place: "fixed",
     },
   },
+  {
+    routes: ["/import/companies"],
+    load: async () => (await import("../import/index.ts")).ImportCompaniesPage,
+    title: "Import",
+  },
+  {
+    routes: ["/import/deals"],
+    load: async () => (await import("../import/index.ts")).ImportDealsPage,
+    title: "Import",
+  },
   { routes: ["/settings/*"], title: "Settings" },
   { routes: ["/"], redirect: "/dashboard" },
   { routes: ["/voicemail"], redirect: "/phone" },

@@ -2,6 +2,7 @@
 import { useEffect } from "react";
 import { HashRouter } from "react-router";
 import { SIGN_OUT_EVENT } from "../api/watch.ts";
+import { DropToImport } from "../import/drop.tsx";
 import { useRootStore } from "../stores/root.ts";
 import { BrandMark } from "../ui/brand-mark.tsx";
 import { ConfirmDialogHost } from "../ui/confirm-dialog.tsx";
@@ -77,6 +78,7 @@ function App() {
       <CommandPalette />
       <CreateDialogHost />
       <ConfirmDialogHost />
+      <DropToImport />
       {FeedbackDialog && <FeedbackDialog />}
       <ToastArea />
     </HashRouter>

@@ -5,6 +5,7 @@
 import { Upload } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { useLocation, useNavigate } from "react-router";
+import { pageExists } from "../stores/pages.ts";
 import { isDialogOpen } from "../ui/modal.tsx";
 
 let waiting: File | null = null;
@@ -39,7 +40,8 @@ export function DropToImport() {
     function accepts(event: DragEvent): boolean {
       const hasFiles = event.dataTransfer?.types.includes("Files");
       // Whoever has taken the event wants the file for something else.
-      return Boolean(hasFiles) && !event.defaultPrevented && !isDialogOpen();
+      const isFree = !event.defaultPrevented && !isDialogOpen();
+      return Boolean(hasFiles) && isFree && pageExists("/contacts");
     }
     function over(event: DragEvent) {
       clearTimeout(timer);
