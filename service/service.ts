@@ -8,9 +8,10 @@ import { Hono } from "hono";
 import { openAccounts } from "./accounts.ts";
 import type { App, Area } from "./area.ts";
 import { areas } from "./areas.ts";
-import { refuse, replyToFailure } from "./http/refusal.ts";
+import { replyToFailure } from "./http/failure.ts";
 import { type Directory, identityById, openDirectory } from "./identity/directory.ts";
 import { sessionOf } from "./identity/sessions.ts";
+import { refuse } from "./refusal.ts";
 import type { Account, Clock } from "./store/account.ts";
 import { openSecrets, type Secrets } from "./store/secrets.ts";
 

@@ -4,11 +4,11 @@ import {
   type CompanyFields,
   type CompanyRecord,
 } from "../../domain/api/companies.ts";
-import { refuse } from "../http/refusal.ts";
 import type { AddressOwner } from "../records/addresses.ts";
 import { changesOf } from "../records/changes.ts";
 import type { RecordKind } from "../records/lifecycle.ts";
 import { isSearched, refreshSearch, type Searchable, searchColumns } from "../records/search.ts";
+import { refuse } from "../refusal.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";

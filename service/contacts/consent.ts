@@ -1,6 +1,6 @@
 /** What people agreed to: by e-mail and by text, since when, and in which words. */
 import type { Consent, ConsentChannel, ConsentMap } from "../../domain/api/contacts.ts";
-import { faulty } from "../http/refusal.ts";
+import { faulty } from "../refusal.ts";
 import { insert, type Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { contactById } from "./contacts.ts";

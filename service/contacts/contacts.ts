@@ -1,12 +1,12 @@
 /** Contacts: the one way in which routes, imports and other areas create and change them. */
 import type { ContactFields, ContactRecord } from "../../domain/api/contacts.ts";
 import { normalizePhone } from "../../domain/phone.ts";
-import { refuse } from "../http/refusal.ts";
 import type { AddressOwner } from "../records/addresses.ts";
 import { changesOf } from "../records/changes.ts";
 import type { RecordKind } from "../records/lifecycle.ts";
 import { checkLinks } from "../records/links.ts";
 import { isSearched, refreshSearch, type Searchable, searchColumns } from "../records/search.ts";
+import { refuse } from "../refusal.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";

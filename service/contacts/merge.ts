@@ -4,8 +4,8 @@
  */
 import type { ContactRecord, MergeBody } from "../../domain/api/contacts.ts";
 import { smsPhoneOf } from "../../domain/phone.ts";
-import { faulty } from "../http/refusal.ts";
 import { refreshSearch } from "../records/search.ts";
+import { faulty } from "../refusal.ts";
 import { type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import { type LinkFrom, linksTo } from "../store/tables.ts";

@@ -1,10 +1,10 @@
 /** Deals: the one way in which routes, imports and other areas create, change and move them. */
 import type { DealFields, DealRecord, DealStageRecord } from "../../domain/api/deals.ts";
 import type { EventPayloads, Gone, StageMove } from "../../domain/events.ts";
-import { refuse } from "../http/refusal.ts";
 import { changesOf } from "../records/changes.ts";
 import type { RecordKind } from "../records/lifecycle.ts";
 import { checkLinks } from "../records/links.ts";
+import { refuse } from "../refusal.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";

@@ -1,7 +1,7 @@
 /** Pipelines and their stages. No stage is ever without a pipeline. */
 import type { DealStageRecord, PipelineRecord } from "../../domain/api/deals.ts";
 import { planStages, type StagePlan, TRADES, tradeOf } from "../../domain/trades.ts";
-import { refuse } from "../http/refusal.ts";
+import { refuse } from "../refusal.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 

@@ -9,7 +9,7 @@ import type {
 import { tradeOf } from "../../domain/trades.ts";
 import type { App } from "../area.ts";
 import { color, idList, name, readBody, text } from "../http/read.ts";
-import { refuse } from "../http/refusal.ts";
+import { refuse } from "../refusal.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import { once } from "../store/once.ts";
 import type { Db } from "../store/sqlite.ts";

@@ -3,7 +3,7 @@ import { readFile } from "node:fs/promises";
 import type { Context, Handler, Hono } from "hono";
 import { html } from "hono/html";
 import { MARK_NODES } from "../../domain/brand-mark.ts";
-import { replyToFailure } from "./refusal.ts";
+import { replyToFailure } from "./failure.ts";
 
 export interface Page {
   title: string;

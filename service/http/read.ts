@@ -1,7 +1,7 @@
 /** Reading what comes in: bounded in size, checked against a schema, refused by the name of the faulty field. */
 import type { Context } from "hono";
 import { z } from "zod";
-import { faulty, refuse } from "./refusal.ts";
+import { faulty, refuse } from "../refusal.ts";
 
 const MEGABYTE = 1024 * 1024;
 

@@ -1,7 +1,7 @@
 /** Accounts come and go: a line in the directory, and a file of their own. */
 import { randomUUID } from "node:crypto";
 import type { ServiceUser } from "../../domain/api/identity.ts";
-import { refuse } from "../http/refusal.ts";
+import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { updateUser } from "../settings/profile.ts";
 

@@ -1,6 +1,6 @@
 /** Links that come by mail, work once, and end after a while. */
 import { randomBytes } from "node:crypto";
-import { refuse } from "../http/refusal.ts";
+import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { hashToken } from "../store/secrets.ts";
 

@@ -1,6 +1,7 @@
 /** The mails about signing in, and the addresses of who gets them. */
-import { refuse } from "../http/refusal.ts";
+
 import { sendOwnMail } from "../mail/mail.ts";
+import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { type Identity, identityByEmail } from "./directory.ts";
 import { makeLink } from "./links.ts";

@@ -1,5 +1,5 @@
 /** Whether somebody is who they say: by password, and by a code where the account asks for one. */
-import { refuse } from "../http/refusal.ts";
+import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { plainCode, stepOfCode } from "./codes.ts";
 import { type Identity, identityById } from "./directory.ts";

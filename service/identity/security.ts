@@ -9,7 +9,7 @@ import type {
 } from "../../domain/api/identity.ts";
 import type { App } from "../area.ts";
 import { readBody, text } from "../http/read.ts";
-import { refuse } from "../http/refusal.ts";
+import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { deleteAccount } from "./accounts.ts";
 import { authenticatorUri, makeRecoveryCode, plainCode, toBase32 } from "./codes.ts";

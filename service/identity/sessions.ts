@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import querystring from "node:querystring";
 import { jwtVerify, SignJWT } from "jose";
 import type { SignedInSession } from "../../domain/api/identity.ts";
-import { refuse } from "../http/refusal.ts";
+import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Directory } from "./directory.ts";
 

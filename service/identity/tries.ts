@@ -1,6 +1,6 @@
 /** Slows the guessing of passwords and codes down, then refuses it for a while. */
 import { setTimeout as pause } from "node:timers/promises";
-import { refuse } from "../http/refusal.ts";
+import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 
 const WHILE = 15 * 60_000;

@@ -1,5 +1,5 @@
 /** One try of one job, and what becomes of the job after it. */
-import { Refusal } from "../http/refusal.ts";
+import { Refusal } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Account, Tx } from "../store/account.ts";
 import type { Job, JobHandler, JobHandlers, Work } from "./jobs.ts";

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { refuse } from "../http/refusal.ts";
+import { refuse } from "../refusal.ts";
 import { testService } from "../testing.ts";
 import { type JobHandlers, type JobToDo, nextDue, schedule, unschedule } from "./jobs.ts";
 import { jobRunner } from "./runner.ts";

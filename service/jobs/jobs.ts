@@ -25,7 +25,7 @@
  * Two thousand recipients are two thousand jobs: each is one small row.
  */
 import { randomUUID } from "node:crypto";
-import { refuse } from "../http/refusal.ts";
+import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Account, Tx } from "../store/account.ts";
 

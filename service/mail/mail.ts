@@ -7,7 +7,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { html } from "hono/html";
 import type { SendMailOptions } from "nodemailer";
-import { refuse } from "../http/refusal.ts";
+import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 
 export interface OwnMail {

@@ -3,7 +3,7 @@ import { z } from "zod";
 import type { AddressesReply, AddressFields } from "../../domain/api/records.ts";
 import type { App } from "../area.ts";
 import { line, prose, readBody, text } from "../http/read.ts";
-import { refuse } from "../http/refusal.ts";
+import { refuse } from "../refusal.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { changesOf } from "./changes.ts";

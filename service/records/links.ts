@@ -1,5 +1,5 @@
 /** Ids by which one record names another. */
-import { faulty } from "../http/refusal.ts";
+import { faulty } from "../refusal.ts";
 import type { Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import type { Tables } from "../store/tables.ts";

@@ -3,8 +3,8 @@ import { z } from "zod";
 import type { ProfilePatch, ServiceUser } from "../../domain/api/identity.ts";
 import { isZone } from "../../domain/zones.ts";
 import { text } from "../http/read.ts";
-import { refuse } from "../http/refusal.ts";
 import { identityById } from "../identity/directory.ts";
+import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 

@@ -3,7 +3,7 @@
  * statement, never by reading the text: tables that an area has opened, and of those the columns it lets be written.
  */
 import { constants, DatabaseSync, type StatementSync } from "node:sqlite";
-import { type Refusal, refuse } from "../http/refusal.ts";
+import { type Refusal, refuse } from "../refusal.ts";
 import { keepSpare } from "./spare.ts";
 import { bindable, type Connection, type Value } from "./sqlite.ts";
 import { watched } from "./watchdog.ts";

@@ -11,7 +11,7 @@ import {
 import { foldText } from "../../domain/text.ts";
 import type { App } from "../area.ts";
 import { name, readBody, readQuery, text } from "../http/read.ts";
-import { refuse } from "../http/refusal.ts";
+import { refuse } from "../refusal.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 

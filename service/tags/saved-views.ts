@@ -9,7 +9,7 @@ import {
 } from "../../domain/api/tags.ts";
 import type { App } from "../area.ts";
 import { color, name, readBody, readQuery, text } from "../http/read.ts";
-import { refuse } from "../http/refusal.ts";
+import { refuse } from "../refusal.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 

@@ -4,7 +4,7 @@ import type { TagLinkBody, TagRecord, TagReply } from "../../domain/api/tags.ts"
 import { TAG_COLORS } from "../../domain/tag-colors.ts";
 import type { App } from "../area.ts";
 import { color, idList, name, readBody } from "../http/read.ts";
-import { refuse } from "../http/refusal.ts";
+import { refuse } from "../refusal.ts";
 import { deletionStamp, insert, softDelete, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";

@@ -1,7 +1,7 @@
 /** The stored dates of a series: how a series is kept, and how one of its dates becomes a task of its own. */
 import { randomUUID } from "node:crypto";
 import { dateKeyInZone } from "../../domain/zones.ts";
-import { refuse } from "../http/refusal.ts";
+import { refuse } from "../refusal.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { searchText, type TaskRow, taskById } from "./rows.ts";

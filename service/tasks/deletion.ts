@@ -1,7 +1,7 @@
 /** Deleting one date, this and the later ones, or a whole series, so that none of them ever comes back. */
 import { dateKeyInZone } from "../../domain/zones.ts";
-import { refuse } from "../http/refusal.ts";
 import { type Deletion, deleteRecords } from "../records/lifecycle.ts";
+import { refuse } from "../refusal.ts";
 import { deletionStamp, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import { loadSeries, saveSeries, takeOut } from "./dates.ts";

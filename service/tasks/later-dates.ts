@@ -1,8 +1,8 @@
 /** "This and all later dates": how a change to one date reaches the series and the dates stored ahead of it. */
 
 import { isCustomRule, type RepeatPreset } from "../../domain/recurrence.ts";
-import { faulty } from "../http/refusal.ts";
 import { changesOf } from "../records/changes.ts";
+import { faulty } from "../refusal.ts";
 import { type Tx, update } from "../store/account.ts";
 import { contentOf, saveSeries } from "./dates.ts";
 import { dropDates } from "./deletion.ts";

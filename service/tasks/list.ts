@@ -5,7 +5,7 @@ import { TASK_ORDER } from "../../domain/tasks.ts";
 import { foldText } from "../../domain/text.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../domain/zones.ts";
 import { count, text } from "../http/read.ts";
-import { faulty } from "../http/refusal.ts";
+import { faulty } from "../refusal.ts";
 import type { Account } from "../store/account.ts";
 import { accountZone } from "./dates.ts";
 import { time } from "./fields.ts";

@@ -1,7 +1,7 @@
 /** Making a task repeat, and what a change to one date means for its series. */
 
 import { presetRule, type RepeatPreset } from "../../domain/recurrence.ts";
-import { faulty } from "../http/refusal.ts";
+import { faulty } from "../refusal.ts";
 import { type Tx, update } from "../store/account.ts";
 import { accountZone, contentOf, loadSeries, saveSeries } from "./dates.ts";
 import { dropDates } from "./deletion.ts";

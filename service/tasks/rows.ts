@@ -3,8 +3,8 @@ import type { Task } from "../../domain/api/tasks.ts";
 import type { RepeatPreset } from "../../domain/recurrence.ts";
 import { TASK_JOINS, TASK_JSON } from "../../domain/tasks.ts";
 import { foldText } from "../../domain/text.ts";
-import { refuse } from "../http/refusal.ts";
 import type { RecordKind } from "../records/lifecycle.ts";
+import { refuse } from "../refusal.ts";
 import type { Db } from "../store/sqlite.ts";
 import type { Content } from "./series.ts";
 

@@ -2,9 +2,9 @@
 
 import type { TaskFields } from "../../domain/api/tasks.ts";
 import { type TaskColumns, taskPatchToCloud } from "../../domain/tasks.ts";
-import { faulty } from "../http/refusal.ts";
 import { changesOf } from "../records/changes.ts";
 import { checkLinks } from "../records/links.ts";
+import { faulty } from "../refusal.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import { storeNextDate } from "./dates.ts";

@@ -1,0 +1,29 @@
+/** Turns every failure into a reply. */
+import { REFUSALS, type RefusalBody } from "../../domain/errors.ts";
+import { isDamaged, isDiskFull } from "../../domain/storage-faults.ts";
+import { Refusal, refuse } from "../refusal.ts";
+
+export function replyToFailure(error: unknown): Response {
+  const refusal = error instanceof Refusal ? error : unexpected(error);
+  const body: RefusalBody = { ...refusal.details, error: refusal.code, message: refusal.message };
+  // The rest of a body that is too large is never read, so nothing else can come over its connection.
+  const headers = refusal.code === "BODY_TOO_LARGE" ? { connection: "close" } : undefined;
+  return Response.json(body, { status: REFUSALS[refusal.code], headers });
+}
+
+function unexpected(error: unknown): Refusal {
+  if (isDiskFull(error)) {
+    return refuse(
+      "STORAGE_FULL",
+      "The disk is full. Nothing was saved. Free some space and try again.",
+    );
+  }
+  console.error("[service]", error);
+  if (isDamaged(error)) {
+    return refuse(
+      "INTERNAL",
+      "The file with your records is damaged. Nothing was saved. Turn to whoever runs your Halvery service.",
+    );
+  }
+  return refuse("INTERNAL", "Something went wrong on our side. Nothing was saved. Try again.");
+}
