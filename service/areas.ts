@@ -4,6 +4,7 @@ import { companyKind } from "./companies/companies.ts";
 import { companies } from "./companies/index.ts";
 import { contactKind } from "./contacts/contacts.ts";
 import { contacts } from "./contacts/index.ts";
+import { dashboard } from "./dashboard/index.ts";
 import { data } from "./data/index.ts";
 import { dealKind } from "./deals/deals.ts";
 import { deals } from "./deals/index.ts";
@@ -31,6 +32,7 @@ export const areas: Area[] = [
   tasks,
   tags,
   onboarding,
+  dashboard,
   { steps: textSteps, tables: textTables },
   { steps: emailSteps, tables: emailTables },
   { steps: phoneSteps, tables: phoneTables },

@@ -1,23 +1,13 @@
 /** The home screen. */
+import type { DashboardFigures, DashboardSummary } from "../../domain/api/dashboard.ts";
 import type { SetupChecklist } from "../../domain/api/onboarding.ts";
 import type { DashboardLayoutItem } from "../../domain/api/settings.ts";
 import { group, request } from "../operation.ts";
 import type { StoredLayout } from "./settings.ts";
 
-/** A count for each of the last 30 days, today last, and the sum of the last seven. */
-export interface DaySeries {
-  series_30d: number[];
-  delta_7d: number;
-}
-
-export interface DashboardSummary {
-  contacts: DaySeries;
-  open_deals: DaySeries;
-  won_deals: DaySeries;
-  messages: DaySeries;
-}
-
 export const dashboard = group("dashboard", {
+  /** Its sums, so that no page has to load every deal to add them up. */
+  figures: request<() => DashboardFigures>(),
   summary: request<() => DashboardSummary>(),
   setupChecklist: request<() => SetupChecklist>(),
   setupChecklistCheck: request<(key: string, checked: boolean) => unknown>(),

@@ -1,9 +1,7 @@
 /** What the home screen shows, read in one pass. A part that fails is left empty and named. */
 import { startOfToday, startOfTomorrow } from "date-fns";
-import type { DashboardSummary } from "../../bridge/contract/dashboard.ts";
-import type { ListedDeal } from "../../bridge/contract/deals.ts";
 import type { ActivityEntry } from "../../bridge/contract/tags.ts";
-import type { DealStageRecord } from "../../domain/api/deals.ts";
+import type { DashboardFigures, StageFigures } from "../../domain/api/dashboard.ts";
 import { apiClient } from "../api/client.ts";
 import type { ShownTask } from "../calendar/projected.ts";
 import { loadOrFallback } from "../records/partial-load.ts";
@@ -14,24 +12,31 @@ export type DashboardPart = (typeof PARTS)[number];
 
 export interface DashboardData {
   activity: ActivityEntry[];
-  contactCount: number;
-  summary: DashboardSummary | null;
+  figures: DashboardFigures;
   /** Open and due before tomorrow; those ticked off since stay. */
   tasks: ShownTask[];
-  deals: ListedDeal[];
-  stages: DealStageRecord[];
   failed: DashboardPart[];
 }
 
-export const NO_DATA: DashboardData = {
-  activity: [],
-  contactCount: 0,
-  summary: null,
-  tasks: [],
-  deals: [],
-  stages: [],
-  failed: [],
+const NO_SERIES = { series_30d: [], delta_7d: 0 };
+const NO_FIGURES: DashboardFigures = {
+  contact_count: 0,
+  open_stages: [],
+  open_count: 0,
+  quiet_count: 0,
+  won_count: 0,
+  won_cents: 0,
+  summary: {
+    contacts: NO_SERIES,
+    open_deals: NO_SERIES,
+    won_deals: NO_SERIES,
+    messages: NO_SERIES,
+  },
 };
+export const NO_DATA: DashboardData = { activity: [], figures: NO_FIGURES, tasks: [], failed: [] };
+
+export const openCents = (stages: readonly StageFigures[]): number =>
+  stages.reduce((sum, { value_cents }) => sum + value_cents, 0);
 
 /** Those that were stored, and today's dates of series that nobody has touched yet. */
 async function openTasks(): Promise<ShownTask[]> {
@@ -47,14 +52,13 @@ export async function loadDashboard(): Promise<DashboardData> {
   const failures: string[] = [];
   const part = <T>(load: () => Promise<T>, fallback: T, label: DashboardPart) =>
     loadOrFallback(Promise.try(load), fallback, label, failures);
-  const [activity, contactCount, summary, tasks, deals, stages] = await Promise.all([
+  const [activity, figures, tasks] = await Promise.all([
     part(() => apiClient.activity.list({ limit: 12 }), [], "recent activity"),
-    part(apiClient.contacts.count, 0, "the contact count"),
-    Promise.try(apiClient.dashboard.summary).catch(() => null),
+    part(apiClient.dashboard.figures, NO_FIGURES, "deals"),
     part(openTasks, [], "tasks"),
-    part(() => apiClient.deals.list({ customFields: false }), [], "deals"),
-    part(() => apiClient.deals.stages.list(), [], "deals"),
   ]);
+  // One request brings both.
+  if (figures === NO_FIGURES) failures.push("the contact count");
   const failed = PARTS.filter((label) => failures.includes(label));
-  return { activity, contactCount, summary, tasks, deals, stages, failed };
+  return { activity, figures, tasks, failed };
 }

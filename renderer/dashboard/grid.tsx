@@ -9,7 +9,7 @@ import {
   fromGridItem,
   inReadingOrder,
   toGridItem,
-  withTradedPlaces,
+  withDroppedCard,
 } from "./layout.ts";
 
 const DASHBOARD_ROW_HEIGHT = 40;
@@ -59,8 +59,8 @@ export function DashboardGrid(props: DashboardGridProps) {
         dragConfig={{ enabled: editing, cancel: ".hv-no-drag", enableUserSelectHack: false }}
         resizeConfig={{ enabled: editing, handles: ["se"], enableUserSelectHack: false }}
         onDragStop={(next, _from, card) => {
-          const traded = card && withTradedPlaces(layout, fromGridItem(card));
-          onChange(traded ?? next.map(fromGridItem));
+          const pushed = next.map(fromGridItem);
+          onChange(card ? withDroppedCard(layout, fromGridItem(card), pushed) : pushed);
         }}
         onResizeStop={(next) => onChange(next.map(fromGridItem))}
         className={editing ? "hv-editing" : undefined}

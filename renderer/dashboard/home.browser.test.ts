@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import type { DashboardFigures } from "../../domain/api/dashboard.ts";
 import type { DashboardLayoutItem } from "../../domain/api/settings.ts";
 import { openStage, type Stage, type StubApi } from "../testing/browser.ts";
 
@@ -17,17 +18,30 @@ const maya = {
   onboarding_completed_at: "2026-01-05T09:00:00.000Z",
 };
 
+const NO_SERIES = { series_30d: Array(30).fill(0), delta_7d: 0 };
+const NO_FIGURES: DashboardFigures = {
+  contact_count: 0,
+  open_stages: [],
+  open_count: 0,
+  quiet_count: 0,
+  won_count: 0,
+  won_cents: 0,
+  summary: {
+    contacts: NO_SERIES,
+    open_deals: NO_SERIES,
+    won_deals: NO_SERIES,
+    messages: NO_SERIES,
+  },
+};
+
 /** An account without any records, unless the test says otherwise. */
-function open(dashboard: StubApi, { tasks, ...more }: { tasks?: StubApi; deals?: StubApi } = {}) {
+function open(dashboard: StubApi, { tasks }: { tasks?: StubApi } = {}) {
   const api: StubApi = {
     auth: { getActiveSession: () => ({ user: maya }) },
     settings: { getAll: () => ({}), get: () => null, set: () => {} },
     activity: { list: () => [] },
-    contacts: { count: () => 4 },
-    deals: { list: () => [], stages: { list: () => [] } },
     tasks: { list: () => [], projectOccurrences: () => [], overdueCount: () => 0, ...tasks },
-    dashboard: { summary: () => null, layoutGet: () => ({ layout: null }), ...dashboard },
-    ...more,
+    dashboard: { figures: () => NO_FIGURES, layoutGet: () => ({ layout: null }), ...dashboard },
   };
   return stage.open("", { api });
 }
@@ -98,7 +112,7 @@ test("cards are moved and resized by mouse and by keys, added and removed, and k
   await customize.click();
   await page.getByRole("button", { name: "Reset" }).click();
   await page.getByText("Back to the default dashboard.").waitFor();
-  await page.getByRole("heading", { name: "Recent activity" }).waitFor();
+  await page.getByRole("heading", { name: "Recent activity", exact: true }).waitFor();
   expect(saved[1]).toBe("default");
 });
 
@@ -121,15 +135,11 @@ test("what fails is named, claims nothing, and can be tried again", async () => 
     if (down) throw new Error("The account service can't be reached.");
     return reply;
   };
-  const page = await open(
-    {},
-    {
-      deals: { list: answer([]), stages: { list: answer([]) } },
-      tasks: { list: answer([]) },
-    },
-  );
+  const page = await open({ figures: answer(NO_FIGURES) }, { tasks: { list: answer([]) } });
   const main = page.getByRole("main");
-  await main.getByText("Couldn't load tasks and deals. What's shown may be incomplete.").waitFor();
+  await main
+    .getByText("Couldn't load the contact count, tasks and deals. What's shown may be incomplete.")
+    .waitFor();
   const words = await main.innerText();
   expect(words).toContain("today's list may be incomplete");
   expect(words).not.toMatch(/A clear day|No open deals|Nothing open|\$0|0 closed/);

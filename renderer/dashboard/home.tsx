@@ -19,7 +19,6 @@ import { type DashboardData, type DashboardPart, loadDashboard, NO_DATA } from "
 import { dayInWords, dayOf, greeting } from "./day.ts";
 import { EditControls } from "./edit-controls.tsx";
 import { DashboardGrid } from "./grid.tsx";
-import { pipelineOf } from "./pipeline.ts";
 import { SetupChecklistButton } from "./setup/checklist-button.tsx";
 import { isWidgetKey } from "./widgets.ts";
 
@@ -63,19 +62,22 @@ export function HomeDashboard() {
   }
   return (
     <div className="px-(--content-inset) py-6">
-      <PageHeader
-        title={`${greeting(now)}, ${name || "there"}`}
-        sub={
-          format(now, "EEEE, MMMM d") +
-          (home.loading ? "" : ` · ${dayInWords(home.open, home.hasFailed("tasks"))}`)
-        }
-        actions={
-          <>
-            <SetupChecklistButton />
-            <EditControls arrangement={arrangement} />
-          </>
-        }
-      />
+      {/* While cards are arranged, "Done" stays in sight. */}
+      <div className={classes(arrangement.editing && "sticky top-0 z-10 -my-3 bg-sheet py-3")}>
+        <PageHeader
+          title={`${greeting(now)}, ${name || "there"}`}
+          sub={
+            format(now, "EEEE, MMMM d") +
+            (home.loading ? "" : ` · ${dayInWords(home.open, home.hasFailed("tasks"))}`)
+          }
+          actions={
+            <>
+              <SetupChecklistButton />
+              <EditControls arrangement={arrangement} />
+            </>
+          }
+        />
+      </div>
       <LoadFailureBanner
         failed={data.failed}
         onRetry={() => {
@@ -112,7 +114,6 @@ function figuresOf(data: DashboardData, now: Date) {
       data.tasks.filter((task) => !task.is_done),
       now,
     ),
-    pipeline: pipelineOf(data.stages, data.deals, now),
     hasFailed: (part: DashboardPart) => data.failed.includes(part),
   };
 }

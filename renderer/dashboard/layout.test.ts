@@ -5,6 +5,7 @@ import {
   DEFAULT_DASHBOARD_LAYOUT,
   normalizeDashboardLayout,
   withCard,
+  withDroppedCard,
   withMovedCard,
   withResizedCard,
   withTradedPlaces,
@@ -87,4 +88,22 @@ test("a card dropped mostly on another of its size changes places with it", () =
   expect(places(traded ?? [])).toContain("glance_today 9 0 3 3");
   expect(places(traded ?? [])).toContain("glance_pipeline 0 0 3 3");
   expect(withTradedPlaces(board, beside as DashboardLayout[number])).toBeNull();
+});
+
+const row = arranged("today 0 0 7 8", "pipeline 7 0 3 8", "stat_won 10 0 2 8", "activity 0 8 12 4");
+
+test.each([
+  ["a narrow card on a wide one", "stat_won 1 0 2 8", [2, 9, 0]],
+  ["a wide card on narrow ones", "today 5 1 7 8", [5, 0, 3]],
+  ["a card that only touches its neighbour", "today 1 0 7 8", [0, 7, 10]],
+])("%s closes the row up", (_, line, columns) => {
+  const [put] = arranged(line) as [DashboardLayout[number]];
+  const after = withDroppedCard(row, put, []);
+  expect(after.map(({ x }) => x)).toEqual([...columns, 0]);
+  expect(after.map(({ y }) => y)).toEqual([0, 0, 0, 8]);
+});
+
+test("in another row, the others make room for a card", () => {
+  const [put] = arranged("stat_won 3 9 2 8") as [DashboardLayout[number]];
+  expect(withDroppedCard(row, put, board)).toBe(board);
 });

@@ -32,26 +32,78 @@ export function withCard(layout: DashboardLayout, key: WidgetKey): DashboardLayo
   return [...layout, place(key, 0, bottom(layout.map(toGridItem)))];
 }
 
-/** With two cards of the same size in each other's places, where one is put onto the other; otherwise null. */
+/**
+ * With a card dropped where it was put. `pushed` is how the others make room by moving down, which beside a card of the
+ * same row would leave a hole.
+ */
+export function withDroppedCard(
+  layout: DashboardLayout,
+  put: DashboardLayoutItem,
+  pushed: DashboardLayout,
+): DashboardLayout {
+  const traded = withTradedPlaces(layout, put);
+  if (traded) return traded;
+  const card = layout.find(({ key }) => key === put.key);
+  const isInTheWay = layout.some(
+    (other) => other !== card && other.y === card?.y && overlap(put, other),
+  );
+  return isInTheWay ? layout : pushed;
+}
+
+/**
+ * With a card and the one it was put onto in each other's places, where they are of the same size or stand in the same
+ * row; otherwise null.
+ */
 export function withTradedPlaces(
   layout: DashboardLayout,
   put: DashboardLayoutItem,
 ): DashboardLayout | null {
   const card = layout.find(({ key }) => key === put.key);
-  const other = layout.find(
-    ({ key, x, y, w, h }) =>
-      key !== put.key &&
-      w === put.w &&
-      h === put.h &&
-      Math.abs(x - put.x) <= w / 2 &&
-      Math.abs(y - put.y) <= h / 2,
-  );
-  if (!card || !other) return null;
+  if (!card) return null;
+  const covered = layout.filter((item) => item !== card && isOnto(put, item));
+  const other = covered.find(({ w, h }) => w === card.w && h === card.h);
+  if (!other) {
+    const [last] = covered
+      .filter(({ y }) => y === card.y)
+      .sort((a, b) => Math.abs(b.x - card.x) - Math.abs(a.x - card.x));
+    return last ? withCardPassed(layout, card, last) : null;
+  }
   const { x, y } = card;
   return layout.map((item) => {
     if (item === card) return { ...card, x: other.x, y: other.y };
     return item === other ? { ...other, x, y } : item;
   });
+}
+
+/** The cards of the row close up behind the one that moves past them. */
+function withCardPassed(
+  layout: DashboardLayout,
+  card: DashboardLayoutItem,
+  other: DashboardLayoutItem,
+): DashboardLayout {
+  const [first, last] = card.x < other.x ? [card, other] : [other, card];
+  const passed = layout
+    .filter(({ x, y }) => y === card.y && x >= first.x && x <= last.x)
+    .filter((item) => item !== card)
+    .sort((a, b) => a.x - b.x);
+  const places = new Map<string, number>();
+  let x = first.x;
+  for (const item of first === card ? [...passed, card] : [card, ...passed]) {
+    places.set(item.key, x);
+    x += item.w;
+  }
+  return settle(layout.map((item) => toGridItem({ ...item, x: places.get(item.key) ?? item.x })));
+}
+
+/** The middle of the smaller one lies within the larger. */
+function isOnto(put: DashboardLayoutItem, item: DashboardLayoutItem): boolean {
+  const apart = (a: number, length: number, b: number, other: number) =>
+    Math.abs(a + length / 2 - (b + other / 2)) <= Math.max(length, other) / 2;
+  return apart(put.x, put.w, item.x, item.w) && apart(put.y, put.h, item.y, item.h);
+}
+
+function overlap(a: DashboardLayoutItem, b: DashboardLayoutItem): boolean {
+  return a.x < b.x + b.w && b.x < a.x + a.w && a.y < b.y + b.h && b.y < a.y + a.h;
 }
 
 /** With a card one step further. The others make room, and a step up or down leads past what is in the way. */

@@ -1,9 +1,11 @@
 /** The frame of the cards with lists, and the rows and lines inside. */
 import type { ComponentProps, ReactNode } from "react";
 import { Link } from "react-router";
+import { EmptyState } from "../records/page-states.tsx";
 import { pageExists } from "../stores/pages.ts";
 import { Card, CardLink } from "../ui/card.tsx";
 import { classes } from "../ui/classes.ts";
+import type { IconType } from "../ui/icon.tsx";
 import { Bone, CardLoading } from "../ui/loading.tsx";
 
 interface WidgetCardProps extends Omit<ComponentProps<typeof Card>, "className"> {
@@ -39,6 +41,26 @@ export function WidgetCard(props: WidgetCardProps) {
         )}
       </div>
     </Card>
+  );
+}
+
+interface WidgetEmptyProps {
+  icon: IconType;
+  title: string;
+  hint: string;
+  /** What to say instead, where it isn't known whether there is anything. */
+  failure?: string | false;
+}
+
+export function WidgetEmpty({ icon, title, hint, failure }: WidgetEmptyProps) {
+  return (
+    <EmptyState
+      variant="plain"
+      icon={icon}
+      title={failure || title}
+      hint={failure ? "See the notice at the top of the page." : hint}
+      className="m-auto"
+    />
   );
 }
 

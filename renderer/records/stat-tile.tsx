@@ -13,19 +13,36 @@ interface StatTileProps {
   /** The route that the whole tile leads to. */
   to?: string;
   tone?: "warning";
+  /** `sub` tells something to be glad about. */
+  isGain?: boolean;
+  /** A small picture of how it went, beside the icon. */
+  trend?: ReactNode;
 }
 
 const LOOK = "flex h-full min-w-0 flex-col rounded-lg border border-line bg-sheet p-4";
 
-export function StatTile({ icon, tile, label, value, sub, to, tone }: StatTileProps) {
+export function StatTile(props: StatTileProps) {
+  const { icon, tile, label, value, sub, to, tone, isGain, trend } = props;
   const content = (
     <>
-      <IconTile icon={icon} colour={tile} size={36} className="low-cell:hidden" />
+      <span className="flex items-center gap-4 low-cell:hidden">
+        <IconTile icon={icon} colour={tile} size={36} />
+        {trend && <span className="min-w-0 flex-1">{trend}</span>}
+      </span>
       <span className="mt-auto truncate low-cell:pt-0 pt-6 text-second text-small">{label}</span>
       <span className={classes("truncate text-lead", tone === "warning" && "text-warning")}>
         {value}
       </span>
-      {sub && <span className="truncate text-[12.5px] text-second leading-4.5">{sub}</span>}
+      {sub && (
+        <span
+          className={classes(
+            "truncate text-[12.5px] leading-4.5",
+            isGain ? "text-success" : "text-second",
+          )}
+        >
+          {sub}
+        </span>
+      )}
     </>
   );
   if (!to) return <div className={LOOK}>{content}</div>;

@@ -10,14 +10,13 @@ test("the summary counts what came in, by the day", async () => {
     registerDashboardHandlers,
     registerDealsHandlers,
   );
-  service.setTime(new Date().toISOString());
+  await client.call("POST", "/contacts", { first_name: "Ben" });
+  service.setTime(8 * 86_400_000);
   await client.call("POST", "/contacts", { first_name: "Ana" });
   for (const title of ["a", "b", "c"]) await api.deals.create({ title });
   const [deal] = await api.deals.list();
   const won = (await api.deals.stages.list()).find((stage) => stage.is_won);
   await api.deals.moveToStage(deal?.id ?? "", won?.id ?? "", 0);
-  service.setTime(-8 * 86_400_000);
-  await client.call("POST", "/contacts", { first_name: "Ben" });
 
   const { contacts, open_deals, won_deals, messages } = await api.dashboard.summary();
   expect(contacts.series_30d).toEqual([...Array(21).fill(0), 1, ...Array(7).fill(0), 1]);

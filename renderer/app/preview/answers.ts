@@ -62,7 +62,8 @@ export const answers: Answers<Bridge> = {
   },
   replicaSync: { status: () => ({ status: "offline", lastSyncAt: null, error: null }) },
   dashboard: {
-    summary: () => business.summary,
+    figures: () => business.figures,
+    summary: () => business.figures.summary,
     layoutGet: () => ({ layout: null }),
     setupChecklist: () => business.checklist,
     setupChecklistGoals: (goals) => ({ ok: true, goals }),

@@ -1,9 +1,9 @@
 /** What surrounds the records of the example shop: messages, invoices, files, figures and its first steps. */
-import type { DashboardSummary, DaySeries } from "../../../bridge/contract/dashboard.ts";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
 import type { ActivityEntry } from "../../../bridge/contract/tags.ts";
+import type { DashboardFigures, DaySeries } from "../../../domain/api/dashboard.ts";
 import type { SetupChecklist } from "../../../domain/api/onboarding.ts";
-import { contacts, daysFromNow, fromNow } from "./records.ts";
+import { contacts, daysFromNow, deals, fromNow, stages } from "./records.ts";
 
 const MINUTE = 60 * 1000;
 
@@ -143,11 +143,27 @@ function series(seed: number): DaySeries {
   return { series_30d, delta_7d: series_30d.slice(-7).reduce((sum, count) => sum + count, 0) };
 }
 
-export const summary: DashboardSummary = {
-  contacts: series(0),
-  open_deals: series(4),
-  won_deals: series(9),
-  messages: series(2),
+const centsOf = (some: typeof deals) => some.reduce((sum, { value_cents }) => sum + value_cents, 0);
+const won = deals.filter((deal) => deal.is_won);
+
+export const figures: DashboardFigures = {
+  contact_count: contacts.length,
+  open_stages: stages
+    .filter((stage) => !stage.is_won && !stage.is_lost)
+    .map(({ id, name, color }) => {
+      const own = deals.filter((deal) => deal.stage_id === id);
+      return { id, name, color, count: own.length, value_cents: centsOf(own) };
+    }),
+  open_count: deals.filter((deal) => !deal.is_won && !deal.is_lost).length,
+  quiet_count: 0,
+  won_count: won.length,
+  won_cents: centsOf(won),
+  summary: {
+    contacts: series(0),
+    open_deals: series(4),
+    won_deals: series(9),
+    messages: series(2),
+  },
 };
 
 const STEPS = [

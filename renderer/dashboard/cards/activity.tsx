@@ -4,7 +4,7 @@ import type { ActivityEntry } from "../../../bridge/contract/tags.ts";
 import { activityContactId, describeActivity } from "../../records/activity.ts";
 import { activityIcon } from "../../records/activity-icon.ts";
 import { formatRelativeTime } from "../../ui/dates.ts";
-import { PageLink, WidgetCard, WidgetMessage } from "../widget-card.tsx";
+import { PageLink, WidgetCard, WidgetEmpty } from "../widget-card.tsx";
 import type { CardProps } from "./home.ts";
 
 export function ActivityCard({ home }: CardProps) {
@@ -17,11 +17,12 @@ export function ActivityCard({ home }: CardProps) {
       loading={home.loading}
     >
       {entries.length === 0 && (
-        <WidgetMessage>
-          {home.hasFailed("recent activity")
-            ? "Couldn't load recent activity."
-            : "No recent activity."}
-        </WidgetMessage>
+        <WidgetEmpty
+          icon={Activity}
+          title="No recent activity."
+          hint="What happens with your contacts, deals and tasks is told here."
+          failure={home.hasFailed("recent activity") && "Couldn't load recent activity."}
+        />
       )}
       <ol className="py-1">
         {entries.map((entry) => (

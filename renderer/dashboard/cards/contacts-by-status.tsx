@@ -5,7 +5,7 @@ import { apiClient } from "../../api/client.ts";
 import { Button } from "../../ui/button.tsx";
 import { ColourDot } from "../../ui/pill.tsx";
 import { useLoad } from "../../ui/use-load.ts";
-import { WidgetCard, WidgetMessage, WidgetRow } from "../widget-card.tsx";
+import { WidgetCard, WidgetEmpty, WidgetMessage, WidgetRow } from "../widget-card.tsx";
 import type { CardProps } from "./home.ts";
 
 export function ContactsByStatusWidget({ home }: CardProps) {
@@ -29,7 +29,13 @@ export function ContactsByStatusWidget({ home }: CardProps) {
           </Button>
         </div>
       )}
-      {statuses.state === "there" && total === 0 && <WidgetMessage>No contacts yet.</WidgetMessage>}
+      {statuses.state === "there" && total === 0 && (
+        <WidgetEmpty
+          icon={UsersRound}
+          title="No contacts yet."
+          hint="Where you stand with your people is counted here."
+        />
+      )}
       {total > 0 && (
         <>
           <div

@@ -1,115 +1,85 @@
 /** One figure each, with what the week brought and a line over 30 days. */
 import { Handshake, Trophy, UsersRound } from "lucide-react";
-import type { DaySeries } from "../../../bridge/contract/dashboard.ts";
-import { pageExists } from "../../stores/pages.ts";
-import { classes } from "../../ui/classes.ts";
-import { IconTile, type IconType, type TileColour } from "../../ui/icon.tsx";
+import type { ComponentProps } from "react";
+import type { DaySeries } from "../../../domain/api/dashboard.ts";
 import { formatCents } from "../../ui/money.ts";
-import { FigureLoading, PageLink } from "../widget-card.tsx";
+import { type DashboardPart, openCents } from "../data.ts";
 import { COULD_NOT_LOAD, SEE_NOTICE, weekDeltaText } from "../words.ts";
 import type { CardProps } from "./home.ts";
 import { Sparkline } from "./sparkline.tsx";
+import { Tile } from "./tile.tsx";
 
 export function ContactsFigure({ home }: CardProps) {
-  const series = home.data.summary?.contacts;
+  const { contact_count, summary } = home.data.figures;
   return (
-    <StatCard
+    <Figure
+      home={home}
+      part="the contact count"
       icon={UsersRound}
       tile="blue"
       label="Contacts"
-      value={home.data.contactCount.toLocaleString()}
-      delta={series ? weekDeltaText(series.delta_7d, "new") : "…"}
-      up={series && series.delta_7d > 0}
-      series={series}
+      value={contact_count.toLocaleString()}
+      sub={weekDeltaText(summary.contacts.delta_7d, "new")}
+      isGain={summary.contacts.delta_7d > 0}
+      series={summary.contacts}
       color="var(--muted)"
       to="/contacts"
-      loading={home.loading}
-      failed={home.hasFailed("the contact count")}
     />
   );
 }
 
 export function OpenDealsFigure({ home }: CardProps) {
-  const { openStages, openCents } = home.pipeline;
-  const count = openStages.reduce((sum, stage) => sum + stage.count, 0);
+  const { open_stages, summary } = home.data.figures;
+  const count = open_stages.reduce((sum, stage) => sum + stage.count, 0);
   return (
-    <StatCard
+    <Figure
+      home={home}
+      part="deals"
       icon={Handshake}
       tile="purple"
       label="Open deals"
       value={count.toLocaleString()}
-      delta={`${formatCents(openCents)} in pipeline`}
-      series={home.data.summary?.open_deals}
+      sub={`${formatCents(openCents(open_stages))} in pipeline`}
+      series={summary.open_deals}
       color="var(--accent)"
       to="/deals"
-      loading={home.loading}
-      failed={home.hasFailed("deals")}
     />
   );
 }
 
 export function WonFigure({ home }: CardProps) {
-  const { wonCents, wonCount } = home.pipeline;
-  const series = home.data.summary?.won_deals;
+  const { won_cents, summary } = home.data.figures;
   return (
-    <StatCard
+    <Figure
+      home={home}
+      part="deals"
       icon={Trophy}
       tile="green"
       label="Won — all time"
-      value={formatCents(wonCents)}
-      delta={series ? weekDeltaText(series.delta_7d, "closed") : `${wonCount} closed`}
-      up={series && series.delta_7d > 0}
-      series={series}
+      value={formatCents(won_cents)}
+      sub={weekDeltaText(summary.won_deals.delta_7d, "closed")}
+      isGain={summary.won_deals.delta_7d > 0}
+      series={summary.won_deals}
       color="#059669"
       to="/deals"
-      loading={home.loading}
-      failed={home.hasFailed("deals")}
     />
   );
 }
 
-interface StatCardProps {
-  icon: IconType;
-  tile: TileColour;
-  label: string;
-  value: string;
-  delta: string;
-  series?: DaySeries;
-  /** There is something to be glad about in `delta`. */
-  up?: boolean;
+interface FigureProps extends ComponentProps<typeof Tile> {
+  /** What it is loaded with. */
+  part: DashboardPart;
+  series: DaySeries;
   color: string;
-  to: string;
-  loading: boolean;
-  failed: boolean;
 }
 
-function StatCard(props: StatCardProps) {
-  const { icon, tile, label, value, delta, up, series, color, to, loading, failed } = props;
-  const words = failed ? { value: COULD_NOT_LOAD, delta: SEE_NOTICE } : { value, delta };
+function Figure({ part, series, color, ...tile }: FigureProps) {
+  const failure = { value: COULD_NOT_LOAD, sub: SEE_NOTICE, isGain: false };
   return (
-    <PageLink
-      to={to}
-      className={classes(
-        "flex h-full min-w-0 flex-col rounded-lg border border-line bg-sheet p-4 transition-colors",
-        pageExists(to) && "hover:border-edge-strong",
-      )}
-    >
-      <span className="flex items-center gap-2">
-        <IconTile icon={icon} colour={tile} className="low-cell:hidden" />
-        <span className="truncate text-second text-small">{label}</span>
-      </span>
-      <span className="mt-2.5 truncate text-lead">{loading ? <FigureLoading /> : words.value}</span>
-      <span
-        className={classes(
-          "truncate text-[12.5px] leading-4",
-          up && !failed ? "text-success" : "text-second",
-        )}
-      >
-        {loading ? "\u00a0" : words.delta}
-      </span>
-      <span className="mt-auto low-cell:hidden pt-2">
-        <Sparkline series={series?.series_30d} color={color} />
-      </span>
-    </PageLink>
+    <Tile
+      {...tile}
+      {...(tile.home.hasFailed(part) && failure)}
+      trend={<Sparkline series={series.series_30d} color={color} />}
+    />
   );
 }

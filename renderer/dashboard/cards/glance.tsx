@@ -1,14 +1,12 @@
 /** The tiles at the top: one figure each, told in words. */
 import { Calendar, Handshake } from "lucide-react";
-import type { ComponentProps } from "react";
-import { StatTile } from "../../records/stat-tile.tsx";
-import { pageExists } from "../../stores/pages.ts";
 import { countOf } from "../../ui/counts.ts";
 import { formatCents } from "../../ui/money.ts";
+import { openCents } from "../data.ts";
 import { appointmentTitle, tasksDue, timeOf } from "../day.ts";
-import { FigureLoading } from "../widget-card.tsx";
 import { COULD_NOT_LOAD, SEE_NOTICE } from "../words.ts";
 import type { CardProps, Home } from "./home.ts";
+import { Tile } from "./tile.tsx";
 
 export function GlanceToday({ home }: CardProps) {
   const { appointments } = home.open;
@@ -36,7 +34,7 @@ function nextWords({ open: { next, dueTasks }, hasFailed }: Home): string {
 }
 
 export function GlancePipeline({ home }: CardProps) {
-  const { openCount, openCents } = home.pipeline;
+  const { open_count, open_stages } = home.data.figures;
   const nothing = home.hasFailed("deals") ? COULD_NOT_LOAD : "Nothing open";
   return (
     <Tile
@@ -44,33 +42,21 @@ export function GlancePipeline({ home }: CardProps) {
       icon={Handshake}
       tile="purple"
       label="In the pipeline"
-      value={openCount > 0 ? formatCents(openCents) : nothing}
+      value={open_count > 0 ? formatCents(openCents(open_stages)) : nothing}
       sub={dealsWords(home)}
       to="/deals"
     />
   );
 }
 
-function dealsWords({ pipeline: { openCount, wonCount }, data, hasFailed }: Home): string {
+function dealsWords({ data, hasFailed }: Home): string {
+  const { open_count, won_count, summary } = data.figures;
   if (hasFailed("deals")) return SEE_NOTICE;
-  if (openCount === 0) {
-    return wonCount > 0
-      ? `${wonCount.toLocaleString()} won, all time`
+  if (open_count === 0) {
+    return won_count > 0
+      ? `${won_count.toLocaleString()} won, all time`
       : "Open a deal from a contact";
   }
-  const won = data.summary?.won_deals.delta_7d ?? 0;
-  return `${openCount.toLocaleString()} open${won > 0 ? ` · ${won} won this week` : ""}`;
-}
-
-type TileProps = ComponentProps<typeof StatTile> & { home: Home; to: string };
-
-function Tile({ home, value, sub, to, ...tile }: TileProps) {
-  return (
-    <StatTile
-      {...tile}
-      value={home.loading ? <FigureLoading /> : value}
-      sub={home.loading ? "\u00a0" : sub}
-      to={pageExists(to) ? to : undefined}
-    />
-  );
+  const won = summary.won_deals.delta_7d;
+  return `${open_count.toLocaleString()} open${won > 0 ? ` · ${won} won this week` : ""}`;
 }

@@ -2,7 +2,6 @@
 import type { ShownTask } from "../../calendar/projected.ts";
 import type { DashboardData, DashboardPart } from "../data.ts";
 import type { Day } from "../day.ts";
-import type { Pipeline } from "../pipeline.ts";
 
 export interface Home {
   /** Rises when everything is loaded again. */
@@ -14,7 +13,6 @@ export interface Home {
   day: Day;
   /** The same without. */
   open: Day;
-  pipeline: Pipeline;
   hasFailed: (part: DashboardPart) => boolean;
   toggleTaskDone: (task: ShownTask) => Promise<void>;
 }

@@ -1,12 +1,12 @@
 /** What would otherwise slip: a line for each kind of thing that waits, or the word that nothing does. */
 import { CircleAlert, CircleCheck } from "lucide-react";
+import { STALE_DEAL_DAYS } from "../../../domain/api/dashboard.ts";
 import { joinLabels } from "../../records/partial-load.ts";
 import { countOf } from "../../ui/counts.ts";
 import { formatRelativeTime } from "../../ui/dates.ts";
 import { ColourDot } from "../../ui/pill.tsx";
 import type { DashboardPart } from "../data.ts";
-import { STALE_DEAL_DAYS } from "../pipeline.ts";
-import { WidgetCard, WidgetMessage, WidgetRow } from "../widget-card.tsx";
+import { WidgetCard, WidgetEmpty, WidgetMessage, WidgetRow } from "../widget-card.tsx";
 import type { CardProps, Home } from "./home.ts";
 
 interface Waiting {
@@ -33,16 +33,18 @@ export function NeedsAttentionCard({ home }: CardProps) {
       </ul>
       {failed.length > 0 && <WidgetMessage>Couldn't load {joinLabels(failed)}.</WidgetMessage>}
       {waiting.length + failed.length === 0 && (
-        <p className="m-auto flex items-center gap-2 text-second">
-          <CircleCheck size={16} className="text-success" />
-          Nothing needs chasing.
-        </p>
+        <WidgetEmpty
+          icon={CircleCheck}
+          title="Nothing needs chasing."
+          hint="Overdue tasks and deals that have gone quiet would stand here."
+        />
       )}
     </WidgetCard>
   );
 }
 
-function whatWaits({ open, pipeline }: Home): Waiting[] {
+function whatWaits({ open, data }: Home): Waiting[] {
+  const quiet = data.figures.quiet_count;
   const waiting: Waiting[] = [];
   const [longest] = open.overdue;
   if (longest) {
@@ -53,10 +55,10 @@ function whatWaits({ open, pipeline }: Home): Waiting[] {
       to: "/tasks",
     });
   }
-  if (pipeline.quietCount > 0) {
-    const gone = pipeline.quietCount === 1 ? "has" : "have";
+  if (quiet > 0) {
+    const gone = quiet === 1 ? "has" : "have";
     waiting.push({
-      title: `${countOf(pipeline.quietCount, "deal")} ${gone} gone quiet`,
+      title: `${countOf(quiet, "deal")} ${gone} gone quiet`,
       value: `${STALE_DEAL_DAYS}d+`,
       tone: "warning",
       to: "/deals",

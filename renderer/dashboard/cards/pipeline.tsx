@@ -1,46 +1,48 @@
 /** Open deal value, stage by stage. */
 import { Handshake } from "lucide-react";
+import type { StageFigures } from "../../../domain/api/dashboard.ts";
 import { formatCents } from "../../ui/money.ts";
-import type { StageFigures } from "../pipeline.ts";
-import { WidgetCard, WidgetMessage } from "../widget-card.tsx";
+import { openCents } from "../data.ts";
+import { WidgetCard, WidgetEmpty } from "../widget-card.tsx";
 import type { CardProps } from "./home.ts";
 
 export function PipelineCard({ home }: CardProps) {
-  const { openStages, openCents } = home.pipeline;
+  const stages = home.data.figures.open_stages;
+  const total = openCents(stages);
   return (
     <WidgetCard
       title="Pipeline"
       icon={Handshake}
       tile="purple"
-      action={
-        openStages.length > 0 && <span className="text-second">{formatCents(openCents)} open</span>
-      }
+      action={stages.length > 0 && <span className="text-second">{formatCents(total)} open</span>}
       seeAll={{ to: "/deals", label: "Open Deals" }}
       loading={home.loading}
     >
-      {openStages.length === 0 && (
-        <WidgetMessage>
-          {home.hasFailed("deals") ? "Couldn't load deals." : "No open deals."}
-        </WidgetMessage>
+      {stages.length === 0 && (
+        <WidgetEmpty
+          icon={Handshake}
+          title="No open deals."
+          hint="What your deals are worth stands here, stage by stage."
+          failure={home.hasFailed("deals") && "Couldn't load deals."}
+        />
       )}
       <ul className="flex flex-col gap-4 py-2.5">
-        {openStages.map((figures) => (
-          <Stage key={figures.stage.id} figures={figures} openCents={openCents} />
+        {stages.map((stage) => (
+          <Stage key={stage.id} stage={stage} total={total} />
         ))}
       </ul>
     </WidgetCard>
   );
 }
 
-function Stage({ figures, openCents }: { figures: StageFigures; openCents: number }) {
-  const { stage, count, valueCents } = figures;
-  const value = formatCents(valueCents);
-  const share = Math.max(2, (valueCents / (openCents || 1)) * 100);
+function Stage({ stage, total }: { stage: StageFigures; total: number }) {
+  const value = formatCents(stage.value_cents);
+  const share = Math.max(2, (stage.value_cents / (total || 1)) * 100);
   return (
     <li title={`${stage.name}: ${value}`}>
       <div className="flex items-baseline gap-2">
         <span className="min-w-0 truncate font-medium">{stage.name}</span>
-        <span className="text-muted">{count.toLocaleString()}</span>
+        <span className="text-muted">{stage.count.toLocaleString()}</span>
         <span className="ml-auto shrink-0 font-medium">{value}</span>
       </div>
       <div className="mt-1.5 h-[7px] overflow-hidden rounded-sm bg-fill">

@@ -2,11 +2,9 @@
 import { format } from "date-fns";
 import { Calendar, CircleCheck } from "lucide-react";
 import type { ReactNode } from "react";
-import { EmptyState } from "../../records/page-states.tsx";
 import { classes } from "../../ui/classes.ts";
-import type { IconType } from "../../ui/icon.tsx";
 import { overdueCount } from "../day.ts";
-import { WidgetCard } from "../widget-card.tsx";
+import { WidgetCard, WidgetEmpty } from "../widget-card.tsx";
 import type { CardProps } from "./home.ts";
 import { AppointmentRow, TaskRows } from "./task-rows.tsx";
 
@@ -30,8 +28,8 @@ export function TodayCard({ home }: CardProps) {
           <TaskRows tasks={dueTasks} indent onToggle={home.toggleTaskDone} />
         </ul>
       ) : (
-        <Nothing
-          failed={home.hasFailed("tasks")}
+        <WidgetEmpty
+          failure={home.hasFailed("tasks") && "Couldn't load today's tasks."}
           icon={Calendar}
           title="A clear day."
           hint="Nothing booked and nothing due."
@@ -73,8 +71,8 @@ export function TasksCard({ home }: CardProps) {
         <TaskRows tasks={dueToday} onToggle={home.toggleTaskDone} />
       </ul>
       {overdue.length + dueToday.length === 0 && (
-        <Nothing
-          failed={home.hasFailed("tasks")}
+        <WidgetEmpty
+          failure={home.hasFailed("tasks") && "Couldn't load today's tasks."}
           icon={CircleCheck}
           title="Inbox zero, as it should be."
           hint="No tasks due. Nice."
@@ -95,13 +93,4 @@ function TaskGroupHeading({ danger, children }: { danger?: boolean; children: Re
       {children}
     </h3>
   );
-}
-
-function Nothing(props: { failed: boolean; icon: IconType; title: string; hint: string }) {
-  const { failed, ...words } = props;
-  const failure = {
-    title: "Couldn't load today's tasks.",
-    hint: "See the notice at the top of the page.",
-  };
-  return <EmptyState variant="plain" {...words} {...(failed && failure)} className="m-auto" />;
 }

@@ -1,5 +1,5 @@
 /** Counts by the minute in UTC, turned into counts by the day where the user is. */
-import type { DaySeries } from "../../../bridge/contract/dashboard.ts";
+import type { DaySeries } from "../../domain/api/dashboard.ts";
 
 const SUMMARY_DAYS = 30;
 

@@ -1,0 +1,84 @@
+/** What the records come to: sums by stage, and what came in day by day. */
+import {
+  type DashboardFigures,
+  type DashboardSummary,
+  type DaySeries,
+  STALE_DEAL_DAYS,
+  type StageFigures,
+} from "../../domain/api/dashboard.ts";
+import type { Account } from "../store/account.ts";
+import { dayCounts, firstDate, type MinuteCount } from "./day-counts.ts";
+
+interface StageRow extends Omit<StageFigures, "id"> {
+  id: string | null;
+  is_closed: number;
+  is_won: number;
+  quiet: number;
+}
+
+export function dashboardFigures(account: Account, zone: string): DashboardFigures {
+  const stages = stageRows(account);
+  const open = stages.filter((stage) => !stage.is_closed);
+  const won = stages.filter((stage) => stage.is_won);
+  const sum = (rows: StageRow[], name: "count" | "quiet" | "value_cents") =>
+    rows.reduce((total, row) => total + row[name], 0);
+  const contacts = account.get<{ n: number }>(
+    "SELECT count(*) AS n FROM contacts WHERE deleted_at IS NULL",
+  );
+  return {
+    contact_count: contacts?.n ?? 0,
+    open_stages: open.flatMap(({ id, name, color, count, value_cents }) =>
+      id === null ? [] : { id, name, color, count, value_cents },
+    ),
+    open_count: sum(open, "count"),
+    quiet_count: sum(open, "quiet"),
+    won_count: sum(won, "count"),
+    won_cents: sum(won, "value_cents"),
+    summary: summary(account, zone),
+  };
+}
+
+/** One for each stage, also an empty one; and one without an id for deals whose stage is gone. */
+function stageRows(account: Account): StageRow[] {
+  const quietSince = account.now().getTime() - STALE_DEAL_DAYS * 86_400_000;
+  return account.all<StageRow>(
+    `WITH sums AS (
+       SELECT stage_id, count(*) AS count, sum(value_cents) AS value_cents, sum(updated_at < ?) AS quiet
+       FROM deals WHERE deleted_at IS NULL GROUP BY stage_id),
+     stages AS (SELECT * FROM deal_stages WHERE deleted_at IS NULL)
+     SELECT s.id, s.name, s.color, coalesce(s.is_won, 0) AS is_won,
+       coalesce(s.is_won OR s.is_lost, 0) AS is_closed, coalesce(d.count, 0) AS count,
+       coalesce(d.value_cents, 0) AS value_cents, coalesce(d.quiet, 0) AS quiet
+     FROM stages s FULL JOIN sums d ON d.stage_id = s.id ORDER BY s.position`,
+    new Date(quietSince).toISOString(),
+  );
+}
+
+const DEALS = "deals d JOIN deal_stages s ON s.id = d.stage_id AND s.deleted_at IS NULL";
+const COUNTED: Record<keyof DashboardSummary, { from: string; time: string; only?: string }> = {
+  contacts: { from: "contacts d", time: "d.created_at" },
+  open_deals: { from: DEALS, time: "d.created_at", only: "NOT (s.is_won OR s.is_lost)" },
+  won_deals: { from: DEALS, time: "d.updated_at", only: "s.is_won" },
+  messages: { from: "sms_messages d", time: "d.sent_at" },
+};
+
+function summary(account: Account, zone: string): DashboardSummary {
+  const now = Temporal.Instant.fromEpochMilliseconds(account.now().getTime());
+  const here = now.toZonedDateTimeISO(zone);
+  const series = (name: keyof DashboardSummary): DaySeries => {
+    const { from, time, only = "true" } = COUNTED[name];
+    const rows = account.all<MinuteCount>(
+      `SELECT substr(${time}, 1, 16) AS m, count(*) AS n FROM ${from}
+       WHERE d.user_id = ? AND d.deleted_at IS NULL AND ${time} >= ? AND ${only} GROUP BY m`,
+      account.id,
+      firstDate(here),
+    );
+    return dayCounts(rows, here);
+  };
+  return {
+    contacts: series("contacts"),
+    open_deals: series("open_deals"),
+    won_deals: series("won_deals"),
+    messages: series("messages"),
+  };
+}
