@@ -46,6 +46,8 @@ export const apiClient = wrapApiTree({
   missedCallText,
   tags: {
     ...tags,
+    bulkAddToContacts: freshAfter("contacts", tags.bulkAddToContacts),
+    bulkRemoveFromContacts: freshAfter("contacts", tags.bulkRemoveFromContacts),
     addToDeal: freshAfter("deals", tags.addToDeal),
     removeFromDeal: freshAfter("deals", tags.removeFromDeal),
   },

@@ -10,6 +10,9 @@ interface Entry {
 }
 
 const entries = new Map<string, Entry>();
+/** Lists that are open, and how often their kind was written. */
+const listeners = new Map<CachedKind, Set<() => void>>();
+const writes = new Map<CachedKind, number>();
 
 export const listCacheKey = (kind: CachedKind, key: string) => `${kind}::${key}`;
 
@@ -24,10 +27,28 @@ export const listCache = {
     entries.set(listCacheKey(kind, key), { rows, fetchedAt: Date.now() });
   },
 
+  /** Asks for rows and keeps them, unless something was written since: they may lack it. */
+  async fetch<Rows>(kind: CachedKind, key: string, ask: () => Promise<Rows>): Promise<Rows> {
+    const before = writes.get(kind);
+    const rows = await ask();
+    if (writes.get(kind) === before) listCache.setCached(kind, key, rows);
+    return rows;
+  },
+
+  /** After a write: rows kept are no longer used, and lists on the screen ask again. */
   invalidate(kind: CachedKind): void {
+    writes.set(kind, (writes.get(kind) ?? 0) + 1);
     for (const key of entries.keys()) {
       if (key.startsWith(listCacheKey(kind, ""))) entries.delete(key);
     }
+    for (const tell of listeners.get(kind) ?? []) tell();
+  },
+
+  /** Answers how to stop listening. */
+  onInvalidate(kind: CachedKind, listener: () => void): () => void {
+    const all = listeners.get(kind) ?? new Set();
+    listeners.set(kind, all.add(listener));
+    return () => all.delete(listener);
   },
 
   clearAll: (): void => entries.clear(),

@@ -32,38 +32,50 @@ export const FLOAT_CLASS =
 const PLACE = { sideOffset: 4, collisionPadding: 8 };
 
 export function Menu({ trigger, items, align = "start", width = 192 }: MenuProps) {
-  // Run once the menu is gone, so that a dialog it opens hands the focus back to the trigger.
-  const chosen = useRef<(() => void) | null>(null);
   return (
     <DropdownMenu.Root>
       <DropdownMenu.Trigger asChild>{trigger}</DropdownMenu.Trigger>
-      <DropdownMenu.Portal>
-        <DropdownMenu.Content
-          {...PLACE}
-          align={align}
-          style={{ minWidth: width }}
-          className={classes(
-            FLOAT_CLASS,
-            "max-h-(--radix-dropdown-menu-content-available-height) overflow-y-auto",
-          )}
-          onCloseAutoFocus={() => {
-            const run = chosen.current;
-            chosen.current = null;
-            run?.();
-          }}
-        >
-          {items.map((item) => (
-            <Entry
-              key={item.label}
-              item={item}
-              onChoose={() => {
-                chosen.current = item.onClick;
-              }}
-            />
-          ))}
-        </DropdownMenu.Content>
-      </DropdownMenu.Portal>
+      <MenuPanel items={items} align={align} width={width} />
     </DropdownMenu.Root>
+  );
+}
+
+type MenuPanelProps = Omit<MenuProps, "trigger"> & {
+  /** Where the focus goes instead of the trigger. */
+  onCloseAutoFocus?: (event: Event) => void;
+};
+
+export function MenuPanel({ items, align, width, onCloseAutoFocus }: MenuPanelProps) {
+  // Run once the menu is gone, so that a dialog it opens hands the focus back to the trigger.
+  const chosen = useRef<(() => void) | null>(null);
+  return (
+    <DropdownMenu.Portal>
+      <DropdownMenu.Content
+        {...PLACE}
+        align={align}
+        style={{ minWidth: width }}
+        className={classes(
+          FLOAT_CLASS,
+          "max-h-(--radix-dropdown-menu-content-available-height) overflow-y-auto",
+        )}
+        onCloseAutoFocus={(event) => {
+          onCloseAutoFocus?.(event);
+          const run = chosen.current;
+          chosen.current = null;
+          run?.();
+        }}
+      >
+        {items.map((item) => (
+          <Entry
+            key={item.label}
+            item={item}
+            onChoose={() => {
+              chosen.current = item.onClick;
+            }}
+          />
+        ))}
+      </DropdownMenu.Content>
+    </DropdownMenu.Portal>
   );
 }
 

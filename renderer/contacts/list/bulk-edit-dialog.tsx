@@ -1,0 +1,137 @@
+/** One value for one field of many contacts. */
+import { type FormEvent, useState } from "react";
+import { toast } from "sonner";
+import type { CustomField } from "../../../bridge/contract/tags.ts";
+import type { BulkChange, BulkField } from "../../../domain/api/contacts.ts";
+import { apiClient } from "../../api/client.ts";
+import { customKeyOf } from "../../records/list/custom-column.tsx";
+import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { countOf } from "../../ui/counts.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { FormField } from "../../ui/form.tsx";
+import { SelectInput, TextInput } from "../../ui/input.tsx";
+import { Modal } from "../../ui/modal.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+
+const BULK_EDIT_FIELDS = {
+  status: "Status",
+  city: "City",
+  source: "Source",
+  position: "Position",
+  company_id: "Company",
+} satisfies Record<BulkField, string>;
+
+interface BulkEditContactsDialogProps {
+  ids: string[];
+  customFields: readonly CustomField[];
+  onClose: () => void;
+  onDone: () => void;
+}
+
+export function BulkEditContactsDialog(props: BulkEditContactsDialogProps) {
+  const { ids, customFields, onClose, onDone } = props;
+  const [field, setField] = useState("status");
+  /** Null until the user has chosen: the first status is proposed. */
+  const [given, setGiven] = useState<string | null>(null);
+  const [saving, setSaving] = useState(false);
+  const choices = useLoad(() => choicesFor(field), [field]);
+  const options = choices.state === "there" ? choices.value : [];
+
+  const value = given ?? (field === "status" ? (options[0]?.id ?? "") : "");
+  const label =
+    BULK_EDIT_FIELDS[field as BulkField] ??
+    customFields.find(({ field_key }) => field_key === customKeyOf(field))?.label ??
+    field;
+  const clears = value.trim() === "";
+
+  async function save(event: FormEvent) {
+    event.preventDefault();
+    setSaving(true);
+    const key = customKeyOf(field);
+    const change: BulkChange = key ? { custom_field: { key, value } } : { set: { [field]: value } };
+    try {
+      const { updated } = await apiClient.contacts.bulkUpdate(ids, change);
+      const on = `on ${countOf(updated, "contact")}.`;
+      const status = options.find(({ id }) => id === value)?.name ?? "No status";
+      if (field === "status") toast.success(`Status set to ${status} ${on}`);
+      else toast.success(`${label} ${clears ? "cleared" : "set"} ${on}`);
+      onDone();
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Could not update those contacts"));
+      setSaving(false);
+    }
+  }
+
+  return (
+    <Modal
+      open
+      onClose={onClose}
+      title={`Edit ${countOf(ids.length, "contact")}`}
+      footer={
+        <>
+          <SecondaryButton onClick={onClose}>Cancel</SecondaryButton>
+          <PrimaryButton form="bulk-edit" loading={saving}>
+            {field === "status" ? "Set status" : `${clears ? "Clear" : "Set"} ${label}`}
+          </PrimaryButton>
+        </>
+      }
+    >
+      <form id="bulk-edit" onSubmit={save} className="flex flex-col gap-3">
+        <FormField label="Field">
+          <SelectInput
+            value={field}
+            onChange={({ target }) => {
+              setField(target.value);
+              setGiven("");
+            }}
+          >
+            {Object.entries(BULK_EDIT_FIELDS).map(([key, name]) => (
+              <option key={key} value={key}>
+                {name}
+              </option>
+            ))}
+            {customFields.length > 0 && (
+              <optgroup label="Custom fields">
+                {customFields.map(({ field_key, label }) => (
+                  <option key={field_key} value={`cf:${field_key}`}>
+                    {label}
+                  </option>
+                ))}
+              </optgroup>
+            )}
+          </SelectInput>
+        </FormField>
+        <FormField label="New value">
+          {field === "status" || field === "company_id" ? (
+            <SelectInput value={value} onChange={({ target }) => setGiven(target.value)}>
+              {field === "company_id" && <option value="">No company</option>}
+              {options.map(({ id, name }) => (
+                <option key={id} value={id}>
+                  {name}
+                </option>
+              ))}
+              {field === "status" && <option value="">No status</option>}
+            </SelectInput>
+          ) : (
+            <TextInput
+              value={value}
+              placeholder="Leave blank to clear"
+              onChange={({ target }) => setGiven(target.value)}
+            />
+          )}
+        </FormField>
+        <p className="text-muted text-small">
+          The same value goes on every selected contact, replacing what's there. Workflows that
+          start on "contact updated" or "status changed" don't run for a bulk edit.
+        </p>
+      </form>
+    </Modal>
+  );
+}
+
+async function choicesFor(field: string): Promise<{ id: string; name: string }[]> {
+  if (field === "status") return (await apiClient.contactStatuses.list()).statuses;
+  if (field !== "company_id") return [];
+  const companies = await apiClient.companies.pickerList();
+  return companies.toSorted((a, b) => a.name.localeCompare(b.name));
+}

@@ -1,0 +1,129 @@
+/** Puts tags on many contacts, or takes them off. */
+import { type FormEvent, useState } from "react";
+import { toast } from "sonner";
+import { apiClient } from "../../api/client.ts";
+import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { Checkbox } from "../../ui/choice.tsx";
+import { countOf } from "../../ui/counts.ts";
+import { TextInput } from "../../ui/input.tsx";
+import { Modal } from "../../ui/modal.tsx";
+import { ColourDot } from "../../ui/pill.tsx";
+import { NEW_TAG_COLORS, normalizeTagColor } from "../../ui/tags.ts";
+import { useLoad } from "../../ui/use-load.ts";
+
+interface BulkTagDialogProps {
+  mode: "add" | "remove";
+  contactIds: string[];
+  onClose: () => void;
+  onDone: () => void;
+}
+
+export function BulkTagDialog(props: BulkTagDialogProps) {
+  const { mode, contactIds, onClose, onDone } = props;
+  const tags = useLoad(() => apiClient.tags.list(), []);
+  const [picked, setPicked] = useState<readonly string[]>([]);
+  const [name, setName] = useState("");
+  const [busy, setBusy] = useState<"creating" | "applying" | null>(null);
+  const adds = mode === "add";
+  const verb = adds ? "Add" : "Remove";
+  const people = countOf(contactIds.length, "contact");
+  const allTags = tags.state === "there" ? tags.value : [];
+
+  async function create(event: FormEvent) {
+    event.preventDefault();
+    if (!name.trim() || busy || tags.state !== "there") return;
+    setBusy("creating");
+    try {
+      const tag = await apiClient.tags.create({ name: name.trim(), color: NEW_TAG_COLORS[0] });
+      tags.change((list) => (list.some(({ id }) => id === tag.id) ? list : [...list, tag]));
+      setPicked((ids) => (ids.includes(tag.id) ? ids : [...ids, tag.id]));
+      setName("");
+    } catch {
+      toast.error("Failed to create tag.");
+    } finally {
+      setBusy(null);
+    }
+  }
+
+  async function apply() {
+    setBusy("applying");
+    const { bulkAddToContacts, bulkRemoveFromContacts } = apiClient.tags;
+    try {
+      for (const id of picked) {
+        await (adds ? bulkAddToContacts : bulkRemoveFromContacts)(contactIds, id);
+      }
+    } catch {
+      toast.error(`Failed to ${mode} tags.`);
+      setBusy(null);
+      return;
+    }
+    const tagged = countOf(picked.length, "tag");
+    toast(adds ? `Added ${tagged} to ${people}.` : `Removed ${tagged} from ${people}.`);
+    onDone();
+    onClose();
+  }
+
+  return (
+    <Modal
+      open
+      onClose={onClose}
+      dismissable={busy !== "applying"}
+      size="confirm"
+      title={`${verb} tags`}
+      footer={
+        <>
+          <SecondaryButton disabled={busy === "applying"} onClick={onClose}>
+            Cancel
+          </SecondaryButton>
+          <PrimaryButton
+            type="button"
+            disabled={picked.length === 0}
+            loading={busy === "applying"}
+            onClick={apply}
+          >
+            {picked.length === 0 ? `${verb} tags` : `${verb} ${countOf(picked.length, "tag")}`}
+          </PrimaryButton>
+        </>
+      }
+    >
+      <h3 className="mb-2 font-medium text-second text-small">
+        {adds ? "Add to" : "Remove from"} {people}
+      </h3>
+      {tags.state === "there" && allTags.length === 0 && (
+        <p className="py-2 text-second">No tags yet.</p>
+      )}
+      <ul className="-mx-2 max-h-70 overflow-y-auto">
+        {allTags.map(({ id, name, color }) => (
+          <li key={id} className="rounded-md px-2 py-1.5 hover:bg-fill">
+            <Checkbox
+              checked={picked.includes(id)}
+              onChange={(on) =>
+                setPicked((ids) => (on ? [...ids, id] : ids.filter((other) => other !== id)))
+              }
+              label={
+                <span className="flex items-center gap-2">
+                  <ColourDot color={normalizeTagColor(color)} />
+                  <span className="truncate">{name}</span>
+                </span>
+              }
+              className="w-full"
+            />
+          </li>
+        ))}
+      </ul>
+      {adds && (
+        <form onSubmit={create} className="mt-3 flex gap-2">
+          <TextInput
+            aria-label="New tag name"
+            value={name}
+            placeholder="New tag name…"
+            onChange={({ target }) => setName(target.value)}
+          />
+          <SecondaryButton type="submit" disabled={!name.trim() || busy !== null}>
+            Create
+          </SecondaryButton>
+        </form>
+      )}
+    </Modal>
+  );
+}

@@ -1,0 +1,118 @@
+/** What the list of contacts shows of each. */
+import { BellOff } from "lucide-react";
+import { Link } from "react-router";
+import type { Contact } from "../../../bridge/contract/contacts.ts";
+import type { CustomField } from "../../../bridge/contract/tags.ts";
+import { formatPhone } from "../../../domain/phone.ts";
+import { ContactStatusBadge, EmptyCell, TextCell } from "../../records/list/cells.tsx";
+import { customFieldColumn } from "../../records/list/custom-column.tsx";
+import type { TableColumn } from "../../records/list/record-table.tsx";
+import { Avatar } from "../../ui/avatar.tsx";
+import { formatRelativeTime } from "../../ui/dates.ts";
+import { formatCents } from "../../ui/money.ts";
+import { TagChips } from "../../ui/tag-chip.tsx";
+import { contactFullName } from "../names.ts";
+
+export const NAME_WIDTH = 230;
+
+const CONTACT_TABLE_COLUMNS: TableColumn<Contact>[] = [
+  {
+    key: "status",
+    label: "Status",
+    width: 140,
+    render: ({ status }) => (status ? <ContactStatusBadge status={status} /> : <EmptyCell />),
+  },
+  {
+    key: "company",
+    label: "Company",
+    width: 190,
+    sortable: true,
+    render: ({ company_name }) => <TextCell>{company_name}</TextCell>,
+  },
+  {
+    key: "tags",
+    label: "Tags",
+    width: 180,
+    render: ({ tags }) =>
+      tags.length > 0 ? <TagChips tags={tags} className="h-5 overflow-hidden" /> : <EmptyCell />,
+  },
+  {
+    key: "email",
+    label: "Email",
+    width: 220,
+    sortable: true,
+    render: ({ email }) => <TextCell>{email}</TextCell>,
+  },
+  {
+    key: "phone",
+    label: "Phone",
+    width: 150,
+    sortable: true,
+    render: ({ phone }) => <TextCell>{formatPhone(phone)}</TextCell>,
+  },
+  {
+    key: "city",
+    label: "City",
+    width: 140,
+    sortable: true,
+    render: ({ city }) => <TextCell>{city}</TextCell>,
+  },
+  {
+    key: "deal_value_cents",
+    label: "Value",
+    width: 120,
+    align: "right",
+    sortable: true,
+    render: ({ deal_value_cents: value }) => (
+      <TextCell>{value !== 0 && formatCents(value)}</TextCell>
+    ),
+  },
+  {
+    key: "last_contacted_at",
+    label: "Last contact",
+    width: 140,
+    sortable: true,
+    render: ({ last_contacted_at }) => (
+      <TextCell muted>{formatRelativeTime(last_contacted_at)}</TextCell>
+    ),
+  },
+];
+
+/** The account's own fields follow; their keys tell them apart. */
+export const contactColumns = (customFields: readonly CustomField[]): TableColumn<Contact>[] => [
+  ...CONTACT_TABLE_COLUMNS,
+  ...customFields.map(customFieldColumn<Contact>),
+];
+
+export function ContactNameCell({ contact }: { contact: Contact }) {
+  const { id, first_name, last_name, avatar_color, unsubscribed_channels: optedOut } = contact;
+  return (
+    <span className="flex items-center gap-2">
+      <Avatar
+        size="md"
+        firstName={first_name}
+        lastName={last_name}
+        color={avatar_color}
+        contactId={id}
+      />
+      <Link to={`/contacts/${id}`} className="truncate">
+        {contactFullName(contact)}
+      </Link>
+      {optedOut.length > 0 && <OptedOutMark channels={optedOut} />}
+    </span>
+  );
+}
+
+function OptedOutMark({ channels }: { channels: string[] }) {
+  const words = `Opted out of ${channels.join(" and ")}`;
+  return (
+    <span
+      role="img"
+      aria-label={words}
+      title={words}
+      className="inline-flex size-4 shrink-0 items-center justify-center rounded-full bg-danger/10 text-danger"
+    >
+      <BellOff size={10} />
+    </span>
+  );
+}

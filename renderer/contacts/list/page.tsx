@@ -1,0 +1,217 @@
+/** Every contact of the account in one list: found, filtered, sorted, and changed many at a time. */
+import { Copy, Plus, Upload, UsersRound } from "lucide-react";
+import { useEffect, useMemo, useState } from "react";
+import { useNavigate } from "react-router";
+import type { Contact } from "../../../bridge/contract/contacts.ts";
+import { apiClient } from "../../api/client.ts";
+import { ImportContactsWizard } from "../../import/index.ts";
+import { ActiveFilterChips } from "../../records/filter/active-chips.tsx";
+import { FilterBuilder } from "../../records/filter/builder.tsx";
+import { useFilterFields } from "../../records/filter/use-filter-fields.ts";
+import { ListPrimaryAction, ToolbarButton } from "../../records/list/buttons.tsx";
+import { useColumnLayout } from "../../records/list/column-layout.ts";
+import { ColumnsMenu } from "../../records/list/columns-menu.tsx";
+import { ListBody } from "../../records/list/list-body.tsx";
+import { useOneShot } from "../../records/list/one-shot.ts";
+import {
+  ChipDivider,
+  ListFooter,
+  ListPage,
+  ListPageHeader,
+} from "../../records/list/page-frame.tsx";
+import { RecordTable } from "../../records/list/record-table.tsx";
+import { SavedViewsBar } from "../../records/list/saved-views-bar.tsx";
+import { useSelection } from "../../records/list/selection.ts";
+import { useViewCounts } from "../../records/list/view-counts.ts";
+import { EmptyState } from "../../records/page-states.tsx";
+import { useAppStore } from "../../stores/app.ts";
+import { countOf } from "../../ui/counts.ts";
+import { useLoad } from "../../ui/use-load.ts";
+import { deleteContacts } from "../delete.ts";
+import { contactFullName } from "../names.ts";
+import { ContactNameCell, contactColumns, NAME_WIDTH } from "./columns.tsx";
+import { type ContactFilter, isFiltered, statusCondition } from "./filter.ts";
+import { contactRowMenu } from "./row-menu.ts";
+import { ContactSelectionBar } from "./selection-bar.tsx";
+import { ContactTagChips } from "./tag-chips.tsx";
+import { useContactList } from "./use-contact-list.ts";
+
+const UNFILTERED: ContactFilter = { query: "" };
+
+export function ContactsPage() {
+  const navigate = useNavigate();
+  const filterFields = useFilterFields("contact");
+  const { fields, customFields } = filterFields;
+  const { view, list, shown, sort, sortBy } = useContactList(fields);
+  const { filter, setFilter } = view;
+  const columns = useMemo(() => contactColumns(customFields), [customFields]);
+  const layout = useColumnLayout("contact", columns);
+  const selection = useSelection(shown);
+  const countFor = useViewCounts(view.views, list.rows, fields);
+  const tags = useLoad(() => apiClient.tags.list(), []);
+  const tagged = filter.tagName !== undefined;
+  const all = useLoad(async () => (tagged ? apiClient.contacts.count() : null), [tagged]);
+  const [dialog, setDialog] = useState<"new" | "import" | null>(null);
+
+  useOneShot("import", () => setDialog("import"));
+  useOneShot("status", (status) => setFilter({ ...filter, conditions: [statusCondition(status)] }));
+  // Nobody should delete what is ticked and out of sight.
+  useEffect(selection.clear, [filter, sort]);
+
+  function pickTag(name: string | null) {
+    const kept = view.activeId ? UNFILTERED : filter;
+    view.leave({ ...kept, tagName: name ?? undefined }, name ? { tag: name } : {});
+  }
+  const open = ({ id }: Contact) => navigate(`/contacts/${id}`);
+  async function remove(contact: Contact) {
+    const gone = await deleteContacts([contact.id], contactFullName(contact));
+    if (gone) selection.forget([contact.id]);
+  }
+
+  const isWhole = shown.length === list.rows.length;
+  const some = `${shown.length.toLocaleString()} of ${list.rows.length.toLocaleString()}`;
+  const newContact = () => setDialog("new");
+  const importContacts = () => setDialog("import");
+
+  return (
+    <ListPage>
+      <ListPageHeader
+        title="Contacts"
+        count={isWhole ? shown.length : some}
+        countLabel={list.refreshing && <span className="animate-late"> · loading…</span>}
+        search={{
+          value: filter.query,
+          onChange: (query) => setFilter({ ...filter, query }),
+          placeholder: "Search contacts…",
+        }}
+        actions={
+          <>
+            <ToolbarButton icon={Upload} onClick={importContacts}>
+              Import
+            </ToolbarButton>
+            <ToolbarButton icon={Copy} onClick={() => navigate("/contacts/duplicates")}>
+              Duplicates
+            </ToolbarButton>
+            <FilterBuilder
+              entity="contact"
+              filterFields={filterFields}
+              value={filter}
+              onChange={setFilter}
+            />
+            <ColumnsMenu layout={layout} />
+            <ListPrimaryAction data-new-action icon={Plus} onClick={newContact}>
+              New contact
+            </ListPrimaryAction>
+          </>
+        }
+        phoneActions={
+          <ListPrimaryAction icon={Plus} onClick={newContact}>
+            New contact
+          </ListPrimaryAction>
+        }
+        chips={
+          <>
+            <SavedViewsBar
+              allLabel="All contacts"
+              allCount={all.state === "there" && all.value !== null ? all.value : list.rows.length}
+              views={view.views}
+              countFor={countFor}
+              activeId={view.activeId}
+              onPick={view.pick}
+              canSave={isFiltered(filter) && view.isChanged}
+              onSave={view.save}
+              onDeleted={view.reload}
+            />
+            {tags.state === "there" && tags.value.length > 0 && (
+              <>
+                <ChipDivider />
+                <ContactTagChips
+                  tags={tags.value}
+                  active={filter.tagName ?? null}
+                  onPick={pickTag}
+                />
+              </>
+            )}
+          </>
+        }
+      />
+      {selection.ids.size > 0 ? (
+        <ContactSelectionBar
+          selection={selection}
+          customFields={customFields}
+          hasPlace={filter.conditions !== undefined}
+        />
+      ) : (
+        <ActiveFilterChips fields={fields} value={filter} onChange={setFilter} />
+      )}
+      <ListBody
+        noun="contacts"
+        list={list}
+        shown={shown.length}
+        onClearFilters={() => view.leave(UNFILTERED)}
+        empty={
+          <NoContacts filtered={isFiltered(filter)} onNew={newContact} onImport={importContacts} />
+        }
+      >
+        <RecordTable
+          label="Contacts"
+          rows={shown}
+          columns={layout.visible}
+          nameWidth={NAME_WIDTH}
+          renderName={nameCell}
+          nameOf={contactFullName}
+          selected={selection.ids}
+          onSelectAt={selection.selectAt}
+          allSelected={selection.all}
+          onToggleAll={selection.toggleAll}
+          sortKey={sort.key}
+          sortDir={sort.dir}
+          onSort={sortBy}
+          onRowClick={open}
+          rowMenu={(row) =>
+            contactRowMenu(row, { open: () => open(row), remove: () => remove(row) })
+          }
+          onReorderColumn={layout.reorder}
+        />
+      </ListBody>
+      {list.rows.length > 0 && (
+        <ListFooter
+          label={isWhole ? countOf(shown.length, "contact") : `Showing ${some} contacts`}
+        />
+      )}
+      <ImportContactsWizard
+        open={dialog === "import"}
+        onClose={() => setDialog(null)}
+        onCompleted={() => {
+          list.reload();
+          void useAppStore.getState().refreshBadges();
+        }}
+      />
+    </ListPage>
+  );
+}
+
+const nameCell = (contact: Contact) => <ContactNameCell contact={contact} />;
+
+interface NoContactsProps {
+  filtered: boolean;
+  onNew: () => void;
+  onImport: () => void;
+}
+
+const NoContacts = ({ filtered, onNew, onImport }: NoContactsProps) => (
+  <EmptyState
+    variant="plain"
+    icon={UsersRound}
+    title={filtered ? "No contacts match." : "No contacts yet."}
+    hint={
+      filtered
+        ? "Try clearing the filters, or add someone new."
+        : "Contacts are the centre of everything here — deals, invoices, texts and email all hang off them. Import a spreadsheet or your phone's contact cards, add the people you've emailed, or add one by hand."
+    }
+    actionLabel="New contact"
+    onAction={onNew}
+    secondaryLabel="Import"
+    onSecondary={onImport}
+  />
+);

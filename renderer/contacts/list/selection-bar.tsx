@@ -1,0 +1,86 @@
+/** What can be done with many contacts at once. */
+import { Download, Pencil, Tag, Trash2 } from "lucide-react";
+import { useState } from "react";
+import { toast } from "sonner";
+import type { CustomField } from "../../../bridge/contract/tags.ts";
+import { exportRecords } from "../../records/export.ts";
+import { ListSecondaryAction } from "../../records/list/buttons.tsx";
+import { SelectionBar } from "../../records/list/page-frame.tsx";
+import type { Selection } from "../../records/list/selection.ts";
+import { countOf } from "../../ui/counts.ts";
+import { SelectionMenuButton } from "../../ui/menu.tsx";
+import { deleteContacts } from "../delete.ts";
+import { BulkEditContactsDialog } from "./bulk-edit-dialog.tsx";
+import { BulkTagDialog } from "./bulk-tag-dialog.tsx";
+
+interface ContactSelectionBarProps {
+  selection: Selection;
+  customFields: readonly CustomField[];
+  hasPlace: boolean;
+}
+
+type Task = "edit" | "add" | "remove";
+
+export function ContactSelectionBar(props: ContactSelectionBarProps) {
+  const { selection, customFields, hasPlace } = props;
+  const [task, setTask] = useState<Task | null>(null);
+  const ids = [...selection.ids];
+  const close = () => setTask(null);
+
+  return (
+    <SelectionBar
+      count={ids.length}
+      noun={["contact", "contacts"]}
+      onClear={selection.clear}
+      hasPlace={hasPlace}
+    >
+      <SelectionMenuButton
+        label="Tag"
+        icon={Tag}
+        items={[
+          { label: "Add tag", onClick: () => setTask("add") },
+          { label: "Remove tag", onClick: () => setTask("remove") },
+        ]}
+      />
+      <ListSecondaryAction icon={Pencil} onClick={() => setTask("edit")}>
+        Edit
+      </ListSecondaryAction>
+      <SelectionMenuButton
+        label="Export"
+        icon={Download}
+        items={[
+          { label: "Export CSV", onClick: () => exportRecords("csv", "contact", ids) },
+          { label: "Export PDF", onClick: () => exportRecords("pdf", "contact", ids) },
+        ]}
+      />
+      <ListSecondaryAction
+        danger
+        icon={Trash2}
+        onClick={async () => (await deleteContacts(ids)) && selection.clear()}
+      >
+        Delete
+      </ListSecondaryAction>
+      {task === "edit" && (
+        <BulkEditContactsDialog
+          ids={ids}
+          customFields={customFields}
+          onClose={close}
+          onDone={() => {
+            close();
+            selection.clear();
+          }}
+        />
+      )}
+      {(task === "add" || task === "remove") && (
+        <BulkTagDialog
+          mode={task}
+          contactIds={ids}
+          onClose={close}
+          onDone={() =>
+            toast(`${task === "add" ? "Tagged" : "Untagged"} ${countOf(ids.length, "contact")}.`)
+          }
+        />
+      )}
+    </SelectionBar>
+  );
+}

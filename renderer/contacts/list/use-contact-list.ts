@@ -1,0 +1,68 @@
+/** The contacts that the list shows: found by the service, then narrowed by conditions and sorted by own fields here. */
+import type { Contact, ContactListOptions } from "../../../bridge/contract/contacts.ts";
+import { apiClient } from "../../api/client.ts";
+import { matcherFor } from "../../records/filter/match.ts";
+import type { FilterField } from "../../records/filter/model.ts";
+import { customKeyOf } from "../../records/list/custom-column.tsx";
+import { useKeptState } from "../../records/list/kept-state.ts";
+import { useRows } from "../../records/list/rows.ts";
+import { filterRows, sortRows, useSliced } from "../../records/list/slices.ts";
+import { useViewInRoute } from "../../records/list/view-in-route.ts";
+import {
+  compareSortValues,
+  customFieldSortValue,
+  type SortDirection,
+} from "../../records/own-fields.ts";
+import { contactFilter } from "./filter.ts";
+
+interface Sort {
+  key: string;
+  dir: SortDirection;
+}
+
+const NONE: readonly Contact[] = [];
+
+export function useContactList(fields: readonly FilterField[]) {
+  const view = useViewInRoute({ entity: "contacts", ...contactFilter });
+  const { query, tagName, conditions } = view.filter;
+  const [sort, setSort] = useKeptState<Sort>("sort", () => ({ key: "name", dir: "asc" }));
+  const customKey = customKeyOf(sort.key);
+
+  const request: ContactListOptions = {
+    query: query || undefined,
+    tagName,
+    orderBy: customKey ? "name" : sort.key,
+    orderDir: customKey ? "asc" : sort.dir,
+  };
+  const list = useRows<Contact>({
+    kind: "contacts",
+    request,
+    ask: () => apiClient.contacts.list(request),
+    isTyping: query !== "",
+  });
+
+  const shown = useSliced(
+    function* () {
+      const rows = conditions
+        ? yield* filterRows(list.rows, matcherFor({ conditions }, fields))
+        : list.rows;
+      if (!customKey) return rows;
+      return yield* sortRows(
+        rows,
+        (row) => customFieldSortValue(row, customKey),
+        (a, b) => compareSortValues(a, b, sort.dir),
+      );
+    },
+    [list.rows, conditions, conditions && fields, customKey, customKey && sort.dir],
+    NONE,
+  );
+
+  return {
+    view,
+    list,
+    shown,
+    sort,
+    sortBy: (key: string) =>
+      setSort({ key, dir: key === sort.key && sort.dir === "asc" ? "desc" : "asc" }),
+  };
+}

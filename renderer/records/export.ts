@@ -1,0 +1,29 @@
+/** Writes records to a file that the user names. */
+import { toast } from "sonner";
+import { apiClient } from "../api/client.ts";
+import { countOf } from "../ui/counts.ts";
+
+const NOUNS = {
+  contact: ["contact", "contacts"],
+  company: ["company", "companies"],
+  deal: ["deal", "deals"],
+} as const;
+
+/** All of a kind when no ids are given. Says nothing when the user thinks better of it. */
+export async function exportRecords(
+  format: "csv" | "pdf",
+  kind: keyof typeof NOUNS,
+  ids: string[],
+): Promise<void> {
+  const [noun, nouns] = NOUNS[kind];
+  try {
+    const path =
+      format === "csv"
+        ? await apiClient.export.csv(nouns, ids)
+        : await apiClient.pdf.exportBulk(kind, ids);
+    const file = path?.split(/[\\/]/).at(-1);
+    if (file) toast(`Exported ${countOf(ids.length, noun, nouns)} to ${file}.`);
+  } catch {
+    toast.error(`${format.toUpperCase()} export failed.`);
+  }
+}

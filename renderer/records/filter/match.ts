@@ -1,0 +1,187 @@
+/** Whether a record meets the conditions of a filter. */
+import type { ListedAddress } from "../../../bridge/contract/records.ts";
+import { readCustomFieldValue } from "../own-fields.ts";
+import {
+  type FilterCondition,
+  type FilterField,
+  type FilterFieldType,
+  type FilterOperator,
+  isConditionComplete,
+  type RecordFilter,
+} from "./model.ts";
+
+// Rows of every list pass through here, each with columns of its own.
+export type FilteredRecord = object;
+
+export function matchesFilter(
+  record: FilteredRecord,
+  filter: RecordFilter,
+  fields: readonly FilterField[],
+): boolean {
+  return matcherFor(filter, fields)(record);
+}
+
+/** The same for many records: what doesn't depend on them is worked out once. */
+export function matcherFor(
+  { conditions = [] }: RecordFilter,
+  fields: readonly FilterField[],
+): (record: FilteredRecord) => boolean {
+  const complete = conditions.flatMap((condition) => {
+    const field = fields.find(({ key }) => key === condition.fieldKey);
+    return field && isConditionComplete(condition) ? [{ condition, field }] : [];
+  });
+  return (record) =>
+    complete.every(({ condition, field }) => conditionMatches(record, condition, field));
+}
+
+export function conditionMatches(
+  record: FilteredRecord,
+  condition: FilterCondition,
+  field: FilterField,
+): boolean {
+  const { operator, value } = condition;
+  if (field.key.startsWith("address_")) return matchesAddress(record, condition);
+  const found = readFilterValue(record, field);
+  if (operator === "empty") return isBlank(found);
+  if (operator === "not_empty") return !isBlank(found);
+  return COMPARE[field.type](found, value, operator);
+}
+
+function readFilterValue(record: FilteredRecord, field: FilterField): unknown {
+  const row = record as Record<string, unknown>;
+  if (field.customKey !== undefined) return readCustomFieldValue(record, field.customKey);
+  if (field.key === "status_name") return (row.status as { name?: string } | null)?.name;
+  return field.transform ? field.transform(row[field.key]) : row[field.key];
+}
+
+function isBlank(value: unknown): boolean {
+  if (typeof value === "string") return value.trim() === "";
+  return value == null || (Array.isArray(value) && value.length === 0);
+}
+
+type Compare = (found: unknown, wanted: unknown, operator: FilterOperator) => boolean;
+
+const COMPARE: Record<FilterFieldType, Compare> = {
+  text: compareTexts,
+  select: compareTexts,
+  phone: comparePhones,
+  number: compareNumbers,
+  date: compareDates,
+  tags(found, wanted, operator) {
+    const names = Array.isArray(wanted) ? wanted : [];
+    const has = ((found as { name: string }[] | null) ?? []).some(({ name }) =>
+      names.includes(name),
+    );
+    return names.length === 0 || (operator === "not_in" ? !has : operator === "in" && has);
+  },
+  boolean: (found, wanted) =>
+    (Number(found) === 1) === (wanted === true || wanted === "true" || Number(wanted) === 1),
+};
+
+const lower = (value: unknown) => (value == null ? "" : String(value).toLowerCase());
+
+function compareTexts(found: unknown, wanted: unknown, operator: FilterOperator): boolean {
+  const [text, sought] = [lower(found), lower(wanted)];
+  if (operator === "eq") return text === sought;
+  if (operator === "ne") return text !== sought;
+  if (operator === "contains") return sought !== "" && text.includes(sought);
+  return operator === "not_contains" && (sought === "" || !text.includes(sought));
+}
+
+const phoneDigits = (value: unknown) => (value == null ? "" : String(value).replace(/\D/g, ""));
+
+/** Whether two numbers are the same: from ten digits on, with or without the country's code. */
+export function phonesMatch(one: unknown, other: unknown): boolean {
+  const [a, b] = [phoneDigits(one), phoneDigits(other)];
+  if (!a || !b) return false;
+  return a === b || (a.length >= 10 && b.length >= 10 && a.slice(-10) === b.slice(-10));
+}
+
+function comparePhones(found: unknown, wanted: unknown, operator: FilterOperator): boolean {
+  if (operator === "eq") return phonesMatch(found, wanted);
+  if (operator === "ne") return !phonesMatch(found, wanted);
+  const [digits, sought] = [phoneDigits(found), phoneDigits(wanted)];
+  if (operator === "contains") return sought !== "" && digits.includes(sought);
+  return operator === "not_contains" && (sought === "" || !digits.includes(sought));
+}
+
+function toFilterNumber(value: unknown): number | null {
+  const number = value == null || value === "" ? Number.NaN : Number(value);
+  return Number.isNaN(number) ? null : number;
+}
+
+function compareNumbers(found: unknown, wanted: unknown, operator: FilterOperator): boolean {
+  const [number, sought] = [toFilterNumber(found), toFilterNumber(wanted)];
+  if (sought === null) return false;
+  if (number === null) return operator === "ne";
+  if (operator === "eq") return number === sought;
+  if (operator === "ne") return number !== sought;
+  if (operator === "gt") return number > sought;
+  return operator === "lt" && number < sought;
+}
+
+const DAY = 24 * 60 * 60_000;
+
+/** Times without a zone and with a space are stored in UTC; a day alone is its midnight there. */
+function toFilterTime(value: unknown): number | null {
+  const text = value == null ? "" : String(value);
+  const isZoned = /Z|[+-]\d\d:?\d\d$/.test(text);
+  const time = Date.parse(isZoned || !text.includes(" ") ? text : `${text.replace(" ", "T")}Z`);
+  return Number.isNaN(time) ? null : time;
+}
+
+function compareDates(found: unknown, wanted: unknown, operator: FilterOperator): boolean {
+  const [time, sought] = [toFilterTime(found), toFilterTime(wanted)];
+  if (time === null || sought === null) return false;
+  if (operator === "before") return time < sought;
+  if (operator === "after") return time > sought;
+  return operator === "eq" && Math.floor(time / DAY) === Math.floor(sought / DAY);
+}
+
+const ADDRESS_FILTER_COLUMNS = new Map<string, keyof ListedAddress>([
+  ["address_city", "city"],
+  ["address_province", "province"],
+  ["address_postal", "postal_code"],
+  ["address_country", "country"],
+]);
+
+function matchesAddress(record: FilteredRecord, condition: FilterCondition): boolean {
+  const { fieldKey, operator, value } = condition;
+  const addresses = recordAddresses(record);
+  const column = ADDRESS_FILTER_COLUMNS.get(fieldKey);
+  if (!column) {
+    const wanted = [true, "true", "yes"].includes(value as string) || Number(value) === 1;
+    return addresses.length > 0 === wanted;
+  }
+  const parts = addresses.map((address) => lower(address[column]));
+  const sought = lower(value);
+  if (operator === "empty") return !parts.some(Boolean);
+  if (operator === "not_empty") return parts.some(Boolean);
+  if (operator === "eq") return parts.includes(sought);
+  if (operator === "ne") return !parts.includes(sought);
+  const contains = sought !== "" && parts.some((part) => part.includes(sought));
+  return operator === "contains" ? contains : operator === "not_contains" && !contains;
+}
+
+const readAddresses = new WeakMap<FilteredRecord, ListedAddress[]>();
+
+/** A row's addresses, which lists carry as JSON text; each row is read once. */
+export function recordAddresses(record: FilteredRecord): ListedAddress[] {
+  const row = record as { addresses?: unknown; addresses_json?: string | null };
+  if (Array.isArray(row.addresses)) return row.addresses;
+  let addresses = readAddresses.get(record);
+  if (!addresses) {
+    addresses = parseList(row.addresses_json);
+    readAddresses.set(record, addresses);
+  }
+  return addresses;
+}
+
+function parseList(text: string | null | undefined): ListedAddress[] {
+  try {
+    const list: unknown = JSON.parse(text || "[]");
+    return Array.isArray(list) ? list : [];
+  } catch {
+    return [];
+  }
+}

@@ -1,0 +1,48 @@
+/** What a list can be filtered by, with the account's own fields, statuses and stages. */
+import { useMemo } from "react";
+import type { CustomField } from "../../../bridge/contract/tags.ts";
+import { apiClient } from "../../api/client.ts";
+import { useLoad } from "../../ui/use-load.ts";
+import { type FilterEntity, type FilterField, filterFieldsFor } from "./model.ts";
+
+export interface FilterFields {
+  fields: FilterField[];
+  /** The account's own fields for this kind of record. */
+  customFields: CustomField[];
+  /** Asks again for what may have been changed elsewhere. */
+  refresh: () => void;
+}
+
+const NONE: never[] = [];
+const NO_OPTIONS = {};
+
+/** Without an answer a choice offers nothing; the other conditions work all the same. */
+export function useFilterFields(
+  entity: FilterEntity,
+  extraOptions: Readonly<Record<string, readonly string[]>> = NO_OPTIONS,
+): FilterFields {
+  const custom = useLoad(
+    async () => (entity === "task" ? NONE : apiClient.customFields.list(entity)),
+    [entity],
+  );
+  const choices = useLoad(() => choicesFor(entity), [entity]);
+  const customFields = custom.state === "there" ? custom.value : NONE;
+  const loaded = choices.state === "there" ? choices.value : NO_OPTIONS;
+  const fields = useMemo(
+    () => filterFieldsFor(entity, customFields, { ...loaded, ...extraOptions }),
+    [entity, customFields, loaded, extraOptions],
+  );
+  return { fields, customFields, refresh: choices.reload };
+}
+
+async function choicesFor(entity: FilterEntity): Promise<Record<string, string[]>> {
+  if (entity === "contact") {
+    const { statuses } = await apiClient.contactStatuses.list();
+    return { status_name: statuses.map(({ name }) => name) };
+  }
+  if (entity === "deal") {
+    const stages = await apiClient.deals.stages.list();
+    return { stage_name: [...new Set(stages.map(({ name }) => name))] };
+  }
+  return {};
+}

@@ -1,0 +1,35 @@
+/** What stands in the cells of a list. */
+import type { ReactNode } from "react";
+import { classes } from "../../ui/classes.ts";
+import { ColourDot } from "../../ui/pill.tsx";
+
+export const EmptyCell = () => <span className="text-muted">—</span>;
+
+interface TextCellProps {
+  children: ReactNode;
+  muted?: boolean;
+}
+
+/** One line, or a dash for nothing. */
+export function TextCell({ children, muted }: TextCellProps) {
+  if (children == null || children === "") return <EmptyCell />;
+  return <span className={classes(muted && "text-second")}>{children}</span>;
+}
+
+interface ContactStatusBadgeProps {
+  status: { name: string; color: string | null };
+  /** On a quiet ground of its own, beside a name. */
+  pill?: boolean;
+}
+
+export const ContactStatusBadge = ({ status, pill }: ContactStatusBadgeProps) => (
+  <span
+    className={classes(
+      "inline-flex max-w-full select-none items-center gap-1.5 whitespace-nowrap font-medium text-second text-small",
+      pill && "h-5.5 rounded-full bg-fill px-2.5",
+    )}
+  >
+    <ColourDot color={status.color ?? "var(--muted)"} />
+    <span className="truncate">{status.name}</span>
+  </span>
+);

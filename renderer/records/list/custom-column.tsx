@@ -1,0 +1,22 @@
+/** The column of one of the account's own fields. */
+import type { CustomField } from "../../../bridge/contract/tags.ts";
+import { customFieldCellText, readCustomFieldValue } from "../own-fields.ts";
+import { TextCell } from "./cells.tsx";
+import type { TableColumn } from "./record-table.tsx";
+
+const PREFIX = "cf:";
+
+export const customFieldColumn = <Row extends object>(field: CustomField): TableColumn<Row> => ({
+  key: PREFIX + field.field_key,
+  label: field.label,
+  width: 140,
+  sortable: true,
+  custom: true,
+  render: (row) => (
+    <TextCell>{customFieldCellText(field, readCustomFieldValue(row, field.field_key))}</TextCell>
+  ),
+});
+
+/** The field that a column or sort key names; null for a column of the list itself. */
+export const customKeyOf = (key: string): string | null =>
+  key.startsWith(PREFIX) ? key.slice(PREFIX.length) : null;

@@ -1,0 +1,23 @@
+/** State of a page that is there again when the user comes back to it. */
+import { type Dispatch, type SetStateAction, useEffect, useState } from "react";
+import { useLocation } from "react-router";
+import { whenSessionEnds } from "../../api/this-session.ts";
+
+const kept = new Map<string, unknown>();
+whenSessionEnds(() => kept.clear());
+
+/** Each entry of the window's history has its own; a page opened anew begins with `first`. */
+export function useKeptState<Value>(
+  name: string,
+  first: () => Value,
+): [Value, Dispatch<SetStateAction<Value>>] {
+  const { key } = useLocation();
+  const place = `${key} ${name}`;
+  const [value, setValue] = useState<Value>(() =>
+    kept.has(place) ? (kept.get(place) as Value) : first(),
+  );
+  useEffect(() => {
+    kept.set(place, value);
+  }, [place, value]);
+  return [value, setValue];
+}

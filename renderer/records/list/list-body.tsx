@@ -1,0 +1,53 @@
+/** What stands under the chips of a list page: its table, or why there is none. */
+import type { ReactNode } from "react";
+import { EmptyState, LoadFailureBanner } from "../page-states.tsx";
+import { TableSkeleton } from "./table-skeleton.tsx";
+
+interface ListBodyProps {
+  /** What the list holds, in a sentence: "contacts". */
+  noun: string;
+  list: { loading: boolean; error: string | null; rows: readonly unknown[]; reload: () => void };
+  /** How many of the rows the conditions leave. */
+  shown: number;
+  /** Instead of a list without rows. */
+  empty: ReactNode;
+  onClearFilters: () => void;
+  children: ReactNode;
+}
+
+export function ListBody(props: ListBodyProps) {
+  const { noun, list, shown, empty, onClearFilters, children } = props;
+  const { loading, error, rows, reload } = list;
+  if (loading) return <TableSkeleton />;
+  if (error && rows.length === 0) {
+    return (
+      <EmptyState
+        variant="plain"
+        tone="error"
+        title={`Your ${noun} could not be loaded`}
+        hint={error}
+        actionLabel="Try again"
+        onAction={reload}
+      />
+    );
+  }
+  if (rows.length === 0) return empty;
+  return (
+    <>
+      {error && (
+        <LoadFailureBanner failed={[noun]} onRetry={reload} className="mx-(--content-inset) mb-3" />
+      )}
+      {shown > 0 ? (
+        children
+      ) : (
+        <EmptyState
+          variant="plain"
+          title="No matches."
+          hint={`No ${noun} match these filters.`}
+          secondaryLabel="Clear filters"
+          onSecondary={onClearFilters}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,118 @@
+/**
+ * The frame of a list page, from heading line to footer:
+ *
+ *   <ListPage>
+ *     <ListPageHeader title="Contacts" count={12} … />
+ *     … selection bar or chips, the table …
+ *     <ListFooter label="12 contacts" />
+ *   </ListPage>
+ */
+import type { ReactNode } from "react";
+import { classes } from "../../ui/classes.ts";
+import { SearchInput } from "../../ui/input.tsx";
+
+/** Fills the sheet, so that the rows scroll and the rest stays. */
+export const ListPage = ({ children }: { children: ReactNode }) => (
+  <div data-fills-sheet className="flex h-full min-h-0 flex-col">
+    {children}
+  </div>
+);
+
+interface ListSearchBoxProps {
+  value: string;
+  onChange: (text: string) => void;
+  placeholder: string;
+}
+
+interface ListPageHeaderProps {
+  title: string;
+  count: number | string;
+  /** After the count, as " · loading…". */
+  countLabel?: ReactNode;
+  search?: ListSearchBoxProps;
+  actions?: ReactNode;
+  /** What stands beside the count in windows too narrow for the title. */
+  phoneActions?: ReactNode;
+  chips?: ReactNode;
+}
+
+export function ListPageHeader(props: ListPageHeaderProps) {
+  const { title, count, countLabel, search, actions, phoneActions, chips } = props;
+  return (
+    <header className="flex shrink-0 flex-col gap-3 px-(--content-inset) pt-5 pb-3">
+      <div className="flex min-h-8.5 flex-wrap items-center gap-2">
+        <h1 className="text-title max-md:sr-only">{title}</h1>
+        <span className="mr-auto whitespace-nowrap pt-1.5 pl-0.5 text-muted max-md:pt-0">
+          {typeof count === "number" ? count.toLocaleString() : count}
+          {countLabel}
+        </span>
+        <div className="contents md:hidden">{phoneActions}</div>
+        {search && <ListSearchBox {...search} />}
+        <div className="flex items-center gap-2 max-md:hidden">{actions}</div>
+      </div>
+      {chips && (
+        <div className="flex flex-wrap items-center gap-1.5 max-md:flex-nowrap max-md:overflow-x-auto max-md:[scrollbar-width:none]">
+          {chips}
+        </div>
+      )}
+    </header>
+  );
+}
+
+/** Between two rows of chips that stand in one line. */
+export const ChipDivider = () => <span className="mx-1.5 h-4 border-edge border-l max-lg:hidden" />;
+
+const ListSearchBox = ({ value, onChange, placeholder }: ListSearchBoxProps) => (
+  <SearchInput
+    data-search-input
+    aria-label={placeholder.replace("…", "")}
+    value={value}
+    placeholder={placeholder}
+    onChange={(event) => onChange(event.target.value)}
+    className="w-65 min-w-30 shrink max-lg:w-39 max-md:order-last max-md:w-full"
+  />
+);
+
+interface SelectionBarProps {
+  count: number;
+  noun: readonly [one: string, many: string];
+  onClear: () => void;
+  /** Whether conditions have left it their place; otherwise it lies over the chips, so that no row moves. */
+  hasPlace: boolean;
+  children: ReactNode;
+}
+
+/** Stands in for the conditions while rows are ticked. */
+export function SelectionBar(props: SelectionBarProps) {
+  const { count, noun, onClear, hasPlace, children } = props;
+  return (
+    <section aria-label="Selection" className={classes("relative shrink-0", !hasPlace && "h-0")}>
+      <div
+        className={classes(
+          "flex h-10 items-center gap-5 px-(--content-inset) [background:var(--selected)]",
+          !hasPlace && "absolute inset-x-0 bottom-0 z-10",
+        )}
+      >
+        <span role="status" className="shrink-0 font-semibold">
+          {count.toLocaleString()}
+          <span className="sr-only"> {noun[count === 1 ? 0 : 1]}</span> selected
+        </span>
+        <button type="button" onClick={onClear} className="underline underline-offset-4">
+          Clear
+        </button>
+        <div className="ml-auto flex min-w-0 items-center gap-1.5 overflow-x-auto py-1 [scrollbar-width:none]">
+          {children}
+        </div>
+      </div>
+    </section>
+  );
+}
+
+export function ListFooter({ label, actions }: { label: ReactNode; actions?: ReactNode }) {
+  return (
+    <footer className="flex h-9 shrink-0 items-center gap-2 border-line border-t px-(--content-inset) text-second text-small">
+      <span className="flex-1">{label}</span>
+      {actions}
+    </footer>
+  );
+}

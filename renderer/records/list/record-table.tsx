@@ -1,0 +1,243 @@
+/**
+ * The table of contacts and companies: only the rows in sight are drawn, heading, ticks and names stay while the rest
+ * scrolls. It reports what is pressed; the page orders and filters its rows.
+ */
+import { useVirtualizer } from "@tanstack/react-virtual";
+import { type KeyboardEvent, type MouseEvent, memo, type ReactNode, useRef, useState } from "react";
+import { Checkbox } from "../../ui/choice.tsx";
+import { classes } from "../../ui/classes.ts";
+import { useContextMenu } from "../../ui/context-menu.tsx";
+import type { MenuItem } from "../../ui/menu.tsx";
+import {
+  ariaSort,
+  type ColumnHead,
+  HEAD_CELL_CLASS,
+  HeaderCells,
+  SortHeaderLabel,
+  type Sorting,
+} from "./table-header.tsx";
+
+export interface TableColumn<Row> extends ColumnHead {
+  width: number;
+  render: (row: Row) => ReactNode;
+}
+
+interface RecordTableProps<Row extends { id: string }> extends Sorting {
+  /** What the table lists, for screen readers. */
+  label: string;
+  rows: readonly Row[];
+  columns: readonly TableColumn<Row>[];
+  nameLabel?: string;
+  nameWidth: number;
+  renderName: (row: Row) => ReactNode;
+  /** The words by which a row's box is known. */
+  nameOf: (row: Row) => string;
+  selected: ReadonlySet<string>;
+  onSelectAt: (index: number, shift: boolean) => void;
+  allSelected: boolean;
+  onToggleAll: () => void;
+  onRowClick?: (row: Row) => void;
+  rowMenu?: (row: Row) => readonly MenuItem[];
+  onReorderColumn?: (dragged: string, target: string) => void;
+}
+
+export const CHECKBOX_COLUMN_WIDTH = 42;
+const ROW_HEIGHT = 40;
+const OVERSCAN = 12;
+
+export function RecordTable<Row extends { id: string }>(props: RecordTableProps<Row>) {
+  const { rows, columns, nameLabel = "Name", nameWidth, selected, allSelected } = props;
+  const { sortKey, sortDir, onSort } = props;
+  const sorting = { sortKey, sortDir, onSort };
+  const scroller = useRef<HTMLDivElement>(null);
+  const virtual = useVirtualizer({
+    count: rows.length,
+    getScrollElement: () => scroller.current,
+    estimateSize: () => ROW_HEIGHT,
+    overscan: OVERSCAN,
+    scrollPaddingStart: 32,
+  });
+  const { openMenu, menu } = useContextMenu();
+  // The rows stay as they are while the page's functions change around them.
+  const latest = useRef(props);
+  latest.current = props;
+  const [actions] = useState<RowActions>(() => ({
+    select: (index, shift) => latest.current.onSelectAt(index, shift),
+    open: (row) => latest.current.onRowClick?.(row as Row),
+    menu: (event, row) => openMenu(event, latest.current.rowMenu?.(row as Row) ?? []),
+  }));
+
+  const drawn = virtual.getVirtualItems();
+  const before = drawn[0]?.start ?? 0;
+  const after = virtual.getTotalSize() - (drawn.at(-1)?.end ?? 0);
+  const width = columns.reduce(
+    (sum, column) => sum + column.width,
+    CHECKBOX_COLUMN_WIDTH + nameWidth,
+  );
+
+  function moveByArrows(event: KeyboardEvent) {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    const from = event.target as HTMLElement;
+    const index = Number(from.closest("tr")?.getAttribute("aria-rowindex")) - HEADING_ROWS;
+    const to = index + (step ?? 0);
+    if (!step || Number.isNaN(index) || to < 0 || to >= rows.length) return;
+    event.preventDefault();
+    virtual.scrollToIndex(to);
+    const kind = from.matches("input") ? "input" : "a, button";
+    requestAnimationFrame(() =>
+      scroller.current
+        ?.querySelector<HTMLElement>(`[aria-rowindex="${to + HEADING_ROWS}"] :is(${kind})`)
+        ?.focus({ preventScroll: true }),
+    );
+  }
+
+  return (
+    <div ref={scroller} className="min-h-0 flex-1 overflow-auto border-line border-t">
+      <table
+        aria-label={props.label}
+        aria-rowcount={rows.length + 1}
+        style={{ minWidth: width }}
+        className="w-full table-fixed border-separate border-spacing-0 text-left"
+      >
+        <colgroup>
+          <col style={{ width: CHECKBOX_COLUMN_WIDTH }} />
+          <col style={{ width: nameWidth }} />
+          {columns.map(({ key, width }) => (
+            <col key={key} style={{ width }} />
+          ))}
+          {/* Takes what a wide window has left. */}
+          <col />
+        </colgroup>
+        <thead className="sticky top-0 z-20">
+          <tr aria-rowindex={1}>
+            <th
+              className={classes(HEAD_CELL_CLASS, "sticky left-0 z-10 pr-0! pl-(--content-inset)!")}
+            >
+              <Checkbox
+                data-select-all
+                aria-label="Select all"
+                checked={allSelected}
+                indeterminate={!allSelected && selected.size > 0}
+                onChange={props.onToggleAll}
+                className="align-middle"
+              />
+            </th>
+            <th
+              aria-sort={ariaSort(sorting, "name")}
+              style={{ left: CHECKBOX_COLUMN_WIDTH }}
+              className={classes(HEAD_CELL_CLASS, "sticky z-10")}
+            >
+              <SortHeaderLabel
+                head={{ key: "name", label: nameLabel, sortable: true }}
+                sorting={sorting}
+              />
+            </th>
+            <HeaderCells heads={columns} sorting={sorting} onReorder={props.onReorderColumn} />
+            <td className={HEAD_CELL_CLASS} />
+          </tr>
+        </thead>
+        <tbody onKeyDown={moveByArrows}>
+          {before > 0 && <Spacer height={before} />}
+          {drawn.map(({ index }) => {
+            const row = rows[index];
+            return (
+              row && (
+                <TableRow
+                  key={row.id}
+                  row={row}
+                  index={index}
+                  columns={columns as readonly TableColumn<never>[]}
+                  renderName={props.renderName as (row: never) => ReactNode}
+                  name={props.nameOf(row)}
+                  selected={selected.has(row.id)}
+                  opens={Boolean(props.onRowClick)}
+                  actions={actions}
+                />
+              )
+            );
+          })}
+          {after > 0 && <Spacer height={after} />}
+        </tbody>
+      </table>
+      {menu}
+    </div>
+  );
+}
+
+const HEADING_ROWS = 2;
+
+const Spacer = ({ height }: { height: number }) => (
+  <tr style={{ height }}>
+    <td />
+  </tr>
+);
+
+interface RowActions {
+  select: (index: number, shift: boolean) => void;
+  open: (row: unknown) => void;
+  menu: (event: MouseEvent, row: unknown) => void;
+}
+
+interface TableRowProps {
+  row: unknown;
+  index: number;
+  columns: readonly TableColumn<never>[];
+  renderName: (row: never) => ReactNode;
+  name: string;
+  selected: boolean;
+  opens: boolean;
+  actions: RowActions;
+}
+
+const TableRow = memo(function TableRow(props: TableRowProps) {
+  const { index, columns, renderName, name, selected, opens, actions } = props;
+  const row = props.row as never;
+  return (
+    <tr
+      aria-rowindex={index + HEADING_ROWS}
+      aria-selected={selected}
+      onClick={(event) => {
+        const ticks = (event.target as Element).closest("[data-tick]");
+        // A link in the row has led there already.
+        if (!ticks && !event.defaultPrevented) actions.open(row);
+      }}
+      onContextMenu={(event) => actions.menu(event, row)}
+      className={classes(
+        "h-10 hover:bg-quiet",
+        selected ? "[background:var(--selected)]!" : "bg-sheet",
+        opens && "cursor-pointer",
+      )}
+    >
+      <td
+        data-tick
+        className="sticky left-0 z-10 cursor-default select-none border-line border-b bg-inherit pl-(--content-inset) [background:inherit]"
+      >
+        <Checkbox
+          aria-label={`Select ${name}`}
+          checked={selected}
+          onClick={(event) => actions.select(index, event.shiftKey)}
+          onChange={() => {}}
+          className="align-middle"
+        />
+      </td>
+      <td
+        style={{ left: CHECKBOX_COLUMN_WIDTH }}
+        className="sticky z-10 truncate border-line border-b px-3 font-semibold [background:inherit]"
+      >
+        {renderName(row)}
+      </td>
+      {columns.map(({ key, align, render }) => (
+        <td
+          key={key}
+          className={classes(
+            "truncate border-line border-b px-3",
+            align === "right" && "text-right",
+          )}
+        >
+          {render(row)}
+        </td>
+      ))}
+      <td className="border-line border-b" />
+    </tr>
+  );
+});

@@ -1,0 +1,46 @@
+/** Which rows of a list are ticked. */
+import { useRef, useState } from "react";
+
+export interface Selection {
+  /** In the order in which they were ticked. */
+  ids: ReadonlySet<string>;
+  /** Every row shown is ticked. */
+  all: boolean;
+  /** One row, or with Shift all from the last single one to this. */
+  selectAt: (index: number, shift: boolean) => void;
+  toggleAll: () => void;
+  clear: () => void;
+  /** Drops rows that are gone. */
+  forget: (ids: readonly string[]) => void;
+}
+
+export function useSelection(rows: readonly { id: string }[]): Selection {
+  const [ids, setIds] = useState<ReadonlySet<string>>(new Set());
+  const anchor = useRef<number | null>(null);
+  return {
+    ids,
+    all: rows.length > 0 && rows.every(({ id }) => ids.has(id)),
+    selectAt(index, shift) {
+      const row = rows[index];
+      if (!row) return;
+      const from = anchor.current;
+      const range = shift && from !== null && from !== index && rows[from];
+      if (!range) anchor.current = index;
+      const changed = range
+        ? rows.slice(Math.min(from, index), Math.max(from, index) + 1).map(({ id }) => id)
+        : [row.id];
+      const ticked = new Set(changed);
+      setIds(ids.has(row.id) ? ids.difference(ticked) : ids.union(ticked));
+    },
+    toggleAll: () => setIds(toggleSelectAll(ids, rows)),
+    clear: () => setIds((now) => (now.size === 0 ? now : new Set())),
+    forget: (gone) => setIds((now) => now.difference(new Set(gone))),
+  };
+}
+
+export function toggleSelectAll(
+  ids: ReadonlySet<string>,
+  rows: readonly { id: string }[],
+): ReadonlySet<string> {
+  return ids.size === rows.length ? new Set() : new Set(rows.map(({ id }) => id));
+}
