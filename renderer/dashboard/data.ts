@@ -3,8 +3,8 @@ import { startOfToday, startOfTomorrow } from "date-fns";
 import type { ActivityEntry } from "../../bridge/contract/tags.ts";
 import type { DashboardFigures, StageFigures } from "../../domain/api/dashboard.ts";
 import { apiClient } from "../api/client.ts";
-import type { ShownTask } from "../calendar/projected.ts";
 import { loadOrFallback } from "../records/partial-load.ts";
+import type { ShownTask } from "../records/projected-task.ts";
 
 /** As the notice about a failed load names them, in its order. */
 const PARTS = ["recent activity", "the contact count", "tasks", "deals"] as const;

@@ -1,6 +1,6 @@
 /** What today holds, and how its tasks and appointments are told. */
 import { addDays, differenceInCalendarDays, format, startOfDay } from "date-fns";
-import type { ShownTask } from "../calendar/projected.ts";
+import type { ShownTask } from "../records/projected-task.ts";
 import { countOf } from "../ui/counts.ts";
 import { isWholeDay } from "../ui/dates.ts";
 

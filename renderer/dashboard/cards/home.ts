@@ -1,5 +1,5 @@
 /** What every card of the home screen is given. */
-import type { ShownTask } from "../../calendar/projected.ts";
+import type { ShownTask } from "../../records/projected-task.ts";
 import type { DashboardData, DashboardPart } from "../data.ts";
 import type { Day } from "../day.ts";
 

@@ -1,7 +1,7 @@
 /** Tasks and appointments as lines of a card; their titles share one edge. */
 import { useState } from "react";
 import { Link } from "react-router";
-import { type ShownTask, taskPage } from "../../calendar/projected.ts";
+import { type ShownTask, taskPage } from "../../records/projected-task.ts";
 import { pageExists } from "../../stores/pages.ts";
 import { Checkbox } from "../../ui/choice.tsx";
 import { classes } from "../../ui/classes.ts";
