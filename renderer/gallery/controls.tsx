@@ -27,7 +27,7 @@ import { IconTile } from "../ui/icon.tsx";
 import { SearchInput, SelectInput, TextArea, TextInput } from "../ui/input.tsx";
 import { ChipButton, ColourDot, CountBadge, FilterChip, StatusPill } from "../ui/pill.tsx";
 import { TagChip, TagColourPicker } from "../ui/tag-chip.tsx";
-import { Row, Shelf } from "./gallery.tsx";
+import { Row, Shelf } from "./shelf.tsx";
 
 const TAGS = [
   { name: "Trade", color: "#2563EB" },

@@ -29,7 +29,7 @@ import { Modal } from "../ui/modal.tsx";
 import type { Tag } from "../ui/tags.ts";
 import { RESTORE_HINT, showUndoToast } from "../ui/toast.tsx";
 import { Tooltip } from "../ui/tooltip.tsx";
-import { Row, Shelf } from "./gallery.tsx";
+import { Row, Shelf } from "./shelf.tsx";
 
 const LINKS: LinkedEntity[] = [
   { kind: "contact", id: "1", label: "Isabelle Tessier", sublabel: "Tessier Bakery" },

@@ -1,5 +1,4 @@
 /** The page of the gallery: the choices of the look above, the pieces below. */
-import type { ReactNode } from "react";
 import { ACCENTS, RADIUS_PRESETS, type Radius, type Theme } from "../theme/accents.ts";
 import { ConfirmDialogHost } from "../ui/confirm-dialog.tsx";
 import { ToastArea } from "../ui/toast.tsx";
@@ -45,17 +44,4 @@ function Choices(props: { name: keyof Look; values: string[]; look: Look }) {
       ))}
     </nav>
   );
-}
-
-export function Shelf({ title, children }: { title: string; children: ReactNode }) {
-  return (
-    <section aria-label={title} className="flex flex-col gap-3">
-      <h2 className="border-line border-b pb-2 text-lead">{title}</h2>
-      {children}
-    </section>
-  );
-}
-
-export function Row({ children }: { children: ReactNode }) {
-  return <div className="flex flex-wrap items-center gap-2">{children}</div>;
 }

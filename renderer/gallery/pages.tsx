@@ -14,7 +14,7 @@ import { TextField } from "../ui/input.tsx";
 import { CardLoading, ListLoading } from "../ui/loading.tsx";
 import { Callout, PageHeader, SettingRow, SettingsSection } from "../ui/page.tsx";
 import { useLoad } from "../ui/use-load.ts";
-import { Row, Shelf } from "./gallery.tsx";
+import { Row, Shelf } from "./shelf.tsx";
 
 export function Pages() {
   return (

@@ -1,11 +1,9 @@
 /** What happened to a record, as one plain sentence. */
 import type { ActivityEntry } from "../../bridge/contract/tags.ts";
+import { after, type Details } from "./activity-details.ts";
 import { describeCampaignEvent } from "./campaign-activity.ts";
 
 export type Activity = Pick<ActivityEntry, "entity_type" | "entity_id" | "action" | "metadata">;
-
-/** What the service noted with an entry. */
-export type Details = Record<string, unknown>;
 
 export function describeActivity(entry: Activity): string {
   const { entity_type, action } = entry;
@@ -39,10 +37,6 @@ function detailsOf({ metadata }: Activity): Details {
     return {};
   }
 }
-
-/** A lead and a value, or nothing without the value. */
-export const after = (lead: string, value: unknown, end = ""): string =>
-  value ? `${lead}${value}${end}` : "";
 
 const named = (d: Details) => after(": ", d.name ?? d.title ?? d.tag_name);
 const money = (d: Details, amount: unknown) =>

@@ -1,5 +1,5 @@
 /** What a campaign did with a contact, as one plain sentence. */
-import { after, type Details } from "./activity.ts";
+import { after, type Details } from "./activity-details.ts";
 
 /** Null for anything that isn't one of the six things that campaigns note. */
 export function describeCampaignEvent(action: string, details: Details): string | null {
