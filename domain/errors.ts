@@ -10,6 +10,8 @@ export const REFUSALS = {
   FORBIDDEN: 403,
   NOT_FOUND: 404,
   CONFLICT: 409,
+  /** Somebody else has changed the same fields; `present` has what stands there now. */
+  CHANGED: 409,
   BODY_TOO_LARGE: 413,
   RATE_LIMITED: 429,
   INTERNAL: 500,

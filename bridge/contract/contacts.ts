@@ -5,30 +5,16 @@ import type {
   ConsentBody,
   ConsentChannel,
   ConsentMap,
+  Contact,
   ContactFields,
-  ContactRecord,
   DuplicateGroup,
   MergeReply,
 } from "../../domain/api/contacts.ts";
-import type { ContactStatusRecord } from "../../domain/api/deals.ts";
 import type { BulkDeleteResult } from "../bulk-delete.ts";
 import { group, request } from "../operation.ts";
-import { addressGroup, type RecordTag } from "./records.ts";
+import { addressGroup } from "./records.ts";
 
-/** A contact as lists and its own page show it. */
-export interface Contact extends Omit<ContactRecord, "user_id"> {
-  /** Null when the company is deleted. */
-  company_name: string | null;
-  deal_value_cents: number;
-  /** JSON text of `ListedAddress[]`, in no set order. */
-  addresses_json: string;
-  tags: RecordTag[];
-  status: Omit<ContactStatusRecord, "contact_count"> | null;
-  /** JSON text of an object from field key to value. */
-  custom_field_values: string;
-  /** Where the person doesn't want to be written to. */
-  unsubscribed_channels: ConsentChannel[];
-}
+export type { Contact };
 
 /** A contact as pickers and audiences need it. */
 export type PickedContact = Pick<
@@ -89,7 +75,11 @@ export const contacts = group("contacts", {
   list: request<(options?: ContactListOptions) => Contact[]>(),
   get: request<(id: string) => Contact | null>(),
   create: request<(fields: ContactFields) => Contact>(),
-  update: request<(id: string, patch: ContactFields) => Contact | null>(),
+  /**
+   * `before` has what the user began from. Fields that somebody else has changed since are refused with the code
+   * "CHANGED", and the error's `present` has what stands there now; nothing is saved then.
+   */
+  update: request<(id: string, patch: ContactFields, before?: ContactFields) => Contact | null>(),
   delete: request<(id: string) => void>(),
   bulkDelete: request<(ids: string[]) => BulkDeleteResult>(),
   /** At most 20, by name. */

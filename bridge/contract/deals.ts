@@ -3,36 +3,14 @@ import type {
   AppliedTradeReply,
   ContactStatusesReply,
   ContactStatusRecord,
+  Deal,
   DealFields,
-  DealRecord,
   DealStageRecord,
   PipelineRecord,
 } from "../../domain/api/deals.ts";
 import { group, later, request } from "../operation.ts";
-import type { RecordTag } from "./records.ts";
 
-/** A deal as lists and boards show it. */
-export interface Deal extends Omit<DealRecord, "user_id" | "deleted_at"> {
-  stage_name: string | null;
-  stage_color: string | null;
-  is_won: 0 | 1;
-  is_lost: 0 | 1;
-  contact_name: string | null;
-  company_name: string | null;
-  /** When it was won; null unless it stands in a won stage. */
-  won_at: string | null;
-  tags: RecordTag[];
-}
-
-/** Values by field key. */
-export interface ListedDeal extends Deal {
-  custom_field_values?: Record<string, string>;
-}
-
-export interface DealDetail extends Deal {
-  /** JSON text of an object from field key to value. */
-  custom_field_values: string;
-}
+export type { Deal };
 
 export interface DealListOptions {
   companyId?: string;
@@ -46,10 +24,11 @@ export interface DealListOptions {
 
 export const deals = {
   ...group("deals", {
-    list: request<(options?: DealListOptions) => ListedDeal[]>(),
-    get: request<(id: string) => DealDetail | null>(),
+    list: request<(options?: DealListOptions) => Deal[]>(),
+    get: request<(id: string) => Deal | null>(),
     create: request<(fields: DealFields) => Deal>(),
-    update: request<(id: string, patch: DealFields) => Deal | null>(),
+    /** `before` as with contacts. */
+    update: request<(id: string, patch: DealFields, before?: DealFields) => Deal | null>(),
     delete: request<(id: string) => void>(),
     moveToStage:
       request<

@@ -1,55 +1,39 @@
 /** What the desktop and the account service tell each other about companies. */
+import type { COMPANY_FIELDS } from "../fields/companies.ts";
+import type { Values } from "../fields/table.ts";
+import type { StoredRecord } from "./records.ts";
 import type { RecordField, RecordTag } from "./tags.ts";
 
-/** The fields of a company that a user fills in. Null clears one. */
-export interface CompanyFields {
-  name?: string;
-  industry?: string | null;
-  website?: string | null;
-  city?: string | null;
-  state?: string | null;
-  country?: string | null;
-  notes?: string | null;
+/** What a user fills in. Null clears a field. */
+export interface CompanyFields extends Partial<Values<typeof COMPANY_FIELDS>> {
   /** By field key; null clears a value. */
   custom_fields?: Record<string, string | null>;
 }
 
 /** A company as it is stored. */
-export interface CompanyRecord {
-  id: string;
-  user_id: string;
-  name: string;
-  industry: string | null;
-  website: string | null;
-  city: string | null;
-  state: string | null;
-  country: string | null;
-  notes: string | null;
-  created_at: string;
-  updated_at: string;
-}
+export interface CompanyRecord extends StoredRecord, Values<typeof COMPANY_FIELDS> {}
 
-export const COMPANY_COLUMNS = [
-  "id",
-  "user_id",
-  "name",
-  "industry",
-  "website",
-  "city",
-  "state",
-  "country",
-  "notes",
-  "created_at",
-  "updated_at",
-] satisfies (keyof CompanyRecord)[];
+/** A company as screens see it: in a list, by itself, and after a write. */
+export interface Company extends CompanyRecord {
+  contact_count: number;
+  deal_count: number;
+  /** The value of its won deals. */
+  revenue_cents: number;
+  last_activity_at: string | null;
+  /** All its addresses as one text. */
+  address_search: string;
+  /** JSON text of `ListedAddress[]`, in no set order. */
+  addresses_json: string;
+  tags: RecordTag[];
+  /** JSON text of an object from field key to value. */
+  custom_field_values: string;
+}
 
 export interface CompanyReply {
-  company: CompanyRecord;
+  company: Company;
 }
 
+/** One company, with its own fields as they are printed. */
 export interface CompanyDetailReply {
-  company: CompanyRecord & {
-    tags: RecordTag[];
-    custom_fields: RecordField[];
-  };
+  company: Company & { custom_fields: RecordField[] };
 }

@@ -1,63 +1,44 @@
 /** What the desktop and the account service tell each other about contacts. */
+import type { CONTACT_FIELDS } from "../fields/contacts.ts";
+import type { Values } from "../fields/table.ts";
+import type { ContactStatusRecord } from "./deals.ts";
+import type { StoredRecord } from "./records.ts";
 import type { RecordField, RecordTag } from "./tags.ts";
 
-/** The fields of a contact that a user fills in. Null clears one. */
-export interface ContactFields {
-  first_name?: string | null;
-  last_name?: string | null;
-  email?: string | null;
-  phone?: string | null;
-  phone_secondary?: string | null;
-  primary_phone?: "phone" | "phone_secondary" | null;
-  preferred_twilio_number_id?: string | null;
-  company_id?: string | null;
-  position?: string | null;
-  city?: string | null;
-  source?: string | null;
-  notes?: string | null;
-  avatar_color?: string | null;
-  ilvy_briefing?: string | null;
-  /** Left out, a new contact gets the default status; null gives it none. */
-  status_id?: string | null;
+/** What a user fills in. Null clears a field. */
+export interface ContactFields extends Partial<Values<typeof CONTACT_FIELDS>> {
   /** By field key; null clears a value. */
   custom_fields?: Record<string, string | null>;
 }
 
 /** A contact as it is stored. */
-export interface ContactRecord {
-  id: string;
-  user_id: string;
+export interface ContactRecord extends StoredRecord, Values<typeof CONTACT_FIELDS> {
   first_name: string;
-  last_name: string | null;
-  email: string | null;
-  phone: string | null;
-  phone_secondary: string | null;
-  primary_phone: "phone" | "phone_secondary" | null;
-  preferred_twilio_number_id: string | null;
-  company_id: string | null;
-  position: string | null;
-  city: string | null;
-  source: string | null;
-  notes: string | null;
-  avatar_color: string | null;
-  ilvy_briefing: string | null;
-  status_id: string | null;
   last_contacted_at: string | null;
-  created_at: string;
-  updated_at: string;
+}
+
+/** A contact as screens see it: in a list, by itself, and after a write. */
+export interface Contact extends Omit<ContactRecord, "user_id"> {
+  /** Null when the company is deleted. */
+  company_name: string | null;
+  deal_value_cents: number;
+  /** JSON text of `ListedAddress[]`, in no set order. */
+  addresses_json: string;
+  tags: RecordTag[];
+  status: Omit<ContactStatusRecord, "contact_count"> | null;
+  /** JSON text of an object from field key to value. */
+  custom_field_values: string;
+  /** Where the person doesn't want to be written to. */
+  unsubscribed_channels: ConsentChannel[];
 }
 
 export interface ContactReply {
-  contact: ContactRecord;
+  contact: Contact;
 }
 
-/** One contact with what it is linked to. */
+/** One contact, with its own fields as they are printed. */
 export interface ContactDetailReply {
-  contact: ContactRecord & {
-    company_name: string | null;
-    tags: RecordTag[];
-    custom_fields: RecordField[];
-  };
+  contact: Contact & { custom_fields: RecordField[] };
 }
 
 export interface ContactsReply {

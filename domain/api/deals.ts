@@ -1,51 +1,43 @@
 /** What the desktop and the account service tell each other about deals, stages, pipelines and contact statuses. */
+import type { DEAL_FIELDS } from "../fields/deals.ts";
+import type { Values } from "../fields/table.ts";
+import type { StoredRecord } from "./records.ts";
 import type { RecordField, RecordTag } from "./tags.ts";
 
-export interface DealFields {
-  title?: string;
-  value_cents?: number;
-  stage_id?: string | null;
-  /** Its place in the stage, from 0; left out, it goes last. */
-  position?: number;
-  contact_id?: string | null;
-  company_id?: string | null;
-  /** YYYY-MM-DD, or a time. */
-  close_date?: string | null;
-  notes?: string | null;
-  lost_reason?: string | null;
+/** What a user fills in. Null clears a field. */
+export interface DealFields extends Partial<Values<typeof DEAL_FIELDS>> {
+  /** By field key; null clears a value. */
   custom_fields?: Record<string, string | null>;
 }
 
-export interface DealRecord {
-  id: string;
-  user_id: string;
-  title: string;
-  value_cents: number;
+/** A deal as it is stored. */
+export interface DealRecord extends StoredRecord, Values<typeof DEAL_FIELDS> {
   stage_id: string;
-  position: number;
-  contact_id: string | null;
-  company_id: string | null;
-  close_date: string | null;
-  notes: string | null;
-  lost_reason: string | null;
-  created_at: string;
-  updated_at: string;
   deleted_at: string | null;
 }
 
-export interface DealReply {
-  deal: DealRecord;
+/** A deal as screens see it: in a list, by itself, and after a write. */
+export interface Deal extends Omit<DealRecord, "user_id" | "deleted_at"> {
+  stage_name: string | null;
+  stage_color: string | null;
+  is_won: 0 | 1;
+  is_lost: 0 | 1;
+  contact_name: string | null;
+  company_name: string | null;
+  /** When it was won; null unless it stands in a won stage. */
+  won_at: string | null;
+  tags: RecordTag[];
+  /** JSON text of an object from field key to value. Missing only in a list that was asked for without them. */
+  custom_field_values?: string;
 }
 
-/** One deal with the names of what it is linked to. */
+export interface DealReply {
+  deal: Deal;
+}
+
+/** One deal, with its own fields as they are printed. */
 export interface DealDetailReply {
-  deal: DealRecord & {
-    stage_name: string | null;
-    contact_name: string | null;
-    company_name: string | null;
-    tags: RecordTag[];
-    custom_fields: RecordField[];
-  };
+  deal: Deal & { custom_fields: RecordField[] };
 }
 
 export interface DealStageRecord {

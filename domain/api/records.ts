@@ -1,5 +1,13 @@
 /** What several kinds of record have alike: how they are deleted, and their postal addresses. */
 
+/** What every record has besides its fields. */
+export interface StoredRecord {
+  id: string;
+  user_id: string;
+  created_at: string;
+  updated_at: string;
+}
+
 /** What one delete took. Asked again after a lost reply, it is the same. */
 export interface DeletionReply {
   deleted: number;

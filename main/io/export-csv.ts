@@ -1,7 +1,8 @@
 /** Contacts, companies, deals and tasks as CSV files: all of a kind, or those that were selected. */
+
+import { fieldValuesText, optedOutText } from "../../domain/rows/sql.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { cloudDb } from "../account/cloud-db.ts";
-import { fieldValuesText, optedOutText } from "../ipc/records/sql.ts";
 import { inThread } from "./thread.ts";
 
 type Kind = "contacts" | "companies" | "deals" | "tasks";

@@ -29,7 +29,7 @@ test("a deal shows what it is linked to, on the board, by itself and after a cha
     is_won: 0,
     won_at: null,
     tags: [{ id: tag.id, name: "Roof", color: "#2563EB" }],
-    custom_field_values: { area: "0" },
+    custom_field_values: '{"area":"0"}',
   });
   expect(await api.deals.list({ contactId: "nobody" })).toEqual([]);
   expect(await api.deals.list({ title: "ROOF", limit: 4 })).toHaveLength(1);

@@ -1,7 +1,7 @@
 /** Deals, their stages and pipelines, and the statuses of contacts. */
 import { randomUUID } from "node:crypto";
-import type { Deal, DealDetail, DealListOptions, ListedDeal } from "../../bridge/contract/deals.ts";
-import { deals } from "../../bridge/contract/deals.ts";
+import { type Deal, type DealListOptions, deals } from "../../bridge/contract/deals.ts";
+import type { JsonText } from "../../bridge/frame.ts";
 import type {
   ContactStatusesReply,
   ContactStatusReply,
@@ -11,90 +11,46 @@ import type {
   PipelineReply,
   PipelinesReply,
 } from "../../domain/api/deals.ts";
+import { DEAL_ROWS } from "../../domain/rows/deals.ts";
 import { cloudDb } from "../account/cloud-db.ts";
 import { workerApi } from "../account/worker-api.ts";
 import { type Endpoint, serve } from "./endpoint.ts";
 import { given } from "./given.ts";
-import { columnsOf, fieldValuesText, jsonRow, tagsJson } from "./records/sql.ts";
+import { listRows, readRow } from "./records/read.ts";
 
-const ROW = {
-  ...columnsOf("d", [
-    "id",
-    "title",
-    "value_cents",
-    "stage_id",
-    "position",
-    "contact_id",
-    "company_id",
-    "close_date",
-    "notes",
-    "lost_reason",
-    "created_at",
-    "updated_at",
-  ]),
-  stage_name: "s.name",
-  stage_color: "s.color",
-  is_won: "coalesce(s.is_won, 0)",
-  is_lost: "coalesce(s.is_lost, 0)",
-  contact_name: "trim(c.first_name || ' ' || coalesce(c.last_name, ''))",
-  company_name: "o.name",
-  won_at: `CASE WHEN s.is_won = 1 THEN coalesce(
-    (SELECT a.occurred_at FROM activity a
-     WHERE a.entity_type = 'deal' AND a.entity_id = d.id AND a.action = 'won'
-     ORDER BY a.occurred_at DESC LIMIT 1), d.updated_at) END`,
-  tags: tagsJson("deal", "d.id"),
-};
+const { custom_field_values: _values, ...SHORT } = DEAL_ROWS.fields;
 
-/** The plus keeps the account's id, which all rows share, from being taken for the way to find them. */
-const FROM = `FROM deals d
-  LEFT JOIN deal_stages s ON s.id = d.stage_id AND s.deleted_at IS NULL
-  LEFT JOIN contacts c ON c.id = d.contact_id AND c.deleted_at IS NULL
-  LEFT JOIN companies o ON o.id = d.company_id AND o.deleted_at IS NULL
-  WHERE +d.user_id = ? AND d.deleted_at IS NULL`;
-
-async function listDeals(options: DealListOptions = {}) {
+function listDeals(options: DealListOptions = {}): Promise<JsonText<Deal[]>> {
   const { companyId, contactId, title, limit = -1, customFields = true } = options;
-  const values: Record<string, string> = customFields
-    ? { custom_field_values: `json(${fieldValuesText("deal", "d.id")})` }
-    : {};
-  const filters = Object.entries({ company_id: companyId, contact_id: contactId }).filter(
-    (entry): entry is [string, string] => entry[1] !== undefined,
-  );
-  const conditions = filters.map(([column]) => ` AND d.${column} = ?`);
-  if (title) conditions.push(" AND instr(lower(d.title), lower(?)) > 0");
-  return cloudDb.rawJson<ListedDeal[]>(
-    `SELECT ${jsonRow({ ...ROW, ...values })} ${FROM}${conditions.join("")}
+  const conditions: [sql: string, value: string | undefined][] = [
+    ["d.company_id = ?", companyId],
+    ["d.contact_id = ?", contactId],
+    ["instr(lower(d.title), lower(?)) > 0", title || undefined],
+  ];
+  const given = conditions.filter(([, value]) => value !== undefined);
+  return listRows<Deal>(
+    customFields ? DEAL_ROWS : { ...DEAL_ROWS, fields: SHORT },
+    `${["1", ...given.map(([sql]) => sql)].join(" AND ")}
      ORDER BY d.position, d.created_at DESC LIMIT ?`,
-    [await cloudDb.getUserId(), ...filters.map(([, id]) => id), ...(title ? [title] : []), limit],
+    [...given.map(([, value]) => value ?? null), limit],
   );
 }
 
-async function readDeal<Row = Deal>(id: string, more: Record<string, string> = {}) {
-  const [row] = await cloudDb.raw<{ deal: string }>(
-    `SELECT ${jsonRow({ ...ROW, ...more })} AS deal ${FROM} AND d.id = ?`,
-    [await cloudDb.getUserId(), id],
-  );
-  return row ? (JSON.parse(row.deal) as Row) : null;
-}
-
-async function patchDeal(id: string, patch: object): Promise<Deal | null> {
-  await workerApi(`/deals/${encodeURIComponent(id)}`, { method: "PATCH", body: patch });
-  return readDeal(id);
+async function patchDeal(id: string, body: object): Promise<Deal> {
+  const path = `/deals/${encodeURIComponent(id)}`;
+  return (await workerApi<DealReply>(path, { method: "PATCH", body })).deal;
 }
 
 export function registerDealsHandlers(endpoint: Endpoint): void {
   serve(endpoint, deals, {
     list: listDeals,
-    get: (id) => readDeal<DealDetail>(id, { custom_field_values: fieldValuesText("deal", "d.id") }),
-    async create(fields) {
-      const { deal } = await workerApi<DealReply>("/deals", { method: "POST", body: fields });
-      // The deal is stored: a failed read must not tempt anyone to store it twice.
-      const row = await readDeal(deal.id).catch(() => null);
-      return row ?? (deal as unknown as Deal);
-    },
-    update: (id, patch) => {
-      const changes = given(patch);
-      return Object.keys(changes).length > 0 ? patchDeal(id, changes) : readDeal(id);
+    get: (id) => readRow<Deal>(DEAL_ROWS, id),
+    create: async (fields) =>
+      (await workerApi<DealReply>("/deals", { method: "POST", body: fields })).deal,
+    update(id, patch, before) {
+      const fields = given(patch);
+      const isEmpty = Object.keys(fields).length === 0;
+      return isEmpty ? readRow<Deal>(DEAL_ROWS, id) : patchDeal(id, { ...fields, before });
     },
     async delete(id) {
       await workerApi(`/deals/${encodeURIComponent(id)}`, { method: "DELETE" });

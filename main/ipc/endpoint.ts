@@ -1,6 +1,6 @@
 /** The main process's side of the contract: one handler for each operation, one reply for each request. */
 import { encodeFrame, encodeTextFrame, JsonText } from "../../bridge/frame.ts";
-import type { ReplyMessage, RequestMessage } from "../../bridge/messages.ts";
+import type { Failure, ReplyMessage, RequestMessage } from "../../bridge/messages.ts";
 import { type Group, type Handlers, isOperation } from "../../bridge/operation.ts";
 
 type Handler = (...args: unknown[]) => unknown;
@@ -61,13 +61,15 @@ export async function answer(endpoint: Endpoint, request: RequestMessage): Promi
   }
 }
 
-/** What the page learns of a failure: its message, and what a screen may decide by. */
-function failureOf(error: unknown): { message: string; code?: string; count?: number } {
+function failureOf(error: unknown): Failure {
   if (!(error instanceof Error)) return { message: String(error) };
-  const { message, code, count } = error as Error & { code?: unknown; count?: unknown };
+  const { message, code, count, body } = error as Error &
+    Record<"code" | "count" | "body", unknown>;
+  const present = (body as Partial<Failure> | null | undefined)?.present;
   return {
     message,
     ...(typeof code === "string" && code ? { code } : {}),
     ...(typeof count === "number" ? { count } : {}),
+    ...(present ? { present } : {}),
   };
 }

@@ -1,13 +1,13 @@
 /** Companies: the one way in which routes, imports and other areas create and change them. */
-import {
-  COMPANY_COLUMNS,
-  type CompanyFields,
-  type CompanyRecord,
-} from "../../domain/api/companies.ts";
+import type { Company, CompanyFields, CompanyRecord } from "../../domain/api/companies.ts";
+import { COMPANY_FIELDS } from "../../domain/fields/companies.ts";
+import { keysOf } from "../../domain/fields/table.ts";
+import { COMPANY_ROWS } from "../../domain/rows/companies.ts";
 import type { AddressOwner } from "../records/addresses.ts";
-import { changesOf } from "../records/changes.ts";
+import { changesOf, keepOthersChanges } from "../records/changes.ts";
 import type { RecordKind } from "../records/lifecycle.ts";
 import { isSearched, refreshSearch, type Searchable, searchColumns } from "../records/search.ts";
+import { shown } from "../records/shown.ts";
 import { refuse } from "../refusal.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
@@ -39,13 +39,26 @@ export const companyAddresses: AddressOwner = {
   },
 };
 
+const COLUMNS = [
+  "id",
+  "user_id",
+  ...keysOf(COMPANY_FIELDS),
+  "created_at",
+  "updated_at",
+] satisfies (keyof CompanyRecord)[];
+
 export function companyById(db: Db, id: string): CompanyRecord {
   const company = db.get<CompanyRecord>(
-    `SELECT ${COMPANY_COLUMNS.join(", ")} FROM companies WHERE id = ? AND deleted_at IS NULL`,
+    `SELECT ${COLUMNS.join(", ")} FROM companies WHERE id = ? AND deleted_at IS NULL`,
     id,
   );
   if (!company) throw refuse("NOT_FOUND", "This company is no longer there.");
   return company;
+}
+
+/** As screens see it. */
+export function shownCompany(db: Db, id: string): Company {
+  return shown(db, COMPANY_ROWS, id);
 }
 
 export function createCompany(
@@ -63,8 +76,10 @@ export function updateCompany(
   tx: Tx,
   id: string,
   { custom_fields = {}, ...patch }: CompanyFields,
+  began?: CompanyFields,
 ): CompanyRecord {
   const before = companyById(tx, id);
+  if (began) keepOthersChanges(shownCompany(tx, id), { custom_fields, ...patch }, began);
   const changes = changesOf(before, patch);
   const hasNewValues = setCustomFieldValues(tx, "company", id, custom_fields);
   if (!changes && !hasNewValues) return before;

@@ -1,32 +1,22 @@
 /** The endpoints of companies. */
-import { z } from "zod";
 import type { CompanyDetailReply, CompanyReply } from "../../domain/api/companies.ts";
+import { COMPANY_FIELDS } from "../../domain/fields/companies.ts";
 import type { Area } from "../area.ts";
-import { line, prose, readBody, text } from "../http/read.ts";
+import { readBody } from "../http/read.ts";
 import { addressRoutes } from "../records/addresses.ts";
+import { bodiesOf } from "../records/bodies.ts";
 import { recycleRoutes } from "../records/routes.ts";
-import { customFieldValuesOf, fieldValues } from "../tags/custom-fields.ts";
-import { tagsOf } from "../tags/tags.ts";
+import { customFieldValuesOf } from "../tags/custom-fields.ts";
 import {
   companyAddresses,
-  companyById,
   companyKind,
   createCompany,
+  shownCompany,
   updateCompany,
 } from "./companies.ts";
 import { companySteps, companyTables } from "./schema.ts";
 
-const newCompany = z.object({
-  name: text(500).trim().min(1, "is missing"),
-  industry: line(),
-  website: line(),
-  city: line(),
-  state: line(),
-  country: line(),
-  notes: prose(200_000),
-  custom_fields: fieldValues.optional(),
-});
-const companyPatch = newCompany.partial();
+const bodies = bodiesOf(COMPANY_FIELDS);
 
 export const companies: Area = {
   steps: companySteps,
@@ -36,26 +26,27 @@ export const companies: Area = {
     addressRoutes(app, companyAddresses);
 
     app.post("/companies", async (c) => {
-      const fields = await readBody(c, newCompany);
-      const company = c.var.account.write((tx) => createCompany(tx, fields));
-      return c.json({ company } satisfies CompanyReply, 201);
+      const fields = await readBody(c, bodies.created);
+      const { account } = c.var;
+      const { id } = account.write((tx) => createCompany(tx, fields));
+      return c.json({ company: shownCompany(account, id) } satisfies CompanyReply, 201);
     });
 
     app.get("/companies/:id", (c) => {
       const { account } = c.var;
       const id = c.req.param("id");
       const company = {
-        ...companyById(account, id),
-        tags: tagsOf(account, "companies", id),
+        ...shownCompany(account, id),
         custom_fields: customFieldValuesOf(account, id),
       };
       return c.json({ company } satisfies CompanyDetailReply);
     });
 
     app.patch("/companies/:id", async (c) => {
-      const patch = await readBody(c, companyPatch);
-      const company = c.var.account.write((tx) => updateCompany(tx, c.req.param("id"), patch));
-      return c.json({ company } satisfies CompanyReply);
+      const { before, ...patch } = await readBody(c, bodies.patch);
+      const { account } = c.var;
+      const { id } = account.write((tx) => updateCompany(tx, c.req.param("id"), patch, before));
+      return c.json({ company: shownCompany(account, id) } satisfies CompanyReply);
     });
   },
 };

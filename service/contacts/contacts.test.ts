@@ -132,7 +132,7 @@ test("a merge moves everything that names the merged contact, and fills blanks o
     custom_fields: [{ value: "L" }],
   });
   expect(account.all("SELECT body FROM notes ORDER BY rowid")).toEqual([
-    { body: "Merged from Anna:\nEmail: anna@x.test" },
+    { body: "Merged from Anna:\nEmail: anna@x.test\nCity: Lyon" },
     { body: "Merged from Ann:\nPhone: +14165550199" },
   ]);
   expect(account.get("SELECT thread_key FROM sms_messages")).toEqual({ thread_key: `c:${keep}` });

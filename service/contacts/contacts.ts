@@ -1,11 +1,15 @@
 /** Contacts: the one way in which routes, imports and other areas create and change them. */
-import type { ContactFields, ContactRecord } from "../../domain/api/contacts.ts";
+import type { Contact, ContactFields, ContactRecord } from "../../domain/api/contacts.ts";
+import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
+import { keysOf } from "../../domain/fields/table.ts";
 import { normalizePhone } from "../../domain/phone.ts";
+import { CONTACT_ROWS } from "../../domain/rows/contacts.ts";
 import type { AddressOwner } from "../records/addresses.ts";
-import { changesOf } from "../records/changes.ts";
+import { changesOf, keepOthersChanges } from "../records/changes.ts";
 import type { RecordKind } from "../records/lifecycle.ts";
 import { checkLinks } from "../records/links.ts";
 import { isSearched, refreshSearch, type Searchable, searchColumns } from "../records/search.ts";
+import { shown } from "../records/shown.ts";
 import { refuse } from "../refusal.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
@@ -41,21 +45,7 @@ export const contactAddresses: AddressOwner = {
 export const CONTACT_COLUMNS = [
   "id",
   "user_id",
-  "first_name",
-  "last_name",
-  "email",
-  "phone",
-  "phone_secondary",
-  "primary_phone",
-  "preferred_twilio_number_id",
-  "company_id",
-  "position",
-  "city",
-  "source",
-  "notes",
-  "avatar_color",
-  "ilvy_briefing",
-  "status_id",
+  ...keysOf(CONTACT_FIELDS),
   "last_contacted_at",
   "created_at",
   "updated_at",
@@ -68,6 +58,11 @@ export function contactById(db: Db, id: string): ContactRecord {
   );
   if (!contact) throw refuse("NOT_FOUND", "This contact is no longer there.");
   return contact;
+}
+
+/** As screens see it. */
+export function shownContact(db: Db, id: string): Contact {
+  return shown(db, CONTACT_ROWS, id);
 }
 
 export function createContact(tx: Tx, fields: ContactFields): ContactRecord {
@@ -84,10 +79,13 @@ export function createContact(tx: Tx, fields: ContactFields): ContactRecord {
 export function updateContact(
   tx: Tx,
   id: string,
-  { custom_fields = {}, ...patch }: ContactFields,
+  fields: ContactFields,
+  began?: ContactFields,
 ): ContactRecord {
   const before = contactById(tx, id);
-  const changes = changesOf(before, stored(patch));
+  const { custom_fields = {}, ...patch } = stored(fields);
+  if (began) keepOthersChanges(shownContact(tx, id), { custom_fields, ...patch }, stored(began));
+  const changes = changesOf(before, patch);
   if (changes) checkLinks(tx, changes);
   const hasNewValues = setCustomFieldValues(tx, "contact", id, custom_fields);
   if (!changes && !hasNewValues) return before;
@@ -128,10 +126,8 @@ function logContact(tx: Tx, contact: ContactRecord, action: "created" | "updated
   });
 }
 
-type Columns = Omit<ContactFields, "custom_fields">;
-
 /** Numbers that can be read are kept in one form, so that they are found and compared; others as they were typed. */
-function stored(given: Columns): Columns {
+function stored<Given extends Partial<ContactFields>>(given: Given): Given {
   const columns = { ...given };
   if (columns.first_name === null) columns.first_name = "";
   for (const name of ["phone", "phone_secondary"] as const) {

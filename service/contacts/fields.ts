@@ -1,29 +1,13 @@
 /** What requests about contacts may hold. */
 import { z } from "zod";
 import { BULK_FIELDS, CONSENT_CHANNELS } from "../../domain/api/contacts.ts";
-import { idList, line, prose, text } from "../http/read.ts";
-import { fieldValues } from "../tags/custom-fields.ts";
+import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
+import { idList, line, text } from "../http/read.ts";
+import { bodiesOf } from "../records/bodies.ts";
 
 const id = text(100);
 
-export const contactFields = z.object({
-  first_name: line(),
-  last_name: line(),
-  email: line(320),
-  phone: line(100),
-  phone_secondary: line(100),
-  primary_phone: z.enum(["phone", "phone_secondary"]).nullish(),
-  preferred_twilio_number_id: line(100),
-  company_id: line(100),
-  position: line(),
-  city: line(),
-  source: line(),
-  notes: prose(200_000),
-  avatar_color: line(20),
-  ilvy_briefing: prose(),
-  status_id: line(100),
-  custom_fields: fieldValues.optional(),
-});
+export const { created: newContact, patch: contactPatch } = bodiesOf(CONTACT_FIELDS);
 
 export const bulkUpdate = z.union([
   z.object({ ids: idList, set: z.partialRecord(z.enum(BULK_FIELDS), line()) }),

@@ -14,21 +14,19 @@ import type { App, Area } from "../area.ts";
 import { count, readBody, readQuery, text } from "../http/read.ts";
 import { addressRoutes } from "../records/addresses.ts";
 import { recycleRoutes } from "../records/routes.ts";
-import type { Db } from "../store/sqlite.ts";
 import { customFieldValuesOf } from "../tags/custom-fields.ts";
-import { tagsOf } from "../tags/tags.ts";
 import { updateContacts } from "./bulk.ts";
 import { clearConsent, consentOf, recordConsent } from "./consent.ts";
 import {
   CONTACT_COLUMNS,
   contactAddresses,
-  contactById,
   contactKind,
   createContact,
+  shownContact,
   updateContact,
 } from "./contacts.ts";
 import { duplicateGroups } from "./duplicates.ts";
-import { bulkUpdate, consent, contactFields, merge } from "./fields.ts";
+import { bulkUpdate, consent, contactPatch, merge, newContact } from "./fields.ts";
 import { mergeContacts } from "./merge.ts";
 import { contactSteps, contactTables } from "./schema.ts";
 
@@ -81,36 +79,28 @@ function manyRoutes(app: App): void {
 
 function oneRoutes(app: App): void {
   app.post("/contacts", async (c) => {
-    const fields = await readBody(c, contactFields);
-    const contact = c.var.account.write((tx) => createContact(tx, fields));
-    return c.json({ contact } satisfies ContactReply, 201);
+    const fields = await readBody(c, newContact);
+    const { account } = c.var;
+    const { id } = account.write((tx) => createContact(tx, fields));
+    return c.json({ contact: shownContact(account, id) } satisfies ContactReply, 201);
   });
 
-  app.get("/contacts/:id", (c) =>
-    c.json({
-      contact: contactDetail(c.var.account, c.req.param("id")),
-    } satisfies ContactDetailReply),
-  );
+  app.get("/contacts/:id", (c) => {
+    const { account } = c.var;
+    const id = c.req.param("id");
+    const contact = {
+      ...shownContact(account, id),
+      custom_fields: customFieldValuesOf(account, id),
+    };
+    return c.json({ contact } satisfies ContactDetailReply);
+  });
 
   app.patch("/contacts/:id", async (c) => {
-    const patch = await readBody(c, contactFields);
-    const contact = c.var.account.write((tx) => updateContact(tx, c.req.param("id"), patch));
-    return c.json({ contact } satisfies ContactReply);
+    const { before, ...patch } = await readBody(c, contactPatch);
+    const { account } = c.var;
+    const { id } = account.write((tx) => updateContact(tx, c.req.param("id"), patch, before));
+    return c.json({ contact: shownContact(account, id) } satisfies ContactReply);
   });
-}
-
-function contactDetail(db: Db, id: string): ContactDetailReply["contact"] {
-  const contact = contactById(db, id);
-  const company = db.get<{ name: string }>(
-    "SELECT name FROM companies WHERE id = ? AND deleted_at IS NULL",
-    contact.company_id,
-  );
-  return {
-    ...contact,
-    company_name: company?.name ?? null,
-    tags: tagsOf(db, "contacts", id),
-    custom_fields: customFieldValuesOf(db, id),
-  };
 }
 
 function consentRoutes(app: App): void {

@@ -3,7 +3,10 @@
  * filled in, and the others are gone for good.
  */
 import type { ContactRecord, MergeBody } from "../../domain/api/contacts.ts";
+import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
+import { keysOf } from "../../domain/fields/table.ts";
 import { smsPhoneOf } from "../../domain/phone.ts";
+import { foldText } from "../../domain/text.ts";
 import { refreshSearch } from "../records/search.ts";
 import { faulty } from "../refusal.ts";
 import { type Tx, update } from "../store/account.ts";
@@ -55,19 +58,9 @@ function mergeOne(tx: Tx, kept: ContactRecord, other: ContactRecord): void {
 }
 
 const PHONES = ["phone", "phone_secondary"] as const;
-const BLANKS = [
-  "last_name",
-  "email",
-  "preferred_twilio_number_id",
-  "company_id",
-  "position",
-  "city",
-  "source",
-  "notes",
-  "avatar_color",
-  "ilvy_briefing",
-  "status_id",
-] as const;
+const FIELDS = keysOf(CONTACT_FIELDS);
+const FILLING = FIELDS.filter((name) => CONTACT_FIELDS[name].merge !== "own");
+const NOTED = FIELDS.filter((name) => CONTACT_FIELDS[name].merge === "noted");
 
 /** What the kept contact takes over, and what of the other's details has no place, as text. */
 function fillBlanks(
@@ -76,9 +69,8 @@ function fillBlanks(
 ): { filled: Partial<ContactRecord>; left: string } {
   const filled: ReturnType<typeof fillBlanks>["filled"] = {};
   if (!kept.first_name && !kept.last_name) filled.first_name = other.first_name;
-  for (const name of BLANKS) {
-    if (!kept[name] && other[name]) filled[name] = other[name];
-  }
+  const taken = FILLING.filter((name) => !kept[name] && other[name]);
+  Object.assign(filled, Object.fromEntries(taken.map((name) => [name, other[name]])));
   if ((other.last_contacted_at ?? "") > (kept.last_contacted_at ?? "")) {
     filled.last_contacted_at = other.last_contacted_at;
   }
@@ -96,15 +88,13 @@ function fillBlanks(
     const texted = smsPhoneOf(other);
     filled.primary_phone = PHONES.find((name) => texted && filled[name] === texted) ?? null;
   }
-  if (other.email && kept.email && !isSameAddress(other.email, kept.email)) {
-    left.push(`Email: ${other.email}`);
+  for (const name of NOTED) {
+    const [own, others] = [kept[name], other[name]];
+    if (own && others && foldText(own) !== foldText(others)) {
+      left.push(`${CONTACT_FIELDS[name].title}: ${others}`);
+    }
   }
-  if (other.notes && kept.notes && other.notes !== kept.notes) left.push(`Notes: ${other.notes}`);
   return { filled, left: left.join("\n") };
-}
-
-function isSameAddress(a: string, b: string): boolean {
-  return a.trim().toLowerCase() === b.trim().toLowerCase();
 }
 
 function moveLinks(tx: Tx, keptId: string, otherId: string): void {

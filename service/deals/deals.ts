@@ -1,9 +1,11 @@
 /** Deals: the one way in which routes, imports and other areas create, change and move them. */
-import type { DealFields, DealRecord, DealStageRecord } from "../../domain/api/deals.ts";
+import type { Deal, DealFields, DealRecord, DealStageRecord } from "../../domain/api/deals.ts";
 import type { EventPayloads, Gone, StageMove } from "../../domain/events.ts";
-import { changesOf } from "../records/changes.ts";
+import { DEAL_ROWS } from "../../domain/rows/deals.ts";
+import { changesOf, keepOthersChanges } from "../records/changes.ts";
 import type { RecordKind } from "../records/lifecycle.ts";
 import { checkLinks } from "../records/links.ts";
+import { shown } from "../records/shown.ts";
 import { refuse } from "../refusal.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
@@ -24,6 +26,11 @@ export function dealById(db: Db, id: string): DealRecord {
   return deal;
 }
 
+/** As screens see it. */
+export function shownDeal(db: Db, id: string): Deal {
+  return shown(db, DEAL_ROWS, id);
+}
+
 export function createDeal(tx: Tx, fields: DealFields & { title: string }): DealRecord {
   const { custom_fields = {}, stage_id, position, ...columns } = fields;
   checkLinks(tx, columns);
@@ -41,8 +48,9 @@ export function createDeal(tx: Tx, fields: DealFields & { title: string }): Deal
   return deal;
 }
 
-export function updateDeal(tx: Tx, id: string, patch: DealFields): DealRecord {
+export function updateDeal(tx: Tx, id: string, patch: DealFields, began?: DealFields): DealRecord {
   const before = dealById(tx, id);
+  if (began) keepOthersChanges(shownDeal(tx, id), patch, began);
   const { custom_fields = {}, stage_id, position, ...columns } = patch;
   const from = findStage(tx, before.stage_id);
   const to = stage_id && stage_id !== before.stage_id ? stageById(tx, stage_id) : undefined;

@@ -1,3 +1,5 @@
+import { refuse } from "../refusal.ts";
+
 /**
  * The fields by which a patch differs from what is stored, or null when it changes nothing: a request that is repeated
  * after a lost reply must not tell the log, webhooks and workflows twice.
@@ -8,4 +10,42 @@ export function changesOf<Patch extends object>(before: object, patch: Patch): P
     ([name, value]) => value !== undefined && value !== stored[name],
   );
   return changes.length > 0 ? (Object.fromEntries(changes) as Patch) : null;
+}
+
+type Values = Record<string, unknown>;
+
+interface Fields {
+  custom_fields?: Record<string, string | null>;
+}
+
+/**
+ * Two people may have the same record open: what each changes is kept, unless both changed the same field. `before` is
+ * what the user began from, as far as it was changed. What is stored already counts as changed by this very request,
+ * which may come a second time.
+ */
+export function keepOthersChanges(
+  record: { custom_field_values?: string },
+  { custom_fields = {}, ...patch }: Fields,
+  { custom_fields: valuesBefore = {}, ...before }: Fields = {},
+): void {
+  const values = JSON.parse(record.custom_field_values ?? "{}");
+  const present = {
+    ...changedTwice({ ...record }, patch, before),
+    ...nested("custom_fields", changedTwice(values, custom_fields, valuesBefore)),
+  };
+  if (Object.keys(present).length === 0) return;
+  throw refuse("CHANGED", "Somebody else has changed the same in the meantime.", { present });
+}
+
+/** The present values of the fields that are neither what the user began from nor what they are to be. */
+function changedTwice(now: Values, next: Values, before: Values): Values {
+  const differs = (name: string, other: Values) => (now[name] || null) !== (other[name] || null);
+  const names = Object.keys(before).filter(
+    (name) => Object.hasOwn(next, name) && differs(name, before) && differs(name, next),
+  );
+  return Object.fromEntries(names.map((name) => [name, now[name] || null]));
+}
+
+function nested(name: string, fields: Values): Values {
+  return Object.keys(fields).length > 0 ? { [name]: fields } : {};
 }

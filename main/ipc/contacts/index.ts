@@ -1,12 +1,10 @@
 /** Contacts, and what they agreed to. */
 import {
-  type Contact,
   contactConsent,
   contacts,
   type DuplicateProbe,
   type FoundContact,
 } from "../../../bridge/contract/contacts.ts";
-import type { JsonText } from "../../../bridge/frame.ts";
 import type {
   BulkChange,
   BulkUpdateReply,
@@ -17,11 +15,13 @@ import type {
   MergeReply,
 } from "../../../domain/api/contacts.ts";
 import type { DeletionReply } from "../../../domain/api/records.ts";
+import { CONTACT_ROWS } from "../../../domain/rows/contacts.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import { workerApi } from "../../account/worker-api.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
 import { given } from "../given.ts";
 import { bulkDeleteInChunks } from "../records/bulk-delete.ts";
+import { readRow } from "../records/read.ts";
 import {
   byName,
   contactsWhere,
@@ -38,20 +38,16 @@ const contactPath = (id: string) => `/contacts/${encodeURIComponent(id)}`;
 export function registerContactsHandlers(endpoint: Endpoint): void {
   serve(endpoint, contacts, {
     list: listContacts,
-    get: getContact,
+    get: (id) => readRow(CONTACT_ROWS, id),
     async create(fields) {
-      const { contact } = await workerApi<ContactReply>("/contacts", {
-        method: "POST",
-        body: fields,
-      });
-      // The contact is stored: a failed read must not tempt anyone to store it twice.
-      const row = await getContact(contact.id).catch(() => null);
-      return row ?? (contact as unknown as Contact);
+      const request = { method: "POST", body: fields } as const;
+      return (await workerApi<ContactReply>("/contacts", request)).contact;
     },
-    async update(id, patch) {
-      const body = given(patch);
-      if (Object.keys(body).length > 0) await workerApi(contactPath(id), { method: "PATCH", body });
-      return getContact(id);
+    async update(id, patch, before) {
+      const fields = given(patch);
+      if (Object.keys(fields).length === 0) return readRow(CONTACT_ROWS, id);
+      const body = { ...fields, before };
+      return (await workerApi<ContactReply>(contactPath(id), { method: "PATCH", body })).contact;
     },
     async delete(id) {
       await workerApi(contactPath(id), { method: "DELETE" });
@@ -71,15 +67,6 @@ export function registerContactsHandlers(endpoint: Endpoint): void {
       workerApi<MergeReply>("/contacts/merge", { method: "POST", body: { keep_id, merge_ids } }),
   });
   registerConsent(endpoint);
-}
-
-async function getContact(id: string): Promise<Contact | null> {
-  const [contact] = parsed(await contactsWhere({ sql: "c.id = ?", args: [id] }, 1));
-  return contact ?? null;
-}
-
-function parsed<Value>({ pieces }: JsonText<Value>): Value {
-  return JSON.parse(Buffer.concat(pieces).toString());
 }
 
 async function findContacts(text: string): Promise<FoundContact[]> {

@@ -5,17 +5,11 @@ import type {
   PickedContact,
 } from "../../../bridge/contract/contacts.ts";
 import type { JsonText } from "../../../bridge/frame.ts";
+import { COMPANY_OF_CONTACT, CONTACT_ROWS } from "../../../domain/rows/contacts.ts";
+import { jsonRow, only } from "../../../domain/rows/sql.ts";
 import { foldText } from "../../../domain/text.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import type { SqlValue } from "../../account/cloud-query.ts";
-import {
-  addressesText,
-  columnsOf,
-  fieldValuesText,
-  jsonRow,
-  optedOutText,
-  tagsJson,
-} from "../records/sql.ts";
 
 /** A condition with its values. */
 export interface Condition {
@@ -27,51 +21,26 @@ const LIMIT = 50_000;
 const MOST_WORDS = 100;
 const NOTHING: Condition = { sql: "0", args: [] };
 
-const DEAL_VALUE = `coalesce((SELECT sum(d.value_cents) FROM deals d
-  WHERE d.contact_id = c.id AND d.deleted_at IS NULL), 0)`;
+const { fields: ROW, joins: JOINS } = CONTACT_ROWS;
 
-const PICKED: Record<keyof PickedContact, string> = {
-  ...columnsOf("c", [
-    "id",
-    "first_name",
-    "last_name",
-    "email",
-    "phone",
-    "phone_secondary",
-    "primary_phone",
-    "company_id",
-    "city",
-    "avatar_color",
-    "last_contacted_at",
-  ]),
-  company_name: "o.name",
-  deal_value_cents: DEAL_VALUE,
-  tags: tagsJson("contact", "c.id"),
-  status: `CASE WHEN s.id IS NOT NULL THEN json_object(
-    'id', s.id, 'name', s.name, 'color', coalesce(s.color, '#0EA5E9'), 'position', s.position,
-    'is_default', json(iif(s.is_default = 1, 'true', 'false'))) END`,
-  status_id: "s.id",
-};
-
-const ROW: Record<keyof Contact, string> = {
-  ...PICKED,
-  ...columnsOf("c", [
-    "preferred_twilio_number_id",
-    "position",
-    "source",
-    "notes",
-    "ilvy_briefing",
-    "created_at",
-    "updated_at",
-  ]),
-  addresses_json: addressesText("contact", "c.id"),
-  custom_field_values: fieldValuesText("contact", "c.id"),
-  unsubscribed_channels: `CASE ${optedOutText("c")}
-    WHEN '' THEN json('[]') WHEN 'sms' THEN json('["sms"]') WHEN 'email' THEN json('["email"]')
-    ELSE json('["sms","email"]') END`,
-};
-
-const COMPANY = "LEFT JOIN companies o ON o.id = c.company_id AND o.deleted_at IS NULL";
+const PICKED: Record<keyof PickedContact, string> = only(ROW, [
+  "id",
+  "first_name",
+  "last_name",
+  "email",
+  "phone",
+  "phone_secondary",
+  "primary_phone",
+  "company_id",
+  "company_name",
+  "city",
+  "avatar_color",
+  "last_contacted_at",
+  "deal_value_cents",
+  "tags",
+  "status",
+  "status_id",
+]);
 
 /** Finds and orders the ids first: whole rows are too long to be sorted by the thousand. */
 async function contactRows<Row>(
@@ -83,12 +52,11 @@ async function contactRows<Row>(
   const found = conditions.map(({ sql }) => ` AND (${sql})`).join("");
   return cloudDb.rawJson<Row[]>(
     `SELECT ${jsonRow(fields)} FROM (
-       SELECT c.rowid AS place FROM contacts c ${COMPANY}
+       SELECT c.rowid AS place FROM contacts c ${COMPANY_OF_CONTACT}
        WHERE c.user_id = ? AND c.deleted_at IS NULL${found}
        ORDER BY ${orderBy} LIMIT ? OFFSET ?
      ) page
-     CROSS JOIN contacts c ON c.rowid = page.place ${COMPANY}
-     LEFT JOIN contact_statuses s ON s.id = c.status_id AND s.deleted_at IS NULL`,
+     CROSS JOIN contacts c ON c.rowid = page.place ${JOINS}`,
     [await cloudDb.getUserId(), ...conditions.flatMap(({ args }) => args), limit, offset],
   );
 }
@@ -186,8 +154,8 @@ const ORDERS = new Map<string, Order>([
       "(SELECT count(*) FROM contact_tags l WHERE l.contact_id = c.id AND l.deleted_at IS NULL)",
     ),
   ],
-  ["deal_value_cents", plain(DEAL_VALUE)],
-  ["value", plain(DEAL_VALUE)],
+  ["deal_value_cents", plain(ROW.deal_value_cents)],
+  ["value", plain(ROW.deal_value_cents)],
   ["created_at", plain("c.created_at")],
   ["last_contacted_at", blanksLast("c.last_contacted_at")],
   ["updated_at", plain("c.updated_at")],

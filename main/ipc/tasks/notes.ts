@@ -1,10 +1,10 @@
 /** Notes on contacts, companies and deals. */
 import { type NoteListOptions, notes } from "../../../bridge/contract/tasks.ts";
 import type { Note, NoteReply } from "../../../domain/api/tasks.ts";
+import { columnsOf, jsonRow } from "../../../domain/rows/sql.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import { workerApi } from "../../account/worker-api.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
-import { columnsOf, jsonRow } from "../records/sql.ts";
 
 const MOST = 50_000;
 

@@ -2,11 +2,15 @@
 
 import type { Company } from "../../../bridge/contract/companies.ts";
 import type { Contact } from "../../../bridge/contract/contacts.ts";
-import type { ListedDeal } from "../../../bridge/contract/deals.ts";
+import type { Deal } from "../../../bridge/contract/deals.ts";
 import type { CustomField, ListedView } from "../../../bridge/contract/tags.ts";
 import type { DealStageRecord } from "../../../domain/api/deals.ts";
 import type { TagRecord } from "../../../domain/api/tags.ts";
 import type { Task } from "../../../domain/api/tasks.ts";
+import { COMPANY_FIELDS } from "../../../domain/fields/companies.ts";
+import { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
+import { DEAL_FIELDS } from "../../../domain/fields/deals.ts";
+import { blank } from "../../../domain/fields/table.ts";
 import { avatarColorFor } from "../../ui/names.ts";
 
 const HOUR = 60 * 60 * 1000;
@@ -59,23 +63,17 @@ export const contacts: Contact[] = times(64, (n) => {
   const firstWord = company.toLowerCase().split(/[^a-z]/)[0];
   return {
     ...stored,
+    ...blank(CONTACT_FIELDS),
     id: `c${n}`,
     first_name: firstName,
     last_name: round > 0 ? `${lastName} ${round + 1}` : lastName,
     email: `${firstName}.${lastName.replace("'", "")}@${firstWord}.example.com`.toLowerCase(),
     phone,
-    phone_secondary: null,
     primary_phone: "phone" as const,
-    preferred_twilio_number_id: null,
     company_id: `co${n % 8}`,
     company_name: company,
-    position: null,
     city,
-    source: null,
-    notes: null,
     avatar_color: avatarColorFor(`${firstName} ${lastName}`),
-    ilvy_briefing: null,
-    status_id: null,
     status: null,
     last_contacted_at: fromNow(-7 * n * HOUR),
     created_at: daysFromNow(-n),
@@ -91,14 +89,12 @@ export const companies: Company[] = times(8, (i) => {
   const { company, city } = sample(i);
   return {
     ...stored,
+    ...blank(COMPANY_FIELDS),
     id: `co${i}`,
     name: company,
     industry: first(["Construction", "Retail", "Hospitality", "Services"], i),
     website: `https://${company.toLowerCase().replace(/[^a-z]+/g, "-")}.example.com`,
     city,
-    state: null,
-    country: null,
-    notes: null,
     contact_count: 3 + i,
     deal_count: i % 3,
     revenue_cents: (i % 3) * 480_000,
@@ -133,10 +129,11 @@ export const stages: DealStageRecord[] = [
 
 const JOBS = ["Kitchen refit", "Staircase", "Reception desk", "Built-in wardrobe"];
 
-export const deals: ListedDeal[] = times(14, (n) => {
+export const deals: Deal[] = times(14, (n) => {
   const { firstName, lastName, company } = sample(n);
   const stage = stages[n % 4] as DealStageRecord;
   return {
+    ...blank(DEAL_FIELDS),
     id: `d${n}`,
     title: `${first(JOBS, n)} — ${firstName}`,
     value_cents: (n + 2) * 340_000,
@@ -152,8 +149,7 @@ export const deals: ListedDeal[] = times(14, (n) => {
     company_id: `co${n % 8}`,
     company_name: company,
     close_date: n % 3 === 0 ? daysFromNow(n).slice(0, 10) : null,
-    notes: null,
-    lost_reason: null,
+    custom_field_values: "{}",
     tags: n % 5 === 0 ? tagged(1) : [],
     created_at: daysFromNow(-3 * n),
     updated_at: daysFromNow(-n),

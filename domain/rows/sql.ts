@@ -1,9 +1,25 @@
 /**
- * Pieces of SQL that the lists of records share. A list is one statement whose rows are finished JSON objects, so that
- * the answer goes to the page without being parsed on the way.
+ * How records are read: `contacts.ts` beside it says it for contacts, and so on. A list, one record and the reply to a
+ * write are the same row. Each is finished JSON, so that a list goes to the page without being parsed on the way.
  */
 
-import { ADDRESS_FIELDS } from "../../../domain/api/records.ts";
+import { ADDRESS_FIELDS } from "../api/records.ts";
+
+export interface Rows<Row> {
+  table: string;
+  /** What the table is called in the SQL. */
+  as: string;
+  /** Its column of the account's id. A plus before it keeps the planner from finding rows by what all have in common. */
+  user: string;
+  joins?: string;
+  /** What stands in each field, as SQL. */
+  fields: { [Name in keyof Row]: string };
+}
+
+/** For SELECT: rows as JSON objects, with the names that conditions may use. */
+export function selectJson<Row>({ table, as, joins = "", fields }: Rows<Row>): string {
+  return `SELECT ${jsonRow(fields)} AS json FROM ${table} ${as} ${joins}`;
+}
 
 type Owner = "contact" | "company" | "deal";
 
@@ -13,8 +29,19 @@ export function jsonRow(fields: Record<string, string>): string {
   return `json_object(${pairs.join(", ")})`;
 }
 
+/** Some of the fields of a row. */
+export function only<Name extends string>(
+  fields: Record<Name, string>,
+  names: readonly Name[],
+): Record<Name, string> {
+  return Object.fromEntries(names.map((name) => [name, fields[name]])) as Record<Name, string>;
+}
+
 /** Columns of a table under their own names. */
-export function columnsOf<Name extends string>(alias: string, names: Name[]): Record<Name, string> {
+export function columnsOf<Name extends string>(
+  alias: string,
+  names: readonly Name[],
+): Record<Name, string> {
   return Object.fromEntries(names.map((name) => [name, `${alias}.${name}`])) as Record<
     Name,
     string

@@ -1,0 +1,29 @@
+/** The fields of a company; `table.ts` tells what follows from them. */
+import type { FieldTable } from "./table.ts";
+
+/** A middle dot in a header stands for a space, an underscore, a hyphen or nothing. */
+export const COMPANY_FIELDS = {
+  name: {
+    title: "Company name",
+    type: "name",
+    headers: "company, company·name, name, organization, business",
+    printed: false,
+  },
+  industry: { title: "Industry", type: "line", headers: "industry", printed: true },
+  website: { title: "Website", type: "line", headers: "website, web, url, domain", printed: true },
+  city: { title: "City", type: "line", headers: "city", printed: true },
+  state: {
+    title: "State / Province",
+    type: "line",
+    headers: "state, province, region",
+    printed: false,
+  },
+  country: { title: "Country", type: "line", headers: "country", printed: false },
+  notes: {
+    title: "Notes",
+    type: "text",
+    longest: 200_000,
+    headers: "note, notes",
+    printed: false,
+  },
+} as const satisfies FieldTable;

@@ -1,0 +1,109 @@
+/** The fields of a contact; `table.ts` tells what follows from them. */
+import type { Field } from "./table.ts";
+
+interface ContactField extends Field {
+  /**
+   * Of two contacts that are merged, the kept one's value stays. The other's fills a blank; where they differ, it is
+   * told in a note if it is "noted". With "own", the merge has a rule for it.
+   */
+  merge: "fills" | "noted" | "own";
+}
+
+export const CONTACT_FIELDS = {
+  first_name: {
+    title: "First name",
+    type: "line",
+    headers: "first name, firstname, first",
+    printed: false,
+    merge: "own",
+  },
+  last_name: {
+    title: "Last name",
+    type: "line",
+    headers: "last name, lastname, last, surname",
+    printed: false,
+    merge: "fills",
+  },
+  email: {
+    title: "Email",
+    type: "line",
+    longest: 320,
+    headers: "email, email address, e mail",
+    printed: true,
+    merge: "noted",
+  },
+  phone: {
+    title: "Phone",
+    type: "phone",
+    headers: "phone, phone number, mobile, cell",
+    printed: true,
+    merge: "own",
+  },
+  phone_secondary: {
+    title: "Phone 2",
+    type: "phone",
+    headers: "phone 2, phone2, phone secondary, secondary phone, work phone, office phone, office",
+    printed: false,
+    merge: "own",
+  },
+  primary_phone: {
+    title: "Number for texts",
+    type: ["phone", "phone_secondary"],
+    headers: null,
+    printed: false,
+    merge: "own",
+  },
+  preferred_twilio_number_id: {
+    title: "Preferred SMS sender",
+    type: "link",
+    headers: null,
+    printed: false,
+    merge: "fills",
+  },
+  company_id: { title: "Company", type: "link", headers: null, printed: false, merge: "fills" },
+  position: {
+    title: "Position",
+    type: "line",
+    headers: "position, title, job title, role",
+    printed: false,
+    merge: "noted",
+  },
+  city: {
+    title: "City",
+    type: "line",
+    headers: "city, location, town",
+    printed: true,
+    merge: "noted",
+  },
+  source: {
+    title: "Source",
+    type: "line",
+    headers: "source, lead source",
+    printed: true,
+    merge: "noted",
+  },
+  notes: {
+    title: "Notes",
+    type: "text",
+    longest: 200_000,
+    headers: "notes, note, comment, comments, description",
+    printed: false,
+    merge: "noted",
+  },
+  avatar_color: {
+    title: "Colour",
+    type: "line",
+    longest: 20,
+    headers: null,
+    printed: false,
+    merge: "fills",
+  },
+  ilvy_briefing: {
+    title: "Briefing",
+    type: "text",
+    headers: null,
+    printed: false,
+    merge: "noted",
+  },
+  status_id: { title: "Status", type: "link", headers: null, printed: false, merge: "fills" },
+} as const satisfies Record<string, ContactField>;

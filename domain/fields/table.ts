@@ -1,0 +1,71 @@
+/**
+ * The fields of a record that its user fills in stand in one table, `contacts.ts` for one, each in one line. Types,
+ * what a request may hold, columns, rows, merging, files, print and the preview follow from it. A new field takes
+ * besides that line a step in the service's `schema.ts`, and its place in the form.
+ */
+
+export interface Field {
+  /** What people know it by: in the choices of an import, on paper, in notes. */
+  title: string;
+  type: FieldType;
+  /** In characters, where it isn't what its type takes by itself. */
+  longest?: number;
+  /** Tables of people's own programs have a column for it; these are the headers that mean it. Null: they have none. */
+  headers: string | null;
+  /** Stands among the details of a printed record. */
+  printed: boolean;
+}
+
+type FieldType =
+  /** One line that is never blank. */
+  | "name"
+  | "line"
+  /** Several lines. */
+  | "text"
+  | "phone"
+  /** YYYY-MM-DD, or a time. */
+  | "day"
+  /** A whole number from 0, never null. */
+  | "count"
+  /** The id of another record. */
+  | "link"
+  /** One of these. */
+  | readonly string[];
+
+export type FieldTable = Readonly<Record<string, Field>>;
+
+type Value<Type> = Type extends "name"
+  ? string
+  : Type extends "count"
+    ? number
+    : Type extends readonly (infer Choice)[]
+      ? Choice | null
+      : string | null;
+
+/** The values of a stored record. */
+export type Values<T extends FieldTable> = { -readonly [K in keyof T]: Value<T[K]["type"]> };
+
+/** The keys of the fields that files have a column for. */
+export type FileKey<T extends FieldTable> = {
+  [K in keyof T]: T[K]["headers"] extends string ? K : never;
+}[keyof T];
+
+export function keysOf<T extends FieldTable>(table: T): (keyof T & string)[] {
+  return Object.keys(table);
+}
+
+export function fileKeys<T extends FieldTable>(table: T): (FileKey<T> & string)[] {
+  return keysOf(table).filter((key) => table[key]?.headers != null) as (FileKey<T> & string)[];
+}
+
+/** A record that says nothing. */
+export function blank<T extends FieldTable>(table: T): Values<T> {
+  const nothing = { name: "", count: 0 };
+  const entries = Object.entries(table).map(([key, { type }]) => [
+    key,
+    typeof type === "string" && Object.hasOwn(nothing, type)
+      ? nothing[type as keyof typeof nothing]
+      : null,
+  ]);
+  return Object.fromEntries(entries);
+}

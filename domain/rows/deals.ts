@@ -1,0 +1,29 @@
+/** How deals are read. */
+import type { Deal } from "../api/deals.ts";
+import { DEAL_FIELDS } from "../fields/deals.ts";
+import { keysOf } from "../fields/table.ts";
+import { columnsOf, fieldValuesText, type Rows, tagsJson } from "./sql.ts";
+
+export const DEAL_ROWS: Rows<Required<Deal>> = {
+  table: "deals",
+  as: "d",
+  user: "+d.user_id",
+  joins: `LEFT JOIN deal_stages s ON s.id = d.stage_id AND s.deleted_at IS NULL
+    LEFT JOIN contacts c ON c.id = d.contact_id AND c.deleted_at IS NULL
+    LEFT JOIN companies o ON o.id = d.company_id AND o.deleted_at IS NULL`,
+  fields: {
+    ...columnsOf("d", ["id", ...keysOf(DEAL_FIELDS), "created_at", "updated_at"]),
+    stage_name: "s.name",
+    stage_color: "s.color",
+    is_won: "coalesce(s.is_won, 0)",
+    is_lost: "coalesce(s.is_lost, 0)",
+    contact_name: "trim(c.first_name || ' ' || coalesce(c.last_name, ''))",
+    company_name: "o.name",
+    won_at: `CASE WHEN s.is_won = 1 THEN coalesce(
+      (SELECT a.occurred_at FROM activity a
+       WHERE a.entity_type = 'deal' AND a.entity_id = d.id AND a.action = 'won'
+       ORDER BY a.occurred_at DESC LIMIT 1), d.updated_at) END`,
+    tags: tagsJson("deal", "d.id"),
+    custom_field_values: fieldValuesText("deal", "d.id"),
+  },
+};
