@@ -16,6 +16,8 @@ export const REFUSALS = {
   RATE_LIMITED: 429,
   INTERNAL: 500,
   STORAGE_FULL: 507,
+  FILES_FULL: 409,
+  RECORDS_UNAVAILABLE: 503,
   SQL_REFUSED: 400,
   DEAL_STAGE_IN_USE: 409,
   EMAIL_TAKEN: 409,
@@ -28,6 +30,8 @@ export const REFUSALS = {
   MAIL_NOT_SENT: 502,
   MFA_REQUIRED: 401,
   WRONG_CODE: 401,
+  /** What was sealed can't be opened: the service's key is gone. */
+  KEY_LOST: 409,
   WRONG_PASSWORD: 401,
 } as const;
 

@@ -1,5 +1,6 @@
 /** The codes of an authenticator app (time-based one-time passwords), and the recovery codes in its place. */
-import { createHmac, randomInt, timingSafeEqual } from "node:crypto";
+import { argon2, createHash, createHmac, randomInt, timingSafeEqual } from "node:crypto";
+import { promisify } from "node:util";
 
 const SECONDS = 30;
 /** Clocks differ, and typing takes time. */
@@ -41,6 +42,24 @@ export function makeRecoveryCode(): string {
 /** Codes are typed with blanks, dashes and small letters. */
 export function plainCode(typed: string): string {
   return typed.replace(/[\s-]/g, "").toUpperCase();
+}
+
+const derive = promisify(argon2);
+
+/**
+ * What is kept of a recovery code. It is slow to work out, since the codes are short, and takes no key of the service:
+ * whoever lost that key needs the codes most.
+ */
+export async function hashRecoveryCode(userId: string, typed: string): Promise<string> {
+  const hash = await derive("argon2id", {
+    message: plainCode(typed),
+    nonce: createHash("sha256").update(userId).digest(),
+    parallelism: 1,
+    tagLength: 32,
+    memory: 19_456,
+    passes: 2,
+  });
+  return `argon2id$${hash.toString("base64url")}`;
 }
 
 export function toBase32(bytes: Uint8Array): string {

@@ -1,7 +1,7 @@
 /** Whether somebody is who they say: by password, and by a code where the account asks for one. */
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
-import { plainCode, stepOfCode } from "./codes.ts";
+import { hashRecoveryCode, plainCode, stepOfCode } from "./codes.ts";
 import { type Identity, identityById } from "./directory.ts";
 import { isPassword } from "./passwords.ts";
 import { limitTries } from "./tries.ts";
@@ -20,7 +20,7 @@ export function proveUser(
   return limitTries(service, `prove:${userId}`, async () => {
     const identity = identityById(service.directory, userId);
     await checkPassword(identity, password);
-    checkSecondFactor(service, identity, code);
+    await checkSecondFactor(service, identity, code);
     return identity;
   });
 }
@@ -38,29 +38,39 @@ export async function checkPassword(identity: Identity, password: string): Promi
 }
 
 /** Lets accounts without two-factor sign-in pass. */
-export function checkSecondFactor(service: Service, identity: Identity, code = ""): void {
+export async function checkSecondFactor(
+  service: Service,
+  identity: Identity,
+  code = "",
+): Promise<void> {
   if (!identity.mfa_enabled_at) return;
   if (!code.trim()) {
     throw refuse("MFA_REQUIRED", "Enter the code from your authenticator app, or a recovery code.");
   }
-  checkCode(service, identity, code);
+  await checkCode(service, identity, code);
 }
 
 /** Uses up a code of the authenticator or a recovery code; neither is good twice. */
-export function checkCode(service: Service, identity: Identity, typed: string): void {
+export async function checkCode(
+  service: Service,
+  identity: Identity,
+  typed: string,
+): Promise<void> {
   const code = plainCode(typed);
   const used = /^\d{6}$/.test(code)
     ? useAuthenticatorCode(service, identity, code)
-    : useRecoveryCode(service, identity, code);
+    : await useRecoveryCode(service, identity, code);
   if (!used) {
+    // Older recovery codes need the service's key too, and may be right.
+    authenticatorSecret(service, identity);
     throw refuse("WRONG_CODE", "That code isn't right, or it was used already. Try the next one.");
   }
 }
 
 function useAuthenticatorCode(service: Service, identity: Identity, code: string): boolean {
-  const { id, mfa_secret } = identity;
-  if (!mfa_secret) return false;
-  const secret = Buffer.from(service.secrets.open(mfa_secret, id), "hex");
+  const { id } = identity;
+  const secret = authenticatorSecret(service, identity);
+  if (!secret) return false;
   const step = stepOfCode(secret, code, service.now());
   if (step === null) return false;
   const changed = service.directory.run(
@@ -72,7 +82,28 @@ function useAuthenticatorCode(service: Service, identity: Identity, code: string
   return changed > 0;
 }
 
-function useRecoveryCode({ directory, secrets }: Service, { id }: Identity, code: string): boolean {
-  const hash = secrets.hash(`${id}:${code}`);
-  return directory.run("DELETE FROM recovery_codes WHERE user_id = ? AND hash = ?", id, hash) > 0;
+function authenticatorSecret(service: Service, { id, mfa_secret }: Identity): Buffer | null {
+  if (!mfa_secret) return null;
+  try {
+    return Buffer.from(service.secrets.open(mfa_secret, id), "hex");
+  } catch {
+    throw refuse(
+      "KEY_LOST",
+      "This code can't be checked: the file secret.key is gone from the data folder of the account service. Use one of your newest recovery codes, or have the file put back.",
+    );
+  }
+}
+
+async function useRecoveryCode(
+  { directory, secrets }: Service,
+  { id }: Identity,
+  code: string,
+): Promise<boolean> {
+  const used = directory.run(
+    "DELETE FROM recovery_codes WHERE user_id = ? AND hash IN (?, ?)",
+    id,
+    await hashRecoveryCode(id, code),
+    secrets.hash(`${id}:${code}`),
+  );
+  return used > 0;
 }

@@ -12,7 +12,7 @@ import { readBody, text } from "../http/read.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { deleteAccount } from "./accounts.ts";
-import { authenticatorUri, makeRecoveryCode, plainCode, toBase32 } from "./codes.ts";
+import { authenticatorUri, hashRecoveryCode, makeRecoveryCode, toBase32 } from "./codes.ts";
 import { type Identity, identityById } from "./directory.ts";
 import { voidLinks } from "./links.ts";
 import { startEmailChange } from "./mails.ts";
@@ -87,13 +87,14 @@ export function serveSecurity(app: App, service: Service): void {
     const { userId } = c.var.session;
     const identity = requireTwoFactor(service, userId, false);
     await limitTries(service, `prove:${userId}`, () => checkCode(service, identity, body.code));
-    const recovery_codes = directory.transaction(() => {
+    const { codes: recovery_codes, store } = await makeRecoveryCodes(service, userId);
+    directory.transaction(() => {
       directory.run(
         "UPDATE identities SET mfa_enabled_at = ? WHERE id = ?",
         now().toISOString(),
         userId,
       );
-      return replaceRecoveryCodes(service, userId);
+      store();
     });
     return c.json({ recovery_codes } satisfies RecoveryCodesReply);
   });
@@ -103,7 +104,8 @@ export function serveSecurity(app: App, service: Service): void {
     const { userId } = c.var.session;
     const identity = requireTwoFactor(service, userId, true);
     await limitTries(service, `prove:${userId}`, () => checkCode(service, identity, body.code));
-    const recovery_codes = directory.transaction(() => replaceRecoveryCodes(service, userId));
+    const { codes: recovery_codes, store } = await makeRecoveryCodes(service, userId);
+    directory.transaction(store);
     return c.json({ recovery_codes } satisfies RecoveryCodesReply);
   });
 
@@ -115,7 +117,7 @@ export function serveSecurity(app: App, service: Service): void {
     const { userId } = c.var.session;
     await limitTries(service, `prove:${userId}`, async () => {
       const identity = identityById(directory, userId);
-      if (body.code) checkCode(service, identity, body.code);
+      if (body.code) await checkCode(service, identity, body.code);
       else await checkPassword(identity, body.password ?? "");
     });
     directory.transaction(() => {
@@ -154,16 +156,15 @@ function requireTwoFactor({ directory }: Service, userId: string, on: boolean): 
   throw refuse("CONFLICT", `Two-factor sign-in is ${on ? "off" : "on already"}.`);
 }
 
-/** Shown once; only hashes are kept. */
-function replaceRecoveryCodes({ directory, secrets }: Service, userId: string): string[] {
+/** Shown once; only hashes are kept. Storing them ends the former ones. */
+async function makeRecoveryCodes({ directory }: Service, userId: string) {
   const codes = Array.from({ length: RECOVERY_CODES }, makeRecoveryCode);
-  directory.run("DELETE FROM recovery_codes WHERE user_id = ?", userId);
-  for (const code of codes) {
-    directory.run(
-      "INSERT OR IGNORE INTO recovery_codes VALUES (?, ?)",
-      userId,
-      secrets.hash(`${userId}:${plainCode(code)}`),
-    );
-  }
-  return codes;
+  const hashes = await Promise.all(codes.map((code) => hashRecoveryCode(userId, code)));
+  const store = () => {
+    directory.run("DELETE FROM recovery_codes WHERE user_id = ?", userId);
+    for (const hash of hashes) {
+      directory.run("INSERT OR IGNORE INTO recovery_codes VALUES (?, ?)", userId, hash);
+    }
+  };
+  return { codes, store };
 }

@@ -67,7 +67,7 @@ export function serveSignIn(app: Hono, service: Service): void {
       if (!known?.password_hash || !(await isPassword(password, known.password_hash))) {
         throw refuse("INVALID_CREDENTIALS", "Invalid email or password.");
       }
-      checkSecondFactor(service, known, mfa_code ?? recovery_code);
+      await checkSecondFactor(service, known, mfa_code ?? recovery_code);
       return known;
     });
     if (!identity.email_verified_at) {

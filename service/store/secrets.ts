@@ -16,6 +16,7 @@ import { join } from "node:path";
 export interface Secrets {
   /** Encrypts a text; it opens again only for the same owner, such as an account's id. */
   seal(text: string, owner: string): Uint8Array;
+  /** Throws when the key is no longer the one that sealed it. */
   open(sealed: Uint8Array, owner: string): string;
   /** A hash that can't be guessed back without the key, for codes too short for a plain one. */
   hash(text: string): string;
