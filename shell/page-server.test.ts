@@ -1,5 +1,6 @@
+import { once } from "node:events";
 import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
+import { type AddressInfo, createConnection, type Socket } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
 import { WebSocket } from "ws";
 import { type PageServer, type PageServerOptions, servePage } from "./page-server.ts";
@@ -48,6 +49,31 @@ test("only a page of this launch gets the socket", async () => {
     origin: `http://evil.example:${server.port}`,
   };
   expect(await connect(server, { ...rebound, cookie })).toBe(refused);
+});
+
+/** Errors that nobody caught fail the run. */
+test("odd paths, broken frames and connections that are broken off harm nobody", async () => {
+  const server = await serve();
+  const host = `127.0.0.1:${server.port}`;
+  const own = `Cookie: ${server.cookie.name}=${server.cookie.value}\r\nOrigin: http://${host}\r\n`;
+  const upgrade = (path: string, more = "") => {
+    const socket = createConnection(server.port, "127.0.0.1").on("error", () => {});
+    socket.write(
+      `GET ${path} HTTP/1.1\r\nHost: ${host}\r\n${more}Connection: Upgrade\r\nUpgrade: websocket\r\nSec-WebSocket-Version: 13\r\nSec-WebSocket-Key: ${btoa("sixteen letters!")}\r\n\r\n`,
+    );
+    return socket;
+  };
+  for (const path of ["//", "http://[", "/bridge"]) {
+    expect(String((await once(upgrade(path), "data"))[0])).toContain("403");
+    upgrade(path).once("connect", function (this: Socket) {
+      this.resetAndDestroy();
+    });
+  }
+  const page = upgrade("/bridge", own);
+  expect(String((await once(page, "data"))[0])).toContain("101");
+  page.write(Buffer.alloc(100, 0xff));
+  await once(page, "close");
+  expect((await fetch(server.newLink())).status).toBe(200);
 });
 
 test("files need the secret, and a link gives it once", async () => {

@@ -67,13 +67,19 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
   const upgrades = new WebSocketServer({ noServer: true });
   server.on("upgrade", (request, stream, head) => {
     const { headers } = request;
-    const connect = options.sockets[new URL(request.url ?? "/", "http://localhost").pathname];
+    // Whoever breaks off leaves an error that nobody else hears.
+    stream.on("error", () => stream.destroy());
+    const connect = options.sockets[request.url?.split("?")[0] ?? ""];
     const mayConnect =
       isOurHost(headers.host, port) &&
       headers.origin === `http://${headers.host}` &&
       holds(headers.cookie, cookie);
-    if (connect && mayConnect) upgrades.handleUpgrade(request, stream, head, connect);
-    else stream.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n");
+    if (connect && mayConnect) {
+      upgrades.handleUpgrade(request, stream, head, (socket) => {
+        socket.on("error", () => socket.terminate());
+        connect(socket);
+      });
+    } else stream.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n");
   });
 
   return {
