@@ -1,0 +1,145 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { openStage, type Stage, type StubApi } from "../testing/browser.ts";
+
+let stage: Stage;
+beforeAll(async () => {
+  stage = await openStage("index.html");
+});
+afterAll(() => stage.close());
+
+const maya = {
+  id: "maya",
+  email: "maya@example.test",
+  display_name: "Maya Okafor",
+  onboarding_completed_at: "2026-01-05T09:00:00.000Z",
+};
+
+/** At home, where every window begins. */
+async function open(api: StubApi): Promise<Page> {
+  const page = await stage.open("", {
+    api: {
+      auth: { getActiveSession: () => ({ user: maya }) },
+      settings: { getAll: () => ({}), get: () => null, set: () => {} },
+      contacts: { list: () => [], count: () => 0 },
+      tags: { list: () => [{ id: "1", name: "Newsletter", color: "#2563EB" }] },
+      customFields: { list: () => [] },
+      ...api,
+    },
+  });
+  await page.getByRole("heading", { level: 1 }).waitFor();
+  return page;
+}
+
+async function dropFile(page: Page, name: string, text = "-"): Promise<void> {
+  const dataTransfer = await page.evaluateHandle(
+    ([name, text]) => {
+      const data = new DataTransfer();
+      data.items.add(new File([text], name));
+      return data;
+    },
+    [name, text] as const,
+  );
+  for (const type of ["dragover", "drop"]) await page.dispatchEvent("h1", type, { dataTransfer });
+}
+
+test("a workbook dropped on the home screen is imported, whatever goes wrong on the way", async () => {
+  const sheets = [
+    { name: "Empty", rowCount: 0 },
+    { name: "Customers", rowCount: 1204 },
+  ];
+  const checks: { mapping: object; answer: (created: number) => void }[] = [];
+  const imports: unknown[][] = [];
+  let answerImport = (_: object) => {};
+  const page = await open({
+    import: {
+      previewBuffer: (_bytes: unknown, _name: string, sheet: number) => ({
+        headers: sheet === 0 ? [] : ["Full name", "Shoe", "E-mail"],
+        rows: [["Ada Reyes", "38", "ada@example.com"]],
+        total: 1204,
+        sheets,
+      }),
+      dryRun: (_source: unknown, mapping: object) =>
+        new Promise((resolve) => {
+          const answer = (created: number) => resolve({ created, updated: 0, skipped: 0 });
+          checks.push({ mapping, answer });
+        }),
+      fileBuffer: (_bytes: unknown, ...choices: unknown[]) => {
+        imports.push(choices);
+        if (imports.length === 1) throw new Error("The disk is full.");
+        return new Promise((resolve) => (answerImport = resolve));
+      },
+    },
+  });
+  const press = (name: string | RegExp) => page.getByRole("button", { name }).click();
+  const dialog = page.getByRole("dialog", { name: "Import contacts" });
+
+  await dropFile(page, "LIST.XLSX");
+  await dialog.getByText("step 2 of 4").waitFor();
+  await press("Continue");
+  await page.getByText('Sheet "Empty" has no header row.').waitFor();
+  await dialog.getByText("Customers").click();
+  await press("Continue");
+  await dialog.getByText("2 columns mapped · 1 skipped.").waitFor();
+
+  await press("Review");
+  await expect.poll(() => checks.length).toBe(1);
+  await press("Back");
+  await dialog.getByLabel("Field for Shoe").selectOption("Notes");
+  await press("Review");
+  await expect.poll(() => checks.length).toBe(2);
+  checks[1]?.answer(1200);
+  checks[0]?.answer(7);
+  await dialog.getByText("1,200 new contacts").waitFor();
+  expect(checks[1]?.mapping).toEqual({ 0: "Name", 1: "Notes", 2: "Email" });
+
+  await dialog.getByLabel("Name this import").fill("Open house");
+  await dialog.getByLabel("Also tag everyone with").fill("new");
+  await press("Newsletter");
+  await dialog.getByLabel("Also tag everyone with").fill("vip");
+  await press("Import 1,204 contacts");
+  await dialog.getByRole("alert").getByText("The disk is full.").waitFor();
+  await press("Import 1,204 contacts");
+  await dialog.getByText("please don't close this window").waitFor();
+  await page.keyboard.press("Escape");
+  answerImport({ created: 1200, updated: 0, skipped: 4, errors: [] });
+  await dialog.getByText('Imported sheet "Customers" — 1 other sheet skipped.').waitFor();
+  expect(imports[1]).toEqual([
+    "LIST.XLSX",
+    { 0: "Name", 1: "Notes", 2: "Email" },
+    "Open house",
+    1,
+    ["Newsletter", "vip"],
+    null,
+  ]);
+  await press("Done");
+  await dialog.waitFor({ state: "detached" });
+});
+
+test("deals of a file are checked again after each change, and a failed check can be repeated", async () => {
+  const sent: unknown[][] = [];
+  const page = await open({
+    importEntities: (...request: unknown[]) => {
+      sent.push(request);
+      if (sent.length === 1) throw new Error("Busy.");
+      return { create: 1, created: 1 };
+    },
+  });
+  await page.evaluate('location.hash = "/import/deals"');
+  await page.getByLabel("CSV file").setInputFiles({
+    name: "leads.2026.csv",
+    mimeType: "text/csv",
+    buffer: Buffer.from("Name;Betrag;Caf\xe9\r\nStairs;1.200,50;x\r\n", "latin1"),
+  });
+  await page.getByRole("button", { name: "Try again" }).click();
+  await page.getByLabel("Field for Betrag").selectOption("Value");
+  await page.getByLabel("Field for Café").selectOption("Notes");
+  await page.getByText("Checking your file…").waitFor();
+  await page.getByRole("button", { name: "Import 1 rows" }).click();
+  await page.getByText("1 deal added.").waitFor();
+  const rows = [{ title: "Stairs", value: "1.200,50", notes: "x" }];
+  expect(sent.slice(-2)).toEqual([
+    ["deals", rows, { preview: true }],
+    ["deals", rows, { label: "leads.2026" }],
+  ]);
+});
