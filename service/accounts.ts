@@ -1,23 +1,26 @@
 /**
- * The accounts of the service, however many: their files, opened on first use and closed when nobody needs them, and
- * the jobs in them.
+ * The accounts of the service, however many: their files, opened when they are needed and closed when nobody uses them,
+ * and the jobs in them.
  */
-import { existsSync, renameSync, rmSync } from "node:fs";
-import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
+import { accountFiles, openUpToDate } from "./account-files.ts";
 import type { Area } from "./area.ts";
-import { SNAPSHOT_END } from "./data/snapshot.ts";
 import { type Listeners, listenerJobs, passOnEvents } from "./jobs/events.ts";
 import { type JobHandlers, nextDue } from "./jobs/jobs.ts";
 import { type JobRunner, jobRunner } from "./jobs/runner.ts";
+import type { Refusal } from "./refusal.ts";
 import type { Service } from "./service.ts";
 import { type Account, type Clock, openAccount } from "./store/account.ts";
+import { startInspector } from "./store/health.ts";
+import type { Connection } from "./store/sqlite.ts";
 import type { Tables } from "./store/tables.ts";
 
 export interface Accounts {
-  /** The account with its file open. */
+  /** The account, whose file is opened on first use. */
   get(id: string): Account;
-  /** Deletes the account's file. */
+  /** Makes the file of a new account. */
+  create(id: string): void;
+  /** Deletes the account's files. */
   remove(id: string): void;
   /** Starts the jobs that are due. */
   startJobs(service: Service, ids: string[]): Promise<void>;
@@ -28,72 +31,98 @@ export interface Accounts {
   close(): void;
 }
 
-interface OpenFile {
+export interface AccountsOptions {
+  folder: string;
+  areas: Area[];
+  now: Clock;
+  ownComputer: boolean;
+  /** Throws for an id that has no account: somebody may still hold that of a deleted one. */
+  assertExists(id: string): void;
+  /** How many files are open at once. Each takes up to six of the system's handles. */
+  mostOpen?: number;
+}
+
+interface Known {
   account: Account;
   jobs: JobRunner;
   usedAt: number;
 }
 
-/** Longer than any request takes, since a request keeps the account that it began with. */
-const CLOSED_UNUSED = 30 * 60_000;
+const CLOSED_UNUSED = 60_000;
 const AFTER_TROUBLE = 60_000;
 /** Each may hold a connection to the outside. */
 const MOST_JOBS = 200;
 
-/** `assertExists` throws for an id that has no account: somebody may still hold that of a deleted one. */
-export function openAccounts(
-  folder: string,
-  areas: Area[],
-  now: Clock,
-  assertExists: (id: string) => void,
-): Accounts {
-  const schema = {
-    steps: areas.flatMap((area) => area.steps ?? []),
-    tables: Object.assign({}, ...areas.map((area) => area.tables)) as Tables,
-  };
+export function openAccounts(options: AccountsOptions): Accounts {
+  const { folder, areas, now, ownComputer, assertExists, mostOpen = 150 } = options;
+  const tables = Object.assign({}, ...areas.map((area) => area.tables)) as Tables;
+  const steps = areas.flatMap((area) => area.steps ?? []);
   const listeners = Object.assign({}, ...areas.map((area) => area.listeners)) as Listeners;
   const handlers: JobHandlers = Object.assign(
     listenerJobs(listeners),
     ...areas.map((area) => area.jobs),
   );
 
-  const files = new Map<string, OpenFile>();
+  const files = accountFiles({ folder, steps, ownComputer, assertExists });
+  const inspector = startInspector();
+  const damaged = new Map<string, Refusal>();
+  const known = new Map<string, Known>();
+  /** Those with an open file, the least recently used first. */
+  const open = new Map<string, Known>();
   const room = { free: MOST_JOBS, isClosed: false };
   /** Until when an account's jobs need no look: it is closed and none is due, or the last look failed. */
   const restsUntil = new Map<string, string>();
   let lastLook = "";
+  let isClosed = false;
 
-  const fileOf = (id: string) => join(folder, `${id}.db`);
-
-  function open(id: string): OpenFile {
-    const known = files.get(id);
-    if (known) return known;
-    const path = fileOf(id);
-    if (!existsSync(path)) create(path, id);
-    const account = openAccount(path, id, schema, now);
+  function find(id: string): Known {
+    const there = known.get(id);
+    if (there) return there;
+    const account = openAccount({
+      id,
+      path: files.pathOf(id),
+      tables,
+      now,
+      connect: () => connect(id),
+      assertWritable() {
+        const refusal = damaged.get(id);
+        if (refusal) throw refusal;
+      },
+    });
     const jobs = jobRunner(account, handlers, room, () => closeUnused(id));
-    const file = { account, jobs, usedAt: Number.NEGATIVE_INFINITY };
-    files.set(id, file);
-    restsUntil.delete(id);
-    return file;
+    const entry = { account, jobs, usedAt: Number.NEGATIVE_INFINITY };
+    known.set(id, entry);
+    return entry;
   }
 
-  /** Under another name until it holds all that a new account starts with. */
-  function create(path: string, id: string): void {
-    assertExists(id);
-    deleteDatabase(`${path}.new`);
-    const account = openAccount(`${path}.new`, id, schema, now);
-    try {
-      for (const area of areas) area.seed?.(account);
-    } finally {
-      account.close();
+  function connect(id: string): Connection {
+    if (isClosed) throw new Error("The service has ended.");
+    const connection = files.open(id);
+    const entry = find(id);
+    open.set(id, entry);
+    restsUntil.delete(id);
+    for (const [other, { account }] of open) {
+      if (open.size <= mostOpen) break;
+      if (other !== id && !account.isWriting) close(other);
     }
-    renameSync(`${path}.new`, path);
+    return connection;
+  }
+
+  function close(id: string): void {
+    const { account } = find(id);
+    if (account.isOpen) restsUntil.set(id, nextDue(account) ?? "never");
+    open.delete(id);
+    account.close();
+  }
+
+  function closeUnused(id: string): void {
+    const entry = open.get(id);
+    if (entry?.jobs.isIdle() && performance.now() - entry.usedAt > CLOSED_UNUSED) close(id);
   }
 
   async function startJobsOf(service: Service, id: string): Promise<void> {
     try {
-      const { account, jobs } = open(id);
+      const { account, jobs } = find(id);
       while (passOnEvents(account, listeners)) await setImmediate();
       jobs.start(service);
       closeUnused(id);
@@ -103,30 +132,37 @@ export function openAccounts(
     }
   }
 
-  function closeUnused(id: string): void {
-    const file = files.get(id);
-    if (!file?.jobs.isIdle() || performance.now() - file.usedAt < CLOSED_UNUSED) return;
-    restsUntil.set(id, nextDue(file.account) ?? "never");
-    files.delete(id);
-    file.account.close();
-  }
-
   async function idle(): Promise<void> {
-    const busy = () => files.values().filter(({ jobs }) => !jobs.isIdle());
+    const busy = () => known.values().filter(({ jobs }) => !jobs.isIdle());
     while (busy().next().value) await Promise.all(busy().map(({ jobs }) => jobs.idle()));
   }
 
   return {
     get(id) {
-      const file = open(id);
-      file.usedAt = performance.now();
-      return file.account;
+      const entry = find(id);
+      // Read once a start, and only where somebody is at work.
+      if (entry.usedAt < 0) {
+        inspector.inspect(entry.account.path, (fault) => damaged.set(id, files.damaged(id, fault)));
+      }
+      entry.usedAt = performance.now();
+      if (open.delete(id)) open.set(id, entry);
+      return entry.account;
+    },
+    create(id) {
+      files.create(id, (path) => {
+        const connection = () => openUpToDate(path, steps);
+        const account = openAccount({ id, path, tables, now, connect: connection });
+        try {
+          for (const area of areas) area.seed?.(account);
+        } finally {
+          account.close();
+        }
+      });
     },
     remove(id) {
-      files.get(id)?.account.close();
-      files.delete(id);
-      restsUntil.delete(id);
-      deleteDatabase(fileOf(id));
+      known.get(id)?.account.close();
+      for (const map of [known, open, restsUntil, damaged]) map.delete(id);
+      files.remove(id);
     },
     async startJobs(service, ids) {
       const time = now().toISOString();
@@ -136,7 +172,7 @@ export function openAccounts(
       for (const id of ids) {
         if (room.isClosed) return;
         if ((restsUntil.get(id) ?? "") > time) continue;
-        const isOpen = files.has(id);
+        const isOpen = open.has(id);
         await startJobsOf(service, id);
         // At a start they are opened one after another, and requests are served in between.
         if (!isOpen) await setImmediate();
@@ -148,12 +184,10 @@ export function openAccounts(
       await idle();
     },
     close() {
-      for (const { account } of files.values()) account.close();
-      files.clear();
+      isClosed = true;
+      inspector.stop();
+      for (const { account } of open.values()) account.close();
+      open.clear();
     },
   };
-}
-
-function deleteDatabase(path: string): void {
-  for (const end of ["", "-wal", "-shm", SNAPSHOT_END]) rmSync(path + end, { force: true });
 }

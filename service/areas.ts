@@ -9,6 +9,7 @@ import { data } from "./data/index.ts";
 import { dealKind } from "./deals/deals.ts";
 import { deals } from "./deals/index.ts";
 import { emailSteps, emailTables } from "./email/schema.ts";
+import { files } from "./files/index.ts";
 import { sqlProxy } from "./http/sql-proxy.ts";
 import { identity } from "./identity/index.ts";
 import { imports } from "./import/index.ts";
@@ -31,6 +32,7 @@ export const areas: Area[] = [
   deals,
   tasks,
   tags,
+  files,
   onboarding,
   dashboard,
   { steps: textSteps, tables: textTables },

@@ -2,12 +2,11 @@
  * The account service without its port: what a request or a tick of the clock does. `index.ts` puts it behind a
  * port; tests call `fetch` directly.
  */
-import { mkdirSync } from "node:fs";
-import { join } from "node:path";
 import { Hono } from "hono";
 import { openAccounts } from "./accounts.ts";
 import type { App, Area } from "./area.ts";
 import { areas } from "./areas.ts";
+import { prepareFolder } from "./data-folder.ts";
 import { replyToFailure } from "./http/failure.ts";
 import { type Directory, identityById, openDirectory } from "./identity/directory.ts";
 import { sessionOf } from "./identity/sessions.ts";
@@ -34,8 +33,9 @@ export interface Service {
   readonly publicUrl: string;
   readonly directory: Directory;
   readonly secrets: Secrets;
-  /** The account's own file, made on first use. */
   account(id: string): Account;
+  /** Makes the file of a new account. */
+  createAccountFile(id: string): void;
   /** Deletes the file of an account that the directory has let go; when it can't, the next start does. */
   removeAccount(id: string): void;
   fetch(request: Request): Promise<Response>;
@@ -50,11 +50,16 @@ export interface Service {
 
 export function createService(options: ServiceOptions): Service {
   const { dataDir, now = () => new Date(), env = {}, ownComputer = false } = options;
-  const folder = join(dataDir, "accounts");
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const places = prepareFolder(dataDir);
   const secrets = openSecrets(dataDir);
-  const directory = openDirectory(join(dataDir, "directory.db"), secrets.key("sessions"));
-  const accounts = openAccounts(folder, areas, now, (id) => identityById(directory, id));
+  const directory = openDirectory(places.directory, secrets.key("sessions"));
+  const accounts = openAccounts({
+    folder: places.accounts,
+    areas,
+    now,
+    ownComputer,
+    assertExists: (id) => identityById(directory, id),
+  });
 
   const service: Service = {
     now,
@@ -67,6 +72,7 @@ export function createService(options: ServiceOptions): Service {
     directory,
     secrets,
     account: accounts.get,
+    createAccountFile: accounts.create,
     removeAccount(id) {
       try {
         accounts.remove(id);

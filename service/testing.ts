@@ -14,6 +14,8 @@ export interface TestService {
   as(token: string): Call;
   /** Sets the clock, or moves it on by milliseconds. */
   setTime(time: string | number): void;
+  /** Lives through so many days, with the jobs of each. */
+  passDays(days: number): Promise<void>;
   /** A new account, signed in. */
   signUp(email?: string): Promise<Client>;
   /** The same data in a new process, as it were. */
@@ -69,6 +71,12 @@ export function testService(options: Partial<ServiceOptions> = {}): TestService 
     as: caller,
     setTime(to) {
       time = typeof to === "number" ? time + to : Date.parse(to);
+    },
+    async passDays(days) {
+      for (let day = 0; day < days; day++) {
+        time += 24 * 3_600_000;
+        await service.tick();
+      }
     },
     restart() {
       service.close();

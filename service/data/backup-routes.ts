@@ -2,14 +2,17 @@
 import { z } from "zod";
 import type { RestoreReply } from "../../domain/api/data.ts";
 import type { App } from "../area.ts";
+import { STORED_FILES, takeFiles } from "../files/backup.ts";
+import { sweepFiles } from "../files/store.ts";
 import { check, text } from "../http/read.ts";
 import { proveUser } from "../identity/proof.ts";
 import type { Service } from "../service.ts";
+import { forgetCopies } from "../store/copies.ts";
 import { backupStream, backupTables } from "./backup.ts";
 import { receiveBackup } from "./received-backup.ts";
 import { resetRecords } from "./reset.ts";
 import { mergeBackup, replaceWithBackup } from "./restore.ts";
-import { forgetSnapshot, keepSnapshot } from "./snapshot.ts";
+import { keepSnapshot } from "./snapshot.ts";
 
 const NOTHING: RestoreReply = { imported: 0, skipped: 0, failed: 0, errors: [], kept_tables: [] };
 
@@ -35,16 +38,24 @@ export function backupRoutes(app: App, service: Service): void {
     try {
       const { data, mode, ...proof } = check(restore, request, "INVALID_BODY");
       const tables = backupTables(account);
-      const backup = { tables: Object.keys(data.tables ?? {}), rows };
-      if (mode === "merge") return c.json(account.write((tx) => mergeBackup(tx, tables, backup)));
+      const backup = {
+        tables: Object.keys(data.tables ?? {}),
+        rows: () => rows().filter(([table]) => table !== STORED_FILES),
+      };
+      if (mode === "merge") {
+        await takeFiles(account, rows());
+        return c.json(account.write((tx) => mergeBackup(tx, tables, backup)));
+      }
 
       await proveUser(service, session.userId, proof);
       if (data.tables) {
+        await takeFiles(account, rows());
         await keepSnapshot(account);
         return c.json(account.write((tx) => replaceWithBackup(tx, tables, backup)));
       }
       account.write((tx) => resetRecords(tx));
-      forgetSnapshot(account);
+      forgetCopies(account.path);
+      sweepFiles(account);
       return c.json(NOTHING);
     } finally {
       discard();

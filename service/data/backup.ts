@@ -1,7 +1,9 @@
 /** The account as one JSON document, read from a moment's state and sent while it is read. */
 import { DatabaseSync } from "node:sqlite";
 import { setImmediate } from "node:timers/promises";
+import { filePieces, STORED_FILES } from "../files/backup.ts";
 import type { Account } from "../store/account.ts";
+import { readerOf } from "../store/sqlite.ts";
 import { tablesWhere } from "../store/tables.ts";
 
 export function backupTables(account: Account): string[] {
@@ -19,7 +21,7 @@ const ROW = "\n      ";
 async function* backupText(account: Account): AsyncGenerator<Uint8Array> {
   const encoder = new TextEncoder();
   // A connection of its own keeps the state of this moment while others write.
-  const reader = new DatabaseSync(account.connection.raw.location() ?? "", { readOnly: true });
+  const reader = new DatabaseSync(account.path, { readOnly: true });
   try {
     reader.exec("BEGIN");
     let text = `{\n  "schema_version": 2,\n  "created_at": "${account.now().toISOString()}",\n  "tables": {`;
@@ -38,7 +40,16 @@ async function* backupText(account: Account): AsyncGenerator<Uint8Array> {
       }
       text += separator ? "\n    ]" : "]";
     }
-    yield encoder.encode(`${text}\n  }\n}`);
+    text += `,\n    "${STORED_FILES}": [`;
+    let separator = "";
+    for await (const piece of filePieces(account, readerOf(reader))) {
+      yield encoder.encode(
+        `${text}${separator}${ROW}${JSON.stringify(piece, null, 2).replaceAll("\n", ROW)}`,
+      );
+      text = "";
+      separator = ",";
+    }
+    yield encoder.encode(`${text}${separator && "\n    "}]\n  }\n}`);
   } finally {
     reader.close();
   }

@@ -23,17 +23,22 @@ export function createAccount(
   const { directory } = service;
   const id = randomUUID();
   const time = service.now().toISOString();
-  const added = directory.run(
-    `INSERT OR IGNORE INTO identities (id, email, password_hash, google_id, email_verified_at, created_at)
+  // The file first: an account in the directory that has none counts as lost.
+  const isAdded = directory.transaction(() => {
+    const added = directory.run(
+      `INSERT OR IGNORE INTO identities (id, email, password_hash, google_id, email_verified_at, created_at)
      VALUES (?, ?, ?, ?, ?, ?)`,
-    id,
-    email,
-    passwordHash,
-    googleId,
-    confirmed ? time : null,
-    time,
-  );
-  if (!added) {
+      id,
+      email,
+      passwordHash,
+      googleId,
+      confirmed ? time : null,
+      time,
+    );
+    if (added) service.createAccountFile(id);
+    return added > 0;
+  });
+  if (!isAdded) {
     throw refuse("EMAIL_TAKEN", "There is an account with this address already. Sign in.");
   }
   try {

@@ -35,6 +35,10 @@ async function contactWithAll(client: Client): Promise<string> {
   const daily = { recurrence: "daily", due_at: "2027-03-02T09:00:00Z" };
   await client.call("POST", "/tasks", { contact_id: id, title: "Call", ...daily });
   await client.call("POST", "/deals", { contact_id: id, title: "Roof" });
+  const picture = Buffer.from("\xff\xd8\xff", "latin1").toString("base64");
+  await client.call("PUT", `/contact-photos/${id}`, { photo_b64: picture });
+  const file = { entity_type: "contact", entity_id: id, name: "Shop.jpg", data_b64: picture };
+  await client.call("POST", "/record-files", file);
   client.account.write((tx) =>
     insert(tx, "sms_messages", { thread_key: `c:${id}`, contact_id: id, direction: "inbound" }),
   );

@@ -5,6 +5,7 @@
  */
 import { setImmediate } from "node:timers/promises";
 import type { Area } from "../area.ts";
+import { sweepFiles } from "../files/store.ts";
 import { schedule } from "../jobs/jobs.ts";
 import type { Tx } from "../store/account.ts";
 import { linksTo, type Tables } from "../store/tables.ts";
@@ -43,6 +44,7 @@ export function purging(kinds: RecordKind[]): Area {
             // In small steps, so that other requests are served in between.
             while (account.write((tx) => purgeSome(tx, until)) > 0) await setImmediate();
           }
+          sweepFiles(account);
           const dueAt = new Date(now + DAY).toISOString();
           account.write((tx) => schedule(tx, { kind: "purge", key: "", dueAt }));
         },

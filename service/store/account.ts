@@ -8,9 +8,8 @@
  *   });
  */
 import { randomUUIDv7 } from "node:crypto";
-import { guardSql } from "./guard.ts";
-import { type Connection, type Db, openSqlite, type Value } from "./sqlite.ts";
-import { runSteps, type Step } from "./steps.ts";
+import { guardSql, type SqlProxy } from "./guard.ts";
+import type { Connection, Db, Value } from "./sqlite.ts";
 import { clientAccess, type Tables } from "./tables.ts";
 
 export type Clock = () => Date;
@@ -22,10 +21,15 @@ export interface Account extends Db {
   /** One transaction; the function must not await. What it wrote is on disk when this returns. */
   write<T>(body: (tx: Tx) => T): T;
   /** Runs a statement that a client sent, as far as the areas have opened their tables to it. */
-  readonly proxy: ReturnType<typeof guardSql>;
+  readonly proxy: SqlProxy;
   /** What becomes of each of its tables. */
   readonly tables: Tables;
   readonly connection: Connection;
+  /** Of its file. What else belongs to the account stands beside it, under names that begin with this one. */
+  readonly path: string;
+  readonly isOpen: boolean;
+  readonly isWriting: boolean;
+  /** Until it is needed again. */
   close(): void;
 }
 
@@ -38,48 +42,72 @@ export interface Tx extends Db {
   readonly quiet?: boolean;
 }
 
-export interface AccountSchema {
-  steps: Step[];
+export interface AccountOptions {
+  id: string;
+  path: string;
   tables: Tables;
+  now: Clock;
+  /** Opens the file, or throws what stands in the way. */
+  connect(): Connection;
+  /** Throws when nothing may be saved any more. */
+  assertWritable?(): void;
 }
 
-export function openAccount(path: string, id: string, schema: AccountSchema, now: Clock): Account {
-  const connection = openSqlite(path);
-  runSteps(connection, schema.steps);
-  const proxy = guardSql(path, connection, clientAccess(schema.tables));
+/**
+ * The file is opened when it is first needed, and again after `close`. Nothing that uses it awaits in between, so it can
+ * be closed at any time without anyone noticing.
+ */
+export function openAccount(options: AccountOptions): Account {
+  const { id, path, tables, now, connect, assertWritable = () => {} } = options;
+  const access = clientAccess(tables);
+  let open: { connection: Connection; proxy: SqlProxy } | undefined;
   let writing = false;
+
+  function file() {
+    if (open) return open;
+    const connection = connect();
+    open = { connection, proxy: guardSql(path, connection, access) };
+    return open;
+  }
 
   return {
     id,
     now,
-    tables: schema.tables,
-    connection,
-    proxy,
-    all: connection.all,
-    get: connection.get,
+    tables,
+    path,
+    get connection() {
+      return file().connection;
+    },
+    get proxy() {
+      return file().proxy;
+    },
+    get isOpen() {
+      return open !== undefined;
+    },
+    get isWriting() {
+      return writing;
+    },
+    all: (sql, ...args) => file().connection.all(sql, ...args),
+    get: (sql, ...args) => file().connection.get(sql, ...args),
     run: () => {
       throw new Error("Accounts are changed through write().");
     },
     write(body) {
       if (writing) throw new Error("A write inside a write: pass the transaction on.");
+      assertWritable();
+      const { all, get, run, transaction } = file().connection;
+      const tx: Tx = { userId: id, now: now().toISOString(), tables, all, get, run };
       writing = true;
       try {
-        const tx: Tx = {
-          userId: id,
-          now: now().toISOString(),
-          tables: schema.tables,
-          all: connection.all,
-          get: connection.get,
-          run: connection.run,
-        };
-        return connection.transaction(() => body(tx));
+        return transaction(() => body(tx));
       } finally {
         writing = false;
       }
     },
     close() {
-      proxy.close();
-      connection.close();
+      open?.proxy.close();
+      open?.connection.close();
+      open = undefined;
     },
   };
 }

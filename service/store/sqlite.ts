@@ -68,6 +68,13 @@ export function openSqlite(path: string): Connection {
   };
 }
 
+/** For a connection that is opened for a single look. */
+export function readerOf(raw: DatabaseSync): Pick<Db, "all"> {
+  return {
+    all: <T>(sql: string, ...args: Value[]) => raw.prepare(sql).all(...args.map(bindable)) as T[],
+  };
+}
+
 /** A whole number bound as a double would be kept as "5.0" in a text column. */
 export function bindable(value: Value): SQLInputValue {
   if (value === undefined) return null;

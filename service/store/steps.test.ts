@@ -5,8 +5,9 @@ import { gunzipSync } from "node:zlib";
 import { expect, onTestFinished, test } from "vitest";
 import { createContact } from "../contacts/contacts.ts";
 import { testService } from "../testing.ts";
+import { UPDATE_COPIES } from "./copies.ts";
 import { openSqlite } from "./sqlite.ts";
-import { runSteps, type Step, UPDATE_COPIES } from "./steps.ts";
+import { runSteps, type Step } from "./steps.ts";
 
 test("an account that the first version made still opens with its records", () => {
   const { service } = testService();

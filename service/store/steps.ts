@@ -5,6 +5,7 @@
  *   { name: "visits:2", landed: "2027-03-01T09:30", run: "ALTER TABLE visits ADD COLUMN place TEXT" }
  */
 import { closeSync, existsSync, fsyncSync, openSync, renameSync, rmSync } from "node:fs";
+import { UPDATE_COPIES } from "./copies.ts";
 import type { Connection } from "./sqlite.ts";
 
 export interface Step {
@@ -54,9 +55,6 @@ function runStep(db: Connection, { name, run }: Step): void {
     });
   }
 }
-
-/** What the names of the copies end in that are kept from before the last two updates, the newest first. */
-export const UPDATE_COPIES = ["-before-update", "-before-update-2"];
 
 function copyOf(db: Connection): { keep(): void; discard(): void } | undefined {
   const path = db.raw.location();

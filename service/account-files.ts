@@ -1,0 +1,125 @@
+/**
+ * The databases of accounts in their folder. Each is opened only once it is there and up to date; what stands in the
+ * way is told with what can be done, and nothing is ever created in its place.
+ */
+import { readdirSync, renameSync, rmSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { isDamaged, isDiskFull } from "../domain/storage-faults.ts";
+import { isAway } from "./data-folder.ts";
+import { FILES_END } from "./files/store.ts";
+import { type Refusal, refuse } from "./refusal.ts";
+import { copiesOf, forgetOldUpdates } from "./store/copies.ts";
+import { type Connection, openSqlite } from "./store/sqlite.ts";
+import { runSteps, type Step } from "./store/steps.ts";
+
+export interface AccountFiles {
+  pathOf(id: string): string;
+  /** Makes the database of a new account; `fill` gives it what it starts with. */
+  create(id: string, fill: (path: string) => void): void;
+  open(id: string): Connection;
+  /** Deletes the database and all that lies beside it. */
+  remove(id: string): void;
+  /** What to tell of a database in which damage was found. */
+  damaged(id: string, fault: string): Refusal;
+}
+
+interface Options {
+  folder: string;
+  steps: Step[];
+  /** Whether the user is at the computer that the files are on. */
+  ownComputer: boolean;
+  /** Throws for an id that has no account: somebody may still hold that of a deleted one. */
+  assertExists(id: string): void;
+}
+
+/** For so long a failed update isn't tried again: it may take long each time. */
+const AFTER_FAILURE = 60_000;
+
+export function accountFiles({ folder, steps, ownComputer, assertExists }: Options): AccountFiles {
+  const failures = new Map<string, { refusal: Refusal; at: number }>();
+  const pathOf = (id: string) => join(folder, `${id}.db`);
+
+  /** The log tells whoever runs the service; the reply, who can do nothing about files, only what concerns them. */
+  function unavailable(what: string, id: string, remedy: string, cause: unknown = ""): Refusal {
+    const full = `${what}: ${pathOf(id)}. ${remedy}`;
+    console.error(`[service] ${full}`, cause);
+    const short = `${what}. Turn to whoever runs your Halvery service.`;
+    return refuse("RECORDS_UNAVAILABLE", ownComputer ? full : short);
+  }
+
+  function remove(id: string): void {
+    const names = readdirSync(folder).filter((name) => name.startsWith(`${id}.db`));
+    for (const name of names) {
+      rmSync(join(folder, name), { recursive: name.endsWith(FILES_END), force: true });
+    }
+  }
+
+  function damaged(id: string, fault: unknown): Refusal {
+    const remedy = `Export what can still be read. To go on, ${wayBack(pathOf(id))}`;
+    return unavailable(
+      "The file with your records is damaged, and nothing more is saved in it",
+      id,
+      remedy,
+      fault,
+    );
+  }
+
+  return {
+    pathOf,
+    remove,
+    damaged,
+    create(id, fill) {
+      const draft = `${id}.db.new`;
+      // Under another name until it holds all that a new account starts with.
+      fill(join(folder, draft));
+      renameSync(join(folder, draft), pathOf(id));
+    },
+    open(id) {
+      const path = pathOf(id);
+      if (isAway(path)) {
+        assertExists(id);
+        const remedy = `Put it back and try again. If it is lost, ${wayBack(path)}`;
+        throw unavailable("The file with your records is missing", id, remedy);
+      }
+      const failure = failures.get(id);
+      if (failure && performance.now() - failure.at < AFTER_FAILURE) throw failure.refusal;
+      failures.delete(id);
+      forgetOldUpdates(path);
+      try {
+        return openUpToDate(path, steps);
+      } catch (error) {
+        if (isDiskFull(error)) throw error;
+        const refusal = isDamaged(error)
+          ? damaged(id, error)
+          : unavailable(
+              "This version of Halvery could not open your records, and left them as they were",
+              id,
+              `Start the version that you had before. (${(error as Error).message})`,
+            );
+        failures.set(id, { refusal, at: performance.now() });
+        throw refusal;
+      }
+    },
+  };
+}
+
+export function openUpToDate(path: string, steps: Step[]): Connection {
+  const connection = openSqlite(path);
+  try {
+    runSteps(connection, steps);
+    return connection;
+  } catch (error) {
+    connection.close();
+    throw error;
+  }
+}
+
+function wayBack(path: string): string {
+  const [newest] = copiesOf(path)
+    .map((copy) => ({ copy, time: statSync(copy).mtime }))
+    .sort((a, b) => b.time.getTime() - a.time.getTime());
+  const backup = "sign up with another address and restore a backup there.";
+  if (!newest) return backup;
+  const day = newest.time.toISOString().slice(0, 10);
+  return `quit Halvery and put the copy of ${day} in its place, which is ${newest.copy}, or ${backup}`;
+}

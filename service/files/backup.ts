@@ -1,0 +1,76 @@
+/** The stored files within a backup: among its tables, in pieces, since a file may be larger than a row should be. */
+import { open, writeFile } from "node:fs/promises";
+import { z } from "zod";
+import { refuse } from "../refusal.ts";
+import type { Account } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { fileIds, hasFile, pathOf, place } from "./store.ts";
+
+/** Its name among the tables. */
+export const STORED_FILES = "stored_files";
+const PIECE = 192 * 1024;
+
+const piece = z.object({
+  id: z.uuid(),
+  /** Of the whole file. */
+  size: z.int().min(1),
+  /** Where in the file it stands. */
+  at: z.int().min(0),
+  data: z.base64(),
+});
+type Piece = z.infer<typeof piece>;
+
+/** Those that the rows of the backup name. The connection shows the account as the backup does. */
+export async function* filePieces(account: Account, db: Pick<Db, "all">): AsyncGenerator<Piece> {
+  for (const id of new Set(fileIds(db, account.tables, "backup"))) {
+    if (!hasFile(account, id)) continue;
+    const file = await open(pathOf(account, id));
+    try {
+      const { size } = await file.stat();
+      for (let at = 0; at < size; at += PIECE) {
+        const { bytesRead, buffer } = await file.read({ buffer: Buffer.alloc(PIECE) });
+        yield { id, size, at, data: buffer.toString("base64", 0, bytesRead) };
+      }
+    } finally {
+      await file.close();
+    }
+  }
+}
+
+/** Puts them in their places before the rows that name them; where these fail, the files go by themselves. */
+export async function takeFiles(account: Account, rows: Iterable<[string, string]>): Promise<void> {
+  const pieces = Iterator.from(rows)
+    .filter(([table]) => table === STORED_FILES)
+    .map(([, row]) => readPiece(row));
+  for (const first of pieces) {
+    const content = contentFrom(first, pieces);
+    if (hasFile(account, first.id)) for (const _ of content);
+    else {
+      await place(account, first.id, (path) =>
+        writeFile(path, content, { mode: 0o600, flush: true }),
+      );
+    }
+  }
+}
+
+function* contentFrom(first: Piece, rest: Iterator<Piece>): Generator<Uint8Array> {
+  const { id, size } = first;
+  let piece: Piece | undefined = first;
+  for (let at = 0; at < size; ) {
+    if (piece?.id !== id || piece.at !== at) throw damaged(`The file ${id} is incomplete.`);
+    const content = Buffer.from(piece.data, "base64");
+    yield content;
+    at += content.length;
+    if (at < size) piece = rest.next().value;
+  }
+}
+
+function readPiece(row: string): Piece {
+  const read = piece.safeParse(JSON.parse(row));
+  if (read.success) return read.data;
+  throw damaged("One of its files can't be read.");
+}
+
+function damaged(what: string) {
+  return refuse("INVALID_BODY", `This backup is damaged. Nothing was changed. ${what}`);
+}

@@ -1,0 +1,49 @@
+import { recordTable, type Step } from "../store/steps.ts";
+import { goesWith, type Tables } from "../store/tables.ts";
+
+export const fileSteps: Step[] = [
+  {
+    name: "files:1",
+    landed: "2026-12-31T12:20",
+    run: `
+      ${recordTable(
+        "record_files",
+        `entity_type TEXT NOT NULL,
+         entity_id TEXT NOT NULL,
+         name TEXT NOT NULL,
+         content_type TEXT NOT NULL,
+         size_bytes INTEGER NOT NULL,
+         file TEXT NOT NULL,
+         thumb TEXT`,
+      )}
+      CREATE INDEX record_files_entity ON record_files (entity_id);
+
+      -- Shown like a record's file, under its own id, but not listed among them.
+      ${recordTable(
+        "contact_photos",
+        `contact_id TEXT NOT NULL,
+         content_type TEXT NOT NULL,
+         size_bytes INTEGER NOT NULL,
+         file TEXT NOT NULL`,
+      )}
+      CREATE INDEX contact_photos_contact ON contact_photos (contact_id);
+    `,
+  },
+];
+
+export const fileTables: Tables = {
+  record_files: {
+    clients: {},
+    reset: "emptied",
+    backup: "replaced",
+    links: { entity_id: goesWith(["contacts", "companies", "deals"], { kind: "entity_type" }) },
+    files: ["file", "thumb"],
+  },
+  contact_photos: {
+    clients: {},
+    reset: "emptied",
+    backup: "replaced",
+    links: { contact_id: goesWith("contacts", { once: [] }) },
+    files: ["file"],
+  },
+};

@@ -1,0 +1,130 @@
+/**
+ * The files of an account: photos, attachments, documents. Each lies under an id of its own in a folder beside the
+ * account's database. A row names it in a column that its table declares (`files: ["photo"]`), and it goes when no row
+ * names it any more:
+ *
+ *   const photo = await saveFile(account, bytes);
+ *   account.write((tx) => insert(tx, "visits", { photo }));
+ */
+import { randomUUID } from "node:crypto";
+import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
+import { open, rename, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { refuse } from "../refusal.ts";
+import type { Account } from "../store/account.ts";
+import { copiesOf } from "../store/copies.ts";
+import { type Db, readerOf } from "../store/sqlite.ts";
+import type { Tables } from "../store/tables.ts";
+
+/** What the name of the folder ends in, behind that of the account's database. */
+export const FILES_END = "-files";
+const ID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
+/** Longer than anything takes from saving a file to storing the row that names it. */
+const NEW = 3_600_000;
+
+/** Answers its id once it is safely on the disk. */
+export async function saveFile(account: Account, content: Uint8Array): Promise<string> {
+  const id = randomUUID();
+  await place(account, id, (path) => writeFile(path, content, { mode: 0o600, flush: true }));
+  return id;
+}
+
+/** Puts a file that is written elsewhere first into its place, whole or not at all. */
+export async function place(
+  account: Account,
+  id: string,
+  write: (path: string) => Promise<void>,
+): Promise<void> {
+  const path = pathOf(account, id);
+  mkdirSync(folderOf(account), { recursive: true, mode: 0o700 });
+  const draft = `${path}.${randomUUID()}`;
+  try {
+    await write(draft);
+    await rename(draft, path);
+  } catch (error) {
+    await rm(draft, { force: true });
+    throw error;
+  }
+  const folder = await open(folderOf(account));
+  // Windows has no such thing, and needs none.
+  await folder.sync().catch(() => {});
+  await folder.close();
+}
+
+export function hasFile(account: Account, id: string): boolean {
+  return ID.test(id) && existsSync(pathOf(account, id));
+}
+
+export async function readFile(account: Account, id: string): Promise<Uint8Array> {
+  return new Response(await fileStream(account, id)).bytes();
+}
+
+/** Its content, read while it is sent. */
+export async function fileStream(
+  account: Account,
+  id: string,
+): Promise<ReadableStream<Uint8Array>> {
+  if (!hasFile(account, id)) {
+    throw refuse("NOT_FOUND", "The content of this file is no longer there.");
+  }
+  const file = await open(pathOf(account, id));
+  return ReadableStream.from<Uint8Array>(file.createReadStream());
+}
+
+/** Deletes those of the files that no row names any more. To be called after the rows went. */
+export function dropFiles(account: Account, ids: (string | null)[]): void {
+  const left = new Set(ids.filter((id) => id !== null));
+  for (const id of fileIds(account, account.tables)) left.delete(id);
+  for (const id of left) rmSync(pathOf(account, id), { force: true });
+}
+
+/** Deletes whatever no row names, neither here nor in a copy of the account that is kept. */
+export function sweepFiles(account: Account): void {
+  const folder = folderOf(account);
+  if (!existsSync(folder)) return;
+  const named = new Set(fileIds(account, account.tables));
+  for (const path of copiesOf(account.path)) {
+    const copy = new DatabaseSync(path, { readOnly: true });
+    try {
+      for (const id of fileIds(readerOf(copy), account.tables)) named.add(id);
+    } finally {
+      copy.close();
+    }
+  }
+  for (const name of readdirSync(folder)) {
+    const path = join(folder, name);
+    if (!named.has(name) && Date.now() - statSync(path).mtimeMs > NEW) rmSync(path);
+  }
+}
+
+/** What rows name: all of them, since deleted ones may be restored, or only those that a backup holds. */
+export function* fileIds(
+  db: Pick<Db, "all">,
+  tables: Tables,
+  which: "all" | "backup" = "all",
+): Generator<string> {
+  for (const [table, { files = [], backup }] of Object.entries(tables)) {
+    if (which === "backup" && backup === "none") continue;
+    const living = which === "backup" ? "AND deleted_at IS NULL" : "";
+    for (const column of files) {
+      // A copy may be older than the column.
+      const known = db.all(`SELECT 1 FROM pragma_table_info('${table}') WHERE name = '${column}'`);
+      if (known.length === 0) continue;
+      const rows = db.all<{ id: string }>(
+        `SELECT ${column} AS id FROM ${table} WHERE ${column} IS NOT NULL ${living}`,
+      );
+      for (const { id } of rows) yield id;
+    }
+  }
+}
+
+function folderOf({ path }: Account): string {
+  return `${path}${FILES_END}`;
+}
+
+export function pathOf(account: Account, id: string): string {
+  // Rows of a backup may hold anything.
+  if (!ID.test(id)) throw refuse("NOT_FOUND", "There is no such file.");
+  return join(folderOf(account), id);
+}
