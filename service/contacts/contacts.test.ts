@@ -100,8 +100,19 @@ test("a merge moves everything that names the merged contact, and fills blanks o
     notes: "Tall",
     custom_fields: { size: "L" },
   });
-  const both = { first_name: "Ann", phone: "4165550123", phone_secondary: "4165550199" };
-  const third = await add(client, both);
+  const companies: string[] = [];
+  for (const name of ["Roofs", "Stairs"]) {
+    const { body } = await client.call<{ company: { id: string } }>("POST", "/companies", { name });
+    companies.push(body.company.id);
+  }
+  await client.call("PATCH", `/contacts/${keep}`, { company_id: companies[0] });
+  const third = await add(client, {
+    first_name: "Ann",
+    phone: "4165550123",
+    phone_secondary: "4165550199",
+    company_id: companies[1],
+    custom_fields: { size: "S" },
+  });
   const tag = await client.call<{ tag: { id: string } }>("POST", "/tags", { name: "VIP" });
   for (const id of [keep, other]) {
     await client.call("PATCH", `/contacts/${id}/tags`, { add: [tag.body.tag.id] });
@@ -133,7 +144,7 @@ test("a merge moves everything that names the merged contact, and fills blanks o
   });
   expect(account.all("SELECT body FROM notes ORDER BY rowid")).toEqual([
     { body: "Merged from Anna:\nEmail: anna@x.test\nCity: Lyon" },
-    { body: "Merged from Ann:\nPhone: +14165550199" },
+    { body: "Merged from Ann:\nPhone: +14165550199\nCompany: Stairs\nSize: S" },
   ]);
   expect(account.get("SELECT thread_key FROM sms_messages")).toEqual({ thread_key: `c:${keep}` });
   expect(account.all("SELECT id FROM contact_addresses WHERE is_primary = 1")).toHaveLength(1);

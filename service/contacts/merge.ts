@@ -12,6 +12,7 @@ import { faulty } from "../refusal.ts";
 import { type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import { type LinkFrom, linksTo } from "../store/tables.ts";
+import { customFieldValuesOf } from "../tags/custom-fields.ts";
 import { createNote } from "../tasks/notes.ts";
 import { contactById, contactKind, contactSearch, fullName } from "./contacts.ts";
 
@@ -38,10 +39,11 @@ export function mergeContacts(tx: Tx, { keep_id, merge_ids }: MergeBody): number
 
 function mergeOne(tx: Tx, kept: ContactRecord, other: ContactRecord): void {
   const { filled, left } = fillBlanks(kept, other);
-  if (left) {
+  left.push(...differingLinks(tx, kept, other));
+  if (left.length > 0) {
     createNote(tx, {
       contact_id: kept.id,
-      body: `Merged from ${fullName(other) || "a contact"}:\n${left}`,
+      body: `Merged from ${fullName(other) || "a contact"}:\n${left.join("\n")}`,
     });
   }
   moveLinks(tx, kept.id, other.id);
@@ -62,11 +64,11 @@ const FIELDS = keysOf(CONTACT_FIELDS);
 const FILLING = FIELDS.filter((name) => CONTACT_FIELDS[name].merge !== "own");
 const NOTED = FIELDS.filter((name) => CONTACT_FIELDS[name].merge === "noted");
 
-/** What the kept contact takes over, and what of the other's details has no place, as text. */
+/** What the kept contact takes over, and what of the other's details has no place, as lines of text. */
 function fillBlanks(
   kept: ContactRecord,
   other: ContactRecord,
-): { filled: Partial<ContactRecord>; left: string } {
+): { filled: Partial<ContactRecord>; left: string[] } {
   const filled: ReturnType<typeof fillBlanks>["filled"] = {};
   if (!kept.first_name && !kept.last_name) filled.first_name = other.first_name;
   const taken = FILLING.filter((name) => !kept[name] && other[name]);
@@ -94,7 +96,24 @@ function fillBlanks(
       left.push(`${CONTACT_FIELDS[name].title}: ${others}`);
     }
   }
-  return { filled, left: left.join("\n") };
+  return { filled, left };
+}
+
+/** The same for what other tables hold: a company, and the values of custom fields. */
+function differingLinks(tx: Tx, kept: ContactRecord, other: ContactRecord): string[] {
+  const company = tx.get<{ name: string }>(
+    "SELECT name FROM companies WHERE id = ? AND id <> ? AND deleted_at IS NULL",
+    other.company_id,
+    kept.company_id,
+  );
+  const own = new Map(customFieldValuesOf(tx, kept.id).map(({ name, value }) => [name, value]));
+  const values = customFieldValuesOf(tx, other.id).filter(
+    ({ name, value }) => own.has(name) && own.get(name) !== value,
+  );
+  return [
+    ...(company ? [`Company: ${company.name}`] : []),
+    ...values.map(({ name, value }) => `${name}: ${value}`),
+  ];
 }
 
 function moveLinks(tx: Tx, keptId: string, otherId: string): void {
