@@ -28,6 +28,8 @@ export const REFUSALS = {
   INVALID_CREDENTIALS: 401,
   LINK_EXPIRED: 410,
   MAIL_NOT_SENT: 502,
+  /** What was handed over may have arrived: the only refusal after which trying again could do it twice. */
+  MAYBE_SENT: 502,
   MFA_REQUIRED: 401,
   WRONG_CODE: 401,
   /** What was sealed can't be opened: the service's key is gone. */

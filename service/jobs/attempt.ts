@@ -2,7 +2,7 @@
 import { Refusal } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Account, Tx } from "../store/account.ts";
-import type { Job, JobHandler, JobHandlers, Work } from "./jobs.ts";
+import { type Job, type JobHandler, type JobHandlers, timeAfter, type Work } from "./jobs.ts";
 
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
@@ -60,9 +60,10 @@ function tellUncertain(tx: Tx, handler: JobHandler | undefined, job: Job): void 
 function putOff(tx: Tx, { id, tries }: Job, reason: unknown): void {
   const wait = Math.min(MINUTE * 2 ** (tries - 1), DAY);
   tx.run(
-    `UPDATE jobs SET state = iif(state = 'sending', state, 'waiting'), due_at = ?, last_error = ?
+    `UPDATE jobs SET state = iif(state = 'sending', state, 'waiting'), due_at = ?, wait = ?, last_error = ?
      WHERE id = ?`,
-    new Date(Date.parse(tx.now) + wait).toISOString(),
+    timeAfter(tx.now, wait),
+    wait,
     String(reason),
     id,
   );
@@ -89,7 +90,7 @@ function handingOver(account: Account, handler: JobHandler, { id }: Job): Work["
 
 /** Somebody said no, or there was no connection over which it could have left. */
 export function isSurelyNotSent(error: unknown): boolean {
-  if (error instanceof Refusal) return true;
+  if (error instanceof Refusal) return error.code !== "MAYBE_SENT";
   if (!(error instanceof Error)) return false;
   const { syscall, code, cause } = error as NodeJS.ErrnoException;
   if (syscall === "connect" || syscall === "getaddrinfo") return true;

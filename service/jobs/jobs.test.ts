@@ -85,6 +85,11 @@ test.each([
     async () => Promise.reject(new TypeError("fetch failed", { cause: noRoute })),
     ["tried", "sent"],
   ],
+  [
+    "is taken without a word",
+    async () => Promise.reject(refuse("MAYBE_SENT", "No answer.")),
+    ["perhaps"],
+  ],
   ["gets no answer", async () => Promise.reject(new Error("socket hang up")), ["perhaps"]],
   ["is under way when the service dies", () => never, ["perhaps"]],
 ])("what %s reaches nobody twice", async (_, answer, expected) => {

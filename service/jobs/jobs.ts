@@ -60,7 +60,7 @@ export interface Work<Payload = unknown> {
   job: Job;
   /**
    * Does what can't be taken back, such as sending, at most once a job. A refusal (`refuse(…)`) says that nobody took
-   * it; any other failure, or the end of the service, leaves open whether somebody did.
+   * it, unless its code is MAYBE_SENT; any other failure, or the end of the service, leaves open whether somebody did.
    */
   handOver<T>(send: () => Promise<T>): Promise<T>;
 }
@@ -73,23 +73,31 @@ export type JobHandlers = Record<string, JobHandler>;
 export interface JobToDo {
   kind: string;
   key: string;
-  dueAt: string;
+  /** A time, or milliseconds from now for what is done every so often: it stays right when the clock is set back. */
+  dueAt: string | number;
   payload?: object;
   /** For what must not run side by side, such as "mailbox <id>". */
   lane?: string;
 }
 
+export function timeAfter(now: string, wait: number): string {
+  return new Date(Date.parse(now) + wait).toISOString();
+}
+
 /** Refuses to move a job that is being sent at this moment. */
 export function schedule(tx: Tx, { kind, key, dueAt, payload = {}, lane }: JobToDo): void {
+  const isWait = typeof dueAt === "number";
   const changed = tx.run(
-    `INSERT INTO jobs (id, kind, key, due_at, payload, lane, created_at) VALUES (?, ?, ?, ?, ?, ?, ?)
+    `INSERT INTO jobs (id, kind, key, due_at, wait, payload, lane, created_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?)
      ON CONFLICT (kind, key) DO UPDATE SET
-       due_at = excluded.due_at, payload = excluded.payload, lane = excluded.lane, state = 'waiting', tries = 0
+       due_at = excluded.due_at, wait = excluded.wait, payload = excluded.payload, lane = excluded.lane, state = 'waiting', tries = 0
      WHERE state <> 'sending'`,
     randomUUID(),
     kind,
     key,
-    dueAt,
+    isWait ? timeAfter(tx.now, dueAt) : dueAt,
+    isWait ? dueAt : null,
     JSON.stringify(payload),
     lane,
     tx.now,

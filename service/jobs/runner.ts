@@ -2,7 +2,7 @@
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
 import { attempt, settle } from "./attempt.ts";
-import type { Job, JobHandlers } from "./jobs.ts";
+import { type Job, type JobHandlers, timeAfter } from "./jobs.ts";
 
 export interface JobRunner {
   /** Starts what is due, as far as there is room. */
@@ -32,6 +32,8 @@ export function jobRunner(
 ): JobRunner {
   const underWay = new Map<string, { job: Job; ended: Promise<void> }>();
   const pace = pacemaker(handlers);
+  /** At first it isn't known whether the clock was set back meanwhile. */
+  let lastStart = "later";
 
   function startDue(service: Service): void {
     while (!room.isClosed && room.free > 0 && underWay.size < MOST_IN_AN_ACCOUNT) {
@@ -79,13 +81,30 @@ export function jobRunner(
     );
   }
 
+  /** What was to be done after a while, seen from a time that hasn't come, would else wait until it has. */
+  function afterSetBack(): void {
+    account.write((tx) => {
+      const ahead = tx.all<{ id: string; wait: number; due_at: string }>(
+        "SELECT id, wait, due_at FROM jobs WHERE wait IS NOT NULL AND due_at > ?",
+        tx.now,
+      );
+      for (const { id, wait, due_at } of ahead) {
+        const latest = timeAfter(tx.now, wait);
+        if (due_at > latest) tx.run("UPDATE jobs SET due_at = ? WHERE id = ?", latest, id);
+      }
+    });
+  }
+
   return {
     start(service) {
+      const now = account.now().toISOString();
+      if (now < lastStart) afterSetBack();
+      lastStart = now;
       // Nobody runs these: they were left by a service that died, or could not write that they are done.
       const abandoned = account.all<Job>(
         `SELECT * FROM jobs WHERE state IN ('running', 'sending') AND due_at <= ?
            AND id NOT IN (SELECT value FROM json_each(?))`,
-        account.now().toISOString(),
+        now,
         JSON.stringify([...underWay.keys()]),
       );
       for (const job of abandoned) settle(account, handlers, job, "The service ended meanwhile.");

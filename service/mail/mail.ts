@@ -7,8 +7,8 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { html } from "hono/html";
 import type { SendMailOptions } from "nodemailer";
-import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
+import { loadMailer, sendBySmtp } from "./smtp.ts";
 
 export interface OwnMail {
   to: string;
@@ -21,12 +21,8 @@ export interface OwnMail {
 
 const BUTTON =
   "display:inline-block;padding:10px 18px;border-radius:6px;background:#b91c1c;color:#fff;font-weight:600;text-decoration:none";
-const PATIENCE = { connectionTimeout: 10_000, greetingTimeout: 10_000, socketTimeout: 20_000 };
 
-/** Loaded with the first mail: few starts of the service send any, and it would slow all of them down. */
-const loadMailer = () => import("nodemailer");
-
-/** Refuses when no server accepted the mail. */
+/** Refuses when no server accepted the mail, or none said so. */
 export async function sendOwnMail(service: Service, mail: OwnMail): Promise<void> {
   const from = senderOf(service);
   const message = { from, to: mail.to, subject: mail.subject, ...(await bodyOf(mail)) };
@@ -34,13 +30,7 @@ export async function sendOwnMail(service: Service, mail: OwnMail): Promise<void
   if (!url) return keepInOutbox(service, message);
   // A password must not travel in the clear.
   const requireTLS = new URL(url).username !== "";
-  const { createTransport } = await loadMailer();
-  try {
-    await createTransport({ url, requireTLS, ...PATIENCE }).sendMail(message);
-  } catch (error) {
-    console.error("[mail] The mail server did not take a message:", (error as Error).message);
-    throw refuse("MAIL_NOT_SENT", "The mail could not be sent. Try again in a few minutes.");
-  }
+  await sendBySmtp({ url, requireTLS }, message);
 }
 
 /** For who waits for a mail that nobody sends. */

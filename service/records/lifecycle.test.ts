@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
 import type { DealReply } from "../../domain/api/deals.ts";
 import type { NoteReply } from "../../domain/api/tasks.ts";
-import { createContact } from "../contacts/contacts.ts";
+import { contactKind, createContact } from "../contacts/contacts.ts";
 import { deletionStamp, insert } from "../store/account.ts";
 import { type Client, testService } from "../testing.ts";
-import { partsOf } from "./lifecycle.ts";
+import { deleteRecords, partsOf } from "./lifecycle.ts";
 
 /** Every row of a contact and of what goes with it. */
 function everything({ account }: Client): unknown {
@@ -114,20 +114,34 @@ test("after 30 days a deleted contact is gone for good, and its deals live on wi
   const { body } = await client.call<NoteReply>("POST", "/notes", note);
   await client.call("DELETE", `/notes/${body.note.id}`);
   await client.call("DELETE", `/contacts/${id}`);
-  server.setTime("2027-03-30T09:00:00Z");
+  await server.passDays(30);
   const later = await client.call<{ contact: { id: string } }>("POST", "/contacts", {});
   await client.call("DELETE", `/contacts/${later.body.contact.id}`);
-  await server.service.tick();
   expect(account.all("SELECT id FROM contacts")).toHaveLength(2);
 
-  server.setTime("2027-03-31T09:00:01Z");
-  await server.service.tick();
+  await server.passDays(1);
   expect(account.all("SELECT id FROM contacts")).toEqual([{ id: later.body.contact.id }]);
   expect(account.get("SELECT contact_id FROM deals")).toEqual({ contact_id: null });
   for (const { table } of partsOf(client.account.tables, "contacts")) {
     expect(account.all(`SELECT id FROM ${table}`)).toEqual([]);
   }
-  expect(account.get("SELECT name FROM events WHERE created_at < '2027-03-02'")).toBeUndefined();
+});
+
+test("a clock that is 40 days ahead for a moment purges nothing, and the next purge comes in time", async () => {
+  const server = testService();
+  const { account } = await server.signUp();
+  const contacts = () => account.all("SELECT id FROM contacts").length;
+  account.write((tx) => {
+    const { id } = createContact(tx, { first_name: "Ana" });
+    deleteRecords(tx, contactKind, [id]);
+  });
+  for (const days of [40, -40, 40, -40]) {
+    server.setTime(days * 86_400_000);
+    await server.service.tick();
+  }
+  expect(contacts()).toBe(1);
+  await server.passDays(31);
+  expect(contacts()).toBe(0);
 });
 
 test("what came back with its deal stays when its contact goes for good", async () => {
@@ -145,8 +159,7 @@ test("what came back with its deal stays when its contact goes for good", async 
   await client.call("DELETE", `/deals/${body.deal.id}`);
   await client.call("DELETE", `/contacts/${contact}`);
   await client.call("POST", "/deals/restore", { ids: [body.deal.id] });
-  server.setTime("2027-04-02T09:00:00Z");
-  await server.service.tick();
+  await server.passDays(31);
   for (const table of ["deals", "notes", "tasks"]) {
     const left = client.account.all(`SELECT contact_id, deleted_at FROM ${table}`);
     expect(left, table).toEqual([{ contact_id: null, deleted_at: null }]);

@@ -1,21 +1,29 @@
 /**
  * What an account forgets by itself, each day. Deleted records can be restored for 30 days; then they are gone for good,
- * with all that only they had, and so is what was removed from others. Events have done their work by then, and carry
- * copies of records that may be gone.
+ * with all that only they had, and so is what was removed from others. So are events that some listener could not be told
+ * of in all that time, since they carry copies of records.
+ *
+ * The days are counted, not read off the clock: one that is 40 days ahead for a moment makes nothing older than a day.
  */
 import { setImmediate } from "node:timers/promises";
 import type { Area } from "../area.ts";
 import { sweepFiles } from "../files/store.ts";
-import { schedule } from "../jobs/jobs.ts";
+import { type JobHandler, schedule } from "../jobs/jobs.ts";
 import type { Tx } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
 import { linksTo, type Tables } from "../store/tables.ts";
 import { partsOf, type RecordKind } from "./lifecycle.ts";
 import { isRequired } from "./links.ts";
 
 const DAY = 24 * 3_600_000;
-const KEPT = 30 * DAY;
+const DAYS_KEPT = 30;
 const RECORDS_AT_ONCE = 50;
 const ROWS_AT_ONCE = 500;
+
+/** What was the last thing deleted on each of the past days. All that was deleted before it lay there already. */
+interface Seen {
+  seen?: string[];
+}
 
 export function purging(kinds: RecordKind[]): Area {
   const everything = (tables: Tables): ((tx: Tx, until: string) => number)[] => [
@@ -37,20 +45,24 @@ export function purging(kinds: RecordKind[]): Area {
     ],
     jobs: {
       purge: {
-        async run({ account }) {
-          const now = account.now().getTime();
-          const until = new Date(now - KEPT).toISOString();
+        async run({ account, payload }) {
+          const seen = [...(payload.seen ?? []), newestDeletion(account)];
+          const until = seen.length > DAYS_KEPT ? (seen.shift() as string) : "";
           for (const purgeSome of everything(account.tables)) {
             // In small steps, so that other requests are served in between.
             while (account.write((tx) => purgeSome(tx, until)) > 0) await setImmediate();
           }
           sweepFiles(account);
-          const dueAt = new Date(now + DAY).toISOString();
-          account.write((tx) => schedule(tx, { kind: "purge", key: "", dueAt }));
+          return (tx) => schedule(tx, { kind: "purge", key: "", dueAt: DAY, payload: { seen } });
         },
-      },
+      } satisfies JobHandler<Seen>,
     },
   };
+}
+
+function newestDeletion(db: Db): string {
+  const row = db.get<{ value: string }>("SELECT value FROM meta WHERE key = 'deletion_stamp'");
+  return row?.value ?? "";
 }
 
 function purgeRows(tx: Tx, table: string, time: string, until: string): number {

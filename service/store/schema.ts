@@ -63,6 +63,14 @@ export const storeSteps: Step[] = [
       DELETE FROM events;
     `,
   },
+  {
+    name: "store:3",
+    landed: "2026-12-31T12:23",
+    run: `
+      -- Milliseconds from when it was scheduled, for a job that is due after a while rather than at a time.
+      ALTER TABLE jobs ADD COLUMN wait INTEGER;
+    `,
+  },
 ];
 
 export const storeTables: Tables = {

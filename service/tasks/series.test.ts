@@ -308,8 +308,7 @@ test("a date that went with its contact comes back with that contact alone", asy
 
   await client.call("DELETE", `/contacts/${id}`);
   const { body: data } = await client.call("GET", "/backup/export");
-  service.setTime(31 * 86_400_000);
-  await service.service.tick();
+  await service.passDays(31);
   expect(client.account.get("SELECT id FROM tasks WHERE id = ?", second.id)).toBeUndefined();
   expect(await shown()).toEqual(without);
   const password = "correct horse";
