@@ -40,6 +40,8 @@ export interface AccountsOptions {
   assertExists(id: string): void;
   /** How many files are open at once. Each takes up to six of the system's handles. */
   mostOpen?: number;
+  /** Milliseconds from an account's first use to the look for damage in its file. */
+  inspectAfter?: number;
 }
 
 interface Known {
@@ -64,7 +66,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
   );
 
   const files = accountFiles({ folder, steps, ownComputer, assertExists });
-  const inspector = startInspector();
+  const inspector = startInspector(options.inspectAfter);
   const damaged = new Map<string, Refusal>();
   const known = new Map<string, Known>();
   /** Those with an open file, the least recently used first. */

@@ -37,7 +37,11 @@ async function keptSession(): Promise<SignInPrefill | null> {
   const reply = await bridge.auth.sessionsList();
   // It may just have come back.
   if (!reply.ok && reply.code !== "NETWORK") return null;
-  const message = "You are still signed in, but Halvery can't reach your account.";
+  const waiting = "You are still signed in, but Halvery can't reach your account.";
+  // Where the service answers, it can say what is wrong with the records, such as a missing file.
+  const message = reply.ok
+    ? await bridge.tags.list().then(() => waiting, cleanErrorMessage)
+    : waiting;
   return { code: SESSION_WAITS, email: null, message };
 }
 

@@ -64,7 +64,9 @@ export function openSqlite(path: string): Connection {
         throw error;
       }
     },
-    close: () => raw.close(),
+    close() {
+      if (raw.isOpen) raw.close();
+    },
   };
 }
 

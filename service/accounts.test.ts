@@ -1,0 +1,136 @@
+import {
+  chmodSync,
+  closeSync,
+  existsSync,
+  mkdtempSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+  writeSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { openAccounts } from "./accounts.ts";
+import { areas } from "./areas.ts";
+import { createContact } from "./contacts/contacts.ts";
+import { type Client, testService } from "./testing.ts";
+
+const ask = ({ call }: Client) => call("GET", "/record-files?entity_type=contact&entity_id=x");
+
+test.each([
+  ["missing", (path: string) => rmSync(path)],
+  ["empty", (path: string) => writeFileSync(path, "")],
+])(
+  "an account file that is %s is told, not replaced, and work goes on once it is back",
+  async (_, harm) => {
+    const service = testService();
+    const client = await service.signUp("maya@shop.test");
+    const { path } = client.account;
+    client.account.write((tx) => createContact(tx, { first_name: "Ana" }));
+    service.service.close();
+    renameSync(path, `${path}.away`);
+    writeFileSync(path, "x");
+    harm(path);
+    const before = readdirSync(join(path, ".."));
+    service.restart();
+
+    const told = { error: "RECORDS_UNAVAILABLE", message: expect.stringContaining(path) };
+    const signIn = { email: "maya@shop.test", password: "correct horse" };
+    expect((await ask(client)).body).toMatchObject(told);
+    expect((await service.call("POST", "/login", signIn)).body).toMatchObject(told);
+    await service.service.tick();
+    expect(readdirSync(join(path, ".."))).toEqual(before);
+
+    renameSync(`${path}.away`, path);
+    expect((await ask(client)).status).toBe(200);
+    expect(client.account.all("SELECT first_name FROM contacts")).toEqual([{ first_name: "Ana" }]);
+  },
+);
+
+test("a missing list of accounts is told, and none is created in its place", async () => {
+  const service = testService();
+  await service.signUp("maya@shop.test");
+  const path = join(service.service.dataDir, "directory.db");
+  service.service.close();
+  renameSync(path, `${path}.away`);
+  expect(() => service.restart()).toThrow(path);
+  expect(existsSync(path)).toBe(false);
+  renameSync(`${path}.away`, path);
+  service.restart();
+  const signIn = { email: "maya@shop.test", password: "correct horse" };
+  expect((await service.call("POST", "/login", signIn)).status).toBe(200);
+});
+
+test("a folder that was open to other users is closed", async () => {
+  const service = testService();
+  const { account } = await service.signUp();
+  const { dataDir } = service.service;
+  for (const name of ["directory.db", "secret.key", "accounts"])
+    chmodSync(join(dataDir, name), 0o755);
+  chmodSync(account.path, 0o644);
+  service.restart();
+  const open = readdirSync(dataDir).filter((name) => statSync(join(dataDir, name)).mode & 0o077);
+  expect(open).toEqual([]);
+});
+
+function manyAccounts(options: { mostOpen?: number; inspectAfter?: number } = {}) {
+  const folder = mkdtempSync(join(tmpdir(), "halvery-accounts-"));
+  const now = () => new Date("2027-03-01T09:00:00Z");
+  const exists = { assertExists: () => {}, ownComputer: true };
+  const accounts = openAccounts({ folder, areas, now, ...exists, inspectAfter: 1e9, ...options });
+  onTestFinished(() => {
+    accounts.close();
+    rmSync(folder, { recursive: true });
+  });
+  return accounts;
+}
+
+test("many accounts share a few open files, also in the middle of their requests", () => {
+  const accounts = manyAccounts({ mostOpen: 3 });
+  const ids = Array.from({ length: 8 }, (_, i) => `a${i}`);
+  const held = ids.map((id) => {
+    accounts.create(id);
+    return accounts.get(id);
+  });
+  for (const round of [1, 2]) {
+    for (const account of held)
+      account.write((tx) => createContact(tx, { first_name: account.id }));
+    expect(held.filter(({ isOpen }) => isOpen).length).toBe(3);
+    for (const account of held) {
+      expect(account.all("SELECT first_name FROM contacts")).toEqual(
+        Array(round).fill({ first_name: account.id }),
+      );
+    }
+  }
+});
+
+test("damage that hides records is found, told with a way back, and not made worse", async () => {
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
+  onTestFinished(() => log.mockRestore());
+  const accounts = manyAccounts({ inspectAfter: 0 });
+  accounts.create("maya");
+  const path = accounts.get("maya").path;
+  accounts.get("maya").write((tx) => {
+    for (let i = 0; i < 500; i++)
+      createContact(tx, { first_name: `Person ${i}`, notes: "x".repeat(99) });
+  });
+  accounts.get("maya").close();
+  const whole = readFileSync(path);
+  // A letter of a name changes in the list's index, not in the contact.
+  const at = whole.lastIndexOf("person 250");
+  const file = openSync(path, "r+");
+  writeSync(file, "q", at);
+  closeSync(file);
+
+  const account = accounts.get("maya");
+  const save = () => account.write((tx) => createContact(tx, { first_name: "Liam" }));
+  for (let tries = 0; tries < 100 && !log.mock.calls.length; tries++) await pause(50);
+  expect(save).toThrow(/damaged.*maya\.db.*restore a backup/);
+  expect(account.all("SELECT id FROM contacts").length).toBeGreaterThan(490);
+});
