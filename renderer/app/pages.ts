@@ -40,6 +40,10 @@ export const PAGES: readonly Page[] = [
     words: ["duplicates"],
   },
   {
+    routes: ["/contacts/duplicates"],
+    load: async () => (await import("../contacts/duplicates/page.tsx")).DuplicatesPage,
+  },
+  {
     routes: ["/deals", "/deals/:id"],
     title: "Deals",
     sidebar: { key: "deals", icon: Handshake, tile: "purple", place: "more" },

@@ -1,0 +1,35 @@
+import { expect, test } from "vitest";
+import type { DuplicateGroup } from "../../../domain/api/contacts.ts";
+import { chooseMerge, dropMergedContacts } from "./groups.ts";
+
+const group = (on: "email" | "phone", ids: string, size = ids.length): DuplicateGroup => ({
+  on,
+  match: ids,
+  size,
+  contacts: [...ids].map((id) => ({ id, first_name: id }) as DuplicateGroup["contacts"][number]),
+});
+
+test.each([
+  ["email", null, "c", "a<bc"],
+  ["phone", null, "c", "a<b"],
+  ["phone", "b", "", "b<ac"],
+  ["phone", "gone", "bc", "a<"],
+] as const)("of a group by %s with %j kept and %j left out, %j merge", (on, kept, out, merge) => {
+  const choice = chooseMerge(group(on, "abc"), kept, new Set(out));
+  expect(`${choice.kept?.id}<${choice.others.map(({ id }) => id).join("")}`).toBe(merge);
+});
+
+test("a merge takes its contacts out of every group, and groups without a pair away", () => {
+  const groups = [
+    group("email", "abcde", 8),
+    group("email", "ax"),
+    group("phone", "bxy"),
+    group("phone", "xyz", 9),
+  ];
+  const left = dropMergedContacts(groups, ["b", "c", "d", "e"]);
+  expect(left.map(({ match, contacts, size }) => [match, contacts.length, size])).toEqual([
+    ["ax", 2, 2],
+    ["bxy", 2, 2],
+    ["xyz", 3, 9],
+  ]);
+});

@@ -1,0 +1,55 @@
+/** Contacts that may be the same person twice, and merging them. */
+import { UsersRound } from "lucide-react";
+import { Link } from "react-router";
+import { apiClient } from "../../api/client.ts";
+import { EmptyState } from "../../records/page-states.tsx";
+import { PageHeader } from "../../ui/page.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { DuplicateGroupCard } from "./group-card.tsx";
+import { dropMergedContacts } from "./groups.ts";
+
+const DUPLICATES_INTRO =
+  "Contacts that share an email address or a phone number. Pick the one to keep and merge: everything attached to the others moves onto it, its blank details are filled in (a different phone number becomes the second phone if that is blank; other phone numbers and email addresses go in a note), and the others are removed. They don't go to Recently deleted.";
+
+export function DuplicatesPage() {
+  const groups = useLoad(() => apiClient.contacts.duplicateGroups(), []);
+  return (
+    <div className="flex max-w-200 flex-col gap-5 px-(--content-inset) py-5">
+      <div>
+        <Link to="/contacts" className="font-medium text-second hover:text-ink">
+          ← Contacts
+        </Link>
+      </div>
+      <PageHeader title="Duplicates" sub={DUPLICATES_INTRO} />
+      {groups.state === "loading" && (
+        <p role="status" className="text-muted">
+          Looking for duplicates…
+        </p>
+      )}
+      {groups.state === "failed" && (
+        <EmptyState
+          tone="error"
+          variant="plain"
+          title={`Could not look for duplicates: ${groups.error}`}
+          actionLabel="Try again"
+          onAction={groups.reload}
+        />
+      )}
+      {groups.state === "there" && groups.value.length === 0 && (
+        <EmptyState
+          icon={UsersRound}
+          variant="plain"
+          title="No duplicates. Every email address and phone number belongs to one contact."
+        />
+      )}
+      {groups.state === "there" &&
+        groups.value.map((group) => (
+          <DuplicateGroupCard
+            key={`${group.on} ${group.match}`}
+            group={group}
+            onMerged={(ids) => groups.change((all) => dropMergedContacts(all, ids))}
+          />
+        ))}
+    </div>
+  );
+}
