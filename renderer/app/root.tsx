@@ -1,6 +1,7 @@
 /** What the window shows, by mode. */
-import { useEffect } from "react";
-import { HashRouter } from "react-router";
+import { useEffect, useState } from "react";
+import { createHashRouter } from "react-router";
+import { RouterProvider } from "react-router/dom";
 import { SIGN_OUT_EVENT } from "../api/watch.ts";
 import { DropToImport } from "../import/drop.tsx";
 import { useRootStore } from "../stores/root.ts";
@@ -10,6 +11,7 @@ import { ToastArea } from "../ui/toast.tsx";
 import { AppLayout } from "./chrome/layout.tsx";
 import { CreateDialogHost } from "./create-dialog.tsx";
 import { FeedbackDialog } from "./later.ts";
+import { useAskBeforeLeaving } from "./leaving.ts";
 import { OnboardingWizard } from "./onboarding/wizard.tsx";
 import { CommandPalette } from "./palette/command-palette.tsx";
 import { Pages } from "./routes.tsx";
@@ -21,8 +23,6 @@ import { SignUpScreen } from "./sign-in/sign-up-screen.tsx";
 const show = useRootStore.setState;
 
 export function AppRoot() {
-  // Counting up draws everything below again; opening the palette doesn't.
-  useRootStore((state) => state.redraws);
   const mode = useRootStore((state) => state.mode);
   const signInPrefill = useRootStore((state) => state.signInPrefill);
   const onboardingUser = useRootStore((state) => state.onboardingUser);
@@ -69,9 +69,18 @@ const Waiting = () => (
 );
 
 function App() {
+  const [router] = useState(() => createHashRouter([{ path: "*", Component: Frame }]));
+  useEffect(() => () => router.dispose(), [router]);
+  return <RouterProvider router={router} />;
+}
+
+function Frame() {
+  // The router draws it again only for another route.
+  useRootStore((state) => state.redraws);
   useShortcuts();
+  useAskBeforeLeaving();
   return (
-    <HashRouter>
+    <>
       <AppLayout>
         <Pages />
       </AppLayout>
@@ -81,6 +90,6 @@ function App() {
       <DropToImport />
       {FeedbackDialog && <FeedbackDialog />}
       <ToastArea />
-    </HashRouter>
+    </>
   );
 }

@@ -49,12 +49,18 @@ export function startPage(setting: PageSetting, showMenu: ShowMenu): void {
   }
 
   function receive(message: ToPage): void {
-    if ("hash" in message) location.hash = message.hash;
+    if ("hash" in message) goTo(message.hash);
     else if ("menu" in message) showMenu(message.menu, message, send);
     else if ("newTab" in message) window.open(message.newTab, "_blank", "noopener");
     else if ("download" in message) {
       Object.assign(document.createElement("a"), { href: message.download, download: "" }).click();
     } else chooseAndUpload(message);
+  }
+
+  /** A page that has to ask its user first takes over. */
+  function goTo(hash: string): void {
+    const event = new CustomEvent("shell:go", { detail: hash, cancelable: true });
+    if (dispatchEvent(event)) location.hash = hash;
   }
 
   function reportFocus(): void {

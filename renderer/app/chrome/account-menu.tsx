@@ -7,6 +7,7 @@ import { pageExists } from "../../stores/pages.ts";
 import { Avatar } from "../../ui/avatar.tsx";
 import { Menu, type MenuItem } from "../../ui/menu.tsx";
 import { nameInitials } from "../../ui/names.ts";
+import { mayLeave } from "../../ui/unsaved.ts";
 import { NAV_ROW_CLASS } from "./nav-row.tsx";
 
 export function AccountMenu() {
@@ -16,7 +17,9 @@ export function AccountMenu() {
     {
       label: "Sign out",
       icon: LogOut,
-      onClick: () => window.dispatchEvent(new Event(SIGN_OUT_EVENT)),
+      onClick: async () => {
+        if (await mayLeave()) window.dispatchEvent(new Event(SIGN_OUT_EVENT));
+      },
     },
   ];
   if (pageExists("/settings/account")) {
