@@ -1,8 +1,9 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
+import { request } from "node:http";
 import { createServer } from "node:net";
-import { tmpdir } from "node:os";
+import { hostname, tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { expect, onTestFinished, test } from "vitest";
@@ -41,7 +42,7 @@ function dataFolder() {
       const call = async (method: string, path: string, body: object, token = "") => {
         const reply = await fetch(`http://127.0.0.1:${port}${path}`, {
           method,
-          headers: { authorization: `Bearer ${token}` },
+          headers: { authorization: `Bearer ${token}`, "content-type": "application/json" },
           body: JSON.stringify(body),
         });
         return { status: reply.status, body: (await reply.json()) as Answer };
@@ -128,6 +129,23 @@ test("it moves to another port when its former one is taken, and ends with its s
   await once(other, "listening");
   onTestFinished(() => void other.close());
   expect((await folder.start()).port).not.toBe(first.port);
+});
+
+test("it answers to its own names only, and takes no texts for JSON", async () => {
+  const { port } = await dataFolder().start({ HALVERY_PUBLIC_URL: "https://crm.shop.test" });
+  const ask = (host: string, type = "application/json") =>
+    new Promise<number | undefined>((resolve) => {
+      const headers = { host, "content-type": type };
+      const options = { port, path: "/signup", method: "POST", headers };
+      request(options, ({ statusCode }) => resolve(statusCode)).end(JSON.stringify(maya));
+    });
+  expect(await ask("evil.example")).toBe(403);
+  expect(await ask(`localhost.evil.example:${port}`)).toBe(403);
+  expect(await ask(`127.0.0.1:${port}`, "text/plain")).toBe(400);
+  expect(await ask("crm.shop.test")).toBe(200);
+  for (const name of [`127.0.0.1:${port}`, `[::1]:${port}`, "localhost", hostname()]) {
+    expect([name, await ask(name)]).toEqual([name, 409]);
+  }
 });
 
 test("the clock can be moved in tests only", async () => {

@@ -10,13 +10,15 @@
  *   HALVERY_SERVICE_DATA                      the folder of all accounts
  *   HALVERY_SERVICE_HOST, _PORT               where it listens; else on this computer only, at any port
  *   HALVERY_PUBLIC_URL                        the address that links in mails begin with; else host and port
- *   HALVERY_SMTP_URL, HALVERY_MAIL_FROM       the server and sender of its own mails
+ *   HALVERY_SMTP_URL, HALVERY_MAIL_FROM       the server and caller of its own mails
  *   GOOGLE_CLIENT_ID, GOOGLE_CLIENT_SECRET    turn sign-in with Google on
  */
 import { homedir, hostname } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { isDamaged, isDiskFull } from "../domain/storage-faults.ts";
+import { assertOwnName } from "./http/caller.ts";
+import { replyToFailure } from "./http/failure.ts";
 import { changeStaff } from "./identity/staff.ts";
 import { listen } from "./listen.ts";
 import { lockFolder } from "./lock.ts";
@@ -49,9 +51,14 @@ async function run(): Promise<void> {
     publicUrl: () => publicUrl ?? "",
   });
 
-  async function answer(request: Request): Promise<Response> {
+  async function answer(request: Request, caller: string): Promise<Response> {
+    try {
+      assertOwnName(request.headers.get("host"), service.publicUrl);
+    } catch (error) {
+      return replyToFailure(error);
+    }
     if (env.HALVERY_TEST !== "1" || !request.url.endsWith("/test/clock")) {
-      return service.fetch(request);
+      return service.fetch(request, caller);
     }
     const { now } = (await request.json()) as { now: string };
     ahead = Date.parse(now) - Date.now();

@@ -3,7 +3,8 @@ import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import { createAdaptorServer } from "@hono/node-server";
+import { createAdaptorServer, type HttpBindings } from "@hono/node-server";
+import { callerAddress } from "./http/caller.ts";
 
 export interface Place {
   dataDir: string;
@@ -18,11 +19,21 @@ export interface Listening {
   close(): Promise<void>;
 }
 
+const KEPT_OPEN = 120_000;
+
 export async function listen(
-  fetch: (request: Request) => Promise<Response>,
+  answer: (request: Request, caller: string) => Promise<Response>,
   { dataDir, host, port }: Place,
 ): Promise<Listening> {
-  const server = createAdaptorServer({ fetch }) as Server;
+  const server = createAdaptorServer({
+    fetch(request, env) {
+      const { remoteAddress } = (env as HttpBindings).incoming.socket;
+      const caller = callerAddress(remoteAddress, request.headers.get("x-forwarded-for"));
+      return answer(request, caller);
+    },
+  }) as Server;
+  // Desktops ask every few seconds; a new connection each time costs more than the answer.
+  server.keepAliveTimeout = KEPT_OPEN;
   const remembered = join(dataDir, "port");
   const former = (existsSync(remembered) && Number(readFileSync(remembered, "utf8"))) || 0;
   try {

@@ -38,7 +38,8 @@ export interface Service {
   createAccountFile(id: string): void;
   /** Deletes the file of an account that the directory has let go; when it can't, the next start does. */
   removeAccount(id: string): void;
-  fetch(request: Request): Promise<Response>;
+  /** `caller` is the address that it came from, where it came over a port. */
+  fetch(request: Request, caller?: string): Promise<Response>;
   /** Starts the jobs that are due. */
   startJobs(): Promise<void>;
   /** Starts them, and resolves when none is under way. */
@@ -81,7 +82,7 @@ export function createService(options: ServiceOptions): Service {
         console.error(`[service] Account ${id} is closed, but its file is still there:`, error);
       }
     },
-    fetch: async (request) => app.fetch(request),
+    fetch: async (request, caller) => app.fetch(request, { caller }),
     async startJobs() {
       const ids = directory.all<{ id: string }>("SELECT id FROM identities");
       await accounts.startJobs(

@@ -54,7 +54,10 @@ export function testService(options: Partial<ServiceOptions> = {}): TestService 
       const answer = await service.fetch(
         new Request(`http://service${path}`, {
           method,
-          headers: token ? { authorization: `Bearer ${token}` } : {},
+          headers: {
+            ...(body && { "content-type": "application/json" }),
+            ...(token && { authorization: `Bearer ${token}` }),
+          },
           body: body ? JSON.stringify(body) : undefined,
         }),
       );

@@ -77,10 +77,14 @@ export type SecondFactor = { mfa_code: string } | { recovery_code: string };
 export interface SignInBody extends Partial<Record<"mfa_code" | "recovery_code", string>> {
   email: string;
   password: string;
+  /** What the last sign-in on this computer gave out. */
+  computer?: string;
 }
 
 export interface SignInReply extends UserReply {
   token: string;
+  /** Shows at the next sign-in that this computer is known, so that strangers' guesses don't hinder it. */
+  computer: string;
 }
 
 /** A place where the account is signed in. */

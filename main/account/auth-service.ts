@@ -16,7 +16,13 @@ import type {
   UserReply,
 } from "../../domain/api/identity.ts";
 import { jsonOf, READING_PATIENCE, requestService } from "./request.ts";
-import { clearSessionToken, loadSessionToken, saveSessionToken } from "./session.ts";
+import {
+  clearSessionToken,
+  loadKnownComputer,
+  loadSessionToken,
+  saveKnownComputer,
+  saveSessionToken,
+} from "./session.ts";
 import { assertSessionLasts, WorkerApiError } from "./worker-api.ts";
 
 export class AuthException extends Error {
@@ -49,12 +55,18 @@ export async function signUp(email: string, password: string, displayName?: stri
 }
 
 export async function signIn(email: string, password: string, second?: SecondFactor) {
-  const body: SignInBody = { email: email.trim().toLowerCase(), password, ...second };
+  const body: SignInBody = {
+    email: email.trim().toLowerCase(),
+    password,
+    ...second,
+    computer: loadKnownComputer(),
+  };
   const reply = await callAuthService<Partial<SignInReply>>("/login", { body });
   if (!reply?.token || !reply.user) {
     throw new AuthException("NETWORK", "Login response missing token or user");
   }
   saveSessionToken(reply.token);
+  if (reply.computer) saveKnownComputer(reply.computer);
   const user = toAccountUser(reply.user);
   console.debug(`[auth] signed in: ${user.email} (admin=${user.is_admin})`);
   return { token: reply.token, user };

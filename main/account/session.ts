@@ -9,6 +9,8 @@ import type { Credentials } from "../../shell/shell.ts";
 const SESSION_TOKEN_ENC_FILE = "session-v2.enc";
 /** Written by older versions, in plain text; read once and replaced. */
 const SESSION_TOKEN_FILE = "session-v2.tok";
+/** Outlives the session: the service's word that somebody has signed in here before. */
+const KNOWN_COMPUTER_FILE = "known-computer.enc";
 
 class NoSessionError extends Error {
   override readonly name = "NoSessionError";
@@ -18,7 +20,12 @@ class NoSessionError extends Error {
   }
 }
 
-let place: { folder: string; credentials: Credentials } | undefined;
+interface Place {
+  folder: string;
+  credentials: Credentials;
+}
+
+let place: Place | undefined;
 /** Undefined until a file was read; null when there is known to be no session. */
 let cached: string | null | undefined;
 let user: { token: string; id: string } | undefined;
@@ -40,14 +47,18 @@ export function saveSessionToken(token: string): void {
     return;
   }
   try {
-    const file = join(place.folder, SESSION_TOKEN_ENC_FILE);
-    rmSync(`${file}.new`, { force: true });
-    writeFileSync(`${file}.new`, place.credentials.encrypt(token), { mode: 0o600 });
-    renameSync(`${file}.new`, file);
+    writeEncrypted(place, SESSION_TOKEN_ENC_FILE, token);
     remove(SESSION_TOKEN_FILE);
   } catch (error) {
     console.error("[auth] failed to persist session token:", error);
   }
+}
+
+function writeEncrypted({ folder, credentials }: Place, name: string, text: string): void {
+  const file = join(folder, name);
+  rmSync(`${file}.new`, { force: true });
+  writeFileSync(`${file}.new`, credentials.encrypt(text), { mode: 0o600 });
+  renameSync(`${file}.new`, file);
 }
 
 export function loadSessionToken(): string | null {
@@ -74,6 +85,25 @@ export function clearSessionToken(): void {
   cached = null;
   remove(SESSION_TOKEN_FILE);
   remove(SESSION_TOKEN_ENC_FILE);
+}
+
+/** Without it, a sign-in is only slowed down sooner: nothing here may keep anybody from it. */
+export function saveKnownComputer(proof: string): void {
+  if (!place?.credentials.available) return;
+  try {
+    writeEncrypted(place, KNOWN_COMPUTER_FILE, proof);
+  } catch (error) {
+    console.warn("[auth] could not remember this computer:", error);
+  }
+}
+
+export function loadKnownComputer(): string | undefined {
+  if (!place?.credentials.available) return undefined;
+  try {
+    return place.credentials.decrypt(readFileSync(join(place.folder, KNOWN_COMPUTER_FILE)));
+  } catch {
+    return undefined;
+  }
 }
 
 function remove(name: string): void {

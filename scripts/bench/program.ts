@@ -110,7 +110,9 @@ export async function openPage(profile: string) {
 async function prepareAccount(dataDir: string): Promise<void> {
   const service = createService({ dataDir, ownComputer: true });
   const body = JSON.stringify(PERSON);
-  const reply = await service.fetch(new Request("http://service/signup", { method: "POST", body }));
+  const headers = { "content-type": "application/json" };
+  const request = new Request("http://service/signup", { method: "POST", headers, body });
+  const reply = await service.fetch(request);
   const { user } = (await reply.json()) as { user: { id: string } };
   fillAccount(service.account(user.id));
   service.close();

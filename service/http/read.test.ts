@@ -9,7 +9,9 @@ test.each([
   [`"${"x".repeat(3 * 1024 * 1024)}"`, 413, "The request is larger than 2 MB."],
 ])("a body like %.20s is refused with %i", async (body, status, message) => {
   const { service } = testService();
-  const reply = await service.fetch(new Request("http://service/login", { method: "POST", body }));
+  const headers = { "content-type": "application/json" };
+  const request = new Request("http://service/login", { method: "POST", headers, body });
+  const reply = await service.fetch(request);
   expect(reply.status).toBe(status);
   expect(((await reply.json()) as { message: string }).message).toMatch(message);
 });

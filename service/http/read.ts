@@ -35,6 +35,10 @@ export async function readBody<S extends z.ZodType>(
   { limit = 2 * MEGABYTE } = {},
 ): Promise<z.output<S>> {
   const bytes = await readBytes(c.req.raw, limit);
+  // Any web page may send texts to any address; for JSON its browser asks first.
+  if (bytes.length > 0 && !/^application\/json\b/i.test(c.req.header("content-type") ?? "")) {
+    throw refuse("INVALID_JSON", "The request is not marked as JSON.");
+  }
   let value: unknown;
   try {
     value = bytes.length === 0 ? {} : JSON.parse(bytes.toString("utf8"));

@@ -14,10 +14,16 @@ export const newPassword = z
 
 export async function hashPassword(password: string): Promise<string> {
   const nonce = randomBytes(16);
-  const hash = await derive("argon2id", { message: password, nonce, ...PARAMETERS });
+  return stored(nonce, await derive("argon2id", { message: password, nonce, ...PARAMETERS }));
+}
+
+function stored(nonce: Buffer, hash: Buffer): string {
   const { memory, passes, parallelism } = PARAMETERS;
   return `argon2id$${memory}$${passes}$${parallelism}$${nonce.toString("base64")}$${hash.toString("base64")}`;
 }
+
+/** No password comes to this hash, but to find that out takes as long as with any other. */
+export const NOBODYS_PASSWORD = stored(randomBytes(16), randomBytes(PARAMETERS.tagLength));
 
 export async function isPassword(password: string, stored: string): Promise<boolean> {
   const [, memory, passes, parallelism, nonce = "", hash = ""] = stored.split("$");

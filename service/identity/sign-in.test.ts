@@ -123,6 +123,54 @@ test("guessing is refused after ten tries, sent at once or not, and goes on afte
   expect((await signIn(PASSWORD)).status).toBe(200);
 });
 
+test("strangers' guesses don't lock anybody out of a computer where they have signed in before", async () => {
+  const service = testService();
+  for (const name of ["maya", "joel"]) await service.signUp(`${name}@shop.test`);
+  const signIn = async (name: string, computer?: string, password = PASSWORD) => {
+    const email = `${name}@shop.test`;
+    const reply = await service.call("POST", "/login", { email, password, computer });
+    return { status: reply.status, computer: String(reply.body.computer) };
+  };
+  const stranger = await signIn("joel");
+  const own = await signIn("maya", stranger.computer);
+  expect((await service.as(own.computer)("GET", "/me")).status).toBe(401);
+  await Promise.all(Array.from({ length: 11 }, () => signIn("maya", stranger.computer, "a guess")));
+  expect((await signIn("maya", stranger.computer)).status).toBe(429);
+  expect((await signIn("maya", own.computer)).status).toBe(200);
+
+  const guesses = Array.from({ length: 11 }, () => signIn("maya", own.computer, "a guess"));
+  expect((await Promise.all(guesses)).filter(({ status }) => status === 429)).toHaveLength(1);
+});
+
+test("on a shared service one address gets only so many new accounts and guesses", async () => {
+  const service = testService({ ownComputer: false });
+  const send = async (count: number, path: string) => {
+    const replies = Array.from({ length: count }, (_, i) =>
+      service.call("POST", path, { email: `person${i}@shop.test`, password: PASSWORD }),
+    );
+    return (await Promise.all(replies)).filter(({ status }) => status === 429).length;
+  };
+  expect(await send(12, "/signup")).toBe(2);
+  expect(await send(53, "/login")).toBe(3);
+});
+
+test("a refused sign-in takes as long without an account as with one", async () => {
+  const service = testService();
+  await service.signUp("maya@shop.test");
+  const quickest = async (emails: string[]) => {
+    const took: number[] = [];
+    for (const email of emails) {
+      const start = performance.now();
+      await service.call("POST", "/login", { email, password: "a guess" });
+      took.push(performance.now() - start);
+    }
+    return Math.min(...took);
+  };
+  const known = await quickest(Array(5).fill("maya@shop.test"));
+  const unknown = await quickest(["a", "b", "c", "d", "e"].map((name) => `${name}@shop.test`));
+  expect(unknown / known).toBeGreaterThan(0.5);
+});
+
 test("a new password needs the old one and ends the other sessions", async () => {
   const service = testService();
   const maya = await service.signUp("maya@shop.test");

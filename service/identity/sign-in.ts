@@ -2,6 +2,7 @@
 import type { Hono } from "hono";
 import { z } from "zod";
 import type { MailReply, SignInReply, SignUpReply } from "../../domain/api/identity.ts";
+import { callerOf } from "../http/caller.ts";
 import { readBody, text } from "../http/read.ts";
 import { senderAddress, withoutMailServer } from "../mail/mail.ts";
 import { refuse } from "../refusal.ts";
@@ -9,11 +10,12 @@ import type { Service } from "../service.ts";
 import { userOf } from "../settings/profile.ts";
 import { createAccount } from "./accounts.ts";
 import { identityByEmail } from "./directory.ts";
+import { proofOfComputer, readComputer } from "./known-computers.ts";
 import { sendConfirmation, sendPasswordReset } from "./mails.ts";
-import { hashPassword, isPassword, newPassword } from "./passwords.ts";
+import { hashPassword, isPassword, NOBODYS_PASSWORD, newPassword } from "./passwords.ts";
 import { checkSecondFactor } from "./proof.ts";
 import { startSession } from "./sessions.ts";
-import { limitTries } from "./tries.ts";
+import { countTry, limitTries, slowDown, uncountTry } from "./tries.ts";
 
 export const emailAddress = text(254)
   .trim()
@@ -33,11 +35,16 @@ const signIn = z.object({
   password: text(1_000),
   mfa_code: code,
   recovery_code: code,
+  computer: text(4_000).optional(),
 });
+
+/** Wrong passwords from one address, whichever accounts they were for. */
+const MOST_FROM_ONE_ADDRESS = 50;
 
 export function serveSignIn(app: Hono, service: Service): void {
   app.post("/signup", async (c) => {
     const { email, password, display_name } = await readBody(c, signUp);
+    if (!service.ownComputer) await slowDown(service, `signup:${callerOf(c)}`);
     const user = createAccount(service, {
       email,
       passwordHash: await hashPassword(password),
@@ -61,20 +68,31 @@ export function serveSignIn(app: Hono, service: Service): void {
   });
 
   app.post("/login", async (c) => {
-    const { email, password, mfa_code, recovery_code } = await readBody(c, signIn);
-    const identity = await limitTries(service, `login:${email}`, async () => {
-      const known = identityByEmail(service.directory, email);
-      if (!known?.password_hash || !(await isPassword(password, known.password_hash))) {
+    const { email, password, mfa_code, recovery_code, ...shown } = await readBody(c, signIn);
+    const computer = await readComputer(service, shown.computer);
+    const known = identityByEmail(service.directory, email);
+    const check = async () => {
+      // Without an account it takes the same time.
+      const isRight = await isPassword(password, known?.password_hash ?? NOBODYS_PASSWORD);
+      if (!known?.password_hash || !isRight) {
         throw refuse("INVALID_CREDENTIALS", "Invalid email or password.");
       }
       await checkSecondFactor(service, known, mfa_code ?? recovery_code);
       return known;
-    });
+    };
+    const identity =
+      known && computer.users.includes(known.id)
+        ? await limitTries(service, `login:${email}:${computer.id}`, check)
+        : await limitGuesses(service, callerOf(c), email, check);
     if (!identity.email_verified_at) {
       throw refuse("EMAIL_NOT_VERIFIED", "Confirm your email address before you sign in.");
     }
     const token = await startSession(service, identity.id, c.req.header("user-agent"));
-    return c.json({ token, user: userOf(service, identity.id) } satisfies SignInReply);
+    return c.json({
+      token,
+      user: userOf(service, identity.id),
+      computer: await proofOfComputer(service, computer, identity.id),
+    } satisfies SignInReply);
   });
 
   app.post("/resend-verification", async (c) => {
@@ -90,4 +108,18 @@ export function serveSignIn(app: Hono, service: Service): void {
     setImmediate(() => sendPasswordReset(service, email).catch(() => {}));
     return c.json({ ok: true, message: withoutMailServer(service) } satisfies MailReply);
   });
+}
+
+/** On a computer that the account doesn't know. */
+async function limitGuesses<T>(
+  service: Service,
+  caller: string,
+  email: string,
+  check: () => Promise<T>,
+): Promise<T> {
+  const guesses = `guesses:${caller}`;
+  if (!service.ownComputer) countTry(service, guesses, MOST_FROM_ONE_ADDRESS);
+  const result = await limitTries(service, `login:${email}`, check);
+  uncountTry(service, guesses);
+  return result;
 }

@@ -15,15 +15,31 @@ export async function limitTries<T>(
   check: () => T | Promise<T>,
 ): Promise<T> {
   // Counted before the answer is known, or many tries at once would all be let through.
-  const count = countTry(service, what, MOST);
-  if (count > UNHINDERED) await pause(PAUSE * (count - UNHINDERED));
+  await slowDown(service, what);
   const result = await check();
   forgetTries(service, what);
   return result;
 }
 
+/** For what takes more than an answer, such as a new account: each counts, and from the sixth on it takes longer. */
+export async function slowDown(service: Service, what: string): Promise<void> {
+  const count = countTry(service, what, MOST);
+  if (count > UNHINDERED) await pause(PAUSE * (count - UNHINDERED));
+}
+
+/** Also those that belong to it: "login:maya@shop.test:…" goes with "login:maya@shop.test". */
 export function forgetTries({ directory }: Service, what: string): void {
-  directory.run("DELETE FROM tries WHERE what = ?", what);
+  directory.run(
+    "DELETE FROM tries WHERE what = ? OR what >= ? AND what < ?",
+    what,
+    `${what}:`,
+    `${what};`,
+  );
+}
+
+/** Takes back one that was no guess. */
+export function uncountTry({ directory }: Service, what: string): void {
+  directory.run("UPDATE tries SET count = count - 1 WHERE what = ?", what);
 }
 
 /** For what may be done only so many times in a quarter of an hour. Answers how many these are. */
