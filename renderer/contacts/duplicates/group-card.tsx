@@ -57,16 +57,17 @@ export function DuplicateGroupCard({ group, onMerged }: DuplicateGroupCardProps)
   }
 
   const title =
-    on === "email" ? `Same email: ${match}` : `Same phone number: ${formatPhone(match)}`;
+    on === "email" ? `Same email: ${match}` : `Same phone number: ${sharedPhone(group)}`;
   return (
     <section aria-label={title} className="rounded-lg border border-line">
       <header className="px-4 py-3">
-        <h2 className="text-lead">{title}</h2>
+        <h2 className="inline text-lead">{title}</h2>
         {size > contacts.length && (
-          <p className="text-second">
+          <span className="text-second">
+            {" "}
             · {size} share this {on === "email" ? "address" : "number"}; {contacts.length} are shown
             (one merge's worth). Merge these, then reload to see the rest.
-          </p>
+          </span>
         )}
         {on === "phone" && (
           <p className="text-muted text-small">
@@ -118,6 +119,12 @@ export function DuplicateGroupCard({ group, onMerged }: DuplicateGroupCardProps)
   );
 }
 
+/** They share its last digits; in full it stands with one of them. */
+function sharedPhone({ match, contacts }: DuplicateGroup): string {
+  const phones = contacts.map(({ phone }) => phone ?? "");
+  return formatPhone(phones.find((phone) => phone.replace(/\D/g, "").endsWith(match)) ?? match);
+}
+
 function mergeLabel(isMerging: boolean, others: number): string {
   if (isMerging) return "Merging…";
   return others === 0 ? "Tick at least one other" : `Merge ${others + 1} into one`;
@@ -129,13 +136,13 @@ function Person(props: { contact: DuplicateContact; name: string; isDimmed: bool
   const page = `/contacts/${id}`;
   return (
     <div className={classes("flex min-w-0 flex-1 items-center gap-3", isDimmed && "opacity-40")}>
-      <Avatar size="md" firstName={first_name} lastName={last_name} contactId={id} />
+      <Avatar size="md" firstName={first_name || name} lastName={last_name} contactId={id} />
       <div className="min-w-0">
         <div className="truncate font-semibold">
           {pageExists(page) ? <Link to={page}>{name}</Link> : name}
         </div>
         <div className="truncate text-second">
-          {[email, formatPhone(phone)].filter(Boolean).join(" · ")}
+          {[email, formatPhone(phone)].filter((text) => text && text !== name).join(" · ")}
         </div>
       </div>
     </div>
