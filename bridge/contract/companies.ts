@@ -15,9 +15,14 @@ export interface CompanyDetail extends Company {
   >[];
 }
 
+/** A company as a picker offers it. */
+export type OfferedCompany = Pick<Company, "id" | "name" | "city">;
+
 export const companies = group("companies", {
   list: request<() => Company[]>(),
-  pickerList: request<() => Pick<Company, "id" | "name" | "city">[]>(),
+  /** As with contacts. */
+  pick: request<(text?: string) => OfferedCompany[]>(),
+  pickerList: request<() => OfferedCompany[]>(),
   /** The same as `list`. */
   withTags: request<() => Company[]>(),
   /** At most 25, by name. */

@@ -50,6 +50,9 @@ export type FoundContact = Pick<
   | "company_id"
 >;
 
+/** A contact as a picker offers it. */
+export type OfferedContact = FoundContact & Pick<Contact, "company_name">;
+
 export interface ContactListOptions {
   /** Only contacts with this tag; the id goes before the name. */
   tagId?: string;
@@ -84,6 +87,8 @@ export const contacts = group("contacts", {
   bulkDelete: request<(ids: string[]) => BulkDeleteResult>(),
   /** At most 20, by name. */
   search: request<(text: string) => FoundContact[]>(),
+  /** For choosing one while typing: the best 50. Without a text, the first by name. */
+  pick: request<(text?: string) => OfferedContact[]>(),
   pickerList: request<() => PickedContact[]>(),
   count: request<() => number>(),
   /** Contacts with this e-mail address or phone number, at most 25. */

@@ -1,4 +1,7 @@
 /** What the desktop and the account service tell each other about imports. */
+import type { COMPANY_FIELDS } from "../fields/companies.ts";
+import type { DEAL_FIELDS } from "../fields/deals.ts";
+import type { FieldTable, FileKey } from "../fields/table.ts";
 import type { ImportContactRow } from "../import/contacts.ts";
 
 /** A long file comes in several requests; all rows about one person are in the same. */
@@ -51,36 +54,28 @@ export interface ImportContactsReply {
 }
 
 /** A row of a company file: what the page read from it, empty cells left out. */
-export interface ImportCompanyRow {
-  name?: string;
-  industry?: string;
-  website?: string;
-  city?: string;
-  state?: string;
-  country?: string;
+export interface ImportCompanyRow extends Cells<typeof COMPANY_FIELDS> {
   street?: string;
   address_city?: string;
   province?: string;
   postal_code?: string;
   address_country?: string;
-  notes?: string;
   tags?: string[];
   /** By field key. */
   custom_fields?: Record<string, string>;
 }
 
-export interface ImportDealRow {
-  title?: string;
+export interface ImportDealRow extends Cells<typeof DEAL_FIELDS> {
   /** An amount as people write it, such as "$1,200". */
   value?: string;
   value_cents?: string;
   stage?: string;
   contact_email?: string;
   company?: string;
-  close_date?: string;
-  notes?: string;
   custom_fields?: Record<string, string>;
 }
+
+type Cells<T extends FieldTable> = Partial<Record<FileKey<T>, string>>;
 
 export interface ImportEntityRows {
   companies: ImportCompanyRow[];

@@ -35,6 +35,7 @@ export const CONTACT_FIELDS = {
   phone: {
     title: "Phone",
     type: "phone",
+    longest: 100,
     headers: "phone, phone number, mobile, cell",
     printed: true,
     merge: "own",
@@ -42,6 +43,7 @@ export const CONTACT_FIELDS = {
   phone_secondary: {
     title: "Phone 2",
     type: "phone",
+    longest: 100,
     headers: "phone 2, phone2, phone secondary, secondary phone, work phone, office phone, office",
     printed: false,
     merge: "own",

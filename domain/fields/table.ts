@@ -58,6 +58,15 @@ export function fileKeys<T extends FieldTable>(table: T): (FileKey<T> & string)[
   return keysOf(table).filter((key) => table[key]?.headers != null) as (FileKey<T> & string)[];
 }
 
+/** A value for each field that files have a column for. */
+export function eachOf<T extends FieldTable, Value>(
+  table: T,
+  of: (key: FileKey<T> & string) => Value,
+): Record<FileKey<T>, Value> {
+  const entries = fileKeys(table).map((key) => [key, of(key)]);
+  return Object.fromEntries(entries) as Record<FileKey<T>, Value>;
+}
+
 /** A record that says nothing. */
 export function blank<T extends FieldTable>(table: T): Values<T> {
   const nothing = { name: "", count: 0 };

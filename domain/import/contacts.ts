@@ -2,6 +2,8 @@
  * From the cells of a contact file to the rows that the account service takes: column mapping, names, e-mail
  * addresses, tags, and which rows hold too little to become a contact.
  */
+import { CONTACT_FIELDS } from "../fields/contacts.ts";
+import { eachOf, type Field, type FileKey } from "../fields/table.ts";
 import { normalizeNameCase } from "../names.ts";
 
 export const IMPORT_MAX_ROWS = 50_000;
@@ -10,18 +12,10 @@ export const MOST_EXTRA_TAGS = 10;
 /** Of the name that a user gives to an import. */
 export const IMPORT_NAME_MAX_LENGTH = 50;
 
-export interface ImportContactRow {
+/** A contact's own fields as they stand in the file, and what it says besides. */
+export interface ImportContactRow extends Record<FileKey<typeof CONTACT_FIELDS>, string | null> {
   /** Empty when the row has neither a name nor an e-mail address; it is then named by its phone. */
   first_name: string;
-  last_name: string | null;
-  /** As written in the file, valid or not. */
-  email: string | null;
-  phone: string | null;
-  phone_secondary: string | null;
-  position: string | null;
-  city: string | null;
-  source: string | null;
-  notes: string | null;
   company: string | null;
   tags: string[];
   custom_fields: Record<string, string>;
@@ -78,15 +72,8 @@ export function prepareImportRow(record: ImportRecord): ImportContactRow | null 
   const firstName = field("first_name") ?? email?.slice(0, email.indexOf("@")) ?? "";
   if (!firstName && !field("phone") && !field("phone_secondary")) return null;
   return {
+    ...eachOf(CONTACT_FIELDS, field),
     first_name: firstName,
-    last_name: field("last_name"),
-    email: field("email"),
-    phone: field("phone"),
-    phone_secondary: field("phone_secondary"),
-    position: field("position"),
-    city: field("city"),
-    source: field("source"),
-    notes: field("notes"),
     company: field("company"),
     tags: splitTagCell(field("tag") ?? ""),
     custom_fields: Object.fromEntries(
@@ -140,17 +127,19 @@ export function splitTagCell(cell: string): string[] {
 
 const LONGEST_FIELD = 2_000;
 const LONGEST_FIELDS = new Map([
-  ["phone", 100],
-  ["phone_secondary", 100],
+  // What is no address is counted and left out, however long.
+  ["email", LONGEST_FIELD],
+  // Stands in the address, too.
   ["city", 200],
   ["addr_street", 500],
   ["addr_province", 200],
   ["addr_postal", 50],
   ["addr_country", 200],
-  ["notes", 200_000],
 ]);
 
 /** How many characters a field takes. */
 export function longestImportField(key: string): number {
-  return LONGEST_FIELDS.get(key) ?? (key.startsWith(CUSTOM) ? 20_000 : LONGEST_FIELD);
+  const own = new Map<string, Field>(Object.entries(CONTACT_FIELDS)).get(key);
+  const longest = LONGEST_FIELDS.get(key) ?? own?.longest;
+  return longest ?? (key.startsWith(CUSTOM) ? 20_000 : LONGEST_FIELD);
 }

@@ -1,85 +1,85 @@
 /** What a column of a contact file can go into, and the first guess by its header. */
 
+import { CONTACT_FIELDS } from "../fields/contacts.ts";
+import { fileKeys } from "../fields/table.ts";
+
 export const SKIP_COLUMN = "Skip column";
 
-/** The choices for a column, in menu order. Custom fields follow as `cf:` and their key. */
-export const IMPORT_TARGETS = [
-  SKIP_COLUMN,
-  "Name",
-  "First name",
-  "Last name",
-  "Email",
-  "Phone",
-  "Phone 2",
-  "Company",
-  "Position",
-  "Address",
-  "City",
-  "Province",
-  "Postal code",
-  "Country",
-  "Source",
-  "Tag",
-  "Notes",
-  "Opted out",
-  "Status",
-] as const;
+interface Target {
+  title: string;
+  key: string;
+  /** The headers that mean it. */
+  headers: string;
+}
 
-type BuiltInTarget = (typeof IMPORT_TARGETS)[number];
+/** What a file says of a contact besides its own fields. In the menu, each stands behind the one named. */
+const OTHERS: (Target & { after: string })[] = [
+  { after: SKIP_COLUMN, title: "Name", key: "name", headers: "name, full name, fullname" },
+  {
+    after: "Phone 2",
+    title: "Company",
+    key: "company",
+    headers: "company, organization, org, employer",
+  },
+  {
+    after: "Position",
+    title: "Address",
+    key: "addr_street",
+    headers: "address, street, street address, address 1, address line 1",
+  },
+  {
+    after: "City",
+    title: "Province",
+    key: "addr_province",
+    headers: "province, state, state/province, region",
+  },
+  {
+    after: "Province",
+    title: "Postal code",
+    key: "addr_postal",
+    headers: "postal code, postal, zip, zip code, postcode",
+  },
+  { after: "Postal code", title: "Country", key: "addr_country", headers: "country" },
+  { after: "Source", title: "Tag", key: "tag", headers: "tag, tags, category" },
+  {
+    after: "Notes",
+    title: "Opted out",
+    key: "opted_out",
+    headers: "opted out, opt out, unsubscribed",
+  },
+  {
+    after: "Opted out",
+    title: "Status",
+    key: "status",
+    headers: "status, lead status, lifecycle stage",
+  },
+];
+
+const OWN = fileKeys(CONTACT_FIELDS).map((key): Target => ({ key, ...CONTACT_FIELDS[key] }));
+
+const TARGETS = OTHERS.reduce((targets, other) => {
+  const place = targets.findIndex(({ title }) => title === other.after) + 1;
+  return targets.toSpliced(place, 0, other);
+}, OWN);
+
+/** The choices for a column, in menu order. Custom fields follow as `cf:` and their key. */
+export const IMPORT_TARGETS = [SKIP_COLUMN, ...TARGETS.map(({ title }) => title)];
 
 /** Column position or header text, and what the column goes into. */
 export type ImportMapping = Record<string, string>;
 
 // Headers come from files, and one may read "constructor": look-ups by such texts go through maps.
 const IMPORT_FIELD_KEYS = new Map([
-  ["Name", "name"],
-  ["First name", "first_name"],
-  ["Last name", "last_name"],
-  ["Email", "email"],
-  ["Phone", "phone"],
-  ["Phone 2", "phone_secondary"],
-  ["Company", "company"],
-  ["Position", "position"],
-  ["City", "city"],
-  ["Address", "addr_street"],
-  ["Status", "status"],
+  ...TARGETS.map(({ title, key }) => [title, key] as const),
   ["Street", "addr_street"],
-  ["Province", "addr_province"],
   ["State", "addr_province"],
-  ["Postal code", "addr_postal"],
   ["ZIP", "addr_postal"],
-  ["Country", "addr_country"],
-  ["Tag", "tag"],
-  ["Notes", "notes"],
-  ["Source", "source"],
-  ["Opted out", "opted_out"],
   [SKIP_COLUMN, "skip"],
 ]);
 
-const HEADER_WORDS: Partial<Record<BuiltInTarget, string>> = {
-  Name: "name, full name, fullname",
-  "First name": "first name, firstname, first",
-  "Last name": "last name, lastname, last, surname",
-  Email: "email, email address, e mail",
-  Phone: "phone, phone number, mobile, cell",
-  "Phone 2": "phone 2, phone2, phone secondary, secondary phone, work phone, office phone, office",
-  Company: "company, organization, org, employer",
-  Position: "position, title, job title, role",
-  Address: "address, street, street address, address 1, address line 1",
-  City: "city, location, town",
-  Province: "province, state, state/province, region",
-  "Postal code": "postal code, postal, zip, zip code, postcode",
-  Country: "country",
-  Tag: "tag, tags, category",
-  Status: "status, lead status, lifecycle stage",
-  Notes: "notes, note, comment, comments, description",
-  Source: "source, lead source",
-  "Opted out": "opted out, opt out, unsubscribed",
-};
-
 const IMPORT_HEADER_SYNONYMS = new Map(
-  Object.entries(HEADER_WORDS).flatMap(([target, words]) =>
-    words.split(", ").map((word): [string, string] => [word, target]),
+  TARGETS.flatMap(({ title, headers }) =>
+    headers.split(", ").map((header) => [header, title] as const),
   ),
 );
 

@@ -30,11 +30,11 @@ export function jsonRow(fields: Record<string, string>): string {
 }
 
 /** Some of the fields of a row. */
-export function only<Name extends string>(
-  fields: Record<Name, string>,
+export function only<Row extends object, Name extends keyof Row>(
+  fields: Row,
   names: readonly Name[],
-): Record<Name, string> {
-  return Object.fromEntries(names.map((name) => [name, fields[name]])) as Record<Name, string>;
+): Pick<Row, Name> {
+  return Object.fromEntries(names.map((name) => [name, fields[name]])) as Pick<Row, Name>;
 }
 
 /** Columns of a table under their own names. */

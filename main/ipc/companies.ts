@@ -1,10 +1,15 @@
 /** Companies: their lists, and each with its people. */
-import { type Company, type CompanyDetail, companies } from "../../bridge/contract/companies.ts";
+import {
+  type Company,
+  type CompanyDetail,
+  companies,
+  type OfferedCompany,
+} from "../../bridge/contract/companies.ts";
 import type { JsonText } from "../../bridge/frame.ts";
 import type { CompanyReply } from "../../domain/api/companies.ts";
 import type { DeletionReply } from "../../domain/api/records.ts";
 import { COMPANY_ROWS } from "../../domain/rows/companies.ts";
-import { columnsOf, jsonRow, type Rows } from "../../domain/rows/sql.ts";
+import { columnsOf, jsonRow, only, type Rows } from "../../domain/rows/sql.ts";
 import { foldText } from "../../domain/text.ts";
 import { cloudDb } from "../account/cloud-db.ts";
 import type { SqlValue } from "../account/cloud-query.ts";
@@ -12,6 +17,7 @@ import { workerApi } from "../account/worker-api.ts";
 import { type Endpoint, serve } from "./endpoint.ts";
 import { given } from "./given.ts";
 import { bulkDeleteInChunks } from "./records/bulk-delete.ts";
+import { bestMatches } from "./records/pick.ts";
 import { listRows, readRow } from "./records/read.ts";
 
 const PERSON = columnsOf("c", [
@@ -33,6 +39,11 @@ const DETAIL: Rows<CompanyDetail> = {
   },
 };
 
+const OFFERED: Rows<OfferedCompany> = {
+  ...COMPANY_ROWS,
+  fields: only(COMPANY_ROWS.fields, ["id", "name", "city"]),
+};
+
 function listCompanies(condition = "1", args: SqlValue[] = [], limit = -1) {
   const rest = `${condition} ORDER BY o.name COLLATE NOCASE LIMIT ?`;
   return listRows(COMPANY_ROWS, rest, [...args, limit]);
@@ -51,6 +62,7 @@ export function registerCompaniesHandlers(endpoint: Endpoint): void {
   serve(endpoint, companies, {
     list: () => listCompanies(),
     withTags: () => listCompanies(),
+    pick: (text = "") => bestMatches(OFFERED, { text, byName: "f.name COLLATE NOCASE" }),
     pickerList: () =>
       cloudDb.select<Company>("companies", {
         columns: "id, name, city",

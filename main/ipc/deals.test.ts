@@ -62,16 +62,16 @@ test("stages and statuses take nothing that they can't read, and say what it was
   const wrong = <T>(value: unknown) => value as T;
   const all = () => Promise.all([stages.list(), contactStatuses.list()]);
   const before = await all();
-  const refused: [Promise<unknown>, RegExp][] = [
-    [stages.create({ name: wrong(null) }), /^Name/],
-    [stages.create({ name: "Visit", is_won: wrong("yes") }), /^Is won/],
-    [stages.update(before[0][0]?.id ?? "", { rot_days: wrong("soon") }), /^Rot days/],
-    [stages.reorder(wrong(undefined)), /^Ids/],
-    [contactStatuses.create({ name: wrong(null) }), /^Name/],
-    [contactStatuses.create({ name: "Regular", is_default: wrong("true") }), /^Is default/],
-    [contactStatuses.reorder(wrong(null)), /^Ids/],
+  const refused: [() => Promise<unknown>, RegExp][] = [
+    [() => stages.create({ name: wrong(null) }), /^Name/],
+    [() => stages.create({ name: "Visit", is_won: wrong("yes") }), /^Is won/],
+    [() => stages.update(before[0][0]?.id ?? "", { rot_days: wrong("soon") }), /^Rot days/],
+    [() => stages.reorder(wrong(undefined)), /^Ids/],
+    [() => contactStatuses.create({ name: wrong(null) }), /^Name/],
+    [() => contactStatuses.create({ name: "Regular", is_default: wrong("true") }), /^Is default/],
+    [() => contactStatuses.reorder(wrong(null)), /^Ids/],
   ];
-  for (const [call, reason] of refused) await expect(call).rejects.toThrow(reason);
+  for (const [call, reason] of refused) await expect(call()).rejects.toThrow(reason);
   expect(await all()).toEqual(before);
 
   expect(await stages.create({})).toMatchObject({ name: "New stage" });

@@ -1,4 +1,6 @@
 /** Imported companies: found by name, or made. Filled cells replace what is there, and an address that is there stays. */
+import { COMPANY_FIELDS } from "../../domain/fields/companies.ts";
+import { eachOf } from "../../domain/fields/table.ts";
 import {
   companyAddresses,
   companySearch,
@@ -37,7 +39,8 @@ export function importCompanies(loud: Tx, rows: CompanyRow[]): ImportedCompanies
   const made = new Set<string>();
   const counts = { created: 0, updated: 0, skipped: 0, repeated: 0, addresses: 0 };
 
-  for (const { name, tags, custom_fields, ...row } of rows) {
+  for (const row of rows) {
+    const { name, tags, custom_fields } = row;
     if (!name) {
       counts.skipped++;
       continue;
@@ -45,9 +48,9 @@ export function importCompanies(loud: Tx, rows: CompanyRow[]): ImportedCompanies
     const known = companyNamed(tx, name);
     counts[known ? (touched.has(known) ? "repeated" : "updated") : "created"]++;
 
-    const { industry, website, city, state, country, notes } = row;
+    const { name: _name, ...own } = eachOf(COMPANY_FIELDS, (key) => row[key]);
     const patch = {
-      ...filled({ industry, website, city, state, country, notes }),
+      ...filled(own),
       custom_fields: fields.fitting(custom_fields),
     };
     const { id } = known ? updateCompany(tx, known, patch) : createCompany(tx, { name, ...patch });

@@ -3,6 +3,8 @@
  * its people again, so that an import that stopped half-way can simply be repeated.
  */
 import type { ContactFields } from "../../domain/api/contacts.ts";
+import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
+import { eachOf } from "../../domain/fields/table.ts";
 import type { ImportContactRow } from "../../domain/import/contacts.ts";
 import { groupByPerson, type Person } from "../../domain/import/people.ts";
 import { formatPhone, normalizePhone } from "../../domain/phone.ts";
@@ -79,7 +81,8 @@ export function importContacts(
       counts[!id ? "created" : touched.has(id) ? "repeated" : "updated"]++;
 
       const given = {
-        ...detailsOf(row, person),
+        ...eachOf(CONTACT_FIELDS, (key) => row[key]),
+        email: person.email,
         company_id: row.company ? companies.idOf(row.company) : null,
         status_id: statuses.idOf(row.status ?? status),
         custom_fields: fields.fitting(row.custom_fields),
@@ -104,21 +107,6 @@ export function importContacts(
     gone_fields: [...fields.gone],
     left_out: [...fields.misfits(), ...statuses.unknown()],
   };
-}
-
-function detailsOf(row: ImportContactRow, { email }: Person) {
-  const { first_name, last_name, phone, phone_secondary, position, city, source, notes } = row;
-  return {
-    first_name,
-    last_name,
-    email,
-    phone,
-    phone_secondary,
-    position,
-    city,
-    source,
-    notes,
-  } satisfies ContactFields;
 }
 
 /** Who has no name is called by the first part of their address, else by their number. */

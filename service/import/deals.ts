@@ -2,6 +2,8 @@
  * Imported deals, one a row. Nothing names a deal but what it says, so a row that says the same as a stored deal is
  * taken for that deal, each stored deal once: the same file again adds nothing.
  */
+import { DEAL_FIELDS } from "../../domain/fields/deals.ts";
+import { eachOf } from "../../domain/fields/table.ts";
 import { hasDayFirst, readAmount, readDay } from "../../domain/import/values.ts";
 import { foldText } from "../../domain/text.ts";
 import { createDeal } from "../deals/deals.ts";
@@ -71,9 +73,9 @@ export function importDeals(loud: Tx, rows: DealRow[]): ImportedDeals {
     taken.add(
       known ??
         createDeal(tx, {
+          ...eachOf(DEAL_FIELDS, (key) => row[key]),
           ...says,
           stage_id: stage ?? otherwise,
-          notes: row.notes,
           custom_fields: fields.fitting(row.custom_fields),
         }).id,
     );

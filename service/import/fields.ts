@@ -1,6 +1,10 @@
 /** What requests of imports may hold. */
 import { z } from "zod";
 import { unguardCell } from "../../domain/csv.ts";
+import { COMPANY_FIELDS } from "../../domain/fields/companies.ts";
+import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
+import { DEAL_FIELDS } from "../../domain/fields/deals.ts";
+import { eachOf, type FieldTable } from "../../domain/fields/table.ts";
 import {
   IMPORT_MAX_ROWS,
   longestImportField,
@@ -18,15 +22,8 @@ const customFields = z.record(z.string().max(200), text().transform(unguardCell)
 const tags = z.array(text(2_000).transform(unguardCell)).max(1_000).default([]);
 
 const contactRow = z.object({
+  ...eachOf(CONTACT_FIELDS, contactCell),
   first_name: contactCell("first_name").transform((name) => name ?? ""),
-  last_name: contactCell("last_name"),
-  email: contactCell("email"),
-  phone: contactCell("phone"),
-  phone_secondary: contactCell("phone_secondary"),
-  position: contactCell("position"),
-  city: contactCell("city"),
-  source: contactCell("source"),
-  notes: contactCell("notes"),
   company: contactCell("company"),
   status: contactCell("status"),
   opted_out: contactCell("opted_out"),
@@ -44,33 +41,28 @@ const contactRow = z.object({
     .transform((address) => address ?? null),
 });
 
+const ownCells = <T extends FieldTable>(table: T) =>
+  eachOf(table, (key) => cell(table[key]?.longest ?? 2_000));
+
 const companyRow = z.object({
-  name: cell(500),
-  industry: cell(2_000),
-  website: cell(2_000),
-  city: cell(2_000),
-  state: cell(2_000),
-  country: cell(2_000),
+  ...ownCells(COMPANY_FIELDS),
   street: cell(500),
   address_city: cell(200),
   province: cell(200),
   postal_code: cell(50),
   address_country: cell(200),
-  notes: cell(200_000),
   tags,
   custom_fields: customFields,
 });
 export type CompanyRow = z.output<typeof companyRow>;
 
 const dealRow = z.object({
-  title: cell(500),
+  ...ownCells(DEAL_FIELDS),
   value: cell(100),
   value_cents: cell(100),
   stage: cell(200),
   contact_email: cell(320),
   company: cell(500),
-  close_date: cell(100),
-  notes: cell(200_000),
   custom_fields: customFields,
 });
 export type DealRow = z.output<typeof dealRow>;

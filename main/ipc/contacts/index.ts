@@ -27,6 +27,7 @@ import {
   contactsWhere,
   listContacts,
   matchesPhrase,
+  pickContacts,
   pickerList,
   searched,
 } from "./list.ts";
@@ -57,6 +58,7 @@ export function registerContactsHandlers(endpoint: Endpoint): void {
         workerApi<DeletionReply>("/contacts", { method: "DELETE", body: { ids: chunk } }),
       ),
     search: findContacts,
+    pick: pickContacts,
     pickerList,
     count: () => cloudDb.count("contacts"),
     findDuplicates,

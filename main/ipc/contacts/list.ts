@@ -2,14 +2,16 @@
 import type {
   Contact,
   ContactListOptions,
+  OfferedContact,
   PickedContact,
 } from "../../../bridge/contract/contacts.ts";
 import type { JsonText } from "../../../bridge/frame.ts";
 import { COMPANY_OF_CONTACT, CONTACT_ROWS } from "../../../domain/rows/contacts.ts";
-import { jsonRow, only } from "../../../domain/rows/sql.ts";
+import { jsonRow, only, type Rows } from "../../../domain/rows/sql.ts";
 import { foldText } from "../../../domain/text.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import type { SqlValue } from "../../account/cloud-query.ts";
+import { bestMatches } from "../records/pick.ts";
 
 /** A condition with its values. */
 export interface Condition {
@@ -72,6 +74,29 @@ export function contactsWhere(condition: Condition, limit: number): Promise<Json
 
 export function pickerList(): Promise<JsonText<PickedContact[]>> {
   return contactRows(PICKED, [], byName(""));
+}
+
+const OFFERED = only(ROW, [
+  "id",
+  "first_name",
+  "last_name",
+  "phone",
+  "phone_secondary",
+  "primary_phone",
+  "email",
+  "avatar_color",
+  "company_id",
+  "company_name",
+]) satisfies Record<keyof OfferedContact, string>;
+
+export function pickContacts(text = ""): Promise<JsonText<OfferedContact[]>> {
+  const rows: Rows<OfferedContact> = { ...CONTACT_ROWS, fields: OFFERED };
+  return bestMatches(rows, {
+    text,
+    byName: "f.first_name COLLATE NOCASE, f.last_name COLLATE NOCASE",
+    index: "contacts_search",
+    word: matchesPhrase,
+  });
 }
 
 function conditionsOf({ tagId, tagName, companyId, query }: ContactListOptions): Condition[] {

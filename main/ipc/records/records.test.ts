@@ -51,3 +51,24 @@ test("what two people change in one record is kept, unless both changed the same
   });
   expect(await api.contacts.get(id)).toMatchObject({ city: "Lyon" });
 });
+
+test("a picker offers those first whose name begins with what is typed", async () => {
+  const { api } = await desktop();
+  const company = await api.companies.create({ name: "Élan Roofs", city: "Leeds" });
+  for (const name of ["Mia Annand", "Joanna Li", "Zoé Ann", "Anna Bell"]) {
+    const [first_name, last_name] = name.split(" ");
+    await api.contacts.create({ first_name, last_name, company_id: company.id });
+  }
+  const offered = async (text?: string) =>
+    (await api.contacts.pick(text)).map((contact) => contact.first_name).join();
+  expect(await Promise.all([offered(), offered("ann"), offered("ann zoe"), offered("x")])).toEqual([
+    "Anna,Joanna,Mia,Zoé",
+    "Anna,Mia,Zoé,Joanna",
+    "Zoé",
+    "",
+  ]);
+  expect(await api.contacts.pick("bell")).toMatchObject([{ company_name: "Élan Roofs" }]);
+  expect(await api.companies.pick("roofs elan")).toEqual([
+    { id: company.id, name: "Élan Roofs", city: "Leeds" },
+  ]);
+});

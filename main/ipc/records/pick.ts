@@ -1,0 +1,46 @@
+/** The records that somebody who types means most likely: what a picker offers. */
+import type { JsonText } from "../../../bridge/frame.ts";
+import { jsonRow, type Rows } from "../../../domain/rows/sql.ts";
+import { foldText } from "../../../domain/text.ts";
+import { cloudDb } from "../../account/cloud-db.ts";
+import type { SqlValue } from "../../account/cloud-query.ts";
+
+const MOST_OFFERED = 50;
+const MOST_WORDS = 20;
+
+interface Search {
+  text: string;
+  /** SQL for the order in which records are listed. */
+  byName: string;
+  /** An index that holds all that a search looks at. */
+  index?: string;
+  /** Beside the name, in what else a word may be found. */
+  word?: (word: string) => { sql: string; args: SqlValue[] };
+}
+
+/** Every word has to be found. Names that begin with the text come first, then those of which a word does. */
+export async function bestMatches<Row>(
+  { table, as, user, joins = "", fields }: Rows<Row>,
+  { text, byName, index, word = inName }: Search,
+): Promise<JsonText<Row[]>> {
+  const words = text.split(/\s+/).filter(Boolean).slice(0, MOST_WORDS).map(word);
+  const phrase = foldText(text.trim());
+  const found = words.map(({ sql }) => `AND (${sql})`).join(" ");
+  const page = phrase
+    ? `SELECT f.rowid AS place FROM ${table} f ${index ? `INDEXED BY ${index}` : ""}
+       WHERE f.deleted_at IS NULL ${found}
+       ORDER BY CASE instr(' ' || f.searchable_text, ' ' || ?) WHEN 1 THEN 0 WHEN 0 THEN 2 ELSE 1 END,
+         f.searchable_text`
+    : `SELECT f.rowid AS place FROM ${table} f WHERE f.user_id = ? AND f.deleted_at IS NULL ORDER BY ${byName}`;
+  const userId = await cloudDb.getUserId();
+  return cloudDb.rawJson<Row[]>(
+    `SELECT ${jsonRow(fields)} FROM (${page} LIMIT ${MOST_OFFERED}) page
+     CROSS JOIN ${table} ${as} ON ${as}.rowid = page.place ${joins} WHERE ${user} = ?`,
+    phrase ? [...words.flatMap(({ args }) => args), phrase, userId] : [userId, userId],
+  );
+}
+
+const inName = (word: string) => ({
+  sql: "instr(f.searchable_text, ?) > 0",
+  args: [foldText(word)],
+});
