@@ -40,6 +40,10 @@ export const PAGES: readonly Page[] = [
     words: ["duplicates"],
   },
   {
+    routes: ["/contacts/:id"],
+    load: async () => (await import("../contacts/page/page.tsx")).ContactDetailPage,
+  },
+  {
     routes: ["/contacts/duplicates"],
     load: async () => (await import("../contacts/duplicates/page.tsx")).DuplicatesPage,
   },

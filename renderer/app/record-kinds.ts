@@ -65,7 +65,12 @@ export const RECORD_KINDS: readonly RecordKind[] = [
         note: company_name,
       }));
     },
-    create: { label: "New contact…", icon: UserPlus, hint: "C" },
+    create: {
+      label: "New contact…",
+      icon: UserPlus,
+      hint: "C",
+      load: async () => (await import("../records/contact-form/dialog.tsx")).ContactFormDialog,
+    },
   },
   {
     kind: "company",

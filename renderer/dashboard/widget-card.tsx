@@ -1,6 +1,6 @@
 /** The frame of the cards with lists, and the rows and lines inside. */
 import type { ComponentProps, ReactNode } from "react";
-import { Link } from "react-router";
+import { PageLink } from "../records/page-link.tsx";
 import { EmptyState } from "../records/page-states.tsx";
 import { pageExists } from "../stores/pages.ts";
 import { Card, CardLink } from "../ui/card.tsx";
@@ -66,12 +66,6 @@ export function WidgetEmpty({ icon, title, hint, failure }: WidgetEmptyProps) {
 
 export function WidgetMessage({ children }: { children: ReactNode }) {
   return <p className="py-3 text-muted">{children}</p>;
-}
-
-/** Leads to its page, once that is built. */
-export function PageLink({ to, ...link }: ComponentProps<typeof Link> & { to: string }) {
-  if (pageExists(to)) return <Link to={to} {...link} />;
-  return <span className={link.className}>{link.children}</span>;
 }
 
 interface WidgetRowProps {

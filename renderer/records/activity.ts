@@ -30,7 +30,7 @@ export function activityContactId(entry: Activity): string | null {
   return contact_id ? String(contact_id) : null;
 }
 
-function detailsOf({ metadata }: Activity): Details {
+export function detailsOf({ metadata }: Activity): Details {
   try {
     return Object(JSON.parse(metadata || "{}"));
   } catch {

@@ -5,17 +5,29 @@ type Values = Record<string, unknown>;
 
 const readValues = new WeakMap<object, Values>();
 
-/** A record's value for one of the account's own fields, or null. Each row is parsed once. */
+/** A record's value for one of the account's own fields, or null. */
 export function readCustomFieldValue(record: object, fieldKey: string): unknown {
-  let values = readValues.get(record);
-  if (!values) {
-    values = valuesOf((record as { custom_field_values?: unknown }).custom_field_values);
-    readValues.set(record, values);
-  }
+  const values = valuesOf(record);
   return Object.hasOwn(values, fieldKey) ? values[fieldKey] : null;
 }
 
-function valuesOf(stored: unknown): Values {
+/** The record with some of its values as they were just stored. */
+export const withCustomFieldValues = <R extends object>(record: R, values: Values): R => ({
+  ...record,
+  custom_field_values: JSON.stringify({ ...valuesOf(record), ...values }),
+});
+
+/** Each row is parsed once. */
+function valuesOf(record: object): Values {
+  let values = readValues.get(record);
+  if (!values) {
+    values = parsed((record as { custom_field_values?: unknown }).custom_field_values);
+    readValues.set(record, values);
+  }
+  return values;
+}
+
+function parsed(stored: unknown): Values {
   try {
     const read = typeof stored === "string" ? JSON.parse(stored) : stored;
     return typeof read === "object" && read !== null ? read : {};

@@ -27,7 +27,7 @@ export function StatTile(props: StatTileProps) {
     <>
       <span className="flex items-center gap-4 low-cell:hidden">
         <IconTile icon={icon} colour={tile} size={36} />
-        {trend && <span className="min-w-0 flex-1">{trend}</span>}
+        {trend && <span className="ml-auto w-24 min-w-0">{trend}</span>}
       </span>
       <span className="mt-auto truncate low-cell:pt-0 pt-6 text-second text-small">{label}</span>
       <span className={classes("truncate text-lead", tone === "warning" && "text-warning")}>

@@ -13,12 +13,14 @@ interface IconTileProps {
   colour?: TileColour | "neutral" | "danger";
   size?: 24 | 32 | 36;
   className?: string;
+  /** For an icon in a tone of its own. */
+  style?: CSSProperties;
 }
 
 const ICON_SIZE = { 24: 14, 32: 16, 36: 17 };
 
 /** A small square in 10 % of its colour with the icon in the full colour. */
-export function IconTile({ icon: Icon, colour = "grey", size = 24, className }: IconTileProps) {
+export function IconTile({ icon: Icon, colour = "grey", size = 24, className, style }: IconTileProps) {
   const neutral = colour === "neutral";
   const tone = colour === "danger" ? "var(--danger)" : `var(--tile-${colour})`;
   const tinted: CSSProperties = {
@@ -33,6 +35,7 @@ export function IconTile({ icon: Icon, colour = "grey", size = 24, className }: 
         height: size,
         borderRadius: "min(var(--r), 25%)",
         ...(!neutral && tinted),
+        ...style,
       }}
       className={classes(
         "inline-flex shrink-0 items-center justify-center",

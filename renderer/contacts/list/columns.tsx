@@ -4,6 +4,7 @@ import { Link } from "react-router";
 import type { Contact } from "../../../bridge/contract/contacts.ts";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
 import { formatPhone } from "../../../domain/phone.ts";
+import { contactFullName } from "../../records/contact-name.ts";
 import { ContactStatusBadge, EmptyCell, TextCell } from "../../records/list/cells.tsx";
 import { customFieldColumn } from "../../records/list/custom-column.tsx";
 import type { TableColumn } from "../../records/list/record-table.tsx";
@@ -11,7 +12,6 @@ import { Avatar } from "../../ui/avatar.tsx";
 import { formatRelativeTime } from "../../ui/dates.ts";
 import { formatCents } from "../../ui/money.ts";
 import { TagChips } from "../../ui/tag-chip.tsx";
-import { contactFullName } from "../names.ts";
 
 export const NAME_WIDTH = 230;
 

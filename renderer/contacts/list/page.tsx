@@ -5,6 +5,8 @@ import { useNavigate } from "react-router";
 import type { Contact } from "../../../bridge/contract/contacts.ts";
 import { apiClient } from "../../api/client.ts";
 import { ImportContactsWizard } from "../../import/index.ts";
+import { ContactFormDialog } from "../../records/contact-form/dialog.tsx";
+import { contactFullName } from "../../records/contact-name.ts";
 import { ActiveFilterChips } from "../../records/filter/active-chips.tsx";
 import { FilterBuilder } from "../../records/filter/builder.tsx";
 import { useFilterFields } from "../../records/filter/use-filter-fields.ts";
@@ -28,7 +30,6 @@ import { useAppStore } from "../../stores/app.ts";
 import { countOf } from "../../ui/counts.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { deleteContacts } from "../delete.ts";
-import { contactFullName } from "../names.ts";
 import { ContactNameCell, contactColumns, NAME_WIDTH } from "./columns.tsx";
 import { type ContactFilter, isFiltered, statusCondition } from "./filter.ts";
 import { contactRowMenu } from "./row-menu.ts";
@@ -70,6 +71,11 @@ export function ContactsPage() {
 
   const isWhole = shown.length === list.rows.length;
   const some = `${shown.length.toLocaleString()} of ${list.rows.length.toLocaleString()}`;
+  const close = () => setDialog(null);
+  function changed() {
+    list.reload();
+    void useAppStore.getState().refreshBadges();
+  }
   const newContact = () => setDialog("new");
   const importContacts = () => setDialog("import");
 
@@ -179,14 +185,8 @@ export function ContactsPage() {
           label={isWhole ? countOf(shown.length, "contact") : `Showing ${some} contacts`}
         />
       )}
-      <ImportContactsWizard
-        open={dialog === "import"}
-        onClose={() => setDialog(null)}
-        onCompleted={() => {
-          list.reload();
-          void useAppStore.getState().refreshBadges();
-        }}
-      />
+      <ContactFormDialog open={dialog === "new"} onClose={close} onSaved={changed} />
+      <ImportContactsWizard open={dialog === "import"} onClose={close} onCompleted={changed} />
     </ListPage>
   );
 }

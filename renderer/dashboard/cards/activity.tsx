@@ -3,8 +3,9 @@ import { Activity } from "lucide-react";
 import type { ActivityEntry } from "../../../bridge/contract/tags.ts";
 import { activityContactId, describeActivity } from "../../records/activity.ts";
 import { activityIcon } from "../../records/activity-icon.ts";
+import { PageLink } from "../../records/page-link.tsx";
 import { formatRelativeTime } from "../../ui/dates.ts";
-import { PageLink, WidgetCard, WidgetEmpty } from "../widget-card.tsx";
+import { WidgetCard, WidgetEmpty } from "../widget-card.tsx";
 import type { CardProps } from "./home.ts";
 
 export function ActivityCard({ home }: CardProps) {

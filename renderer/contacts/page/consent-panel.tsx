@@ -1,0 +1,175 @@
+/** That, when and how a contact agreed to be written to. An opt-out wins over it. */
+import { format } from "date-fns";
+import { Plus } from "lucide-react";
+import { type FormEvent, useState } from "react";
+import { toast } from "sonner";
+import type { Consent, ConsentChannel, Contact } from "../../../domain/api/contacts.ts";
+import { apiClient } from "../../api/client.ts";
+import { confirmDelete } from "../../records/confirm-delete.ts";
+import { FieldRow, PanelActionButton, RecordPanel } from "../../records/page/panel.tsx";
+import { longDate } from "../../records/panels/dates.ts";
+import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { FormField } from "../../ui/form.tsx";
+import { TextArea, TextInput } from "../../ui/input.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+
+const CONSENT_CHANNELS = { email: "Email", sms: "Texts" };
+
+export function ConsentPanel({ contact }: { contact: Contact }) {
+  const { id, unsubscribed_channels } = contact;
+  const consent = useLoad(() => apiClient.contacts.consent.get(id), [id]);
+  const [recording, setRecording] = useState<ConsentChannel | null>(null);
+
+  async function remove(channel: ConsentChannel) {
+    const asked = await confirmDelete({
+      title: `Remove the ${CONSENT_CHANNELS[channel].toLowerCase()} consent record?`,
+      body: "The record of when and how they agreed is deleted. Nothing else changes.",
+      confirmLabel: "Remove",
+    });
+    if (!asked || consent.state !== "there") return;
+    try {
+      const map = await apiClient.contacts.consent.clear(id, channel);
+      consent.change(() => map);
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Could not remove it"));
+    }
+  }
+
+  return (
+    <RecordPanel title="Consent">
+      {Object.entries(CONSENT_CHANNELS).map(([name, label]) => {
+        const channel = name as ConsentChannel;
+        const record = consent.state === "there" ? consent.value[channel] : undefined;
+        const isOut = unsubscribed_channels.includes(channel);
+        return (
+          <FieldRow key={channel} label={label}>
+            {record ? (
+              <ConsentRecord record={record} isOut={isOut} onRemove={() => remove(channel)} />
+            ) : isOut ? (
+              <span className="text-danger">Opted out</span>
+            ) : consent.state === "failed" ? (
+              <span className="flex items-center justify-between text-danger">
+                Couldn't load
+                <button type="button" onClick={consent.reload} className="text-body underline">
+                  Try again
+                </button>
+              </span>
+            ) : (
+              <span className="flex items-center justify-between text-muted">
+                No record
+                {recording !== channel && (
+                  <PanelActionButton icon={Plus} onClick={() => setRecording(channel)}>
+                    Record consent
+                  </PanelActionButton>
+                )}
+              </span>
+            )}
+          </FieldRow>
+        );
+      })}
+      {recording && (
+        <ConsentForm
+          key={recording}
+          channel={recording}
+          onCancel={() => setRecording(null)}
+          onSave={async (wording, given_at) => {
+            const body = { channel: recording, wording, given_at };
+            const map = await apiClient.contacts.consent.set(id, body);
+            if (consent.state === "there") consent.change(() => map);
+            setRecording(null);
+          }}
+        />
+      )}
+    </RecordPanel>
+  );
+}
+
+interface ConsentRecordProps {
+  record: Consent;
+  isOut: boolean;
+  onRemove: () => void;
+}
+
+const ConsentRecord = ({ record, isOut, onRemove }: ConsentRecordProps) => (
+  <>
+    <span className="flex items-baseline justify-between gap-2 text-body">
+      {describeConsent(record)}
+      <button type="button" onClick={onRemove} className="text-second text-small hover:text-danger">
+        Remove
+      </button>
+    </span>
+    {record.wording && (
+      <span className="block whitespace-pre-line text-body text-second">“{record.wording}”</span>
+    )}
+    {isOut && (
+      <span className="block text-danger text-small">Opted out since — the opt-out wins.</span>
+    )}
+  </>
+);
+
+export function describeConsent({ given_at, source, form_name }: Consent): string {
+  const by =
+    source === "form"
+      ? `form${form_name ? ` “${form_name}”` : ""}`
+      : source === "api"
+        ? "added by an integration"
+        : "recorded by you";
+  return `${longDate(given_at)} · ${by}`;
+}
+
+const todayLocalDate = () => format(new Date(), "yyyy-MM-dd");
+
+interface ConsentFormProps {
+  channel: ConsentChannel;
+  onSave: (wording: string, day: string) => Promise<void>;
+  onCancel: () => void;
+}
+
+function ConsentForm({ channel, onSave, onCancel }: ConsentFormProps) {
+  const [wording, setWording] = useState("");
+  const [day, setDay] = useState(todayLocalDate);
+  const [saving, setSaving] = useState(false);
+
+  async function save(event: FormEvent) {
+    event.preventDefault();
+    setSaving(true);
+    try {
+      await onSave(wording.trim(), day);
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Could not save"));
+      setSaving(false);
+    }
+  }
+
+  return (
+    <form onSubmit={save} className="flex flex-col gap-2 border-line border-t py-2.5">
+      <FormField label={`How did they agree to ${channel === "sms" ? "texts" : "email"}?`}>
+        <TextArea
+          rows={3}
+          maxLength={500}
+          value={wording}
+          placeholder="e.g. Signed up for the newsletter at the open house, on paper."
+          onChange={({ target }) => setWording(target.value)}
+        />
+      </FormField>
+      <FormField label="On">
+        <TextInput
+          type="date"
+          required
+          max={todayLocalDate()}
+          value={day}
+          onChange={({ target }) => setDay(target.value)}
+        />
+      </FormField>
+      <div className="flex gap-2">
+        <PrimaryButton size="sm" icon={Plus} disabled={!wording.trim()} loading={saving}>
+          Save
+        </PrimaryButton>
+        <SecondaryButton size="sm" onClick={onCancel}>
+          Cancel
+        </SecondaryButton>
+      </div>
+    </form>
+  );
+}

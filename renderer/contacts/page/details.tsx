@@ -1,0 +1,87 @@
+/** What a contact's page tells beside the tabs. */
+import { format } from "date-fns";
+import type { Contact } from "../../../domain/api/contacts.ts";
+import { formatPhone } from "../../../domain/phone.ts";
+import { apiClient } from "../../api/client.ts";
+import { AddressList } from "../../records/details/addresses.tsx";
+import { CustomFieldsPanel } from "../../records/details/custom-fields.tsx";
+import { recordAddresses } from "../../records/filter/match.ts";
+import { withCustomFieldValues } from "../../records/own-fields.ts";
+import { FieldRow, PanelActionButton, RecordPanel } from "../../records/page/panel.tsx";
+import { PageLink } from "../../records/page-link.tsx";
+import { longDate } from "../../records/panels/dates.ts";
+import { type ShownTask, taskPage } from "../../records/projected-task.ts";
+import { formatRelativeTime } from "../../ui/dates.ts";
+import { ConsentPanel } from "./consent-panel.tsx";
+
+interface ContactDetailsProps {
+  contact: Contact;
+  tasks: readonly ShownTask[];
+  onEdit: () => void;
+  change: (change: (contact: Contact) => Contact) => void;
+}
+
+export function ContactDetails({ contact, tasks, onEdit, change }: ContactDetailsProps) {
+  const { id, email, phone, phone_secondary, company_id, company_name } = contact;
+  const { addresses } = apiClient.contacts;
+  const meeting = nextMeeting(tasks);
+
+  async function readAgain() {
+    const fresh = await apiClient.contacts.get(id);
+    if (fresh) change(() => fresh);
+  }
+
+  return (
+    <>
+      <RecordPanel
+        title="Details"
+        action={<PanelActionButton onClick={onEdit}>Edit</PanelActionButton>}
+      >
+        <FieldRow label="Email">{email && <a href={`mailto:${email}`}>{email}</a>}</FieldRow>
+        <FieldRow label="Phone">{formatPhone(phone)}</FieldRow>
+        {phone_secondary && (
+          <FieldRow label="Second phone">{formatPhone(phone_secondary)}</FieldRow>
+        )}
+        <FieldRow label="Company">
+          {company_name && <PageLink to={`/companies/${company_id}`}>{company_name}</PageLink>}
+        </FieldRow>
+        <FieldRow label="Position">{contact.position}</FieldRow>
+        <FieldRow label="Source">{contact.source}</FieldRow>
+        <FieldRow label="Last contact">{formatRelativeTime(contact.last_contacted_at)}</FieldRow>
+        <FieldRow label="Added">{longDate(contact.created_at)}</FieldRow>
+        <FieldRow label="Next meeting">
+          {meeting && <PageLink to={taskPage(meeting)}>{meetingText(meeting)}</PageLink>}
+        </FieldRow>
+      </RecordPanel>
+      <CustomFieldsPanel
+        entity="contact"
+        record={contact}
+        onSaved={(values) => change((now) => withCustomFieldValues(now, values))}
+      />
+      <AddressList
+        addresses={recordAddresses(contact)}
+        operations={{
+          create: (fields) => addresses.create(id, fields),
+          update: (address, fields) => addresses.update(id, address, fields),
+          delete: (address) => addresses.delete(id, address),
+        }}
+        onChanged={readAgain}
+      />
+      <ConsentPanel contact={contact} />
+    </>
+  );
+}
+
+export function nextMeeting(tasks: readonly ShownTask[], now = Date.now()): ShownTask | undefined {
+  const startOf = (task: ShownTask) => Date.parse(task.due_at ?? "");
+  return tasks
+    .filter((task) => task.kind === "meeting" && !task.is_done && startOf(task) >= now)
+    .sort((a, b) => startOf(a) - startOf(b))[0];
+}
+
+/** "Thu, May 14 · 1:30 PM · Quote review"; with whom is known here. */
+function meetingText({ due_at, title }: ShownTask): string {
+  const when = format(new Date(due_at ?? 0), "EEE, MMM d · h:mm a");
+  const topic = title.replace(/ — with.*$/, "");
+  return topic ? `${when} · ${topic}` : when;
+}

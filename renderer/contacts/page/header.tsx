@@ -1,0 +1,135 @@
+/** The head of a contact's page. */
+import { Pencil, Trash2 } from "lucide-react";
+import type { ReactNode } from "react";
+import { useNavigate } from "react-router";
+import { toast } from "sonner";
+import type { Contact } from "../../../domain/api/contacts.ts";
+import type { Deal } from "../../../domain/api/deals.ts";
+import type { RecordTag } from "../../../domain/api/tags.ts";
+import { apiClient } from "../../api/client.ts";
+import { contactFullName } from "../../records/contact-name.ts";
+import { FigureTile, RecordHeader } from "../../records/page/header.tsx";
+import { PageLink } from "../../records/page-link.tsx";
+import { TagRow } from "../../records/tag-row.tsx";
+import { Avatar } from "../../ui/avatar.tsx";
+import { countOf } from "../../ui/counts.ts";
+import { formatCents } from "../../ui/money.ts";
+import { deleteContacts } from "../delete.ts";
+import { optOutBadgeLabel, optOutExplanation } from "./opt-out.ts";
+import { StatusPicker } from "./status-picker.tsx";
+
+interface ContactHeaderProps {
+  contact: Contact;
+  deals: readonly Deal[];
+  actions: ReactNode;
+  figures: ReactNode;
+  change: (change: (contact: Contact) => Contact) => void;
+  onEdit: () => void;
+}
+
+export function ContactHeader(props: ContactHeaderProps) {
+  const { contact, deals, actions, figures, change, onEdit } = props;
+  const navigate = useNavigate();
+  const name = contactFullName(contact);
+  const optedOut = optOutBadgeLabel(contact.unsubscribed_channels);
+
+  async function changeTags(tags: RecordTag[]) {
+    change((now) => ({ ...now, tags }));
+    try {
+      await apiClient.contacts.setTags(
+        contact.id,
+        tags.map(({ id }) => id),
+      );
+    } catch {
+      toast.error("Could not save tags");
+    }
+  }
+  async function remove() {
+    if (await deleteContacts([contact.id], name)) navigate("/contacts");
+  }
+
+  return (
+    <RecordHeader
+      back={{ to: "/contacts", label: "Contacts" }}
+      name={name}
+      avatar={
+        <Avatar
+          size="lg"
+          contactId={contact.id}
+          firstName={contact.first_name || contact.email}
+          lastName={contact.last_name}
+          color={contact.avatar_color}
+        />
+      }
+      badge={
+        <StatusPicker
+          contact={contact}
+          // Only the status: others may have changed while it was saved.
+          onChanged={({ status, status_id }) => change((now) => ({ ...now, status, status_id }))}
+        />
+      }
+      subtitle={<Subtitle contact={contact} />}
+      tags={
+        <TagRow
+          tags={contact.tags}
+          onChange={changeTags}
+          extra={
+            optedOut && (
+              <PageLink
+                to="/settings/sms-compliance"
+                title={optOutExplanation(contact.unsubscribed_channels)}
+                className="inline-flex h-5.5 items-center rounded-full bg-danger/10 px-2.5 font-medium text-[11.5px] text-danger"
+              >
+                {optedOut}
+              </PageLink>
+            )
+          }
+        />
+      }
+      actions={actions}
+      menu={[
+        { label: "Edit contact", icon: Pencil, onClick: onEdit },
+        { label: "Delete contact", icon: Trash2, danger: true, onClick: remove },
+      ]}
+      figures={
+        <>
+          <DealFigures deals={deals} />
+          {figures}
+        </>
+      }
+    />
+  );
+}
+
+function Subtitle({ contact }: { contact: Contact }) {
+  const { position, company_id, company_name, city } = contact;
+  const company = company_name && (
+    <PageLink to={`/companies/${company_id}`} className="font-medium text-ink">
+      {company_name}
+    </PageLink>
+  );
+  return [position, company, city]
+    .filter(Boolean)
+    .map((part, index) => <span key={index}>{[index > 0 && " · ", part]}</span>);
+}
+
+/** What may still come, and what came. */
+export function DealFigures({ deals }: { deals: readonly Deal[] }) {
+  const open = deals.filter((deal) => !deal.is_won && !deal.is_lost);
+  const won = deals.filter((deal) => deal.is_won);
+  const sum = (some: readonly Deal[]) => some.reduce((total, deal) => total + deal.value_cents, 0);
+  return (
+    <>
+      <FigureTile
+        label="Open deals"
+        value={sum(open) ? formatCents(sum(open)) : "—"}
+        note={open.length > 0 ? countOf(open.length, "deal") : "none open"}
+      />
+      <FigureTile
+        label="Lifetime value"
+        value={formatCents(sum(won))}
+        note={won.length > 0 ? `${won.length.toLocaleString()} won` : "no won deals"}
+      />
+    </>
+  );
+}

@@ -1,0 +1,31 @@
+/** A contact with all that its page shows. */
+import type { Contact } from "../../../domain/api/contacts.ts";
+import type { Deal } from "../../../domain/api/deals.ts";
+import type { ActivityEntry } from "../../../domain/api/tags.ts";
+import type { Note, Task } from "../../../domain/api/tasks.ts";
+import { apiClient } from "../../api/client.ts";
+import { loadOrFallback } from "../../records/partial-load.ts";
+
+export interface ContactPageData {
+  contact: Contact | null;
+  notes: Note[];
+  tasks: Task[];
+  deals: Deal[];
+  activity: ActivityEntry[];
+  /** The parts that could not be loaded. */
+  failed: string[];
+}
+
+export async function loadContactPage(id: string): Promise<ContactPageData> {
+  const failed: string[] = [];
+  const side = <T>(load: Promise<T[]>, label: string) =>
+    loadOrFallback<T[]>(load, [], label, failed);
+  const [contact, notes, tasks, deals, activity] = await Promise.all([
+    apiClient.contacts.get(id),
+    side(apiClient.notes.list({ contactId: id }), "notes"),
+    side(apiClient.tasks.list({ contactId: id }), "tasks"),
+    side(apiClient.deals.list({ contactId: id }), "deals"),
+    side(apiClient.activity.list({ contact_id: id, limit: 60 }), "activity"),
+  ]);
+  return { contact, notes, tasks, deals, activity, failed };
+}

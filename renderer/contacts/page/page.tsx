@@ -1,0 +1,105 @@
+/** One contact with everything that belongs to it. */
+import { useState } from "react";
+import { useNavigate, useParams } from "react-router";
+import type { Contact } from "../../../domain/api/contacts.ts";
+import { ContactFormDialog } from "../../records/contact-form/dialog.tsx";
+import { RecordBody } from "../../records/page/body.tsx";
+import { useJoinedParts } from "../../records/page/joined.tsx";
+import { EmptyState, LoadFailureBanner } from "../../records/page-states.tsx";
+import type { PageRecord } from "../../stores/record-parts.ts";
+import { useLoad } from "../../ui/use-load.ts";
+import { ContactDetails } from "./details.tsx";
+import { ContactHeader } from "./header.tsx";
+import { loadContactPage } from "./load.ts";
+import { useContactTabs } from "./tabs.tsx";
+
+export function ContactDetailPage() {
+  const { id = "" } = useParams();
+  // Another contact is another page: nothing of the former one may show.
+  return <ContactOf key={id} id={id} />;
+}
+
+function ContactOf({ id }: { id: string }) {
+  const navigate = useNavigate();
+  const load = useLoad(() => loadContactPage(id), [id]);
+  const data = load.state === "there" ? load.value : null;
+  const contact = data?.contact ?? null;
+  const record: PageRecord | null = contact && { kind: "contact", contact };
+  const joined = useJoinedParts(record, data, load.reload);
+  const [editing, setEditing] = useState(false);
+  const [tab, setTab] = useState("timeline");
+  const change = load.state === "there" ? load.change : () => {};
+  const tabs = useContactTabs({
+    data,
+    change,
+    reload: load.reload,
+    showNotes: () => setTab("notes"),
+  });
+
+  if (load.state === "loading") {
+    return <p className="animate-late py-20 text-center text-muted">Loading…</p>;
+  }
+  if (load.state === "failed") {
+    return (
+      <EmptyState
+        variant="plain"
+        tone="error"
+        title="Couldn't load this contact."
+        hint={load.error}
+        actionLabel="Try again"
+        onAction={load.reload}
+      />
+    );
+  }
+  if (!data || !contact) {
+    return (
+      <EmptyState
+        variant="plain"
+        tone="error"
+        title="Contact not found."
+        hint="It may have been deleted."
+        actionLabel="Back to contacts"
+        onAction={() => navigate("/contacts")}
+      />
+    );
+  }
+
+  const changeContact = (edit: (now: Contact) => Contact) =>
+    change((all) => ({ ...all, contact: all.contact && edit(all.contact) }));
+  return (
+    <>
+      <LoadFailureBanner
+        failed={data.failed}
+        onRetry={load.reload}
+        className="mx-(--content-inset) mt-4"
+      />
+      <ContactHeader
+        contact={contact}
+        deals={data.deals}
+        actions={joined.actions}
+        figures={joined.figures}
+        change={changeContact}
+        onEdit={() => setEditing(true)}
+      />
+      <RecordBody
+        tabs={[...tabs, ...joined.tabs]}
+        active={tab}
+        onTab={setTab}
+        rail={
+          <ContactDetails
+            contact={contact}
+            tasks={data.tasks}
+            onEdit={() => setEditing(true)}
+            change={changeContact}
+          />
+        }
+      />
+      <ContactFormDialog
+        open={editing}
+        editingContact={contact}
+        onClose={() => setEditing(false)}
+        onSaved={load.reload}
+      />
+    </>
+  );
+}

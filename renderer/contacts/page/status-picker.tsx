@@ -1,0 +1,60 @@
+/** A contact's status beside the name; a press changes it. */
+import { ChevronDown } from "lucide-react";
+import { useState } from "react";
+import { toast } from "sonner";
+import type { Contact } from "../../../domain/api/contacts.ts";
+import { apiClient } from "../../api/client.ts";
+import { ContactStatusBadge } from "../../records/list/cells.tsx";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { Menu } from "../../ui/menu.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+
+interface StatusPickerProps {
+  contact: Contact;
+  onChanged: (contact: Contact) => void;
+}
+
+export function StatusPicker({ contact, onChanged }: StatusPickerProps) {
+  const load = useLoad(() => apiClient.contactStatuses.list(), []);
+  const [saving, setSaving] = useState(false);
+  const { status } = contact;
+  const statuses = load.state === "there" ? load.value.statuses : [];
+  if (statuses.length === 0 && !status) return null;
+
+  async function choose(status_id: string | null) {
+    setSaving(true);
+    try {
+      const changed = await apiClient.contacts.update(contact.id, { status_id });
+      if (changed) onChanged(changed);
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Could not change the status"));
+    } finally {
+      setSaving(false);
+    }
+  }
+
+  const choices = [
+    ...statuses.map(({ id, name }) => ({ id, name })),
+    { id: null, name: "No status" },
+  ];
+  return (
+    <Menu
+      trigger={
+        <button
+          type="button"
+          title="Status — click to change"
+          disabled={saving || statuses.length === 0}
+          className="inline-flex h-5.5 items-center gap-1.5 rounded-full bg-fill px-2.5 font-medium text-second text-small hover:bg-pressed"
+        >
+          {status ? <ContactStatusBadge status={status} /> : "No status"}
+          <ChevronDown size={12} />
+        </button>
+      }
+      items={choices.map(({ id, name }) => ({
+        label: name,
+        checked: id === (status?.id ?? null),
+        onClick: () => choose(id),
+      }))}
+    />
+  );
+}

@@ -1,0 +1,86 @@
+/** The one dialog in which a contact is created or changed. */
+import { UserPen, UserPlus } from "lucide-react";
+import { useNavigate } from "react-router";
+import type { Contact } from "../../../domain/api/contacts.ts";
+import { apiClient } from "../../api/client.ts";
+import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { Modal } from "../../ui/modal.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { DuplicateWarning } from "./duplicate-warning.tsx";
+import { ContactFormFields } from "./fields.tsx";
+import { useContactForm } from "./use-contact-form.ts";
+
+interface ContactFormDialogProps {
+  open: boolean;
+  onClose: () => void;
+  onSaved: () => void;
+  /** The contact to change; without one, a new one is made. */
+  editingContact?: Contact;
+  /** Where a new contact works. */
+  initialCompanyId?: string;
+}
+
+export function ContactFormDialog({ open, initialCompanyId, ...props }: ContactFormDialogProps) {
+  const company = useLoad(
+    async () => (open && initialCompanyId ? apiClient.companies.get(initialCompanyId) : null),
+    [open, initialCompanyId],
+  );
+  if (!open || company.state === "loading") return null;
+  const { id = "", name = "" } = (company.state === "there" && company.value) || {};
+  return <OpenDialog {...props} company={id ? { id, name } : undefined} />;
+}
+
+type OpenDialogProps = Omit<ContactFormDialogProps, "open" | "initialCompanyId"> & {
+  company?: { id: string; name: string };
+};
+
+function OpenDialog({ editingContact, ...options }: OpenDialogProps) {
+  const navigate = useNavigate();
+  const contactForm = useContactForm({ contact: editingContact, ...options });
+  const { form, isNew, saving, submit, close, duplicates } = contactForm;
+  return (
+    <Modal
+      open
+      onClose={close}
+      dismissable={!saving}
+      icon={isNew ? UserPlus : UserPen}
+      title={isNew ? "New contact" : "Edit contact"}
+      footer={
+        <>
+          <SecondaryButton disabled={saving} onClick={close}>
+            Cancel
+          </SecondaryButton>
+          <PrimaryButton
+            form="contact-form"
+            disabled={!form.values.first_name.trim()}
+            loading={saving}
+          >
+            {isNew ? "Create contact" : "Save changes"}
+          </PrimaryButton>
+        </>
+      }
+    >
+      <form
+        id="contact-form"
+        noValidate
+        onSubmit={(event) => {
+          event.preventDefault();
+          void submit();
+        }}
+      >
+        <ContactFormFields contactForm={contactForm} />
+      </form>
+      {duplicates && (
+        <DuplicateWarning
+          duplicates={duplicates}
+          onCancel={contactForm.keepEditing}
+          onCreateAnyway={contactForm.createAnyway}
+          onOpenExisting={(id) => {
+            contactForm.discard();
+            navigate(`/contacts/${id}`);
+          }}
+        />
+      )}
+    </Modal>
+  );
+}

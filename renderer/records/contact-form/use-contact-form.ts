@@ -1,0 +1,161 @@
+/** What happens when a contact's form is saved, and what can come between. */
+import { useState } from "react";
+import { toast } from "sonner";
+import type { Contact, ContactFields } from "../../../domain/api/contacts.ts";
+import { apiClient } from "../../api/client.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { phonesMatch } from "../filter/match.ts";
+import { changedMeanwhile } from "../form/changed-meanwhile.ts";
+import { useForm } from "../form/use-form.ts";
+import {
+  contactFields,
+  contactValues,
+  firstAddress,
+  NO_CONTACT,
+  newContactFields,
+  unreadablePhones,
+} from "./values.ts";
+
+export interface Duplicates {
+  contacts: Contact[];
+  /** What the first of them shares with the new one. */
+  kind: "email" | "phone" | "both";
+}
+
+interface ContactFormOptions {
+  contact?: Contact;
+  company?: { id: string; name: string };
+  onSaved: () => void;
+  onClose: () => void;
+}
+
+export type ContactForm = ReturnType<typeof useContactForm>;
+
+export function useContactForm({ contact, company, onSaved, onClose }: ContactFormOptions) {
+  const form = useForm({
+    name: `contact ${contact?.id ?? "new"}`,
+    start: contact ? contactValues(contact) : { ...NO_CONTACT, company: company ?? null },
+    origin: contact,
+  });
+  const { values, changed, origin } = form;
+  const [saving, setSaving] = useState(false);
+  const [duplicates, setDuplicates] = useState<Duplicates | null>(null);
+  /** What others have saved in fields that were changed here too. */
+  const [theirs, setTheirs] = useState<ContactFields>({});
+  const [unreadable, setUnreadable] = useState<readonly string[]>([]);
+
+  async function submit() {
+    if (!values.first_name.trim() || saving) return;
+    const wrong = unreadablePhones(changed);
+    setUnreadable(wrong);
+    if (wrong.length > 0) return;
+    setSaving(true);
+    const found = contact ? null : await findDuplicates(newContactFields(values));
+    setSaving(false);
+    if (found) setDuplicates(found);
+    else await save();
+  }
+
+  async function save() {
+    setDuplicates(null);
+    setSaving(true);
+    try {
+      if (origin) await update(origin);
+      else await create();
+    } catch (failure) {
+      const present = changedMeanwhile<ContactFields>(failure);
+      if (present && origin) {
+        setTheirs(present);
+        form.setOrigin({ ...origin, ...present } as Contact);
+      } else {
+        const what = `Failed to ${origin ? "update" : "create"} contact`;
+        const reason = cleanErrorMessage(failure, "unknown error");
+        toast.error(`${what} — ${reason}`, { duration: 8000 });
+      }
+      return;
+    } finally {
+      setSaving(false);
+    }
+    form.finish();
+    onSaved();
+    onClose();
+  }
+
+  async function update(before: Contact) {
+    const fields = contactFields(values, changed);
+    if (Object.keys(fields).length > 0) {
+      const stored = Object.keys(fields).map((name) => [name, before[name as keyof Contact]]);
+      await apiClient.contacts.update(before.id, fields, Object.fromEntries(stored));
+    }
+    await changeTags(before.id, before.tags, values.tags);
+    toast("Contact updated.");
+  }
+
+  /** From here on the contact exists, and only what failed besides is told: a second try would make a second one. */
+  async function create() {
+    const created = await apiClient.contacts.create(newContactFields(values));
+    try {
+      await changeTags(created.id, [], values.tags);
+    } catch {
+      toast.error("Contact created, but its tags were not saved.", {
+        description: "Open the contact and add them again.",
+      });
+    }
+    const address = firstAddress(values);
+    try {
+      if (address) await apiClient.contacts.addresses.create(created.id, address);
+    } catch {
+      toast.error("Contact created, but its address was not saved.", {
+        description: "Open the contact and add it again.",
+      });
+    }
+    toast("Contact created.");
+  }
+
+  return {
+    form,
+    isNew: !contact,
+    saving,
+    theirs,
+    unreadable,
+    submit,
+    duplicates,
+    createAnyway: save,
+    keepEditing: () => setDuplicates(null),
+    async close() {
+      if (!saving && (await form.mayClose())) onClose();
+    },
+    /** Without a question: the contact is there already. */
+    discard() {
+      form.finish();
+      onClose();
+    },
+  };
+}
+
+/** Null when there are none, and when nobody can tell: that must not hold up a new customer. */
+async function findDuplicates(fields: ContactFields): Promise<Duplicates | null> {
+  const { email, phone: first, phone_secondary: second } = fields;
+  const phone = first ?? second;
+  if (!email && !phone) return null;
+  try {
+    const contacts = await apiClient.contacts.findDuplicates({ email, phone });
+    const [match] = contacts;
+    if (!match) return null;
+    const samePhone = [match.phone, match.phone_secondary].some((own) => phonesMatch(own, phone));
+    const sameEmail = Boolean(email) && match.email?.toLowerCase() === email?.toLowerCase();
+    return { contacts, kind: samePhone ? (sameEmail ? "both" : "phone") : "email" };
+  } catch (failure) {
+    console.warn("[contacts] dupe check failed, proceeding with save:", failure);
+    return null;
+  }
+}
+
+async function changeTags(id: string, before: { id: string }[], after: { id: string }[]) {
+  const [had, has] = [before, after].map((tags) => new Set(tags.map((tag) => tag.id)));
+  const { addToContact, removeFromContact } = apiClient.tags;
+  await Promise.all([
+    ...[...(has ?? [])].filter((tag) => !had?.has(tag)).map((tag) => addToContact(id, tag)),
+    ...[...(had ?? [])].filter((tag) => !has?.has(tag)).map((tag) => removeFromContact(id, tag)),
+  ]);
+}

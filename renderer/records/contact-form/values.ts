@@ -1,0 +1,128 @@
+/** What the form for a contact holds, and what it sends. */
+import type { Contact, ContactFields } from "../../../domain/api/contacts.ts";
+import type { AddressFields } from "../../../domain/api/records.ts";
+import type { RecordTag } from "../../../domain/api/tags.ts";
+import { formatPhone, normalizePhone } from "../../../domain/phone.ts";
+import { avatarColorFor } from "../../ui/names.ts";
+
+export interface ContactValues {
+  first_name: string;
+  last_name: string;
+  email: string;
+  phone: string;
+  phone_secondary: string;
+  /** The number that texts go to. */
+  primary_phone: "phone" | "phone_secondary";
+  preferred_twilio_number_id: string | null;
+  company: { id: string; name: string } | null;
+  position: string;
+  city: string;
+  source: string;
+  notes: string;
+  tags: RecordTag[];
+  /** Of a new contact: a status id, or "" for the account's default, or none at all. */
+  status: string;
+  /** The rest of a new contact's first address; its city stands above. */
+  street: string;
+  province: string;
+  postal_code: string;
+  country: string;
+}
+
+export const WITHOUT_STATUS = "__none";
+
+export const NO_CONTACT: ContactValues = {
+  first_name: "",
+  last_name: "",
+  email: "",
+  phone: "",
+  phone_secondary: "",
+  primary_phone: "phone",
+  preferred_twilio_number_id: null,
+  company: null,
+  position: "",
+  city: "",
+  source: "",
+  notes: "",
+  tags: [],
+  status: "",
+  street: "",
+  province: "",
+  postal_code: "",
+  country: "",
+};
+
+export function contactValues(contact: Contact): ContactValues {
+  const { company_id, company_name } = contact;
+  return {
+    ...NO_CONTACT,
+    first_name: contact.first_name,
+    last_name: contact.last_name ?? "",
+    email: contact.email ?? "",
+    phone: formatPhone(contact.phone),
+    phone_secondary: formatPhone(contact.phone_secondary),
+    primary_phone: contact.primary_phone ?? "phone",
+    preferred_twilio_number_id: contact.preferred_twilio_number_id,
+    company: company_id && company_name !== null ? { id: company_id, name: company_name } : null,
+    position: contact.position ?? "",
+    city: contact.city ?? "",
+    source: contact.source ?? "",
+    notes: contact.notes ?? "",
+    tags: contact.tags,
+  };
+}
+
+const TEXTS = ["first_name", "last_name", "email", "position", "city", "source", "notes"] as const;
+const PHONES = ["phone", "phone_secondary"] as const;
+
+/** Only what was changed. A number that was not touched stays as it is stored, however it was written. */
+export function contactFields(
+  values: ContactValues,
+  changed: Partial<ContactValues> = values,
+): ContactFields {
+  const fields: ContactFields = {};
+  for (const name of TEXTS) {
+    if (name in changed) fields[name] = values[name].trim() || null;
+  }
+  for (const name of PHONES) {
+    if (name in changed) fields[name] = normalizePhone(values[name]) || null;
+  }
+  if ("company" in changed) fields.company_id = values.company?.id ?? null;
+  if ("preferred_twilio_number_id" in changed) {
+    fields.preferred_twilio_number_id = values.preferred_twilio_number_id;
+  }
+  if ([...PHONES, "primary_phone"].some((name) => name in changed)) {
+    fields.primary_phone = primaryPhone(values);
+  }
+  return fields;
+}
+
+export function newContactFields(values: ContactValues): ContactFields {
+  const { first_name, last_name, status } = values;
+  return {
+    ...contactFields(values),
+    avatar_color: avatarColorFor(`${first_name.trim()} ${last_name.trim()}`),
+    ...(status && { status_id: status === WITHOUT_STATUS ? null : status }),
+  };
+}
+
+/** Null when no more than a country was typed. */
+export function firstAddress(values: ContactValues): AddressFields | null {
+  const { street, city, province, postal_code, country } = values;
+  if (![street, province, postal_code].some((text) => text.trim())) return null;
+  const lines = Object.entries({ street, city, province, postal_code, country });
+  const trimmed = Object.fromEntries(lines.map(([name, text]) => [name, text.trim() || null]));
+  return { label: "Primary", is_primary: true, ...trimmed };
+}
+
+/** The starred number, or the other one when it is empty. */
+function primaryPhone(values: ContactValues): "phone" | "phone_secondary" | null {
+  const starred = values.primary_phone;
+  const other = starred === "phone" ? "phone_secondary" : "phone";
+  const order = [starred, other] as const;
+  return order.find((name) => values[name].trim() !== "") ?? null;
+}
+
+/** The numbers that were typed and can't be read as one. */
+export const unreadablePhones = (changed: Partial<ContactValues>) =>
+  PHONES.filter((name) => changed[name]?.trim() && !normalizePhone(changed[name]));

@@ -1,0 +1,86 @@
+/** The form for one postal address, in its place in the list. */
+import { useState } from "react";
+import type { ListedAddress } from "../../../bridge/contract/records.ts";
+import type { AddressFields } from "../../../domain/api/records.ts";
+import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { Checkbox } from "../../ui/choice.tsx";
+import { TextInput } from "../../ui/input.tsx";
+import { ChipButton } from "../../ui/pill.tsx";
+
+export const ADDRESS_LABELS: ReadonlyMap<string, string> = new Map([
+  ["home", "Home"],
+  ["work", "Work"],
+  ["mailing", "Mailing"],
+  ["other", "Other"],
+]);
+
+const LINES = [
+  ["street", "Street address", true],
+  ["city", "City"],
+  ["province", "State / Province"],
+  ["postal_code", "Postal / ZIP code"],
+  ["country", "Country"],
+  ["notes", "Notes (apt, gate code, etc.)", true],
+] as const;
+
+interface AddressEditorProps {
+  initial?: ListedAddress;
+  onCancel: () => void;
+  onSave: (fields: AddressFields) => Promise<void>;
+}
+
+export function AddressEditor({ initial, onCancel, onSave }: AddressEditorProps) {
+  const [fields, setFields] = useState<AddressFields>(() => ({
+    label: initial?.label ?? "home",
+    custom_label: initial?.custom_label ?? null,
+    is_primary: initial?.is_primary ?? 0,
+    ...Object.fromEntries(LINES.map(([name]) => [name, initial?.[name] ?? ""])),
+  }));
+  const [saving, setSaving] = useState(false);
+  const set = (change: AddressFields) => setFields((old) => ({ ...old, ...change }));
+  return (
+    <form
+      className="flex flex-col gap-2"
+      onSubmit={async (event) => {
+        event.preventDefault();
+        setSaving(true);
+        await onSave(fields);
+        setSaving(false);
+      }}
+    >
+      <div className="flex flex-wrap gap-1.5">
+        {[...ADDRESS_LABELS].map(([label, name]) => (
+          <ChipButton key={label} active={fields.label === label} onClick={() => set({ label })}>
+            {name}
+          </ChipButton>
+        ))}
+      </div>
+      <div className="grid grid-cols-2 gap-2">
+        {LINES.map(([name, placeholder, wide]) => (
+          <TextInput
+            key={name}
+            autoFocus={name === "street"}
+            aria-label={placeholder}
+            placeholder={placeholder}
+            value={fields[name] ?? ""}
+            onChange={({ target }) => set({ [name]: target.value })}
+            className={wide && "col-span-2"}
+          />
+        ))}
+      </div>
+      <Checkbox
+        checked={Boolean(fields.is_primary)}
+        onChange={(on) => set({ is_primary: on ? 1 : 0 })}
+        label="Mark as primary"
+      />
+      <div className="flex gap-2">
+        <PrimaryButton size="sm" loading={saving}>
+          Save
+        </PrimaryButton>
+        <SecondaryButton size="sm" onClick={onCancel}>
+          Cancel
+        </SecondaryButton>
+      </div>
+    </form>
+  );
+}

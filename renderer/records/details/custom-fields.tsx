@@ -1,0 +1,107 @@
+/** The account's own fields of one record, each saved by itself as soon as it is filled in. */
+import { useState } from "react";
+import { toast } from "sonner";
+import type { CustomField } from "../../../bridge/contract/tags.ts";
+import type { FieldEntity, FieldType } from "../../../domain/api/tags.ts";
+import { apiClient } from "../../api/client.ts";
+import { SelectInput, TextInput } from "../../ui/input.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { fieldOptions } from "../filter/model.ts";
+import { readCustomFieldValue } from "../own-fields.ts";
+import { RecordPanel } from "../page/panel.tsx";
+
+interface CustomFieldsPanelProps {
+  entity: FieldEntity;
+  record: { id: string; custom_field_values?: unknown };
+  /** What was stored, by field key. */
+  onSaved: (values: Record<string, string>) => void;
+}
+
+export function CustomFieldsPanel({ entity, record, onSaved }: CustomFieldsPanelProps) {
+  const fields = useLoad(() => apiClient.customFields.list(entity), [entity]);
+  if (fields.state !== "there" || fields.value.length === 0) return null;
+  return (
+    <RecordPanel title="Custom fields">
+      {fields.value.map((field) => (
+        <CustomFieldValueRow
+          key={`${record.id} ${field.id}`}
+          field={field}
+          saved={textOf(readCustomFieldValue(record, field.field_key))}
+          onSave={async (value) => {
+            const stored = await apiClient.customFields.setValues(entity, record.id, {
+              [field.field_key]: value,
+            });
+            onSaved(stored);
+          }}
+        />
+      ))}
+    </RecordPanel>
+  );
+}
+
+const textOf = (value: unknown) => (value == null ? "" : String(value));
+
+interface CustomFieldValueRowProps {
+  field: CustomField;
+  saved: string;
+  onSave: (value: string) => Promise<void>;
+}
+
+const WIDTHS: Partial<Record<FieldType, string>> = { number: "120px", date: "160px" };
+const INPUT_TYPES: Partial<Record<FieldType, string>> = {
+  number: "number",
+  date: "date",
+  url: "url",
+  email: "email",
+};
+
+function CustomFieldValueRow({ field, saved, onSave }: CustomFieldValueRowProps) {
+  /** Null while nothing is being typed. */
+  const [typed, setTyped] = useState<string | null>(null);
+  const { label, field_type: type } = field;
+
+  async function commit(text: string) {
+    // "1.50" is the same number as 1.5.
+    const value = type === "number" && text ? String(Number(text)) : text;
+    if (value !== saved) {
+      setTyped(value);
+      try {
+        await onSave(value);
+      } catch {
+        toast.error("Failed to save custom field.");
+      }
+    }
+    setTyped(null);
+  }
+
+  const input = { "aria-label": label, value: typed ?? saved };
+  return (
+    <div className="flex items-center gap-2 border-line border-t py-1.5">
+      <span title={label} className="w-2/5 shrink-0 truncate text-second text-small">
+        {label}
+      </span>
+      {type === "select" ? (
+        <SelectInput {...input} onChange={({ target }) => commit(target.value)}>
+          <option value="">—</option>
+          {fieldOptions(field).map((option) => (
+            <option key={option}>{option}</option>
+          ))}
+        </SelectInput>
+      ) : (
+        <TextInput
+          {...input}
+          type={INPUT_TYPES[type] ?? "text"}
+          step="any"
+          placeholder={type === "url" ? "https://" : undefined}
+          style={{ maxWidth: WIDTHS[type] ?? "280px" }}
+          onChange={({ target }) => {
+            if (type === "date") void commit(target.value);
+            else setTyped(target.value);
+          }}
+          onBlur={() => typed !== null && commit(typed)}
+          onKeyDown={(event) => event.key === "Enter" && event.currentTarget.blur()}
+        />
+      )}
+    </div>
+  );
+}

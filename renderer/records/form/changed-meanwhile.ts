@@ -1,0 +1,13 @@
+/** What somebody else has saved while a form was open. */
+
+/** The fields that both changed, with what stands there now; null for any other failure. */
+export function changedMeanwhile<Fields extends object>(failure: unknown): Fields | null {
+  const { code, present } = failure as { code?: string; present?: Fields };
+  return code === "CHANGED" && present ? present : null;
+}
+
+/** The note under such a field. Saving again is a decision then. */
+export function changedNote(present: unknown): string {
+  const what = typeof present === "string" && present ? `to “${present}”` : "meanwhile";
+  return `Somebody else has changed this ${what}. Save again to keep yours.`;
+}

@@ -1,0 +1,95 @@
+/**
+ * The values of a form while somebody works on them:
+ *
+ *   const form = useForm({ name: `contact ${id}`, start: valuesOf(contact), origin: contact });
+ *   form.values.city, form.set({ city: "Oslo" }), form.changed: what differs from the start
+ *
+ * What is typed outlives a reload of the window: a form of the same name, opened again, has it back.
+ */
+import { useEffect, useRef, useState } from "react";
+import { whenSessionEnds } from "../../api/this-session.ts";
+import { confirmDiscardChanges } from "../../ui/confirm.ts";
+import { useUnsavedChanges } from "../../ui/unsaved.ts";
+
+export interface Form<Values, Origin = unknown> {
+  values: Values;
+  set: (change: Partial<Values>) => void;
+  /** What differs from the values that the user began from. */
+  changed: Partial<Values>;
+  isDirty: boolean;
+  /** The record that the user began from, by which a save finds what others have changed since. */
+  origin: Origin;
+  setOrigin: (origin: Origin) => void;
+  /** After saving: nothing is unsaved any more. */
+  finish: () => void;
+  /** Whether the form may close; asks when something would be lost. */
+  mayClose: () => Promise<boolean>;
+}
+
+interface Draft<Values, Origin> {
+  start: Values;
+  values: Values;
+  origin: Origin;
+}
+
+const DRAFT = "hv.draft ";
+
+whenSessionEnds(() => {
+  for (const key of Object.keys(sessionStorage)) {
+    if (key.startsWith(DRAFT)) sessionStorage.removeItem(key);
+  }
+});
+
+export function useForm<Values extends object, Origin>(options: {
+  name: string;
+  start: Values;
+  origin: Origin;
+}): Form<Values, Origin> {
+  const key = DRAFT + options.name;
+  const [draft, setDraft] = useState<Draft<Values, Origin>>(
+    () => keptDraft(key) ?? { start: options.start, values: options.start, origin: options.origin },
+  );
+  const { start, values, origin } = draft;
+  const changed = differing(start, values);
+  const isDirty = Object.keys(changed).length > 0;
+  const isDone = useRef(false);
+
+  useEffect(() => {
+    if (isDirty && !isDone.current) sessionStorage.setItem(key, JSON.stringify(draft));
+    else sessionStorage.removeItem(key);
+  }, [key, draft, isDirty]);
+
+  function finish() {
+    isDone.current = true;
+    sessionStorage.removeItem(key);
+  }
+  async function mayClose() {
+    if (isDirty && !isDone.current && !(await confirmDiscardChanges())) return false;
+    finish();
+    return true;
+  }
+  useUnsavedChanges(isDirty, finish);
+
+  return {
+    values,
+    set: (change) => setDraft((old) => ({ ...old, values: { ...old.values, ...change } })),
+    changed,
+    isDirty,
+    origin,
+    setOrigin: (origin) => setDraft((old) => ({ ...old, origin })),
+    finish,
+    mayClose,
+  };
+}
+
+function keptDraft<Values, Origin>(key: string): Draft<Values, Origin> | null {
+  const text = sessionStorage.getItem(key);
+  return text && JSON.parse(text);
+}
+
+function differing<Values extends object>(start: Values, values: Values): Partial<Values> {
+  const entries = Object.entries(values).filter(
+    ([name, value]) => JSON.stringify(value) !== JSON.stringify(start[name as keyof Values]),
+  );
+  return Object.fromEntries(entries) as Partial<Values>;
+}

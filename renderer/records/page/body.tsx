@@ -1,0 +1,120 @@
+/** The body of a record's page: its related records in tabs, and its details beside them. */
+import { type ReactNode, useState } from "react";
+import { classes } from "../../ui/classes.ts";
+import type { IconType, TileColour } from "../../ui/icon.tsx";
+
+export interface RecordTab {
+  id: string;
+  label: string;
+  icon: IconType;
+  tile?: TileColour;
+  /** By which the tabs of the page and of other areas are ordered, from 10 to 80. */
+  place: number;
+  /** Shown above 0. */
+  count?: number;
+  /** At the right end of the strip. */
+  action?: ReactNode;
+  panel: ReactNode;
+}
+
+interface RecordBodyProps {
+  tabs: readonly RecordTab[];
+  active: string;
+  onTab: (id: string) => void;
+  /** Its details. In a narrow window they are a tab of their own. */
+  rail: ReactNode;
+  /** A third column where there is room. */
+  side?: ReactNode;
+}
+
+const ABOUT = "about";
+
+export function RecordBody({ active, onTab, rail, side, ...props }: RecordBodyProps) {
+  const [showsRail, setShowsRail] = useState(false);
+  const tabs = props.tabs.toSorted((a, b) => a.place - b.place);
+  const tab = tabs.find(({ id }) => id === active) ?? tabs[0];
+  const choose = (id: string) => {
+    setShowsRail(id === ABOUT);
+    if (id !== ABOUT) onTab(id);
+  };
+  return (
+    <div className="mt-5 flex items-stretch gap-4 px-(--content-inset) pb-6 max-md:flex-col">
+      <section className="flex min-w-0 flex-1 flex-col rounded-lg border border-line bg-sheet">
+        <div className="flex min-h-11 shrink-0 items-center gap-2 border-line border-b px-2 py-1.5">
+          <div
+            role="tablist"
+            aria-label="Related records"
+            className="flex min-w-0 flex-1 flex-wrap items-center gap-0.5 max-md:flex-nowrap max-md:overflow-x-auto max-md:[scrollbar-width:none]"
+          >
+            {tabs.map((one) => (
+              <TabPill
+                key={one.id}
+                {...one}
+                active={!showsRail && one === tab}
+                onClick={() => choose(one.id)}
+              />
+            ))}
+            <TabPill
+              id={ABOUT}
+              label="About"
+              active={showsRail}
+              onClick={() => choose(ABOUT)}
+              className="md:hidden"
+            />
+          </div>
+          {!showsRail && tab?.action}
+        </div>
+        <div
+          role="tabpanel"
+          aria-label={tab?.label}
+          className={classes("min-w-0 flex-1 p-4", showsRail && "max-md:hidden")}
+        >
+          {tab?.panel}
+        </div>
+      </section>
+      {side}
+      <div
+        className={classes(
+          "flex w-75 shrink-0 flex-col gap-4 max-md:w-full max-lg:w-60",
+          !showsRail && "max-md:hidden",
+        )}
+      >
+        {rail}
+      </div>
+    </div>
+  );
+}
+
+interface TabPillProps {
+  id: string;
+  label: string;
+  icon?: IconType;
+  tile?: TileColour;
+  count?: number;
+  active: boolean;
+  onClick: () => void;
+  className?: string;
+}
+
+function TabPill(props: TabPillProps) {
+  const { label, icon: Icon, tile = "grey", count = 0, active, onClick, className } = props;
+  return (
+    <button
+      type="button"
+      role="tab"
+      aria-selected={active}
+      onClick={onClick}
+      className={classes(
+        "flex h-7 shrink-0 items-center gap-1.5 whitespace-nowrap rounded-full px-2.5 font-medium transition-colors",
+        active ? "bg-ink text-sheet" : "text-second hover:bg-fill hover:text-ink",
+        className,
+      )}
+    >
+      {Icon && <Icon size={14} style={active ? undefined : { color: `var(--tile-${tile})` }} />}
+      {label}
+      {count > 0 && (
+        <span className={classes("font-normal text-small", !active && "text-muted")}>{count}</span>
+      )}
+    </button>
+  );
+}

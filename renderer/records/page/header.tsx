@@ -1,0 +1,84 @@
+/** The head of a record's page: who it is, what can be done, and the figures that count. */
+import { ArrowLeft, Ellipsis } from "lucide-react";
+import type { ReactNode } from "react";
+import { Link } from "react-router";
+import { IconButton } from "../../ui/button.tsx";
+import { classes } from "../../ui/classes.ts";
+import { Menu, type MenuItem } from "../../ui/menu.tsx";
+
+interface RecordHeaderProps {
+  /** The list it came from. */
+  back: { to: string; label: string };
+  name: string;
+  avatar: ReactNode;
+  badge?: ReactNode;
+  subtitle?: ReactNode;
+  tags?: ReactNode;
+  actions?: ReactNode;
+  /** Behind "More actions". */
+  menu: readonly MenuItem[];
+  figures: ReactNode;
+}
+
+/** In a narrow window the actions take a row of their own. */
+export function RecordHeader(props: RecordHeaderProps) {
+  const { back, name, avatar, badge, subtitle, tags, actions, menu, figures } = props;
+  return (
+    <header className="shrink-0 px-(--content-inset) pt-4">
+      <nav aria-label="Back" className="flex items-center gap-2 text-second text-small">
+        <Link to={back.to} className="flex items-center gap-2 font-medium text-ink">
+          <ArrowLeft size={14} />
+          {back.label}
+        </Link>
+        <span aria-hidden="true">/</span>
+        <span className="truncate">{name}</span>
+      </nav>
+      <div className="mt-3.5 flex flex-wrap items-start gap-x-4 gap-y-3">
+        {avatar}
+        <div className="min-w-0 flex-1">
+          <div className="flex flex-wrap items-center gap-x-2.5 gap-y-1">
+            <h1 className="min-w-0 truncate text-title">{name}</h1>
+            {badge}
+          </div>
+          {subtitle && <div className="truncate text-second">{subtitle}</div>}
+          {tags && <div className="mt-2.5 flex flex-wrap items-center gap-1.5">{tags}</div>}
+        </div>
+        <div className="flex items-center gap-2 max-md:w-full max-md:[&>button]:flex-1">
+          {actions}
+          <Menu
+            trigger={<IconButton icon={Ellipsis} label="More actions" bordered size={34} />}
+            items={menu}
+            align="end"
+          />
+        </div>
+      </div>
+      <dl className="mt-5 grid grid-cols-2 gap-y-4 xl:grid-cols-4">{figures}</dl>
+    </header>
+  );
+}
+
+interface FigureTileProps {
+  label: string;
+  value: string;
+  note?: ReactNode;
+  tone?: "warning";
+}
+
+/** Figures stand free, split by hairlines. */
+export const FigureTile = ({ label, value, note, tone }: FigureTileProps) => (
+  <div className="min-w-0 border-line pr-4 not-first:border-l not-first:pl-5 max-xl:odd:border-l-0 max-xl:odd:pl-0">
+    <dt className="truncate text-second text-small">{label}</dt>
+    <dd title={value} className="flex items-baseline gap-2 whitespace-nowrap leading-7">
+      <span
+        className={classes(
+          "font-semibold tracking-[-0.01em]",
+          value.length > 16 ? "text-[15px]" : value.length > 11 ? "text-[18px]" : "text-[21px]",
+          tone === "warning" && "text-warning",
+        )}
+      >
+        {value}
+      </span>
+      {note && <span className="truncate text-[12.5px] text-second">{note}</span>}
+    </dd>
+  </div>
+);

@@ -1,0 +1,100 @@
+/** What stands in the columns of a record's page: cards of fields, rows of related records. */
+import { Pencil } from "lucide-react";
+import type { ComponentProps, ReactNode } from "react";
+import { classes } from "../../ui/classes.ts";
+import type { IconType } from "../../ui/icon.tsx";
+import { PageLink } from "../page-link.tsx";
+
+interface RecordPanelProps {
+  title: string;
+  action?: ReactNode;
+  children: ReactNode;
+}
+
+export const RecordPanel = ({ title, action, children }: RecordPanelProps) => (
+  <section className="shrink-0 rounded-lg border border-line bg-sheet px-4 pb-1">
+    <header className="flex h-10 items-center gap-2">
+      <h2 className="min-w-0 flex-1 truncate font-semibold">{title}</h2>
+      {action}
+    </header>
+    {children}
+  </section>
+);
+
+interface PanelActionButtonProps extends ComponentProps<"button"> {
+  icon?: IconType;
+}
+
+export function PanelActionButton(props: PanelActionButtonProps) {
+  const { icon: Icon = Pencil, children, className, ...button } = props;
+  return (
+    <button
+      type="button"
+      {...button}
+      className={classes(
+        "-mr-1.5 flex h-6 shrink-0 items-center gap-1 rounded-sm px-1.5 font-medium text-second text-small hover:bg-fill hover:text-ink disabled:opacity-40",
+        className,
+      )}
+    >
+      <Icon size={12} />
+      {children}
+    </button>
+  );
+}
+
+interface FieldRowProps {
+  label: string;
+  /** "Not set" without one; 0 is a value. */
+  children?: ReactNode;
+}
+
+export function FieldRow({ label, children }: FieldRowProps) {
+  const isEmpty = children == null || children === "" || children === false;
+  return (
+    <div className="border-line border-t py-1.5">
+      <div className="text-second text-small">{label}</div>
+      <div className="text-[14px] leading-5 [overflow-wrap:anywhere]">
+        {isEmpty ? <span className="text-muted">Not set</span> : children}
+      </div>
+    </div>
+  );
+}
+
+interface ListRowProps {
+  to: string;
+  muted?: boolean;
+  children: ReactNode;
+}
+
+/** One related record, which it leads to. */
+export const ListRow = ({ to, muted, children }: ListRowProps) => (
+  <PageLink
+    to={to}
+    className={classes(
+      "mb-2 flex min-h-12 items-center gap-3 rounded-md border px-3 py-2 last:mb-0 [a&]:hover:bg-quiet",
+      muted ? "border-line text-second" : "border-edge",
+    )}
+  >
+    {children}
+  </PageLink>
+);
+
+export const PanelEmpty = ({ children }: { children: ReactNode }) => (
+  <p className="py-10 text-center text-muted">{children}</p>
+);
+
+interface SectionLabelProps {
+  tone?: "warning";
+  children: ReactNode;
+}
+
+export const SectionLabel = ({ tone, children }: SectionLabelProps) => (
+  <h3
+    className={classes(
+      "mt-4.5 mb-2 font-medium text-small first:mt-0",
+      tone ? "text-warning" : "text-second",
+    )}
+  >
+    {children}
+  </h3>
+);

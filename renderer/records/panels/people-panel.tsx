@@ -1,0 +1,31 @@
+/** The people of a company. */
+import type { Contact } from "../../../domain/api/contacts.ts";
+import { formatPhone } from "../../../domain/phone.ts";
+import { Avatar } from "../../ui/avatar.tsx";
+import { contactFullName } from "../contact-name.ts";
+import { ListRow, PanelEmpty } from "../page/panel.tsx";
+
+export function PeoplePanel({ people }: { people: readonly Contact[] }) {
+  if (people.length === 0) {
+    return <PanelEmpty>Nobody here yet. Add a person and link them to this company.</PanelEmpty>;
+  }
+  return people.map((person) => {
+    const { id, first_name, last_name, email, position, phone, avatar_color } = person;
+    const details = [position, formatPhone(phone) || email].filter(Boolean).join(" · ");
+    return (
+      <ListRow key={id} to={`/contacts/${id}`}>
+        <Avatar
+          size={34}
+          contactId={id}
+          firstName={first_name || email}
+          lastName={last_name}
+          color={avatar_color}
+        />
+        <span className="min-w-0 flex-1">
+          <span className="block truncate font-medium">{contactFullName(person)}</span>
+          {details && <span className="block truncate text-second text-small">{details}</span>}
+        </span>
+      </ListRow>
+    );
+  });
+}

@@ -1,0 +1,83 @@
+/** The tasks of a record by when they are due. */
+import { compareAsc, parseISO } from "date-fns";
+import { Checkbox } from "../../ui/choice.tsx";
+import { classes } from "../../ui/classes.ts";
+import { isWholeDay } from "../../ui/dates.ts";
+import { ListRow, PanelEmpty, SectionLabel } from "../page/panel.tsx";
+import { type ShownTask, taskPage } from "../projected-task.ts";
+import { shortDate, taskDueText } from "./dates.ts";
+
+interface TasksPanelProps {
+  tasks: readonly ShownTask[];
+  onToggle: (task: ShownTask) => void;
+}
+
+export function TasksPanel({ tasks, onToggle }: TasksPanelProps) {
+  if (tasks.length === 0) return <PanelEmpty>No tasks yet.</PanelEmpty>;
+  return Object.entries(taskGroups(tasks)).map(
+    ([label, group]) =>
+      group.length > 0 && (
+        <section key={label} className="not-first:mt-4.5">
+          <SectionLabel tone={label === "Overdue" ? "warning" : undefined}>{label}</SectionLabel>
+          {group.map((task) => (
+            <RecordTaskRow key={task.id} task={task} onToggle={() => onToggle(task)} />
+          ))}
+        </section>
+      ),
+  );
+}
+
+const DAY = 24 * 60 * 60_000;
+
+/** A whole day is overdue once the next one has begun. */
+const isOverdue = (due: string, now: Date): boolean =>
+  Date.parse(due) + (isWholeDay(due) ? DAY : 0) < now.getTime();
+
+export function taskGroups(tasks: readonly ShownTask[], now = new Date()) {
+  const open = tasks.filter((task) => !task.is_done);
+  const dated = open
+    .flatMap((task) => (task.due_at ? [{ task, due: task.due_at }] : []))
+    .sort((a, b) => compareAsc(parseISO(a.due), parseISO(b.due)));
+  const late = dated.filter(({ due }) => isOverdue(due, now));
+  const coming = dated.filter((one) => !late.includes(one));
+  const isSoon = ({ due }: { due: string }) => Date.parse(due) <= now.getTime() + 7 * DAY;
+  const tasksOf = (list: typeof dated) => list.map(({ task }) => task);
+  const doneAt = (task: ShownTask) => task.completed_at ?? task.created_at;
+  return {
+    Overdue: tasksOf(late),
+    "This week": tasksOf(coming.filter(isSoon)),
+    Later: tasksOf(coming.filter((one) => !isSoon(one))),
+    "No date": open.filter((task) => !task.due_at),
+    Done: tasks.filter((task) => task.is_done).sort((a, b) => doneAt(b).localeCompare(doneAt(a))),
+  };
+}
+
+function RecordTaskRow({ task, onToggle }: { task: ShownTask; onToggle: () => void }) {
+  const done = task.is_done === 1;
+  const when = done
+    ? `Completed ${shortDate(task.completed_at)}`
+    : task.due_at
+      ? `Due ${taskDueText(task.due_at)}`
+      : "No due date";
+  return (
+    <div className="relative">
+      <Checkbox
+        shape="circle"
+        aria-label={`Mark task "${task.title}" ${done ? "not done" : "complete"}`}
+        checked={done}
+        onChange={onToggle}
+        className="absolute top-1/2 left-3 z-10 -translate-y-1/2"
+      />
+      <ListRow to={taskPage(task)} muted={done}>
+        <span className="min-w-0 flex-1 pl-7.5">
+          <span
+            className={classes("block truncate font-medium", done && "text-muted line-through")}
+          >
+            {task.title}
+          </span>
+          <span className="block truncate text-second text-small">{when.trim()}</span>
+        </span>
+      </ListRow>
+    </div>
+  );
+}

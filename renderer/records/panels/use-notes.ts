@@ -1,0 +1,65 @@
+/** Adding, changing and deleting the notes of a record. */
+import { useState } from "react";
+import { toast } from "sonner";
+import type { Note } from "../../../domain/api/tasks.ts";
+import { apiClient } from "../../api/client.ts";
+import { confirm } from "../../ui/confirm.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+
+/** The one record that new notes belong to. */
+export type NoteLink = { contact_id: string } | { company_id: string } | { deal_id: string };
+
+type Change = (change: (notes: Note[]) => Note[]) => void;
+
+export type Notes = ReturnType<typeof useNotes>;
+
+/** `change` shows each success in the list as it stands by then. */
+export function useNotes(list: readonly Note[], link: NoteLink, change: Change) {
+  const [text, setText] = useState("");
+  const [saving, setSaving] = useState(false);
+
+  return {
+    list,
+    text,
+    setText,
+    saving,
+    async add() {
+      const body = text.trim();
+      if (!body || saving) return;
+      setSaving(true);
+      try {
+        const note = await apiClient.notes.create({ body, ...link });
+        change((notes) => [note, ...notes]);
+        setText("");
+      } catch (failure) {
+        toast.error(cleanErrorMessage(failure, "Could not save the note"));
+      } finally {
+        setSaving(false);
+      }
+    },
+    async edit(id: string, body: string) {
+      try {
+        const note = await apiClient.notes.update(id, body);
+        change((notes) => notes.map((one) => (one.id === id ? note : one)));
+      } catch (failure) {
+        toast.error(cleanErrorMessage(failure, "Could not save the note"));
+        throw failure;
+      }
+    },
+    async remove(id: string) {
+      const question = {
+        title: "Delete this note?",
+        body: "This can't be undone.",
+        confirmLabel: "Delete",
+        danger: true,
+      };
+      if (!(await confirm(question))) return;
+      try {
+        await apiClient.notes.delete(id);
+        change((notes) => notes.filter((one) => one.id !== id));
+      } catch (failure) {
+        toast.error(cleanErrorMessage(failure, "Could not delete the note"));
+      }
+    },
+  };
+}

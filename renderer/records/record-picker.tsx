@@ -1,0 +1,99 @@
+/** One company or contact, found by typing. The service looks for the best matches; no list is loaded. */
+import { useEffect, useState } from "react";
+import { Avatar } from "../ui/avatar.tsx";
+import { classes } from "../ui/classes.ts";
+import { FIELD_CLASS, TextInput } from "../ui/input.tsx";
+import { MENU_ROW_CLASS, Suggestions } from "../ui/menu.tsx";
+import { useLoad } from "../ui/use-load.ts";
+
+export interface PickedRecord {
+  id: string;
+  name: string;
+  /** What tells it from others of the same name. */
+  detail?: string | null;
+}
+
+interface RecordPickerProps {
+  value: PickedRecord | null;
+  onChange: (record: PickedRecord | null) => void;
+  find: (text: string) => Promise<PickedRecord[]>;
+  /** Companies are squares, people circles. */
+  square?: boolean;
+  placeholder: string;
+  id?: string;
+}
+
+const TYPING_PAUSE = 150;
+
+export function RecordPicker(props: RecordPickerProps) {
+  const { value, onChange, find, square, placeholder, ...field } = props;
+  const [text, setText] = useState("");
+  const [open, setOpen] = useState(false);
+  const sought = useLater(text.trim());
+  const found = useLoad(async () => (sought ? find(sought) : []), [sought], { keep: true });
+  const records = found.state === "there" ? found.value : [];
+
+  if (value) {
+    return (
+      <div className={classes(FIELD_CLASS, "flex h-8.5 items-center gap-2 max-md:h-11.5")}>
+        <Avatar size={18} square={square} firstName={value.name} />
+        <span className="min-w-0 flex-1 truncate">{value.name}</span>
+        <button
+          type="button"
+          onClick={() => onChange(null)}
+          className="text-second text-small hover:text-ink"
+        >
+          Remove
+        </button>
+      </div>
+    );
+  }
+  return (
+    <Suggestions
+      open={open && text.trim() !== "" && records.length > 0}
+      onClose={() => setOpen(false)}
+      label="Matches"
+      field={
+        <TextInput
+          {...field}
+          value={text}
+          placeholder={placeholder}
+          autoComplete="off"
+          onFocus={() => setOpen(true)}
+          onChange={({ target }) => {
+            setText(target.value);
+            setOpen(true);
+          }}
+        />
+      }
+    >
+      {records.map((record) => (
+        <button
+          key={record.id}
+          type="button"
+          onClick={() => {
+            onChange(record);
+            setText("");
+          }}
+          className={MENU_ROW_CLASS}
+        >
+          <Avatar size={18} square={square} firstName={record.name} />
+          <span className="min-w-0 flex-1 truncate">{record.name}</span>
+          {record.detail && (
+            <span className="max-w-[50%] truncate text-muted text-small">{record.detail}</span>
+          )}
+        </button>
+      ))}
+    </Suggestions>
+  );
+}
+
+/** The text once no key has followed for a moment. */
+function useLater(text: string): string {
+  const [later, setLater] = useState(text);
+  useEffect(() => {
+    const timer = setTimeout(() => setLater(text), TYPING_PAUSE);
+    return () => clearTimeout(timer);
+  }, [text]);
+  return later;
+}

@@ -1,0 +1,49 @@
+/** The tags in the head of a record's page, changed in place. */
+import { Tag as TagIcon } from "lucide-react";
+import { type ReactNode, useState } from "react";
+import type { RecordTag } from "../../domain/api/tags.ts";
+import { FilterChip } from "../ui/pill.tsx";
+import { TagChip } from "../ui/tag-chip.tsx";
+import { TagInput } from "./tag-input.tsx";
+
+interface TagRowProps {
+  tags: readonly RecordTag[];
+  /** Each change is to be saved at once. */
+  onChange: (tags: RecordTag[]) => void;
+  /** Further chips of the page. */
+  extra?: ReactNode;
+}
+
+export function TagRow({ tags, onChange, extra }: TagRowProps) {
+  const [editing, setEditing] = useState(false);
+  if (editing) {
+    return (
+      <div className="w-96 max-w-full">
+        <TagInput allTags={tags} value={tags} onChange={onChange} />
+        <button
+          type="button"
+          onClick={() => setEditing(false)}
+          className="mt-1 font-medium text-second text-small hover:text-ink"
+        >
+          Done
+        </button>
+      </div>
+    );
+  }
+  return (
+    <>
+      {tags.map((tag) => (
+        <TagChip key={tag.id} tag={tag} className="h-5.5! px-2.5!" />
+      ))}
+      {extra}
+      <FilterChip
+        dashed
+        icon={TagIcon}
+        label={tags.length > 0 ? "Tag" : "Add tag"}
+        title="Edit tags"
+        onClick={() => setEditing(true)}
+        className="h-5.5! px-2!"
+      />
+    </>
+  );
+}

@@ -1,0 +1,135 @@
+/** A record's history as entries of one list: what was logged of it, and its calls. */
+import {
+  Building2,
+  CheckSquare,
+  Clock,
+  ConciergeBell,
+  FileInput,
+  Activity as Generic,
+  Handshake,
+  Mail,
+  MessageCircle,
+  Phone,
+  Receipt,
+  StickyNote,
+  Tag,
+  UserRound,
+} from "lucide-react";
+import type { ReactNode } from "react";
+import type { ActivityEntry } from "../../../domain/api/tags.ts";
+import { formatRelativeTime, parseTimestamp } from "../../ui/dates.ts";
+import type { IconType } from "../../ui/icon.tsx";
+import { describeActivity, detailsOf } from "../activity.ts";
+import type { Details } from "../activity-details.ts";
+
+export type TimelineKind = "call" | "sms" | "email" | "note" | "money" | "other";
+
+export interface TimelineItem {
+  id: string;
+  icon: IconType;
+  tone?: "warning" | "success";
+  /** Who did it, before the title. */
+  lead?: string;
+  title: string;
+  sub?: string;
+  /** A player of a recording, in the line. */
+  extra?: ReactNode;
+  actions?: ReactNode;
+  kind: TimelineKind;
+  when: string;
+  /** In milliseconds; 0 when nobody knows. */
+  at: number;
+}
+
+const ENTITIES: Record<string, [icon: IconType, kind?: TimelineKind] | undefined> = {
+  contact: [UserRound],
+  company: [Building2],
+  deal: [Handshake],
+  task: [CheckSquare],
+  note: [StickyNote, "note"],
+  sms: [MessageCircle, "sms"],
+  email: [Mail, "email"],
+  call: [Phone, "call"],
+  tag: [Tag],
+  invoice: [Receipt, "money"],
+};
+
+interface TimelineOptions {
+  /** The first name of whom the page is about. */
+  them?: string;
+  /** The page has entries of its own for notes. */
+  skipNotes?: boolean;
+}
+
+export function timelineItems(
+  entries: readonly ActivityEntry[],
+  { them, skipNotes = false }: TimelineOptions = {},
+): TimelineItem[] {
+  return (
+    entries
+      // Calls come from their own list, with what was said.
+      .filter(({ entity_type: type }) => type !== "call" && !(skipNotes && type === "note"))
+      .map((entry) => timelineItem(entry, them))
+  );
+}
+
+export const newestFirst = (items: TimelineItem[]) => items.toSorted((a, b) => b.at - a.at);
+
+function timelineItem(entry: ActivityEntry, them?: string): TimelineItem {
+  const details = detailsOf(entry);
+  const time = entry.occurred_at || entry.created_at;
+  return {
+    id: `a:${entry.id}`,
+    ...markOf(entry, details),
+    ...(timelineEntryText(entry, details, them) ?? { title: describeActivity(entry) }),
+    when: formatRelativeTime(time),
+    at: parseTimestamp(time) ?? 0,
+  };
+}
+
+function markOf({ entity_type, action }: ActivityEntry, details: Details) {
+  const [icon = Generic, kind = "other"] = ENTITIES[entity_type] ?? [];
+  const tone = { won: "success", lost: "warning" }[action] as TimelineItem["tone"];
+  if (action === "time_logged") return { icon: Clock, kind };
+  if (action === "form_submitted") return { icon: FileInput, kind };
+  if (action === "ilvy_call") return { icon: ConciergeBell, kind: "call" as const };
+  if (action === "sms_opted_out") return { icon: MessageCircle, kind, tone: "warning" as const };
+  if (action === "sms_opted_in") return { icon: MessageCircle, kind, tone: "success" as const };
+  if (action.startsWith("campaign_")) {
+    const channel = details.channel === "sms" ? "sms" : "email";
+    return { icon: channel === "sms" ? MessageCircle : Mail, kind: channel as TimelineKind, tone };
+  }
+  return { icon, kind, tone };
+}
+
+const LONGEST_PREVIEW = 140;
+
+/** What was said, with who said it; null for whatever is told in a sentence. */
+export function timelineEntryText(
+  { entity_type, action }: Pick<ActivityEntry, "entity_type" | "action">,
+  details: Details,
+  them?: string,
+): Pick<TimelineItem, "lead" | "title"> | null {
+  const text = (value: unknown) => (typeof value === "string" ? value : "");
+  const name = them || text(details.contact_name) || "They";
+  const preview = text(details.preview) || text(details.body);
+  const cut =
+    preview.length > LONGEST_PREVIEW ? `${preview.slice(0, LONGEST_PREVIEW - 1)}…` : preview;
+  const subject = text(details.subject);
+  const said = cut && `"${cut}"`;
+  const about = subject && `"${subject}"`;
+  switch (`${entity_type}:${action}`) {
+    case "sms:sent":
+      return { lead: "You texted", title: said };
+    case "sms:received":
+      return { lead: `${name} texted`, title: said };
+    case "email:sent":
+      return { lead: "You emailed", title: about };
+    case "email:received":
+      return { lead: `${name} emailed`, title: about };
+    case "note:created":
+      return { lead: "Note", title: preview };
+    default:
+      return null;
+  }
+}

@@ -1,0 +1,139 @@
+/** Writing a note, and a note that was written. */
+import { type KeyboardEvent, type Ref, useState } from "react";
+import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { classes } from "../../ui/classes.ts";
+import { FIELD_CLASS } from "../../ui/input.tsx";
+
+interface NoteComposerProps {
+  value: string;
+  onChange: (text: string) => void;
+  onSave: () => void;
+  saving: boolean;
+  placeholder?: string;
+  ref?: Ref<HTMLTextAreaElement>;
+}
+
+export function NoteComposer(props: NoteComposerProps) {
+  const { value, onChange, onSave, saving, placeholder = "Add a note…", ref } = props;
+  return (
+    <div className={classes(FIELD_CLASS, "flex flex-col px-3 py-2")}>
+      <textarea
+        ref={ref}
+        aria-label="Note"
+        rows={2}
+        value={value}
+        placeholder={placeholder}
+        onChange={(event) => onChange(event.target.value)}
+        onKeyDown={onCommandEnter(onSave)}
+        className="resize-none bg-transparent text-[13.5px] leading-5 outline-none max-md:text-[15px]"
+      />
+      <div className="mt-1 flex items-center justify-between">
+        <SecondaryButton size="sm" disabled={saving || !value.trim()} onClick={onSave}>
+          {saving ? "Saving…" : "Save note"}
+        </SecondaryButton>
+        <span className="text-second text-small max-md:hidden">⌘↵ to save</span>
+      </div>
+    </div>
+  );
+}
+
+const onCommandEnter = (run: () => void) => (event: KeyboardEvent) => {
+  if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey)) return;
+  event.preventDefault();
+  run();
+};
+
+interface NoteCardProps {
+  body: string;
+  when: string;
+  onSave: (body: string) => Promise<void>;
+  onDelete: () => void;
+}
+
+export function NoteCard({ body, when, onSave, onDelete }: NoteCardProps) {
+  const [editing, setEditing] = useState(false);
+  if (editing) return <NoteEditor body={body} onSave={onSave} onClose={() => setEditing(false)} />;
+  return (
+    <article className="group rounded-md border border-line px-3 py-2.5">
+      <p className="whitespace-pre-line text-[13.5px] leading-5 [overflow-wrap:anywhere]">{body}</p>
+      <footer className="mt-1 flex items-center gap-3 text-muted text-small">
+        <span className="flex-1">{when}</span>
+        <span className="flex gap-3 opacity-0 focus-within:opacity-100 group-hover:opacity-100 max-md:opacity-100">
+          <TextButton onClick={() => setEditing(true)}>Edit</TextButton>
+          <TextButton danger onClick={onDelete}>
+            Delete
+          </TextButton>
+        </span>
+      </footer>
+    </article>
+  );
+}
+
+interface NoteEditorProps {
+  body: string;
+  /** Rejects when the note could not be saved; its text stays then. */
+  onSave: (body: string) => Promise<void>;
+  onClose: () => void;
+}
+
+function NoteEditor({ body, onSave, onClose }: NoteEditorProps) {
+  const [text, setText] = useState(body);
+  const [saving, setSaving] = useState(false);
+
+  async function save() {
+    const next = text.trim();
+    if (saving) return;
+    if (!next || next === body) return onClose();
+    setSaving(true);
+    try {
+      await onSave(next);
+      onClose();
+    } catch {
+      setSaving(false);
+    }
+  }
+
+  return (
+    <div className={classes(FIELD_CLASS, "px-3 py-2.5")}>
+      <textarea
+        // biome-ignore lint/a11y/noAutofocus: it takes the place of the note that was pressed
+        autoFocus
+        aria-label="Note"
+        rows={Math.max(2, text.split("\n").length)}
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+        onKeyDown={(event) => {
+          if (event.key === "Escape") onClose();
+          else onCommandEnter(save)(event);
+        }}
+        className="w-full resize-none bg-transparent text-[13.5px] leading-5 outline-none"
+      />
+      <div className="mt-1 flex items-center gap-2">
+        <PrimaryButton type="button" size="sm" loading={saving} onClick={save}>
+          Save
+        </PrimaryButton>
+        <SecondaryButton size="sm" onClick={onClose}>
+          Cancel
+        </SecondaryButton>
+        <span className="ml-auto text-second text-small max-md:hidden">⌘↵ save · Esc cancel</span>
+      </div>
+    </div>
+  );
+}
+
+interface TextButtonProps {
+  children: string;
+  danger?: boolean;
+  onClick: () => void;
+}
+
+/** A word that acts, at the foot of an entry. */
+export const TextButton = ({ children, danger, onClick }: TextButtonProps) => (
+  <button
+    type="button"
+    onClick={onClick}
+    className={classes("font-medium hover:underline", danger ? "text-danger" : "text-second")}
+  >
+    {children}
+  </button>
+);

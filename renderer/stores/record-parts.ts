@@ -1,0 +1,61 @@
+/**
+ * What areas add to the pages of contacts and companies: tabs, buttons and figures. The table stands in
+ * `app/record-parts.ts`, above all areas, and is handed down when the window opens.
+ */
+import type { ComponentType } from "react";
+import type { Company } from "../../domain/api/companies.ts";
+import type { Contact } from "../../domain/api/contacts.ts";
+import type { IconType, TileColour } from "../ui/icon.tsx";
+
+/** Whose page it is. */
+export type PageRecord =
+  { kind: "contact"; contact: Contact } | { kind: "company"; company: Company };
+
+export interface RecordPartProps {
+  record: PageRecord;
+  /** After something was stored that the page shows. */
+  onChanged: () => void;
+}
+
+export type RecordPart = ComponentType<RecordPartProps>;
+
+interface Joined {
+  /** Only on this kind of page; on both without one. */
+  kind?: PageRecord["kind"];
+}
+
+export interface JoinedTab extends Joined {
+  id: string;
+  label: string;
+  icon: IconType;
+  tile: TileColour;
+  /** The tabs of the page itself have 10 to 80. */
+  place: number;
+  count?: (record: PageRecord) => Promise<number>;
+  Panel: RecordPart;
+  /** The button at the end of the strip while the tab is open. */
+  Action?: RecordPart;
+}
+
+export interface RecordParts {
+  tabs: readonly JoinedTab[];
+  /** Buttons of the head, from left to right. */
+  actions: readonly (Joined & { id: string; Button: RecordPart })[];
+  /** Beside the figures of the page itself. */
+  figures: readonly (Joined & { id: string; Figure: RecordPart })[];
+}
+
+let parts: RecordParts = { tabs: [], actions: [], figures: [] };
+
+export const setRecordParts = (table: RecordParts): void => {
+  parts = table;
+};
+
+export function recordPartsFor(kind: PageRecord["kind"]): RecordParts {
+  const belongs = (part: Joined) => !part.kind || part.kind === kind;
+  return {
+    tabs: parts.tabs.filter(belongs),
+    actions: parts.actions.filter(belongs),
+    figures: parts.figures.filter(belongs),
+  };
+}
