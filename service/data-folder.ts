@@ -3,7 +3,7 @@ import { chmodSync, existsSync, mkdirSync, readdirSync, statSync } from "node:fs
 import { join } from "node:path";
 
 /** What lies in it. Whatever stands inside of a closed folder is closed with it. */
-const OWN = /^(accounts|outbox|lock|port|secret\.key|directory\.db(-wal|-shm)?)$/;
+const OWN = /^(accounts|outbox|lock|lock-holder|port|secret\.key|directory\.db(-wal|-shm)?)$/;
 
 /**
  * Makes it when there is none, and closes it to other users of the computer: it may have come from a copy, or from a

@@ -37,7 +37,10 @@ if (command === "staff") console.log(changeStaff(dataDir, email, change !== "off
 else await run().catch(giveUp);
 
 async function run(): Promise<void> {
-  if (!lockFolder(dataDir)) throw new Error(`Another account service is using ${dataDir}.`);
+  const starter = env.HALVERY_SERVICE_CHILD ? process.ppid : undefined;
+  if (!lockFolder(dataDir, starter)) {
+    throw new Error(`Another account service is using ${dataDir}.`);
+  }
   const host = env.HALVERY_SERVICE_HOST ?? "127.0.0.1";
   // How far a test has moved the clock.
   let ahead = 0;

@@ -1,5 +1,5 @@
 /** One service a data folder: two would run each job twice. */
-import { mkdirSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 
@@ -7,12 +7,23 @@ import { DatabaseSync } from "node:sqlite";
 const PATIENCE = 3_000;
 const SQLITE_BUSY = 5;
 
+/** Kept from being collected, which would free the lock. */
+let held: DatabaseSync;
+
 /**
  * Takes the folder until this process ends, however it ends: the system frees the locks of a killed process. Answers
- * false when another service has it.
+ * false when another service has it. `starter` is the program that this service belongs to.
  */
-export function lockFolder(folder: string): boolean {
+export function lockFolder(folder: string, starter?: number): boolean {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const holder = join(folder, "lock-holder");
+  if (!take(folder) && !(endOrphan(holder) && take(folder))) return false;
+  if (starter === undefined) rmSync(holder, { force: true });
+  else writeFileSync(holder, `${process.pid} ${starter}`, { mode: 0o600 });
+  return true;
+}
+
+function take(folder: string): boolean {
   held = new DatabaseSync(join(folder, "lock"), { timeout: PATIENCE });
   try {
     held.exec("BEGIN EXCLUSIVE");
@@ -24,5 +35,23 @@ export function lockFolder(folder: string): boolean {
   }
 }
 
-/** Kept from being collected, which would free the lock. */
-let held: DatabaseSync;
+/** A service in the middle of a long statement doesn't notice that its program was killed. */
+function endOrphan(holder: string): boolean {
+  try {
+    const [pid = 0, starter = 0] = readFileSync(holder, "utf8").split(" ").map(Number);
+    if (!pid || !starter || isRunning(starter)) return false;
+    process.kill(pid, "SIGKILL");
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === "EPERM";
+  }
+}

@@ -1,3 +1,5 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -64,3 +66,33 @@ test("a service that can't start says so, and may be started again", async () =>
   await expect(signIn("a@b.test")).rejects.toThrow("has not been started");
   expect(await startAccountService(folder)).toMatch(/^http:\/\/127\.0\.0\.1:\d+$/);
 });
+
+const BUSY_PROGRAM = `
+  import { jsonOf, requestService } from "${import.meta.dirname}/request.ts";
+  import { startAccountService, stopAccountService } from "${import.meta.dirname}/service-process.ts";
+  await startAccountService(process.argv[2]);
+  const post = (path, body, token) => requestService(path, {
+    method: "POST",
+    headers: { "content-type": "application/json", authorization: "Bearer " + token },
+    body: JSON.stringify(body),
+  });
+  const { token } = jsonOf(await post("/signup", { email: "a@b.test", password: "correct horse" }));
+  const numbers = JSON.stringify(Array.from({ length: 10_000 }, (_, i) => i));
+  const sql = "SELECT count(*) FROM json_each(?1) a, json_each(?1) b, json_each(?1) c";
+  post("/internal/desktop-sql", { sql, args: [numbers] }, token).catch(() => {});
+  process.on("SIGTERM", () => stopAccountService().then(() => process.exit()));
+  setTimeout(() => console.log("busy"), 500);`;
+
+test.each(["SIGTERM", "SIGKILL"] as const)(
+  "a service busy with an endless statement is no obstacle after %s",
+  async (signal) => {
+    writeFileSync(join(folder, "program.ts"), BUSY_PROGRAM);
+    const program = spawn(process.execPath, [join(folder, "program.ts"), folder]);
+    await once(program.stdout, "data");
+    const service = Number(readFileSync(join(folder, "lock-holder"), "utf8").split(" ")[0]);
+    program.kill(signal);
+    await once(program, "exit");
+    if (signal === "SIGTERM") expect(() => process.kill(service, 0)).toThrow("ESRCH");
+    expect(await startAccountService(folder)).toMatch(/^http/);
+  },
+);

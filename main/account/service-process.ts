@@ -10,6 +10,8 @@ import { setTimeout as pause } from "node:timers/promises";
 const ENTRY = join(import.meta.dirname, "../../service/index.ts");
 const PAUSES_BEFORE_RESTART = [0, 250, 1000, 5000];
 const PATIENCE = 10_000;
+/** Shorter than the program waits for its own end. */
+const LAST_WORK = 5_000;
 
 let address: Promise<string> | undefined;
 let child: ChildProcess | undefined;
@@ -42,17 +44,20 @@ export function startAccountService(dataFolder: string, entry = ENTRY): Promise<
   return started;
 }
 
-/** Lets the service finish what it is doing, as long as that takes no more than ten seconds. */
+/** Lets the service finish what it is doing, as long as that takes no more than five seconds. */
 export async function stopAccountService(): Promise<void> {
   address = undefined;
   const running = child;
   if (!running) return;
   const ended = new Promise((resolve) => running.once("exit", resolve));
   running.stdin?.end();
-  const lastResort = setTimeout(() => running.kill("SIGKILL"), PATIENCE);
+  const lastResort = setTimeout(() => running.kill("SIGKILL"), LAST_WORK);
   await ended;
   clearTimeout(lastResort);
 }
+
+// However this program comes to its end, a busy service would not notice.
+process.on("exit", () => child?.kill("SIGKILL"));
 
 /** Answers the address once the service listens, and watches over it from then on. */
 function launch(dataFolder: string, entry: string): Promise<string> {
