@@ -1,4 +1,12 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  copyFileSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
@@ -116,6 +124,29 @@ test("an older installation is brought up to date and keeps its data", () => {
     db.exec(`INSERT INTO ${table} (${table}, rank) VALUES ('integrity-check', 1)`);
   }
   expect(counts(open())).toEqual(counts(db));
+});
+
+test("a copy of the file alone is whole at any time, and nobody else may read it", () => {
+  const copied = () => {
+    const path = join(folder, "copy.db");
+    copyFileSync(file, path);
+    const copy = new DatabaseSync(path);
+    opened.push(copy);
+    return [counts(copy), values(copy, "SELECT value FROM settings WHERE key = 'theme'")];
+  };
+  const db = open();
+  expect(copied()).toEqual([counts(db), []]);
+  db.exec("INSERT INTO settings (key, value) VALUES ('theme', 'dark')");
+  expect(copied()).toEqual([counts(db), ["dark"]]);
+  const modes = readdirSync(folder).map((name) => [
+    name,
+    statSync(join(folder, name)).mode & 0o777,
+  ]);
+  expect(modes.filter(([name]) => String(name).startsWith("crm.db"))).toEqual([
+    ["crm.db", 0o600],
+    ["crm.db-shm", 0o600],
+    ["crm.db-wal", 0o600],
+  ]);
 });
 
 test("a step that fails runs again at the next start", () => {

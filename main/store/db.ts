@@ -1,8 +1,8 @@
 /**
  * crm.db: what this computer remembers. `initDb` opens it once, before anything else asks for it; it stays open until
- * the process ends.
+ * the process ends. A copy of the file alone is whole at any time, also after a crash.
  */
-import { mkdirSync, statSync } from "node:fs";
+import { chmodSync, mkdirSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { isDamaged, isDiskFull } from "../../domain/storage-faults.ts";
@@ -22,9 +22,10 @@ let open: DatabaseSync | undefined;
 export function initDb(folder: string, diagnostics = false): void {
   if (open) return;
   console.debug("[init] db init starting");
-  mkdirSync(folder, { recursive: true });
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
   path = join(folder, "crm.db");
   open = openStore(path, diagnostics);
+  process.once("exit", () => open?.close());
 }
 
 export function getDb(): DatabaseSync {
@@ -50,6 +51,10 @@ export function openStore(file: string, diagnostics = false): DatabaseSync {
     createTables(db);
     once(db, "seeded", seed);
     migrate(db, diagnostics);
+    // What is stored from here on goes into the file itself at once: it is little, and rare.
+    db.exec("PRAGMA wal_checkpoint(TRUNCATE); PRAGMA wal_autocheckpoint = 1");
+    // Older versions let every user of the computer read it.
+    for (const end of ["", "-wal", "-shm"]) chmodSync(file + end, 0o600);
     return db;
   } catch (error) {
     db.close();

@@ -40,7 +40,7 @@ async function keptSession(): Promise<SignInPrefill | null> {
   const waiting = "You are still signed in, but Halvery can't reach your account.";
   // Where the service answers, it can say what is wrong with the records, such as a missing file.
   const message = reply.ok
-    ? await bridge.tags.list().then(() => waiting, cleanErrorMessage)
+    ? await bridge.deals.pipelines.list().then(() => waiting, cleanErrorMessage)
     : waiting;
   return { code: SESSION_WAITS, email: null, message };
 }
