@@ -9,7 +9,7 @@ export const DEAL_FIELDS = {
     headers: "title, deal, deal·name, name, opportunity",
     printed: false,
   },
-  value_cents: { title: "Value", type: "count", headers: null, printed: true },
+  value_cents: { title: "Value", type: "money", headers: null, printed: true },
   stage_id: { title: "Stage", type: "link", headers: null, printed: true },
   /** Its place in the stage, from 0; left out, it goes last. */
   position: { title: "Place", type: "count", headers: null, printed: false },

@@ -27,6 +27,8 @@ type FieldType =
   | "day"
   /** A whole number from 0, never null. */
   | "count"
+  /** The same, in cents. */
+  | "money"
   /** The id of another record. */
   | "link"
   /** One of these. */
@@ -36,7 +38,7 @@ export type FieldTable = Readonly<Record<string, Field>>;
 
 type Value<Type> = Type extends "name"
   ? string
-  : Type extends "count"
+  : Type extends "count" | "money"
     ? number
     : Type extends readonly (infer Choice)[]
       ? Choice | null
@@ -69,7 +71,7 @@ export function eachOf<T extends FieldTable, Value>(
 
 /** A record that says nothing. */
 export function blank<T extends FieldTable>(table: T): Values<T> {
-  const nothing = { name: "", count: 0 };
+  const nothing = { name: "", count: 0, money: 0 };
   const entries = Object.entries(table).map(([key, { type }]) => [
     key,
     typeof type === "string" && Object.hasOwn(nothing, type)

@@ -1,5 +1,9 @@
 /** Contacts, companies, deals and tasks as CSV files: all of a kind, or those that were selected. */
 
+import { COMPANY_FIELDS } from "../../domain/fields/companies.ts";
+import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
+import { DEAL_FIELDS } from "../../domain/fields/deals.ts";
+import { fileKeys } from "../../domain/fields/table.ts";
 import { fieldValuesText, optedOutText } from "../../domain/rows/sql.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { cloudDb } from "../account/cloud-db.ts";
@@ -28,8 +32,7 @@ const address = (owner: Owner) => `LEFT JOIN ${owner}_addresses a ON a.id = (
 const EXPORTS: Record<Kind, Export> = {
   contacts: {
     columns: {
-      ...own("id", "first_name", "last_name", "email", "phone", "phone_secondary", "position"),
-      ...own("city", "source", "notes", "created_at"),
+      ...own("id", ...fileKeys(CONTACT_FIELDS), "created_at"),
       company: "co.name",
       street: "a.street",
       province: "a.province",
@@ -47,8 +50,7 @@ const EXPORTS: Record<Kind, Export> = {
   },
   companies: {
     columns: {
-      ...own("id", "name", "industry", "website", "city", "state", "country", "notes"),
-      ...own("created_at"),
+      ...own("id", ...fileKeys(COMPANY_FIELDS), "created_at"),
       street: "a.street",
       address_city: "a.city",
       province: "a.province",
@@ -61,7 +63,7 @@ const EXPORTS: Record<Kind, Export> = {
   },
   deals: {
     columns: {
-      ...own("id", "title", "close_date", "notes", "created_at"),
+      ...own("id", ...fileKeys(DEAL_FIELDS), "created_at"),
       stage: "s.name",
       contact: "trim(concat_ws(' ', c.first_name, c.last_name))",
       company: "co.name",

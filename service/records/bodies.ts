@@ -46,9 +46,14 @@ const SCHEMAS: Record<Extract<Field["type"], string>, (longest?: number) => z.Zo
   text: prose,
   phone: (longest = 100) => line(longest),
   day: () => line(40).refine(isDay, "is not a date such as 2027-03-08"),
-  count: () => z.number().int().min(0).max(Number.MAX_SAFE_INTEGER).optional(),
+  count: whole,
+  money: whole,
   link: () => line(100),
 };
+
+function whole(): z.ZodType {
+  return z.number().int().min(0).max(Number.MAX_SAFE_INTEGER).optional();
+}
 
 /** A time counts too: its day stands first. */
 function isDay(value: string | null | undefined): boolean {

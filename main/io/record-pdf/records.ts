@@ -4,8 +4,12 @@ import type { ContactDetailReply, ContactRecord } from "../../../domain/api/cont
 import type { DealDetailReply } from "../../../domain/api/deals.ts";
 import type { ActivityEntry } from "../../../domain/api/tags.ts";
 import type { Note, Task } from "../../../domain/api/tasks.ts";
+import { COMPANY_FIELDS } from "../../../domain/fields/companies.ts";
+import { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
+import { DEAL_FIELDS } from "../../../domain/fields/deals.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import { workerApi } from "../../account/worker-api.ts";
+import { printedFields } from "./fields.ts";
 import {
   formatPdfDate,
   formatPdfDateTime,
@@ -37,7 +41,7 @@ export async function buildRecordPdfSection(
   currency: string,
 ): Promise<RecordPdfSection> {
   try {
-    if (kind === "contact") return await contactPdfSection(id);
+    if (kind === "contact") return await contactPdfSection(id, currency);
     if (kind === "company") return await companyPdfSection(id, currency);
     return await dealPdfSection(id, currency);
   } catch {
@@ -47,7 +51,7 @@ export async function buildRecordPdfSection(
   }
 }
 
-async function contactPdfSection(id: string): Promise<RecordPdfSection> {
+async function contactPdfSection(id: string, currency: string): Promise<RecordPdfSection> {
   const { contact } = await workerApi<ContactDetailReply>(`/contacts/${encodeURIComponent(id)}`);
   const thread = encodeURIComponent(`c:${id}`);
   const [notes, tasks, messages, activity] = await Promise.all([
@@ -63,10 +67,7 @@ async function contactPdfSection(id: string): Promise<RecordPdfSection> {
     ${contact.tags.length > 0 && html`<p>${contact.tags.map(tagChip)}</p>`}
   </header>`;
   const about = details({
-    Email: contact.email,
-    Phone: html`<span class="mono">${formatPdfPhone(contact.phone)}</span>`,
-    City: contact.city,
-    Source: contact.source,
+    ...printedFields(CONTACT_FIELDS, contact, currency),
     "Last contact": formatPdfDate(contact.last_contacted_at),
     Created: formatPdfDate(contact.created_at),
   });
@@ -101,9 +102,7 @@ async function companyPdfSection(id: string, currency: string): Promise<RecordPd
     ${company.industry && html`<p class="sub">${company.industry}</p>`}
   </header>`;
   const about = details({
-    Industry: company.industry,
-    Website: company.website,
-    City: company.city,
+    ...printedFields(COMPANY_FIELDS, company, currency),
     Created: formatPdfDate(company.created_at),
   });
   const people = contacts.map(
@@ -143,11 +142,7 @@ async function dealPdfSection(id: string, currency: string): Promise<RecordPdfSe
     </p>
   </header>`;
   const about = details({
-    Value: value,
-    Stage: deal.stage_name,
-    Contact: deal.contact_name,
-    Company: deal.company_name,
-    "Close date": formatPdfDate(deal.close_date),
+    ...printedFields(DEAL_FIELDS, deal, currency),
     Created: formatPdfDate(deal.created_at),
   });
   return {
