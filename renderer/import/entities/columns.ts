@@ -1,5 +1,13 @@
 /** The columns of company and deal files: what they can go into, the first guess, and the rows to send. */
 import type { ImportCompanyRow, ImportDealRow } from "../../../domain/api/import.ts";
+import { COMPANY_FIELDS } from "../../../domain/fields/companies.ts";
+import { DEAL_FIELDS } from "../../../domain/fields/deals.ts";
+import {
+  type Field,
+  type FieldTable,
+  type FileKey,
+  fileKeys,
+} from "../../../domain/fields/table.ts";
 import { splitTagCell } from "../../../domain/import/contacts.ts";
 
 export type Entity = "companies" | "deals";
@@ -14,17 +22,7 @@ export interface ImportColumn {
 }
 
 export const ENTITY_IMPORT_COLUMNS: Record<Entity, ImportColumn[]> = {
-  companies: [
-    {
-      key: "name",
-      label: "Company name",
-      headers: "company, company·name, name, organization, business",
-    },
-    { key: "industry", label: "Industry", headers: "industry" },
-    { key: "website", label: "Website", headers: "website, web, url, domain" },
-    { key: "city", label: "City", headers: "city" },
-    { key: "state", label: "State / Province", headers: "state, province, region" },
-    { key: "country", label: "Country", headers: "country" },
+  companies: columnsOf(COMPANY_FIELDS, "country", [
     {
       key: "street",
       label: "Street address",
@@ -43,10 +41,8 @@ export const ENTITY_IMPORT_COLUMNS: Record<Entity, ImportColumn[]> = {
     },
     { key: "address_country", label: "Address country", headers: "address·country" },
     { key: "tags", label: "Tags (comma-separated)", headers: "tag, tags, label, labels" },
-    { key: "notes", label: "Notes", headers: "note, notes" },
-  ],
-  deals: [
-    { key: "title", label: "Deal name", headers: "title, deal, deal·name, name, opportunity" },
+  ]),
+  deals: columnsOf(DEAL_FIELDS, "title", [
     { key: "value", label: "Value", headers: "value, amount, deal·value, price, revenue" },
     { key: "value_cents", label: "Value in cents", headers: "value·cents" },
     { key: "stage", label: "Stage", headers: "stage, status, pipeline·stage" },
@@ -56,14 +52,21 @@ export const ENTITY_IMPORT_COLUMNS: Record<Entity, ImportColumn[]> = {
       headers: "email, e-mail, contact·email, contact·e-mail",
     },
     { key: "company", label: "Company", headers: "company, organization, account" },
-    {
-      key: "close_date",
-      label: "Close date",
-      headers: "close·date, expected·close, closing·date, due",
-    },
-    { key: "notes", label: "Notes", headers: "note, notes" },
-  ],
+  ]),
 };
+
+/** A record's own fields, and behind one of them what a file says besides. */
+function columnsOf<T extends FieldTable>(
+  table: T,
+  before: FileKey<T>,
+  others: ImportColumn[],
+): ImportColumn[] {
+  return fileKeys(table).flatMap((key) => {
+    const { title, headers } = table[key] as Field;
+    const own = { key, label: title, headers: headers ?? undefined };
+    return key === before ? [own, ...others] : [own];
+  });
+}
 
 /** The key for each header; every key is taken once, by the first header that means it. */
 export function guessEntityColumns(entity: Entity, headers: readonly string[]): string[] {
