@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { openStage, type Stage, type StubApi } from "../testing/browser.ts";
+import { dropFile, openStage, type Stage, type StubApi } from "../testing/browser.ts";
 
 let stage: Stage;
 beforeAll(async () => {
@@ -29,18 +29,6 @@ async function open(api: StubApi): Promise<Page> {
   });
   await page.getByRole("heading", { level: 1 }).waitFor();
   return page;
-}
-
-async function dropFile(page: Page, name: string, text = "-"): Promise<void> {
-  const dataTransfer = await page.evaluateHandle(
-    ([name, text]) => {
-      const data = new DataTransfer();
-      data.items.add(new File([text], name));
-      return data;
-    },
-    [name, text] as const,
-  );
-  for (const type of ["dragover", "drop"]) await page.dispatchEvent("h1", type, { dataTransfer });
 }
 
 test("a workbook dropped on the home screen is imported, whatever goes wrong on the way", async () => {

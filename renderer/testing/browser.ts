@@ -65,6 +65,19 @@ export async function openStage(pageName: "index.html" | "gallery.html"): Promis
 
 type Outcome = { value: unknown } | { error: object };
 
+/** Drags a file from outside over the page's heading, and drops it there. */
+export async function dropFile(page: Page, name: string, text = "-"): Promise<void> {
+  const dataTransfer = await page.evaluateHandle(
+    ([name, text]) => {
+      const data = new DataTransfer();
+      data.items.add(new File([text], name));
+      return data;
+    },
+    [name, text] as const,
+  );
+  for (const type of ["dragover", "drop"]) await page.dispatchEvent("h1", type, { dataTransfer });
+}
+
 function answerFrom(api: StubApi) {
   return async (path: string[], args: unknown[]): Promise<Outcome> => {
     const answer = path.reduce<unknown>((at, name) => (at as StubApi)[name], api) as Answer;

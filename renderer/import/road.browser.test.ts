@@ -1,0 +1,46 @@
+import { expect, test } from "vitest";
+import { newDataDir, startProgram } from "../../main/app/testing.ts";
+import { dropFile } from "../testing/browser.ts";
+
+const LIST = `Name;E-mail;Phone;Firma;Tag
+Ada Reyes;ada@example.com;(415) 555-0132;Northside Dental;vip
+Ada Reyes-Berg;a.reyes@example.com;+1 415 555 0132;Cedar Lane;
+Ben Strand;ben@example.com;;;
+;;;;
+`;
+
+test("a spreadsheet dropped on the window becomes contacts that are found, and merged", async () => {
+  const page = await startProgram(newDataDir()).page();
+  await page.getByRole("heading", { name: "Sign in" }).waitFor();
+  await page.evaluate(`(async () => {
+    await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
+    await api.onboarding.complete();
+    location.reload();
+  })()`);
+  await page.getByRole("heading", { name: /Maya$/ }).waitFor();
+  const press = (name: string | RegExp) => page.getByRole("button", { name }).click();
+
+  await dropFile(page, "people.csv", LIST);
+  await page.getByLabel("Field for Firma").selectOption("Company");
+  await press("Review");
+  await page.getByText("3 new contacts · 0 existing updated").waitFor();
+  await page.getByText("1 empty row skipped · 2 new companies").waitFor();
+  await press("Import 4 contacts");
+  await page.getByText("Import complete.").waitFor();
+  await press("Done");
+  await page.getByLabel("Search contacts").fill("reyes ada");
+  await page.getByText("Ben Strand").waitFor({ state: "detached" });
+  await page.getByText("Ada Reyes-Berg").waitFor();
+
+  await press("Duplicates");
+  await press("Merge 2 into one");
+  await press("Merge");
+  await page.getByText("No duplicates.").waitFor();
+  await page.getByRole("link", { name: "← Contacts" }).click();
+  await page.getByText("Ben Strand").waitFor();
+  expect(await page.getByText("Ada Reyes-Berg").count()).toBe(0);
+  const [ada] = await page.evaluate<{ id: string; tags: object[] }[]>(
+    'api.contacts.list({ query: "ada" })',
+  );
+  expect(ada?.tags).toHaveLength(2);
+});
