@@ -22,6 +22,8 @@ import {
   Workflow,
 } from "lucide-react";
 import { type Page, setPages } from "../stores/pages.ts";
+import { setSettingsSections } from "../stores/settings-sections.ts";
+import { SETTINGS_SECTIONS } from "./settings-sections.ts";
 
 export const PAGES: readonly Page[] = [
   {
@@ -156,9 +158,17 @@ export const PAGES: readonly Page[] = [
     load: async () => (await import("../import/index.ts")).ImportDealsPage,
     title: "Import",
   },
-  { routes: ["/settings/*"], title: "Settings" },
+  {
+    routes: ["/settings", ...SETTINGS_SECTIONS.map(({ id }) => `/settings/${id}`)],
+    load: async () => (await import("../settings/page.tsx")).SettingsPage,
+    title: "Settings",
+  },
+  { routes: ["/settings/*"], redirect: "/settings" },
+  { routes: ["/settings/booking"], redirect: "/bookings" },
+  { routes: ["/settings/workflows"], redirect: "/workflows" },
   { routes: ["/"], redirect: "/dashboard" },
   { routes: ["/voicemail"], redirect: "/phone" },
   { routes: ["/sequences/:id?", "/cadences/:id?"], redirect: "/workflows", words: [] },
 ];
 setPages(PAGES);
+setSettingsSections(SETTINGS_SECTIONS);

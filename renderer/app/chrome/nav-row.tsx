@@ -1,8 +1,9 @@
 /** The rows of the sidebar: links with their icon on a tile, and plain ones. In narrow windows only icons show. */
-import type { ComponentProps, CSSProperties, ReactNode } from "react";
+import type { ComponentProps, ReactNode } from "react";
 import { Link } from "react-router";
 import type { NavItem } from "../../stores/nav-items.ts";
 import { classes } from "../../ui/classes.ts";
+import { NavTile } from "../../ui/nav-tile.tsx";
 
 export const NAV_ROW_CLASS =
   "relative flex min-h-9.5 w-full shrink-0 items-center gap-2.5 rounded-md px-2 text-left font-medium text-second transition-colors hover:bg-pressed/70 active:bg-pressed";
@@ -15,7 +16,7 @@ interface NavLinkProps extends Pick<NavItem, "to" | "label" | "icon"> {
   trailing?: ReactNode;
 }
 
-export function NavLink({ to, label, icon: Icon, tile, active, trailing }: NavLinkProps) {
+export function NavLink({ to, label, icon, tile, active, trailing }: NavLinkProps) {
   return (
     <Link
       to={to}
@@ -27,12 +28,7 @@ export function NavLink({ to, label, icon: Icon, tile, active, trailing }: NavLi
           "bg-accent-soft! font-semibold text-ink! before:absolute before:-left-2 before:h-5 before:w-[3px] before:rounded-r-sm before:bg-accent",
       )}
     >
-      <span
-        style={tile && tileStyle(tile, active)}
-        className="flex size-6 shrink-0 items-center justify-center rounded-md"
-      >
-        <Icon size={tile ? 14 : 16} />
-      </span>
+      <NavTile icon={icon} tile={tile} active={active} />
       <NavLabel>{label}</NavLabel>
       {trailing && (
         <span className="flex items-center max-md:absolute max-md:top-0.5 max-md:right-0.5">
@@ -45,13 +41,4 @@ export function NavLink({ to, label, icon: Icon, tile, active, trailing }: NavLi
 
 export function NavLabel({ className, ...span }: ComponentProps<"span">) {
   return <span {...span} className={classes("flex-1 truncate max-md:sr-only", className)} />;
-}
-
-/** Tiles doze until their row is the active one. */
-function tileStyle(tile: NavItem["tile"], active: boolean): CSSProperties {
-  const tone = `var(--tile-${tile})`;
-  return {
-    color: active ? tone : `color-mix(in srgb, ${tone} 72%, var(--second))`,
-    background: `color-mix(in srgb, ${tone} ${active ? 12 : 7}%, transparent)`,
-  };
 }

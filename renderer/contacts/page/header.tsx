@@ -76,7 +76,7 @@ export function ContactHeader(props: ContactHeaderProps) {
           extra={
             optedOut && (
               <PageLink
-                to="/settings/sms-compliance"
+                to="/settings/smsCompliance"
                 title={optOutExplanation(contact.unsubscribed_channels)}
                 className="inline-flex h-5.5 items-center rounded-full bg-danger/10 px-2.5 font-medium text-[11.5px] text-danger"
               >

@@ -1,0 +1,168 @@
+/**
+ * Every section of the settings, one row each, in the order of their list. A section appears once it has a `load`:
+ *
+ *   load: async () => (await import("../settings/appearance/page.tsx")).AppearanceSettings,
+ */
+import {
+  Ban,
+  Blocks,
+  Building2,
+  Calendar,
+  CircleUserRound,
+  ConciergeBell,
+  DatabaseBackup,
+  FileText,
+  Mail,
+  Palette,
+  Phone,
+  Plug,
+  Receipt,
+  ShieldCheck,
+  SlidersHorizontal,
+  Sparkles,
+  Trash2,
+  Voicemail,
+  Wrench,
+} from "lucide-react";
+import type { SettingsSection } from "../stores/settings-sections.ts";
+import type { IconType, TileColour } from "../ui/icon.tsx";
+
+type Load = SettingsSection["load"];
+
+/** The rows of one group of the list. */
+const group = (
+  title: string,
+  ...rows: [
+    id: string,
+    label: string,
+    icon: IconType,
+    tile: TileColour,
+    blurb: string,
+    load?: Load,
+  ][]
+): SettingsSection[] =>
+  rows.map(([id, label, icon, tile, blurb, load]) => ({
+    id,
+    load,
+    entry: { group: title, label, icon, tile, blurb },
+  }));
+
+const ALL: SettingsSection[] = [
+  {
+    id: "overview",
+    wide: true,
+    load: async () => (await import("../settings/overview.tsx")).SettingsOverview,
+  },
+  ...group(
+    "Account",
+    [
+      "account",
+      "Your account",
+      CircleUserRound,
+      "grey",
+      "Login email, password, two-factor sign-in and devices",
+    ],
+    [
+      "general",
+      "Preferences",
+      SlidersHorizontal,
+      "grey",
+      "Your name, time zone, notifications, call handling",
+    ],
+    [
+      "business",
+      "Business details",
+      Building2,
+      "grey",
+      "Name, logo, address and contact details customers see",
+    ],
+  ),
+  ...group(
+    "Channels",
+    ["emailIntegration", "Email", Mail, "green", "The mailboxes Halvery sends and syncs from"],
+    ["twilio", "Phone numbers", Phone, "green", "Numbers, forwarding and recording"],
+    [
+      "smsCompliance",
+      "SMS compliance",
+      ShieldCheck,
+      "green",
+      "Campaign registration and opt-out handling",
+    ],
+    [
+      "emailSuppression",
+      "Email suppression",
+      Ban,
+      "green",
+      "Addresses campaigns never email: unsubscribes, bounces, imports",
+    ],
+    [
+      "voicemailDrops",
+      "Voicemail drops",
+      Voicemail,
+      "green",
+      "Pre-recorded messages you can leave without ringing",
+    ],
+    ["frontdesk", "Frontdesk", ConciergeBell, "brick", "Ilvy answers the phone when you can't"],
+  ),
+  ...group(
+    "Workspace",
+    ["appearance", "Appearance", Palette, "purple", "Theme, accent colour, corner radius, density"],
+    [
+      "customize",
+      "Fields & pipeline",
+      Blocks,
+      "purple",
+      "Custom fields, tags, deal stages, saved views, dashboard",
+    ],
+    ["templates", "Templates", FileText, "purple", "Reusable email and SMS bodies with merge tags"],
+    ["invoicing", "Invoicing", Receipt, "brick", "Payment terms, tax, numbering and card payments"],
+    [
+      "googleCalendar",
+      "Calendar",
+      Calendar,
+      "amber",
+      "Sync tasks and appointments with your calendar",
+    ],
+  ),
+  ...group(
+    "Developer",
+    [
+      "webhooks",
+      "Connections",
+      Plug,
+      "blue",
+      "Typeform, Calendly, Slack, Zapier and your own endpoints",
+    ],
+    ["mcp", "AI integrations", Sparkles, "blue", "MCP access for Claude and other AI clients"],
+    [
+      "backup",
+      "Backup & export",
+      DatabaseBackup,
+      "blue",
+      "Download everything, or restore from a backup",
+    ],
+  ),
+  ...group("Data", [
+    "recentlyDeleted",
+    "Recently deleted",
+    Trash2,
+    "grey",
+    "Restore contacts, companies and deals for 30 days",
+  ]),
+  ...group("Data", [
+    "admin",
+    "Admin",
+    Wrench,
+    "brick",
+    "Fleet health, error log and account tools",
+  ]).map((section) => ({ ...section, adminOnly: true, wide: true })),
+  { id: "tags", within: "customize" },
+  { id: "dealStages", within: "customize" },
+  { id: "customFields", within: "customize" },
+  { id: "savedViews", within: "customize" },
+  { id: "about" },
+  { id: "help" },
+  { id: "whatsNew" },
+];
+
+export const SETTINGS_SECTIONS = ALL.filter(({ load }) => load);

@@ -1,0 +1,44 @@
+/** All settings on one page: their list, and the section that the route names. */
+import { type ComponentType, lazy, Suspense } from "react";
+import { useLocation } from "react-router";
+import { useAppStore } from "../stores/app.ts";
+import { type SettingsSection, settingsSections } from "../stores/settings-sections.ts";
+import { classes } from "../ui/classes.ts";
+import { SettingsList } from "./list.tsx";
+
+export function SettingsPage() {
+  const isAdmin = useAppStore((state) => state.isAdmin);
+  const { pathname } = useLocation();
+  const section = sectionOf(pathname, isAdmin);
+  const Section = section && componentOf(section);
+  return (
+    <div data-fills-sheet className="flex h-full">
+      <SettingsList active={section?.within ?? section?.id} isAdmin={isAdmin} />
+      <div className="min-w-0 flex-1 overflow-y-auto">
+        <div className={classes("px-10 py-5 max-lg:px-4", !section?.wide && "max-w-200")}>
+          <Suspense>{Section && <Section />}</Suspense>
+        </div>
+      </div>
+    </div>
+  );
+}
+
+/** A route that names none shows the overview. */
+function sectionOf(path: string, isAdmin: boolean): SettingsSection | undefined {
+  const id = path.replace(/^\/settings\/?/, "");
+  const sections = settingsSections().filter(({ adminOnly }) => isAdmin || !adminOnly);
+  return sections.find((section) => section.id === id) ?? sections[0];
+}
+
+const components = new Map<SettingsSection, ComponentType>();
+
+function componentOf(section: SettingsSection): ComponentType | undefined {
+  const { load } = section;
+  if (load && !components.has(section)) {
+    components.set(
+      section,
+      lazy(async () => ({ default: await load() })),
+    );
+  }
+  return components.get(section);
+}
