@@ -3,34 +3,28 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 
 const root = join(import.meta.dirname, "..");
-const namesIn = (folder: string) =>
-  new Set(
-    readdirSync(join(root, folder))
-      .map((name) => name.split(".")[0] ?? "")
-      .filter(Boolean),
-  );
+const entriesOf = (folder: string) => readdirSync(join(root, folder), { withFileTypes: true });
+const foldersIn = (folder: string) =>
+  entriesOf(folder).flatMap((entry) => (entry.isDirectory() ? [entry.name] : []));
+const namesIn = (folder: string) => [
+  ...new Set(entriesOf(folder).map(({ name }) => name.split(".")[0] ?? "")),
+];
 
-/** What serves every area, and so is none. */
-const SHARED: Record<string, string[]> = {
-  "domain/api": [],
-  "main/ipc": ["endpoint", "given", "index", "result", "testing"],
-  renderer: [
-    ...["analytics", "api", "app", "gallery", "index", "lib", "public"],
-    ...["stores", "testing", "theme", "tsconfig", "ui"],
-  ],
-  service: [
-    ...["accounts", "area", "areas", "index", "listen", "lock", "service", "testing"],
-    ...["http", "jobs", "mail", "providers", "store"],
-  ],
-};
+const areas = namesIn("bridge/contract");
 
-test("an area has the name of its contract in every layer", () => {
-  const areas = namesIn("bridge/contract");
-  for (const [folder, shared] of Object.entries(SHARED)) {
-    const others = [...namesIn(folder)].filter((name) => !areas.has(name));
-    expect(
-      others.filter((name) => !shared.includes(name)),
-      folder,
-    ).toEqual([]);
-  }
+/** With what serves every area, and so is none. */
+const LAYERS: [layer: string, names: string[], shared: string][] = [
+  ["domain/api", namesIn("domain/api"), ""],
+  ["main/ipc", namesIn("main/ipc"), "endpoint given result testing"],
+  ["service", foldersIn("service"), "http jobs mail providers store"],
+  [
+    "renderer",
+    foldersIn("renderer"),
+    "analytics api app gallery lib public stores testing theme ui",
+  ],
+];
+
+test.each(LAYERS)("%s calls an area as its contract does", (_, names, shared) => {
+  const known = [...areas, ...shared.split(" ")];
+  expect(names.filter((name) => !known.includes(name))).toEqual([]);
 });

@@ -24,14 +24,18 @@ export interface Request<F extends Signature = Signature> {
   readonly signature?: F;
 }
 
-/** An operation whose area is still to be built: it has a name and a channel, and nobody can call it. */
-export interface Later {
+/**
+ * An operation whose area is still to be built. With a signature, pages can be written against it: until it is served
+ * each call fails. Without one, nobody can call it.
+ */
+export interface Later<F extends Signature = never> {
   readonly served: false;
   readonly channel: string;
   readonly fill?: Fill;
+  readonly signature?: F;
 }
 
-export type Operation = Request | Later;
+export type Operation = Request | Later | Later<Signature>;
 export interface Group {
   readonly [name: string]: Operation | Group;
 }
@@ -46,7 +50,9 @@ export function request<F extends Signature>(options: Options<F> = {}): Request<
   return { served: true, channel: options.channel ?? "", fill: options.fill };
 }
 
-export function later(options: { channel?: string; fill?: Fill } = {}): Later {
+export function later<F extends Signature = never>(
+  options: { channel?: string; fill?: Fill } = {},
+): Later<F> {
   return { served: false, channel: options.channel ?? "", fill: options.fill };
 }
 
@@ -67,9 +73,9 @@ export function isOperation(entry: Operation | Group): entry is Operation {
   return typeof entry.served === "boolean";
 }
 
-/** What the page sees of a tree: one asynchronous function for each served operation. */
+/** What the page sees of a tree: one asynchronous function for each operation that has a signature. */
 export type Api<T> = {
-  [K in keyof T as T[K] extends Later ? never : K]: T[K] extends Request<infer F>
+  [K in keyof T as T[K] extends Later ? never : K]: T[K] extends Request<infer F> | Later<infer F>
     ? (...args: Parameters<F>) => Promise<Awaited<ReturnType<F>>>
     : T[K] extends Group
       ? Api<T[K]>

@@ -66,7 +66,7 @@ export const billingProfiles = group("billing-profiles", {
 });
 
 export const invoiceSettings = group("invoice-settings", {
-  get: later(),
+  get: later<() => { settings: { default_currency: string } }>(),
   update: later(),
   refreshRates: later(),
   taxPresetsGet: later(),

@@ -3,7 +3,7 @@ import { group, later } from "../operation.ts";
 
 export const email = {
   ...group("email", {
-    isConfigured: later(),
+    isConfigured: later<() => boolean>(),
     snippets: later(),
     accounts: later(),
     mailboxes: later(),
@@ -26,7 +26,7 @@ export const email = {
     threadMessages: later(),
     patchThread: later(),
     deleteThread: later(),
-    unreadCount: later(),
+    unreadCount: later<() => number>(),
     messageBody: later(),
     listAttachments: later({ channel: "email:list_attachments" }),
     downloadAttachment: later({ channel: "email:download_attachment" }),

@@ -1,4 +1,5 @@
 /** The AI agent and the receptionist. */
+import type { TwilioNumber } from "../../domain/api/phone.ts";
 import { group, later } from "../operation.ts";
 
 export const ilvy = group("ilvy", {
@@ -42,7 +43,8 @@ export const frontdesk = group("frontdesk", {
   numberFind: later(),
   numberProvision: later(),
   numberRelease: later(),
-  numbers: later(),
+  /** The user's numbers that the receptionist could take. */
+  numbers: later<() => { numbers: TwilioNumber[] }>(),
   answer: later(),
 });
 

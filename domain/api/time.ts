@@ -59,3 +59,31 @@ export interface TimeEntryFilter {
   to?: string;
   limit?: number;
 }
+
+interface WorkedTime {
+  total_sec: number;
+  unbilled_sec: number;
+  /** Billable and not on an invoice yet, by currency, as decimal text. */
+  unbilled_amount: { currency: string; amount: string }[];
+}
+
+export interface TimeSummary {
+  totals: WorkedTime & { billable_sec: number };
+  /** Those with time in the period. */
+  customers: (WorkedTime & {
+    key: string;
+    name: string;
+    contact_id: string | null;
+    company_id: string | null;
+  })[];
+}
+
+/** A line of an invoice, rounded as the account bills its time. */
+export interface TimeLine {
+  time_entry_id: string;
+  name: string;
+  description: string | null;
+  /** Hours, as decimal text. */
+  quantity: string;
+  unit_price: string | null;
+}

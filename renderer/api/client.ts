@@ -1,5 +1,4 @@
 /** The one way from a page to the main process: the contract's operations, watched, under the names pages use. */
-import { coming } from "./coming.ts";
 import { bridge } from "./forward.ts";
 import { addressesOf, freshAfter, tagSetter, withFreshLists } from "./records.ts";
 import { wrapApiTree } from "./watch.ts";
@@ -53,7 +52,7 @@ export const apiClient = wrapApiTree({
   },
   frontdesk: {
     ...frontdesk,
-    numbers: async () => (await coming.frontdesk.numbers()).numbers,
+    numbers: async () => (await frontdesk.numbers()).numbers,
   },
   dashboard,
   dashboardLayout: { get: layoutGet, save: layoutSave, reset: layoutReset },

@@ -1,39 +1,29 @@
 /** Time tracking over the bridge. A failure carries the text to show. */
-import type {
-  TimeEntry,
-  TimeEntryFields,
-  TimeEntryFilter,
-  TimeStartReply,
-} from "../../domain/api/time.ts";
+import type { TimeEntryFields, TimeEntryFilter } from "../../domain/api/time.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
-import { coming } from "./coming.ts";
+import { bridge } from "./forward.ts";
 
-type Entry = { entry: TimeEntry };
+const { timeEntries: time } = bridge;
 
 export const timeEntries = {
-  list: (filters: TimeEntryFilter = {}) => ask((api) => api.list(filters)),
-  running: async () => (await ask<{ running: TimeEntry | null }>((api) => api.running())).running,
-  summary: (filters: Pick<TimeEntryFilter, "from" | "to"> = {}) =>
-    ask((api) => api.summary(filters)),
-  start: (fields: TimeEntryFields = {}) => ask<TimeStartReply>((api) => api.start(fields)),
-  stop: async () => (await ask<{ stopped: TimeEntry | null }>((api) => api.stop())).stopped,
-  create: async (fields: TimeEntryFields) => (await ask<Entry>((api) => api.create(fields))).entry,
+  list: (filter: TimeEntryFilter = {}) => told(time.list(filter)),
+  running: async () => (await told(time.running())).running,
+  summary: (period: Pick<TimeEntryFilter, "from" | "to"> = {}) => told(time.summary(period)),
+  start: (fields: TimeEntryFields = {}) => told(time.start(fields)),
+  stop: async () => (await told(time.stop())).stopped,
+  create: async (fields: TimeEntryFields) => (await told(time.create(fields))).entry,
   update: async (id: string, fields: TimeEntryFields) =>
-    (await ask<Entry>((api) => api.update(id, fields))).entry,
-  remove: (id: string) => ask((api) => api.delete(id)),
-  unbill: async (id: string) => (await ask<Entry>((api) => api.unbill(id))).entry,
-  bill: (invoiceId: string, entryIds: string[]) => ask((api) => api.bill(invoiceId, entryIds)),
+    (await told(time.update(id, fields))).entry,
+  remove: (id: string) => told(time.delete(id)),
+  unbill: async (id: string) => (await told(time.unbill(id))).entry,
+  bill: (invoiceId: string, entryIds: string[]) => told(time.bill(invoiceId, entryIds)),
   /** The invoice lines that the entries would become. */
   lines: async (entryIds: string[], currency: string) =>
-    (await ask<{ lines: unknown[] }>((api) => api.lines(entryIds, currency))).lines,
+    (await told(time.lines(entryIds, currency))).lines,
 };
 
-type TimeApi = (typeof coming)["timeEntries"];
-
-async function ask<Reply>(call: (api: TimeApi) => Promise<unknown>): Promise<Reply> {
-  try {
-    return (await call(coming.timeEntries)) as Reply;
-  } catch (failure) {
+function told<Reply>(reply: Promise<Reply>): Promise<Reply> {
+  return reply.catch((failure) => {
     throw new Error(cleanErrorMessage(failure, "Something went wrong"));
-  }
+  });
 }

@@ -2,7 +2,6 @@
 import type { AuthUser } from "../../bridge/contract/identity.ts";
 import { identifyUser, track } from "../analytics/index.ts";
 import { apiClient } from "../api/client.ts";
-import { coming } from "../api/coming.ts";
 import { bridge } from "../api/forward.ts";
 import { listCache } from "../api/list-cache.ts";
 import { endThisSession, thisSession, whenSessionEnds } from "../api/this-session.ts";
@@ -93,7 +92,7 @@ async function loadHomeCurrency(): Promise<void> {
   const current = thisSession();
   const before = homeCurrencyCode();
   try {
-    const { settings } = await coming.invoiceSettings.get();
+    const { settings } = await bridge.invoiceSettings.get();
     if (current()) setHomeCurrency(settings.default_currency);
   } catch {
     // Amounts stay in the currency they have.

@@ -1,7 +1,6 @@
 /** Who is signed in, what waits for them, and the saved views of their contacts. */
 import { create } from "zustand";
 import type { ListedView } from "../../bridge/contract/tags.ts";
-import { coming } from "../api/coming.ts";
 import { bridge } from "../api/forward.ts";
 import { forgetWithSession, thisSession } from "../api/this-session.ts";
 import { shareReads } from "./share-reads.ts";
@@ -53,8 +52,8 @@ export const useAppStore = create<AppState>()((set) => ({
     const current = thisSession();
     const [overdue, emailUnreadCount, emailConfigured] = await Promise.all([
       bridge.tasks.overdueCount().catch(() => 0),
-      coming.email.unreadCount().catch(() => 0),
-      coming.email.isConfigured().catch(() => false),
+      bridge.email.unreadCount().catch(() => 0),
+      bridge.email.isConfigured().catch(() => false),
     ]);
     if (current()) set({ taskOverdue: overdue > 0, emailUnreadCount, emailConfigured });
   }),
