@@ -9,12 +9,6 @@ import { fileURLToPath } from "node:url";
 const root = join(fileURLToPath(import.meta.url), "../..");
 const [script, ...args] = process.argv.slice(2);
 
-const npm = /npm\/(\d+)/.exec(process.env.npm_config_user_agent ?? "")?.[1];
-if (npm && Number(npm) < 11) {
-  console.error("Halvery needs npm 11 or newer. Type: npm install --global npm@11");
-  process.exit(1);
-}
-
 const lock = createHash("sha256")
   .update(readFileSync(join(root, "package-lock.json")))
   .digest("hex");
