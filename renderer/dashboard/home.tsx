@@ -63,7 +63,12 @@ export function HomeDashboard() {
   return (
     <div className="px-(--content-inset) py-6">
       {/* While cards are arranged, "Done" stays in sight. */}
-      <div className={classes(arrangement.editing && "sticky top-0 z-10 -my-3 bg-sheet py-3")}>
+      <div
+        className={classes(
+          arrangement.editing &&
+            "sticky top-0 z-10 -mx-(--content-inset) -my-3 bg-sheet px-(--content-inset) py-3",
+        )}
+      >
         <PageHeader
           title={`${greeting(now)}, ${name || "there"}`}
           sub={

@@ -21,7 +21,7 @@ export function ActivityCard({ home }: CardProps) {
         <WidgetEmpty
           icon={Activity}
           title="No recent activity."
-          hint="What happens with your contacts, deals and tasks is told here."
+          hint="What happens with your records is told here."
           failure={home.hasFailed("recent activity") && "Couldn't load recent activity."}
         />
       )}

@@ -36,7 +36,7 @@ export function NeedsAttentionCard({ home }: CardProps) {
         <WidgetEmpty
           icon={CircleCheck}
           title="Nothing needs chasing."
-          hint="Overdue tasks and deals that have gone quiet would stand here."
+          hint="No task is overdue and no deal has gone quiet."
         />
       )}
     </WidgetCard>
