@@ -97,6 +97,8 @@ const MINIMIZED = { windowState: "minimized" };
 const RESTORED = { windowState: "normal" };
 
 interface Bounds {
+  left?: number;
+  top?: number;
   width?: number;
   height?: number;
   windowState?: string;
@@ -118,15 +120,39 @@ async function fitToScreen(page: PageTarget, wanted: { width: number; height: nu
   const { pipe, targetId, session } = page;
   // Older browsers don't tell.
   const told = await pipe
-    .send<{ screenInfos: { availWidth: number; availHeight: number }[] }>(
-      "Emulation.getScreenInfos",
-      {},
-      session,
-    )
+    .send<{ screenInfos: ScreenSpace[] }>("Emulation.getScreenInfos", {}, session)
     .catch(() => null);
-  const screen = told?.screenInfos[0];
-  await setBounds(pipe, targetId, {
-    width: Math.min(wanted.width, screen?.availWidth ?? wanted.width),
-    height: Math.min(wanted.height, screen?.availHeight ?? wanted.height),
-  });
+  for (const bounds of placeOn(told?.screenInfos[0], wanted)) {
+    await setBounds(pipe, targetId, bounds);
+  }
+}
+
+/** What the screen has free beside the system's own bars. */
+export interface ScreenSpace {
+  availLeft: number;
+  availTop: number;
+  availWidth: number;
+  availHeight: number;
+}
+
+/** The title bar that the system may put on top of the window. It tells nobody how high that is. */
+const TITLE_BAR = 48;
+
+/** The steps that put the window wholly on the screen: in its middle, or, where the wanted size has no room, all over. */
+export function placeOn(
+  screen: ScreenSpace | undefined,
+  wanted: { width: number; height: number },
+): Bounds[] {
+  if (!screen) return [wanted];
+  const room = { width: screen.availWidth, height: screen.availHeight - TITLE_BAR };
+  const width = Math.min(wanted.width, room.width);
+  const height = Math.min(wanted.height, room.height);
+  const placed = {
+    left: screen.availLeft + Math.floor((room.width - width) / 2),
+    top: screen.availTop + Math.floor((room.height - height) / 2),
+    width,
+    height,
+  };
+  const fits = width === wanted.width && height === wanted.height;
+  return fits ? [placed] : [placed, { windowState: "maximized" }];
 }
