@@ -16,15 +16,20 @@ const IMPORT_BATCH_ROWS = 2_000;
 /** Everything else that the window asks of the service waits while it works on one request. */
 const PREVIEW_CHUNK_ROWS = 500;
 
+/** A check that nobody waits for any more would only slow down what follows it. */
+let begun = 0;
+
 export async function dryRun(
   source: FileSource,
   sheet: number,
   mapping: ImportMapping,
 ): Promise<ImportResult> {
+  const mine = ++begun;
   const file = await inThread("contactBatches", source, sheet, mapping, PREVIEW_CHUNK_ROWS);
   const totals = { create: 0, update: 0, skip: 0, named_by_phone: 0 };
   const preview = { new_companies: 0, repeats_in_file: 0, bad_emails: 0 };
   for (const { rows, seenCompanies } of file.batches) {
+    if (mine !== begun) throw new Error("The check was given up for what was begun after it.");
     const path = "/import/contacts/preview";
     const fields = { seen_companies: seenCompanies };
     const reply = await postRows<PreviewContactsReply>(path, rows, fields);
@@ -54,6 +59,7 @@ export async function importContacts(
   mapping: ImportMapping,
   choices: ImportChoices,
 ): Promise<ImportResult> {
+  begun++;
   const { batches, skipped } = await inThread(
     "contactBatches",
     source,

@@ -96,6 +96,15 @@ test("an import that stops says how much is in, and the same file completes it",
   expect(client.account.all("SELECT count(*) AS n FROM contacts")).toEqual([{ n: 4_500 }]);
 });
 
+test("a check ends when another begins", async () => {
+  const { api } = await dataDesktop();
+  const buffer = Buffer.from(["Name,Email", ...people(0, 600)].join("\n"));
+  const check = () => api.import.dryRun({ buffer, filename: "people.csv" }, mapping);
+  const [first, second] = await Promise.allSettled([check(), check()]);
+  expect(first.status).toBe("rejected");
+  expect(second).toMatchObject({ value: { created: 600 } });
+});
+
 test("a batch whose reply was lost is asked again and counted once", async () => {
   const { api, service } = await dataDesktop();
   const { answers } = interceptImports(service);
