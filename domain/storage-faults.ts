@@ -11,6 +11,12 @@ export function isDamaged(error: unknown): boolean {
   return [SQLITE_CORRUPT, SQLITE_NOTADB].includes(sqliteCode(error) & 0xff);
 }
 
+/** Another process is writing in the same file. */
+export function isBusy(error: unknown): boolean {
+  return (sqliteCode(error) & 0xff) === SQLITE_BUSY;
+}
+
+const SQLITE_BUSY = 5;
 const SQLITE_CORRUPT = 11;
 const SQLITE_FULL = 13;
 const SQLITE_NOTADB = 26;

@@ -23,7 +23,6 @@ import { changeStaff } from "./identity/staff.ts";
 import { listen } from "./listen.ts";
 import { lockFolder } from "./lock.ts";
 import { createService } from "./service.ts";
-import { startWatchdog } from "./store/watchdog.ts";
 
 const TICK = 1_000;
 /** For what is under way when the service is told to end. */
@@ -79,8 +78,6 @@ async function run(): Promise<void> {
     console.log(
       `The account service is running. Point desktops to it: HV_WORKER_API_URL=${publicUrl}`,
     );
-    // On a shared service strangers send SQL.
-    startWatchdog();
   }
   const work = () => void service.startJobs().catch((error) => console.error("[jobs]", error));
   work();

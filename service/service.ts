@@ -8,6 +8,7 @@ import type { App, Area } from "./area.ts";
 import { areas } from "./areas.ts";
 import { prepareFolder } from "./data-folder.ts";
 import { replyToFailure } from "./http/failure.ts";
+import { type SqlWorkers, startSqlWorkers } from "./http/sql-workers.ts";
 import { type Directory, identityById, openDirectory } from "./identity/directory.ts";
 import { sessionOf } from "./identity/sessions.ts";
 import { refuse } from "./refusal.ts";
@@ -33,6 +34,8 @@ export interface Service {
   readonly publicUrl: string;
   readonly directory: Directory;
   readonly secrets: Secrets;
+  /** Only where strangers share the service: on one's own computer it does without. */
+  readonly sqlWorkers: SqlWorkers | undefined;
   account(id: string): Account;
   /** Makes the file of a new account. */
   createAccountFile(id: string): void;
@@ -72,6 +75,7 @@ export function createService(options: ServiceOptions): Service {
     },
     directory,
     secrets,
+    sqlWorkers: ownComputer ? undefined : startSqlWorkers(),
     account: accounts.get,
     createAccountFile: accounts.create,
     removeAccount(id) {
@@ -96,6 +100,7 @@ export function createService(options: ServiceOptions): Service {
     },
     finishJobs: accounts.finishJobs,
     close() {
+      service.sqlWorkers?.close();
       accounts.close();
       directory.close();
     },

@@ -1,14 +1,18 @@
 /** Turns every failure into a reply. */
 import { REFUSALS, type RefusalBody } from "../../domain/errors.ts";
-import { isDamaged, isDiskFull } from "../../domain/storage-faults.ts";
+import { isBusy, isDamaged, isDiskFull } from "../../domain/storage-faults.ts";
 import { Refusal, refuse } from "../refusal.ts";
 
 export function replyToFailure(error: unknown): Response {
-  const refusal = error instanceof Refusal ? error : unexpected(error);
+  const refusal = refusalFor(error);
   const body: RefusalBody = { ...refusal.details, error: refusal.code, message: refusal.message };
   // The rest of a body that is too large is never read, so nothing else can come over its connection.
   const headers = refusal.code === "BODY_TOO_LARGE" ? { connection: "close" } : undefined;
   return Response.json(body, { status: REFUSALS[refusal.code], headers });
+}
+
+export function refusalFor(error: unknown): Refusal {
+  return error instanceof Refusal ? error : unexpected(error);
 }
 
 function unexpected(error: unknown): Refusal {
@@ -16,6 +20,12 @@ function unexpected(error: unknown): Refusal {
     return refuse(
       "STORAGE_FULL",
       "The disk is full. Nothing was saved. Free some space and try again.",
+    );
+  }
+  if (isBusy(error)) {
+    return refuse(
+      "RATE_LIMITED",
+      "Another change to your records is still under way. Nothing was saved. Try again.",
     );
   }
   console.error("[service]", error);

@@ -34,11 +34,20 @@ export async function readBody<S extends z.ZodType>(
   schema: S,
   { limit = 2 * MEGABYTE } = {},
 ): Promise<z.output<S>> {
+  return parseBody(await readJson(c, limit), schema);
+}
+
+/** The text of a request that says that it is JSON. */
+export async function readJson(c: Context, limit: number): Promise<Buffer> {
   const bytes = await readBytes(c.req.raw, limit);
   // Any web page may send texts to any address; for JSON its browser asks first.
   if (bytes.length > 0 && !/^application\/json\b/i.test(c.req.header("content-type") ?? "")) {
     throw refuse("INVALID_JSON", "The request is not marked as JSON.");
   }
+  return bytes;
+}
+
+export function parseBody<S extends z.ZodType>(bytes: Buffer, schema: S): z.output<S> {
   let value: unknown;
   try {
     value = bytes.length === 0 ? {} : JSON.parse(bytes.toString("utf8"));

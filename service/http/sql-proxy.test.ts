@@ -37,9 +37,16 @@ test.each([
   ["SELECT zeroblob(1000000000)"],
   ["WITH RECURSIVE c(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM c) SELECT * FROM c"],
   ["SELEC"],
-])("refuses %s", async (statement) => {
+  ["SELECT 1", { args: [1] }],
+  ["SELECT 1", { args: [1], format: "json" }],
+  ["SELECT 1, 2", { format: "json" }],
+  ["DELETE FROM settings", { format: "json" }],
+  ["SELECT 9007199254740993"],
+  ["SELECT printf('%20000000d', 1)"],
+  ["SELECT printf('%15000000d', 1) FROM json_each('[1,2,3,4,5]')"],
+])("refuses %s %o", async (statement, more: object = {}) => {
   const client = await testService().signUp();
-  const { status, body } = await client.call("POST", sql, { sql: statement });
+  const { status, body } = await client.call("POST", sql, { sql: statement, ...more });
   expect({ status, error: body.error }).toEqual({ status: 400, error: "SQL_REFUSED" });
 });
 

@@ -1,47 +1,30 @@
 /** The reads of the desktop: SQL against the signed-in account's own file, within what its areas have opened. */
 import { setImmediate } from "node:timers/promises";
-import { z } from "zod";
 import type { Area } from "../area.ts";
-import { readBody } from "./read.ts";
-
-const MEGABYTE = 1024 * 1024;
-
-const value = z.union([z.string(), z.number(), z.boolean(), z.null()]);
-const statement = z.object({
-  sql: z.string().max(100_000),
-  args: z.array(value).max(32_766).default([]),
-});
-const body = z.union([
-  z.object({ batch: z.array(statement).max(1_000), mode: z.string().optional() }),
-  statement.extend({ format: z.literal("json").optional() }),
-]);
+import { readJson } from "./read.ts";
+import { answerSql, LONGEST_SQL_REQUEST } from "./sql-request.ts";
 
 export const sqlProxy: Pick<Area, "routes"> = {
-  routes(app) {
+  routes(app, { sqlWorkers }) {
     app.post("/internal/desktop-sql", async (c) => {
-      const request = await readBody(c, body, { limit: 64 * MEGABYTE });
-      const { proxy } = c.var.account;
-      if ("batch" in request) {
-        return c.json({ results: proxy.runBatch(request.batch) });
-      }
-      if (request.format === "json") {
-        const pieces = proxy.runJson(request);
-        const first = pieces.next();
-        return c.body(streamed(first, pieces), 200, { "content-type": "application/json" });
-      }
-      return c.json(proxy.run(request));
+      const body = await readJson(c, LONGEST_SQL_REQUEST);
+      const { account } = c.var;
+      const reply = sqlWorkers
+        ? await sqlWorkers.run(account, body)
+        : streamed(answerSql(account.proxy, body));
+      return c.body(reply, 200, { "content-type": "application/json" });
     });
   },
 };
 
-/** Other requests are served between two pieces. */
-function streamed(
-  first: IteratorResult<Uint8Array, void>,
-  pieces: Generator<Uint8Array, void>,
-): ReadableStream {
-  let next = first;
+/** Throws what the first piece throws. Other requests are served between two pieces. */
+function streamed(pieces: Generator<Uint8Array, void>): ReadableStream | Uint8Array<ArrayBuffer> {
+  const first = pieces.next();
+  let next = pieces.next();
+  if (next.done) return first.value as Uint8Array<ArrayBuffer>;
   return new ReadableStream(
     {
+      start: (controller) => controller.enqueue(first.value),
       async pull(controller) {
         if (next.done) return controller.close();
         controller.enqueue(next.value);

@@ -40,7 +40,16 @@ export interface SqlProxy {
   close(): void;
 }
 
-const LONGEST_VALUE = 256 * 1024 * 1024;
+const MEGABYTE = 1024 * 1024;
+/** Values that a client's statement reads, computes or writes. */
+const LONGEST_VALUE = 16 * MEGABYTE;
+/** Rows that are collected before they go out. */
+const LONGEST_RESULT = 64 * MEGABYTE;
+/** Goes out in pieces: what half a million contacts take. */
+const LONGEST_LIST = 256 * MEGABYTE;
+/** Seconds. While a client writes, nobody else can save in the account. */
+const LONGEST_READING = 20;
+const LONGEST_WRITING = 5;
 /** Letters of a long list that go out at once. */
 const PIECE = 256 * 1024;
 /** In KiB, which SQLite takes as a negative number: a list looks up rows all over the file. */
@@ -50,33 +59,61 @@ const REFUSED_FUNCTIONS = new Set(["load_extension", "zeroblob", "randomblob", "
 
 /** VACUUM asks no authorizer. */
 const KNOWN_STATEMENTS = /^\s*(SELECT|WITH|INSERT|UPDATE|DELETE)\b/i;
-/** Errors of the statement rather than of the disk: error, too big, constraint, mismatch, range. */
+/** Errors of the statement rather than of the disk: error, too big, constraint, mismatch, too many arguments. */
 const FAULTS_OF_THE_SENDER = new Set([1, 18, 19, 20, 25]);
 
 export function guardSql(path: string, connection: Connection, access: TableAccess): SqlProxy {
-  const prepare = guarded(connection.raw, access);
+  const { raw } = connection;
+  const prepare = guarded(raw, access);
   const readers = keepSpare(() => {
     const raw = new DatabaseSync(path, { readOnly: true, timeout: 5_000 });
     raw.exec(`PRAGMA cache_size = ${CACHE_FOR_A_LIST}`);
-    return { prepare: guarded(raw, access), close: () => raw.close() };
+    raw.limits.length = LONGEST_VALUE;
+    return { prepare: guarded(raw, readOnly(access)), close: () => raw.close() };
   });
 
   function execute(request: Statement): Result {
-    const statement = prepare(request.sql);
+    const { statement, writes } = prepare(request.sql);
     const columns = statement.columns().map((column) => column.name);
-    const rows = answered(`${path}: ${request.sql}`, () => statement.all(...bound(request)));
-    return { columns, rows: rows as unknown as unknown[][] };
+    const rows: Result["rows"] = [];
+    let size = 0;
+    const seconds = writes ? LONGEST_WRITING : LONGEST_READING;
+    answered(`${path}: ${request.sql}`, seconds, () => {
+      for (const row of iterate(statement, request)) {
+        size += sizeOf(row);
+        if (size > LONGEST_RESULT) throw tooLong(LONGEST_RESULT);
+        rows.push(row);
+      }
+    });
+    return { columns, rows };
+  }
+
+  /** The service's own statements on the same connection are bound by nothing. */
+  function bounded<T>(run: () => T): T {
+    const usual = raw.limits.length;
+    raw.limits.length = LONGEST_VALUE;
+    try {
+      return run();
+    } finally {
+      raw.limits.length = usual;
+    }
   }
 
   return {
-    run: execute,
-    runBatch: (statements) => connection.transaction(() => statements.map(execute)),
+    run: (request) => bounded(() => execute(request)),
+    runBatch: (statements) =>
+      bounded(() =>
+        answered(`${path}: a batch`, LONGEST_WRITING, () =>
+          connection.transaction(() => statements.map(execute)),
+        ),
+      ),
     *runJson(request) {
       const reader = readers.take();
       let isDone = false;
       try {
-        const rows = reader.prepare(request.sql).iterate(...bound(request));
-        yield* jsonPieces(`${path}: ${request.sql}`, rows as unknown as Iterator<[string]>);
+        const { statement } = reader.prepare(request.sql);
+        if (statement.columns().length !== 1) throw refused("A list in JSON has one column.");
+        yield* jsonPieces(`${path}: ${request.sql}`, () => iterate(statement, request));
         isDone = true;
       } finally {
         // A list that was given up would keep the connection at the state of its beginning.
@@ -88,54 +125,83 @@ export function guardSql(path: string, connection: Connection, access: TableAcce
   };
 }
 
-function* jsonPieces(what: string, rows: Iterator<[string]>): Generator<Uint8Array, void> {
+function* jsonPieces(what: string, begin: () => Iterator<unknown[]>): Generator<Uint8Array, void> {
+  const within = <T>(run: () => T) => answered(what, LONGEST_READING, run);
+  const rows = within(begin);
   let piece = "[";
-  for (let next = answered(what, () => rows.next()); !next.done; ) {
+  let size = 0;
+  for (let next = within(() => rows.next()); !next.done; ) {
     piece += next.value[0];
-    next = answered(what, () => rows.next());
+    next = within(() => rows.next());
     if (!next.done) piece += ",";
     if (piece.length < PIECE) continue;
+    size += piece.length;
+    if (size > LONGEST_LIST) throw tooLong(LONGEST_LIST);
     yield Buffer.from(piece);
     piece = "";
   }
   yield Buffer.from(`${piece}]`);
 }
 
+function iterate(statement: StatementSync, { args = [] }: Statement) {
+  return statement.iterate(...args.map(bindable)) as unknown as IteratorObject<unknown[]>;
+}
+
+function sizeOf(row: unknown[]): number {
+  let size = 0;
+  for (const value of row) {
+    size += typeof value === "string" || value instanceof Uint8Array ? value.length : 8;
+  }
+  return size;
+}
+
 function refused(message: string): Refusal {
   return refuse("SQL_REFUSED", message);
 }
 
-function bound({ args = [] }: Statement) {
-  return args.map(bindable);
+function tooLong(most: number): Refusal {
+  return refused(`The reply would be longer than ${most / MEGABYTE} MB.`);
 }
 
 /** Errors of the sender are told apart from those of the disk. */
-function answered<T>(what: string, run: () => T): T {
+function answered<T>(what: string, seconds: number, run: () => T): T {
   try {
-    return watched(what, run);
+    return watched(what, seconds, run);
   } catch (error) {
-    const { errcode = 0, message } = error as Error & { errcode?: number };
-    if (FAULTS_OF_THE_SENDER.has(errcode & 0xff)) throw refused(message);
+    const { errcode = 0, code, message } = error as Error & { errcode?: number; code?: string };
+    // A whole number that JSON can't hold exactly.
+    const isTooLarge = code === "ERR_OUT_OF_RANGE";
+    if (isTooLarge || FAULTS_OF_THE_SENDER.has(errcode & 0xff)) throw refused(message);
     throw error;
   }
 }
 
+function readOnly(access: TableAccess): TableAccess {
+  return Object.fromEntries(Object.keys(access).map((table) => [table, {}]));
+}
+
+interface Guarded {
+  statement: StatementSync;
+  writes: boolean;
+}
+
 /** Prepares a statement that a client sent, or refuses it. */
-function guarded(raw: DatabaseSync, access: TableAccess): (sql: string) => StatementSync {
+function guarded(raw: DatabaseSync, access: TableAccess): (sql: string) => Guarded {
   // SQLite sets the virtual table behind json_each up on first use, which a guarded statement may not.
   raw.prepare("SELECT 1 FROM json_each('[]'), json_tree('[]')").all();
-  raw.limits.length = LONGEST_VALUE;
 
   let isGuarding = false;
-  raw.setAuthorizer((action, first, second) =>
-    !isGuarding || isAllowed(access, action, first, second)
-      ? constants.SQLITE_OK
-      : constants.SQLITE_DENY,
-  );
+  let writes = false;
+  raw.setAuthorizer((action, first, second) => {
+    if (!isGuarding) return constants.SQLITE_OK;
+    writes ||= WRITING.has(action);
+    return isAllowed(access, action, first, second) ? constants.SQLITE_OK : constants.SQLITE_DENY;
+  });
 
   return (sql) => {
     if (!KNOWN_STATEMENTS.test(sql)) throw refused("Only reading and writing rows is possible.");
     isGuarding = true;
+    writes = false;
     let statement: StatementSync;
     try {
       statement = raw.prepare(sql);
@@ -149,9 +215,15 @@ function guarded(raw: DatabaseSync, access: TableAccess): (sql: string) => State
       throw refused("One statement at a time.");
     }
     statement.setReturnArrays(true);
-    return statement;
+    return { statement, writes };
   };
 }
+
+const WRITING = new Set([
+  constants.SQLITE_INSERT,
+  constants.SQLITE_UPDATE,
+  constants.SQLITE_DELETE,
+]);
 
 function isAllowed(
   access: TableAccess,

@@ -18,13 +18,19 @@ export interface Connection extends Db {
   close(): void;
 }
 
+const TIMEOUT = 5_000;
 const KEPT_STATEMENTS = 500;
 /** Grows as it is used. */
 const CACHE_KILOBYTES = 32 * 1024;
 
-export function openSqlite(path: string): Connection {
+/** Milliseconds that a transaction waits for one of another process, and with it everybody whom this one serves. */
+const PATIENCE = 100;
+/** After it waited in vain, it waits for no more for so long. */
+const IMPATIENT = 2_000;
+
+export function openSqlite(path: string, { patience = PATIENCE } = {}): Connection {
   // A command on the service's machine may write the directory beside the running service.
-  const raw = new DatabaseSync(path, { timeout: 5_000 });
+  const raw = new DatabaseSync(path, { timeout: TIMEOUT });
   try {
     raw.exec(`
       PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON;
@@ -47,6 +53,19 @@ export function openSqlite(path: string): Connection {
     return statement;
   };
 
+  let impatientUntil = 0;
+  function begin(): void {
+    const wait = performance.now() < impatientUntil ? 0 : patience;
+    try {
+      raw.exec(`PRAGMA busy_timeout = ${wait}; BEGIN IMMEDIATE`);
+    } catch (error) {
+      impatientUntil = performance.now() + IMPATIENT;
+      throw error;
+    } finally {
+      raw.exec(`PRAGMA busy_timeout = ${TIMEOUT}`);
+    }
+  }
+
   return {
     raw,
     all: <T>(sql: string, ...args: Value[]) => prepared(sql).all(...args.map(bindable)) as T[],
@@ -54,7 +73,7 @@ export function openSqlite(path: string): Connection {
       prepared(sql).get(...args.map(bindable)) as T | undefined,
     run: (sql, ...args) => Number(prepared(sql).run(...args.map(bindable)).changes),
     transaction(body) {
-      raw.exec("BEGIN IMMEDIATE");
+      begin();
       try {
         const result = body();
         raw.exec("COMMIT");

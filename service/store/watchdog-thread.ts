@@ -2,11 +2,10 @@
 import { writeSync } from "node:fs";
 import { workerData } from "node:worker_threads";
 
-const { turn, running, seconds } = workerData as {
-  turn: Int32Array;
-  running: Uint8Array;
-  seconds: number;
-};
+const { turn, running } = workerData as { turn: Int32Array; running: Uint8Array };
+/** Caches of a few accounts and the longest reply take half of it. */
+const MOST_MEMORY = 1.5 * 1024 ** 3;
+
 let seen = 0;
 let passed = 0;
 
@@ -14,11 +13,13 @@ setInterval(() => {
   const now = Atomics.load(turn, 0);
   passed = now % 2 !== 0 && now === seen ? passed + 1 : 0;
   seen = now;
-  if (passed < seconds) return;
+  const seconds = Atomics.load(turn, 1);
+  const isTooLarge = now % 2 !== 0 && process.memoryUsage.rss() > MOST_MEMORY;
+  if (passed < seconds && !isTooLarge) return;
   const what = Buffer.from(running).toString().trim();
   writeSync(
     2,
-    `[service] A statement ran for more than ${seconds} seconds, so the service ends: ${what}\n`,
+    `[service] A statement took too ${isTooLarge ? "much memory" : "long"}, so its process ends: ${what}\n`,
   );
   process.kill(process.pid, "SIGKILL");
 }, 1_000);

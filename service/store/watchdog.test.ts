@@ -12,9 +12,9 @@ test("a statement without end ends the process, and many short ones don't", () =
     program,
     `import { startWatchdog, watched } from ${JSON.stringify(join(import.meta.dirname, "watchdog.ts"))};
      const work = (seconds) => { for (const end = Date.now() + seconds * 1_000; Date.now() < end; ); };
-     startWatchdog(1);
-     for (let i = 0; i < 30; i++) watched("short", () => work(0.1));
-     watched("maya.db: SELECT 1", () => work(40));`,
+     startWatchdog();
+     for (let i = 0; i < 30; i++) watched("short", 1, () => work(0.1));
+     watched("maya.db: SELECT 1", 1, () => work(40));`,
   );
   const { signal, stderr } = spawnSync(process.execPath, [program]);
   expect(signal).toBe("SIGKILL");

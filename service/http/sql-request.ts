@@ -1,0 +1,28 @@
+/** What a desktop may ask of its records in SQL, and the finished JSON of the answer. */
+import { z } from "zod";
+import type { SqlProxy } from "../store/guard.ts";
+import { parseBody } from "./read.ts";
+
+export const LONGEST_SQL_REQUEST = 16 * 1024 * 1024;
+
+const value = z.union([z.string(), z.number(), z.boolean(), z.null()]);
+const statement = z.object({
+  sql: z.string().max(100_000),
+  args: z.array(value).max(32_766).default([]),
+});
+const request = z.union([
+  z.object({ batch: z.array(statement).max(1_000), mode: z.string().optional() }),
+  statement.extend({ format: z.literal("json").optional() }),
+]);
+
+/** A list comes piece by piece, everything else at once. */
+export function* answerSql(proxy: SqlProxy, body: Buffer): Generator<Uint8Array, void> {
+  const asked = parseBody(body, request);
+  if ("batch" in asked) yield json({ results: proxy.runBatch(asked.batch) });
+  else if (asked.format === "json") yield* proxy.runJson(asked);
+  else yield json(proxy.run(asked));
+}
+
+function json(reply: object): Buffer {
+  return Buffer.from(JSON.stringify(reply));
+}

@@ -1,0 +1,96 @@
+/**
+ * A worker of `sql-workers.ts`. It does one thing at a time, waiting included, and ends with the service that started
+ * it, or by its watchdog.
+ */
+import { readSync, statSync, writeSync } from "node:fs";
+import { guardSql, type SqlProxy, type TableAccess } from "../store/guard.ts";
+import { openSqlite } from "../store/sqlite.ts";
+import { startWatchdog } from "../store/watchdog.ts";
+import { refusalFor } from "./failure.ts";
+import { frame } from "./sql-frames.ts";
+import { answerSql } from "./sql-request.ts";
+
+interface OpenFile {
+  proxy: SqlProxy;
+  /** Another one means that the file was put back or replaced. */
+  inode: number;
+  close(): void;
+}
+
+/** Node makes the usual ones refuse to wait. */
+const PIPE = 3;
+const MOST_FILES = 4;
+const access = JSON.parse(process.argv[2] ?? "{}") as TableAccess;
+/** The least recently used first. */
+const files = new Map<string, OpenFile>();
+
+startWatchdog();
+for (;;) {
+  const path = readFrame()?.toString();
+  const body = readFrame();
+  if (path === undefined || body === undefined) break;
+  write(frame(1, Buffer.from(JSON.stringify(answer(path, body)))));
+}
+process.exit();
+
+/** Answers what went wrong, or null. */
+function answer(path: string, body: Buffer): object | null {
+  try {
+    for (const piece of answerSql(proxyOf(path), body)) write(frame(0, piece));
+    return null;
+  } catch (error) {
+    const { code, message } = refusalFor(error);
+    return { code, message };
+  }
+}
+
+function proxyOf(path: string): SqlProxy {
+  const inode = statSync(path).ino;
+  let file = files.get(path);
+  files.delete(path);
+  if (file?.inode !== inode) {
+    file?.close();
+    file = openFile(path, inode);
+  }
+  files.set(path, file);
+  for (const [other, { close }] of files) {
+    if (files.size <= MOST_FILES) break;
+    files.delete(other);
+    close();
+  }
+  return file.proxy;
+}
+
+function openFile(path: string, inode: number): OpenFile {
+  const connection = openSqlite(path, { patience: 5_000 });
+  const proxy = guardSql(path, connection, access);
+  const close = () => {
+    proxy.close();
+    connection.close();
+  };
+  return { proxy, inode, close };
+}
+
+function readFrame(): Buffer | undefined {
+  const head = read(5);
+  return head && read(head.readUInt32LE(1));
+}
+
+function read(length: number): Buffer | undefined {
+  const bytes = Buffer.alloc(length);
+  for (let done = 0; done < length; ) {
+    const count = readSync(PIPE, bytes, done, length - done, null);
+    if (count === 0) return undefined;
+    done += count;
+  }
+  return bytes;
+}
+
+function write(bytes: Uint8Array): void {
+  try {
+    for (let done = 0; done < bytes.length; ) done += writeSync(PIPE, bytes, done);
+  } catch {
+    // The service has ended.
+    process.exit();
+  }
+}

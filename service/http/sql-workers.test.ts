@@ -1,0 +1,66 @@
+import { expect, test } from "vitest";
+import { insert } from "../store/account.ts";
+import { testService } from "../testing.ts";
+
+const NUMBERS = JSON.stringify(Array.from({ length: 10_000 }, (_, i) => i));
+const ENDLESS = "(SELECT count(*) FROM json_each(?1) a, json_each(?1) b, json_each(?1) c)";
+
+/** On a shared service nobody is signed in before their address is confirmed. */
+async function sharedService() {
+  const service = testService({ ownComputer: false });
+  const signUp = async (email: string) => {
+    const login = { email, password: "correct horse" };
+    await service.call("POST", "/signup", login);
+    service.service.directory.run("UPDATE identities SET email_verified_at = created_at");
+    const { body } = await service.call<{ token: string; user: { id: string } }>(
+      "POST",
+      "/login",
+      login,
+    );
+    const call = service.as(body.token);
+    return {
+      account: service.service.account(body.user.id),
+      call,
+      sql: (sql: string, more = {}) => call("POST", "/internal/desktop-sql", { sql, ...more }),
+    };
+  };
+  return { maya: await signUp("maya@shop.test"), stranger: await signUp("stranger@shop.test") };
+}
+
+test("a worker answers as the service itself would", async () => {
+  const { maya } = await sharedService();
+  const notes = "é".repeat(1_000);
+  maya.account.write((tx) => {
+    for (let i = 0; i < 1_000; i++) insert(tx, "contacts", { first_name: `${i}`, notes });
+  });
+  const list = await maya.sql("SELECT json_object('notes', notes) FROM contacts", {
+    format: "json",
+  });
+  expect(list).toEqual({ status: 200, body: Array(1_000).fill({ notes }) });
+  const count = "SELECT count(*) AS n FROM contacts";
+  expect((await maya.sql(count)).body).toEqual({ columns: ["n"], rows: [[1_000]] });
+  expect(await maya.sql("SELECT * FROM jobs")).toMatchObject({
+    status: 400,
+    body: { error: "SQL_REFUSED", message: expect.stringContaining("jobs") },
+  });
+});
+
+test("endless statements end, and hold up nobody else meanwhile", async () => {
+  const { maya, stranger } = await sharedService();
+  const args = [NUMBERS];
+  await maya.sql("SELECT 1");
+  const endless = [
+    stranger.sql(`UPDATE settings SET value = ${ENDLESS}`, { args }),
+    ...Array.from({ length: 10 }, () => stranger.sql(`SELECT ${ENDLESS}`, { args })),
+  ];
+  const start = performance.now();
+  expect(await maya.sql("SELECT 1")).toMatchObject({ status: 200 });
+  expect(await maya.call("POST", "/contacts", { first_name: "Ada" })).toMatchObject({
+    status: 201,
+  });
+  expect(performance.now() - start).toBeLessThan(4_000);
+  expect(await endless[0]).toMatchObject({ status: 400, body: { error: "SQL_REFUSED" } });
+  expect(await stranger.call("POST", "/contacts", { first_name: "Ada" })).toMatchObject({
+    status: 201,
+  });
+});
