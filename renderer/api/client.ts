@@ -40,7 +40,7 @@ export const apiClient = wrapApiTree({
       remove: tags.removeFromCompany,
     }),
   },
-  deals,
+  deals: withFreshLists("deals", deals),
   contactStatuses,
   missedCallText,
   tags: {

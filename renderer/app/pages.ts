@@ -51,6 +51,7 @@ export const PAGES: readonly Page[] = [
   },
   {
     routes: ["/deals", "/deals/:id"],
+    load: async () => (await import("../deals/page.tsx")).DealsPage,
     title: "Deals",
     sidebar: { key: "deals", icon: Handshake, tile: "purple", place: "more" },
     jump: { label: "Deals pipeline", hint: "G P" },

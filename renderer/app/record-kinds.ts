@@ -99,7 +99,12 @@ export const RECORD_KINDS: readonly RecordKind[] = [
         note: value_cents ? formatCents(value_cents) : null,
       }));
     },
-    create: { label: "New deal…", icon: Handshake, hint: "D" },
+    create: {
+      label: "New deal…",
+      icon: Handshake,
+      hint: "D",
+      load: async () => (await import("../records/deal-form/dialog.tsx")).DealFormDialog,
+    },
   },
   {
     kind: "task",

@@ -13,10 +13,10 @@ export interface PickedRecord {
   detail?: string | null;
 }
 
-interface RecordPickerProps {
+interface RecordPickerProps<Found extends PickedRecord> {
   value: PickedRecord | null;
-  onChange: (record: PickedRecord | null) => void;
-  find: (text: string) => Promise<PickedRecord[]>;
+  onChange: (record: Found | null) => void;
+  find: (text: string) => Promise<Found[]>;
   /** Companies are squares, people circles. */
   square?: boolean;
   placeholder: string;
@@ -25,7 +25,7 @@ interface RecordPickerProps {
 
 const TYPING_PAUSE = 150;
 
-export function RecordPicker(props: RecordPickerProps) {
+export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProps<Found>) {
   const { value, onChange, find, square, placeholder, ...field } = props;
   const [text, setText] = useState("");
   const [open, setOpen] = useState(false);

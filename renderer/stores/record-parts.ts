@@ -1,15 +1,18 @@
 /**
- * What areas add to the pages of contacts and companies: tabs, buttons and figures. The table stands in
+ * What areas add to the pages of contacts and companies and to the drawer of a deal: tabs, buttons and figures. The table stands in
  * `app/record-parts.ts`, above all areas, and is handed down when the window opens.
  */
 import type { ComponentType } from "react";
 import type { Company } from "../../domain/api/companies.ts";
 import type { Contact } from "../../domain/api/contacts.ts";
+import type { Deal } from "../../domain/api/deals.ts";
 import type { IconType, TileColour } from "../ui/icon.tsx";
 
 /** Whose page it is. */
 export type PageRecord =
-  { kind: "contact"; contact: Contact } | { kind: "company"; company: Company };
+  | { kind: "contact"; contact: Contact }
+  | { kind: "company"; company: Company }
+  | { kind: "deal"; deal: Deal };
 
 export interface RecordPartProps {
   record: PageRecord;
@@ -20,12 +23,13 @@ export interface RecordPartProps {
 export type RecordPart = ComponentType<RecordPartProps>;
 
 interface Joined {
-  /** Only on this kind of page; on both without one. */
-  kind?: PageRecord["kind"];
+  id: string;
+  /** On which kinds of page. */
+  on: readonly PageRecord["kind"][];
 }
 
+/** In the drawer of a deal it is a section. */
 export interface JoinedTab extends Joined {
-  id: string;
   label: string;
   icon: IconType;
   tile: TileColour;
@@ -40,9 +44,9 @@ export interface JoinedTab extends Joined {
 export interface RecordParts {
   tabs: readonly JoinedTab[];
   /** Buttons of the head, from left to right. */
-  actions: readonly (Joined & { id: string; Button: RecordPart })[];
+  actions: readonly (Joined & { Button: RecordPart })[];
   /** Beside the figures of the page itself. */
-  figures: readonly (Joined & { id: string; Figure: RecordPart })[];
+  figures: readonly (Joined & { Figure: RecordPart })[];
 }
 
 let parts: RecordParts = { tabs: [], actions: [], figures: [] };
@@ -52,7 +56,7 @@ export const setRecordParts = (table: RecordParts): void => {
 };
 
 export function recordPartsFor(kind: PageRecord["kind"]): RecordParts {
-  const belongs = (part: Joined) => !part.kind || part.kind === kind;
+  const belongs = ({ on }: Joined) => on.includes(kind);
   return {
     tabs: parts.tabs.filter(belongs),
     actions: parts.actions.filter(belongs),

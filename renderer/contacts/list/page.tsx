@@ -166,10 +166,7 @@ export function ContactsPage() {
           nameWidth={NAME_WIDTH}
           renderName={nameCell}
           nameOf={contactFullName}
-          selected={selection.ids}
-          onSelectAt={selection.selectAt}
-          allSelected={selection.all}
-          onToggleAll={selection.toggleAll}
+          selection={selection}
           sortKey={sort.key}
           sortDir={sort.dir}
           onSort={sortBy}

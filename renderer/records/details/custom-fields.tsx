@@ -8,34 +8,39 @@ import { SelectInput, TextInput } from "../../ui/input.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { fieldOptions } from "../filter/model.ts";
 import { readCustomFieldValue } from "../own-fields.ts";
-import { RecordPanel } from "../page/panel.tsx";
+import { RecordPanel, SectionLabel } from "../page/panel.tsx";
 
 interface CustomFieldsPanelProps {
   entity: FieldEntity;
   record: { id: string; custom_field_values?: unknown };
   /** What was stored, by field key. */
   onSaved: (values: Record<string, string>) => void;
+  /** Under a label of its own instead of in a card. */
+  plain?: boolean;
 }
 
-export function CustomFieldsPanel({ entity, record, onSaved }: CustomFieldsPanelProps) {
+export function CustomFieldsPanel({ entity, record, onSaved, plain }: CustomFieldsPanelProps) {
   const fields = useLoad(() => apiClient.customFields.list(entity), [entity]);
   if (fields.state !== "there" || fields.value.length === 0) return null;
+  const rows = fields.value.map((field) => (
+    <CustomFieldValueRow
+      key={`${record.id} ${field.id}`}
+      field={field}
+      saved={textOf(readCustomFieldValue(record, field.field_key))}
+      onSave={async (value) => {
+        const stored = await apiClient.customFields.setValues(entity, record.id, {
+          [field.field_key]: value,
+        });
+        onSaved(stored);
+      }}
+    />
+  ));
+  if (!plain) return <RecordPanel title="Custom fields">{rows}</RecordPanel>;
   return (
-    <RecordPanel title="Custom fields">
-      {fields.value.map((field) => (
-        <CustomFieldValueRow
-          key={`${record.id} ${field.id}`}
-          field={field}
-          saved={textOf(readCustomFieldValue(record, field.field_key))}
-          onSave={async (value) => {
-            const stored = await apiClient.customFields.setValues(entity, record.id, {
-              [field.field_key]: value,
-            });
-            onSaved(stored);
-          }}
-        />
-      ))}
-    </RecordPanel>
+    <section>
+      <SectionLabel>Custom fields</SectionLabel>
+      {rows}
+    </section>
   );
 }
 

@@ -1,5 +1,12 @@
 /** State of a page that is there again when the user comes back to it. */
-import { type Dispatch, type SetStateAction, useEffect, useState } from "react";
+import {
+  type Dispatch,
+  type RefObject,
+  type SetStateAction,
+  useEffect,
+  useRef,
+  useState,
+} from "react";
 import { useLocation } from "react-router";
 import { whenSessionEnds } from "../../api/this-session.ts";
 
@@ -20,4 +27,18 @@ export function useKeptState<Value>(
     kept.set(place, value);
   }, [place, value]);
   return [value, setValue];
+}
+
+/** The same for what is shown without drawing anew, such as how far a list was scrolled. */
+export function useKeptRef<Value>(name: string, first: Value): RefObject<Value> {
+  const { key } = useLocation();
+  const place = `${key} ${name}`;
+  const ref = useRef<Value>(kept.has(place) ? (kept.get(place) as Value) : first);
+  useEffect(
+    () => () => {
+      kept.set(place, ref.current);
+    },
+    [place],
+  );
+  return ref;
 }

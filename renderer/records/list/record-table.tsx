@@ -8,6 +8,8 @@ import { Checkbox } from "../../ui/choice.tsx";
 import { classes } from "../../ui/classes.ts";
 import { useContextMenu } from "../../ui/context-menu.tsx";
 import type { MenuItem } from "../../ui/menu.tsx";
+import { useKeptRef } from "./kept-state.ts";
+import type { Selection } from "./selection.ts";
 import {
   ariaSort,
   type ColumnHead,
@@ -32,10 +34,8 @@ interface RecordTableProps<Row extends { id: string }> extends Sorting {
   renderName: (row: Row) => ReactNode;
   /** The words by which a row's box is known. */
   nameOf: (row: Row) => string;
-  selected: ReadonlySet<string>;
-  onSelectAt: (index: number, shift: boolean) => void;
-  allSelected: boolean;
-  onToggleAll: () => void;
+  /** Without one, rows have no boxes to tick. */
+  selection?: Selection;
   onRowClick?: (row: Row) => void;
   rowMenu?: (row: Row) => readonly MenuItem[];
   onReorderColumn?: (dragged: string, target: string) => void;
@@ -46,15 +46,18 @@ const ROW_HEIGHT = 40;
 const OVERSCAN = 12;
 
 export function RecordTable<Row extends { id: string }>(props: RecordTableProps<Row>) {
-  const { rows, columns, nameLabel = "Name", nameWidth, selected, allSelected } = props;
+  const { rows, columns, nameLabel = "Name", nameWidth, selection } = props;
+  const boxWidth = selection ? CHECKBOX_COLUMN_WIDTH : 0;
   const { sortKey, sortDir, onSort } = props;
   const sorting = { sortKey, sortDir, onSort };
   const scroller = useRef<HTMLDivElement>(null);
+  const scrolled = useKeptRef("scrolled", 0);
   const virtual = useVirtualizer({
     count: rows.length,
     getScrollElement: () => scroller.current,
     estimateSize: () => ROW_HEIGHT,
     overscan: OVERSCAN,
+    initialOffset: scrolled.current,
     scrollPaddingStart: 32,
   });
   const { openMenu, menu } = useContextMenu();
@@ -62,7 +65,7 @@ export function RecordTable<Row extends { id: string }>(props: RecordTableProps<
   const latest = useRef(props);
   latest.current = props;
   const [actions] = useState<RowActions>(() => ({
-    select: (index, shift) => latest.current.onSelectAt(index, shift),
+    select: (index, shift) => latest.current.selection?.selectAt(index, shift),
     open: (row) => latest.current.onRowClick?.(row as Row),
     menu: (event, row) => openMenu(event, latest.current.rowMenu?.(row as Row) ?? []),
   }));
@@ -70,10 +73,7 @@ export function RecordTable<Row extends { id: string }>(props: RecordTableProps<
   const drawn = virtual.getVirtualItems();
   const before = drawn[0]?.start ?? 0;
   const after = virtual.getTotalSize() - (drawn.at(-1)?.end ?? 0);
-  const width = columns.reduce(
-    (sum, column) => sum + column.width,
-    CHECKBOX_COLUMN_WIDTH + nameWidth,
-  );
+  const width = columns.reduce((sum, column) => sum + column.width, boxWidth + nameWidth);
 
   function moveByArrows(event: KeyboardEvent) {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
@@ -92,7 +92,13 @@ export function RecordTable<Row extends { id: string }>(props: RecordTableProps<
   }
 
   return (
-    <div ref={scroller} className="min-h-0 flex-1 overflow-auto border-line border-t">
+    <div
+      ref={scroller}
+      onScroll={({ currentTarget }) => {
+        scrolled.current = currentTarget.scrollTop;
+      }}
+      className="min-h-0 flex-1 overflow-auto border-line border-t"
+    >
       <table
         aria-label={props.label}
         aria-rowcount={rows.length + 1}
@@ -100,7 +106,7 @@ export function RecordTable<Row extends { id: string }>(props: RecordTableProps<
         className="w-full table-fixed border-separate border-spacing-0 text-left"
       >
         <colgroup>
-          <col style={{ width: CHECKBOX_COLUMN_WIDTH }} />
+          {selection && <col style={{ width: boxWidth }} />}
           <col style={{ width: nameWidth }} />
           {columns.map(({ key, width }) => (
             <col key={key} style={{ width }} />
@@ -110,22 +116,31 @@ export function RecordTable<Row extends { id: string }>(props: RecordTableProps<
         </colgroup>
         <thead className="sticky top-0 z-20">
           <tr aria-rowindex={1}>
-            <th
-              className={classes(HEAD_CELL_CLASS, "sticky left-0 z-10 pr-0! pl-(--content-inset)!")}
-            >
-              <Checkbox
-                data-select-all
-                aria-label="Select all"
-                checked={allSelected}
-                indeterminate={!allSelected && selected.size > 0}
-                onChange={props.onToggleAll}
-                className="align-middle"
-              />
-            </th>
+            {selection && (
+              <th
+                className={classes(
+                  HEAD_CELL_CLASS,
+                  "sticky left-0 z-10 pr-0! pl-(--content-inset)!",
+                )}
+              >
+                <Checkbox
+                  data-select-all
+                  aria-label="Select all"
+                  checked={selection.all}
+                  indeterminate={!selection.all && selection.ids.size > 0}
+                  onChange={selection.toggleAll}
+                  className="align-middle"
+                />
+              </th>
+            )}
             <th
               aria-sort={ariaSort(sorting, "name")}
-              style={{ left: CHECKBOX_COLUMN_WIDTH }}
-              className={classes(HEAD_CELL_CLASS, "sticky z-10")}
+              style={{ left: boxWidth }}
+              className={classes(
+                HEAD_CELL_CLASS,
+                "sticky z-10",
+                !selection && "pl-(--content-inset)!",
+              )}
             >
               <SortHeaderLabel
                 head={{ key: "name", label: nameLabel, sortable: true }}
@@ -149,7 +164,8 @@ export function RecordTable<Row extends { id: string }>(props: RecordTableProps<
                   columns={columns as readonly TableColumn<never>[]}
                   renderName={props.renderName as (row: never) => ReactNode}
                   name={props.nameOf(row)}
-                  selected={selected.has(row.id)}
+                  ticks={selection !== undefined}
+                  selected={selection?.ids.has(row.id) ?? false}
                   opens={Boolean(props.onRowClick)}
                   actions={actions}
                 />
@@ -184,22 +200,24 @@ interface TableRowProps {
   columns: readonly TableColumn<never>[];
   renderName: (row: never) => ReactNode;
   name: string;
+  /** Whether it has a box. */
+  ticks: boolean;
   selected: boolean;
   opens: boolean;
   actions: RowActions;
 }
 
 const TableRow = memo(function TableRow(props: TableRowProps) {
-  const { index, columns, renderName, name, selected, opens, actions } = props;
+  const { index, columns, renderName, name, ticks, selected, opens, actions } = props;
   const row = props.row as never;
   return (
     <tr
       aria-rowindex={index + HEADING_ROWS}
       aria-selected={selected}
       onClick={(event) => {
-        const ticks = (event.target as Element).closest("[data-tick]");
+        const isTick = (event.target as Element).closest("[data-tick]");
         // A link in the row has led there already.
-        if (!ticks && !event.defaultPrevented) actions.open(row);
+        if (!isTick && !event.defaultPrevented) actions.open(row);
       }}
       onContextMenu={(event) => actions.menu(event, row)}
       className={classes(
@@ -208,21 +226,26 @@ const TableRow = memo(function TableRow(props: TableRowProps) {
         opens && "cursor-pointer",
       )}
     >
+      {ticks && (
+        <td
+          data-tick
+          className="sticky left-0 z-10 cursor-default select-none border-line border-b pl-(--content-inset) [background:inherit]"
+        >
+          <Checkbox
+            aria-label={`Select ${name}`}
+            checked={selected}
+            onClick={(event) => actions.select(index, event.shiftKey)}
+            onChange={() => {}}
+            className="align-middle"
+          />
+        </td>
+      )}
       <td
-        data-tick
-        className="sticky left-0 z-10 cursor-default select-none border-line border-b bg-inherit pl-(--content-inset) [background:inherit]"
-      >
-        <Checkbox
-          aria-label={`Select ${name}`}
-          checked={selected}
-          onClick={(event) => actions.select(index, event.shiftKey)}
-          onChange={() => {}}
-          className="align-middle"
-        />
-      </td>
-      <td
-        style={{ left: CHECKBOX_COLUMN_WIDTH }}
-        className="sticky z-10 truncate border-line border-b px-3 font-semibold [background:inherit]"
+        style={{ left: ticks ? CHECKBOX_COLUMN_WIDTH : 0 }}
+        className={classes(
+          "sticky z-10 truncate border-line border-b px-3 font-semibold [background:inherit]",
+          !ticks && "pl-(--content-inset)!",
+        )}
       >
         {renderName(row)}
       </td>

@@ -1,0 +1,114 @@
+/** One deal beside the board: where it stands, whom it is for, and what was said and done. */
+import type { Deal, DealStageRecord, PipelineRecord } from "../../../domain/api/deals.ts";
+import { apiClient } from "../../api/client.ts";
+import { CustomFieldsPanel } from "../../records/details/custom-fields.tsx";
+import { withCustomFieldValues } from "../../records/own-fields.ts";
+import { useJoinedParts } from "../../records/page/joined.tsx";
+import { SectionLabel } from "../../records/page/panel.tsx";
+import { shortDate } from "../../records/panels/dates.ts";
+import { NotesPanel } from "../../records/panels/notes-panel.tsx";
+import { useNotes } from "../../records/panels/use-notes.ts";
+import { PrimaryButton } from "../../ui/button.tsx";
+import { formatCents } from "../../ui/money.ts";
+import { useLoad } from "../../ui/use-load.ts";
+import { DealActivity } from "./activity.tsx";
+import { DrawerHead } from "./head.tsx";
+import { LinkedContact } from "./linked-contact.tsx";
+import { LostReason } from "./lost.tsx";
+import { SideDrawer } from "./side-drawer.tsx";
+import { StageBar } from "./stage-bar.tsx";
+import { DealTags } from "./tags.tsx";
+
+interface DealDrawerProps {
+  deal: Deal;
+  stages: readonly DealStageRecord[];
+  pipelines: readonly PipelineRecord[];
+  onClose: () => void;
+  onMove: (deal: Deal, stage: DealStageRecord) => void;
+  /** Shows the deal as it is now. */
+  onUpdate: (deal: Deal) => void;
+}
+
+export function DealDrawer(props: DealDrawerProps) {
+  const { deal, stages, pipelines, onClose, onMove, onUpdate } = props;
+  const own = stages.find(({ id }) => id === deal.stage_id)?.pipeline_id;
+  const bar = pipelines.length > 1 ? stages.filter((stage) => stage.pipeline_id === own) : stages;
+  const won = bar.find(({ is_won }) => is_won);
+  const joined = useJoinedParts({ kind: "deal", deal }, deal.id, () => {});
+
+  return (
+    <SideDrawer label={deal.title} onClose={onClose}>
+      <DrawerHead deal={deal} onClose={onClose} onUpdate={onUpdate} />
+      <div className="flex min-h-0 flex-1 flex-col gap-5 overflow-y-auto px-6 pb-6">
+        <div>
+          <h1 className="mb-2 text-title">{deal.title}</h1>
+          <DealTags deal={deal} onUpdate={onUpdate} />
+        </div>
+        <dl className="grid grid-cols-2">
+          <Figure label="Value" value={deal.value_cents ? formatCents(deal.value_cents) : "—"} />
+          <Figure label="Close date" value={shortDate(deal.close_date) || "—"} />
+        </dl>
+        <StageBar
+          deal={deal}
+          bar={bar}
+          stages={stages}
+          pipeline={pipelines.find(({ id }) => id === own) ?? null}
+          pipelines={pipelines}
+          onMove={onMove}
+        />
+        {deal.is_lost === 1 && <LostReason deal={deal} onUpdate={onUpdate} />}
+        {deal.contact_id && <LinkedContact key={deal.contact_id} id={deal.contact_id} />}
+        <CustomFieldsPanel
+          plain
+          entity="deal"
+          record={deal}
+          onSaved={(values) => onUpdate(withCustomFieldValues(deal, values))}
+        />
+        {joined.tabs.map(({ id, label, panel }) => (
+          <section key={id}>
+            <SectionLabel>{label}</SectionLabel>
+            {panel}
+          </section>
+        ))}
+        <DealHistory key={deal.id} id={deal.id} />
+      </div>
+      <footer className="flex shrink-0 items-center gap-2 border-line border-t px-6 py-3">
+        {joined.actions}
+        {deal.is_won === 0 && won && (
+          <PrimaryButton type="button" className="ml-auto" onClick={() => onMove(deal, won)}>
+            Mark won
+          </PrimaryButton>
+        )}
+      </footer>
+    </SideDrawer>
+  );
+}
+
+const Figure = ({ label, value }: { label: string; value: string }) => (
+  <div className="border-line not-first:border-l not-first:pl-5">
+    <dt className="text-second text-small">{label}</dt>
+    <dd className="font-semibold text-[21px] leading-7">{value}</dd>
+  </div>
+);
+
+/** Another deal has another history: nothing of the former one may show. */
+function DealHistory({ id }: { id: string }) {
+  const load = useLoad(() => apiClient.notes.list({ dealId: id }), [id]);
+  const change = load.state === "there" ? load.change : () => {};
+  const notes = useNotes(load.state === "there" ? load.value : [], { deal_id: id }, change);
+  return (
+    <>
+      <section>
+        <SectionLabel>Notes</SectionLabel>
+        {load.state === "failed" ? (
+          <p className="text-danger">{load.error}</p>
+        ) : load.state === "loading" ? (
+          <p className="text-muted">Loading…</p>
+        ) : (
+          <NotesPanel notes={notes} />
+        )}
+      </section>
+      <DealActivity id={id} />
+    </>
+  );
+}

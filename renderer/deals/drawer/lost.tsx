@@ -1,0 +1,32 @@
+/** Why a deal was lost, and the way to say it later. */
+import { toast } from "sonner";
+import type { Deal } from "../../../domain/api/deals.ts";
+import { apiClient } from "../../api/client.ts";
+import { askLostReason } from "../lost-reason.tsx";
+
+interface LostReasonProps {
+  deal: Deal;
+  onUpdate: (deal: Deal) => void;
+}
+
+export function LostReason({ deal, onUpdate }: LostReasonProps) {
+  async function edit() {
+    const reason = await askLostReason(deal.lost_reason ?? "");
+    if (reason === null) return;
+    try {
+      const saved = await apiClient.deals.update(deal.id, { lost_reason: reason || null });
+      if (saved) onUpdate(saved);
+    } catch {
+      toast.error("Could not save the reason.");
+    }
+  }
+  return (
+    <p className="flex items-baseline gap-2">
+      <span className="text-second text-small">Lost because</span>
+      {deal.lost_reason || <span className="text-muted">No reason given</span>}
+      <button type="button" onClick={edit} className="text-second text-small hover:underline">
+        {deal.lost_reason ? "Edit" : "Add"}
+      </button>
+    </p>
+  );
+}

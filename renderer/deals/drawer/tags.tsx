@@ -1,0 +1,43 @@
+/** A deal's tags, with its stage and company beside them. */
+import { toast } from "sonner";
+import type { Deal } from "../../../domain/api/deals.ts";
+import type { RecordTag } from "../../../domain/api/tags.ts";
+import { apiClient } from "../../api/client.ts";
+import { ContactStatusBadge } from "../../records/list/cells.tsx";
+import { TagRow } from "../../records/tag-row.tsx";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+
+interface DealTagsProps {
+  deal: Deal;
+  onUpdate: (deal: Deal) => void;
+}
+
+export function DealTags({ deal, onUpdate }: DealTagsProps) {
+  const { id, tags, stage_name, stage_color, company_name } = deal;
+
+  async function change(next: RecordTag[]) {
+    onUpdate({ ...deal, tags: next });
+    const has = (list: readonly RecordTag[], tag: RecordTag) =>
+      list.some((one) => one.id === tag.id);
+    try {
+      for (const tag of next) if (!has(tags, tag)) await apiClient.tags.addToDeal(id, tag.id);
+      for (const tag of tags) if (!has(next, tag)) await apiClient.tags.removeFromDeal(id, tag.id);
+    } catch (failure) {
+      onUpdate(deal);
+      toast.error(cleanErrorMessage(failure, "Could not save tags"));
+    }
+  }
+
+  return (
+    <div className="flex flex-wrap items-center gap-1.5">
+      <TagRow tags={tags} onChange={change} />
+      <span className="mx-1 h-4 border-edge border-l" />
+      {stage_name && <ContactStatusBadge pill status={{ name: stage_name, color: stage_color }} />}
+      {company_name && (
+        <span className="inline-flex h-5.5 items-center rounded-full bg-fill px-2.5 font-medium text-second text-small">
+          {company_name}
+        </span>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,54 @@
+/** By what the deals are narrowed, and how a saved view and the route keep it. */
+import type { Deal } from "../../domain/api/deals.ts";
+import type { RecordFilter } from "../records/filter/model.ts";
+import type { ViewFilter } from "../records/list/saved-views.ts";
+import { isOpen } from "../records/pipelines.ts";
+
+export interface DealFilter extends RecordFilter {
+  query: string;
+  status: DealStatus;
+}
+
+export const DEAL_STATUSES = {
+  all: { label: "All", has: () => true },
+  open: { label: "Open", has: isOpen },
+  won: { label: "Won", has: (deal: Deal) => deal.is_won === 1 },
+  lost: { label: "Lost", has: (deal: Deal) => deal.is_lost === 1 },
+  hot: { label: "Hot", has: isHot },
+};
+export type DealStatus = keyof typeof DEAL_STATUSES;
+
+export function isHot({ tags }: Pick<Deal, "tags">): boolean {
+  return tags.some(({ name }) => name === "hot" || name === "priority");
+}
+
+const isStatus = (text: string | undefined): text is DealStatus =>
+  text !== undefined && Object.hasOwn(DEAL_STATUSES, text);
+
+export const dealFilter = {
+  read: ({ query, status, conditions }: ViewFilter): DealFilter => ({
+    query,
+    status: isStatus(status) ? status : "all",
+    ...(conditions && { conditions }),
+  }),
+  /** Links from the home screen name these two. */
+  fromRoute(query: URLSearchParams): Partial<DealFilter> {
+    const status = query.get("status");
+    return status === "open" || status === "won" ? { status } : {};
+  },
+  textOf: ({ query, status, conditions = [] }: DealFilter) =>
+    JSON.stringify({ query, status, conditions }),
+};
+
+export const isFiltered = ({ query, status, conditions }: DealFilter): boolean =>
+  query.trim() !== "" || status !== "all" || conditions !== undefined;
+
+/** Title, contact and company are searched; the status narrows too. */
+export function dealMatcher({ query, status }: DealFilter): (deal: Deal) => boolean {
+  const sought = query.trim().toLowerCase();
+  return (deal) => {
+    if (!DEAL_STATUSES[status].has(deal)) return false;
+    const { title, contact_name, company_name } = deal;
+    return [title, contact_name, company_name].some((text) => text?.toLowerCase().includes(sought));
+  };
+}

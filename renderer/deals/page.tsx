@@ -1,0 +1,198 @@
+/** The pipeline: its deals on a board or in a table, and one of them in the drawer. */
+import { Handshake, Kanban, Plus, Table2, Upload } from "lucide-react";
+import { useCallback, useState } from "react";
+import { useNavigate, useParams } from "react-router";
+import type { Deal } from "../../domain/api/deals.ts";
+import { DealFormDialog } from "../records/deal-form/dialog.tsx";
+import { ActiveFilterChips } from "../records/filter/active-chips.tsx";
+import { FilterBuilder } from "../records/filter/builder.tsx";
+import { useFilterFields } from "../records/filter/use-filter-fields.ts";
+import { ListPrimaryAction, ToolbarButton } from "../records/list/buttons.tsx";
+import { ListBody } from "../records/list/list-body.tsx";
+import { ChipDivider, ListPage, ListPageHeader } from "../records/list/page-frame.tsx";
+import { SavedViewsBar } from "../records/list/saved-views-bar.tsx";
+import { useViewCounts } from "../records/list/view-counts.ts";
+import { EmptyState } from "../records/page-states.tsx";
+import { useAppStore } from "../stores/app.ts";
+import { SegmentedControl } from "../ui/choice.tsx";
+import { useContextMenu } from "../ui/context-menu.tsx";
+import { FilterChip } from "../ui/pill.tsx";
+import { DealsBoard } from "./board/board.tsx";
+import { DealDrawer } from "./drawer/drawer.tsx";
+import { DEAL_STATUSES, type DealFilter, type DealStatus, isFiltered } from "./filter.ts";
+import { useDealMenu } from "./menu.ts";
+import { SummaryStrip } from "./summary.tsx";
+import { DealsTable } from "./table.tsx";
+import { usePipelineDeals } from "./use-pipeline-deals.ts";
+
+const VIEW = "hv_deals_view";
+type ViewMode = "kanban" | "list";
+
+const UNFILTERED: DealFilter = { query: "", status: "all" };
+
+/** Where a new deal begins; null while none is made. */
+type NewDeal = { stageId?: string } | null;
+
+export function DealsPage() {
+  const { id: routeId } = useParams();
+  const navigate = useNavigate();
+  const filterFields = useFilterFields("deal");
+  const { fields } = filterFields;
+  const page = usePipelineDeals(fields);
+  const { view, list, deals, shown, stages, pipelines, pipeline } = page;
+  const { filter, setFilter } = view;
+  const countFor = useViewCounts(view.views, deals, fields);
+  const [mode, setMode] = useState<ViewMode>(() =>
+    localStorage.getItem(VIEW) === "list" ? "list" : "kanban",
+  );
+  const [openId, setOpenId] = useState<string | null>(null);
+  const [adding, setAdding] = useState<NewDeal>(null);
+  const { openMenu, menu } = useContextMenu();
+
+  const open = useCallback(({ id }: Deal) => setOpenId(id), []);
+  const menuOf = useDealMenu(open);
+  const shownId = openId ?? routeId;
+  const openDeal = deals.find(({ id }) => id === shownId);
+  const refreshBadges = () => void useAppStore.getState().refreshBadges();
+
+  function closeDrawer() {
+    setOpenId(null);
+    if (routeId) navigate("/deals", { replace: true });
+  }
+  function show(next: ViewMode) {
+    localStorage.setItem(VIEW, next);
+    setMode(next);
+  }
+
+  const some = `${shown.length.toLocaleString()} of ${deals.length.toLocaleString()}`;
+  return (
+    <ListPage>
+      <ListPageHeader
+        title="Deals"
+        count={shown.length === deals.length ? deals.length : some}
+        countLabel={list.refreshing && <span className="animate-late"> · loading…</span>}
+        search={{
+          value: filter.query,
+          onChange: (query) => setFilter({ ...filter, query }),
+          placeholder: "Search deals…",
+        }}
+        actions={
+          <>
+            <SegmentedControl
+              aria-label="View"
+              value={mode}
+              onChange={show}
+              options={[
+                { value: "kanban", label: "Board", icon: Kanban },
+                { value: "list", label: "Table", icon: Table2 },
+              ]}
+            />
+            <FilterBuilder
+              entity="deal"
+              filterFields={filterFields}
+              value={filter}
+              onChange={setFilter}
+            />
+            <ToolbarButton icon={Upload} onClick={() => navigate("/import/deals")}>
+              Import
+            </ToolbarButton>
+            <ListPrimaryAction data-new-action icon={Plus} onClick={() => setAdding({})}>
+              New deal
+            </ListPrimaryAction>
+          </>
+        }
+        phoneActions={
+          <ListPrimaryAction icon={Plus} onClick={() => setAdding({})}>
+            New deal
+          </ListPrimaryAction>
+        }
+        chips={
+          <>
+            {Object.entries(DEAL_STATUSES).map(([status, { label, has }]) => (
+              <FilterChip
+                key={status}
+                label={label}
+                count={deals.filter(has).length}
+                active={status === filter.status}
+                onClick={() => setFilter({ ...filter, status: status as DealStatus })}
+              />
+            ))}
+            {(view.views.length > 0 || isFiltered(filter)) && (
+              <>
+                <ChipDivider />
+                <SavedViewsBar
+                  allLabel="No view"
+                  allCount={deals.length}
+                  views={view.views}
+                  countFor={countFor}
+                  activeId={view.activeId}
+                  onPick={view.pick}
+                  canSave={isFiltered(filter) && view.isChanged}
+                  onSave={view.save}
+                  onDeleted={view.reload}
+                />
+              </>
+            )}
+          </>
+        }
+      />
+      <SummaryStrip
+        deals={deals}
+        shown={shown}
+        stages={stages}
+        pipelines={pipelines}
+        pipeline={pipeline}
+        onPipeline={page.choosePipeline}
+      />
+      <ActiveFilterChips fields={fields} value={filter} onChange={setFilter} />
+      <ListBody
+        noun="deals"
+        list={{ ...list, rows: deals }}
+        shown={shown.length}
+        onClearFilters={() => view.leave(UNFILTERED)}
+        empty={
+          <EmptyState
+            variant="plain"
+            icon={Handshake}
+            title="No deals yet."
+            hint="A deal is a piece of work you are trying to win, moving through the stages of your pipeline. Rename the stages any time in Settings."
+            actionLabel="New deal"
+            onAction={() => setAdding({})}
+          />
+        }
+      >
+        {mode === "kanban" ? (
+          <DealsBoard
+            stages={stages}
+            deals={shown}
+            openId={shownId}
+            onOpen={open}
+            onAdd={(stageId) => setAdding({ stageId })}
+            onMenu={(event, deal) => openMenu(event, menuOf(deal))}
+            onMove={page.move}
+          />
+        ) : (
+          <DealsTable deals={shown} onOpen={open} menu={menuOf} />
+        )}
+      </ListBody>
+      {menu}
+      {openDeal && (
+        <DealDrawer
+          deal={openDeal}
+          stages={page.allStages}
+          pipelines={pipelines}
+          onClose={closeDrawer}
+          onMove={page.move}
+          onUpdate={page.stored}
+        />
+      )}
+      <DealFormDialog
+        open={adding !== null}
+        initialStageId={adding?.stageId}
+        pipelineId={pipelines.length > 1 ? pipeline?.id : undefined}
+        onClose={() => setAdding(null)}
+        onSaved={refreshBadges}
+      />
+    </ListPage>
+  );
+}

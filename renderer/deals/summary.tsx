@@ -1,0 +1,110 @@
+/** What the pipeline is worth, above its board. */
+import { startOfMonth } from "date-fns";
+import { ChevronDown } from "lucide-react";
+import type { ReactNode } from "react";
+import type { Deal, DealStageRecord, PipelineRecord } from "../../domain/api/deals.ts";
+import { isOpen, weightedOpenValue } from "../records/pipelines.ts";
+import { classes } from "../ui/classes.ts";
+import { Menu } from "../ui/menu.tsx";
+import { formatCents } from "../ui/money.ts";
+
+interface SummaryStripProps {
+  /** All of the pipeline. */
+  deals: readonly Deal[];
+  /** Those that the filters leave. */
+  shown: readonly Deal[];
+  stages: readonly DealStageRecord[];
+  pipelines: readonly PipelineRecord[];
+  pipeline: PipelineRecord | null;
+  onPipeline: (id: string) => void;
+}
+
+export function SummaryStrip(props: SummaryStripProps) {
+  const { deals, shown, stages, pipelines, pipeline, onPipeline } = props;
+  const weighted = weightedOpenValue(shown, stages);
+  return (
+    <section
+      aria-label="Figures"
+      className="flex h-10 shrink-0 items-center gap-4.5 overflow-x-auto whitespace-nowrap border-line border-t px-(--content-inset) [scrollbar-width:none] [&>*+*]:border-edge [&>*+*]:border-l [&>*+*]:pl-4.5"
+    >
+      {pipeline && pipelines.length > 1 && (
+        <span className="flex gap-2">
+          <span className="text-second">Pipeline</span>
+          <PipelineChoice pipelines={pipelines} value={pipeline} onChange={onPipeline} />
+        </span>
+      )}
+      <SummaryStat label="Open" value={formatCents(worthOf(shown.filter(isOpen)))} />
+      {weighted !== null && (
+        <SummaryStat
+          label="Weighted"
+          value={formatCents(weighted)}
+          title="Each open deal's value times its stage's chance of winning (set in Settings → Deal stages)"
+        />
+      )}
+      <SummaryStat label="Won this month" value={formatCents(wonThisMonth(deals))} tone="success" />
+      <SummaryStat label="Avg. cycle" value={averageCycle(deals)} />
+    </section>
+  );
+}
+
+interface PipelineChoiceProps {
+  pipelines: readonly PipelineRecord[];
+  value: PipelineRecord;
+  onChange: (id: string) => void;
+}
+
+/** Plain words that open the list of pipelines. */
+export const PipelineChoice = ({ pipelines, value, onChange }: PipelineChoiceProps) => (
+  <Menu
+    trigger={
+      <button
+        type="button"
+        aria-label={`Pipeline: ${value.name}`}
+        className="flex items-center gap-1 rounded-sm font-medium hover:text-accent-ink"
+      >
+        {value.name}
+        <ChevronDown size={12} />
+      </button>
+    }
+    items={pipelines.map(({ id, name }) => ({
+      label: name,
+      checked: id === value.id,
+      onClick: () => onChange(id),
+    }))}
+  />
+);
+
+interface SummaryStatProps {
+  label: string;
+  value: ReactNode;
+  title?: string;
+  tone?: "success";
+}
+
+const SummaryStat = ({ label, value, title, tone }: SummaryStatProps) => (
+  <span title={title} className="flex gap-2">
+    <span className="text-second">{label}</span>
+    <span className={classes("font-semibold", tone && "text-success")}>{value}</span>
+  </span>
+);
+
+const worthOf = (deals: readonly Deal[]) =>
+  deals.reduce((sum, { value_cents }) => sum + value_cents, 0);
+
+export function wonThisMonth(deals: readonly Deal[], now = new Date()): number {
+  const start = startOfMonth(now).getTime();
+  return worthOf(
+    deals.filter((deal) => deal.is_won && Date.parse(deal.won_at ?? deal.updated_at) >= start),
+  );
+}
+
+const DAY = 24 * 60 * 60_000;
+
+/** From a deal's first day to its last, over those that ended. */
+export function averageCycle(deals: readonly Deal[]): string {
+  const days = deals
+    .filter((deal) => !isOpen(deal))
+    .map((deal) => (Date.parse(deal.updated_at) - Date.parse(deal.created_at)) / DAY);
+  if (days.length === 0) return "—";
+  return `${Math.round(days.reduce((sum, day) => sum + day) / days.length)}d`;
+}

@@ -1,0 +1,114 @@
+/** The same deals as a table. */
+import { useMemo, useState } from "react";
+import type { Deal } from "../../domain/api/deals.ts";
+import { TextCell } from "../records/list/cells.tsx";
+import { RecordTable, type TableColumn } from "../records/list/record-table.tsx";
+import type { SortDirection } from "../records/own-fields.ts";
+import { longDate } from "../records/panels/dates.ts";
+import type { MenuItem } from "../ui/menu.tsx";
+import { formatCents } from "../ui/money.ts";
+import { ColourDot } from "../ui/pill.tsx";
+
+type Sorted = TableColumn<Deal> & {
+  /** By what it sorts. */
+  of: (deal: Deal) => string | number;
+  first: SortDirection;
+};
+
+const text = (value: string | null) => value?.toLowerCase() ?? "";
+
+const DEAL_COLUMNS: Sorted[] = [
+  {
+    key: "contact",
+    label: "Contact",
+    width: 200,
+    of: (deal) => text(deal.contact_name),
+    first: "asc",
+    render: ({ contact_name }) => <TextCell>{contact_name}</TextCell>,
+  },
+  {
+    key: "stage",
+    label: "Stage",
+    width: 170,
+    of: (deal) => text(deal.stage_name),
+    first: "asc",
+    render: ({ stage_name, stage_color }) => (
+      <TextCell>
+        {stage_name && (
+          <span className="inline-flex items-center gap-2">
+            <ColourDot color={stage_color ?? "var(--muted)"} />
+            {stage_name}
+          </span>
+        )}
+      </TextCell>
+    ),
+  },
+  {
+    key: "value",
+    label: "Value",
+    width: 130,
+    align: "right",
+    of: (deal) => deal.value_cents,
+    first: "desc",
+    render: ({ value_cents }) => formatCents(value_cents),
+  },
+  {
+    key: "close",
+    label: "Expected close",
+    width: 150,
+    of: (deal) => deal.close_date ?? "",
+    first: "asc",
+    render: ({ close_date }) => <TextCell muted>{longDate(close_date)}</TextCell>,
+  },
+  {
+    key: "created",
+    label: "Created",
+    width: 150,
+    of: (deal) => deal.created_at,
+    first: "desc",
+    render: ({ created_at }) => <TextCell muted>{longDate(created_at)}</TextCell>,
+  },
+];
+const COLUMNS = DEAL_COLUMNS.map((column) => ({ ...column, sortable: true }));
+
+interface DealsTableProps {
+  deals: readonly Deal[];
+  onOpen: (deal: Deal) => void;
+  menu: (deal: Deal) => readonly MenuItem[];
+}
+
+export function DealsTable({ deals, onOpen, menu }: DealsTableProps) {
+  const [sort, setSort] = useState<{ key: string; dir: SortDirection }>({
+    key: "created",
+    dir: "desc",
+  });
+  const rows = useMemo(() => sorted(deals, sort.key, sort.dir), [deals, sort]);
+  return (
+    <RecordTable
+      label="Deals"
+      rows={rows}
+      columns={COLUMNS}
+      nameWidth={320}
+      renderName={({ title }) => title}
+      nameOf={({ title }) => title}
+      sortKey={sort.key}
+      sortDir={sort.dir}
+      onSort={(key) => {
+        const first = COLUMNS.find((column) => column.key === key)?.first ?? "asc";
+        const flipped = sort.dir === "asc" ? "desc" : "asc";
+        setSort({ key, dir: key === sort.key ? flipped : first });
+      }}
+      onRowClick={onOpen}
+      rowMenu={menu}
+    />
+  );
+}
+
+function sorted(deals: readonly Deal[], key: string, dir: SortDirection): Deal[] {
+  const of = COLUMNS.find((column) => column.key === key)?.of ?? ((deal) => text(deal.title));
+  const sign = dir === "asc" ? 1 : -1;
+  return deals.toSorted((a, b) => {
+    const [one, other] = [of(a), of(b)];
+    return one === other ? 0 : one < other ? -sign : sign;
+  });
+}

@@ -1,0 +1,63 @@
+/**
+ * Moving deals between stages. A card stands in its new place at once, whatever answers are still on their way, and
+ * goes home when the service refuses the move.
+ */
+import { useCallback, useMemo, useState } from "react";
+import { toast } from "sonner";
+import type { Deal, DealStageRecord } from "../../domain/api/deals.ts";
+import { apiClient } from "../api/client.ts";
+import { useAppStore } from "../stores/app.ts";
+import { cleanErrorMessage } from "../ui/error-text.ts";
+import { askLostReason } from "./lost-reason.tsx";
+
+type Moved = Pick<
+  Deal,
+  "stage_id" | "position" | "stage_name" | "stage_color" | "is_won" | "is_lost"
+>;
+
+interface Moves {
+  /** The deals as they stand after the moves that are still under way. */
+  deals: readonly Deal[];
+  move: (deal: Deal, stage: DealStageRecord) => Promise<void>;
+}
+
+/** `stored` takes the deal as the service answers it. */
+export function useMoves(loaded: readonly Deal[], stored: (deal: Deal) => void): Moves {
+  const [moving, setMoving] = useState<ReadonlyMap<string, Moved>>(new Map());
+  const deals = useMemo(
+    () =>
+      moving.size === 0 ? loaded : loaded.map((deal) => ({ ...deal, ...moving.get(deal.id) })),
+    [loaded, moving],
+  );
+
+  const move = useCallback(
+    async (deal: Deal, stage: DealStageRecord) => {
+      if (deal.stage_id === stage.id) return;
+      const reason = stage.is_lost ? await askLostReason() : null;
+      const position = deals.filter(({ stage_id }) => stage_id === stage.id).length;
+      const { name: stage_name, color: stage_color, is_won, is_lost } = stage;
+      const moved = { stage_id: stage.id, position, stage_name, stage_color, is_won, is_lost };
+      setMoving((now) => new Map(now).set(deal.id, moved));
+      try {
+        const answer = await apiClient.deals.moveToStage(
+          deal.id,
+          stage.id,
+          position,
+          reason || undefined,
+        );
+        if (answer) stored(answer);
+        void useAppStore.getState().refreshBadges();
+      } catch (failure) {
+        toast.error("Failed to move deal.", { description: cleanErrorMessage(failure) });
+      }
+      // A later move of the same deal has a place of its own.
+      setMoving((now) => {
+        const left = new Map(now);
+        if (now.get(deal.id) === moved) left.delete(deal.id);
+        return left;
+      });
+    },
+    [deals, stored],
+  );
+  return { deals, move };
+}

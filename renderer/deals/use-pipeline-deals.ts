@@ -1,0 +1,71 @@
+/** The deals of the chosen pipeline, as far as the filters leave them, with their stages. */
+import { useCallback, useMemo, useState } from "react";
+import type { Deal, DealStageRecord } from "../../domain/api/deals.ts";
+import { apiClient } from "../api/client.ts";
+import { matcherFor } from "../records/filter/match.ts";
+import type { FilterField } from "../records/filter/model.ts";
+import { useRows } from "../records/list/rows.ts";
+import { useViewInRoute } from "../records/list/view-in-route.ts";
+import {
+  loadLastPipelineId,
+  pickPipeline,
+  saveLastPipelineId,
+  stagesOf,
+} from "../records/pipelines.ts";
+import { useLoad } from "../ui/use-load.ts";
+import { dealFilter, dealMatcher } from "./filter.ts";
+import { useMoves } from "./use-moves.ts";
+
+const NO_STAGES: readonly DealStageRecord[] = [];
+
+export function usePipelineDeals(fields: readonly FilterField[]) {
+  const view = useViewInRoute({ entity: "deals", ...dealFilter });
+  const list = useRows<Deal>({
+    kind: "deals",
+    request: {},
+    ask: () => apiClient.deals.list(),
+  });
+  const { change } = list;
+  const stored = useCallback(
+    (deal: Deal) => change((rows) => rows.map((row) => (row.id === deal.id ? deal : row))),
+    [change],
+  );
+  const { deals: all, move } = useMoves(list.rows, stored);
+
+  const setup = useLoad(async () => {
+    const pipelines = apiClient.deals.pipelines.list().catch(() => []);
+    return { stages: await apiClient.deals.stages.list(), pipelines: await pipelines };
+  }, []);
+  const [allStages, pipelines] =
+    setup.state === "there" ? [setup.value.stages, setup.value.pipelines] : [NO_STAGES, []];
+  const [chosen, setChosen] = useState(loadLastPipelineId);
+  const pipeline = pickPipeline(pipelines, chosen);
+  const stages = stagesOf(pipeline, allStages, pipelines);
+
+  const deals = useMemo(() => {
+    if (pipelines.length < 2) return all;
+    const own = new Set(stages.map(({ id }) => id));
+    return all.filter(({ stage_id }) => own.has(stage_id));
+  }, [all, stages, pipelines.length]);
+  const shown = useMemo(() => {
+    const [byText, byConditions] = [dealMatcher(view.filter), matcherFor(view.filter, fields)];
+    return deals.filter((deal) => byText(deal) && byConditions(deal));
+  }, [deals, view.filter, fields]);
+
+  return {
+    view,
+    list: { ...list, loading: list.loading || setup.state === "loading" },
+    deals,
+    shown,
+    stages,
+    allStages,
+    pipelines,
+    pipeline,
+    choosePipeline(id: string) {
+      saveLastPipelineId(id);
+      setChosen(id);
+    },
+    move,
+    stored,
+  };
+}

@@ -1,0 +1,214 @@
+/** The one dialog in which a deal is created or changed. */
+import { Handshake } from "lucide-react";
+import { useState } from "react";
+import { toast } from "sonner";
+import type { Deal, DealStageRecord, PipelineRecord } from "../../../domain/api/deals.ts";
+import { apiClient } from "../../api/client.ts";
+import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { Modal } from "../../ui/modal.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { changedMeanwhile } from "../form/changed-meanwhile.ts";
+import { useForm } from "../form/use-form.ts";
+import { addTagByName } from "../new-tags.ts";
+import { type PickedContact, pickedContact } from "../picks.ts";
+import { isOpen, stagesOf } from "../pipelines.ts";
+import type { PickedRecord } from "../record-picker.tsx";
+import { DealFormFields } from "./fields.tsx";
+import { type DealValues, dealFields, dealValues, NO_DEAL } from "./values.ts";
+
+interface DealFormDialogProps {
+  open: boolean;
+  onClose: () => void;
+  onSaved: (deal: Deal) => void;
+  /** The deal to change; without one, a new one is made. */
+  editingDeal?: Deal;
+  initialContactId?: string;
+  initialCompanyId?: string;
+  initialStageId?: string;
+  /** The one that the page shows. */
+  pipelineId?: string;
+}
+
+/** What a deal can be put into and linked to, known before the form shows. */
+export interface DealChoices {
+  stages: readonly DealStageRecord[];
+  pipelines: readonly PipelineRecord[];
+  contact: PickedContact | null;
+  company: PickedRecord | null;
+}
+
+export function DealFormDialog({ open, ...props }: DealFormDialogProps) {
+  const load = useLoad(async () => (open ? loadChoices(props) : null), [open]);
+  if (!open || load.state === "loading") return null;
+  if (load.state === "failed" || !load.value) {
+    return (
+      <Modal open onClose={props.onClose} icon={Handshake} title="New deal">
+        <p className="text-danger">{load.state === "failed" && load.error}</p>
+      </Modal>
+    );
+  }
+  return <OpenDialog {...props} choices={load.value} />;
+}
+
+async function loadChoices(props: Omit<DealFormDialogProps, "open">): Promise<DealChoices> {
+  const { initialContactId, initialCompanyId } = props;
+  const [stages, pipelines, contact, company] = await Promise.all([
+    apiClient.deals.stages.list(),
+    apiClient.deals.pipelines.list().catch(() => []),
+    initialContactId ? apiClient.contacts.get(initialContactId) : null,
+    initialCompanyId ? apiClient.companies.get(initialCompanyId) : null,
+  ]);
+  const known = contact && pickedContact(contact);
+  return {
+    stages,
+    pipelines,
+    contact: known,
+    company: company ? { id: company.id, name: company.name } : (known?.company ?? null),
+  };
+}
+
+function firstStage(choices: DealChoices, initialStageId?: string, pipelineId?: string): string {
+  const { stages, pipelines } = choices;
+  const pipeline = pipelines.find(({ id }) => id === pipelineId) ?? null;
+  const own = stagesOf(pipeline, stages, pipelines);
+  const candidates = own.length > 0 ? own : stages;
+  const stage =
+    stages.find(({ id }) => id === initialStageId) ?? candidates.find(isOpen) ?? candidates[0];
+  return stage?.id ?? "";
+}
+
+type OpenDialogProps = Omit<DealFormDialogProps, "open"> & { choices: DealChoices };
+
+function OpenDialog(props: OpenDialogProps) {
+  const { onClose, onSaved, editingDeal, initialStageId, pipelineId, choices } = props;
+  const form = useForm<DealValues, Deal | undefined>({
+    name: `deal ${editingDeal?.id ?? "new"}`,
+    start: editingDeal
+      ? dealValues(editingDeal)
+      : {
+          ...NO_DEAL,
+          stage_id: firstStage(choices, initialStageId, pipelineId),
+          contact: choices.contact,
+          company: choices.company,
+        },
+    origin: editingDeal,
+  });
+  const { values, changed, origin } = form;
+  /** A tag that was typed and not yet added. */
+  const [pendingTag, setPendingTag] = useState("");
+  const [saving, setSaving] = useState(false);
+  const [lacksContact, setLacksContact] = useState(false);
+  const [theirs, setTheirs] = useState<object>({});
+
+  async function close() {
+    if (!saving && (await form.mayClose())) onClose();
+  }
+
+  async function submit() {
+    if (saving || !values.title.trim() || !values.stage_id) return;
+    if (!origin && !values.contact) return setLacksContact(true);
+    setSaving(true);
+    try {
+      await save();
+    } finally {
+      setSaving(false);
+    }
+  }
+
+  async function save() {
+    let tags = values.tags;
+    try {
+      tags = await addTagByName(pendingTag, values.tags, values.tags);
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Could not create that tag."));
+      return;
+    }
+    let saved: Deal | null;
+    try {
+      saved = await (origin ? update(origin) : apiClient.deals.create(dealFields(values)));
+    } catch (failure) {
+      const present = changedMeanwhile<Partial<Deal>>(failure);
+      if (present && origin) {
+        setTheirs(present);
+        form.setOrigin({ ...origin, ...present });
+      } else {
+        const what = `Failed to ${origin ? "save" : "create"} deal.`;
+        toast.error(what, { description: cleanErrorMessage(failure) });
+      }
+      return;
+    }
+    if (!saved) return void toast.error("This deal is no longer there.");
+    const linked = await linkTags(saved.id, origin?.tags ?? [], tags);
+    const done = origin ? "Deal updated" : "Deal created";
+    if (linked) toast(`${done}.`);
+    else toast.error(`${done}, but some tags did not save.`);
+    form.finish();
+    onSaved({ ...saved, tags });
+    onClose();
+  }
+
+  function update(before: Deal): Promise<Deal | null> {
+    const fields = dealFields(values, changed);
+    const stored = Object.keys(fields).map((name) => [name, before[name as keyof Deal]]);
+    return apiClient.deals.update(before.id, fields, Object.fromEntries(stored));
+  }
+
+  return (
+    <Modal
+      open
+      onClose={close}
+      dismissable={!saving}
+      icon={Handshake}
+      title={origin ? "Edit deal" : "New deal"}
+      footer={
+        <>
+          <SecondaryButton disabled={saving} onClick={close}>
+            Cancel
+          </SecondaryButton>
+          <PrimaryButton
+            form="deal-form"
+            disabled={!values.title.trim() || !values.stage_id}
+            loading={saving}
+          >
+            {origin ? "Save changes" : "Create deal"}
+          </PrimaryButton>
+        </>
+      }
+    >
+      <form
+        id="deal-form"
+        noValidate
+        onSubmit={(event) => {
+          event.preventDefault();
+          void submit();
+        }}
+      >
+        <DealFormFields
+          form={form}
+          choices={choices}
+          theirs={theirs}
+          contactError={lacksContact && !values.contact}
+          onTypedTag={setPendingTag}
+        />
+      </form>
+    </Modal>
+  );
+}
+
+/** One after the other; a link that fails keeps no other from being made. Answers whether all were. */
+async function linkTags(id: string, before: { id: string }[], after: { id: string }[]) {
+  const [had, has] = [before, after].map((tags) => new Set(tags.map((tag) => tag.id)));
+  const { addToDeal, removeFromDeal } = apiClient.tags;
+  const links = [
+    ...[...(has ?? [])].filter((tag) => !had?.has(tag)).map((tag) => () => addToDeal(id, tag)),
+    ...[...(had ?? [])].filter((tag) => !has?.has(tag)).map((tag) => () => removeFromDeal(id, tag)),
+  ];
+  let complete = true;
+  for (const link of links) {
+    await link().catch(() => {
+      complete = false;
+    });
+  }
+  return complete;
+}

@@ -1,0 +1,107 @@
+/** The fields of a deal's form. */
+import type { DealFields } from "../../../domain/api/deals.ts";
+import { FieldGrid, FormField } from "../../ui/form.tsx";
+import { SelectInput, TextArea, TextInput } from "../../ui/input.tsx";
+import { homeCurrencyCode } from "../../ui/money.ts";
+import { changedNote } from "../form/changed-meanwhile.ts";
+import type { Form } from "../form/use-form.ts";
+import { findCompanies, findContacts } from "../picks.ts";
+import { stagesOf } from "../pipelines.ts";
+import { RecordPicker } from "../record-picker.tsx";
+import { TagInput } from "../tag-input.tsx";
+import type { DealChoices } from "./dialog.tsx";
+import type { DealValues } from "./values.ts";
+
+interface DealFormFieldsProps {
+  form: Pick<Form<DealValues>, "values" | "set" | "origin">;
+  choices: DealChoices;
+  /** What others have saved in fields that were changed here too. */
+  theirs: Partial<DealFields>;
+  contactError: boolean;
+  onTypedTag: (text: string) => void;
+}
+
+export function DealFormFields(props: DealFormFieldsProps) {
+  const { form, choices, theirs, contactError, onTypedTag } = props;
+  const { values, set, origin } = form;
+  const { stages, pipelines } = choices;
+  const errorOf = (name: keyof DealFields) =>
+    name in theirs && changedNote(name.endsWith("_id") ? null : theirs[name]);
+  const text = (name: "title" | "value" | "close_date" | "notes" | "stage_id") => ({
+    value: values[name],
+    onChange: ({ target }: { target: { value: string } }) => set({ [name]: target.value }),
+  });
+
+  return (
+    <FieldGrid>
+      <FormField label="Title" required span error={errorOf("title")}>
+        <TextInput {...text("title")} placeholder="Deal name" />
+      </FormField>
+      <FormField label="Stage" required error={errorOf("stage_id")}>
+        <SelectInput {...text("stage_id")}>
+          {pipelines.length > 1 ? (
+            pipelines.map((pipeline) => (
+              <optgroup key={pipeline.id} label={pipeline.name}>
+                <StageOptions stages={stagesOf(pipeline, stages, pipelines)} />
+              </optgroup>
+            ))
+          ) : (
+            <StageOptions stages={stages} />
+          )}
+        </SelectInput>
+      </FormField>
+      <FormField label={`Value (${homeCurrencyCode()})`} error={errorOf("value_cents")}>
+        <TextInput {...text("value")} type="number" step="0.01" min="0" placeholder="0.00" />
+      </FormField>
+      <FormField
+        label="Contact"
+        required={!origin}
+        error={contactError ? "Contact is required." : errorOf("contact_id")}
+      >
+        <RecordPicker
+          value={values.contact}
+          onChange={(contact) =>
+            set({
+              contact,
+              ...(!values.company && contact?.company && { company: contact.company }),
+            })
+          }
+          find={findContacts}
+          placeholder="Search contacts…"
+        />
+      </FormField>
+      <FormField label="Company" error={errorOf("company_id")}>
+        <RecordPicker
+          value={values.company}
+          onChange={(company) => set({ company })}
+          find={findCompanies}
+          square
+          placeholder="Search companies…"
+        />
+      </FormField>
+      <FormField label="Close date" span error={errorOf("close_date")}>
+        <TextInput {...text("close_date")} type="date" className="md:w-1/2!" />
+      </FormField>
+      <FormField label="Tags" span hint="Pick tags, or type a new one and press Enter.">
+        <TagInput
+          allTags={values.tags}
+          value={values.tags}
+          onChange={(tags) =>
+            set({ tags: tags.map((tag) => ({ ...tag, color: tag.color ?? "" })) })
+          }
+          onQueryChange={onTypedTag}
+        />
+      </FormField>
+      <FormField label="Notes" span error={errorOf("notes")}>
+        <TextArea {...text("notes")} rows={3} placeholder="Any notes about this deal…" />
+      </FormField>
+    </FieldGrid>
+  );
+}
+
+const StageOptions = ({ stages }: { stages: DealChoices["stages"] }) =>
+  stages.map(({ id, name }) => (
+    <option key={id} value={id}>
+      {name}
+    </option>
+  ));

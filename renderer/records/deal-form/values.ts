@@ -1,0 +1,62 @@
+/** What the form for a deal holds, and what it sends. */
+import type { Deal, DealFields } from "../../../domain/api/deals.ts";
+import type { RecordTag } from "../../../domain/api/tags.ts";
+import type { PickedRecord } from "../record-picker.tsx";
+
+export interface DealValues {
+  title: string;
+  stage_id: string;
+  /** In the home currency, as typed. */
+  value: string;
+  contact: PickedRecord | null;
+  company: PickedRecord | null;
+  close_date: string;
+  notes: string;
+  tags: RecordTag[];
+}
+
+export const NO_DEAL: DealValues = {
+  title: "",
+  stage_id: "",
+  value: "",
+  contact: null,
+  company: null,
+  close_date: "",
+  notes: "",
+  tags: [],
+};
+
+export function dealValues(deal: Deal): DealValues {
+  const { contact_id, contact_name, company_id, company_name } = deal;
+  return {
+    title: deal.title,
+    stage_id: deal.stage_id,
+    value: deal.value_cents ? String(deal.value_cents / 100) : "",
+    contact: contact_id && contact_name !== null ? { id: contact_id, name: contact_name } : null,
+    company: company_id && company_name !== null ? { id: company_id, name: company_name } : null,
+    close_date: deal.close_date?.slice(0, 10) ?? "",
+    notes: deal.notes ?? "",
+    tags: deal.tags,
+  };
+}
+
+/** "19.999" is 2000 cents; what is no number, or below 0, is 0. */
+export function dealValueToCents(text: string): number {
+  const [, whole = "", part = ""] = /^\s*(\d*)(?:\.(\d*))?/.exec(text) ?? [];
+  // Digit by digit, since 1.005 × 100 isn't 100.5.
+  const cents = Number(`${whole || 0}${part.padEnd(2, "0").slice(0, 2)}`);
+  return cents + (Number(part[2] ?? 0) >= 5 ? 1 : 0);
+}
+
+/** Only what was changed. */
+export function dealFields(values: DealValues, changed: Partial<DealValues> = values): DealFields {
+  const fields: DealFields = {};
+  if ("title" in changed) fields.title = values.title.trim();
+  if ("stage_id" in changed) fields.stage_id = values.stage_id;
+  if ("value" in changed) fields.value_cents = dealValueToCents(values.value);
+  if ("contact" in changed) fields.contact_id = values.contact?.id ?? null;
+  if ("company" in changed) fields.company_id = values.company?.id ?? null;
+  if ("close_date" in changed) fields.close_date = values.close_date || null;
+  if ("notes" in changed) fields.notes = values.notes.trim() || null;
+  return fields;
+}
