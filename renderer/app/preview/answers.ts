@@ -13,12 +13,16 @@ type Answers<T> = { [stillToBuild: string]: unknown } & {
 };
 
 const nothing = {};
+const NOT_HERE = "Not in the browser preview.";
 const done = () => ({ ok: true as const });
 const refused = (code: string) => ({
   ok: false as const,
   code,
-  message: "Not in the browser preview.",
+  message: NOT_HERE,
 });
+const failed = () => {
+  throw new Error(NOT_HERE);
+};
 
 export const answers: Answers<Bridge> = {
   auth: {
@@ -187,7 +191,10 @@ export const answers: Answers<Bridge> = {
   webhooks: nothing,
   inboundWebhooks: nothing,
   mcpKeys: nothing,
+  importEntities: failed,
   import: {
+    // Reading a file takes the desktop.
+    previewBuffer: failed,
     restore: (_path, mode) => ({
       ok: true,
       mode,
