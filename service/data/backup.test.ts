@@ -1,4 +1,4 @@
-import { readdirSync } from "node:fs";
+import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { Backup, RestoreReply } from "../../domain/api/data.ts";
@@ -202,6 +202,20 @@ test("what goes with a damaged record isn't stored without it", async () => {
   for (const table of ["contacts", "contact_addresses", "notes"]) {
     expect(other.account.all(`SELECT id FROM ${table}`)).toEqual([]);
   }
+});
+
+test("the copy from before a replace is kept for 30 days, whatever the clock says for a moment", async () => {
+  const { tests, client } = await accountWithRecords();
+  const copy = `${client.account.path}-snapshot`;
+  await restore(client, { data: await backupOf(client), mode: "replace", password });
+  for (const days of [40, -40]) {
+    tests.setTime(days * 86_400_000);
+    await tests.service.tick();
+  }
+  await tests.passDays(28);
+  expect(existsSync(copy)).toBe(true);
+  await tests.passDays(2);
+  expect(existsSync(copy)).toBe(false);
 });
 
 test("the views that every account begins with aren't doubled by another's backup", async () => {

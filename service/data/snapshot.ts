@@ -1,12 +1,13 @@
 /** A copy of an account's file from before something that changes much at once; kept for a month, or until the next. */
 import { renameSync, rmSync } from "node:fs";
 import { backup, DatabaseSync } from "node:sqlite";
-import { type JobHandlers, schedule } from "../jobs/jobs.ts";
-import type { Account } from "../store/account.ts";
+import { type JobHandler, type JobHandlers, schedule } from "../jobs/jobs.ts";
+import type { Account, Tx } from "../store/account.ts";
 import { SNAPSHOT_END } from "../store/copies.ts";
 
 const FORGET = "data.forget-snapshot";
-const MONTH = 30 * 24 * 3_600_000;
+const DAY = 24 * 3_600_000;
+const DAYS_KEPT = 30;
 
 /** Copies under way, by path. */
 const copies = new Map<string, Promise<void>>();
@@ -17,8 +18,12 @@ export async function keepSnapshot(account: Account): Promise<void> {
   const copy = copies.get(path) ?? copyOf(path).finally(() => copies.delete(path));
   copies.set(path, copy);
   await copy;
-  const dueAt = new Date(account.now().getTime() + MONTH).toISOString();
-  account.write((tx) => schedule(tx, { kind: FORGET, key: FORGET, dueAt }));
+  account.write((tx) => keepFor(tx, DAYS_KEPT));
+}
+
+/** Day by day, so that a clock that is wrong for a moment takes no copy away. */
+function keepFor(tx: Tx, days: number): void {
+  schedule(tx, { kind: FORGET, key: FORGET, dueAt: DAY, payload: { days: days - 1 } });
 }
 
 async function copyOf(path: string): Promise<void> {
@@ -36,5 +41,10 @@ async function copyOf(path: string): Promise<void> {
 }
 
 export const snapshotJobs: JobHandlers = {
-  [FORGET]: { run: ({ account }) => rmSync(`${account.path}${SNAPSHOT_END}`, { force: true }) },
+  [FORGET]: {
+    run({ account, payload: { days = 0 } }) {
+      if (days > 0) return (tx) => keepFor(tx, days);
+      rmSync(`${account.path}${SNAPSHOT_END}`, { force: true });
+    },
+  } satisfies JobHandler<{ days?: number }>,
 };
