@@ -20,7 +20,7 @@ export interface AccountFiles {
   /** Deletes the database and all that lies beside it. */
   remove(id: string): void;
   /** What to tell of a database in which damage was found. */
-  damaged(id: string, fault: string): Refusal;
+  damaged(id: string, fault: unknown): Refusal;
 }
 
 interface Options {
@@ -32,11 +32,11 @@ interface Options {
   assertExists(id: string): void;
 }
 
-/** For so long a failed update isn't tried again: it may take long each time. */
+/** For so long a failed update isn't tried again, since it may take long each time, unless the file was replaced. */
 const AFTER_FAILURE = 60_000;
 
 export function accountFiles({ folder, steps, ownComputer, assertExists }: Options): AccountFiles {
-  const failures = new Map<string, { refusal: Refusal; at: number }>();
+  const failures = new Map<string, { refusal: Refusal; at: number; changed: number }>();
   const pathOf = (id: string) => join(folder, `${id}.db`);
 
   /** The log tells whoever runs the service; the reply, who can do nothing about files, only what concerns them. */
@@ -82,13 +82,17 @@ export function accountFiles({ folder, steps, ownComputer, assertExists }: Optio
         throw unavailable("The file with your records is missing", id, remedy);
       }
       const failure = failures.get(id);
-      if (failure && performance.now() - failure.at < AFTER_FAILURE) throw failure.refusal;
+      const { mtimeMs: changed } = statSync(path);
+      if (failure?.changed === changed && performance.now() - failure.at < AFTER_FAILURE) {
+        throw failure.refusal;
+      }
       failures.delete(id);
       forgetOldUpdates(path);
       try {
         return openUpToDate(path, steps);
       } catch (error) {
-        if (isDiskFull(error)) throw error;
+        const isFaultOfStep = Object(error).step !== undefined && !isDiskFull(error);
+        if (!isFaultOfStep && !isDamaged(error)) throw error;
         const refusal = isDamaged(error)
           ? damaged(id, error)
           : unavailable(
@@ -96,7 +100,7 @@ export function accountFiles({ folder, steps, ownComputer, assertExists }: Optio
               id,
               `Start the version that you had before. (${(error as Error).message})`,
             );
-        failures.set(id, { refusal, at: performance.now() });
+        failures.set(id, { refusal, at: performance.now(), changed: statSync(path).mtimeMs });
         throw refusal;
       }
     },

@@ -16,7 +16,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { openAccounts } from "./accounts.ts";
+import { type AccountsOptions, openAccounts } from "./accounts.ts";
 import { areas } from "./areas.ts";
 import { createContact } from "./contacts/contacts.ts";
 import { type Client, testService } from "./testing.ts";
@@ -26,6 +26,7 @@ const ask = ({ call }: Client) => call("GET", "/record-files?entity_type=contact
 test.each([
   ["missing", (path: string) => rmSync(path)],
   ["empty", (path: string) => writeFileSync(path, "")],
+  ["damaged", (path: string) => writeFileSync(path, "no database at all".repeat(100))],
 ])(
   "an account file that is %s is told, not replaced, and work goes on once it is back",
   async (_, harm) => {
@@ -79,14 +80,14 @@ test("a folder that was open to other users is closed", async () => {
   expect(open).toEqual([]);
 });
 
-function manyAccounts(options: { mostOpen?: number; inspectAfter?: number } = {}) {
-  const folder = mkdtempSync(join(tmpdir(), "halvery-accounts-"));
+function manyAccounts(options: Partial<AccountsOptions> = {}) {
+  const { folder = mkdtempSync(join(tmpdir(), "halvery-accounts-")) } = options;
   const now = () => new Date("2027-03-01T09:00:00Z");
   const exists = { assertExists: () => {}, ownComputer: true };
   const accounts = openAccounts({ folder, areas, now, ...exists, inspectAfter: 1e9, ...options });
   onTestFinished(() => {
     accounts.close();
-    rmSync(folder, { recursive: true });
+    rmSync(folder, { recursive: true, force: true });
   });
   return accounts;
 }
@@ -133,4 +134,22 @@ test("damage that hides records is found, told with a way back, and not made wor
   for (let tries = 0; tries < 100 && !log.mock.calls.length; tries++) await pause(50);
   expect(save).toThrow(/damaged.*maya\.db.*restore a backup/);
   expect(account.all("SELECT id FROM contacts").length).toBeGreaterThan(490);
+});
+
+test("an update that fails names itself and the account, changes nothing and holds up no other", () => {
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
+  onTestFinished(() => log.mockRestore());
+  const folder = mkdtempSync(join(tmpdir(), "halvery-accounts-"));
+  const before = manyAccounts({ folder });
+  for (const id of ["ana", "ben"]) before.create(id);
+  before.get("ana").write((tx) => createContact(tx, { first_name: "Trouble" }));
+  before.close();
+
+  const run = "INSERT INTO contacts SELECT * FROM contacts";
+  const update = { steps: [{ name: "next:1", landed: "2999-01-01", run }] };
+  const after = manyAccounts({ folder, areas: [...areas, update] });
+  expect(() => after.get("ana").all("SELECT 1")).toThrow(/as they were.*ana\.db.*next:1/);
+  expect(after.get("ben").all("SELECT 1")).toHaveLength(1);
+  const again = manyAccounts({ folder });
+  expect(again.get("ana").all("SELECT first_name FROM contacts")).toHaveLength(1);
 });

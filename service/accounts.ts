@@ -3,6 +3,7 @@
  * and the jobs in them.
  */
 import { setImmediate } from "node:timers/promises";
+import { isDamaged } from "../domain/storage-faults.ts";
 import { accountFiles, openUpToDate } from "./account-files.ts";
 import type { Area } from "./area.ts";
 import { type Listeners, listenerJobs, passOnEvents } from "./jobs/events.ts";
@@ -90,11 +91,19 @@ export function openAccounts(options: AccountsOptions): Accounts {
         const refusal = damaged.get(id);
         if (refusal) throw refusal;
       },
+      explain: (failure) => (isDamaged(failure) ? damagedFor(id, failure) : failure),
     });
     const jobs = jobRunner(account, handlers, room, () => closeUnused(id));
     const entry = { account, jobs, usedAt: Number.NEGATIVE_INFINITY };
     known.set(id, entry);
     return entry;
+  }
+
+  /** From then on nothing is saved in the file, which could make it worse. */
+  function damagedFor(id: string, fault: unknown): Refusal {
+    const refusal = damaged.get(id) ?? files.damaged(id, fault);
+    damaged.set(id, refusal);
+    return refusal;
   }
 
   function connect(id: string): Connection {
@@ -144,7 +153,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
       const entry = find(id);
       // Read once a start, and only where somebody is at work.
       if (entry.usedAt < 0) {
-        inspector.inspect(entry.account.path, (fault) => damaged.set(id, files.damaged(id, fault)));
+        inspector.inspect(entry.account.path, (fault) => damagedFor(id, fault));
       }
       entry.usedAt = performance.now();
       if (open.delete(id)) open.set(id, entry);

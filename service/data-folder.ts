@@ -1,5 +1,13 @@
 /** The folder of all accounts, as the service finds it. */
-import { chmodSync, existsSync, mkdirSync, readdirSync, statSync } from "node:fs";
+import {
+  chmodSync,
+  closeSync,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  statSync,
+} from "node:fs";
 import { join } from "node:path";
 
 /** What lies in it. Whatever stands inside of a closed folder is closed with it. */
@@ -18,6 +26,8 @@ export function prepareFolder(dataDir: string): { accounts: string; directory: s
     );
   }
   mkdirSync(accounts, { recursive: true, mode: 0o700 });
+  // SQLite would let everybody read a file that it makes.
+  closeSync(openSync(directory, "a", 0o600));
   for (const name of readdirSync(dataDir).filter((name) => OWN.test(name))) {
     const path = join(dataDir, name);
     const isFolder = statSync(path).isDirectory();

@@ -51,6 +51,8 @@ export interface AccountOptions {
   connect(): Connection;
   /** Throws when nothing may be saved any more. */
   assertWritable?(): void;
+  /** Answers what to throw in place of a failure of the file. */
+  explain?(failure: unknown): unknown;
 }
 
 /**
@@ -59,6 +61,7 @@ export interface AccountOptions {
  */
 export function openAccount(options: AccountOptions): Account {
   const { id, path, tables, now, connect, assertWritable = () => {} } = options;
+  const { explain = (failure) => failure } = options;
   const access = clientAccess(tables);
   let open: { connection: Connection; proxy: SqlProxy } | undefined;
   let writing = false;
@@ -68,6 +71,14 @@ export function openAccount(options: AccountOptions): Account {
     const connection = connect();
     open = { connection, proxy: guardSql(path, connection, access) };
     return open;
+  }
+
+  function told<T>(run: () => T): T {
+    try {
+      return run();
+    } catch (error) {
+      throw explain(error);
+    }
   }
 
   return {
@@ -87,8 +98,8 @@ export function openAccount(options: AccountOptions): Account {
     get isWriting() {
       return writing;
     },
-    all: (sql, ...args) => file().connection.all(sql, ...args),
-    get: (sql, ...args) => file().connection.get(sql, ...args),
+    all: (sql, ...args) => told(() => file().connection.all(sql, ...args)),
+    get: (sql, ...args) => told(() => file().connection.get(sql, ...args)),
     run: () => {
       throw new Error("Accounts are changed through write().");
     },
@@ -99,7 +110,7 @@ export function openAccount(options: AccountOptions): Account {
       const tx: Tx = { userId: id, now: now().toISOString(), tables, all, get, run };
       writing = true;
       try {
-        return transaction(() => body(tx));
+        return told(() => transaction(() => body(tx)));
       } finally {
         writing = false;
       }

@@ -51,6 +51,7 @@ function runStep(db: Connection, { name, run }: Step): void {
   } catch (error) {
     const { message } = error as Error;
     throw Object.assign(error as Error, {
+      step: name,
       message: `The step ${name} failed and changed nothing: ${message}: ${db.raw.location()}`,
     });
   }
