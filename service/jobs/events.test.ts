@@ -1,4 +1,7 @@
-import { expect, test } from "vitest";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { openAccounts } from "../accounts.ts";
+import { areas } from "../areas.ts";
 import { createContact } from "../contacts/contacts.ts";
 import { createDeal } from "../deals/deals.ts";
 import { testService } from "../testing.ts";
@@ -63,4 +66,31 @@ test("a reset takes events that nobody has heard yet along", async () => {
   await tick();
   expect(heard).toEqual([]);
   expect(account.all("SELECT id FROM jobs")).toEqual([]);
+});
+
+test("an area hears of what was saved before the service ended", async () => {
+  const { service, signUp, setTime } = testService();
+  const { account } = await signUp();
+  const heard: string[] = [];
+  const listeners = {
+    "test.hear": listen(["contact.created"], ({ payload }) => {
+      return () => heard.push(payload.first_name);
+    }),
+  };
+  account.write((tx) => createContact(tx, { first_name: "Ana" }));
+  account.close();
+  const accounts = openAccounts({
+    folder: join(service.dataDir, "accounts"),
+    areas: [...areas, { listeners }],
+    now: service.now,
+    ownComputer: true,
+    assertExists() {},
+  });
+  onTestFinished(accounts.close);
+  for (let i = 0; i < 3; i++) {
+    await accounts.startJobs(service, [account.id]);
+    await accounts.idle();
+    setTime(60_000);
+  }
+  expect(heard).toEqual(["Ana"]);
 });
