@@ -1,7 +1,7 @@
 /** What the desktop and the account service tell each other about imports. */
 import type { COMPANY_FIELDS } from "../fields/companies.ts";
 import type { DEAL_FIELDS } from "../fields/deals.ts";
-import type { FieldTable, FileKey } from "../fields/table.ts";
+import type { FileKey, FileTable } from "../fields/table.ts";
 import type { ImportContactRow } from "../import/contacts.ts";
 
 /** A long file comes in several requests; all rows about one person are in the same. */
@@ -75,7 +75,7 @@ export interface ImportDealRow extends Cells<typeof DEAL_FIELDS> {
   custom_fields?: Record<string, string>;
 }
 
-type Cells<T extends FieldTable> = Partial<Record<FileKey<T>, string>>;
+type Cells<T extends FileTable> = Partial<Record<FileKey<T>, string>>;
 
 export interface ImportEntityRows {
   companies: ImportCompanyRow[];

@@ -1,5 +1,5 @@
 /** The fields of a company; `table.ts` tells what follows from them. */
-import type { FieldTable } from "./table.ts";
+import type { FileTable } from "./table.ts";
 
 /** A middle dot in a header stands for a space, an underscore, a hyphen or nothing. */
 export const COMPANY_FIELDS = {
@@ -26,4 +26,4 @@ export const COMPANY_FIELDS = {
     headers: "note, notes",
     printed: false,
   },
-} as const satisfies FieldTable;
+} as const satisfies FileTable;

@@ -1,7 +1,7 @@
 /** The fields of a contact; `table.ts` tells what follows from them. */
-import type { Field } from "./table.ts";
+import type { FileField } from "./table.ts";
 
-interface ContactField extends Field {
+interface ContactField extends FileField {
   /**
    * Of two contacts that are merged, the kept one's value stays. The other's fills a blank; where they differ, it is
    * told in a note if it is "noted". With "own", the merge has a rule for it.

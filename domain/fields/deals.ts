@@ -1,5 +1,5 @@
 /** The fields of a deal; `table.ts` tells what follows from them. */
-import type { FieldTable } from "./table.ts";
+import type { FileTable } from "./table.ts";
 
 /** Headers as with companies. Files tell value, stage, contact and company in columns of their own. */
 export const DEAL_FIELDS = {
@@ -17,7 +17,7 @@ export const DEAL_FIELDS = {
   company_id: { title: "Company", type: "link", headers: null, printed: true },
   close_date: {
     title: "Close date",
-    type: "day",
+    type: "day or time",
     headers: "close·date, expected·close, closing·date, due",
     printed: true,
   },
@@ -35,4 +35,4 @@ export const DEAL_FIELDS = {
     headers: null,
     printed: false,
   },
-} as const satisfies FieldTable;
+} as const satisfies FileTable;

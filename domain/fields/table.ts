@@ -5,11 +5,15 @@
  */
 
 export interface Field {
-  /** What people know it by: in the choices of an import, on paper, in notes. */
-  title: string;
   type: FieldType;
   /** In characters, where it isn't what its type takes by itself. */
   longest?: number;
+}
+
+/** A field that people meet outside the program, too. */
+export interface FileField extends Field {
+  /** What they know it by: in the choices of an import, on paper, in notes. */
+  title: string;
   /** Tables of people's own programs have a column for it; these are the headers that mean it. Null: they have none. */
   headers: string | null;
   /** Stands among the details of a printed record. */
@@ -23,8 +27,10 @@ type FieldType =
   /** Several lines. */
   | "text"
   | "phone"
-  /** YYYY-MM-DD, or a time. */
+  /** YYYY-MM-DD. */
   | "day"
+  | "time"
+  | "day or time"
   /** A whole number from 0, never null. */
   | "count"
   /** The same, in cents. */
@@ -35,8 +41,9 @@ type FieldType =
   | readonly string[];
 
 export type FieldTable = Readonly<Record<string, Field>>;
+export type FileTable = Readonly<Record<string, FileField>>;
 
-type Value<Type> = Type extends "name"
+export type Value<Type> = Type extends "name"
   ? string
   : Type extends "count" | "money"
     ? number
@@ -48,7 +55,7 @@ type Value<Type> = Type extends "name"
 export type Values<T extends FieldTable> = { -readonly [K in keyof T]: Value<T[K]["type"]> };
 
 /** The keys of the fields that files have a column for. */
-export type FileKey<T extends FieldTable> = {
+export type FileKey<T extends FileTable> = {
   [K in keyof T]: T[K]["headers"] extends string ? K : never;
 }[keyof T];
 
@@ -56,12 +63,12 @@ export function keysOf<T extends FieldTable>(table: T): (keyof T & string)[] {
   return Object.keys(table);
 }
 
-export function fileKeys<T extends FieldTable>(table: T): (FileKey<T> & string)[] {
+export function fileKeys<T extends FileTable>(table: T): (FileKey<T> & string)[] {
   return keysOf(table).filter((key) => table[key]?.headers != null) as (FileKey<T> & string)[];
 }
 
 /** A value for each field that files have a column for. */
-export function eachOf<T extends FieldTable, Value>(
+export function eachOf<T extends FileTable, Value>(
   table: T,
   of: (key: FileKey<T> & string) => Value,
 ): Record<FileKey<T>, Value> {

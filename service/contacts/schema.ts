@@ -1,4 +1,6 @@
 import { CONSENT_CHANNELS } from "../../domain/api/contacts.ts";
+import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
+import { columnValues } from "../records/bodies.ts";
 import { addressTable, recordTable, type Step } from "../store/steps.ts";
 import { goesWith, outlives, type Tables } from "../store/tables.ts";
 import { oneOf } from "../store/values.ts";
@@ -81,7 +83,7 @@ export const contactTables: Tables = {
       status_id: outlives("contact_statuses"),
       preferred_twilio_number_id: outlives("twilio_numbers"),
     },
-    values: { primary_phone: oneOf(["phone", "phone_secondary"]) },
+    values: columnValues(CONTACT_FIELDS),
   },
   contact_addresses: {
     clients: {},

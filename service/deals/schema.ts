@@ -1,3 +1,5 @@
+import { DEAL_FIELDS } from "../../domain/fields/deals.ts";
+import { columnValues } from "../records/bodies.ts";
 import { recordTable, type Step } from "../store/steps.ts";
 import { goesWith, outlives, type Tables } from "../store/tables.ts";
 
@@ -58,6 +60,7 @@ export const dealTables: Tables = {
     clients: { update: ["position"] },
     reset: "emptied",
     backup: "replaced",
+    values: columnValues(DEAL_FIELDS),
     links: {
       stage_id: outlives("deal_stages"),
       contact_id: outlives("contacts"),

@@ -4,7 +4,7 @@ import { unguardCell } from "../../domain/csv.ts";
 import { COMPANY_FIELDS } from "../../domain/fields/companies.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import { DEAL_FIELDS } from "../../domain/fields/deals.ts";
-import { eachOf, type FieldTable } from "../../domain/fields/table.ts";
+import { eachOf, type FileTable } from "../../domain/fields/table.ts";
 import {
   IMPORT_MAX_ROWS,
   longestImportField,
@@ -41,7 +41,7 @@ const contactRow = z.object({
     .transform((address) => address ?? null),
 });
 
-const ownCells = <T extends FieldTable>(table: T) =>
+const ownCells = <T extends FileTable>(table: T) =>
   eachOf(table, (key) => cell(table[key]?.longest ?? 2_000));
 
 const companyRow = z.object({

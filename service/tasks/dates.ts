@@ -1,5 +1,6 @@
 /** The stored dates of a series: how a series is kept, and how one of its dates becomes a task of its own. */
 import { randomUUID } from "node:crypto";
+import { taskColumns } from "../../domain/fields/tasks.ts";
 import { dateKeyInZone } from "../../domain/zones.ts";
 import { refuse } from "../refusal.ts";
 import { insert, type Tx, update } from "../store/account.ts";
@@ -16,17 +17,9 @@ import {
 } from "./series.ts";
 
 const CONTENT = [
-  "title",
-  "description",
-  "kind",
-  "location",
-  "priority",
-  "color_id",
-  "contact_id",
-  "company_id",
-  "deal_id",
-  "reminder_sms_hours",
-] as const;
+  ...taskColumns.filter(({ of }) => of === "series").map(({ column }) => column),
+  ...["kind", "priority", "reminder_sms_hours"],
+] as (keyof Content)[];
 
 /** Where the user's days begin and end. */
 export function accountZone(db: Db): string {

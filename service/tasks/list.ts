@@ -1,14 +1,14 @@
 /** What GET /tasks answers: stored tasks, and in a window of time the dates of series that aren't stored. */
 import { z } from "zod";
 import type { Task } from "../../domain/api/tasks.ts";
-import { TASK_ORDER } from "../../domain/tasks.ts";
+import { TASK_ORDER } from "../../domain/rows/tasks.ts";
 import { foldText } from "../../domain/text.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../domain/zones.ts";
 import { count, text } from "../http/read.ts";
+import { time } from "../records/bodies.ts";
 import { faulty } from "../refusal.ts";
 import type { Account } from "../store/account.ts";
 import { accountZone } from "./dates.ts";
-import { time } from "./fields.ts";
 import { projectDates } from "./projection.ts";
 import { shownTasks } from "./rows.ts";
 import { dayAfter } from "./series.ts";

@@ -1,6 +1,6 @@
 /** The dates of series that nobody has touched: worked out for a window of time, never stored. */
 import type { ProjectedOccurrence } from "../../domain/api/tasks.ts";
-import { TASK_JOINS } from "../../domain/tasks.ts";
+import { TASK_JOINS } from "../../domain/rows/tasks.ts";
 import { dateKeyInZone } from "../../domain/zones.ts";
 import type { Db } from "../store/sqlite.ts";
 import { datesFrom, dayAfter, dayBefore, type Stretch, timesOf } from "./series.ts";

@@ -1,24 +1,16 @@
 /** Rows of `tasks`, and what screens see of them. */
 import type { Task } from "../../domain/api/tasks.ts";
-import type { RepeatPreset } from "../../domain/recurrence.ts";
-import { TASK_JOINS, TASK_JSON } from "../../domain/tasks.ts";
+import type { TaskColumnsOf } from "../../domain/fields/tasks.ts";
+import { TASK_JOINS, TASK_JSON } from "../../domain/rows/tasks.ts";
 import { foldText } from "../../domain/text.ts";
 import type { RecordKind } from "../records/lifecycle.ts";
 import { refuse } from "../refusal.ts";
 import type { Db } from "../store/sqlite.ts";
 import type { Content } from "./series.ts";
 
-export interface TaskRow extends Content {
+export interface TaskRow extends Content, TaskColumnsOf<"date" | "repeat"> {
   id: string;
-  due_at: string | null;
-  end_at: string | null;
-  completed_at: string | null;
-  recurrence: RepeatPreset | null;
-  recurrence_root: string | null;
-  recurrence_end_date: string | null;
-  recurrence_exceptions: string | null;
   series_date: string | null;
-  notified_at: string | null;
   deleted_at: string | null;
 }
 

@@ -3,20 +3,14 @@
  * change to "this and later dates" ends a stretch and begins the next, so that earlier dates stay as they were.
  * Dates are `YYYY-MM-DD` in the zone of the series.
  */
+import type { TaskColumnsOf } from "../../domain/fields/tasks.ts";
 import { datesOf, type RepeatPreset } from "../../domain/recurrence.ts";
 import { zonedTimeToInstant } from "../../domain/zones.ts";
 
 /** What all dates of a stretch have in common. */
-export interface Content {
-  title: string;
-  description: string | null;
+export interface Content extends TaskColumnsOf<"series"> {
   kind: string;
-  location: string | null;
   priority: number;
-  color_id: string | null;
-  contact_id: string | null;
-  company_id: string | null;
-  deal_id: string | null;
   reminder_sms_hours: string | null;
 }
 

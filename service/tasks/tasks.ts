@@ -1,7 +1,8 @@
 /** Tasks, events and meetings: the one way in which routes, workflows and other areas create and change them. */
 
 import type { TaskFields } from "../../domain/api/tasks.ts";
-import { type TaskColumns, taskPatchToCloud } from "../../domain/tasks.ts";
+import { taskColumns } from "../../domain/fields/tasks.ts";
+import { type TaskColumns, taskPatchToCloud } from "../../domain/rows/tasks.ts";
 import { changesOf } from "../records/changes.ts";
 import { checkLinks } from "../records/links.ts";
 import { faulty } from "../refusal.ts";
@@ -78,23 +79,10 @@ function tell(
 type Settled = Partial<TaskRow> & TaskColumns;
 
 const BLANK: Settled = {
+  ...Object.fromEntries(taskColumns.map(({ column }) => [column, null])),
   kind: "task",
   title: "",
-  description: null,
-  due_at: null,
-  end_at: null,
-  location: null,
-  completed_at: null,
   priority: 0,
-  color_id: null,
-  contact_id: null,
-  company_id: null,
-  deal_id: null,
-  recurrence: null,
-  recurrence_root: null,
-  recurrence_end_date: null,
-  recurrence_exceptions: null,
-  notified_at: null,
 };
 
 /** The columns that really change, with what follows from them. Refuses what makes no sense together. */

@@ -1,10 +1,10 @@
 /** A record's own fields on paper, as the table of its fields says. */
-import type { Field, FieldTable } from "../../../domain/fields/table.ts";
+import type { Field, FileTable } from "../../../domain/fields/table.ts";
 import { formatPdfDate, formatPdfMoney, formatPdfPhone, type Html, html } from "./format.ts";
 
 /** The printed ones by their titles. A link shows the name that the record has for it. */
 export function printedFields(
-  table: FieldTable,
+  table: FileTable,
   record: object,
   currency: string,
 ): Record<string, string | Html | null> {
@@ -20,7 +20,7 @@ export function printedFields(
 
 function shown(type: Field["type"], value: string | number, currency: string): string | Html {
   if (type === "money") return formatPdfMoney(Number(value), currency);
-  if (type === "day") return formatPdfDate(String(value));
+  if (type === "day" || type === "day or time") return formatPdfDate(String(value));
   if (type === "phone") return html`<span class="mono">${formatPdfPhone(String(value))}</span>`;
   return String(value);
 }

@@ -15,7 +15,7 @@ import type {
   TaskReply,
   TasksReply,
 } from "../../../domain/api/tasks.ts";
-import { TASK_JOINS, TASK_JSON, TASK_ORDER, taskPatchToCloud } from "../../../domain/tasks.ts";
+import { TASK_JOINS, TASK_JSON, TASK_ORDER, taskPatchToCloud } from "../../../domain/rows/tasks.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import { workerApi } from "../../account/worker-api.ts";
 import { type Endpoint, serve } from "../endpoint.ts";

@@ -11,6 +11,7 @@ import { COMPANY_FIELDS } from "../../../domain/fields/companies.ts";
 import { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
 import { DEAL_FIELDS } from "../../../domain/fields/deals.ts";
 import { blank } from "../../../domain/fields/table.ts";
+import { TASK_FIELDS } from "../../../domain/fields/tasks.ts";
 import { avatarColorFor } from "../../ui/names.ts";
 
 const HOUR = 60 * 60 * 1000;
@@ -167,27 +168,16 @@ const CHORES = [
 export const tasks: Task[] = times(22, (n) => {
   const { firstName, lastName } = sample(n);
   return {
+    ...blank(TASK_FIELDS),
     id: `tk${n}`,
     title: first(CHORES, n),
-    notes: null,
     kind: n % 6 === 0 ? "meeting" : n % 5 === 0 ? "event" : "task",
     due_at: daysFromNow(n - 8),
-    end_at: null,
-    location: null,
     is_done: n % 7 === 0 ? 1 : 0,
-    completed_at: null,
     is_priority: n % 9 === 0 ? 1 : 0,
-    color_id: null,
     contact_id: `c${n}`,
     contact_name: `${firstName} ${lastName}`,
-    company_id: null,
-    deal_id: null,
     deal_title: null,
-    recurrence: null,
-    recurrence_root: null,
-    recurrence_end_date: null,
-    recurrence_exceptions: null,
-    notified_at: null,
     created_at: fromNow(0),
   };
 });

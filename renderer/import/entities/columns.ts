@@ -3,9 +3,9 @@ import type { ImportCompanyRow, ImportDealRow } from "../../../domain/api/import
 import { COMPANY_FIELDS } from "../../../domain/fields/companies.ts";
 import { DEAL_FIELDS } from "../../../domain/fields/deals.ts";
 import {
-  type Field,
-  type FieldTable,
+  type FileField,
   type FileKey,
+  type FileTable,
   fileKeys,
 } from "../../../domain/fields/table.ts";
 import { splitTagCell } from "../../../domain/import/contacts.ts";
@@ -56,13 +56,13 @@ export const ENTITY_IMPORT_COLUMNS: Record<Entity, ImportColumn[]> = {
 };
 
 /** A record's own fields, and behind one of them what a file says besides. */
-function columnsOf<T extends FieldTable>(
+function columnsOf<T extends FileTable>(
   table: T,
   before: FileKey<T>,
   others: ImportColumn[],
 ): ImportColumn[] {
   return fileKeys(table).flatMap((key) => {
-    const { title, headers } = table[key] as Field;
+    const { title, headers } = table[key] as FileField;
     const own = { key, label: title, headers: headers ?? undefined };
     return key === before ? [own, ...others] : [own];
   });

@@ -1,0 +1,53 @@
+/** How tasks are read, and how what requests say becomes their columns. */
+import type { TaskFields } from "../api/tasks.ts";
+import { type TaskColumnsOf, taskColumns } from "../fields/tasks.ts";
+
+export type TaskColumns = Partial<
+  TaskColumnsOf<"series" | "date" | "repeat"> & { kind: string; priority: number }
+>;
+
+/** The columns that the fields given stand for. `now` is when a task that is done was done. */
+export function taskPatchToCloud(patch: TaskFields, now: string): TaskColumns {
+  const given = new Map<string, unknown>(Object.entries(patch));
+  const columns: TaskColumns = Object.fromEntries(
+    taskColumns.flatMap(({ field, column }) =>
+      given.has(field) ? [[column, given.get(field) ?? null]] : [],
+    ),
+  );
+  if ("description" in patch) columns.description = patch.description ?? null;
+  if ("is_priority" in patch) columns.priority = patch.is_priority ? 1 : 0;
+  if ("priority" in patch) columns.priority = patch.priority || 0;
+  if ("is_done" in patch && !("completed_at" in patch)) {
+    columns.completed_at = patch.is_done ? now : null;
+  }
+  if ("kind" in patch) columns.kind = patch.kind || "task";
+  return columns;
+}
+
+const COLUMN_OF_FIELD = {
+  id: "t.id",
+  ...Object.fromEntries(taskColumns.map(({ field, column }) => [field, `t.${column}`])),
+  kind: "coalesce(t.kind, 'task')",
+  is_done: "t.completed_at IS NOT NULL",
+  is_priority: "t.priority",
+  contact_name:
+    "CASE WHEN c.id IS NOT NULL THEN trim(concat_ws(' ', c.first_name, c.last_name)) END",
+  deal_title: "d.title",
+  created_at: "t.created_at",
+};
+
+const FIELDS = Object.entries(COLUMN_OF_FIELD)
+  .map(([field, column]) => `'${field}', ${column}`)
+  .join(", ");
+
+/** SQL for a row of `tasks t` as the JSON of a `Task`, with `TASK_JOINS` beside it. */
+export const TASK_JSON = `CASE t.kind
+  WHEN 'meeting' THEN json_object(${FIELDS}, 'rsvp_status', t.rsvp_status, 'rsvp_at', t.rsvp_at)
+  ELSE json_object(${FIELDS}) END`;
+
+export const TASK_JOINS = `LEFT JOIN contacts c ON c.id = t.contact_id AND c.deleted_at IS NULL
+  LEFT JOIN deals d ON d.id = t.deal_id AND d.deleted_at IS NULL`;
+
+/** Open before done, dated before undated, the soonest first. */
+export const TASK_ORDER =
+  "t.completed_at IS NOT NULL, t.due_at IS NULL, t.due_at, t.created_at DESC";
