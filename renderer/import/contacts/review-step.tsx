@@ -1,21 +1,30 @@
 /** The last look before anything is written: what would happen, and what everyone in the file gets. */
 import { format } from "date-fns";
-import { CircleCheck, Plus, RefreshCw, Tag } from "lucide-react";
-import type { ReactNode } from "react";
+import { CircleCheck } from "lucide-react";
+import type { ContactStatusRecord } from "../../../domain/api/deals.ts";
 import { IMPORT_NAME_MAX_LENGTH } from "../../../domain/import/contacts.ts";
-import { apiClient } from "../../api/client.ts";
-import { classes } from "../../ui/classes.ts";
 import { countOf } from "../../ui/counts.ts";
 import { FieldGrid, FormField, FormNotice } from "../../ui/form.tsx";
-import type { IconType } from "../../ui/icon.tsx";
-import { SelectInput, TextInput } from "../../ui/input.tsx";
-import { useLoad } from "../../ui/use-load.ts";
+import { TextInput } from "../../ui/input.tsx";
 import { ImportDryRunSummary } from "./dry-run-summary.tsx";
 import { ExtraTagsInput, NeutralChip } from "./extra-tags-input.tsx";
+import { ImportPlan } from "./import-plan.tsx";
 import { mappingState } from "./mapping.ts";
+import { StatusChoice } from "./status-choice.tsx";
 import type { ContactImport } from "./use-contact-import.ts";
 
-export function ReviewStep({ run }: { run: ContactImport }) {
+interface ReviewStepProps {
+  run: ContactImport;
+  account: AccountChoices;
+}
+
+/** What the account has to choose from. */
+export interface AccountChoices {
+  statuses: ContactStatusRecord[];
+  tagNames: string[];
+}
+
+export function ReviewStep({ run, account }: ReviewStepProps) {
   const { check, failure, isImporting, choices, setChoices } = run;
   const total = run.file?.preview.total ?? 0;
   const answer = check.state === "there" ? check.value : null;
@@ -37,6 +46,7 @@ export function ReviewStep({ run }: { run: ContactImport }) {
         </FormNotice>
       )}
       <StatusChoice
+        statuses={account.statuses}
         value={choices.status}
         onChange={(status) => change({ status })}
         disabled={isImporting}
@@ -50,8 +60,8 @@ export function ReviewStep({ run }: { run: ContactImport }) {
           </p>
         </div>
       </div>
-      <BatchFields run={run} />
-      <Plan
+      <BatchFields run={run} tagNames={account.tagNames} />
+      <ImportPlan
         total={total}
         mapped={mappingState(run.mapping).mappedCount}
         tag={batchTag(choices.name)}
@@ -60,44 +70,6 @@ export function ReviewStep({ run }: { run: ContactImport }) {
         {isImporting
           ? "Importing… please don't close this window"
           : "A database snapshot is taken automatically before commit."}
-      </p>
-    </div>
-  );
-}
-
-interface StatusChoiceProps {
-  value: string;
-  onChange: (status: string) => void;
-  disabled: boolean;
-}
-
-function StatusChoice({ value, onChange, disabled }: StatusChoiceProps) {
-  const loaded = useLoad(() => apiClient.contactStatuses.list(), []);
-  const statuses = loaded.state === "there" ? loaded.value.statuses : [];
-  if (statuses.length === 0) return null;
-  const usual = statuses.find((status) => status.is_default);
-  return (
-    <div className="grid items-end gap-x-4 gap-y-1 md:grid-cols-[5fr_3fr]">
-      <FormField label="Status for these contacts">
-        <SelectInput
-          value={value}
-          disabled={disabled}
-          onChange={(event) => onChange(event.target.value)}
-        >
-          <option value="">
-            {usual
-              ? `New contacts get the default (${usual.name}); existing keep theirs`
-              : "New contacts get no status; existing keep theirs"}
-          </option>
-          {statuses.map(({ id, name }) => (
-            <option key={id} value={id}>
-              Everyone in this file: {name}
-            </option>
-          ))}
-        </SelectInput>
-      </FormField>
-      <p className="text-second text-small md:pb-px">
-        A Status column in the file, if you map one, wins for its rows.
       </p>
     </div>
   );
@@ -113,10 +85,9 @@ const optional = (label: string) => (
   </>
 );
 
-function BatchFields({ run }: { run: ContactImport }) {
+function BatchFields({ run, tagNames }: { run: ContactImport; tagNames: string[] }) {
   const { choices, setChoices, isImporting } = run;
   const { name, extraTags } = choices;
-  const tags = useLoad(() => apiClient.tags.list(), []);
   const length = name.trim().length;
   return (
     <FieldGrid>
@@ -150,7 +121,7 @@ function BatchFields({ run }: { run: ContactImport }) {
           <ExtraTagsInput
             tags={extraTags}
             onChange={(tags) => setChoices({ ...choices, extraTags: tags })}
-            known={tags.state === "there" ? tags.value.map((tag) => tag.name) : []}
+            known={tagNames}
             disabled={isImporting}
           />
         </FormField>
@@ -164,60 +135,5 @@ function BatchFields({ run }: { run: ContactImport }) {
         )}
       </div>
     </FieldGrid>
-  );
-}
-
-function Plan({ total, mapped, tag }: { total: number; mapped: number; tag: string }) {
-  return (
-    <FieldGrid className="border-line border-t pt-3 text-second text-small">
-      <section>
-        <h4 className="mb-2 font-semibold text-body text-ink">What we'll do</h4>
-        <ul className="flex flex-col gap-2">
-          <ImportPlanLine icon={Plus} accent>
-            Up to <strong className="text-ink">{total.toLocaleString()}</strong> new{" "}
-            {total === 1 ? "contact" : "contacts"} will be created.
-          </ImportPlanLine>
-          <ImportPlanLine icon={RefreshCw}>
-            Existing contacts (matched by email) will be{" "}
-            <strong className="text-ink">updated</strong>, not duplicated.
-          </ImportPlanLine>
-          <ImportPlanLine icon={Tag}>
-            All imported rows get tagged with <NeutralChip name={tag} />.
-          </ImportPlanLine>
-        </ul>
-      </section>
-      <section>
-        <h4 className="mb-2 font-semibold text-body text-ink">Heads up</h4>
-        <ul className="flex flex-col gap-2">
-          <ImportHeadsUpLine>
-            Rows with no first name and no email are named by their phone number; rows with no name,
-            email or phone are skipped.
-          </ImportHeadsUpLine>
-          <ImportHeadsUpLine>Phone numbers will be normalized to E.164 format.</ImportHeadsUpLine>
-          <ImportHeadsUpLine>
-            {countOf(mapped, "column")} mapped — others will be ignored.
-          </ImportHeadsUpLine>
-        </ul>
-      </section>
-    </FieldGrid>
-  );
-}
-
-function ImportPlanLine(props: { icon: IconType; accent?: boolean; children: ReactNode }) {
-  const { icon: Icon, accent, children } = props;
-  return (
-    <li className="flex gap-2.5">
-      <Icon size={13} className={classes("mt-0.5", accent ? "text-accent-ink" : "text-second")} />
-      <span className="min-w-0">{children}</span>
-    </li>
-  );
-}
-
-function ImportHeadsUpLine({ children }: { children: ReactNode }) {
-  return (
-    <li className="flex gap-3">
-      <span aria-hidden="true" className="mt-1.25 ml-1 size-1.5 shrink-0 rounded-full bg-warning" />
-      <span className="min-w-0">{children}</span>
-    </li>
   );
 }

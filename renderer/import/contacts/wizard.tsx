@@ -43,7 +43,13 @@ function OpenWizard({ onClose, onCompleted }: Omit<ImportContactsWizardProps, "o
     const list = await apiClient.customFields.list("contact");
     return list.map(({ field_key, label }) => ({ value: `cf:${field_key}`, name: label }));
   }, []);
+  const statuses = useLoad(() => apiClient.contactStatuses.list(), []);
+  const tags = useLoad(() => apiClient.tags.list(), []);
   const customTargets = fields.state === "there" ? fields.value : NO_TARGETS;
+  const account = {
+    statuses: statuses.state === "there" ? statuses.value.statuses : [],
+    tagNames: tags.state === "there" ? tags.value.map(({ name }) => name) : [],
+  };
   const run = useContactImport(customTargets, onCompleted);
   const choice = useFileChoice(run);
   const [showsReference, setShowsReference] = useState(false);
@@ -85,7 +91,7 @@ function OpenWizard({ onClose, onCompleted }: Omit<ImportContactsWizardProps, "o
         (result ? (
           <ImportResultStep result={result} {...sheetNames(run)} />
         ) : (
-          <ReviewStep run={run} />
+          <ReviewStep run={run} account={account} />
         ))}
       <ImportFieldReferenceDialog open={showsReference} onClose={() => setShowsReference(false)} />
     </Modal>
