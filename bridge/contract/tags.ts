@@ -102,6 +102,9 @@ export interface NewCustomField {
   options?: string[];
 }
 
+/** By field key. */
+export type FieldValues = Record<string, string | number | null | undefined>;
+
 export const customFields = group("custom-fields", {
   list: request<(entity: string) => CustomField[]>(),
   listAll: request<() => CustomField[]>(),
@@ -110,13 +113,14 @@ export const customFields = group("custom-fields", {
     request<(id: string, patch: { label?: string; options?: string[] }) => CustomField | null>(),
   delete: request<(id: string) => void>(),
   reorder: request<(ids: string[]) => void>(),
-  /** Answers what was stored; a cleared value is an empty text. */
+  /** Answers what was stored; a cleared value is an empty text. `before` as with contacts. */
   setValues:
     request<
       (
         entity: string,
         recordId: string,
-        values: Record<string, string | number | null | undefined>,
+        values: FieldValues,
+        before?: FieldValues,
       ) => Record<string, string>
     >(),
 });

@@ -1,5 +1,5 @@
 /** The user's own fields on contacts, companies and deals, and the values of records. */
-import { type CustomField, customFields } from "../../../bridge/contract/tags.ts";
+import { type CustomField, customFields, type FieldValues } from "../../../bridge/contract/tags.ts";
 import {
   type CustomFieldRecord,
   type CustomFieldReply,
@@ -88,19 +88,25 @@ export function registerCustomFieldsHandlers(endpoint: Endpoint): void {
         await workerApi(fieldPath(id), { method: "PATCH", body: { position: i + 1 } });
       }
     },
-    async setValues(entity, recordId, values) {
+    async setValues(entity, recordId, values, before) {
       const path = CUSTOM_FIELD_ENTITIES.get(entity);
       if (!path) throw new Error("Invalid entity.");
       if (!recordId) throw new Error("Record ID required.");
-      const texts = Object.entries(values).map(([key, value]) => [key, String(value ?? "")]);
-      if (texts.length > 0) {
-        const custom_fields = Object.fromEntries(texts.map(([key, text]) => [key, text || null]));
+      const custom_fields = textsOf(values);
+      if (Object.keys(custom_fields).length > 0) {
         await workerApi(`/${path}/${encodeURIComponent(recordId)}`, {
           method: "PATCH",
-          body: { custom_fields },
+          body: { custom_fields, before: before && { custom_fields: textsOf(before) } },
         });
       }
-      return Object.fromEntries(texts);
+      return custom_fields;
     },
   });
+}
+
+/** An empty text clears a value. */
+function textsOf(values: FieldValues): Record<string, string> {
+  return Object.fromEntries(
+    Object.entries(values).map(([key, value]) => [key, String(value ?? "")]),
+  );
 }
