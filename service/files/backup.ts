@@ -22,7 +22,9 @@ type Piece = z.infer<typeof piece>;
 
 /** Those that the rows of the backup name. The connection shows the account as the backup does. */
 export async function* filePieces(account: Account, db: Pick<Db, "all">): AsyncGenerator<Piece> {
-  for (const id of new Set(fileIds(db, account.tables, "backup"))) {
+  const tables = Object.entries(account.tables).filter(([, { backup }]) => backup !== "none");
+  const living = "IS NOT NULL AND deleted_at IS NULL";
+  for (const id of new Set(fileIds(db, Object.fromEntries(tables), living))) {
     if (!hasFile(account, id)) continue;
     const file = await open(pathOf(account, id));
     try {

@@ -75,7 +75,10 @@ export async function fileStream(
 /** Deletes those of the files that no row names any more. To be called after the rows went. */
 export function dropFiles(account: Account, ids: (string | null)[]): void {
   const left = new Set(ids.filter((id) => id !== null));
-  for (const id of fileIds(account, account.tables)) left.delete(id);
+  const among = "IN (SELECT value FROM json_each(?))";
+  for (const id of fileIds(account, account.tables, among, JSON.stringify([...left]))) {
+    left.delete(id);
+  }
   for (const id of left) rmSync(pathOf(account, id), { force: true });
 }
 
@@ -98,21 +101,21 @@ export function sweepFiles(account: Account): void {
   }
 }
 
-/** What rows name: all of them, since deleted ones may be restored, or only those that a backup holds. */
+/** What rows name, also deleted ones, since these may be restored. The condition follows the column's name. */
 export function* fileIds(
   db: Pick<Db, "all">,
   tables: Tables,
-  which: "all" | "backup" = "all",
+  condition = "IS NOT NULL",
+  ...args: string[]
 ): Generator<string> {
-  for (const [table, { files = [], backup }] of Object.entries(tables)) {
-    if (which === "backup" && backup === "none") continue;
-    const living = which === "backup" ? "AND deleted_at IS NULL" : "";
+  for (const [table, { files = [] }] of Object.entries(tables)) {
     for (const column of files) {
       // A copy may be older than the column.
       const known = db.all(`SELECT 1 FROM pragma_table_info('${table}') WHERE name = '${column}'`);
       if (known.length === 0) continue;
       const rows = db.all<{ id: string }>(
-        `SELECT ${column} AS id FROM ${table} WHERE ${column} IS NOT NULL ${living}`,
+        `SELECT ${column} AS id FROM ${table} WHERE ${column} ${condition}`,
+        ...args,
       );
       for (const { id } of rows) yield id;
     }

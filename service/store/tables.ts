@@ -31,7 +31,7 @@ export interface TableChoice {
   backup: "replaced" | "added" | "none";
   /** The columns that name a row of another table. */
   links: Record<string, Link>;
-  /** The columns that name a stored file, which goes when no row names it any more. */
+  /** The columns that name a stored file (`files/store.ts`), which goes when no row names it any more. Index them. */
   files?: string[];
   /** Rows that are equal in these are one thing: merging a backup doesn't double them. */
   same?: string[];
