@@ -124,6 +124,10 @@ test("a merge moves everything that names the merged contact, and fills blanks o
   account.write((tx) => {
     insert(tx, "sms_messages", { thread_key: `c:${other}`, contact_id: other, direction: "in" });
     insert(tx, "campaign_unsubscribes", { contact_id: other, channel: "sms" });
+    for (const contact_id of [other, third]) {
+      const file = contact_id === other ? "first" : "second";
+      insert(tx, "contact_photos", { contact_id, content_type: "image/png", size_bytes: 1, file });
+    }
   });
   await client.call("POST", "/deals", { title: "Roof", contact_id: other });
 
@@ -147,6 +151,12 @@ test("a merge moves everything that names the merged contact, and fills blanks o
     { body: "Merged from Ann:\nPhone: +14165550199\nCompany: Stairs\nSize: S" },
   ]);
   expect(account.get("SELECT thread_key FROM sms_messages")).toEqual({ thread_key: `c:${keep}` });
+  expect(account.all("SELECT contact_id, file FROM contact_photos")).toEqual([
+    { contact_id: keep, file: "first" },
+  ]);
+  expect(account.all("SELECT entity_id, name, file FROM record_files")).toEqual([
+    { entity_id: keep, name: "Photo of Ann", file: "second" },
+  ]);
   expect(account.all("SELECT id FROM contact_addresses WHERE is_primary = 1")).toHaveLength(1);
 
   // Past events keep what was true when they happened.

@@ -9,7 +9,7 @@ import { smsPhoneOf } from "../../domain/phone.ts";
 import { foldText } from "../../domain/text.ts";
 import { refreshSearch } from "../records/search.ts";
 import { faulty } from "../refusal.ts";
-import { type Tx, update } from "../store/account.ts";
+import { insert, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import { type LinkFrom, linksTo } from "../store/tables.ts";
 import { customFieldValuesOf } from "../tags/custom-fields.ts";
@@ -46,6 +46,7 @@ function mergeOne(tx: Tx, kept: ContactRecord, other: ContactRecord): void {
       body: `Merged from ${fullName(other) || "a contact"}:\n${left.join("\n")}`,
     });
   }
+  keepSecondPhoto(tx, kept.id, other);
   moveLinks(tx, kept.id, other.id);
   tx.run("DELETE FROM contacts WHERE id = ?", other.id);
   update(tx, "contacts", kept.id, { ...filled });
@@ -114,6 +115,20 @@ function differingLinks(tx: Tx, kept: ContactRecord, other: ContactRecord): stri
     ...(company ? [`Company: ${company.name}`] : []),
     ...values.map(({ name, value }) => `${name}: ${value}`),
   ];
+}
+
+/** A contact shows one photo; the other's goes to the files. */
+function keepSecondPhoto(tx: Tx, keptId: string, other: ContactRecord): void {
+  const photo = tx.get(
+    `SELECT content_type, size_bytes, file FROM contact_photos
+     WHERE contact_id = ? AND deleted_at IS NULL
+       AND EXISTS (SELECT 1 FROM contact_photos WHERE contact_id = ? AND deleted_at IS NULL)`,
+    other.id,
+    keptId,
+  );
+  if (!photo) return;
+  const name = `Photo of ${fullName(other) || "a merged contact"}`;
+  insert(tx, "record_files", { ...photo, entity_type: "contact", entity_id: keptId, name });
 }
 
 function moveLinks(tx: Tx, keptId: string, otherId: string): void {
