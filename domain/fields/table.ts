@@ -68,22 +68,21 @@ export function fileKeys<T extends FileTable>(table: T): (FileKey<T> & string)[]
 }
 
 /** A value for each field that files have a column for. */
-export function eachOf<T extends FileTable, Value>(
+export function eachOf<T extends FileTable, Found>(
   table: T,
-  of: (key: FileKey<T> & string) => Value,
-): Record<FileKey<T>, Value> {
+  of: (key: FileKey<T> & string) => Found,
+): Record<FileKey<T>, Found> {
   const entries = fileKeys(table).map((key) => [key, of(key)]);
-  return Object.fromEntries(entries) as Record<FileKey<T>, Value>;
+  return Object.fromEntries(entries) as Record<FileKey<T>, Found>;
 }
+
+const NOTHING: Record<string, string | number> = { name: "", count: 0, money: 0 };
 
 /** A record that says nothing. */
 export function blank<T extends FieldTable>(table: T): Values<T> {
-  const nothing = { name: "", count: 0, money: 0 };
   const entries = Object.entries(table).map(([key, { type }]) => [
     key,
-    typeof type === "string" && Object.hasOwn(nothing, type)
-      ? nothing[type as keyof typeof nothing]
-      : null,
+    NOTHING[String(type)] ?? null,
   ]);
   return Object.fromEntries(entries);
 }

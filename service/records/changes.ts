@@ -1,3 +1,4 @@
+/** What an update really changes, and whether it may. */
 import { refuse } from "../refusal.ts";
 
 /**
@@ -39,12 +40,15 @@ export function keepOthersChanges(
 
 /** The present values of the fields that are neither what the user began from nor what they are to be. */
 function changedTwice(now: Values, next: Values, before: Values): Values {
-  const differs = (name: string, other: Values) => (now[name] || null) !== (other[name] || null);
+  const differs = (name: string, other: Values) => plain(now[name]) !== plain(other[name]);
   const names = Object.keys(before).filter(
     (name) => Object.hasOwn(next, name) && differs(name, before) && differs(name, next),
   );
-  return Object.fromEntries(names.map((name) => [name, now[name] || null]));
+  return Object.fromEntries(names.map((name) => [name, plain(now[name])]));
 }
+
+/** An empty text is none. */
+const plain = (value: unknown) => (value === "" ? null : (value ?? null));
 
 function nested(name: string, fields: Values): Values {
   return Object.keys(fields).length > 0 ? { [name]: fields } : {};
