@@ -20,6 +20,7 @@ import { isDamaged, isDiskFull } from "../domain/storage-faults.ts";
 import { assertOwnName } from "./http/caller.ts";
 import { replyToFailure } from "./http/failure.ts";
 import { changeStaff } from "./identity/staff.ts";
+import { watchClock } from "./jobs/steady.ts";
 import { listen } from "./listen.ts";
 import { lockFolder } from "./lock.ts";
 import { createService } from "./service.ts";
@@ -79,7 +80,10 @@ async function run(): Promise<void> {
       `The account service is running. Point desktops to it: HV_WORKER_API_URL=${publicUrl}`,
     );
   }
-  const work = () => void service.startJobs().catch((error) => console.error("[jobs]", error));
+  const isSteady = watchClock();
+  const work = () => {
+    if (isSteady()) service.startJobs().catch((error) => console.error("[jobs]", error));
+  };
   work();
   const ticking = setInterval(work, TICK);
 

@@ -20,7 +20,7 @@
  *
  * What fails is tried again, ever more rarely, and so is what the service died in. Only what was handed over to the
  * outside isn't: whether it arrived is known (a reply, or a refusal, after which it is tried again), or nobody knows,
- * and then `uncertain` says so.
+ * and then `uncertain` says so. Who wants to give up after some time looks at `job.tries`, writes that down and returns.
  *
  * Two thousand recipients are two thousand jobs: each is one small row.
  */
@@ -91,7 +91,8 @@ export function schedule(tx: Tx, { kind, key, dueAt, payload = {}, lane }: JobTo
     `INSERT INTO jobs (id, kind, key, due_at, wait, payload, lane, created_at)
      VALUES (?, ?, ?, ?, ?, ?, ?, ?)
      ON CONFLICT (kind, key) DO UPDATE SET
-       due_at = excluded.due_at, wait = excluded.wait, payload = excluded.payload, lane = excluded.lane, state = 'waiting', tries = 0
+       due_at = excluded.due_at, wait = excluded.wait, payload = excluded.payload, lane = excluded.lane,
+       state = 'waiting', tries = 0
      WHERE state <> 'sending'`,
     randomUUID(),
     kind,

@@ -32,7 +32,10 @@ export function jobRunner(
 ): JobRunner {
   const underWay = new Map<string, { job: Job; ended: Promise<void> }>();
   const pace = pacemaker(handlers);
-  /** At first it isn't known whether the clock was set back meanwhile. */
+  /**
+   * The time of the last start, by which jobs are due: the clock is only trusted then. At first it isn't known whether
+   * it was set back meanwhile.
+   */
   let lastStart = "later";
 
   function startDue(service: Service): void {
@@ -59,7 +62,7 @@ export function jobRunner(
   }
 
   function takeDue(): Job | undefined {
-    const now = account.now().getTime();
+    const now = Date.parse(lastStart);
     const busy = underWay.values().flatMap(({ job }) => (job.lane ? [job.id, job.lane] : [job.id]));
     const next = account.get<{ id: string; kind: string }>(
       `WITH busy AS (SELECT value FROM json_each(?))
@@ -68,7 +71,7 @@ export function jobRunner(
          AND id NOT IN busy AND (lane IS NULL OR lane NOT IN busy)
        ORDER BY due_at, rowid LIMIT 1`,
       JSON.stringify([...busy]),
-      new Date(now).toISOString(),
+      lastStart,
       JSON.stringify(pace.resting(now)),
     );
     if (!next) return undefined;
