@@ -1,5 +1,6 @@
 // `npm run bench`: what the program does with a large account, each figure beside what it may be at most.
 import { contactFigures } from "./bench/contacts.ts";
+import { sharedFigures } from "./bench/shared.ts";
 import { startFigures } from "./bench/start.ts";
 import { ensureBrowser } from "./browser.ts";
 
@@ -12,7 +13,11 @@ export interface Figure {
 }
 
 ensureBrowser();
-const figures = [...(await startFigures()), ...(await contactFigures())];
+const figures = [
+  ...(await startFigures()),
+  ...(await contactFigures()),
+  ...(await sharedFigures()),
+];
 const width = Math.max(...figures.map((figure) => figure.name.length));
 for (const { name, value, most, unit } of figures) {
   const measured = `${value.toFixed(unit === "×" ? 1 : 0)} ${unit}`.padStart(8);

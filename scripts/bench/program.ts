@@ -19,7 +19,7 @@ export interface Program {
   close(): Promise<void>;
 }
 
-const PERSON = { email: "bench@example.test", password: "correct horse" };
+export const PERSON = { email: "bench@example.test", password: "correct horse" };
 
 export async function startLargeProgram(): Promise<Program> {
   const folder = mkdtempSync(join(tmpdir(), "halvery-bench-"));
@@ -107,7 +107,7 @@ export async function openPage(profile: string) {
   };
 }
 
-async function prepareAccount(dataDir: string): Promise<void> {
+export async function prepareAccount(dataDir: string): Promise<void> {
   const service = createService({ dataDir, ownComputer: true });
   const body = JSON.stringify(PERSON);
   const headers = { "content-type": "application/json" };

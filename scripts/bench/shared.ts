@@ -1,0 +1,70 @@
+/** A shared service: how long somebody's save takes while other desktops load their lists. */
+import { type ChildProcess, fork, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { signIn } from "../../main/account/auth-service.ts";
+import { openSession, saveSessionToken } from "../../main/account/session.ts";
+import { workerApi } from "../../main/account/worker-api.ts";
+import { listContacts } from "../../main/ipc/contacts/list.ts";
+import type { Figure } from "../bench.ts";
+import { PERSON, prepareAccount } from "./program.ts";
+
+const DESKTOPS = 10;
+const SAVES = 200;
+const ENTRY = join(import.meta.dirname, "../../service/index.ts");
+
+export async function sharedFigures(): Promise<Figure[]> {
+  const folder = mkdtempSync(join(tmpdir(), "halvery-bench-"));
+  await prepareAccount(folder);
+  const service = spawn(process.execPath, [ENTRY], {
+    env: { ...process.env, HALVERY_SERVICE_DATA: folder },
+    stdio: ["ignore", "pipe", "inherit"],
+  });
+  const [said] = await once(service.stdout, "data");
+  process.env.HV_WORKER_API_URL = /http:\S+/.exec(String(said))?.[0];
+  keepNothing();
+  const { token } = await signIn(PERSON.email, PERSON.password);
+  // In a process of their own, or their work would slow the saves that are measured here.
+  const desktops = fork(import.meta.filename, [token]);
+  await once(desktops, "message");
+
+  const took: number[] = [];
+  for (let i = 0; i < SAVES; i++) {
+    const start = performance.now();
+    await workerApi("/contacts", { method: "POST", body: { first_name: `New ${i}` } });
+    took.push(performance.now() - start);
+    await sleep(20);
+  }
+  await ended(desktops);
+  await ended(service);
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+  const slow = took.sort((a, b) => a - b)[Math.floor(SAVES * 0.95)] ?? 0;
+  return [{ name: "a save on a shared service under load", value: slow, most: 50, unit: "ms" }];
+}
+
+async function ended(child: ChildProcess): Promise<void> {
+  child.kill();
+  await once(child, "exit");
+}
+
+function keepNothing(): void {
+  openSession("", { available: false, encrypt: () => new Uint8Array(), decrypt: () => "" });
+}
+
+/** Each asks for its next list as soon as it has one. */
+async function loadLists(token: string): Promise<void> {
+  keepNothing();
+  saveSessionToken(token);
+  const desktop = async () => {
+    for (;;) {
+      await listContacts();
+      process.send?.("loaded");
+    }
+  };
+  await Promise.all(Array.from({ length: DESKTOPS }, desktop));
+}
+
+if (process.argv[1] === import.meta.filename) await loadLists(process.argv[2] ?? "");
