@@ -31,7 +31,7 @@ export function ReviewStep({ run, account }: ReviewStepProps) {
   const isNothing = answer !== null && answer.created + answer.updated === 0;
   const change = (changed: Partial<typeof choices>) => setChoices({ ...choices, ...changed });
   return (
-    <div className="flex flex-col gap-4">
+    <div className="flex flex-col gap-3.5">
       <ImportDryRunSummary check={answer} error={check.state === "failed" ? check.error : null} />
       {isNothing && (
         <FormNotice tone="danger">
@@ -91,7 +91,8 @@ function BatchFields({ run, tagNames }: { run: ContactImport; tagNames: string[]
   const length = name.trim().length;
   return (
     <FieldGrid>
-      <div className="relative flex flex-col gap-1">
+      {/* As high as with a long tag, so that nothing below moves while the name is typed. */}
+      <div className="relative flex flex-col gap-1 md:min-h-33.5">
         <FormField label={optional("Name this import")}>
           <TextInput
             value={name}
