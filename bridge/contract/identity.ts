@@ -49,6 +49,8 @@ export const auth = group("auth", {
   googleCancel: request<() => { ok: true }>(),
   /** Opens the pending sign-in's page in the browser once more. */
   googleReopen: request<() => { ok: boolean }>(),
+  /** Opens the newest mail to the address among those that wait on this computer, as no mail server sent them. */
+  openMail: request<(email: string) => IpcResult>(),
   changePassword:
     request<(userId: string, currentPassword: string, newPassword: string) => IpcResult>(),
   deleteAccount: request<(body: DeleteAccountBody) => IpcResult>(),

@@ -69,6 +69,8 @@ export interface MailReply {
   ok: true;
   /** Where to find the link, when no mail server sends it. */
   message?: string;
+  /** The mail lies on the computer of who asked, which can open it. */
+  isHere?: boolean;
 }
 
 /** A code of the authenticator or one of the recovery codes, for accounts with two-factor sign-in. */

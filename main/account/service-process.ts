@@ -14,6 +14,7 @@ const PATIENCE = 10_000;
 const LAST_WORK = 5_000;
 
 let address: Promise<string> | undefined;
+let ownFolder: string | undefined;
 let child: ChildProcess | undefined;
 let downSince: number | undefined;
 
@@ -23,6 +24,9 @@ export function serviceAddress(): Promise<string> {
   if (configured) return Promise.resolve(configured.replace(/\/+$/, ""));
   return address ?? Promise.reject(new Error("The account service has not been started."));
 }
+
+/** The data of the service on this computer; undefined when another one is configured. */
+export const ownServiceFolder = (): string | undefined => ownFolder;
 
 /** Whether a service that refuses connections is our own and about to be back. */
 export function isRestarting(): boolean {
@@ -37,6 +41,7 @@ export function isRestarting(): boolean {
 export function startAccountService(dataFolder: string, entry = ENTRY): Promise<string> {
   if (process.env.HV_WORKER_API_URL || address) return serviceAddress();
   const started = launch(dataFolder, entry);
+  ownFolder = dataFolder;
   address = started;
   started.catch(() => {
     if (address === started) address = undefined;

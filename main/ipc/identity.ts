@@ -1,9 +1,12 @@
 /** Signing in and out, and the security of the account. No request of this group is ever rejected. */
+import { pathToFileURL } from "node:url";
 import { auth, type GoogleSignInResult } from "../../bridge/contract/identity.ts";
 import type { EmailChangeReply, SessionsReply } from "../../domain/api/identity.ts";
 import type { Shell } from "../../shell/shell.ts";
 import * as authService from "../account/auth-service.ts";
 import { googleReopenBrowser, googleSignIn } from "../account/google-sign-in.ts";
+import { findOwnMail } from "../account/own-mail.ts";
+import { ownServiceFolder } from "../account/service-process.ts";
 import { workerApi } from "../account/worker-api.ts";
 import { type Endpoint, serve } from "./endpoint.ts";
 import { failureResult, resultOf } from "./result.ts";
@@ -77,6 +80,18 @@ export function registerIdentityHandlers(
       async googleReopen() {
         return { ok: await googleReopenBrowser(open).catch(() => false) };
       },
+
+      openMail: (email) =>
+        resultOf("The mail could not be opened.", async () => {
+          const folder = ownServiceFolder();
+          const mail = folder && (await findOwnMail(folder, email));
+          if (!mail) throw new Error(`There is no mail for ${email} on this computer.`);
+          await open(pathToFileURL(mail).href).catch(() => {
+            throw new Error(
+              `No program on this computer opens mails. Open this file as text: ${mail}`,
+            );
+          });
+        }),
 
       changePassword: (_userId, currentPassword, newPassword) =>
         resultOf("Change failed", () => authService.changePassword(currentPassword, newPassword)),

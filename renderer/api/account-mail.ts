@@ -8,6 +8,8 @@ interface Outcome {
   ok: boolean;
   /** Where to find the link, when no mail server sends it. */
   message?: string;
+  /** It waits on this computer. */
+  isHere?: boolean;
 }
 
 /** Null when the service can't be reached. */
@@ -20,8 +22,8 @@ export async function requestMail(path: Path, email: string): Promise<Outcome | 
     });
     // So the program answers when it could not pass the request on.
     if (reply.status === 502) return null;
-    const { message }: Partial<MailReply> = await reply.json().catch(() => ({}));
-    return { ok: reply.ok, message };
+    const { message, isHere }: Partial<MailReply> = await reply.json().catch(() => ({}));
+    return { ok: reply.ok, message, isHere };
   } catch {
     return null;
   }

@@ -1,10 +1,10 @@
 /** The way in and out: sign-up, sign-in, and the two mails that somebody without a session may ask for. */
 import type { Hono } from "hono";
 import { z } from "zod";
-import type { MailReply, SignInReply, SignUpReply } from "../../domain/api/identity.ts";
+import type { SignInReply, SignUpReply } from "../../domain/api/identity.ts";
 import { callerOf } from "../http/caller.ts";
 import { readBody, text } from "../http/read.ts";
-import { senderAddress, withoutMailServer } from "../mail/mail.ts";
+import { mailReply, senderAddress, withoutMailServer } from "../mail/mail.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { userOf } from "../settings/profile.ts";
@@ -99,14 +99,14 @@ export function serveSignIn(app: Hono, service: Service): void {
     const { email } = await readBody(c, z.object({ email: emailAddress }));
     const identity = identityByEmail(service.directory, email);
     if (identity && !identity.email_verified_at) await sendConfirmation(service, identity);
-    return c.json({ ok: true, message: withoutMailServer(service) } satisfies MailReply);
+    return c.json(mailReply(service));
   });
 
   app.post("/password/reset-request", async (c) => {
     const { email } = await readBody(c, z.object({ email: emailAddress }));
     // After the answer: neither that nor its time may tell whether there is such an account.
     setImmediate(() => sendPasswordReset(service, email).catch(() => {}));
-    return c.json({ ok: true, message: withoutMailServer(service) } satisfies MailReply);
+    return c.json(mailReply(service));
   });
 }
 

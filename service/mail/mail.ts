@@ -7,6 +7,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { html } from "hono/html";
 import type { SendMailOptions } from "nodemailer";
+import type { MailReply } from "../../domain/api/identity.ts";
 import type { Service } from "../service.ts";
 import { loadMailer, sendBySmtp } from "./smtp.ts";
 
@@ -37,9 +38,16 @@ export async function sendOwnMail(service: Service, mail: OwnMail): Promise<void
 export function withoutMailServer(service: Service): string | undefined {
   if (service.env.HALVERY_SMTP_URL) return undefined;
   return service.ownComputer
-    ? `Halvery has no mail server on this computer: its mails lie as files in ${outboxOf(service)}.`
+    ? "Halvery has no mail server on this computer, so the mail waits here."
     : "This service has no mail server. Ask whoever runs it for the link.";
 }
+
+/** The reply to who asked for a mail without being signed in. */
+export const mailReply = (service: Service): MailReply => ({
+  ok: true,
+  message: withoutMailServer(service),
+  isHere: service.ownComputer && !service.env.HALVERY_SMTP_URL,
+});
 
 export const senderAddress = (service: Service): string =>
   senderOf(service).replace(/^.*<(.*)>$/, "$1");

@@ -51,9 +51,11 @@ interface AuthFieldProps extends ComponentProps<"input"> {
   label: string;
   /** A muted word beside the label. */
   hint?: string;
+  /** What is wrong with what it holds. */
+  error?: string;
 }
 
-export function AuthField({ label, hint, ...input }: AuthFieldProps) {
+export function AuthField({ label, hint, error, ...input }: AuthFieldProps) {
   const name = hint ? (
     <>
       {label} <span className="ml-0.5 font-normal text-muted">{hint}</span>
@@ -62,7 +64,7 @@ export function AuthField({ label, hint, ...input }: AuthFieldProps) {
     label
   );
   return (
-    <FormField label={name}>
+    <FormField label={name} error={error}>
       <TextInput {...input} className="h-10!" />
     </FormField>
   );

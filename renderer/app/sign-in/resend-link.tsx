@@ -2,8 +2,9 @@
 import { useEffect, useState } from "react";
 import { requestMail } from "../../api/account-mail.ts";
 import { TextLink } from "./auth-card.tsx";
+import { OpenMailButton } from "./open-mail.tsx";
 
-type Resend = "idle" | "sending" | "error" | { to: string; message?: string };
+type Resend = "idle" | "sending" | "error" | { to: string; message?: string; isHere?: boolean };
 
 interface ResendLinkProps {
   email: string;
@@ -19,19 +20,22 @@ export function ResendLink({ email, refusal }: ResendLinkProps) {
   async function resend() {
     setState("sending");
     const outcome = await requestMail("/resend-verification", address);
-    setState(outcome?.ok ? { to: address, message: outcome.message } : "error");
+    setState(outcome?.ok ? { ...outcome, to: address } : "error");
   }
 
   if (typeof state === "object") {
     return (
-      <p role="status">
-        {state.message ?? (
-          <>
-            Verification email re-sent to <strong className="font-semibold">{state.to}</strong>.
-            Check your inbox and spam folder.
-          </>
-        )}
-      </p>
+      <>
+        <p role="status">
+          {state.message ?? (
+            <>
+              Verification email re-sent to <strong className="font-semibold">{state.to}</strong>.
+              Check your inbox and spam folder.
+            </>
+          )}
+        </p>
+        {state.isHere && <OpenMailButton email={state.to} />}
+      </>
     );
   }
   return (

@@ -5,6 +5,7 @@ import { PrimaryButton } from "../../ui/button.tsx";
 import { takeFocus } from "../../ui/focus.ts";
 import { FormNotice } from "../../ui/form.tsx";
 import { AuthCard, AuthField, TextLink } from "./auth-card.tsx";
+import { OpenMailButton } from "./open-mail.tsx";
 
 interface ResetPasswordProps {
   /** What was typed for signing in. */
@@ -12,16 +13,18 @@ interface ResetPasswordProps {
   onBack: () => void;
 }
 
+type Asked = NonNullable<Awaited<ReturnType<typeof requestMail>>>;
+
 export function ResetPassword(props: ResetPasswordProps) {
   const [email, setEmail] = useState(props.email);
-  const [state, setState] = useState<"idle" | "busy" | "failed" | { message?: string }>("idle");
+  const [state, setState] = useState<"idle" | "busy" | "failed" | Asked>("idle");
 
   async function submit(event: FormEvent) {
     event.preventDefault();
     setState("busy");
     const outcome = await requestMail("/password/reset-request", email.trim().toLowerCase());
     // The answer must not tell whether there is such an account, so any will do.
-    setState(outcome ? { message: outcome.message } : "failed");
+    setState(outcome ?? "failed");
   }
 
   return (
@@ -37,6 +40,7 @@ export function ResetPassword(props: ResetPasswordProps) {
               ? `If an account exists for ${email}, a link is ready. ${state.message}`
               : `Check your email — if an account exists for ${email}, a reset link is on its way.`}
           </FormNotice>
+          {state.isHere && <OpenMailButton email={email} />}
         </div>
       ) : (
         <form onSubmit={submit} className="flex flex-col gap-3">

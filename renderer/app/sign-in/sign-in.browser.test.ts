@@ -23,6 +23,7 @@ const open = (auth: StubApi) =>
     api: {
       auth: { getActiveSession: () => null, googleCancel: () => ({ ok: true }), ...auth },
       settings: { getAll: () => ({}), get: () => null, set: () => {} },
+      deals: { pipelines: { list: () => [] } },
     },
   });
 const press = (page: Page, name: string | RegExp) => page.getByRole("button", { name }).click();
@@ -96,6 +97,7 @@ test("Google can be called off, and a refused sign-up goes on where the mail can
 
 test("a sign-up says what is missing, what failed, and where the mail comes from", async () => {
   const replies: object[] = [
+    refusal("INVALID_EMAIL", "Invalid email address"),
     refusal("NETWORK", "fetch failed"),
     refusal("EMAIL_TAKEN", "Taken."),
     { ok: true, signedIn: false, user: maya, message: null, sender: "crm@shop.test" },
@@ -111,13 +113,17 @@ test("a sign-up says what is missing, what failed, and where the mail comes from
   await fill(page, "maya@shop.test", "1234567");
   await page.getByText("a password of at least 8 characters are required").waitFor();
   expect(sent).toEqual([]);
+  await fill(page, "maya@shop", "correct horse");
+  await page
+    .getByRole("textbox", { name: "Email", description: "Invalid email address" })
+    .waitFor();
   await fill(page, "maya@shop.test", "correct horse");
   await page.getByText("Your account may be ready: try signing in.").waitFor();
   await page.keyboard.press("Enter");
   await page.getByText("Taken.").waitFor();
   await page.keyboard.press("Enter");
   await page.getByText("the sender is crm@shop.test.").waitFor();
-  expect(sent[0]?.slice(0, 2)).toEqual(["maya@shop.test", "correct horse"]);
+  expect(sent[1]?.slice(0, 2)).toEqual(["maya@shop.test", "correct horse"]);
   await page.keyboard.press("Enter");
   await page.getByRole("heading", { name: "Sign in" }).waitFor();
 });
@@ -137,6 +143,26 @@ test("a reset is confirmed whatever the service answers, but not when nothing an
   await page.getByText("if an account exists for maya@shop.test, a reset link").waitFor();
   await press(page, "Back to sign in");
   expect(await page.getByLabel("Password").inputValue()).toBe("half of i");
+});
+
+test("a reset link that no mail server sends is opened from here", async () => {
+  const opened: string[] = [];
+  const page = await open({
+    openMail: (email: string) => {
+      opened.push(email);
+      return refusal("UNKNOWN", "No program opens mails.");
+    },
+  });
+  await page.route("**/password/reset-request", (route) =>
+    route.fulfill({ json: { ok: true, message: "The mail waits here.", isHere: true } }),
+  );
+  await press(page, "Forgot password?");
+  await page.keyboard.type("maya@shop.test");
+  await page.keyboard.press("Enter");
+  await page.getByText("a link is ready. The mail waits here.").waitFor();
+  await press(page, "Open the mail");
+  await page.getByText("No program opens mails.").waitFor();
+  expect(opened).toEqual(["maya@shop.test"]);
 });
 
 test("a session that could not be opened at the start opens once the service is back", async () => {

@@ -1,5 +1,5 @@
 /** Creating an account. Where the address has to be confirmed first, it ends by saying so. */
-import { type FormEvent, useEffect, useState } from "react";
+import { type FormEvent, useEffect, useRef, useState } from "react";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
 import { bridge } from "../../api/forward.ts";
 import type { SignInPrefill } from "../../stores/root.ts";
@@ -30,6 +30,8 @@ export function SignUpScreen(props: SignUpScreenProps) {
   const [password, setPassword] = useState("");
   const [busy, setBusy] = useState(false);
   const [failure, setFailure] = useState("");
+  const [badAddress, setBadAddress] = useState("");
+  const addressField = useRef<HTMLInputElement>(null);
   const [unconfirmed, setUnconfirmed] = useState<Unconfirmed | null>(null);
 
   async function submit(event: FormEvent) {
@@ -40,10 +42,14 @@ export function SignUpScreen(props: SignUpScreenProps) {
       return;
     }
     setFailure("");
+    setBadAddress("");
     setBusy(true);
     try {
       const reply = await bridge.auth.signUp(address, password, name.trim() || undefined);
-      if (!reply.ok) setFailure(reasonOf(reply));
+      if (!reply.ok && reply.code === "INVALID_EMAIL") {
+        setBadAddress(reply.message);
+        addressField.current?.focus();
+      } else if (!reply.ok) setFailure(reasonOf(reply));
       else if (reply.signedIn) await onSignedIn(reply.user);
       else setUnconfirmed({ ...reply, email: address });
     } catch (error) {
@@ -87,13 +93,18 @@ export function SignUpScreen(props: SignUpScreenProps) {
           onChange={(event) => setName(event.target.value)}
         />
         <AuthField
+          ref={addressField}
           label="Email"
+          error={badAddress}
           type="email"
           autoComplete="username"
           placeholder="you@yourbusiness.com"
           required
           value={email}
-          onChange={(event) => setEmail(event.target.value)}
+          onChange={(event) => {
+            setEmail(event.target.value);
+            setBadAddress("");
+          }}
         />
         <AuthField
           label="Password"
