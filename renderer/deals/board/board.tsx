@@ -9,6 +9,7 @@ import {
   PointerSensor,
   pointerWithin,
   rectIntersection,
+  type UniqueIdentifier,
   useSensor,
   useSensors,
 } from "@dnd-kit/core";
@@ -53,9 +54,24 @@ export function DealsBoard(props: DealsBoardProps) {
     setDragged(null);
   }
 
+  const nameOf = (deal: UniqueIdentifier) => deals.find(({ id }) => id === deal)?.title ?? "";
+  const placeOf = (over: { id: UniqueIdentifier } | null) =>
+    stages.find(({ id }) => id === over?.id)?.name ?? "no stage";
   return (
     <DndContext
       sensors={sensors}
+      accessibility={{
+        screenReaderInstructions: {
+          draggable:
+            "Press Space to lift the card, the arrow keys to carry it, and Enter to drop it.",
+        },
+        announcements: {
+          onDragStart: ({ active }) => `${nameOf(active.id)} lifted.`,
+          onDragOver: ({ over }) => `Over ${placeOf(over)}.`,
+          onDragEnd: ({ active, over }) => `${nameOf(active.id)} dropped on ${placeOf(over)}.`,
+          onDragCancel: ({ active }) => `${nameOf(active.id)} stays where it was.`,
+        },
+      }}
       // The pointer decides; a card moved by keyboard has none.
       collisionDetection={(found) =>
         found.pointerCoordinates ? pointerWithin(found) : rectIntersection(found)

@@ -1,0 +1,106 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Deal, DealStageRecord } from "../../domain/api/deals.ts";
+import { openStage, type Stage, type StubApi } from "../testing/browser.ts";
+
+let stage: Stage;
+beforeAll(async () => {
+  stage = await openStage("index.html");
+});
+afterAll(() => stage.close());
+
+const user = { id: "maya", email: "maya@example.test", onboarding_completed_at: "2026-01-05" };
+
+const stages = ["Enquiry", "Quoted", "Won", "Lost"].map((name, position) => ({
+  id: `s${position}`,
+  name,
+  position,
+  color: "#2563EB",
+  pipeline_id: "p",
+  probability: position === 1 ? 50 : null,
+  is_won: name === "Won" ? 1 : 0,
+  is_lost: name === "Lost" ? 1 : 0,
+})) as DealStageRecord[];
+
+const wardrobe = {
+  id: "d1",
+  title: "Built-in wardrobe",
+  value_cents: 100_000,
+  stage_id: "s0",
+  position: 0,
+  stage_name: "Enquiry",
+  is_won: 0,
+  is_lost: 0,
+  tags: [],
+  created_at: "2026-01-05T09:00:00.000Z",
+  updated_at: "2026-01-05T09:00:00.000Z",
+} as unknown as Deal;
+
+type Move = (id: string, stageId: string, position: number, reason?: string) => unknown;
+
+async function openBoard(move: Move, list: () => unknown = () => [wardrobe]) {
+  const api: StubApi = {
+    auth: { getActiveSession: () => ({ user }) },
+    settings: { getAll: () => ({}), get: () => null, set: () => {} },
+    savedViews: { list: () => [] },
+    customFields: { list: () => [] },
+    tasks: { overdueCount: () => 0 },
+    notes: { list: () => [] },
+    activity: { list: () => [] },
+    deals: {
+      list,
+      moveToStage: move,
+      stages: { list: () => stages },
+      pipelines: { list: () => [{ id: "p", name: "Shop", is_default: true }] },
+    },
+  };
+  const page = await stage.open("", { api });
+  await page.getByText("Customize").waitFor();
+  await page.evaluate("location.hash = '#/deals'");
+  const card = page.getByRole("button", { name: wardrobe.title });
+  await card.waitFor();
+  const column = (name: string) => page.getByRole("region", { name, exact: true });
+  return { page, card, column, cardIn: (name: string) => column(name).getByText(wardrobe.title) };
+}
+
+test("a card stands where it was dropped while its move is stored, and goes home when it is refused", async () => {
+  const moves: unknown[][] = [];
+  let refuse = () => {};
+  const { page, card, column, cardIn } = await openBoard((...move) => {
+    moves.push(move);
+    return new Promise((_, reject) => {
+      refuse = () => reject(new Error("The stage is no longer there."));
+    });
+  });
+  await card.hover();
+  await page.mouse.down();
+  await column("Quoted").hover();
+  // The board looks where the card is once it has been lifted.
+  await column("Quoted").hover({ position: { x: 60, y: 60 } });
+  await page.mouse.up();
+  await cardIn("Quoted").waitFor();
+  await page.getByText("Weighted").waitFor();
+  await expect.poll(() => page.getByLabel("Figures").textContent()).toContain("Weighted$500");
+  refuse();
+  await page.getByText("The stage is no longer there.").waitFor();
+  await cardIn("Enquiry").waitFor();
+  expect(moves).toEqual([["d1", "s1", 0, undefined]]);
+});
+
+test("by keyboard a deal is lost, with the reason asked once, whatever a late answer says", async () => {
+  const moves: unknown[][] = [];
+  const { page, card, cardIn } = await openBoard((...move) => {
+    moves.push(move);
+    return { ...wardrobe, stage_id: "s3", stage_name: "Lost", is_lost: 1, lost_reason: "Price" };
+  });
+  await card.press("Space");
+  await page.getByText("Over Enquiry.").waitFor({ state: "attached" });
+  for (const place of ["Quoted", "Won", "Lost"]) {
+    await page.keyboard.press("ArrowRight");
+    await page.getByText(`Over ${place}.`).waitFor({ state: "attached" });
+  }
+  await page.keyboard.press("Enter");
+  await page.getByLabel("Reason").fill(" Price ");
+  await page.keyboard.press("Enter");
+  await cardIn("Lost").waitFor();
+  expect(moves).toEqual([["d1", "s3", 0, "Price"]]);
+});
