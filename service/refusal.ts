@@ -25,7 +25,7 @@ export function faulty(
   // The rows of a file are counted from one.
   const place = field
     .replace(/^rows\.(\d+)/, (_, row) => `row ${Number(row) + 1}`)
-    .replace(/_id$/, "")
+    .replace(/_(id|b64)$/, "")
     .replace(/[._]/g, " ");
   // The library that checks a value's type begins a sentence of its own.
   const text = `${place}${/^[A-Z]/.test(fault) ? ":" : ""} ${fault}`;

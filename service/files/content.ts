@@ -10,13 +10,13 @@ export const fileContent = (most: number) =>
     // Refused before it is decoded.
     .max((most / 3) * 4 + 200, `is over ${most / MEGABYTE} MB`)
     .transform((typed, context) => {
-      try {
-        const content = Uint8Array.fromBase64(typed.replace(/^data:[^,]{0,190},/, ""));
-        if (content.length > 0) return content;
-        context.addIssue("is empty");
-      } catch {
+      const text = typed.replace(/^data:[^,]{0,190},/, "").replace(/={1,2}$/, "");
+      const content = Buffer.from(text, "base64");
+      // What is no base64 is skipped over.
+      if (content.length !== Math.floor((text.length * 3) / 4)) {
         context.addIssue("is no file that can be read");
-      }
+      } else if (content.length === 0) context.addIssue("is empty");
+      else return content;
       return z.NEVER;
     });
 

@@ -118,7 +118,10 @@ test("a contact has one photo, which goes, comes back and is purged with it", as
   await attach(client, other, PAPER);
   await client.call("POST", "/contacts/merge", { keep_id: id, merge_ids: [other] });
   expect(await photos()).toEqual({ [id]: file_id });
-  expect((await list(client, id)).files).toHaveLength(1);
+  expect((await list(client, id)).files.map(({ name }) => name).sort()).toEqual([
+    "Photo of Anna",
+    "Shop.jpg",
+  ]);
 
   await client.call("DELETE", `/contacts/${id}`);
   expect(await photos()).toEqual({});
@@ -127,7 +130,7 @@ test("a contact has one photo, which goes, comes back and is purged with it", as
   await client.call("DELETE", `/contacts/${id}`);
   for (const name of onDisk(client)) utimesSync(join(`${client.account.path}-files`, name), 0, 0);
   await passDays(1);
-  expect(onDisk(client)).toHaveLength(2);
+  expect(onDisk(client)).toHaveLength(3);
   await passDays(31);
   expect(onDisk(client)).toEqual([]);
 });
