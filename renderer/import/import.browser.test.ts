@@ -107,8 +107,8 @@ test("a workbook dropped on the home screen is imported, whatever goes wrong on 
 test("deals of a file are checked again after each change, and a failed check can be repeated", async () => {
   const sent: unknown[][] = [];
   const page = await open({
-    importEntities: (...request: unknown[]) => {
-      sent.push(request);
+    importEntities: (kind: string, rows: Uint8Array, options: object) => {
+      sent.push([kind, JSON.parse(new TextDecoder().decode(rows)), options]);
       if (sent.length === 1) throw new Error("Busy.");
       return { create: 1, created: 1 };
     },

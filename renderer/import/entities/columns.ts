@@ -87,6 +87,22 @@ export const customColumn = (field: { field_key: string; label: string }): Impor
   label: `${field.label} (custom)`,
 });
 
+const ROWS_A_PIECE = 200;
+
+/** The same as JSON, in pieces of work between which the page can draw. */
+export function* encodeEntityImportRows(
+  rows: readonly string[][],
+  mapping: readonly string[],
+): Generator<void, Uint8Array> {
+  const pieces: string[] = [];
+  for (let at = 0; at < rows.length; at += ROWS_A_PIECE) {
+    const piece = buildEntityImportRows(rows.slice(at, at + ROWS_A_PIECE), mapping);
+    pieces.push(JSON.stringify(piece).slice(1, -1));
+    yield;
+  }
+  return new TextEncoder().encode(`[${pieces.join()}]`);
+}
+
 /** Only cells with text; `mapping` holds the key for each column. */
 export function buildEntityImportRows(
   rows: readonly string[][],

@@ -1,22 +1,24 @@
 /** Splits delimited text into rows of cells, quotes and line breaks inside them included. */
-export function parseCsv(text: string, delimiter = ","): string[][] {
+export const parseCsv = (text: string, delimiter = ","): string[][] => [
+  ...eachCsvRow(text, delimiter),
+];
+
+export function* eachCsvRow(text: string, delimiter: string): Generator<string[]> {
   // A quoted part only begins a cell; whatever follows it belongs to the same cell.
   const cell = new RegExp(
     `(?:"([^"]*(?:""[^"]*)*)(?:"|$))?([^${delimiter}\\r\\n]*)(${delimiter}|\\r\\n?|\\n|$)`,
     "y",
   );
-  const rows: string[][] = [];
   let row: string[] = [];
   while (cell.lastIndex < text.length) {
     const [, quoted = "", plain = "", end] = cell.exec(text) as RegExpExecArray;
     row.push(quoted.replaceAll('""', '"') + plain);
     if (end === delimiter) continue;
-    rows.push(row);
+    yield row;
     row = [];
   }
   // The text ended with a delimiter.
-  if (row.length > 0) rows.push([...row, ""]);
-  return rows;
+  if (row.length > 0) yield [...row, ""];
 }
 
 /** The mark that the first line uses most. */

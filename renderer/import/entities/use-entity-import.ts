@@ -4,12 +4,13 @@ import { decodeTextFile } from "../../../domain/import/text-file.ts";
 import { trackImportFailed, trackImportFinished } from "../../analytics/imports.ts";
 import { apiClient } from "../../api/client.ts";
 import { listCache } from "../../api/list-cache.ts";
+import { finish, type Work } from "../../records/list/slices.ts";
 import { countOf } from "../../ui/counts.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { importFailure } from "../failure.ts";
-import { buildEntityImportRows, type Entity, guessEntityColumns } from "./columns.ts";
-import { parseCsv, sniffCsvDelimiter } from "./csv.ts";
+import { type Entity, encodeEntityImportRows, guessEntityColumns } from "./columns.ts";
+import { eachCsvRow, sniffCsvDelimiter } from "./csv.ts";
 
 export interface EntityFile {
   name: string;
@@ -33,7 +34,8 @@ export function useEntityImport(entity: Entity) {
   async function open(chosen: File) {
     setOutcome(null);
     try {
-      const next = readEntityCsv(chosen.name, new Uint8Array(await chosen.arrayBuffer()));
+      const bytes = new Uint8Array(await chosen.arrayBuffer());
+      const next = await finish(readEntityCsv(chosen.name, bytes));
       setFile(next);
       setMapping(guessEntityColumns(entity, next.headers));
     } catch (failure) {
@@ -47,7 +49,7 @@ export function useEntityImport(entity: Entity) {
     setImporting(true);
     setOutcome(null);
     try {
-      const sent = buildEntityImportRows(rows, mapping);
+      const sent = await finish(encodeEntityImportRows(rows, mapping));
       const reply = await apiClient.importEntities(entity, sent, { label });
       const { created = 0, updated = 0, skipped = 0 } = reply;
       for (const kind of ["companies", "deals"] as const) listCache.invalidate(kind);
@@ -79,11 +81,14 @@ export function useEntityImport(entity: Entity) {
 
 export type EntityImport = ReturnType<typeof useEntityImport>;
 
-function readEntityCsv(name: string, bytes: Uint8Array): EntityFile {
+function* readEntityCsv(name: string, bytes: Uint8Array): Work<EntityFile> {
   const text = decodeTextFile(bytes).replace(/^\ufeff/, "");
-  const [headers, ...rows] = parseCsv(text, sniffCsvDelimiter(text)).filter((row) =>
-    row.some((cell) => cell.trim()),
-  );
+  const rows: string[][] = [];
+  for (const row of eachCsvRow(text, sniffCsvDelimiter(text))) {
+    if (row.some((cell) => cell.trim())) rows.push(row);
+    yield;
+  }
+  const headers = rows.shift();
   if (!headers || rows.length === 0) {
     throw new Error("The file needs a header row and at least one row.");
   }
@@ -104,7 +109,7 @@ function usePreview(entity: Entity, file: EntityFile | null, mapping: string[]) 
 
   return useLoad(async () => {
     if (!asked) return null;
-    const rows = buildEntityImportRows(asked.rows, asked.mapping);
+    const rows = await finish(encodeEntityImportRows(asked.rows, asked.mapping));
     return apiClient.importEntities(entity, rows, { preview: true });
   }, [entity, asked]);
 }

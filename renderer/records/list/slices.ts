@@ -46,7 +46,8 @@ function advance<Result>(work: Work<Result>): { value: Result } | null {
   return null;
 }
 
-async function finish<Result>(work: Work<Result>, isWanted: () => boolean): Promise<Result> {
+/** For work whose result isn't drawn. It never answers once nobody wants the result. */
+export async function finish<Result>(work: Work<Result>, isWanted = () => true): Promise<Result> {
   while (isWanted()) {
     await new Promise((next) => setTimeout(next));
     const done = advance(work);
