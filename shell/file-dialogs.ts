@@ -71,7 +71,7 @@ export function dialogsOfBrowser(
   return {
     async saveAs(name, content) {
       const { promise: taken, resolve: setTaken } = Promise.withResolvers<string>();
-      const pieces = Array.isArray(content) ? content : [Buffer.from(content)];
+      const pieces = isInPieces(content) ? content : [Buffer.from(content)];
       const path = offer(() => {
         setTaken(name);
         return new Response(ReadableStream.from(pieces), {
@@ -97,6 +97,10 @@ export function dialogsOfBrowser(
       if (uploads) await rm(await uploads, { recursive: true, force: true });
     },
   };
+}
+
+function isInPieces(content: string | object): content is AsyncIterable<Uint8Array> {
+  return typeof content === "object" && Symbol.asyncIterator in content;
 }
 
 function endingOf(name: string): string {

@@ -17,7 +17,10 @@ export interface Shell {
    * Asks where to save, and saves there. Answers the path, or null when the user cancelled. Large contents come in
    * pieces, since joining them would hold everything up.
    */
-  saveAs(name: string, content: string | Uint8Array | Uint8Array[]): Promise<string | null>;
+  saveAs(
+    name: string,
+    content: string | Uint8Array | AsyncIterable<Uint8Array>,
+  ): Promise<string | null>;
   /** Asks for files to open. Answers their paths; none when the user cancelled. */
   chooseFiles(options?: ChooseOptions): Promise<string[]>;
 

@@ -11,6 +11,8 @@ interface Request extends RequestInit {
    * way all the same.
    */
   patience?: number;
+  /** Takes the content of a good reply that is too long for memory; from the beginning when the request is repeated. */
+  take?: (content: ReadableStream<Uint8Array>) => Promise<void>;
 }
 
 export const READING_PATIENCE = 30_000;
@@ -43,7 +45,7 @@ const MOST_PAUSES = 100;
  */
 export async function requestService(
   path: string,
-  { patience, ...init }: Request = {},
+  { patience, take, ...init }: Request = {},
 ): Promise<ServiceReply> {
   const headers = { "user-agent": USER_AGENT, ...init.headers };
   const limit = patience ?? (init.method === "GET" ? READING_PATIENCE : undefined);
@@ -53,9 +55,13 @@ export async function requestService(
       const response = await begun(limit, (signal) =>
         fetch(base + path, { ...init, headers, signal }),
       );
-      const { ok, status } = response;
+      const { ok, status, body } = response;
       const contentType = response.headers.get("content-type");
-      return { ok, status, contentType, pieces: await piecesOf(response.body) };
+      if (take && ok && body) {
+        await take(body);
+        return { ok, status, contentType, pieces: [] };
+      }
+      return { ok, status, contentType, pieces: await piecesOf(body) };
     } catch (error) {
       const reason = (error as { cause?: { code?: string } }).cause?.code;
       if (reason === "UND_ERR_CONNECT_TIMEOUT") throw new NoAnswerError();

@@ -1,4 +1,5 @@
 /** The account service's REST API: every write of a record, all that the service does, and many reads. */
+import { writeFile } from "node:fs/promises";
 import { setTimeout as pause } from "node:timers/promises";
 import {
   bytesOf,
@@ -69,9 +70,9 @@ export async function workerApiBytes(path: string): Promise<Uint8Array> {
   return bytesOf(await send("GET", path));
 }
 
-/** For replies that are too long to be joined here. */
-export async function workerApiPieces(path: string): Promise<Uint8Array[]> {
-  return (await send("GET", path)).pieces;
+/** For a reply that is too long for memory. */
+export async function workerApiToFile(path: string, file: string): Promise<void> {
+  await send("GET", path, path, undefined, (content) => writeFile(file, content, { mode: 0o600 }));
 }
 
 async function send(
@@ -79,6 +80,7 @@ async function send(
   path: string,
   address = path,
   body?: string | JsonPieces,
+  take?: (content: ReadableStream<Uint8Array>) => Promise<void>,
 ): Promise<ServiceReply> {
   const token = loadSessionToken();
   if (!token) throw new WorkerApiError(401, "NOT_SIGNED_IN", "Not signed in");
@@ -87,7 +89,7 @@ async function send(
   if (body !== undefined) headers["content-type"] = "application/json";
 
   const reply = await tries(WORKER_RETRY_METHODS.includes(method), `${method} ${path}`, () =>
-    requestService(address, { method, headers, body, duplex: "half" }),
+    requestService(address, { method, headers, body, duplex: "half", take }),
   );
   if (reply.ok) return reply;
   const content = jsonOf(reply);

@@ -1,10 +1,13 @@
 /** The whole account in one file, and back. What destroys records is confirmed with the password. */
 import { createReadStream } from "node:fs";
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import type { PasswordConfirmation, RestoreResult } from "../../bridge/contract/data.ts";
 import type { IpcFailure, IpcResult } from "../../bridge/result.ts";
 import type { RestoreReply } from "../../domain/api/data.ts";
 import type { Shell } from "../../shell/shell.ts";
-import { WorkerApiError, workerApi, workerApiPieces } from "../account/worker-api.ts";
+import { WorkerApiError, workerApi, workerApiToFile } from "../account/worker-api.ts";
 import { failureResult } from "../ipc/result.ts";
 import { today } from "./export-csv.ts";
 import { jsonWith } from "./post-rows.ts";
@@ -12,8 +15,15 @@ import { inThread } from "./thread.ts";
 
 /** Answers the path written, or null. The service sends the document as it stands in the file. */
 export async function exportBackup(shell: Shell): Promise<string | null> {
-  const backup = await workerApiPieces("/backup/export");
-  return shell.saveAs(`halvery_backup_${today()}.json`, backup);
+  // With its photos and files it may be larger than memory.
+  const folder = await mkdtemp(join(tmpdir(), "halvery-backup-"));
+  try {
+    const file = join(folder, "backup.json");
+    await workerApiToFile("/backup/export", file);
+    return await shell.saveAs(`halvery_backup_${today()}.json`, createReadStream(file));
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
 }
 
 /** A failed merge rejects; a failed replace is answered, so that its dialog can stay open. */

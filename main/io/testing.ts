@@ -18,7 +18,8 @@ export async function dataDesktop() {
     chooseFiles: async () => chosen,
     printToPdf: async (html) => Buffer.from(html),
     async saveAs(name, content) {
-      const pieces = Array.isArray(content) ? content : [Buffer.from(content)];
+      const isWhole = typeof content === "string" || content instanceof Uint8Array;
+      const pieces = isWhole ? [Buffer.from(content)] : await Array.fromAsync(content);
       saved.set(name, Buffer.concat(pieces).toString());
       return `/home/${name}`;
     },
