@@ -5,8 +5,17 @@
 import { Upload } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { useLocation, useNavigate } from "react-router";
+import { toast } from "sonner";
 import { pageExists } from "../stores/pages.ts";
 import { isDialogOpen } from "../ui/modal.tsx";
+
+/** Why a dropped file can't be imported, or nothing. */
+export function refusedDrop({ name, size }: Pick<File, "name" | "size">): string | undefined {
+  if (!/\.(csv|xlsx|vcf)$/i.test(name)) {
+    return "Only CSV, Excel (.xlsx) or contact card (.vcf) files can be imported.";
+  }
+  return size === 0 ? "Dropped file is empty." : undefined;
+}
 
 let waiting: File | null = null;
 
@@ -37,10 +46,15 @@ export function DropToImport() {
 
   useEffect(() => {
     let timer = 0;
+    // Pictures on the page can be dragged too, and then look like files.
+    let isOwn = false;
+    const mark = (own: boolean) => () => {
+      isOwn = own;
+    };
     function accepts(event: DragEvent): boolean {
       const hasFiles = event.dataTransfer?.types.includes("Files");
       // Whoever has taken the event wants the file for something else.
-      const isFree = !event.defaultPrevented && !isDialogOpen();
+      const isFree = !isOwn && !event.defaultPrevented && !isDialogOpen();
       return Boolean(hasFiles) && isFree && pageExists("/contacts");
     }
     function over(event: DragEvent) {
@@ -58,15 +72,23 @@ export function DropToImport() {
       const [file] = event.dataTransfer?.files ?? [];
       if (!file || !accepts(event)) return;
       event.preventDefault();
+      const refusal = refusedDrop(file);
+      if (refusal) {
+        toast.error(refusal);
+        return;
+      }
       waiting = file;
       open.current();
     }
-    document.addEventListener("dragover", over);
-    document.addEventListener("drop", drop);
+    const listening = new AbortController();
+    const { signal } = listening;
+    document.addEventListener("dragstart", mark(true), { signal });
+    document.addEventListener("dragend", mark(false), { signal });
+    document.addEventListener("dragover", over, { signal });
+    document.addEventListener("drop", drop, { signal });
     return () => {
       clearTimeout(timer);
-      document.removeEventListener("dragover", over);
-      document.removeEventListener("drop", drop);
+      listening.abort();
     };
   }, []);
 

@@ -62,6 +62,8 @@ test("a workbook dropped on the home screen is imported, whatever goes wrong on 
   const press = (name: string | RegExp) => page.getByRole("button", { name }).click();
   const dialog = page.getByRole("dialog", { name: "Import contacts" });
 
+  await dropFile(page, "photo.png");
+  await page.getByText("Only CSV, Excel (.xlsx) or contact card (.vcf) files").waitFor();
   await dropFile(page, "LIST.XLSX");
   await dialog.getByText("step 2 of 4").waitFor();
   await press("Continue");

@@ -12,14 +12,6 @@ export const fileNameOf = (source: ImportSource): string =>
 export const importFileKind = (fileName: string): "xlsx" | "csv" =>
   /\.xlsx?$/i.test(fileName) ? "xlsx" : "csv";
 
-/** Why a dropped file can't be imported, or nothing. */
-export function refusedDrop({ name, size }: Pick<File, "name" | "size">): string | undefined {
-  if (!/\.(csv|xlsx|vcf)$/i.test(name)) {
-    return "Only CSV, Excel (.xlsx) or contact card (.vcf) files can be imported.";
-  }
-  return size === 0 ? "Dropped file is empty." : undefined;
-}
-
 export const previewFile = (source: ImportSource, sheet: number): Promise<ImportPreview> =>
   "path" in source
     ? apiClient.import.preview(source.path, sheet)

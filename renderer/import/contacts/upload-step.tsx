@@ -8,7 +8,8 @@ import { pageExists } from "../../stores/pages.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
-import { fileBaseName, refusedDrop } from "./source.ts";
+import { refusedDrop } from "../drop.tsx";
+import { fileBaseName } from "./source.ts";
 import type { ContactImport } from "./use-contact-import.ts";
 
 export interface FileChoice {
@@ -27,6 +28,8 @@ export function useFileChoice({ openFile }: Pick<ContactImport, "openFile">): Fi
     }
   }
   async function takeFile(file: File) {
+    const { name, size, type, lastModified } = file;
+    console.debug("[import] drop received", { name, size, type, lastModified });
     const refusal = refusedDrop(file);
     if (refusal) {
       toast.error(refusal);
@@ -40,7 +43,8 @@ export function useFileChoice({ openFile }: Pick<ContactImport, "openFile">): Fi
       toast.error("Could not read the dropped file.");
       return;
     }
-    await openFile({ buffer, filename: file.name });
+    console.debug("[import] buffered", buffer.byteLength, "bytes from", name);
+    await openFile({ buffer, filename: name });
   }
   return { browse: () => void browse(), takeFile: (file) => void takeFile(file) };
 }
