@@ -59,9 +59,14 @@ export const PAGES: readonly Page[] = [
   },
   {
     routes: ["/companies"],
+    load: async () => (await import("../companies/list/page.tsx")).CompaniesPage,
     title: "Companies",
     sidebar: { key: "companies", icon: Building2, tile: "blue", place: "more" },
     words: [],
+  },
+  {
+    routes: ["/companies/:id"],
+    load: async () => (await import("../companies/page/page.tsx")).CompanyDetailPage,
   },
   {
     routes: ["/tasks", "/tasks/calendar"],

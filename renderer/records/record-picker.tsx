@@ -1,9 +1,10 @@
 /** One company or contact, found by typing. The service looks for the best matches; no list is loaded. */
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import { Avatar } from "../ui/avatar.tsx";
 import { classes } from "../ui/classes.ts";
 import { FIELD_CLASS, TextInput } from "../ui/input.tsx";
 import { MENU_ROW_CLASS, Suggestions } from "../ui/menu.tsx";
+import { useLater } from "../ui/use-later.ts";
 import { useLoad } from "../ui/use-load.ts";
 
 export interface PickedRecord {
@@ -22,8 +23,6 @@ interface RecordPickerProps<Found extends PickedRecord> {
   placeholder: string;
   id?: string;
 }
-
-const TYPING_PAUSE = 150;
 
 export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProps<Found>) {
   const { value, onChange, find, square, placeholder, ...field } = props;
@@ -86,14 +85,4 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
       ))}
     </Suggestions>
   );
-}
-
-/** The text once no key has followed for a moment. */
-function useLater(text: string): string {
-  const [later, setLater] = useState(text);
-  useEffect(() => {
-    const timer = setTimeout(() => setLater(text), TYPING_PAUSE);
-    return () => clearTimeout(timer);
-  }, [text]);
-  return later;
 }

@@ -7,6 +7,7 @@ import { apiClient } from "../../api/client.ts";
 import { ImportContactsWizard } from "../../import/index.ts";
 import { ContactFormDialog } from "../../records/contact-form/dialog.tsx";
 import { contactFullName } from "../../records/contact-name.ts";
+import { deleteRecords } from "../../records/delete.ts";
 import { ActiveFilterChips } from "../../records/filter/active-chips.tsx";
 import { FilterBuilder } from "../../records/filter/builder.tsx";
 import { useFilterFields } from "../../records/filter/use-filter-fields.ts";
@@ -29,7 +30,6 @@ import { EmptyState } from "../../records/page-states.tsx";
 import { useAppStore } from "../../stores/app.ts";
 import { countOf } from "../../ui/counts.ts";
 import { useLoad } from "../../ui/use-load.ts";
-import { deleteContacts } from "../delete.ts";
 import { ContactNameCell, contactColumns, NAME_WIDTH } from "./columns.tsx";
 import { type ContactFilter, isFiltered, statusCondition } from "./filter.ts";
 import { contactRowMenu } from "./row-menu.ts";
@@ -65,7 +65,7 @@ export function ContactsPage() {
   }
   const open = ({ id }: Contact) => navigate(`/contacts/${id}`);
   async function remove(contact: Contact) {
-    const gone = await deleteContacts([contact.id], contactFullName(contact));
+    const gone = await deleteRecords("contacts", [contact.id], contactFullName(contact));
     if (gone) selection.forget([contact.id]);
   }
 

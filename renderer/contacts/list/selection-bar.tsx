@@ -3,13 +3,13 @@ import { Download, Pencil, Tag, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
+import { deleteRecords } from "../../records/delete.ts";
 import { exportRecords } from "../../records/export.ts";
 import { ListSecondaryAction } from "../../records/list/buttons.tsx";
 import { SelectionBar } from "../../records/list/page-frame.tsx";
 import type { Selection } from "../../records/list/selection.ts";
 import { countOf } from "../../ui/counts.ts";
 import { SelectionMenuButton } from "../../ui/menu.tsx";
-import { deleteContacts } from "../delete.ts";
 import { BulkEditContactsDialog } from "./bulk-edit-dialog.tsx";
 import { BulkTagDialog } from "./bulk-tag-dialog.tsx";
 
@@ -56,7 +56,7 @@ export function ContactSelectionBar(props: ContactSelectionBarProps) {
       <ListSecondaryAction
         danger
         icon={Trash2}
-        onClick={async () => (await deleteContacts(ids)) && selection.clear()}
+        onClick={async () => (await deleteRecords("contacts", ids)) && selection.clear()}
       >
         Delete
       </ListSecondaryAction>

@@ -8,13 +8,12 @@ import type { Deal } from "../../../domain/api/deals.ts";
 import type { RecordTag } from "../../../domain/api/tags.ts";
 import { apiClient } from "../../api/client.ts";
 import { contactFullName } from "../../records/contact-name.ts";
-import { FigureTile, RecordHeader } from "../../records/page/header.tsx";
+import { deleteRecords } from "../../records/delete.ts";
+import { DealFigures } from "../../records/page/deal-figures.tsx";
+import { RecordHeader } from "../../records/page/header.tsx";
 import { PageLink } from "../../records/page-link.tsx";
 import { TagRow } from "../../records/tag-row.tsx";
 import { Avatar } from "../../ui/avatar.tsx";
-import { countOf } from "../../ui/counts.ts";
-import { formatCents } from "../../ui/money.ts";
-import { deleteContacts } from "../delete.ts";
 import { optOutBadgeLabel, optOutExplanation } from "./opt-out.ts";
 import { StatusPicker } from "./status-picker.tsx";
 
@@ -45,7 +44,7 @@ export function ContactHeader(props: ContactHeaderProps) {
     }
   }
   async function remove() {
-    if (await deleteContacts([contact.id], name)) navigate("/contacts");
+    if (await deleteRecords("contacts", [contact.id], name)) navigate("/contacts");
   }
 
   return (
@@ -111,25 +110,4 @@ function Subtitle({ contact }: { contact: Contact }) {
   return [position, company, city]
     .filter(Boolean)
     .map((part, index) => <span key={index}>{[index > 0 && " · ", part]}</span>);
-}
-
-/** What may still come, and what came. */
-export function DealFigures({ deals }: { deals: readonly Deal[] }) {
-  const open = deals.filter((deal) => !deal.is_won && !deal.is_lost);
-  const won = deals.filter((deal) => deal.is_won);
-  const sum = (some: readonly Deal[]) => some.reduce((total, deal) => total + deal.value_cents, 0);
-  return (
-    <>
-      <FigureTile
-        label="Open deals"
-        value={sum(open) ? formatCents(sum(open)) : "—"}
-        note={open.length > 0 ? countOf(open.length, "deal") : "none open"}
-      />
-      <FigureTile
-        label="Lifetime value"
-        value={formatCents(sum(won))}
-        note={won.length > 0 ? `${won.length.toLocaleString()} won` : "no won deals"}
-      />
-    </>
-  );
 }

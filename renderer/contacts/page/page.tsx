@@ -1,11 +1,12 @@
 /** One contact with everything that belongs to it. */
 import { useState } from "react";
-import { useNavigate, useParams } from "react-router";
+import { useParams } from "react-router";
 import type { Contact } from "../../../domain/api/contacts.ts";
 import { ContactFormDialog } from "../../records/contact-form/dialog.tsx";
+import { RecordAbsent } from "../../records/page/absent.tsx";
 import { RecordBody } from "../../records/page/body.tsx";
 import { useJoinedParts } from "../../records/page/joined.tsx";
-import { EmptyState, LoadFailureBanner } from "../../records/page-states.tsx";
+import { LoadFailureBanner } from "../../records/page-states.tsx";
 import type { PageRecord } from "../../stores/record-parts.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { ContactDetails } from "./details.tsx";
@@ -20,7 +21,6 @@ export function ContactDetailPage() {
 }
 
 function ContactOf({ id }: { id: string }) {
-  const navigate = useNavigate();
   const load = useLoad(() => loadContactPage(id), [id]);
   const data = load.state === "there" ? load.value : null;
   const contact = data?.contact ?? null;
@@ -36,32 +36,8 @@ function ContactOf({ id }: { id: string }) {
     showNotes: () => setTab("notes"),
   });
 
-  if (load.state === "loading") {
-    return <p className="animate-late py-20 text-center text-muted">Loading…</p>;
-  }
-  if (load.state === "failed") {
-    return (
-      <EmptyState
-        variant="plain"
-        tone="error"
-        title="Couldn't load this contact."
-        hint={load.error}
-        actionLabel="Try again"
-        onAction={load.reload}
-      />
-    );
-  }
   if (!data || !contact) {
-    return (
-      <EmptyState
-        variant="plain"
-        tone="error"
-        title="Contact not found."
-        hint="It may have been deleted."
-        actionLabel="Back to contacts"
-        onAction={() => navigate("/contacts")}
-      />
-    );
+    return <RecordAbsent load={load} noun="contact" list={{ to: "/contacts", name: "contacts" }} />;
   }
 
   const changeContact = (edit: (now: Contact) => Contact) =>

@@ -62,13 +62,14 @@ export function useForm<Values extends object, Origin>(options: {
   function finish() {
     isDone.current = true;
     sessionStorage.removeItem(key);
+    settle();
   }
   async function mayClose() {
     if (isDirty && !isDone.current && !(await confirmDiscardChanges())) return false;
     finish();
     return true;
   }
-  useUnsavedChanges(isDirty, finish);
+  const settle = useUnsavedChanges(isDirty, finish);
 
   return {
     values,

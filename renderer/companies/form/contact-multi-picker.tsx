@@ -1,0 +1,90 @@
+/** The people of a company: those chosen as chips, others found by typing. */
+import { useState } from "react";
+import { findContacts, type PickedContact } from "../../records/picks.ts";
+import { Avatar } from "../../ui/avatar.tsx";
+import { TextInput } from "../../ui/input.tsx";
+import { MENU_ROW_CLASS, Suggestions } from "../../ui/menu.tsx";
+import { nameInitials } from "../../ui/names.ts";
+import { ChipRemoveButton } from "../../ui/pill.tsx";
+import { useLater } from "../../ui/use-later.ts";
+import { useLoad } from "../../ui/use-load.ts";
+
+interface ContactMultiPickerProps {
+  value: readonly PickedContact[];
+  onChange: (people: PickedContact[]) => void;
+  /** Whoever works elsewhere is marked. */
+  companyId?: string;
+  id?: string;
+}
+
+export function ContactMultiPicker({ value, onChange, companyId, id }: ContactMultiPickerProps) {
+  const [text, setText] = useState("");
+  const [open, setOpen] = useState(false);
+  const sought = useLater(text.trim());
+  const found = useLoad(async () => (sought ? findContacts(sought) : []), [sought], { keep: true });
+  const contacts = found.state === "there" ? found.value : [];
+  const isChosen = (person: PickedContact) => value.some((one) => one.id === person.id);
+  const toggle = (person: PickedContact) =>
+    onChange(isChosen(person) ? value.filter((one) => one.id !== person.id) : [...value, person]);
+
+  return (
+    <div className="flex flex-col gap-2">
+      {value.length > 0 && (
+        <div className="flex flex-wrap gap-1.5">
+          {value.map((person) => (
+            <span
+              key={person.id}
+              className="inline-flex h-6.5 max-w-full items-center gap-1.5 rounded-full bg-fill pr-1 pl-1 text-small"
+            >
+              <Avatar size={18} initials={nameInitials(person.name)} seed={person.name} />
+              <span className="truncate">{person.name}</span>
+              <ChipRemoveButton
+                label={`Remove ${person.name}`}
+                onClick={() => toggle(person)}
+                className="hover:bg-pressed"
+              />
+            </span>
+          ))}
+        </div>
+      )}
+      <Suggestions
+        open={open && text.trim() !== ""}
+        onClose={() => setOpen(false)}
+        label="Contacts"
+        field={
+          <TextInput
+            id={id}
+            value={text}
+            placeholder="Search contacts…"
+            autoComplete="off"
+            onFocus={() => setOpen(true)}
+            onChange={({ target }) => {
+              setText(target.value);
+              setOpen(true);
+            }}
+          />
+        }
+      >
+        {found.state === "there" && contacts.length === 0 && (
+          <p className="px-2 py-1.5 text-muted">No matching contacts.</p>
+        )}
+        {contacts.map((person) => (
+          <button
+            key={person.id}
+            type="button"
+            aria-pressed={isChosen(person)}
+            onClick={() => toggle(person)}
+            className={MENU_ROW_CLASS}
+          >
+            <Avatar size={22} initials={nameInitials(person.name)} seed={person.name} />
+            <span className="min-w-0 flex-1 truncate">{person.name}</span>
+            {person.company && person.company.id !== companyId && (
+              <span className="truncate text-small text-warning">at {person.company.name}</span>
+            )}
+            {isChosen(person) && <span className="text-muted text-small">Added</span>}
+          </button>
+        ))}
+      </Suggestions>
+    </div>
+  );
+}

@@ -1,0 +1,63 @@
+/** By what the list of companies is narrowed and sorted. All of it happens over the loaded rows. */
+import type { Company } from "../../../domain/api/companies.ts";
+import type { RecordFilter } from "../../records/filter/model.ts";
+import { customKeyOf } from "../../records/list/custom-column.tsx";
+import type { ViewFilter } from "../../records/list/saved-views.ts";
+import { readCustomFieldValue, type SortDirection } from "../../records/own-fields.ts";
+
+export interface CompanyFilter extends RecordFilter {
+  query: string;
+}
+
+export const companyFilter = {
+  read: ({ query, conditions }: ViewFilter): CompanyFilter => ({
+    query,
+    ...(conditions && { conditions }),
+  }),
+  textOf: ({ query, conditions = [] }: CompanyFilter) => JSON.stringify({ query, conditions }),
+};
+
+/** Name, industry, city and addresses are searched. */
+export function companyMatcher(query: string, industry: string | null) {
+  const sought = query.toLowerCase();
+  return (company: Company) => {
+    if (industry !== null && company.industry !== industry) return false;
+    const { name, city, address_search } = company;
+    return [name, company.industry, city, address_search].some((text) =>
+      text?.toLowerCase().includes(sought),
+    );
+  };
+}
+
+export interface Industry {
+  name: string;
+  count: number;
+}
+
+/** The most frequent first. */
+export function industriesOf(companies: readonly Company[]): Industry[] {
+  const counts = new Map<string, number>();
+  for (const { industry } of companies) {
+    if (industry) counts.set(industry, (counts.get(industry) ?? 0) + 1);
+  }
+  return [...counts].map(([name, count]) => ({ name, count })).sort((a, b) => b.count - a.count);
+}
+
+type SortValue = string | number;
+
+/** By what a column sorts. */
+export function companySortValue(company: Company, key: string): SortValue {
+  const customKey = customKeyOf(key);
+  const value = customKey
+    ? readCustomFieldValue(company, customKey)
+    : company[key as keyof Company];
+  return typeof value === "number" ? value : String(value ?? "");
+}
+
+const { compare } = new Intl.Collator();
+
+export function compareCompanies(a: SortValue, b: SortValue, direction: SortDirection): number {
+  const order =
+    typeof a === "number" && typeof b === "number" ? a - b : compare(String(a), String(b));
+  return direction === "asc" ? order : -order;
+}

@@ -1,0 +1,110 @@
+/** The head of a company's page. */
+import { ExternalLink, Handshake, MapPin, Pencil, Plus, Trash2, UserPlus } from "lucide-react";
+import type { ReactNode } from "react";
+import { useNavigate } from "react-router";
+import { toast } from "sonner";
+import type { CompanyDetail } from "../../../bridge/contract/companies.ts";
+import type { RecordTag } from "../../../domain/api/tags.ts";
+import { apiClient } from "../../api/client.ts";
+import { CompanyAvatar } from "../../records/company-avatar.tsx";
+import { deleteRecords } from "../../records/delete.ts";
+import { DealFigures } from "../../records/page/deal-figures.tsx";
+import { RecordHeader } from "../../records/page/header.tsx";
+import { TagRow } from "../../records/tag-row.tsx";
+import { type CreateKind, canCreate, createRecord } from "../../stores/create.ts";
+import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { countOf } from "../../ui/counts.ts";
+import type { MenuItem } from "../../ui/menu.tsx";
+import type { CompanyPageData } from "./load.ts";
+import { websiteLink } from "./website.ts";
+
+interface CompanyHeaderProps {
+  data: CompanyPageData & { company: CompanyDetail };
+  change: (change: (company: CompanyDetail) => CompanyDetail) => void;
+  reload: () => void;
+  onEdit: () => void;
+  onAddPerson: () => void;
+  actions: ReactNode;
+  figures: ReactNode;
+}
+
+export function CompanyHeader(props: CompanyHeaderProps) {
+  const { data, change, reload, onEdit, onAddPerson, actions, figures } = props;
+  const { company, people, deals } = data;
+  const { id, name, industry, city, tags } = company;
+  const navigate = useNavigate();
+  const link = websiteLink(company.website);
+
+  const create = (kind: CreateKind) =>
+    createRecord(kind, { initialCompanyId: id, onSaved: reload });
+  const openWebsite = () => link && window.open(link, "_blank", "noopener,noreferrer");
+  async function changeTags(next: RecordTag[]) {
+    change((now) => ({ ...now, tags: next }));
+    const ids = next.map((tag) => tag.id);
+    await apiClient.companies.setTags(id, ids).catch(() => toast.error("Could not save tags"));
+  }
+  async function remove() {
+    if (await deleteRecords("companies", [id], name)) navigate("/companies");
+  }
+
+  const menu: (MenuItem | false | null)[] = [
+    { label: "Edit company", icon: Pencil, onClick: onEdit },
+    { label: "Add a person", icon: UserPlus, onClick: onAddPerson },
+    canCreate("deal") && {
+      label: "New deal",
+      icon: Handshake,
+      onClick: () => create("deal"),
+    },
+    canCreate("task") && { label: "New task", icon: Plus, onClick: () => create("task") },
+    link !== null && { label: "Open website", icon: ExternalLink, onClick: openWebsite },
+    { label: "Delete company", icon: Trash2, danger: true, onClick: remove },
+  ];
+  const count = people.length > 0 && countOf(people.length, "person", "people");
+  return (
+    <RecordHeader
+      back={{ to: "/companies", label: "Companies" }}
+      name={name}
+      avatar={<CompanyAvatar name={name} size="lg" />}
+      subtitle={[industry, count].filter(Boolean).join(" · ")}
+      tags={
+        <TagRow
+          tags={tags}
+          onChange={changeTags}
+          extra={
+            city && (
+              <span className="inline-flex h-5.5 items-center gap-1 rounded-full bg-fill px-2.5 font-medium text-second text-small">
+                <MapPin size={11} />
+                {city}
+              </span>
+            )
+          }
+        />
+      }
+      actions={
+        <>
+          {canCreate("deal") && (
+            <PrimaryButton type="button" icon={Plus} onClick={() => create("deal")}>
+              New deal
+            </PrimaryButton>
+          )}
+          {link && (
+            <SecondaryButton icon={ExternalLink} onClick={openWebsite}>
+              Website
+            </SecondaryButton>
+          )}
+          <SecondaryButton icon={UserPlus} onClick={onAddPerson}>
+            Add person
+          </SecondaryButton>
+          {actions}
+        </>
+      }
+      menu={menu.filter((item) => item !== false && item !== null)}
+      figures={
+        <>
+          <DealFigures deals={deals} />
+          {figures}
+        </>
+      }
+    />
+  );
+}

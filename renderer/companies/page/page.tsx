@@ -1,0 +1,120 @@
+/** One company with its people and everything that belongs to it. */
+import { Plus, UsersRound } from "lucide-react";
+import { useState } from "react";
+import { useParams } from "react-router";
+import type { CompanyDetail } from "../../../bridge/contract/companies.ts";
+import { ContactFormDialog } from "../../records/contact-form/dialog.tsx";
+import { RecordAbsent } from "../../records/page/absent.tsx";
+import { RecordBody, type RecordTab } from "../../records/page/body.tsx";
+import { useJoinedParts } from "../../records/page/joined.tsx";
+import { useRelatedTabs } from "../../records/page/related-tabs.tsx";
+import { LoadFailureBanner } from "../../records/page-states.tsx";
+import { PeoplePanel } from "../../records/panels/people-panel.tsx";
+import { newestFirst, timelineItems } from "../../records/timeline/items.ts";
+import { type TimelineFilterId, TimelinePanel } from "../../records/timeline/timeline.tsx";
+import type { PageRecord } from "../../stores/record-parts.ts";
+import { SecondaryButton } from "../../ui/button.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { CompanyEditorDialog } from "../form/dialog.tsx";
+import { CompanyDetails } from "./details.tsx";
+import { CompanyHeader } from "./header.tsx";
+import { loadCompanyPage } from "./load.ts";
+
+export function CompanyDetailPage() {
+  const { id = "" } = useParams();
+  // Another company is another page: nothing of the former one may show.
+  return <CompanyOf key={id} id={id} />;
+}
+
+function CompanyOf({ id }: { id: string }) {
+  const load = useLoad(() => loadCompanyPage(id), [id]);
+  const data = load.state === "there" ? load.value : null;
+  const company = data?.company ?? null;
+  const record: PageRecord | null = company && { kind: "company", company };
+  const joined = useJoinedParts(record, data, load.reload);
+  const change = load.state === "there" ? load.change : () => {};
+  const [tab, setTab] = useState("people");
+  const [filter, setFilter] = useState<TimelineFilterId>("all");
+  const [dialog, setDialog] = useState<"edit" | "person" | null>(null);
+  const { tabs } = useRelatedTabs({
+    related: data,
+    change: (edit) => change((all) => ({ ...all, ...edit(all) })),
+    reload: load.reload,
+    link: { company_id: id },
+    create: { initialCompanyId: id },
+  });
+  if (!data || !company) {
+    return (
+      <RecordAbsent load={load} noun="company" list={{ to: "/companies", name: "companies" }} />
+    );
+  }
+
+  const changeCompany = (edit: (now: CompanyDetail) => CompanyDetail) =>
+    change((all) => ({ ...all, company: all.company && edit(all.company) }));
+  const addPerson = () => setDialog("person");
+  const people: RecordTab = {
+    id: "people",
+    label: "People",
+    icon: UsersRound,
+    tile: "blue",
+    place: 10,
+    count: data.people.length,
+    action: (
+      <SecondaryButton size="sm" icon={Plus} onClick={addPerson}>
+        Add person
+      </SecondaryButton>
+    ),
+    panel: <PeoplePanel people={data.people} />,
+  };
+
+  return (
+    <>
+      <LoadFailureBanner
+        failed={data.failed}
+        onRetry={load.reload}
+        className="mx-(--content-inset) mt-4"
+      />
+      <CompanyHeader
+        data={{ ...data, company }}
+        change={changeCompany}
+        onEdit={() => setDialog("edit")}
+        onAddPerson={addPerson}
+        reload={load.reload}
+        actions={joined.actions}
+        figures={joined.figures}
+      />
+      <RecordBody
+        tabs={[people, ...tabs, ...joined.tabs]}
+        active={tab}
+        onTab={setTab}
+        side={
+          <TimelinePanel
+            items={newestFirst(timelineItems(data.activity))}
+            filter={filter}
+            onFilter={setFilter}
+          />
+        }
+        rail={
+          <CompanyDetails
+            company={company}
+            people={data.people.length}
+            onEdit={() => setDialog("edit")}
+            change={changeCompany}
+          />
+        }
+      />
+      <CompanyEditorDialog
+        open={dialog === "edit"}
+        companyId={id}
+        onClose={() => setDialog(null)}
+        onSaved={load.reload}
+      />
+      <ContactFormDialog
+        open={dialog === "person"}
+        initialCompanyId={id}
+        onClose={() => setDialog(null)}
+        onSaved={load.reload}
+      />
+    </>
+  );
+}

@@ -1,0 +1,52 @@
+/** Deletes contacts or companies, after a question, and offers to take it back. */
+import { toast } from "sonner";
+import type { BulkDeleteResult } from "../../bridge/bulk-delete.ts";
+import { apiClient } from "../api/client.ts";
+import { makeUndoRestore } from "../api/recently-deleted.ts";
+import { useAppStore } from "../stores/app.ts";
+import { countOf } from "../ui/counts.ts";
+import { cleanErrorMessage } from "../ui/error-text.ts";
+import { RESTORE_HINT, showUndoToast } from "../ui/toast.tsx";
+import { confirmDelete } from "./confirm-delete.ts";
+
+const KINDS = {
+  contacts: {
+    noun: ["contact", "contacts"],
+    body: `Their notes, tasks and message history go with them. ${RESTORE_HINT}`,
+  },
+  companies: {
+    noun: ["company", "companies"],
+    body: `Linked contacts and deals stay but lose their company link. ${RESTORE_HINT}`,
+  },
+} as const;
+
+/** `name` is that of a single one. Answers whether they are gone; lists on the screen follow by themselves. */
+export async function deleteRecords(
+  kind: keyof typeof KINDS,
+  ids: readonly string[],
+  name?: string,
+): Promise<boolean> {
+  const { noun, body } = KINDS[kind];
+  const what = countOf(ids.length, noun[0], noun[1]);
+  const asked = await confirmDelete({
+    title: `Delete ${name ?? what}?`,
+    body,
+    confirmLabel: `Delete ${name ? noun[0] : what}`,
+  });
+  if (!asked) return false;
+  const refreshBadges = () => void useAppStore.getState().refreshBadges();
+  let result: BulkDeleteResult;
+  try {
+    result = await apiClient[kind].bulkDelete([...ids]);
+  } catch (failure) {
+    toast.error(`Delete failed: ${cleanErrorMessage(failure)}`);
+    return false;
+  }
+  const message = name
+    ? `Deleted ${name}.`
+    : `Deleted ${countOf(result.deleted, noun[0], noun[1])}.`;
+  showUndoToast(message, makeUndoRestore(kind, result, [...ids]), refreshBadges);
+  if (result.error) toast.error(result.error);
+  refreshBadges();
+  return true;
+}

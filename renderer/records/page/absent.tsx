@@ -1,0 +1,33 @@
+/** What stands in place of a record's page that isn't there: not yet, not now, or not any more. */
+import { useNavigate } from "react-router";
+import type { Load } from "../../ui/use-load.ts";
+import { EmptyState } from "../page-states.tsx";
+
+interface RecordAbsentProps {
+  load: { state: Load<unknown>["state"]; error?: string; reload: () => void };
+  noun: string;
+  /** Where the others are. */
+  list: { to: string; name: string };
+}
+
+export function RecordAbsent({ load, noun, list }: RecordAbsentProps) {
+  const navigate = useNavigate();
+  if (load.state === "loading") {
+    return <p className="animate-late py-20 text-center text-muted">Loading…</p>;
+  }
+  const failed = load.state === "failed";
+  return (
+    <EmptyState
+      variant="plain"
+      tone="error"
+      title={
+        failed
+          ? `Couldn't load this ${noun}.`
+          : `${noun.charAt(0).toUpperCase()}${noun.slice(1)} not found.`
+      }
+      hint={failed ? load.error : "It may have been deleted."}
+      actionLabel={failed ? "Try again" : `Back to ${list.name}`}
+      onAction={failed ? load.reload : () => navigate(list.to)}
+    />
+  );
+}

@@ -1,0 +1,100 @@
+/** The tabs that contacts and companies have alike: notes, deals and tasks. */
+import { CircleCheck, Handshake, Plus, StickyNote } from "lucide-react";
+import { useRef } from "react";
+import type { Deal } from "../../../domain/api/deals.ts";
+import type { Note, Task } from "../../../domain/api/tasks.ts";
+import {
+  type CreateKind,
+  type CreateOptions,
+  canCreate,
+  createRecord,
+} from "../../stores/create.ts";
+import { SecondaryButton } from "../../ui/button.tsx";
+import { DealsPanel } from "../panels/deals-panel.tsx";
+import { NotesPanel } from "../panels/notes-panel.tsx";
+import { TasksPanel } from "../panels/tasks-panel.tsx";
+import { type NoteLink, useNotes } from "../panels/use-notes.ts";
+import { toggleTask } from "../toggle-task.ts";
+import type { RecordTab } from "./body.tsx";
+
+export interface RelatedRecords {
+  notes: Note[];
+  deals: Deal[];
+  tasks: Task[];
+}
+
+interface RelatedTabsOptions {
+  related: RelatedRecords | null;
+  change: (change: (related: RelatedRecords) => RelatedRecords) => void;
+  reload: () => void;
+  /** The record itself, for new notes, deals and tasks. */
+  link: NoteLink;
+  create: Omit<CreateOptions, "onSaved">;
+}
+
+export function useRelatedTabs(options: RelatedTabsOptions) {
+  const { related, change, reload, link, create } = options;
+  const composer = useRef<HTMLTextAreaElement>(null);
+  const notes = useNotes(related?.notes ?? [], link, (edit) =>
+    change((all) => ({ ...all, notes: edit(all.notes) })),
+  );
+  const addNote = (
+    <SecondaryButton size="sm" icon={Plus} onClick={() => composer.current?.focus()}>
+      Add note
+    </SecondaryButton>
+  );
+  const newRecord = (kind: CreateKind, label: string) =>
+    canCreate(kind) && (
+      <SecondaryButton
+        size="sm"
+        icon={Plus}
+        onClick={() => createRecord(kind, { ...create, onSaved: reload })}
+      >
+        {label}
+      </SecondaryButton>
+    );
+  const { deals = [], tasks = [] } = related ?? {};
+  const tabs: RecordTab[] = [
+    {
+      id: "notes",
+      label: "Notes",
+      icon: StickyNote,
+      place: 20,
+      count: notes.list.length,
+      action: addNote,
+      panel: <NotesPanel notes={notes} composerRef={composer} />,
+    },
+    {
+      id: "deals",
+      label: "Deals",
+      icon: Handshake,
+      tile: "purple",
+      place: 30,
+      count: deals.length,
+      action: newRecord("deal", "New deal"),
+      panel: <DealsPanel deals={deals} />,
+    },
+    {
+      id: "tasks",
+      label: "Tasks",
+      icon: CircleCheck,
+      tile: "amber",
+      place: 60,
+      count: tasks.filter((task) => !task.is_done).length,
+      action: newRecord("task", "New task"),
+      panel: (
+        <TasksPanel
+          tasks={tasks}
+          onToggle={(task) =>
+            toggleTask(
+              task,
+              (edit) => change((all) => ({ ...all, tasks: edit(all.tasks) })),
+              reload,
+            )
+          }
+        />
+      ),
+    },
+  ];
+  return { tabs, notes, composer, addNote };
+}
