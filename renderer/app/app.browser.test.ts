@@ -96,7 +96,13 @@ test("what notices and the tray open is never an empty page", async () => {
 });
 
 test("the palette takes every key while it is open, and gives the focus back", async () => {
-  const api = bridge();
+  const nothing = () => [];
+  const api = bridge({
+    contacts: { list: nothing, search: nothing },
+    companies: { search: nothing },
+    deals: { list: nothing },
+    tasks: { search: nothing },
+  });
   (api.auth as StubApi).getActiveSession = () => ({ user: maya });
   const page = await open(api);
   const account = page.getByRole("button", { name: "Maya Okafor" });
@@ -114,10 +120,52 @@ test("the palette takes every key while it is open, and gives the focus back", a
   expect(await account.evaluate((button) => button === document.activeElement)).toBe(true);
 
   await page.keyboard.press("Control+k");
-  await page.keyboard.type("theme");
+  await page.keyboard.type("nobody of this name");
+  await page.getByRole("status").filter({ hasText: "No matches for" }).waitFor();
+  await field.fill("theme");
   await page.keyboard.press("Enter");
   await field.waitFor({ state: "detached" });
   expect(await page.locator("html").getAttribute("data-theme")).toBe("dark");
+});
+
+test("a form with something typed is left only on a word of its user, whatever leads away", async () => {
+  const api = bridge({ deals: { list: () => [], pipelines: { list: () => [] } } });
+  (api.auth as StubApi).getActiveSession = () => ({ user: maya });
+  const page = await open(api);
+  const choose = async (command: string) => {
+    await page.keyboard.press("Control+k");
+    await page.getByRole("combobox", { name: "Search or jump to" }).fill(command);
+    await page.keyboard.press("Enter");
+  };
+  const question = page.getByRole("dialog", { name: "Discard changes?" });
+  const answer = async (words: string) => {
+    await question.getByRole("button", { name: words }).click();
+    await question.waitFor({ state: "detached" });
+  };
+  await page.getByRole("link", { name: "Home" }).waitFor();
+  await choose("new contact");
+  const name = page.getByLabel("First name");
+  await name.fill("Amara");
+
+  await choose("contacts");
+  await answer("Keep editing");
+  const shellOpens = (route: string) =>
+    page.evaluate(
+      `dispatchEvent(new CustomEvent("shell:go", { detail: "${route}", cancelable: true }))`,
+    );
+  await shellOpens("#/contacts");
+  await answer("Keep editing");
+  expect(await name.inputValue()).toBe("Amara");
+  expect(page.url()).toMatch(/dashboard$/);
+
+  await shellOpens("#/contacts");
+  await answer("Discard");
+  await page.waitForURL(/contacts$/);
+  await name.waitFor({ state: "detached" });
+  await shellOpens("#/dashboard");
+  await page.waitForURL(/dashboard$/);
+  await choose("new contact");
+  expect(await name.inputValue()).toBe("");
 });
 
 test("a refusal to send brings the notice back, and confirming the address takes it away", async () => {

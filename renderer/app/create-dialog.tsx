@@ -1,5 +1,6 @@
 /** The dialog of the new record that something asked for, whatever page lies below. */
-import { type ComponentType, lazy, Suspense } from "react";
+import { type ComponentType, lazy, Suspense, useEffect } from "react";
+import { useLocation } from "react-router";
 import { type CreateDialogProps, type CreateKind, useCreateStore } from "../stores/create.ts";
 import { RECORD_KINDS } from "./record-kinds.ts";
 
@@ -9,12 +10,17 @@ for (const { kind, create } of RECORD_KINDS) {
   if (load) DIALOGS[kind] = lazy(async () => ({ default: await load() }));
 }
 
+const close = () => useCreateStore.setState({ creating: null });
+
 export function CreateDialogHost() {
   const creating = useCreateStore((state) => state.creating);
+  const path = useLocation().pathname;
+  // It belongs to the page that it was opened over.
+  useEffect(() => close, [path]);
+
   const Dialog = creating && DIALOGS[creating.kind];
   if (!Dialog) return null;
   const { kind: _, onSaved = () => {}, ...start } = creating;
-  const close = () => useCreateStore.setState({ creating: null });
   return (
     <Suspense>
       <Dialog {...start} open onClose={close} onSaved={onSaved} />

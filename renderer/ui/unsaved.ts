@@ -1,21 +1,24 @@
 /** The forms that hold something unsaved. Whatever would lead away from them asks `mayLeave` first. */
-import { useEffect, useRef } from "react";
+import { useEffect, useRef, useState } from "react";
 import { confirmDiscardChanges } from "./confirm.ts";
 
 const unsaved = new Set<() => void>();
 
-/** `forget` is called when the user gives the changes up. */
-export function useUnsavedChanges(isUnsaved: boolean, forget: () => void): void {
+/**
+ * `forget` is called when the user gives the changes up. The answer tells that nothing is unsaved any more, for who
+ * saves or discards and leads elsewhere at once.
+ */
+export function useUnsavedChanges(isUnsaved: boolean, forget: () => void): () => void {
   const latest = useRef(forget);
   latest.current = forget;
+  const [drop] = useState(() => () => latest.current());
+  const [settle] = useState(() => () => void unsaved.delete(drop));
   useEffect(() => {
     if (!isUnsaved) return;
-    const drop = () => latest.current();
     unsaved.add(drop);
-    return () => {
-      unsaved.delete(drop);
-    };
-  }, [isUnsaved]);
+    return settle;
+  }, [isUnsaved, drop, settle]);
+  return settle;
 }
 
 export const hasUnsavedChanges = (): boolean => unsaved.size > 0;
@@ -23,6 +26,7 @@ export const hasUnsavedChanges = (): boolean => unsaved.size > 0;
 export async function mayLeave(): Promise<boolean> {
   if (!hasUnsavedChanges()) return true;
   if (!(await confirmDiscardChanges())) return false;
-  for (const drop of unsaved) drop();
+  for (const drop of [...unsaved]) drop();
+  unsaved.clear();
   return true;
 }

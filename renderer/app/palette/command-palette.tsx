@@ -1,7 +1,7 @@
 /** The search over everything, opened with Ctrl+K: commands first, then the records that match. */
 import { Search } from "lucide-react";
 import { Dialog } from "radix-ui";
-import { Fragment, type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 import { useAppearanceStore } from "../../stores/appearance.ts";
 import { createRecord } from "../../stores/create.ts";
@@ -49,6 +49,7 @@ function PaletteWindow({ onChoose }: { onChoose: Choose }) {
 }
 
 const LIST_ID = "palette-entries";
+const SECTION_CLASS = "px-2 pt-2 pb-1 font-medium text-muted text-small";
 const optionId = (index: number) => `palette-entry-${index}`;
 
 function Panel({ onChoose }: { onChoose: Choose }) {
@@ -80,7 +81,7 @@ function Panel({ onChoose }: { onChoose: Choose }) {
           type="text"
           role="combobox"
           aria-label="Search or jump to"
-          aria-expanded="true"
+          aria-expanded={entries.length > 0}
           aria-controls={LIST_ID}
           aria-activedescendant={entries.length > 0 ? optionId(at) : undefined}
           placeholder="Search or jump to…"
@@ -90,32 +91,36 @@ function Panel({ onChoose }: { onChoose: Choose }) {
           className="h-full min-w-0 flex-1 bg-transparent text-[15px] outline-none"
         />
       </div>
-      <div
-        id={LIST_ID}
-        role="listbox"
-        aria-label="Results"
-        className="max-h-95 overflow-y-auto p-1"
-      >
-        {entries.map((entry, index) => (
-          <Fragment key={`${entry.kind}-${entry.id}`}>
-            {entry.section !== entries[index - 1]?.section && (
-              <div className="px-2 pt-2 pb-1 font-medium text-muted text-small">
-                {entry.section}
+      <div className="max-h-95 overflow-y-auto p-1">
+        <div id={LIST_ID} role="listbox" aria-label="Results">
+          {[...Map.groupBy(entries.entries(), ([, { section }]) => section)].map(
+            ([section, members]) => (
+              // biome-ignore lint/a11y/useSemanticElements: options stand in groups of this role
+              <div key={section} role="group" aria-label={section}>
+                <div aria-hidden="true" className={SECTION_CLASS}>
+                  {section}
+                </div>
+                {members.map(([index, entry]) => (
+                  <Option
+                    key={`${entry.kind}-${entry.id}`}
+                    entry={entry}
+                    index={index}
+                    selected={index === at}
+                    onPoint={() => setSelected(index)}
+                    onChoose={() => onChoose(entry)}
+                  />
+                ))}
               </div>
-            )}
-            <Option
-              entry={entry}
-              index={index}
-              selected={index === at}
-              onPoint={() => setSelected(index)}
-              onChoose={() => onChoose(entry)}
-            />
-          </Fragment>
-        ))}
+            ),
+          )}
+        </div>
         {answer.incomplete && <SearchFailure some={entries.length > 0} />}
-        {entries.length === 0 && !answer.incomplete && !searching && (
-          <p className="px-2 py-6 text-center text-second">No matches for "{query}"</p>
-        )}
+        {/* There before its words, or nobody would hear them. */}
+        <div role="status">
+          {entries.length === 0 && !answer.incomplete && !searching && (
+            <p className="px-2 py-6 text-center text-second">No matches for "{query}"</p>
+          )}
+        </div>
       </div>
       <div className="flex shrink-0 gap-4 border-line border-t px-4 py-2 text-muted text-small">
         <span>↑↓ navigate</span>
