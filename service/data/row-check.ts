@@ -24,7 +24,7 @@ export function rowCheck(tx: Tx, table: string): (row: unknown) => string | unde
   const own = tx.tables[table]?.values ?? {};
   const checks = columns.map(({ name, type }): [string, z.ZodType[]] => {
     const general = type === "INTEGER" ? forNumber(name) : forText(name);
-    return [name, own[name] ? [general, own[name]] : [general]];
+    return [name, own[name] ? [...general, own[name]] : general];
   });
   return (row) => {
     if (typeof row !== "object" || row === null || Array.isArray(row)) return "is no record";
@@ -34,20 +34,25 @@ export function rowCheck(tx: Tx, table: string): (row: unknown) => string | unde
       if (value === null) continue;
       for (const schema of schemas) {
         const [issue] = schema.safeParse(value).error?.issues ?? [];
-        if (issue) return `${name.replaceAll("_", " ")} ${issue.message}`;
+        if (issue) return told(name, issue.message);
       }
     }
   };
 }
 
-function forNumber(column: string): z.ZodType {
-  return column.startsWith("is_") ? flag : number;
+/** The library that checks a value's type begins a sentence of its own. */
+function told(column: string, fault: string): string {
+  return `${column.replaceAll("_", " ")}${/^[A-Z]/.test(fault) ? ":" : ""} ${fault}`;
 }
 
-function forText(column: string): z.ZodType {
-  if (column === "id" || column === "user_id") return id;
-  if (column.endsWith("_at")) return time;
-  return column.endsWith("_json") ? json : text;
+function forNumber(column: string): z.ZodType[] {
+  return column.startsWith("is_") ? [number, flag] : [number];
+}
+
+function forText(column: string): z.ZodType[] {
+  if (column === "id") return [id];
+  if (column.endsWith("_at")) return [text, time];
+  return column.endsWith("_json") ? [text, json] : [text];
 }
 
 /** What a person finds the row by. */

@@ -72,6 +72,7 @@ test("how a deal ended is told once, however often it is asked for", async () =>
 test.each([
   ["title", " "],
   ["value_cents", -1],
+  ["value_cents", 1e13],
   ["stage_id", "unknown"],
   ["contact_id", "unknown"],
   ["close_date", "soon"],

@@ -2,9 +2,11 @@
  * Imported deals, one a row. Nothing names a deal but what it says, so a row that says the same as a stored deal is
  * taken for that deal, each stored deal once: the same file again adds nothing.
  */
+
 import { DEAL_FIELDS } from "../../domain/fields/deals.ts";
 import { eachOf } from "../../domain/fields/table.ts";
 import { hasDayFirst, readAmount, readDay } from "../../domain/import/values.ts";
+import { MOST_CENTS } from "../../domain/money.ts";
 import { foldText } from "../../domain/text.ts";
 import { createDeal } from "../deals/deals.ts";
 import { firstOpenStage, pipelines, stagesOf } from "../deals/stages.ts";
@@ -92,7 +94,9 @@ export function importDeals(loud: Tx, rows: DealRow[]): ImportedDeals {
 /** In cents: 0 when there is none, null when it can't be read. */
 function centsOf({ value, value_cents }: DealRow): number | null {
   const cents = value_cents ? Number(value_cents) : value ? readAmount(value) : 0;
-  return cents !== null && Number.isSafeInteger(cents) && cents >= 0 ? cents : null;
+  return cents !== null && Number.isInteger(cents) && cents >= 0 && cents <= MOST_CENTS
+    ? cents
+    : null;
 }
 
 /** By folded name. Where two pipelines have a stage of the same name, the first pipeline's counts. */

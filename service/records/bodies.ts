@@ -1,6 +1,7 @@
 /** What requests may write to a record, by the table of its fields. */
 import { z } from "zod";
 import type { Field, FieldTable, Values } from "../../domain/fields/table.ts";
+import { MOST_CENTS } from "../../domain/money.ts";
 import { line, name, prose, text } from "../http/read.ts";
 import { fieldValues } from "../tags/custom-fields.ts";
 
@@ -75,7 +76,7 @@ export const time = text(60).transform((value, context) => {
 });
 
 function whole(): z.ZodType {
-  return z.number().int().min(0).max(Number.MAX_SAFE_INTEGER).optional();
+  return z.number().int().min(0, "is below 0").max(MOST_CENTS, "is too much").optional();
 }
 
 function beginsWithDay(value: string | null | undefined): boolean {
