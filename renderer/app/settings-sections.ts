@@ -29,6 +29,9 @@ import type { IconType, TileColour } from "../ui/icon.tsx";
 
 type Load = SettingsSection["load"];
 
+const fieldsAndPipeline: Load = async () =>
+  (await import("../settings/fields/page.tsx")).FieldsPipelineSettings;
+
 /** The rows of one group of the list. */
 const group = (
   title: string,
@@ -113,6 +116,7 @@ const ALL: SettingsSection[] = [
       Blocks,
       "purple",
       "Custom fields, tags, deal stages, saved views, dashboard",
+      fieldsAndPipeline,
     ],
     ["templates", "Templates", FileText, "purple", "Reusable email and SMS bodies with merge tags"],
     ["invoicing", "Invoicing", Receipt, "brick", "Payment terms, tax, numbering and card payments"],
@@ -156,7 +160,7 @@ const ALL: SettingsSection[] = [
     "brick",
     "Fleet health, error log and account tools",
   ]).map((section) => ({ ...section, adminOnly: true, wide: true })),
-  { id: "tags", within: "customize" },
+  { id: "tags", within: "customize", load: fieldsAndPipeline },
   { id: "dealStages", within: "customize" },
   { id: "customFields", within: "customize" },
   { id: "savedViews", within: "customize" },

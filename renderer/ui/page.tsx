@@ -23,12 +23,15 @@ export function PageHeader({ title, sub, actions }: PageHeaderProps) {
 
 interface SettingsSectionProps {
   title?: ReactNode;
+  /** A sentence under the title. */
+  sub?: ReactNode;
   note?: ReactNode;
   className?: string;
   children: ReactNode;
 }
 
-export function SettingsSection({ title, note, className, children }: SettingsSectionProps) {
+export function SettingsSection(props: SettingsSectionProps) {
+  const { title, sub, note, className, children } = props;
   return (
     <section className={classes("mt-8 first:mt-0", className)}>
       {(title || note) && (
@@ -37,6 +40,7 @@ export function SettingsSection({ title, note, className, children }: SettingsSe
           {note && <span className="text-muted text-small">{note}</span>}
         </header>
       )}
+      {sub && <p className="-mt-2 mb-4 text-second">{sub}</p>}
       {children}
     </section>
   );

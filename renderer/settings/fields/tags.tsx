@@ -1,0 +1,234 @@
+/** The account's tags: made, coloured, pinned to the contacts list, put in order and deleted. */
+import { Check, Pencil, Pin, Trash2, X } from "lucide-react";
+import { type FormEvent, useState } from "react";
+import { toast } from "sonner";
+import type { TagRecord } from "../../../domain/api/tags.ts";
+import { apiClient } from "../../api/client.ts";
+import { confirmDelete } from "../../records/confirm-delete.ts";
+import { IconButton, PrimaryButton } from "../../ui/button.tsx";
+import { countOf } from "../../ui/counts.ts";
+import { TextInput } from "../../ui/input.tsx";
+import { SettingsSection } from "../../ui/page.tsx";
+import { TagChip, TagColourPicker } from "../../ui/tag-chip.tsx";
+import { DEFAULT_TAG_COLOR, findTagByName, normalizeTagColor } from "../../ui/tags.ts";
+import { SettingsListRow, SortableList, toolClass } from "../sortable-list.tsx";
+import { useSettingsList } from "../use-settings-list.tsx";
+
+interface Usage {
+  contact_count: number;
+  deal_count: number;
+}
+
+const NO_USE: Usage = { contact_count: 0, deal_count: 0 };
+
+export function TagsSettings() {
+  const { list, change, state } = useSettingsList(async () => {
+    const [tags, usage] = await Promise.all([apiClient.tags.list(), apiClient.tags.usage()]);
+    const used = new Map(usage.map((one) => [one.id, one]));
+    return tags.map((tag) => ({ ...tag, usage: used.get(tag.id) ?? NO_USE }));
+  });
+  const [editing, setEditing] = useState<string | null>(null);
+  const pinned = list.filter((tag) => tag.is_pinned).sort((a, b) => a.position - b.position);
+  const unpinned = list
+    .filter((tag) => !tag.is_pinned)
+    .sort((a, b) => a.name.localeCompare(b.name));
+
+  async function remove({ id, name, usage }: TagRecord & { usage: Usage }) {
+    const { contact_count: contacts, deal_count: deals } = usage;
+    const uses = [contacts && countOf(contacts, "contact"), deals && countOf(deals, "deal")];
+    const parts = uses.filter(Boolean).join(" and ");
+    const asked = await confirmDelete({
+      title: `Delete tag "${name}"?`,
+      body:
+        parts &&
+        `This tag is in use by ${parts}. Deleting will untag those records. This cannot be undone.`,
+    });
+    if (!asked) return;
+    await change(() => apiClient.tags.delete(id), {
+      done: `Deleted tag "${name}".`,
+      failed: "Failed to delete tag.",
+    });
+  }
+
+  const row = (tag: TagRecord & { usage: Usage }) => {
+    if (tag.id === editing) {
+      return (
+        <TagEditForm
+          tag={tag}
+          onCancel={() => setEditing(null)}
+          onSave={async (fields) => {
+            const saved = await change(() => apiClient.tags.update(tag.id, fields), {
+              done: "Tag updated.",
+              failed: "Failed to update tag.",
+            });
+            if (saved) setEditing(null);
+          }}
+        />
+      );
+    }
+    const isPinned = tag.is_pinned === 1;
+    return (
+      <SettingsListRow
+        count={`${countOf(tag.usage.contact_count, "contact")} · ${countOf(tag.usage.deal_count, "deal")}`}
+        tools={
+          <>
+            <IconButton
+              icon={Pin}
+              size={28}
+              label={isPinned ? "Unpin (hide from filter chips)" : "Pin (show as filter chip)"}
+              onClick={() =>
+                change(() => apiClient.tags.setPinned(tag.id, !isPinned), {
+                  failed: "Failed to update pin.",
+                })
+              }
+              className={isPinned ? "text-accent-ink!" : toolClass}
+            />
+            <IconButton
+              icon={Pencil}
+              size={28}
+              label="Rename"
+              onClick={() => setEditing(tag.id)}
+              className={toolClass}
+            />
+            <IconButton
+              icon={Trash2}
+              size={28}
+              label="Delete"
+              onClick={() => remove(tag)}
+              className={toolClass}
+            />
+          </>
+        }
+      >
+        <TagChip tag={tag} />
+      </SettingsListRow>
+    );
+  };
+
+  return (
+    <SettingsSection
+      title="Tags"
+      sub="Pinned tags appear as filter chips on the Contacts list. Drag the handles to reorder — the order here is the order shown on Contacts."
+    >
+      <NewTagForm tags={list} onCreate={change} />
+      {state ?? (
+        <>
+          <TagGroupHeading count={pinned.length}>Pinned · shown as chips</TagGroupHeading>
+          {pinned.length === 0 ? (
+            <p className="text-muted">
+              No pinned tags. Pin tags below to show them as filter chips.
+            </p>
+          ) : (
+            <SortableList
+              items={pinned}
+              onReorder={(ids) =>
+                change(() => apiClient.tags.reorder(ids), {
+                  failed: "Reorder failed.",
+                  // The rows stand in their new order meanwhile.
+                  now: (tags) =>
+                    tags.map((tag) => {
+                      const at = ids.indexOf(tag.id);
+                      return at < 0 ? tag : { ...tag, position: at + 1 };
+                    }),
+                })
+              }
+            >
+              {row}
+            </SortableList>
+          )}
+          <TagGroupHeading count={unpinned.length}>Unpinned · in dropdown only</TagGroupHeading>
+          {unpinned.length === 0 ? (
+            <p className="text-muted">No unpinned tags.</p>
+          ) : (
+            <SortableList items={unpinned}>{row}</SortableList>
+          )}
+        </>
+      )}
+    </SettingsSection>
+  );
+}
+
+const TagGroupHeading = ({ children, count }: { children: string; count: number }) => (
+  <h3 className="mt-5 mb-2 font-medium text-second text-small">
+    {children} <span className="text-muted">{count}</span>
+  </h3>
+);
+
+type Change = ReturnType<typeof useSettingsList<TagRecord & { usage: Usage }>>["change"];
+
+function NewTagForm({ tags, onCreate }: { tags: readonly TagRecord[]; onCreate: Change }) {
+  const [name, setName] = useState("");
+  const [color, setColor] = useState(DEFAULT_TAG_COLOR);
+  const [saving, setSaving] = useState(false);
+
+  async function create(event: FormEvent) {
+    event.preventDefault();
+    if (!name.trim() || saving) return;
+    const existing = findTagByName(tags, name);
+    if (existing) {
+      toast.error(`A tag named "${existing.name}" already exists.`);
+      return;
+    }
+    setSaving(true);
+    const created = await onCreate(() => apiClient.tags.create({ name: name.trim(), color }), {
+      done: "Tag created.",
+      failed: "Failed to create tag.",
+    });
+    setSaving(false);
+    if (!created) return;
+    setName("");
+    setColor(DEFAULT_TAG_COLOR);
+  }
+
+  return (
+    <form onSubmit={create} className="flex flex-wrap items-center gap-3">
+      <TextInput
+        name="new-tag-name"
+        aria-label="New tag name"
+        autoComplete="off"
+        placeholder="New tag name…"
+        value={name}
+        onChange={({ target }) => setName(target.value)}
+        className="min-w-48 flex-1"
+      />
+      <TagColourPicker value={color} onChange={setColor} />
+      <PrimaryButton disabled={!name.trim()} loading={saving}>
+        Add tag
+      </PrimaryButton>
+    </form>
+  );
+}
+
+interface TagEditFormProps {
+  tag: TagRecord;
+  onCancel: () => void;
+  onSave: (fields: { name: string; color: string }) => Promise<void>;
+}
+
+function TagEditForm({ tag, onCancel, onSave }: TagEditFormProps) {
+  const [name, setName] = useState(tag.name);
+  const [color, setColor] = useState(normalizeTagColor(tag.color));
+  return (
+    <form
+      className="flex flex-1 flex-wrap items-center gap-3 py-2"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (name.trim()) void onSave({ name: name.trim(), color });
+      }}
+    >
+      <TextInput
+        autoFocus
+        aria-label="Name"
+        value={name}
+        onChange={({ target }) => setName(target.value)}
+        onKeyDown={({ key }) => key === "Escape" && onCancel()}
+        className="min-w-40 flex-1"
+      />
+      <TagColourPicker value={color} onChange={setColor} size={14} />
+      <span className="flex">
+        <IconButton type="submit" icon={Check} label="Save" size={28} disabled={!name.trim()} />
+        <IconButton icon={X} label="Cancel" size={28} onClick={onCancel} />
+      </span>
+    </form>
+  );
+}

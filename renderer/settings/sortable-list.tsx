@@ -1,0 +1,117 @@
+/**
+ * The user's own things in one card, put in order by dragging:
+ *
+ *   <SortableList items={tags} onReorder={(ids) => …}>
+ *     {(tag) => <SettingsListRow tools={…}>…</SettingsListRow>}
+ *   </SortableList>
+ *
+ * The new order shows at once. By keyboard the grip is lifted with Space and carried with the arrow keys.
+ */
+import {
+  closestCenter,
+  DndContext,
+  type DragEndEvent,
+  KeyboardSensor,
+  PointerSensor,
+  useSensor,
+  useSensors,
+} from "@dnd-kit/core";
+import {
+  arrayMove,
+  SortableContext,
+  sortableKeyboardCoordinates,
+  useSortable,
+  verticalListSortingStrategy,
+} from "@dnd-kit/sortable";
+import { GripVertical } from "lucide-react";
+import type { ReactNode } from "react";
+import { classes } from "../ui/classes.ts";
+
+interface SortableListProps<Item extends { id: string }> {
+  items: readonly Item[];
+  /** Without it the rows stay where they are. */
+  onReorder?: (ids: string[]) => void;
+  children: (item: Item) => ReactNode;
+}
+
+const CARD = "rounded-lg border border-line bg-sheet";
+
+export function SortableList<Item extends { id: string }>(props: SortableListProps<Item>) {
+  const { items, onReorder, children } = props;
+  const sensors = useSensors(
+    useSensor(PointerSensor, { activationConstraint: { distance: 4 } }),
+    useSensor(KeyboardSensor, { coordinateGetter: sortableKeyboardCoordinates }),
+  );
+  const ids = items.map(({ id }) => id);
+  function drop({ active, over }: DragEndEvent) {
+    if (!over || over.id === active.id) return;
+    onReorder?.(arrayMove(ids, ids.indexOf(String(active.id)), ids.indexOf(String(over.id))));
+  }
+  return (
+    <DndContext sensors={sensors} collisionDetection={closestCenter} onDragEnd={drop}>
+      <SortableContext items={ids} strategy={verticalListSortingStrategy} disabled={!onReorder}>
+        <ul className={CARD}>
+          {items.map((item) => (
+            <SortableRow key={item.id} id={item.id} movable={onReorder !== undefined}>
+              {children(item)}
+            </SortableRow>
+          ))}
+        </ul>
+      </SortableContext>
+    </DndContext>
+  );
+}
+
+interface SortableRowProps {
+  id: string;
+  movable: boolean;
+  children: ReactNode;
+}
+
+function SortableRow({ id, movable, children }: SortableRowProps) {
+  const { setNodeRef, setActivatorNodeRef, listeners, attributes, ...drag } = useSortable({ id });
+  const { transform, transition, isDragging } = drag;
+  return (
+    <li
+      ref={setNodeRef}
+      style={{ transform: transform ? `translateY(${transform.y}px)` : undefined, transition }}
+      className={classes(
+        "group relative flex min-h-12 items-center border-line border-t bg-sheet px-6 first:rounded-t-lg first:border-t-0 last:rounded-b-lg hover:bg-quiet",
+        isDragging && "z-10 rounded-lg shadow-float",
+      )}
+    >
+      {movable && (
+        <button
+          ref={setActivatorNodeRef}
+          type="button"
+          {...attributes}
+          {...listeners}
+          aria-label="Drag to reorder"
+          className="absolute left-1 flex size-5 cursor-grab items-center justify-center rounded-sm text-second opacity-0 focus-visible:opacity-100 group-hover:opacity-100"
+        >
+          <GripVertical size={14} />
+        </button>
+      )}
+      {children}
+    </li>
+  );
+}
+
+interface SettingsListRowProps {
+  children: ReactNode;
+  /** How much of it there is: "5 deals". */
+  count?: ReactNode;
+  /** Buttons of 28 px; each hides itself until the row is hovered (`toolClass`), or stays. */
+  tools?: ReactNode;
+}
+
+export const SettingsListRow = ({ children, count, tools }: SettingsListRowProps) => (
+  <>
+    <div className="flex min-w-0 flex-1 items-center gap-3 py-2">{children}</div>
+    {count && <span className="shrink-0 px-3 text-second">{count}</span>}
+    {tools && <span className="flex shrink-0 items-center">{tools}</span>}
+  </>
+);
+
+/** For a tool that shows with the pointer or the focus. */
+export const toolClass = "opacity-0 focus-visible:opacity-100 group-hover:opacity-100";
