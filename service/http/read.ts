@@ -87,12 +87,16 @@ export function check<S extends z.ZodType>(
 async function readBytes(request: Request, limit: number): Promise<Buffer> {
   const chunks: Uint8Array[] = [];
   let size = 0;
-  for await (const chunk of request.body ?? []) {
-    size += chunk.length;
+  const body = request.body?.getReader();
+  for (;;) {
+    const next = await body?.read().catch(() => {
+      throw refuse("INVALID_BODY", "The request broke off.");
+    });
+    if (!next || next.done) return Buffer.concat(chunks);
+    size += next.value.length;
     if (size > limit) {
       throw refuse("BODY_TOO_LARGE", `The request is larger than ${limit / MEGABYTE} MB.`);
     }
-    chunks.push(chunk);
+    chunks.push(next.value);
   }
-  return Buffer.concat(chunks);
 }

@@ -10,7 +10,7 @@ export const sqlProxy: Pick<Area, "routes"> = {
       const body = await readJson(c, LONGEST_SQL_REQUEST);
       const { account } = c.var;
       const reply = sqlWorkers
-        ? await sqlWorkers.run(account, body)
+        ? await sqlWorkers.run(account, body, c.req.raw.signal)
         : streamed(answerSql(account.proxy, body));
       return c.body(reply, 200, { "content-type": "application/json" });
     });

@@ -11,7 +11,6 @@ export interface Reply {
   readonly unfetched: number;
   /** Whether all of it is fetched, or nobody will. */
   readonly isOver: boolean;
-  readonly isGivenUp: boolean;
 }
 
 export function openReply(): Reply {
@@ -54,9 +53,6 @@ export function openReply(): Reply {
     },
     get isOver() {
       return state === "given up" || (state === "complete" && unfetched() === 0);
-    },
-    get isGivenUp() {
-      return state === "given up";
     },
   };
 }

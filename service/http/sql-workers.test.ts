@@ -49,17 +49,17 @@ test("endless statements end, and hold up nobody else meanwhile", async () => {
   const { maya, stranger } = await sharedService();
   const args = [NUMBERS];
   await maya.sql("SELECT 1");
-  const endless = [
-    stranger.sql(`UPDATE settings SET value = ${ENDLESS}`, { args }),
-    ...Array.from({ length: 10 }, () => stranger.sql(`SELECT ${ENDLESS}`, { args })),
-  ];
-  const start = performance.now();
+  const writing = stranger.sql(`UPDATE settings SET value = ${ENDLESS}`, { args });
+  let ended = 0;
+  for (let i = 0; i < 10; i++) {
+    stranger.sql(`SELECT ${ENDLESS}`, { args }).finally(() => ended++);
+  }
   expect(await maya.sql("SELECT 1")).toMatchObject({ status: 200 });
   expect(await maya.call("POST", "/contacts", { first_name: "Ada" })).toMatchObject({
     status: 201,
   });
-  expect(performance.now() - start).toBeLessThan(4_000);
-  expect(await endless[0]).toMatchObject({ status: 400, body: { error: "SQL_REFUSED" } });
+  expect(ended).toBe(0);
+  expect(await writing).toMatchObject({ status: 400, body: { error: "SQL_REFUSED" } });
   expect(await stranger.call("POST", "/contacts", { first_name: "Ada" })).toMatchObject({
     status: 201,
   });

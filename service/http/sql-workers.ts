@@ -15,7 +15,7 @@ import { openReply, type Reply } from "./sql-reply.ts";
 
 export interface SqlWorkers {
   /** Answers the finished JSON as soon as it begins. */
-  run(account: Account, body: Buffer): Promise<ReadableStream<Uint8Array>>;
+  run(account: Account, body: Buffer, signal: AbortSignal): Promise<ReadableStream<Uint8Array>>;
   close(): void;
 }
 
@@ -24,14 +24,16 @@ const MOST_WORKERS = 8;
 /** So many may work for one account, so that there are some for the others. */
 const MOST_FOR_ONE = 3;
 const ENDED_UNUSED = 60_000;
-/** Bytes of an account's replies that wait here for desktops on slow lines. */
-const MOST_UNFETCHED = 256 * 1024 * 1024;
+/** Bytes of an account that wait here: requests for a worker, and replies for desktops on slow lines. */
+const MOST_WAITING = 256 * 1024 * 1024;
 
 interface Job {
   account: string;
   path: string;
   body: Buffer;
   reply: Reply;
+  /** Tells when nobody waits for the reply any more. */
+  signal: AbortSignal;
 }
 
 interface Worker {
@@ -46,13 +48,16 @@ interface Worker {
 export function startSqlWorkers(): SqlWorkers {
   const workers = new Set<Worker>();
   const waiting = new Set<Job>();
-  /** Those that somebody may still be fetching. */
-  const replies = new Set<Job>();
+  /** Until the reply is fetched. */
+  const jobs = new Set<Job>();
   let access = "";
 
   function next(): void {
     for (const job of waiting) {
-      if (job.reply.isGivenUp) waiting.delete(job);
+      if (job.signal.aborted) {
+        waiting.delete(job);
+        job.reply.fail(refuse("INVALID_BODY", "The request broke off."));
+      }
       const busy = [...workers].filter(({ job }) => job);
       if (busy.length === MOST_WORKERS) return;
       const own = busy.filter((worker) => worker.job?.account === job.account);
@@ -110,20 +115,20 @@ export function startSqlWorkers(): SqlWorkers {
   }
 
   return {
-    run(account, body) {
-      let unfetched = 0;
-      for (const job of replies) {
-        if (job.reply.isOver) replies.delete(job);
-        else if (job.account === account.id) unfetched += job.reply.unfetched;
+    run(account, body, signal) {
+      let size = 0;
+      for (const job of jobs) {
+        if (job.reply.isOver) jobs.delete(job);
+        else if (job.account === account.id) size += job.body.length + job.reply.unfetched;
       }
-      if (unfetched > MOST_UNFETCHED) {
+      if (size > MOST_WAITING) {
         throw refuse("RATE_LIMITED", "Too many long lists are under way. Try again in a minute.");
       }
       // Opens the file, which brings it up to date or tells what is wrong with it.
       account.connection;
       access ||= JSON.stringify(clientAccess(account.tables));
-      const job = { account: account.id, path: account.path, body, reply: openReply() };
-      replies.add(job);
+      const job = { account: account.id, path: account.path, body, reply: openReply(), signal };
+      jobs.add(job);
       waiting.add(job);
       next();
       return job.reply.begun;
