@@ -7,6 +7,7 @@ import { partsOf } from "../records/lifecycle.ts";
 import { readStored, store } from "../settings/stored.ts";
 import type { Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
+import { linksTo } from "../store/tables.ts";
 import { createExamples } from "./examples.ts";
 
 const KEY = "example_data";
@@ -28,29 +29,19 @@ interface ExampleTable {
   table: "notes" | "tasks" | "deals" | "contacts" | "companies";
   /** Names the record in others. */
   column?: string;
-  referredBy?: string[];
 }
 
 /** In this order they are removed: none goes while something that stays refers to it. */
 const TABLES: ExampleTable[] = [
   { table: "notes" },
   { table: "tasks" },
-  {
-    table: "deals",
-    column: "deal_id",
-    referredBy: ["notes", "tasks"],
-  },
-  {
-    table: "contacts",
-    column: "contact_id",
-    referredBy: ["notes", "tasks", "deals", "sms_messages", "calls"],
-  },
-  {
-    table: "companies",
-    column: "company_id",
-    referredBy: ["notes", "tasks", "deals", "contacts"],
-  },
+  { table: "deals", column: "deal_id" },
+  { table: "contacts", column: "contact_id" },
+  { table: "companies", column: "company_id" },
 ];
+
+/** What these tell of a record is no use of it. */
+const HISTORY = ["activity", "events"];
 
 export function seedExamples(tx: Tx): void {
   if (exampleContacts(tx) > 0) return;
@@ -70,10 +61,11 @@ export function removeExamples(tx: Tx): number {
   if (!made || made.contacts.length === 0) return made?.removed ?? 0;
   let removed = 0;
   for (const one of TABLES) {
-    const { table, column, referredBy = [] } = one;
+    const { table } = one;
+    const links = linksTo(tx.tables, table).filter((link) => !HISTORY.includes(link.table));
     for (const id of made[table]) {
-      const isReferredTo = referredBy.some((other) =>
-        tx.get(`SELECT 1 FROM ${other} WHERE ${column} = ? AND deleted_at IS NULL`, id),
+      const isReferredTo = links.some((link) =>
+        tx.get(`SELECT 1 FROM ${link.table} WHERE ${link.column} = ? AND deleted_at IS NULL`, id),
       );
       if (isReferredTo || !isUnused(tx, made, one, id)) continue;
       for (const part of partsOf(tx.tables, table))

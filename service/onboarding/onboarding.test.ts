@@ -112,6 +112,8 @@ test("what the user made use of stays, with all that it refers to", async () => 
   await client.call("PATCH", `/deals/${id("deals", "title")}`, { value_cents: 5 });
   const amara = id("contacts", "first_name");
   await client.call("POST", "/notes", { contact_id: amara, body: "Met at the fair" });
+  const photo = { photo_b64: Buffer.from("GIF89a").toString("base64") };
+  await client.call("PUT", `/contact-photos/${id("contacts", "first_name DESC")}`, photo);
 
   expect((await client.call("GET", "/demo-data")).body).toEqual({ seeded: 2 });
   await client.call("DELETE", "/demo-data");
@@ -121,6 +123,7 @@ test("what the user made use of stays, with all that it refers to", async () => 
   expect(left.map(({ name }) => name)).toEqual([
     "Elena",
     "Amara",
+    "Theo",
     "Harbor Street Bakery",
     "Catering for the summer fair",
   ]);
