@@ -96,7 +96,7 @@ test("a merge adds what is missing, also to another account, and tells what it c
   const { tests, client, ada } = await accountWithRecords();
   const backup = await backupOf(client);
   await client.call("DELETE", `/contacts/${ada}`);
-  backup.tables?.contacts?.push({ id: "x", first_name: { no: 1 } });
+  backup.tables?.contacts?.push({ id: null, first_name: "Nobody" });
   const data = { ...backup, tables: { ...backup.tables, spaceships: [{ id: "s" }] } };
   const { body } = await restore(client, { data, mode: "merge" });
   expect(body).toMatchObject({
@@ -158,6 +158,7 @@ const DAMAGES: [table: string, column: string, value: unknown, fault: string][] 
   ["activity", "metadata", "{", "readable"],
   ["activity", "occurred_at", "2027-13-01T00:00:00Z", "never was"],
   ["deals", "value_cents", "much", "whole number"],
+  ["deals", "position", Number.MAX_SAFE_INTEGER, "too large"],
   ["contacts", "first_name", { no: 1 }, "text"],
   ["pipelines", "is_default", 2, "neither 0 nor 1"],
 ];

@@ -14,7 +14,12 @@ interface Column {
 const LONGEST = 20_000_000;
 
 const flag = z.literal([0, 1], "is neither 0 nor 1");
-const number = z.int("is not a whole number");
+/** Places and numbers count on from the largest there is, which must not come to an end. */
+const LARGEST = 1e15;
+const number = z
+  .int("is not a whole number")
+  .min(-LARGEST, "is too small")
+  .max(LARGEST, "is too large");
 const text = z.string("is not a text").max(LONGEST, "is too long");
 const id = text.min(1, "is empty").max(100, "is too long");
 
@@ -23,12 +28,12 @@ export function rowCheck(tx: Tx, table: string): (row: unknown) => string | unde
   const columns = tx.all<Column>(`SELECT name, type FROM pragma_table_info('${table}')`);
   const own = tx.tables[table]?.values ?? {};
   const checks = columns.map(({ name, type }): [string, z.ZodType[]] => {
-    const general = type === "INTEGER" ? forNumber(name) : forText(name);
+    const general = generalChecks(name, type);
     return [name, own[name] ? [...general, own[name]] : general];
   });
   return (row) => {
     if (typeof row !== "object" || row === null || Array.isArray(row)) return "is no record";
-    if (!Object.hasOwn(row, "id")) return "id is missing";
+    if (!Object.hasOwn(row, "id") || (row as Row).id === null) return "id is missing";
     for (const [name, schemas] of checks) {
       const value = Object.hasOwn(row, name) ? (row as Row)[name] : null;
       if (value === null) continue;
@@ -45,11 +50,9 @@ function told(column: string, fault: string): string {
   return `${column.replaceAll("_", " ")}${/^[A-Z]/.test(fault) ? ":" : ""} ${fault}`;
 }
 
-function forNumber(column: string): z.ZodType[] {
-  return column.startsWith("is_") ? [number, flag] : [number];
-}
-
-function forText(column: string): z.ZodType[] {
+function generalChecks(column: string, type: string): z.ZodType[] {
+  if (type === "REAL") return [z.number("is not a number")];
+  if (type === "INTEGER") return column.startsWith("is_") ? [number, flag] : [number];
   if (column === "id") return [id];
   if (column.endsWith("_at")) return [text, time];
   return column.endsWith("_json") ? [text, json] : [text];
