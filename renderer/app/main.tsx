@@ -10,4 +10,6 @@ import { findSession } from "./session.ts";
 if (!window.api) (await import("./preview/index.ts")).installPreviewApi();
 initAnalytics();
 void findSession();
+// Most people start at home, whose page can arrive while their session is looked for.
+void import("../dashboard/home.tsx");
 createRoot(document.getElementById("root") as HTMLElement).render(<AppRoot />);

@@ -7,8 +7,7 @@ import { takeFocus } from "../ui/focus.ts";
 import { FLOAT_CLASS, MENU_ROW_CLASS } from "../ui/menu.tsx";
 import type { Arrangement } from "./arrangement.ts";
 import { CARDS } from "./cards/index.tsx";
-import { arrangeId } from "./edit-layer.tsx";
-import { withCard } from "./layout.ts";
+import { arrangeId, withCard } from "./layout.ts";
 import { DASHBOARD_WIDGET_KEYS, DASHBOARD_WIDGETS } from "./widgets.ts";
 
 export function EditControls({ arrangement }: { arrangement: Arrangement }) {

@@ -1,7 +1,8 @@
 /** Lies over a card that is being arranged, so that a press moves it and opens nothing inside. */
 import { X } from "lucide-react";
 import { type KeyboardEvent, useId } from "react";
-import { type DashboardLayout, withMovedCard, withResizedCard } from "./layout.ts";
+import { withMovedCard, withResizedCard } from "./arranging.ts";
+import { arrangeId, type DashboardLayout } from "./layout.ts";
 import { DASHBOARD_WIDGETS, isWidgetKey } from "./widgets.ts";
 
 const STEPS: Partial<Record<string, [right: number, down: number]>> = {
@@ -17,9 +18,6 @@ interface EditLayerProps {
   onChange: (layout: DashboardLayout) => void;
   onRemove: (key: string) => void;
 }
-
-/** The id of the button that takes the arrow keys. */
-export const arrangeId = (widgetKey: string) => `arrange-${widgetKey}`;
 
 export function EditLayer({ widgetKey, layout, onChange, onRemove }: EditLayerProps) {
   const hint = useId();

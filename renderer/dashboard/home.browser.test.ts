@@ -92,9 +92,15 @@ test("cards are moved and resized by mouse and by keys, added and removed, and k
   await drag([last.right - 6, last.bottom - 6], [last.right - 6, last.bottom + 50]);
   await arrange(page, "Open deals").press("Shift+ArrowDown");
   await page.getByRole("button", { name: "Remove In the pipeline" }).press("Enter");
+  // So low that the new card at the foot can only be seen by scrolling.
+  await page.setViewportSize({ width: 1440, height: 480 });
   await page.getByRole("button", { name: "Add a card" }).press("Enter");
   await page.getByRole("menuitem", { name: /^Pipeline/ }).press("Enter");
   await page.waitForFunction(() => document.activeElement?.id === "arrange-pipeline");
+  const top = async (name: string) =>
+    (await page.getByRole("button", { name }).boundingBox())?.y ?? Number.NaN;
+  expect(await top("Arrange Won")).toBeLessThan(0);
+  expect(await top("Done")).toBeGreaterThan(0);
   expect(saved).toEqual([]);
 
   await page.getByRole("button", { name: "Done" }).click();

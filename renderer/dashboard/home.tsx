@@ -1,6 +1,6 @@
 /** The home screen: a greeting, what today holds in a line, and the cards in the user's own arrangement. */
 import { format, startOfDay } from "date-fns";
-import { useMemo, useReducer } from "react";
+import { lazy, Suspense, useMemo, useReducer } from "react";
 import { toast } from "sonner";
 import type { Task } from "../../domain/api/tasks.ts";
 import { apiClient } from "../api/client.ts";
@@ -13,14 +13,19 @@ import { PageHeader } from "../ui/page.tsx";
 import { useLoad } from "../ui/use-load.ts";
 import { useNow } from "../ui/use-now.ts";
 import { useArrangement } from "./arrangement.ts";
+import { CardGrid } from "./card-grid.tsx";
 import type { Home } from "./cards/home.ts";
 import { CARDS } from "./cards/index.tsx";
 import { type DashboardData, type DashboardPart, loadDashboard, NO_DATA } from "./data.ts";
 import { dayInWords, dayOf, greeting } from "./day.ts";
 import { EditControls } from "./edit-controls.tsx";
-import { DashboardGrid } from "./grid.tsx";
 import { SetupChecklistButton } from "./setup/checklist-button.tsx";
 import { isWidgetKey } from "./widgets.ts";
+
+// The kit that moves and resizes cards is large, and few arrange theirs more than once.
+const ArrangingGrid = lazy(async () => ({
+  default: (await import("./arranging-grid.tsx")).ArrangingGrid,
+}));
 
 export function HomeDashboard() {
   const [pass, loadAgain] = useReducer((passes: number) => passes + 1, 0);
@@ -48,6 +53,11 @@ export function HomeDashboard() {
   const data = load.state === "there" ? load.value : NO_DATA;
   const figures = useMemo(() => figuresOf(data, now), [data, now]);
   const home: Home = { ...figures, pass, loading: load.state === "loading", toggleTaskDone };
+
+  const cards = {
+    layout: arrangement.layout,
+    renderWidget: (key: string) => renderDashboardCard(key, home),
+  };
 
   if (load.state === "failed") {
     return (
@@ -92,15 +102,19 @@ export function HomeDashboard() {
         className="mt-5"
       />
       <div className={classes("mt-5", arrangement.loading && "animate-late")}>
-        <DashboardGrid
-          layout={arrangement.layout}
-          editing={arrangement.editing}
-          onChange={arrangement.change}
-          onRemove={(key) =>
-            arrangement.change(arrangement.layout.filter((item) => item.key !== key))
-          }
-          renderWidget={(key) => renderDashboardCard(key, home)}
-        />
+        {arrangement.editing ? (
+          <Suspense fallback={<CardGrid {...cards} />}>
+            <ArrangingGrid
+              {...cards}
+              onChange={arrangement.change}
+              onRemove={(key) =>
+                arrangement.change(arrangement.layout.filter((item) => item.key !== key))
+              }
+            />
+          </Suspense>
+        ) : (
+          <CardGrid {...cards} />
+        )}
       </div>
     </div>
   );

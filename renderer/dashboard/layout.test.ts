@@ -1,14 +1,12 @@
 import { expect, test } from "vitest";
 import { shownLayout } from "./arrangement.ts";
+import { withDroppedCard, withMovedCard, withResizedCard, withTradedPlaces } from "./arranging.ts";
 import {
+  closedUp,
   type DashboardLayout,
   DEFAULT_DASHBOARD_LAYOUT,
   normalizeDashboardLayout,
   withCard,
-  withDroppedCard,
-  withMovedCard,
-  withResizedCard,
-  withTradedPlaces,
 } from "./layout.ts";
 
 /** A layout from lines like "today 0 3 7 8": key, column, row, width, height. */
@@ -38,6 +36,21 @@ test("a damaged arrangement shows each card once, where its place can be read, i
     { key: "activity", x: "0", y: null, w: 12, h: 8 },
   ];
   expect(places(shownLayout(saved))).toEqual(["today 0 0 7 8", "pipeline 0 8 5 7"]);
+});
+
+test("cards are drawn without gaps above them and within the columns", () => {
+  const saved = arranged(
+    "today 0 900000000 7 8",
+    "stat_won 10 2 3 3",
+    "tasks 9 1 3 1",
+    "pipeline 0 5 0 7",
+  );
+  expect(places(closedUp(saved))).toEqual([
+    "pipeline 0 0 1 7",
+    "tasks 9 0 3 1",
+    "stat_won 9 1 3 3",
+    "today 0 7 7 8",
+  ]);
 });
 
 test("a new card goes to the foot, and to the top of an empty dashboard", () => {

@@ -1,16 +1,10 @@
-/** The cards in their places. While editing they can be moved, resized and removed, also by keys. */
-import "./grid.css";
-import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from "react";
+/** The cards while they are arranged: they can be moved, resized and removed, also by keys. */
+import { type RefObject, useLayoutEffect, useRef, useState } from "react";
 import ReactGridLayout from "react-grid-layout";
+import { fromGridItem, toGridItem, withDroppedCard } from "./arranging.ts";
+import { CardGrid, type CardGridProps } from "./card-grid.tsx";
 import { EditLayer } from "./edit-layer.tsx";
-import {
-  DASHBOARD_COLUMNS,
-  type DashboardLayout,
-  fromGridItem,
-  inReadingOrder,
-  toGridItem,
-  withDroppedCard,
-} from "./layout.ts";
+import { DASHBOARD_COLUMNS, type DashboardLayout } from "./layout.ts";
 
 const DASHBOARD_ROW_HEIGHT = 40;
 const DASHBOARD_GAP = 16;
@@ -21,32 +15,27 @@ const CELLS = {
   containerPadding: [0, 0],
 } as const;
 
-/** In a narrower place the cards stand in one column. */
+/** In a narrower place the cards stand in one column, as the style sheet has it too. */
 const DASHBOARD_STACK_WIDTH = 700;
 const WIDTH_UNTIL_MEASURED = 1280;
 
-interface DashboardGridProps {
-  layout: DashboardLayout;
-  editing: boolean;
+export interface ArrangingGridProps extends CardGridProps {
   onChange: (layout: DashboardLayout) => void;
   onRemove: (key: string) => void;
-  renderWidget: (key: string) => ReactNode;
 }
 
-export function DashboardGrid(props: DashboardGridProps) {
-  const { layout, editing, onChange, onRemove, renderWidget } = props;
+export function ArrangingGrid(props: ArrangingGridProps) {
+  const { layout, onChange, onRemove, renderWidget } = props;
   const place = useRef<HTMLDivElement>(null);
   const width = useWidth(place);
 
   if (width > 0 && width < DASHBOARD_STACK_WIDTH) {
     return (
-      <div ref={place} className="flex flex-col gap-4">
-        {editing && (
-          <p className="text-second">In a wider window, cards can be moved, resized and removed.</p>
-        )}
-        {inReadingOrder(layout).map(({ key }) => (
-          <div key={key}>{renderWidget(key)}</div>
-        ))}
+      <div ref={place}>
+        <p className="mb-4 text-second">
+          In a wider window, cards can be moved, resized and removed.
+        </p>
+        <CardGrid {...props} />
       </div>
     );
   }
@@ -56,23 +45,21 @@ export function DashboardGrid(props: DashboardGridProps) {
         width={width || WIDTH_UNTIL_MEASURED}
         layout={layout.map(toGridItem)}
         gridConfig={CELLS}
-        dragConfig={{ enabled: editing, cancel: ".hv-no-drag", enableUserSelectHack: false }}
-        resizeConfig={{ enabled: editing, handles: ["se"], enableUserSelectHack: false }}
+        dragConfig={{ cancel: ".hv-no-drag", enableUserSelectHack: false }}
+        resizeConfig={{ handles: ["se"], enableUserSelectHack: false }}
         onDragStop={(next, _from, card) => {
           const pushed = next.map(fromGridItem);
           onChange(card ? withDroppedCard(layout, fromGridItem(card), pushed) : pushed);
         }}
         onResizeStop={(next) => onChange(next.map(fromGridItem))}
-        className={editing ? "hv-editing" : undefined}
+        className="hv-editing"
       >
         {layout.map(({ key }) => (
           <div key={key}>
-            <div inert={editing} className="h-full [container:cell/size]">
+            <div inert className="h-full [container:cell/size]">
               {renderWidget(key)}
             </div>
-            {editing && (
-              <EditLayer widgetKey={key} layout={layout} onChange={onChange} onRemove={onRemove} />
-            )}
+            <EditLayer widgetKey={key} layout={layout} onChange={onChange} onRemove={onRemove} />
           </div>
         ))}
       </ReactGridLayout>
