@@ -8,25 +8,35 @@ import { expect, onTestFinished, test } from "vitest";
 const SCRIPT = join(import.meta.dirname, "service.ts");
 
 test.runIf(process.platform === "linux")(
-  "a company's service comes back at its port when it died, and ends when told to",
+  "a company's service comes back at its port however it ended, and ends when told to",
   async () => {
     const dataDir = mkdtempSync(join(tmpdir(), "halvery-service-"));
-    const started = spawn(process.execPath, [SCRIPT], {
-      env: { ...process.env, HALVERY_SERVICE_DATA: dataDir },
-    });
-    const ended = once(started, "exit");
-    onTestFinished(async () => {
-      started.kill();
-      await ended;
-      rmSync(dataDir, { recursive: true, force: true });
-    });
+    onTestFinished(() => rmSync(dataDir, { recursive: true, force: true }));
+    const start = () => {
+      const started = spawn(process.execPath, [SCRIPT], {
+        env: { ...process.env, HALVERY_SERVICE_DATA: dataDir },
+      });
+      const ended = once(started, "exit");
+      onTestFinished(async () => {
+        started.kill();
+        await ended;
+      });
+      return { started, ended };
+    };
 
+    const { started, ended } = start();
     const address = String(await once(started.stdout, "data"));
     expect(address).toContain("HV_WORKER_API_URL=http://127.0.0.1:");
     const children = `/proc/${started.pid}/task/${started.pid}/children`;
     process.kill(Number(readFileSync(children, "utf8")), "SIGKILL");
     expect(String(await once(started.stdout, "data"))).toBe(address);
-    started.kill("SIGTERM");
-    expect(await ended).toEqual([0, null]);
+
+    // Now its service has nobody who would end it.
+    started.kill("SIGKILL");
+    await ended;
+    const next = start();
+    expect(String(await once(next.started.stdout, "data"))).toBe(address);
+    next.started.kill("SIGTERM");
+    expect(await next.ended).toEqual([0, null]);
   },
 );

@@ -19,6 +19,7 @@ process.on("SIGINT", () => {
 
 while (!isEnding) {
   const running = spawn(process.execPath, [ENTRY, ...process.argv.slice(2)], {
+    env: { ...process.env, HALVERY_SERVICE_WATCHED: "1" },
     stdio: ["inherit", "pipe", "inherit"],
   });
   service = running;

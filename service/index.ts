@@ -38,7 +38,8 @@ if (command === "staff") console.log(changeStaff(dataDir, email, change !== "off
 else await run().catch(giveUp);
 
 async function run(): Promise<void> {
-  const starter = env.HALVERY_SERVICE_CHILD ? process.ppid : undefined;
+  const isWatched = env.HALVERY_SERVICE_CHILD || env.HALVERY_SERVICE_WATCHED;
+  const starter = isWatched ? process.ppid : undefined;
   if (!lockFolder(dataDir, starter)) {
     throw new Error(`Another account service is using ${dataDir}.`);
   }

@@ -12,7 +12,7 @@ let held: DatabaseSync;
 
 /**
  * Takes the folder until this process ends, however it ends: the system frees the locks of a killed process. Answers
- * false when another service has it. `starter` is the program that this service belongs to.
+ * false when another service has it. `starter` is the program that started this one and ends it.
  */
 export function lockFolder(folder: string, starter?: number): boolean {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
@@ -35,7 +35,7 @@ function take(folder: string): boolean {
   }
 }
 
-/** A service in the middle of a long statement doesn't notice that its program was killed. */
+/** A service whose starter was killed lives on, in the middle of a long statement or for good. */
 function endOrphan(holder: string): boolean {
   try {
     const [pid = 0, starter = 0] = readFileSync(holder, "utf8").split(" ").map(Number);
