@@ -4,7 +4,7 @@ import { createHashRouter } from "react-router";
 import { RouterProvider } from "react-router/dom";
 import { SIGN_OUT_EVENT } from "../api/watch.ts";
 import { DropToImport } from "../import/drop.tsx";
-import { useRootStore } from "../stores/root.ts";
+import { useRootStore } from "../stores/window.ts";
 import { BrandMark } from "../ui/brand-mark.tsx";
 import { ConfirmDialogHost } from "../ui/confirm-dialog.tsx";
 import { ToastArea } from "../ui/toast.tsx";

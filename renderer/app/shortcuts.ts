@@ -4,7 +4,7 @@
  */
 import { useEffect } from "react";
 import { useAppearanceStore } from "../stores/appearance.ts";
-import { useRootStore } from "../stores/root.ts";
+import { useRootStore } from "../stores/window.ts";
 import { useConfirmStore } from "../ui/confirm.ts";
 import { isDialogOpen } from "../ui/modal.tsx";
 

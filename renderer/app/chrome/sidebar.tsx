@@ -8,7 +8,7 @@ import { isNavItemActive, type NavItem, navItems } from "../../stores/nav-items.
 import { useNavLayout, useNavLayoutStore } from "../../stores/nav-layout.ts";
 import { pageExists } from "../../stores/pages.ts";
 import { usePhoneStore } from "../../stores/phone.ts";
-import { openPalette } from "../../stores/root.ts";
+import { openPalette } from "../../stores/window.ts";
 import { BrandMark } from "../../ui/brand-mark.tsx";
 import { ColourDot, CountBadge } from "../../ui/pill.tsx";
 import { FeedbackDialog, RunningTimerBar } from "../later.ts";

@@ -3,7 +3,7 @@ import { Moon, Search, Sun } from "lucide-react";
 import { useLocation } from "react-router";
 import { useAppearanceStore } from "../../stores/appearance.ts";
 import { titleOf } from "../../stores/pages.ts";
-import { openPalette } from "../../stores/root.ts";
+import { openPalette } from "../../stores/window.ts";
 import { buttonClass } from "../../ui/button.tsx";
 
 export function TopBar() {

@@ -5,7 +5,7 @@ import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 import { useAppearanceStore } from "../../stores/appearance.ts";
 import { createRecord } from "../../stores/create.ts";
-import { useRootStore } from "../../stores/root.ts";
+import { useRootStore } from "../../stores/window.ts";
 import { classes } from "../../ui/classes.ts";
 import { useFocusReturn } from "../../ui/focus.ts";
 import { type PaletteEntry, paletteEntries } from "./entries.ts";

@@ -2,7 +2,7 @@
 import { useEffect, useRef, useState } from "react";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
 import { bridge } from "../../api/forward.ts";
-import type { SignInPrefill } from "../../stores/root.ts";
+import type { SignInPrefill } from "../../stores/window.ts";
 import { buttonClass } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { takeFocus } from "../../ui/focus.ts";
