@@ -7,8 +7,8 @@ import { readBody } from "../http/read.ts";
 import { faulty } from "../refusal.ts";
 import { type Account, insert } from "../store/account.ts";
 import { bodyLimit, contentType, fileContent, isPicture } from "./content.ts";
-import { assertRoom, LARGEST_PREVIEW, storeFile } from "./record-files.ts";
-import { dropFiles, readFile } from "./store.ts";
+import { assertRoom, LARGEST_PREVIEW } from "./record-files.ts";
+import { dropFiles, readFile, storeFile } from "./store.ts";
 
 export function contactPhotoRoutes(app: App): void {
   app.get("/contact-photos", (c) => {

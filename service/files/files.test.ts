@@ -1,4 +1,4 @@
-import { readdirSync, utimesSync } from "node:fs";
+import { existsSync, readdirSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { RestoreReply } from "../../domain/api/data.ts";
@@ -160,6 +160,10 @@ test("files go into backups and come out of them, into another account too", asy
   }
   expect((await restore(other, {})).body).toMatchObject({ failed: 0 });
   expect(await bytes(path, other)).toEqual([200, "application/pdf", large]);
+
+  const folder = `${other.account.path}-files`;
+  await other.call("POST", "/me/delete-account", { password: "correct horse", confirm: "DELETE" });
+  expect(existsSync(folder)).toBe(false);
 });
 
 test.each([

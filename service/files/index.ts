@@ -1,4 +1,4 @@
-/** The files of records and the photos of contacts. Other areas keep theirs with `saveFile` (`store.ts`). */
+/** The files of records and the photos of contacts. Other areas keep theirs with `storeFile` (`store.ts`). */
 import type { Area } from "../area.ts";
 import { contactPhotoRoutes } from "./contact-photos.ts";
 import { recordFileRoutes } from "./record-files.ts";

@@ -10,10 +10,10 @@ import {
 import type { App } from "../area.ts";
 import { name, readBody, readQuery, text } from "../http/read.ts";
 import { faulty, refuse } from "../refusal.ts";
-import { type Account, insert, type Tx, update } from "../store/account.ts";
+import { type Account, insert, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { bodyLimit, contentType, fileContent, isPicture, isVideo } from "./content.ts";
-import { dropFiles, fileStream, saveFile } from "./store.ts";
+import { dropFiles, fileStream, saveFile, storeFile } from "./store.ts";
 
 const MEGABYTE = 1024 * 1024;
 const LARGEST = 50 * MEGABYTE;
@@ -132,21 +132,6 @@ export function recordFileRoutes(app: App): void {
     const { file, content_type } = shownFile(c.var.account, c.req.param("id"));
     return sent(c.var.account, file, content_type);
   });
-}
-
-/** Saves a file together with the row that names it, or neither. */
-export async function storeFile<T>(
-  account: Account,
-  content: Uint8Array,
-  store: (tx: Tx, file: string) => T,
-): Promise<T> {
-  const file = await saveFile(account, content);
-  try {
-    return account.write((tx) => store(tx, file));
-  } catch (error) {
-    dropFiles(account, [file]);
-    throw error;
-  }
 }
 
 export function assertRoom(db: Db, size: number): void {

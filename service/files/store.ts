@@ -3,8 +3,7 @@
  * account's database. A row names it in a column that its table declares (`files: ["photo"]`), and it goes when no row
  * names it any more:
  *
- *   const photo = await saveFile(account, bytes);
- *   account.write((tx) => insert(tx, "visits", { photo }));
+ *   await storeFile(account, bytes, (tx, photo) => insert(tx, "visits", { photo }));
  */
 import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
@@ -12,7 +11,7 @@ import { open, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { refuse } from "../refusal.ts";
-import type { Account } from "../store/account.ts";
+import type { Account, Tx } from "../store/account.ts";
 import { copiesOf } from "../store/copies.ts";
 import { type Db, readerOf } from "../store/sqlite.ts";
 import type { Tables } from "../store/tables.ts";
@@ -23,7 +22,22 @@ const ID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 /** Longer than anything takes from saving a file to storing the row that names it. */
 const NEW = 3_600_000;
 
-/** Answers its id once it is safely on the disk. */
+/** Saves a file together with the row that names it, or neither. */
+export async function storeFile<T>(
+  account: Account,
+  content: Uint8Array,
+  store: (tx: Tx, file: string) => T,
+): Promise<T> {
+  const file = await saveFile(account, content);
+  try {
+    return account.write((tx) => store(tx, file));
+  } catch (error) {
+    dropFiles(account, [file]);
+    throw error;
+  }
+}
+
+/** Answers its id once it is safely on the disk. Without a row that names it, it is gone after a day. */
 export async function saveFile(account: Account, content: Uint8Array): Promise<string> {
   const id = randomUUID();
   await place(account, id, (path) => writeFile(path, content, { mode: 0o600, flush: true }));
@@ -46,10 +60,10 @@ export async function place(
     await rm(draft, { force: true });
     throw error;
   }
+  // Windows can't, and need not.
+  if (process.platform === "win32") return;
   const folder = await open(folderOf(account));
-  // Windows has no such thing, and needs none.
-  await folder.sync().catch(() => {});
-  await folder.close();
+  await folder.sync().finally(() => folder.close());
 }
 
 export function hasFile(account: Account, id: string): boolean {
