@@ -68,6 +68,18 @@ test("a reset takes events that nobody has heard yet along", async () => {
   expect(account.all("SELECT id FROM jobs")).toEqual([]);
 });
 
+test("listeners that start each other come to an end", async () => {
+  const { account, tick, left } = await listening({
+    "test.copy": listen(["contact.created"], ({ payload }) => {
+      return (tx) => createContact(tx, { first_name: `${payload.first_name}+` });
+    }),
+  });
+  account.write((tx) => createContact(tx, { first_name: "Ana" }));
+  for (let i = 0; i < 20; i++) await tick();
+  expect(account.all("SELECT id FROM contacts")).toHaveLength(11);
+  expect(left()).toBe(0);
+});
+
 test("an area hears of what was saved before the service ended", async () => {
   const { service, signUp, setTime } = testService();
   const { account } = await signUp();

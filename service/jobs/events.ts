@@ -8,8 +8,12 @@
  *   },
  *
  * It is told after the commit, once, however the service ends in between: each listener has a job of its own for the
- * event, with all that jobs can do. Events about one record are heard in their order. The key is the listener's name
- * for good, as with jobs.
+ * event, with all that jobs can do. Events about one record are heard in their order, unless one fails. The key is the
+ * listener's name for good, as with jobs.
+ *
+ * What a listener writes in the transaction that it is given may give off events of its own. They know their causes, and
+ * where ten follow from each other nobody hears of the next. Who writes in another way, or later, passes the causes on:
+ * `{ ...tx, causes: causesBy(event) }`.
  */
 import type { EventPayload, RecordEvent } from "../../domain/events.ts";
 import type { Account, Tx } from "../store/account.ts";
@@ -25,6 +29,8 @@ export type EventOf<Name extends RecordEvent> = {
     entity_type: string;
     entity_id: string;
     payload: EventPayload<N>;
+    /** The events that led to it, the first one first. */
+    causes: string[];
     created_at: string;
   };
 }[Name];
@@ -49,18 +55,32 @@ export function listen<Name extends RecordEvent>(
 
 export type Listeners = Record<string, Listener>;
 
+export const causesBy = ({ causes, id }: { causes: string[]; id: string }) => [...causes, id];
+
 const AT_ONCE = 500;
+const LONGEST_CHAIN = 10;
+
+interface NewEvent {
+  id: string;
+  name: RecordEvent;
+  entity_id: string;
+  depth: number;
+}
 
 /** Gives each listener its job for each new event. Answers whether there may be more. */
 export function passOnEvents(account: Account, listeners: Listeners): boolean {
   const isNew = "listeners IS NULL";
   if (!account.get(`SELECT id FROM events WHERE ${isNew} LIMIT 1`)) return false;
   return account.write((tx) => {
-    const events = tx.all<Pick<EventOf<RecordEvent>, "id" | "name" | "entity_id">>(
-      `SELECT id, name, entity_id FROM events WHERE ${isNew} ORDER BY rowid LIMIT ${AT_ONCE}`,
+    const events = tx.all<NewEvent>(
+      `SELECT id, name, entity_id, json_array_length(causes) AS depth FROM events
+       WHERE ${isNew} ORDER BY rowid LIMIT ${AT_ONCE}`,
     );
-    for (const { id, name, entity_id } of events) {
-      const kinds = Object.keys(listeners).filter((kind) => listeners[kind]?.events.includes(name));
+    for (const { id, name, entity_id, depth } of events) {
+      const kinds = Object.keys(listeners).filter(
+        (kind) => listeners[kind]?.events.includes(name) && depth < LONGEST_CHAIN,
+      );
+      if (depth >= LONGEST_CHAIN) console.warn(`[events] ${name} follows from itself, it seems.`);
       for (const kind of kinds) {
         const lane = `${kind} ${entity_id}`;
         schedule(tx, { kind, key: id, dueAt: tx.now, payload: { event: id }, lane });
@@ -86,7 +106,7 @@ function jobOf({ hear, uncertain }: Listener): JobHandler<{ event: string }> {
       if (!event) return;
       const finish = await hear(event, work);
       return (tx) => {
-        finish?.(tx);
+        finish?.({ ...tx, causes: causesBy(event) });
         forget(tx, event.id);
       };
     },
@@ -101,11 +121,17 @@ function jobOf({ hear, uncertain }: Listener): JobHandler<{ event: string }> {
 }
 
 function eventById(db: Db, id: string): EventOf<RecordEvent> | undefined {
-  const row = db.get<{ payload: string }>(
-    "SELECT id, name, entity_type, entity_id, payload, created_at FROM events WHERE id = ?",
+  const row = db.get<{ payload: string; causes: string }>(
+    `SELECT id, name, entity_type, entity_id, payload, causes, created_at FROM events WHERE id = ?`,
     id,
   );
-  return row && ({ ...row, payload: JSON.parse(row.payload) } as EventOf<RecordEvent>);
+  if (!row) return undefined;
+  const { payload, causes } = row;
+  return {
+    ...row,
+    payload: JSON.parse(payload),
+    causes: JSON.parse(causes),
+  } as object as EventOf<RecordEvent>;
 }
 
 /** It goes when the last one has heard it. */

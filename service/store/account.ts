@@ -40,6 +40,8 @@ export interface Tx extends Db {
   readonly tables: Tables;
   /** What it writes gives off no events, so that bulk work starts no workflow: `{ ...tx, quiet: true }`. */
   readonly quiet?: boolean;
+  /** The events that led to it, the first one first. Those that it gives off carry them on. */
+  readonly causes?: readonly string[];
 }
 
 export interface AccountOptions {

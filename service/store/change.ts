@@ -42,12 +42,14 @@ export function change<Event extends keyof EventPayloads>(
   }
   if (what.event && !tx.quiet) {
     tx.run(
-      "INSERT INTO events (id, name, entity_type, entity_id, payload, created_at) VALUES (?, ?, ?, ?, ?, ?)",
+      `INSERT INTO events (id, name, entity_type, entity_id, payload, causes, created_at)
+       VALUES (?, ?, ?, ?, ?, ?, ?)`,
       randomUUIDv7(),
       what.event,
       what.entity,
       what.id,
       JSON.stringify(what.payload),
+      JSON.stringify(tx.causes ?? []),
       tx.now,
     );
   }

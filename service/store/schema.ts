@@ -71,6 +71,14 @@ export const storeSteps: Step[] = [
       ALTER TABLE jobs ADD COLUMN wait INTEGER;
     `,
   },
+  {
+    name: "store:4",
+    landed: "2026-12-31T12:40",
+    run: `
+      -- The ids of the events that led to this one, as JSON.
+      ALTER TABLE events ADD COLUMN causes TEXT NOT NULL DEFAULT '[]';
+    `,
+  },
 ];
 
 export const storeTables: Tables = {
