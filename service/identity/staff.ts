@@ -1,13 +1,13 @@
 /** Staff may use the console that looks after all accounts. Only a command on the service's machine makes staff. */
-import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { isAway } from "../data-folder.ts";
 import { openSecrets } from "../store/secrets.ts";
 import { identityByEmail, openDirectory } from "./directory.ts";
 
 /** Answers what to tell who typed the command. It works beside a running service. */
 export function changeStaff(dataDir: string, email: string, isStaff: boolean): string {
   const path = join(dataDir, "directory.db");
-  if (!existsSync(path)) return `There is no account service in ${dataDir}.`;
+  if (isAway(path)) return `There is no account service in ${dataDir}.`;
   const directory = openDirectory(path, openSecrets(dataDir).key("sessions"));
   try {
     const identity = identityByEmail(directory, email.trim().toLowerCase());
