@@ -1,26 +1,64 @@
 /** Calls, voicemail and phone numbers. */
+import type {
+  BoughtNumber,
+  ChangedNumber,
+  ConnectedAccount,
+  CreditBalance,
+  ImportPreview,
+  NumberOffers,
+  NumberSearch,
+  ReleasedNumber,
+  TwilioAccountInfo,
+  TwilioBalance,
+  TwilioNumber,
+} from "../../domain/api/phone.ts";
 import { group, later } from "../operation.ts";
+
+/** The Twilio account whose token only this computer knows. */
+export interface TwilioStatus {
+  configured: boolean;
+  accountType: "Full" | "Trial" | "Unknown" | null;
+  accountFriendlyName: string | null;
+  fromNumber: string | null;
+  numberCountry: string | null;
+  canSend: boolean;
+  needsA2pWarning: boolean;
+  lastCheckedAt: string | null;
+  lastError: string | null;
+}
 
 export const twilio = {
   ...group("twilio", {
-    status: later(),
-    balance: later({ fill: (fresh) => [fresh === true] }),
-    accountInfo: later(),
-    refreshStatus: later(),
-    saveCredentials: later(),
-    verifyCredentials: later(),
-    disconnect: later(),
-    connectAccount: later({ channel: "twilio:account:connect" }),
-    previewImport: later({ channel: "twilio:account:previewImport" }),
-    disconnectAccount: later({ channel: "twilio:account:disconnect" }),
+    status: later<() => TwilioStatus>(),
+    balance: later<(fresh?: boolean) => TwilioBalance>({ fill: (fresh) => [fresh === true] }),
+    accountInfo: later<() => TwilioAccountInfo>(),
+    refreshStatus: later<() => TwilioStatus>(),
+    saveCredentials:
+      later<(accountSid: string, authToken: string, fromNumber: string) => TwilioStatus>(),
+    verifyCredentials:
+      later<
+        (
+          accountSid: string,
+          authToken: string,
+        ) => { ok: true; friendlyName: string } | { ok: false; message: string }
+      >(),
+    disconnect: later<() => TwilioStatus>(),
+    connectAccount: later<
+      (accountSid: string, authToken: string, selectedSids: string[]) => ConnectedAccount
+    >({ channel: "twilio:account:connect" }),
+    previewImport: later<(accountSid: string, authToken: string) => ImportPreview>({
+      channel: "twilio:account:previewImport",
+    }),
+    disconnectAccount: later<() => unknown>({ channel: "twilio:account:disconnect" }),
   }),
   numbers: group("twilio:numbers", {
-    list: later(),
-    add: later(),
-    updateLabel: later(),
-    setDefault: later(),
-    remove: later(),
-    reorder: later(),
+    /** In the user's order. */
+    list: later<() => TwilioNumber[]>(),
+    add: later<(phoneNumber: string, label: string | null) => TwilioNumber>(),
+    updateLabel: later<(id: string, label: string | null) => TwilioNumber | null>(),
+    setDefault: later<(id: string) => TwilioNumber>(),
+    remove: later<(id: string) => { ok: true }>(),
+    reorder: later<(ids: string[]) => { ok: true }>(),
     updateGreetingText: later(),
     uploadGreetingAudio: later(),
     clearGreetingAudio: later(),
@@ -76,13 +114,19 @@ export const voicemailDrops = group("vmDrops", {
 });
 
 export const billing = group("billing", {
-  balance: later(),
+  balance: later<() => CreditBalance>(),
 });
 
 export const numbers = group("numbers", {
-  search: later(),
-  purchase: later({ fill: (number, country) => [number, country ?? "US"] }),
-  release: later({ fill: (id, included) => [id, included ?? false] }),
-  change: later({ fill: (id, number, country) => [id, number, country ?? "US"] }),
-  promote: later(),
+  search: later<(search: NumberSearch) => NumberOffers>(),
+  purchase: later<(phoneNumber: string, country?: string) => BoughtNumber>({
+    fill: (number, country) => [number, country ?? "US"],
+  }),
+  release: later<(id: string, releaseIncluded?: boolean) => ReleasedNumber>({
+    fill: (id, included) => [id, included ?? false],
+  }),
+  change: later<(id: string, phoneNumber: string, country?: string) => ChangedNumber>({
+    fill: (id, number, country) => [id, number, country ?? "US"],
+  }),
+  promote: later<(id: string) => { ok: true; promoted: boolean }>(),
 });

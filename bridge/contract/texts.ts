@@ -1,31 +1,117 @@
 /** Text messages and their templates. */
+import type {
+  BulkSmsResult,
+  MessageTemplate,
+  NewPicture,
+  OptOutsAddedReply,
+  OptOutsReply,
+  SmsMessage,
+  TextStatus,
+} from "../../domain/api/texts.ts";
 import { group, later, orNull } from "../operation.ts";
+import type { IpcResult } from "../result.ts";
+
+export type { BulkSmsResult, SmsMessage, SmsOptOut } from "../../domain/api/texts.ts";
+
+/** One conversation, as the list of them shows it. Flags are 0 and 1. */
+export interface SmsThread {
+  thread_key: string;
+  contact_id: string | null;
+  /** Of the contact; null when there is none or it is deleted. */
+  first_name: string | null;
+  last_name: string | null;
+  avatar_color: string | null;
+  phone: string | null;
+  last_body: string;
+  last_direction: "inbound" | "outbound";
+  last_sent_at: string;
+  unread_count: number;
+  has_inbound: 0 | 1;
+  /** All of it came from campaigns and bulk sends, and nobody has answered. */
+  is_mass: 0 | 1;
+}
+
+export interface SentText
+  extends Pick<
+    SmsMessage,
+    | "id"
+    | "direction"
+    | "contact_id"
+    | "thread_key"
+    | "from_number"
+    | "to_number"
+    | "body"
+    | "twilio_sid"
+    | "segments"
+    | "sent_at"
+    | "scheduled_send_at"
+    | "media_json"
+  > {
+  status: TextStatus | null;
+  scheduled: boolean;
+}
+
+export type ScheduledSms = Pick<SmsMessage, "id" | "to_number" | "body" | "scheduled_send_at">;
+
+export type SmsTemplate = Pick<
+  MessageTemplate,
+  "id" | "name" | "body" | "created_at" | "updated_at"
+>;
 
 export const sms = {
   ...group("sms", {
-    list: later(),
-    threads: later(),
-    unreadCount: later(),
-    markRead: later(),
-    send: later({ fill: (to, body, ...rest) => [to, body, ...orNull(rest, 4)] }),
-    uploadMedia: later(),
-    bulk: later({ fill: (ids, body, ...rest) => [ids, body, ...orNull(rest, 2)] }),
-    listScheduled: later(),
-    cancelScheduled: later(),
-    deleteThread: later(),
-    pollInbound: later(),
-    media: later(),
+    /** Newest first; without a filter at most 200. */
+    list: later<
+      (filter?: string | { threadKey: string } | { contactId: string }) => SmsMessage[]
+    >(),
+    threads: later<() => SmsThread[]>(),
+    unreadCount: later<() => number>(),
+    markRead: later<(threadKey: string) => void>(),
+    /**
+     * Rejects with SEND_REFUSED, CONTACT_OPTED_OUT, INSUFFICIENT_CREDIT or INTERNATIONAL_NOT_SUPPORTED when nobody took
+     * the text.
+     */
+    send: later<
+      (
+        to: string,
+        body: string,
+        contactId?: string | null,
+        fromNumberId?: string | null,
+        scheduledSendAt?: string | null,
+        mediaIds?: string[] | null,
+      ) => SentText
+    >({ fill: (to, body, ...rest) => [to, body, ...orNull(rest, 4)] }),
+    uploadMedia:
+      later<
+        (picture: NewPicture) => IpcResult<{ media_id: string; content_type: string; size: number }>
+      >(),
+    bulk: later<
+      (
+        contactIds: string[],
+        body: string,
+        fromNumberId?: string | null,
+        scheduledSendAt?: string | null,
+      ) => BulkSmsResult
+    >({ fill: (ids, body, ...rest) => [ids, body, ...orNull(rest, 2)] }),
+    listScheduled: later<() => ScheduledSms[]>(),
+    cancelScheduled: later<(messageId: string) => unknown>(),
+    deleteThread: later<(threadKey: string) => unknown>(),
+    /** Never rejects. */
+    pollInbound: later<() => void>(),
+    /** A picture or file of a text as a `data:` URL. */
+    media: later<(messageId: string, index: number) => string>(),
   }),
   templates: group("sms-templates", {
-    list: later(),
-    create: later(),
-    update: later(),
-    delete: later(),
+    /** Oldest first. */
+    list: later<() => SmsTemplate[]>(),
+    create: later<(fields: { name: string; body: string }) => SmsTemplate>(),
+    update: later<(id: string, fields: { name?: string; body?: string }) => SmsTemplate>(),
+    delete: later<(id: string) => void>(),
   }),
 };
 
 export const smsOptOuts = group("smsOptOuts", {
-  list: later(),
-  add: later(),
-  remove: later(),
+  list: later<() => OptOutsReply>(),
+  add: later<(phones: string[], source?: string) => OptOutsAddedReply>(),
+  remove: later<(phone: string) => unknown>(),
 });

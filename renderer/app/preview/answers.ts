@@ -4,6 +4,7 @@ import { viewEntity } from "../../../domain/api/tags.ts";
 import * as business from "./business.ts";
 import { drawPlaceholderImage } from "./placeholder-image.ts";
 import * as records from "./records.ts";
+import * as texts from "./texts.ts";
 
 /** The bridge's operations, each as a plain function of its answer. Those that are still to be built have no type. */
 type Answers<T> = { [stillToBuild: string]: unknown } & {
@@ -122,10 +123,22 @@ export const answers: Answers<Bridge> = {
   },
 
   sms: {
-    threads: () => [business.thread],
-    list: () => business.messages,
-    unreadCount: () => 0,
-    cancelScheduled: () => ({ ok: true, cancelled: "" }),
+    threads: () => texts.threads,
+    list: texts.textsOf,
+    unreadCount: () => 1,
+    listScheduled: () => texts.scheduled,
+    cancelScheduled: done,
+    deleteThread: done,
+    send: failed,
+    uploadMedia: () => refused("MMS_UNAVAILABLE"),
+    bulk: failed,
+    media: failed,
+    templates: { list: () => texts.templates, create: failed, update: failed },
+  },
+  smsOptOuts: {
+    list: () => ({ optouts: texts.optouts }),
+    add: () => ({ invalid: [], message: NOT_HERE }),
+    remove: done,
   },
   email: {
     isConfigured: () => true,
@@ -140,20 +153,30 @@ export const answers: Answers<Bridge> = {
   },
   emailTemplates: nothing,
   twilio: {
-    numbers: { list: () => business.numbers },
+    numbers: { list: () => texts.numbers, add: failed, remove: done, reorder: done },
+    previewImport: () => texts.importable,
+    connectAccount: () => ({ friendly_name: "Northfield Joinery", numbers_imported: 2 }),
+    disconnectAccount: done,
     balance: () => ({
       available: true,
       balance: "42.18",
       currency: "USD",
       fetched_at: new Date().toISOString(),
     }),
-    verifyCredentials: () => ({ ok: true, friendlyName: "", message: "" }),
+    verifyCredentials: () => ({ ok: true, friendlyName: "" }),
   },
   voice: nothing,
   voicemail: nothing,
   voicemailDrops: nothing,
-  billing: { balance: () => ({ balance_cents: null }) },
-  numbers: { search: () => ({ country: "", numbers: [] }) },
+  billing: { balance: () => ({ balance_cents: null, billing_status: "byo" }) },
+  numbers: {
+    search: ({ country = "US" }) => ({
+      country,
+      numbers: texts.offers,
+      monthly_price: { amount: "1.15", currency: "USD" },
+    }),
+    purchase: failed,
+  },
   ilvy: nothing,
   aiCalls: {
     active: () => ({ calls: [] }),

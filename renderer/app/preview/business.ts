@@ -51,44 +51,6 @@ export const activity: ActivityEntry[] = HAPPENED.map(([entity_type, action, det
   created_at: fromNow(-90 * n * MINUTE),
 }));
 
-const SHOP_NUMBER = "+12895550100";
-const CUSTOMER_NUMBER = contacts[1]?.phone ?? "";
-
-const text = (id: string, outbound: boolean, body: string, sent_at: string) => ({
-  id,
-  user_id: user.id,
-  thread_key: "c:c1",
-  contact_id: "c1",
-  direction: outbound ? "outbound" : "inbound",
-  body,
-  from_number: outbound ? SHOP_NUMBER : CUSTOMER_NUMBER,
-  to_number: outbound ? CUSTOMER_NUMBER : SHOP_NUMBER,
-  status: outbound ? "delivered" : "received",
-  segments: 1,
-  sent_at,
-  scheduled_send_at: null,
-});
-const reply = text("m2", false, "Thursday at ten works. See you then!", fromNow(-15 * MINUTE));
-export const messages = [
-  text("m1", true, "Would Thursday at ten suit you for the site visit?", daysFromNow(-2)),
-  reply,
-];
-
-export const thread = {
-  thread_key: "c:c1",
-  contact_id: "c1",
-  first_name: contacts[1]?.first_name,
-  last_name: contacts[1]?.last_name,
-  avatar_color: contacts[1]?.avatar_color,
-  phone: CUSTOMER_NUMBER,
-  last_body: reply.body,
-  last_direction: "inbound",
-  last_sent_at: reply.sent_at,
-  unread_count: 0,
-  has_inbound: 1,
-  is_mass: 0,
-};
-
 const cad = (minor: number) => ({ minor, display: `CAD ${(minor / 100).toFixed(2)}` });
 const invoice = (id: string, number: string, minor: number, days: number, customer: number) => ({
   id,
@@ -104,11 +66,6 @@ const invoice = (id: string, number: string, minor: number, days: number, custom
 export const invoices = [
   invoice("i1", "INV-0007", 184_000, -6, 4),
   invoice("i2", "INV-0008", 92_500, 9, 5),
-];
-
-export const numbers = [
-  { id: "n1", label: "Main line", phone_number: SHOP_NUMBER, sms: true, voice: true },
-  { id: "n2", label: "Outreach", phone_number: "+12895550101", sms: true, voice: false },
 ];
 
 export const meetingTypes = [

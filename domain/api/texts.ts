@@ -1,0 +1,146 @@
+/** What the desktop and the account service tell each other about texts, their templates and who wants none. */
+
+/** Of an outbound text; an inbound one has null until it is seen. */
+export type TextStatus =
+  /** Waits for its time. */
+  | "scheduled"
+  /** Waits for its turn, or for the provider's. */
+  | "queued"
+  | "sending"
+  | "sent"
+  | "delivered"
+  | "undelivered"
+  | "failed"
+  /** Taken back before it went out, as when its recipient asked for no more texts. */
+  | "canceled"
+  /** Never handed to anyone, for want of a phone number. */
+  | "local"
+  | "read";
+
+export interface SmsMessage {
+  id: string;
+  user_id: string;
+  /** "c:" and the contact's id, or "p:" and the number of somebody unknown. */
+  thread_key: string;
+  contact_id: string | null;
+  direction: "inbound" | "outbound";
+  body: string;
+  from_number: string | null;
+  to_number: string | null;
+  /** Null until the provider has taken it. */
+  twilio_sid: string | null;
+  status: TextStatus | null;
+  error_code: string | null;
+  /** Why it didn't arrive, for the user. */
+  error_message: string | null;
+  segments: number;
+  /** Until it has gone out, when it was written. */
+  sent_at: string;
+  scheduled_send_at: string | null;
+  /** JSON text of a list of `{content_type}`, in the order of the pictures. */
+  media_json: string | null;
+  created_at: string;
+  updated_at: string;
+}
+
+export interface NewText {
+  to: string;
+  /** Goes out as it stands, but for the opt-out words. */
+  body: string;
+  contact_id?: string | null;
+  /** Else the contact's preferred number, or the default one. */
+  from_number_id?: string | null;
+  scheduled_send_at?: string | null;
+  media_ids?: string[];
+}
+
+export interface SentTextReply {
+  message: SmsMessage;
+  media: TextMedium[];
+  /** False when nobody took it; `message.error_message` says why. */
+  sent: boolean;
+  scheduled: boolean;
+  warning?: string;
+}
+
+export interface TextMedium {
+  index: number;
+  content_type: string;
+}
+
+/** Placeholders in the text are filled for each contact when it goes out. */
+export interface BulkText {
+  contact_ids: string[];
+  body: string;
+  from_number_id?: string | null;
+  scheduled_send_at?: string | null;
+}
+
+export interface BulkSmsResult {
+  queued: number;
+  skipped: { contact_id: string; reason: string }[];
+  /** Of those queued, how many are held until 8 am where they go. */
+  waiting_for_morning: number;
+}
+
+export interface TextsReply {
+  messages: SmsMessage[];
+}
+
+export interface NewPicture {
+  data_b64: string;
+  mime: string;
+  original_filename?: string;
+}
+
+export interface PictureReply {
+  media_id: string;
+  content_type: string;
+  size: number;
+}
+
+export interface PollReply {
+  inserted: number;
+}
+
+/** A number that no text may go to. */
+export interface SmsOptOut {
+  phone_number: string;
+  contact_id: string | null;
+  contact_name: string | null;
+  opted_out_at: string;
+  /** "stop_keyword" when the person replied STOP. */
+  source: string;
+}
+
+export interface OptOutsReply {
+  optouts: SmsOptOut[];
+}
+
+export interface OptOutsAddedReply {
+  /** What could not be read as a phone number. */
+  invalid: string[];
+  message: string;
+}
+
+export const TEMPLATE_TYPES = ["sms", "email"] as const;
+export type TemplateType = (typeof TEMPLATE_TYPES)[number];
+
+/** A message kept for later use, by text or by e-mail; only the latter has a subject. */
+export interface MessageTemplate {
+  id: string;
+  type: TemplateType;
+  name: string;
+  subject: string | null;
+  body: string;
+  created_at: string;
+  updated_at: string;
+}
+
+export interface TemplatesReply {
+  templates: MessageTemplate[];
+}
+
+export interface TemplateReply {
+  template: MessageTemplate;
+}
