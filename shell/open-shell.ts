@@ -100,8 +100,10 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
       return tray?.shown ?? false;
     },
     async openExternal(url) {
-      if (display) await openWithSystem(url);
-      else pages.tell({ newTab: url });
+      if (display) return openWithSystem(url);
+      // The browser that shows the page opens no files for it.
+      if (url.startsWith("file:")) throw new Error("Without a display no program can open a file.");
+      pages.tell({ newTab: url });
     },
     saveAs: dialogs.saveAs,
     chooseFiles: dialogs.chooseFiles,
