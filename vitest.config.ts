@@ -1,15 +1,37 @@
 import { defineConfig } from "vitest/config";
 
+const OUTSIDE = ["node_modules/**", "dist/**"];
+const BROWSER_TESTS = "**/*.browser.test.{ts,tsx}";
+
 export default defineConfig({
   test: {
-    include: ["**/*.test.{ts,tsx}"],
-    exclude: ["node_modules/**", "dist/**"],
-    pool: "threads",
     silent: "passed-only",
     restoreMocks: true,
     // These only end what hangs: on a busy machine a whole program may take a minute to start.
     testTimeout: 180_000,
     hookTimeout: 180_000,
     expect: { poll: { timeout: 20_000 } },
+    projects: [
+      {
+        extends: true,
+        test: {
+          name: "node",
+          include: ["**/*.test.{ts,tsx}"],
+          exclude: [...OUTSIDE, BROWSER_TESTS],
+          pool: "threads",
+        },
+      },
+      {
+        extends: true,
+        test: {
+          name: "browser",
+          include: [BROWSER_TESTS],
+          exclude: OUTSIDE,
+          // One process runs many files, and its browser with them (renderer/testing/browser.ts).
+          pool: "forks",
+          isolate: false,
+        },
+      },
+    ],
   },
 });

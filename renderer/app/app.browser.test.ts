@@ -1,14 +1,8 @@
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { openStage, type Stage, type StubApi } from "../testing/browser.ts";
+import { expect, test } from "vitest";
+import { openPage, type StubApi } from "../testing/browser.ts";
 
-let stage: Stage;
-beforeAll(async () => {
-  stage = await openStage("index.html");
-});
-afterAll(() => stage.close());
-
-const open = (api: StubApi) => stage.open("", { api });
+const open = (api: StubApi) => openPage("", { api });
 
 const person = (id: string, name: string) => ({
   id,

@@ -1,14 +1,8 @@
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import type { DashboardFigures } from "../../domain/api/dashboard.ts";
 import type { DashboardLayoutItem } from "../../domain/api/settings.ts";
-import { openStage, type Stage, type StubApi } from "../testing/browser.ts";
-
-let stage: Stage;
-beforeAll(async () => {
-  stage = await openStage("index.html");
-});
-afterAll(() => stage.close());
+import { openPage, type StubApi } from "../testing/browser.ts";
 
 const maya = {
   id: "maya",
@@ -43,7 +37,7 @@ function open(dashboard: StubApi, { tasks }: { tasks?: StubApi } = {}) {
     tasks: { list: () => [], projectOccurrences: () => [], overdueCount: () => 0, ...tasks },
     dashboard: { figures: () => NO_FIGURES, layoutGet: () => ({ layout: null }), ...dashboard },
   };
-  return stage.open("", { api });
+  return openPage("", { api });
 }
 
 const arrange = (page: Page, name: string) =>

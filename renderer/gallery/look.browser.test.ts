@@ -1,16 +1,6 @@
-import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { openStage, type Stage } from "../testing/browser.ts";
+import { expect, test } from "vitest";
+import { openPage } from "../testing/browser.ts";
 import { ACCENTS, accentVariables } from "../theme/accents.ts";
-
-let stage: Stage;
-let page: Page;
-beforeAll(async () => {
-  stage = await openStage("gallery.html");
-  page = await stage.open();
-  await page.addStyleTag({ content: "* { transition: none !important; }" });
-});
-afterAll(() => stage.close());
 
 /** The words whose colour stays below 4.5:1 on what lies behind them. Runs in the page. */
 const FAINT_WORDS = `(() => {
@@ -50,6 +40,8 @@ const FAINT_WORDS = `(() => {
 test.each(["light", "dark"] as const)(
   "all words can be read in %s, in every accent",
   async (theme) => {
+    const page = await openPage("gallery.html");
+    await page.addStyleTag({ content: "* { transition: none !important; }" });
     for (const { id } of ACCENTS) {
       const variables = JSON.stringify(accentVariables(id, theme));
       await page.evaluate(`{

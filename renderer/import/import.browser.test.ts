@@ -1,12 +1,6 @@
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { dropFile, openStage, type Stage, type StubApi } from "../testing/browser.ts";
-
-let stage: Stage;
-beforeAll(async () => {
-  stage = await openStage("index.html");
-});
-afterAll(() => stage.close());
+import { expect, test } from "vitest";
+import { dropFile, openPage, type StubApi } from "../testing/browser.ts";
 
 const maya = {
   id: "maya",
@@ -17,7 +11,7 @@ const maya = {
 
 /** At home, where every window begins. */
 async function open(api: StubApi): Promise<Page> {
-  const page = await stage.open("", {
+  const page = await openPage("", {
     api: {
       auth: { getActiveSession: () => ({ user: maya }) },
       settings: { getAll: () => ({}), get: () => null, set: () => {} },

@@ -1,16 +1,25 @@
 /**
  * A page of the interface in a real, headless browser, over a bridge whose answers the test gives:
  *
- *   const stage = await openStage("index.html");
- *   const page = await stage.open("#/contacts", { api: { contacts: { list: () => [anna] } } });
- *   …
- *   await stage.close();
+ *   test("a contact opens from the list", async () => {
+ *     const page = await openPage("#/contacts", { api: { contacts: { list: () => [anna] } } });
+ *     await page.getByText("Anna").click();
+ *   });
  *
- * The functions of `api` run in the test itself, so they can record what they were asked.
+ * The functions of `api` run in the test itself, so they can record what they were asked. The page ends with its
+ * test; nothing is to be closed. Starting a browser and a first window takes longer than most tests, so those that
+ * follow each other get the same ones, emptied: storage, clock, routes and scripts are as new.
  */
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { type BrowserContextOptions, chromium, type Page } from "playwright-core";
+import {
+  type Browser,
+  type BrowserContext,
+  type BrowserContextOptions,
+  chromium,
+  type Page,
+} from "playwright-core";
+import { onTestFinished } from "vitest";
 import { builtPage } from "../../scripts/page.ts";
 import { usualFlags } from "../../shell/browser.ts";
 import { findBrowser } from "../../shell/find-browser.ts";
@@ -21,46 +30,88 @@ export interface StubApi {
   [name: string]: Answer | StubApi;
 }
 
-export interface StageOptions extends BrowserContextOptions {
+export interface PageOptions extends BrowserContextOptions {
   api?: StubApi;
 }
 
+/**
+ * The address is what follows the program's own, or `gallery.html`. Another page in the same test is another window
+ * with storage of its own.
+ */
+export async function openPage(address = "", options: PageOptions = {}): Promise<Page> {
+  shared ??= startBrowser();
+  const browser = await shared;
+  if (isTaken) {
+    const context = await browser.newContext(windowOptions(options));
+    onTestFinished(() => context.close());
+    return show(context, address, options.api);
+  }
+  isTaken = true;
+  onTestFinished(async () => {
+    await browser._disconnectFromReusedContext("Its test has ended.");
+    isTaken = false;
+  });
+  return show(await browser._newContextForReuse(windowOptions(options)), address, options.api);
+}
+
 export interface Stage {
-  /** Every call is a new window with storage of its own; `address` is what follows the page's name. */
-  open(address?: string, options?: StageOptions): Promise<Page>;
+  open(address?: string, options?: PageOptions): Promise<Page>;
   close(): Promise<void>;
 }
 
-/** The pages in `renderer/`. */
+/** The same for scripts that aren't tests, such as to take pictures: a browser of their own, to be closed. */
 export async function openStage(pageName: "index.html" | "gallery.html"): Promise<Stage> {
-  const executablePath = findBrowser();
-  if (!executablePath) throw new Error("These tests need Chromium, Chrome or Edge.");
-  const folder = builtPage(pageName === "gallery.html" ? "gallery" : "production");
-  const browser = await chromium.launch({ executablePath, args: usualFlags() });
+  const browser = await startBrowser();
   return {
-    async open(address = "", { api, ...options } = {}) {
-      const context = await browser.newContext({
-        viewport: { width: 1440, height: 900 },
-        // The mark's first spin alone would keep a processor busy.
-        reducedMotion: "reduce",
-        ...options,
-      });
-      await context.route("**", (route) => {
-        const path = join(folder, new URL(route.request().url()).pathname);
-        return route.fulfill(existsSync(path) ? { path } : { status: 404 });
-      });
-      if (api) {
-        await context.exposeFunction("answerAsTest", answerFrom(api));
-        await context.addInitScript(installApi, operationPaths(api));
-      }
-      const page = await context.newPage();
-      page.on("pageerror", (failure) => console.error("In the page:", failure));
-      await page.goto(`http://localhost/${pageName}${address}`);
-      await page.evaluate("document.fonts.ready.then(() => null)");
-      return page;
+    async open(address = "", options = {}) {
+      const context = await browser.newContext(windowOptions(options));
+      return show(context, pageName + address, options.api);
     },
     close: () => browser.close(),
   };
+}
+
+/** What the library's own test runner uses to empty a window for the next test. */
+interface ReusingBrowser extends Browser {
+  _newContextForReuse: Browser["newContext"];
+  _disconnectFromReusedContext(reason: string): Promise<void>;
+}
+
+/** Ends with the process. */
+let shared: Promise<ReusingBrowser> | undefined;
+let isTaken = false;
+
+async function startBrowser(): Promise<ReusingBrowser> {
+  const executablePath = findBrowser();
+  if (!executablePath) throw new Error("These tests need Chromium, Chrome or Edge.");
+  return (await chromium.launch({ executablePath, args: usualFlags() })) as ReusingBrowser;
+}
+
+function windowOptions({ api: _, ...options }: PageOptions): BrowserContextOptions {
+  return {
+    viewport: { width: 1440, height: 900 },
+    // The mark's first spin alone would keep a processor busy.
+    reducedMotion: "reduce",
+    ...options,
+  };
+}
+
+async function show(context: BrowserContext, address: string, api?: StubApi): Promise<Page> {
+  const url = new URL(address, "http://localhost/index.html");
+  const folder = builtPage(url.pathname === "/gallery.html" ? "gallery" : "production");
+  await context.route("**", (route) => {
+    const path = join(folder, new URL(route.request().url()).pathname);
+    return route.fulfill(existsSync(path) ? { path } : { status: 404 });
+  });
+  if (api) {
+    await context.exposeFunction("answerAsTest", answerFrom(api));
+    await context.addInitScript(installApi, operationPaths(api));
+  }
+  const page = context.pages()[0] ?? (await context.newPage());
+  page.on("pageerror", (failure) => console.error("In the page:", failure));
+  await page.goto(url.href);
+  await page.evaluate("document.fonts.ready.then(() => null)");
+  return page;
 }
 
 type Outcome = { value: unknown } | { error: object };

@@ -1,6 +1,6 @@
 import type { Locator, Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { openStage, type Stage } from "../testing/browser.ts";
+import { beforeEach, expect, test } from "vitest";
+import { openPage } from "../testing/browser.ts";
 
 interface StoredTag {
   id: string;
@@ -8,14 +8,18 @@ interface StoredTag {
   color: string;
 }
 
-let stage: Stage;
 let page: Page;
 let tags: StoredTag[];
 let listTags: () => Promise<StoredTag[]> | StoredTag[];
 let created: object[];
 
-beforeAll(async () => {
-  stage = await openStage("gallery.html");
+beforeEach(async () => {
+  tags = [
+    { id: "1", name: "Lead", color: "#2563EB" },
+    { id: "2", name: "Stairs", color: "#D97706" },
+  ];
+  listTags = () => tags;
+  created = [];
   const create = (tag: { name: string; color: string }) => {
     created.push(tag);
     if (tag.name === "Taken") {
@@ -25,21 +29,10 @@ beforeAll(async () => {
     return { ...tag, id: "3" };
   };
   const setupChecklist = () => ({ items: [], capabilities: { sms: true, email: false } });
-  page = await stage.open("", {
+  page = await openPage("gallery.html", {
     api: { tags: { list: () => listTags(), create }, dashboard: { setupChecklist } },
   });
   await page.clock.setFixedTime(new Date(2026, 4, 14, 15, 0));
-});
-afterAll(() => stage.close());
-
-beforeEach(async () => {
-  tags = [
-    { id: "1", name: "Lead", color: "#2563EB" },
-    { id: "2", name: "Stairs", color: "#D97706" },
-  ];
-  listTags = () => tags;
-  created = [];
-  await page.reload();
 });
 
 const shelf = (name: string) => page.getByRole("region", { name });

@@ -1,12 +1,6 @@
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { openStage, type Stage } from "../../testing/browser.ts";
-
-let stage: Stage;
-beforeAll(async () => {
-  stage = await openStage("index.html");
-});
-afterAll(() => stage.close());
+import { expect, test } from "vitest";
+import { openPage } from "../../testing/browser.ts";
 
 const user = {
   id: "maya",
@@ -39,7 +33,7 @@ async function openWizard() {
       return reply;
     };
   const items = [step("a", false, { done: true }), step("b", false), step("c", true)];
-  const page = await stage.open("", {
+  const page = await openPage("", {
     api: {
       auth: { getActiveSession: () => ({ user }) },
       settings: { getAll: () => ({}), get: () => null, set: () => {} },

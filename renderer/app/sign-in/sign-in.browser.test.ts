@@ -1,12 +1,6 @@
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { openStage, type Stage, type StubApi } from "../../testing/browser.ts";
-
-let stage: Stage;
-beforeAll(async () => {
-  stage = await openStage("index.html");
-});
-afterAll(() => stage.close());
+import { expect, test } from "vitest";
+import { openPage, type StubApi } from "../../testing/browser.ts";
 
 const maya = {
   id: "maya",
@@ -19,7 +13,7 @@ const maya = {
 const refusal = (code: string, message = "") => ({ ok: false, code, message });
 
 const open = (auth: StubApi) =>
-  stage.open("", {
+  openPage("", {
     api: {
       auth: { getActiveSession: () => null, googleCancel: () => ({ ok: true }), ...auth },
       settings: { getAll: () => ({}), get: () => null, set: () => {} },

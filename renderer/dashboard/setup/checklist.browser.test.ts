@@ -1,11 +1,5 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { openStage, type Stage } from "../../testing/browser.ts";
-
-let stage: Stage;
-beforeAll(async () => {
-  stage = await openStage("index.html");
-});
-afterAll(() => stage.close());
+import { expect, test } from "vitest";
+import { openPage } from "../../testing/browser.ts";
 
 const step = (key: string, changes = {}) => ({
   key,
@@ -21,7 +15,7 @@ const step = (key: string, changes = {}) => ({
 test("the list opens by itself once, keeps ticks, takes refused ones back, and hides for good", async () => {
   let refuses = false;
   const ticks: unknown[][] = [];
-  const page = await stage.open("", {
+  const page = await openPage("", {
     api: {
       auth: {
         getActiveSession: () => ({
