@@ -1,0 +1,34 @@
+import { expect, test } from "vitest";
+import { fillTemplateVariables, parseFieldValues } from "./placeholders.ts";
+
+const maya = {
+  first_name: "Maya",
+  last_name: "Ortiz",
+  company: "Fernhill Café",
+  deal_value_cents: 128_450,
+  custom_fields: { loan_amount: "5000", empty: null },
+};
+
+test.each([
+  ["Hi {{first_name|there}},", "Hi Maya,"],
+  ["Hi {{ FIRST_NAME | there }}", "Hi Maya"],
+  ["{{full_name}} of {{company_name}}", "Maya Ortiz of Fernhill Café"],
+  ["{{deal_value}} {{my_name}}", "$1,284.50 Sam"],
+  ["{{cf.loan_amount}}|{{CF.loan_amount}}|{{cf.empty|none}}", "5000||none"],
+  ["{{nickname|friend}} {{nickname}}.", "friend ."],
+  ["{{constructor}}{{cf.constructor}}{{cf.toString|x}}", "x"],
+  ["{{first name}} {{}} {{city|{a}}}", "{{first name}} {{}} {{city|{a}}}"],
+  ["{{city|}}{{status| }}", ""],
+])("%s becomes %s", (text, filled) => {
+  expect(fillTemplateVariables(text, maya, { my_name: "Sam" })).toBe(filled);
+});
+
+test("a name that holds braces is just that name, and one of blanks is no missing one", () => {
+  const contact = { first_name: "{{cf.note}}", last_name: " ", custom_fields: { note: "private" } };
+  expect(fillTemplateVariables("{{first_name}}{{last_name|x}}", contact)).toBe("{{cf.note}} ");
+});
+
+test("field values that can't be read are none", () => {
+  expect(parseFieldValues('{"a":1,"b":null}')).toEqual({ a: "1", b: null });
+  expect(["", null, "{", "null"].map(parseFieldValues)).toEqual([{}, {}, {}, {}]);
+});

@@ -1,0 +1,133 @@
+/**
+ * Placeholders in messages: `{{first_name}}`, `{{cf.loan_amount}}`, and with words for when there is nothing to fill in,
+ * `{{first_name|there}}`. What was filled in is never read again, so a name that holds braces stays that name.
+ */
+
+/** Whom a message is filled in for. What is missing is left blank. */
+export interface TemplateContact {
+  first_name?: string | null;
+  last_name?: string | null;
+  /** The name of the company. */
+  company?: string | null;
+  email?: string | null;
+  phone?: string | null;
+  city?: string | null;
+  /** The name of the status. */
+  status?: string | null;
+  deal_value_cents?: number | null;
+  /** By field key. */
+  custom_fields?: Record<string, unknown> | null;
+}
+
+export interface TemplateOptions {
+  /** The user's own name. */
+  my_name?: string | null;
+  /** For what a value is written into, such as HTML. */
+  encode?: (value: string) => string;
+}
+
+export interface TemplateVariable {
+  token: string;
+  label: string;
+  /** "global" for what is the same for every recipient. */
+  scope: "recipient" | "global";
+  description: string;
+}
+
+const variable = (
+  name: string,
+  label: string,
+  description: string,
+  scope: TemplateVariable["scope"] = "recipient",
+): TemplateVariable => ({ token: `{{${name}}}`, label, scope, description });
+
+/** What users are offered, in this order; custom fields follow. */
+export const templateVariables: readonly TemplateVariable[] = [
+  variable("first_name", "First name", "Contact first name"),
+  variable("last_name", "Last name", "Contact last name (blank if not set)"),
+  variable("company", "Company", "Contact company name (blank if unaffiliated)"),
+  variable("email", "Email", "Contact email address (blank if not on file)"),
+  variable("phone", "Phone", "Contact's SMS-default phone (primary, then secondary)"),
+  variable("city", "City", "Contact city (blank if not set)"),
+  variable(
+    "deal_value",
+    "Deal value",
+    "Formatted USD value of the contact's most recent open deal (blank if none)",
+  ),
+  variable("my_name", "Your name", "Your own display name from Settings → Preferences", "global"),
+];
+
+const PLACEHOLDER = /\{\{\s*([\w.]+)\s*(?:\|([^{}]*))?\}\}/g;
+
+const NAMED: Record<string, (contact: TemplateContact, options: TemplateOptions) => unknown> = {
+  first_name: (contact) => contact.first_name,
+  last_name: (contact) => contact.last_name,
+  full_name: ({ first_name, last_name }) =>
+    [first_name, last_name].filter(Boolean).join(" ").trim(),
+  company: ({ company }) => company,
+  company_name: ({ company }) => company,
+  email: ({ email }) => email,
+  phone: ({ phone }) => phone,
+  city: ({ city }) => city,
+  status: ({ status }) => status,
+  deal_value: ({ deal_value_cents: cents }) => (cents && cents > 0 ? dollars(cents) : ""),
+  my_name: (_, { my_name }) => my_name,
+};
+
+/** The text with every placeholder replaced. Whatever isn't one stays as it was typed. */
+export function fillTemplateVariables(
+  text: string,
+  contact: TemplateContact,
+  options: TemplateOptions = {},
+): string {
+  const { encode = (value) => value } = options;
+  return text.replace(PLACEHOLDER, (_, name: string, fallback?: string) =>
+    encode(applyTemplateFallback(fallback, fieldOf(name, contact, options))),
+  );
+}
+
+export function renderMessageTemplate(
+  { subject, body }: { subject: string; body: string },
+  contact: TemplateContact,
+  options?: TemplateOptions,
+): { subject: string; body: string } {
+  return {
+    subject: fillTemplateVariables(subject, contact, options),
+    body: fillTemplateVariables(body, contact, options),
+  };
+}
+
+/** Only where there is nothing at all: a value of blanks stands as it is. */
+export function applyTemplateFallback(fallback: string | undefined, value: string): string {
+  return value === "" && fallback !== undefined ? fallback.trim() : value;
+}
+
+/** Custom field values as records carry them: JSON text from field key to value. */
+export function parseFieldValues(json: string | null | undefined): Record<string, string | null> {
+  try {
+    const values = JSON.parse(json || "{}") ?? {};
+    return Object.fromEntries(
+      Object.entries(values).map(([key, value]) => [key, value === null ? null : String(value)]),
+    );
+  } catch {
+    return {};
+  }
+}
+
+function fieldOf(name: string, contact: TemplateContact, options: TemplateOptions): string {
+  if (name.startsWith("cf.")) return textOf(own(contact.custom_fields ?? {}, name.slice(3)));
+  return textOf(own(NAMED, name.toLowerCase())?.(contact, options));
+}
+
+/** Names come from what users and strangers typed: "constructor" is none of ours. */
+const own = <Value>(values: Record<string, Value>, name: string): Value | undefined =>
+  Object.hasOwn(values, name) ? values[name] : undefined;
+
+const textOf = (value: unknown) => String(value ?? "");
+
+const dollars = (cents: number) =>
+  new Intl.NumberFormat("en-US", {
+    style: "currency",
+    currency: "USD",
+    trailingZeroDisplay: "stripIfInteger",
+  }).format(cents / 100);

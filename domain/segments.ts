@@ -1,0 +1,49 @@
+/** How many messages a text is sent as: carriers count it in parts, and a single unusual character halves them. */
+
+export interface SmsSegmentCount {
+  segments: number;
+  encoding: "gsm7" | "ucs2";
+  /** The length of the text as the encoding counts it. */
+  units: number;
+  /** How many units one part takes. */
+  perSegment: number;
+}
+
+/** The default alphabet of GSM 03.38. */
+export const GSM7_BASIC_CHARS: ReadonlySet<string> = new Set(
+  "@£$¥èéùìòÇ\nØø\rÅåΔ_ΦΓΛΩΠΨΣΘΞÆæßÉ !\"#¤%&'()*+,-./0123456789:;<=>?¡ABCDEFGHIJKLMNOPQRSTUVWXYZÄÖÑÜ§¿abcdefghijklmnopqrstuvwxyzäöñüà",
+);
+/** Each takes the place of two. */
+export const GSM7_EXTENSION_CHARS: ReadonlySet<string> = new Set("\f^{}\\[~]|€");
+
+const ENCODINGS = {
+  gsm7: { whole: 160, part: 153 },
+  ucs2: { whole: 70, part: 67 },
+};
+
+export function countSmsSegments(text: string): SmsSegmentCount {
+  const characters = [...text];
+  const isKnown = (one: string) => GSM7_BASIC_CHARS.has(one) || GSM7_EXTENSION_CHARS.has(one);
+  const encoding = characters.every(isKnown) ? "gsm7" : "ucs2";
+  const sizes = characters.map((one) =>
+    encoding === "ucs2" ? one.length : GSM7_EXTENSION_CHARS.has(one) ? 2 : 1,
+  );
+  const { whole, part } = ENCODINGS[encoding];
+  const units = sizes.reduce((sum, size) => sum + size, 0);
+  if (units <= whole) return { segments: 1, encoding, units, perSegment: whole };
+  return { segments: partsOf(sizes, part), encoding, units, perSegment: part };
+}
+
+/** No character is split between two parts. */
+function partsOf(sizes: number[], room: number): number {
+  let parts = 1;
+  let taken = 0;
+  for (const size of sizes) {
+    if (taken + size > room) {
+      parts++;
+      taken = 0;
+    }
+    taken += size;
+  }
+  return parts;
+}
