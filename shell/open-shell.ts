@@ -13,7 +13,7 @@ import { listenToPages, SHELL_SOCKET } from "./page-sockets.ts";
 import { filesFrom, filesOfServer } from "./page-source.ts";
 import { printToPdf } from "./print.ts";
 import type { Shell } from "./shell.ts";
-import { openWithSystem } from "./system-open.ts";
+import { openWithSystem, showFile } from "./system-open.ts";
 import { showTray, type Tray } from "./tray.ts";
 
 export interface ShellOptions extends WindowOptions {
@@ -104,6 +104,10 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
       // The browser that shows the page opens no files for it.
       if (url.startsWith("file:")) throw new Error("Without a display no program can open a file.");
       pages.tell({ newTab: url });
+    },
+    async showInFolder(path) {
+      if (!display) throw new Error("Without a display no folder can be shown.");
+      await showFile(path, bus);
     },
     saveAs: dialogs.saveAs,
     chooseFiles: dialogs.chooseFiles,

@@ -12,6 +12,8 @@ export interface Shell {
 
   /** Opens an address with the program the system has for it. */
   openExternal(url: string): Promise<void>;
+  /** Shows a file in its folder without opening it. */
+  showInFolder(path: string): Promise<void>;
 
   /**
    * Asks where to save, and saves there. Answers the path, or null when the user cancelled. Large contents come in

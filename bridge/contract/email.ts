@@ -1,53 +1,227 @@
-/** Mailboxes, threads, sending and templates. */
-import { group, later } from "../operation.ts";
+/** Mailboxes, conversations, sending, templates, and who is never written to. */
+import type {
+  BulkEmailBody,
+  BulkEmailResult,
+  EmailSuppression,
+  EmailTemplate,
+  EmailThread,
+  LastUsedReply,
+  MailboxRecord,
+  MailServers,
+  MessageBody,
+  MessageRecord,
+  MicrosoftMailReply,
+  SendAsRecord,
+  SignatureFields,
+  SnippetsReply,
+  SuppressionRemoved,
+  SuppressionsAdded,
+  ThreadPatch,
+} from "../../domain/api/email.ts";
+import { group, request } from "../operation.ts";
+
+export type { BulkEmailResult, EmailSuppression, EmailTemplate, EmailThread };
+
+/** A mailbox as screens see it. */
+export interface EmailAccount extends MailServers, SignatureFields {
+  id: string;
+  email: string;
+  display_name: string | null;
+  last_sync_at: string | null;
+  last_sync_error: string | null;
+  /** False when the password has to be entered again before mail comes and goes. */
+  has_server_password: boolean;
+  /** Connected by signing in with Microsoft. */
+  microsoft: boolean;
+}
+
+export interface MailboxLogin extends MailServers {
+  password: string;
+}
+
+export interface NewMailbox extends MailboxLogin {
+  email: string;
+  display_name?: string | null;
+}
+
+export type ConnectionTest = { ok: true } | { ok: false; message: string };
+
+/** The address lists are JSON text: a list of `{email, name}`. */
+export interface EmailMessage
+  extends Omit<MessageRecord, "to" | "cc" | "bcc" | "reply_to" | "message_id"> {
+  /** The Message-ID, or an empty text. */
+  message_id: string;
+  to_addresses: string;
+  cc_addresses: string | null;
+  bcc_addresses: string | null;
+  reply_to: string | null;
+  /** Read it with `messageBody`. */
+  body_html: string | null;
+  imap_uid: null;
+  imap_folder: null;
+}
+
+export interface EmailAttachment {
+  id: string;
+  email_id: string;
+  filename: string;
+  content_type: string | null;
+  size_bytes: number | null;
+  /** The file on this computer, once it is downloaded. */
+  local_path: string | null;
+  cid: string | null;
+  disposition: string | null;
+  /** "downloaded", "too_large" or "failed"; null before. */
+  download_status: string | null;
+}
+
+export interface SendAsAddress {
+  id: string;
+  email: string;
+  display_name: string | null;
+}
+
+export interface EmailToSend {
+  account_id?: string | null;
+  /** Addresses separated by commas. */
+  to: string;
+  cc?: string[];
+  bcc?: string[];
+  subject: string;
+  body: string;
+  contact_id?: string | null;
+  in_reply_to?: string | null;
+  from_email?: string | null;
+  from_name?: string | null;
+  track_opens?: boolean;
+  scheduled_send_at?: string | null;
+  attachments?: { filename: string; content_type: string | null; data_base64: string }[];
+}
+
+export interface EmailSent {
+  message_id: string | null;
+  email_id: string;
+  scheduled?: true;
+}
+
+export interface EmailDraft {
+  /** Of a stored draft, which is changed then. */
+  id?: string | null;
+  account_id?: string | null;
+  to?: string;
+  cc?: string;
+  bcc?: string;
+  subject?: string;
+  body?: string;
+  contact_id?: string | null;
+  in_reply_to?: string | null;
+  from_email?: string | null;
+  /** Null clears it; left out, it stays. */
+  from_name?: string | null;
+}
+
+export interface MailboxSyncResult {
+  inserted: number;
+  errors: { email: string; message: string }[];
+  /** The addresses of those that were skipped. */
+  needs_password: string[];
+}
+
+export interface ThreadQuery {
+  search?: string;
+  /** A mailbox; all when left out. */
+  account?: string;
+  /** The `next_before` of the page before. */
+  before?: string;
+  limit?: number;
+}
 
 export const email = {
   ...group("email", {
-    isConfigured: later<() => boolean>(),
-    snippets: later(),
-    accounts: later(),
-    mailboxes: later(),
-    microsoftStatus: later({ channel: "email:microsoft:status" }),
-    microsoftConnect: later({ channel: "email:microsoft:connect" }),
-    lastUsedAccount: later(),
-    configure: later(),
-    testConnection: later({ channel: "email:test_connection" }),
-    disconnect: later(),
-    setSignature: later({ channel: "email:set_signature" }),
-    send: later(),
-    bulk: later(),
-    cancelScheduled: later(),
-    saveDraft: later(),
-    sendAsList: later({ channel: "email:send_as:list" }),
-    sendAsAdd: later({ channel: "email:send_as:add" }),
-    sendAsRemove: later({ channel: "email:send_as:remove" }),
-    syncNow: later({ fill: (account) => [account ?? null] }),
-    threads: later(),
-    threadMessages: later(),
-    patchThread: later(),
-    deleteThread: later(),
-    unreadCount: later<() => number>(),
-    messageBody: later(),
-    listAttachments: later({ channel: "email:list_attachments" }),
-    downloadAttachment: later({ channel: "email:download_attachment" }),
-    openAttachment: later({ channel: "email:open_attachment" }),
-    saveAttachmentAs: later({ channel: "email:save_attachment_as" }),
+    isConfigured: request<() => boolean>(),
+    snippets: request<(ids: string[]) => SnippetsReply>(),
+    accounts: request<() => MailboxRecord[]>(),
+    mailboxes: request<() => EmailAccount[]>(),
+    microsoftStatus: request<() => MicrosoftMailReply>({ channel: "email:microsoft:status" }),
+    /** Opens Microsoft's sign-in in the browser. */
+    microsoftConnect: request<() => { ok: true }>({ channel: "email:microsoft:connect" }),
+    /** The mailbox that last wrote to somebody. */
+    lastUsedAccount:
+      request<(person: { contact_id?: string | null; email?: string | null }) => LastUsedReply>(),
+    /** Signs in to both servers first. Fails with the code "EMAIL_CONNECT_FAILED", and stores nothing then. */
+    configure: request<(mailbox: NewMailbox) => EmailAccount>(),
+    testConnection: request<(login: MailboxLogin) => ConnectionTest>({
+      channel: "email:test_connection",
+    }),
+    /** Answers those that are left. */
+    disconnect: request<(accountId: string) => EmailAccount[]>(),
+    setSignature: request<
+      (signature: { account_id: string } & Partial<SignatureFields>) => EmailAccount
+    >({ channel: "email:set_signature" }),
+    send: request<(message: EmailToSend) => EmailSent>(),
+    bulk: request<(message: BulkEmailBody) => BulkEmailResult>(),
+    /** Also deletes drafts and failed sends. */
+    cancelScheduled: request<(messageId: string) => void>(),
+    saveDraft: request<(draft: EmailDraft) => { ok: true; id: string }>(),
+    sendAsList: request<(accountId: string) => SendAsAddress[]>({ channel: "email:send_as:list" }),
+    /** A known address gets the new name. Answers the mailbox's whole list, as `sendAsRemove` does. */
+    sendAsAdd: request<
+      (alias: {
+        account_id: string;
+        email: string;
+        display_name?: string | null;
+      }) => SendAsAddress[]
+    >({ channel: "email:send_as:add" }),
+    sendAsRemove: request<(alias: { account_id: string; id: string }) => SendAsAddress[]>({
+      channel: "email:send_as:remove",
+    }),
+    /** Looks for new mail, in one mailbox or in all. */
+    syncNow: request<(accountId?: string | null) => MailboxSyncResult>({
+      fill: (account) => [account ?? null],
+    }),
+    threads:
+      request<(query?: ThreadQuery) => { threads: EmailThread[]; next_before: string | null }>(),
+    /** Oldest first. Reading them marks the conversation as read. */
+    threadMessages: request<(threadId: string) => EmailMessage[]>(),
+    patchThread: request<(threadId: string, patch: ThreadPatch) => void>(),
+    deleteThread: request<(threadId: string) => void>(),
+    unreadCount: request<() => number>(),
+    messageBody: request<(messageId: string) => MessageBody>(),
+    /** Without the pictures that stand in the text. */
+    listAttachments: request<(messageId: string) => EmailAttachment[]>({
+      channel: "email:list_attachments",
+    }),
+    downloadAttachment: request<(id: string) => EmailAttachment>({
+      channel: "email:download_attachment",
+    }),
+    /** What could run a program is only shown in its folder: `revealed`. */
+    openAttachment: request<(id: string) => { ok: true; revealed?: true }>({
+      channel: "email:open_attachment",
+    }),
+    /** Answers the path, or null when the user cancelled. */
+    saveAttachmentAs: request<(id: string) => string | null>({
+      channel: "email:save_attachment_as",
+    }),
   }),
   sendAs: group("email:sendAs", {
-    list: later(),
+    /** Of all mailboxes. */
+    list: request<() => SendAsRecord[]>(),
   }),
 };
 
+export type EmailTemplateFields = Pick<EmailTemplate, "name" | "subject" | "body">;
+
 export const emailTemplates = group("email_templates", {
-  list: later(),
-  get: later(),
-  create: later(),
-  update: later(),
-  delete: later(),
+  /** The one changed last comes first. */
+  list: request<() => EmailTemplate[]>(),
+  get: request<(id: string) => EmailTemplate | null>(),
+  create: request<(template: EmailTemplateFields) => EmailTemplate>(),
+  update: request<(id: string, patch: Partial<EmailTemplateFields>) => EmailTemplate>(),
+  delete: request<(id: string) => void>(),
 });
 
 export const emailSuppressions = group("emailSuppressions", {
-  list: later(),
-  add: later(),
-  remove: later(),
+  list: request<() => { suppressions: EmailSuppression[] }>(),
+  add: request<(emails: string[], source?: "manual" | "imported") => SuppressionsAdded>(),
+  remove: request<(email: string) => SuppressionRemoved>(),
 });

@@ -1,4 +1,5 @@
 /** Records from files, mailboxes and other programs. */
+import type { EmailPeopleList, EmailPerson } from "../../domain/api/email.ts";
 import type {
   ImportCompanyRow,
   ImportDealRow,
@@ -127,9 +128,17 @@ export const importEntities = request<
   ],
 });
 
+export interface EmailPeopleAddResult {
+  created: number;
+  updated: number;
+  /** Past e-mails that are now on the pages of these contacts. */
+  linked: number;
+}
+
 export const emailPeople = group("emailPeople", {
-  list: later(),
-  add: later(),
+  list: request<() => EmailPeopleList>(),
+  /** At most 500 at once; they are tagged "imported · from email". */
+  add: request<(people: Pick<EmailPerson, "email" | "name">[]) => EmailPeopleAddResult>(),
 });
 
 export const calendlyImport = group("calendly", {

@@ -11,6 +11,11 @@ export function isExternalLink(url: string): boolean {
   return EXTERNAL_LINK_SCHEMES.some((scheme) => url.toLowerCase().startsWith(scheme));
 }
 
+/** For addresses that a reply names, which the browser is to open. */
+export function isWebAddress(url: unknown): boolean {
+  return ["https:", "http:"].includes(URL.parse(String(url))?.protocol ?? "");
+}
+
 export function contextMenu(target: MenuTarget, development: boolean): MenuEntry[] {
   const { linkUrl, editable, selection } = target;
   const selected = selection.trim() !== "";

@@ -6,6 +6,7 @@ import { registerDashboardHandlers } from "./dashboard/index.ts";
 import { registerDataHandlers } from "./data/index.ts";
 import { registerDealsHandlers } from "./deals.ts";
 import { registerDesktopHandlers } from "./desktop.ts";
+import { registerEmailHandlers } from "./email/index.ts";
 import type { Endpoint } from "./endpoint.ts";
 import { registerIdentityHandlers } from "./identity.ts";
 import { registerImportHandlers } from "./import.ts";
@@ -30,4 +31,5 @@ export function registerAllHandlers(endpoint: Endpoint, shell: Shell): void {
   registerTagsHandlers(endpoint);
   registerImportHandlers(endpoint, shell);
   registerDataHandlers(endpoint, shell);
+  registerEmailHandlers(endpoint, shell);
 }

@@ -1,0 +1,33 @@
+/** E-mail texts and addresses, for whoever sends or stores them. */
+
+const HTML_SIGNS: Record<string, string> = {
+  "&": "&amp;",
+  "<": "&lt;",
+  ">": "&gt;",
+  '"': "&quot;",
+};
+
+/** A plain text as HTML that looks the same. */
+export function plainTextToHtml(text: string): string {
+  const content = text
+    .replace(/[&<>]/g, (sign) => HTML_SIGNS[sign] as string)
+    .replace(/\r?\n/g, "<br>");
+  return `<div style="white-space:pre-wrap;font-family:inherit">${content}</div>`;
+}
+
+/** For values within HTML, also in an attribute. */
+export function escapeHtml(text: string): string {
+  return text.replace(/[&<>"]/g, (sign) => HTML_SIGNS[sign] as string);
+}
+
+/** Whether it has the form of one: something, an at sign, something with a dot; no blanks. */
+export function isEmailAddress(text: string): boolean {
+  return /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text);
+}
+
+/** The first address of a typed list, without the name before it; null when it isn't one. */
+export function firstRecipientAddress(list: string): string | null {
+  const first = (list.split(",")[0] ?? "").trim();
+  const address = (/<([^<>]*)>/.exec(first)?.[1] ?? first).trim();
+  return /^[^\s@]+@[^\s@]+$/.test(address) ? address : null;
+}

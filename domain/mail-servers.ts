@@ -1,0 +1,47 @@
+/**
+ * How to connect to the servers of a mailbox, for whoever does: with TLS and a valid certificate, or not at all. Only a
+ * program on this very computer, such as a provider's bridge, may have a certificate of its own making, or none.
+ */
+import type { MailServers } from "./api/email.ts";
+
+/** An access token stands in place of the password where the user signed in with the provider. */
+export type MailLogin = { user: string; pass: string } | { user: string; accessToken: string };
+
+const PATIENCE = { connectionTimeout: 15_000, greetingTimeout: 15_000 };
+
+/** For a service that others share, its own computer is a stranger's too: `isOwn` is false there. */
+export function imapOptions(servers: MailServers, auth: MailLogin, isOwn: boolean) {
+  const { imap_host: host, imap_port: port, imap_secure: secure } = servers;
+  const isHere = isOwn && isThisComputer(host);
+  return {
+    ...PATIENCE,
+    socketTimeout: 60_000,
+    host,
+    port,
+    secure,
+    auth,
+    doSTARTTLS: secure || isHere ? undefined : true,
+    tls: { rejectUnauthorized: !isHere },
+    logger: false as const,
+  };
+}
+
+export function smtpOptions(servers: MailServers, login: MailLogin, isOwn: boolean) {
+  const { smtp_host: host, smtp_port: port, smtp_secure: secure } = servers;
+  const isHere = isOwn && isThisComputer(host);
+  const auth = "accessToken" in login ? { type: "OAuth2" as const, ...login } : login;
+  return {
+    ...PATIENCE,
+    socketTimeout: 60_000,
+    host,
+    port,
+    secure,
+    auth,
+    requireTLS: !secure && !isHere,
+    tls: { rejectUnauthorized: !isHere },
+  };
+}
+
+function isThisComputer(host: string): boolean {
+  return ["localhost", "127.0.0.1", "::1"].includes(host.toLowerCase());
+}

@@ -1,0 +1,92 @@
+/** Attachments on this computer: downloaded when they are asked for, into a folder for each message. */
+import { existsSync, mkdirSync } from "node:fs";
+import { readFile, writeFile } from "node:fs/promises";
+import { basename, extname, join, resolve } from "node:path";
+import { pathToFileURL } from "node:url";
+import type { EmailAttachment } from "../../../bridge/contract/email.ts";
+import type { Shell } from "../../../shell/shell.ts";
+import { cloudDb } from "../../account/cloud-db.ts";
+import { workerApiBytes } from "../../account/worker-api.ts";
+import { dataFolder } from "../../app/data-folder.ts";
+import { isInsideFolder, isRiskyFile, safeAttachmentPath } from "./file-names.ts";
+
+type Downloaded = EmailAttachment & { local_path: string };
+
+const COLUMNS = `id, message_id AS email_id, filename, content_type, size_bytes, blob_path AS local_path,
+  cid, disposition, download_status`;
+
+const attachmentsFolder = () => join(dataFolder(), "attachments");
+
+export function listAttachments(messageId: string): Promise<EmailAttachment[]> {
+  return cloudDb.select("email_attachments", {
+    columns: COLUMNS,
+    where: { message_id: messageId },
+    whereRaw: { sql: "disposition IS NOT 'inline'" },
+    orderBy: "created_at, id",
+  });
+}
+
+export async function ensureAttachmentDownloaded(id: string): Promise<Downloaded> {
+  const [row] = await cloudDb.select<EmailAttachment>("email_attachments", {
+    columns: COLUMNS,
+    where: { id },
+  });
+  if (!row) throw new Error("Attachment not found.");
+  const { local_path } = row;
+  if (local_path && isInsideFolder(attachmentsFolder(), local_path) && existsSync(local_path)) {
+    return { ...row, local_path };
+  }
+  if (row.download_status === "too_large") {
+    throw new Error("Attachment is too large to download (over 25 MB).");
+  }
+  if (row.disposition === "inline") throw new Error("Inline attachments are not downloadable.");
+
+  const bytes = await workerApiBytes(`/email-attachments/${encodeURIComponent(id)}/download`);
+  const folder = safeAttachmentPath(attachmentsFolder(), row.email_id);
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const path = await freePath(row, safeAttachmentPath(folder, row.filename));
+  await writeFile(path, bytes, { mode: 0o600 });
+  const download_status = "downloaded";
+  await cloudDb.update("email_attachments", id, { blob_path: path, download_status });
+  return { ...row, local_path: path, download_status };
+}
+
+/** Two attachments of a message may have the same name: the second gets a number. */
+async function freePath({ id, email_id }: EmailAttachment, wanted: string): Promise<string> {
+  const others = await cloudDb.select<{ path: string }>("email_attachments", {
+    columns: "lower(blob_path) AS path",
+    where: { message_id: email_id },
+    whereRaw: { sql: "blob_path IS NOT NULL AND id <> ?", args: [id] },
+  });
+  const taken = new Set(others.map(({ path }) => path));
+  const ending = extname(wanted);
+  const stem = wanted.slice(0, wanted.length - ending.length);
+  let path = wanted;
+  for (let n = 2; taken.has(path.toLowerCase()); n++) path = `${stem} (${n})${ending}`;
+  return path;
+}
+
+export async function openAttachment(
+  shell: Pick<Shell, "openExternal" | "showInFolder">,
+  id: string,
+): Promise<{ ok: true; revealed?: true }> {
+  const { local_path } = await ensureAttachmentDownloaded(id);
+  const path = resolve(local_path);
+  if (!isInsideFolder(attachmentsFolder(), path)) {
+    throw new Error("Refusing to open a file outside the attachments folder.");
+  }
+  if (isRiskyFile(path)) {
+    await shell.showInFolder(path);
+    return { ok: true, revealed: true };
+  }
+  await shell.openExternal(pathToFileURL(path).href);
+  return { ok: true };
+}
+
+export async function saveAttachmentAs(
+  shell: Pick<Shell, "saveAs">,
+  id: string,
+): Promise<string | null> {
+  const { local_path } = await ensureAttachmentDownloaded(id);
+  return shell.saveAs(basename(local_path), await readFile(local_path));
+}

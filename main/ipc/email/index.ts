@@ -1,0 +1,153 @@
+/** The user's mail: mailboxes, conversations, sending, templates, and who is never written to. */
+import {
+  email,
+  emailSuppressions,
+  type MailboxLogin,
+  type ThreadQuery,
+} from "../../../bridge/contract/email.ts";
+import type {
+  ConnectUrlReply,
+  LastUsedReply,
+  MessageBody,
+  MicrosoftMailReply,
+  SendAsReply,
+  SnippetsReply,
+  SuppressionRemoved,
+  SuppressionsAdded,
+  SuppressionsReply,
+  ThreadsReply,
+} from "../../../domain/api/email.ts";
+import type { Shell } from "../../../shell/shell.ts";
+import { cloudDb } from "../../account/cloud-db.ts";
+import { workerApi } from "../../account/worker-api.ts";
+import { isWebAddress } from "../../app/window-policy.ts";
+import { type Endpoint, serve } from "../endpoint.ts";
+import {
+  ensureAttachmentDownloaded,
+  listAttachments,
+  openAttachment,
+  saveAttachmentAs,
+} from "./attachments.ts";
+import { testEmailConnection } from "./connection-test.ts";
+import {
+  accountPath,
+  configureEmailAccount,
+  fetchInboundForAccounts,
+  isEmailConfigured,
+  listMailboxes,
+  mailboxAfterSave,
+  mailboxRecords,
+} from "./mailboxes.ts";
+import {
+  messagePath,
+  patchThread,
+  saveDraft,
+  sendBulk,
+  sendEmail,
+  threadMessages,
+  threadPath,
+} from "./messages.ts";
+import { registerEmailPeopleHandlers } from "./people.ts";
+import { addSendAsAlias, listSendAsAliases, removeSendAsAlias } from "./send-as.ts";
+import { registerEmailTemplatesHandlers } from "./templates.ts";
+
+type EmailShell = Pick<Shell, "openExternal" | "showInFolder" | "saveAs">;
+
+export function registerEmailHandlers(endpoint: Endpoint, shell: EmailShell): void {
+  serve(endpoint, email, {
+    isConfigured: isEmailConfigured,
+    accounts: mailboxRecords,
+    mailboxes: listMailboxes,
+    microsoftStatus: () => workerApi<MicrosoftMailReply>("/integrations/microsoft-mail"),
+    microsoftConnect: () => connectMicrosoft(shell),
+    lastUsedAccount,
+    configure: configureEmailAccount,
+    testConnection: (login: MailboxLogin) => testEmailConnection(login),
+    async disconnect(id) {
+      if (!id) throw new Error("Which mailbox?");
+      await workerApi(accountPath(id), { method: "DELETE" });
+      return listMailboxes();
+    },
+    async setSignature({ account_id, signature_html = null, signature_text = null }) {
+      if (!account_id) throw new Error("Which mailbox?");
+      const body = { signature_html, signature_text };
+      await workerApi(accountPath(account_id), { method: "PATCH", body });
+      return mailboxAfterSave(account_id);
+    },
+    syncNow: (id) => fetchInboundForAccounts(id ?? null),
+    unreadCount,
+
+    async threads({ search, account, before, limit }: ThreadQuery = {}) {
+      const query = { search, account, before, limit };
+      const reply = await workerApi<Partial<ThreadsReply>>("/email-threads", { query });
+      return { threads: reply.threads ?? [], next_before: reply.next_before ?? null };
+    },
+    threadMessages,
+    patchThread,
+    async deleteThread(id) {
+      await workerApi(threadPath(id), { method: "DELETE" });
+    },
+    messageBody: (id) => workerApi<MessageBody>(`${messagePath(id)}/body`, { method: "POST" }),
+    snippets: (ids) =>
+      workerApi<SnippetsReply>("/email-messages/snippets", { method: "POST", body: { ids } }),
+
+    send: sendEmail,
+    bulk: sendBulk,
+    saveDraft,
+    async cancelScheduled(id) {
+      if (!id) throw new Error("Message id is required.");
+      await workerApi(messagePath(id), { method: "DELETE" });
+    },
+
+    sendAsList: listSendAsAliases,
+    sendAsAdd: addSendAsAlias,
+    sendAsRemove: removeSendAsAlias,
+
+    listAttachments,
+    downloadAttachment: ensureAttachmentDownloaded,
+    openAttachment: (id) => openAttachment(shell, id),
+    saveAttachmentAs: (id) => saveAttachmentAs(shell, id),
+  });
+  serve(endpoint, email.sendAs, {
+    list: async () => (await workerApi<SendAsReply>("/email-send-as")).aliases,
+  });
+  serve(endpoint, emailSuppressions, {
+    list: () => workerApi<SuppressionsReply>("/email-suppressions"),
+    add: (emails, source) =>
+      workerApi<SuppressionsAdded>("/email-suppressions", {
+        method: "POST",
+        body: { emails, source },
+      }),
+    remove: (address) =>
+      workerApi<SuppressionRemoved>(`/email-suppressions/${encodeURIComponent(address)}`, {
+        method: "DELETE",
+      }),
+  });
+  registerEmailTemplatesHandlers(endpoint);
+  registerEmailPeopleHandlers(endpoint);
+}
+
+async function connectMicrosoft(shell: EmailShell): Promise<{ ok: true }> {
+  const path = "/integrations/microsoft-mail/connect-url";
+  const { connect_url } = await workerApi<ConnectUrlReply>(path, { query: { client: "desktop" } });
+  if (!isWebAddress(connect_url)) throw new Error("Sign in with Microsoft can't be opened.");
+  await shell.openExternal(connect_url);
+  return { ok: true };
+}
+
+function lastUsedAccount(person: { contact_id?: string | null; email?: string | null }) {
+  const { contact_id, email: address } = person;
+  if (!contact_id && !address) return { account_id: null };
+  const query = { contact_id: contact_id ?? undefined, email: address ?? undefined };
+  return workerApi<LastUsedReply>("/email-accounts/last-used", { query });
+}
+
+/** The badge that shows it must never break. */
+async function unreadCount(): Promise<number> {
+  const options = {
+    columns: "count(*) AS n",
+    whereRaw: { sql: "direction = 'inbound' AND folder = 'inbox' AND is_read = 0" },
+  };
+  const rows = await cloudDb.select<{ n: number }>("email_messages", options).catch(() => []);
+  return rows[0]?.n ?? 0;
+}

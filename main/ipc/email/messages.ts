@@ -1,0 +1,150 @@
+/** Conversations, single e-mails, and what the user writes. */
+import type {
+  EmailDraft,
+  EmailMessage,
+  EmailSent,
+  EmailToSend,
+} from "../../../bridge/contract/email.ts";
+import type {
+  BulkEmailBody,
+  BulkEmailResult,
+  EmailAddress,
+  MessageRecord,
+  MessagesReply,
+  NewMessage,
+  SentReply,
+  ThreadPatch,
+} from "../../../domain/api/email.ts";
+import { firstRecipientAddress, plainTextToHtml } from "../../../domain/email-text.ts";
+import { cloudDb } from "../../account/cloud-db.ts";
+import { workerApi } from "../../account/worker-api.ts";
+
+export const messagePath = (id: string) => `/email-messages/${encodeURIComponent(id)}`;
+
+export function threadPath(id: string): string {
+  if (!id) throw new Error("Which conversation?");
+  return `/email-threads/${encodeURIComponent(id)}`;
+}
+
+export async function threadMessages(id: string): Promise<EmailMessage[]> {
+  const { messages = [] } = await workerApi<MessagesReply>(`${threadPath(id)}/messages`);
+  return messages.map(toEmailMessage);
+}
+
+function toEmailMessage({ to, cc, bcc, reply_to, ...message }: MessageRecord): EmailMessage {
+  return {
+    ...message,
+    message_id: message.message_id ?? "",
+    to_addresses: JSON.stringify(to),
+    cc_addresses: listOrNull(cc),
+    bcc_addresses: listOrNull(bcc),
+    reply_to: listOrNull(reply_to),
+    body_html: null,
+    imap_uid: null,
+    imap_folder: null,
+  };
+}
+
+const listOrNull = (list: EmailAddress[]) => (list.length > 0 ? JSON.stringify(list) : null);
+
+export async function patchThread(id: string, { is_read, folder }: ThreadPatch): Promise<void> {
+  const path = threadPath(id);
+  const body: ThreadPatch = {
+    ...(typeof is_read === "boolean" && { is_read }),
+    ...(folder && ["archive", "inbox"].includes(folder) && { folder }),
+  };
+  if (Object.keys(body).length === 0) throw new Error("Nothing to change.");
+  await workerApi(path, { method: "PATCH", body });
+}
+
+export async function sendEmail(message: EmailToSend): Promise<EmailSent> {
+  const { body, cc = [], bcc = [], attachments = [], from_name } = message;
+  const request: NewMessage = {
+    account_id: message.account_id ?? undefined,
+    to: message.to,
+    cc: cc.join(", ") || undefined,
+    bcc: bcc.join(", ") || undefined,
+    subject: message.subject,
+    body_text: body,
+    body_html: message.track_opens ? plainTextToHtml(body) : undefined,
+    contact_id: message.contact_id ?? (await findContactByEmail(message.to)),
+    in_reply_to: message.in_reply_to ?? undefined,
+    from_email: message.from_email || undefined,
+    from_name: from_name?.trim() || undefined,
+    track_opens: message.track_opens,
+    scheduled_send_at: message.scheduled_send_at || undefined,
+    attachments:
+      attachments.length > 0
+        ? attachments.map(({ filename, content_type, data_base64 }) => ({
+            filename,
+            content_type: content_type || "application/octet-stream",
+            content_b64: data_base64,
+          }))
+        : undefined,
+  };
+  const reply = await workerApi<SentReply>("/email-messages", { method: "POST", body: request });
+  return {
+    message_id: reply.message_id,
+    email_id: reply.id,
+    ...(reply.scheduled && { scheduled: true }),
+  };
+}
+
+/** The oldest contact with the first address of the list. */
+async function findContactByEmail(to: string): Promise<string | undefined> {
+  const address = firstRecipientAddress(to);
+  if (!address) return undefined;
+  const found = await cloudDb
+    .select<{ id: string }>("contacts", {
+      columns: "id",
+      whereRaw: { sql: "lower(email) = lower(?)", args: [address] },
+      orderBy: "created_at, id",
+      limit: 1,
+    })
+    .catch(() => []);
+  return found[0]?.id;
+}
+
+export async function sendBulk(message: BulkEmailBody): Promise<BulkEmailResult> {
+  const { contact_ids, subject, body_text } = message;
+  if (!Array.isArray(contact_ids) || contact_ids.length === 0) {
+    throw new Error("Pick at least one recipient.");
+  }
+  if (!subject?.trim()) throw new Error("Subject is required.");
+  if (!body_text?.trim()) throw new Error("Message body is required.");
+  const { body_html, account_id, from_email, scheduled_send_at } = message;
+  const optional = { body_html, account_id, from_email, scheduled_send_at };
+  const given = Object.fromEntries(Object.entries(optional).filter(([, value]) => value));
+  const body = { contact_ids, subject, body_text, ...given };
+  return workerApi<BulkEmailResult>("/email-messages/bulk", { method: "POST", body });
+}
+
+export async function saveDraft(draft: EmailDraft): Promise<{ ok: true; id: string }> {
+  const { id, subject = "", body = "", account_id, from_email, from_name } = draft;
+  const common = {
+    to: (draft.to ?? "").trim(),
+    cc: (draft.cc ?? "").trim(),
+    bcc: (draft.bcc ?? "").trim(),
+    subject,
+    body_text: body,
+    body_html: plainTextToHtml(body),
+    account_id: account_id || undefined,
+  };
+  if (id) {
+    const changes = { ...common, from_email: from_email ?? undefined, from_name };
+    await workerApi(messagePath(id), { method: "PATCH", body: changes });
+    return { ok: true, id };
+  }
+  if (!common.to && !subject.trim() && !body.trim()) {
+    throw new Error("There is nothing to save yet.");
+  }
+  const request: NewMessage = {
+    ...common,
+    as_draft: true,
+    contact_id: draft.contact_id || undefined,
+    in_reply_to: draft.in_reply_to || undefined,
+    from_email: from_email || undefined,
+  };
+  const reply = await workerApi<SentReply>("/email-messages", { method: "POST", body: request });
+  return { ok: true, id: reply.id };
+}
