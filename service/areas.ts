@@ -20,7 +20,7 @@ import { settings } from "./settings/index.ts";
 import { storeSteps, storeTables } from "./store/schema.ts";
 import { tags } from "./tags/index.ts";
 import { tasks } from "./tasks/index.ts";
-import { textSteps, textTables } from "./texts/schema.ts";
+import { texts } from "./texts/index.ts";
 
 export const areas: Area[] = [
   { steps: storeSteps, tables: storeTables },
@@ -35,7 +35,7 @@ export const areas: Area[] = [
   files,
   onboarding,
   dashboard,
-  { steps: textSteps, tables: textTables },
+  texts,
   { steps: emailSteps, tables: emailTables },
   { steps: phoneSteps, tables: phoneTables },
   data,

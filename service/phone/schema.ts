@@ -37,6 +37,30 @@ export const phoneSteps: Step[] = [
       CREATE INDEX calls_contact ON calls (contact_id, started_at);
     `,
   },
+  {
+    name: "phone:2",
+    landed: "2026-12-31T12:43",
+    run: `
+      -- The user's Twilio account, and those under it that hold numbers in use. Tokens are sealed.
+      ${recordTable(
+        "twilio_accounts",
+        `account_sid TEXT NOT NULL,
+         friendly_name TEXT,
+         type TEXT,
+         auth_token BLOB NOT NULL,
+         is_main INTEGER NOT NULL DEFAULT 0`,
+      )}
+      -- Where each number is at Twilio, and where its texts went before, as JSON.
+      ${recordTable(
+        "twilio_lines",
+        `phone_number TEXT NOT NULL UNIQUE,
+         sid TEXT NOT NULL,
+         account_sid TEXT NOT NULL,
+         former TEXT,
+         asked_at TEXT`,
+      )}
+    `,
+  },
 ];
 
 export const phoneTables: Tables = {
@@ -56,6 +80,8 @@ export const phoneTables: Tables = {
     backup: "replaced",
     links: {},
   },
+  twilio_accounts: { clients: "hidden", reset: "kept", backup: "none", links: {} },
+  twilio_lines: { clients: "hidden", reset: "kept", backup: "none", links: {} },
   calls: {
     clients: {},
     reset: "emptied",

@@ -1,5 +1,7 @@
+import { TEMPLATE_TYPES } from "../../domain/api/texts.ts";
 import { recordTable, type Step } from "../store/steps.ts";
 import { goesWith, outlives, type Tables } from "../store/tables.ts";
+import { oneOf } from "../store/values.ts";
 
 export const textSteps: Step[] = [
   {
@@ -36,6 +38,36 @@ export const textSteps: Step[] = [
       CREATE INDEX comm_optout_contacts_phone ON comm_optout_contacts (phone_number);
     `,
   },
+  {
+    name: "texts:2",
+    landed: "2026-12-31T12:42",
+    run: `
+      -- What a text of a bulk send is filled in from when it goes out.
+      ALTER TABLE sms_messages ADD COLUMN template TEXT;
+      CREATE INDEX sms_messages_created ON sms_messages (created_at, thread_key);
+      CREATE INDEX sms_messages_waiting ON sms_messages (scheduled_send_at) WHERE status = 'scheduled';
+
+      -- The pictures and files of a text; of one that came in until it is fetched only where it lies.
+      ${recordTable(
+        "sms_media",
+        `message_id TEXT,
+         position INTEGER NOT NULL DEFAULT 0,
+         content_type TEXT NOT NULL,
+         size_bytes INTEGER,
+         file TEXT,
+         remote TEXT`,
+      )}
+      CREATE INDEX sms_media_message ON sms_media (message_id, position);
+      CREATE INDEX sms_media_file ON sms_media (file);
+
+      ALTER TABLE comm_optout_contacts ADD COLUMN source TEXT NOT NULL DEFAULT 'manual';
+
+      ${recordTable(
+        "message_templates",
+        "type TEXT NOT NULL, name TEXT NOT NULL, subject TEXT, body TEXT NOT NULL DEFAULT ''",
+      )}
+    `,
+  },
 ];
 
 export const textTables: Tables = {
@@ -54,4 +86,19 @@ export const textTables: Tables = {
     links: { contact_id: outlives("contacts", { once: ["channel"] }) },
   },
   comm_optout_contacts: { clients: {}, reset: "kept", backup: "added", links: {} },
+  sms_media: {
+    clients: "hidden",
+    reset: "emptied",
+    backup: "replaced",
+    links: { message_id: goesWith("sms_messages") },
+    files: ["file"],
+  },
+  message_templates: {
+    clients: {},
+    reset: "kept",
+    backup: "replaced",
+    links: {},
+    same: ["type", "name", "body"],
+    values: { type: oneOf(TEMPLATE_TYPES) },
+  },
 };

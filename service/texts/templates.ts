@@ -1,0 +1,80 @@
+/** Messages kept for later use: by text and by e-mail. */
+import { z } from "zod";
+import {
+  type MessageTemplate,
+  TEMPLATE_TYPES,
+  type TemplateReply,
+  type TemplatesReply,
+} from "../../domain/api/texts.ts";
+import type { App } from "../area.ts";
+import { name, readBody, readQuery, text } from "../http/read.ts";
+import { refuse } from "../refusal.ts";
+import { insert, softDelete, type Tx, update } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+
+const type = z.enum(TEMPLATE_TYPES);
+const template = z.object({
+  name: name(),
+  subject: text(2_000).nullish(),
+  body: text(100_000),
+});
+
+export function templateRoutes(app: App): void {
+  app.get("/templates", (c) => {
+    const query = readQuery(c, z.object({ type: type.optional() }));
+    return c.json({ templates: templates(c.var.account, query.type) } satisfies TemplatesReply);
+  });
+
+  app.post("/templates", async (c) => {
+    const fields = await readBody(c, template.extend({ type }));
+    const made = c.var.account.write((tx) => createTemplate(tx, fields));
+    return c.json({ template: made } satisfies TemplateReply, 201);
+  });
+
+  app.get("/templates/:id", (c) =>
+    c.json({ template: templateById(c.var.account, c.req.param("id")) } satisfies TemplateReply),
+  );
+
+  app.patch("/templates/:id", async (c) => {
+    const patch = await readBody(c, template.partial());
+    const id = c.req.param("id");
+    const changed = c.var.account.write((tx) => {
+      update(tx, "message_templates", id, patch);
+      return templateById(tx, id);
+    });
+    return c.json({ template: changed } satisfies TemplateReply);
+  });
+
+  app.delete("/templates/:id", (c) => {
+    c.var.account.write((tx) => softDelete(tx, "message_templates", c.req.param("id")));
+    return c.json({ ok: true });
+  });
+}
+
+function templates(db: Db, type?: MessageTemplate["type"]): MessageTemplate[] {
+  return db.all(
+    `SELECT id, type, name, subject, body, created_at, updated_at FROM message_templates
+     WHERE deleted_at IS NULL AND type = coalesce(?, type) ORDER BY created_at, id`,
+    type,
+  );
+}
+
+function templateById(db: Db, id: string): MessageTemplate {
+  const found = templates(db).find((known) => known.id === id);
+  if (!found) throw refuse("NOT_FOUND", "This template is no longer there.");
+  return found;
+}
+
+/** Every new computer of a user uploads the same first templates: an identical one is answered, not added. */
+function createTemplate(
+  tx: Tx,
+  fields: z.output<typeof template> & Pick<MessageTemplate, "type">,
+): MessageTemplate {
+  const same = templates(tx, fields.type).find(
+    (known) =>
+      known.name === fields.name &&
+      known.body === fields.body &&
+      (known.subject ?? "") === (fields.subject ?? ""),
+  );
+  return same ?? templateById(tx, insert(tx, "message_templates", { ...fields }));
+}
