@@ -12,7 +12,6 @@ import type { AppWindow, Shell } from "../../shell/shell.ts";
 import { startAccountService, stopAccountService } from "../account/service-process.ts";
 import { openSession } from "../account/session.ts";
 import { answer, createEndpoint, serve } from "../ipc/endpoint.ts";
-import { registerAllHandlers } from "../ipc/index.ts";
 import { initDb } from "../store/db.ts";
 import { contentPolicy } from "./content-policy.ts";
 import { failurePage } from "./failure-page.ts";
@@ -104,6 +103,8 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
   try {
     initDb(folder, diagnostics);
     openSession(folder, shell.credentials);
+    // Loaded while the browser and the service start.
+    const { registerAllHandlers } = await import("../ipc/index.ts");
     registerAllHandlers(endpoint, shell);
   } catch (error) {
     fail(error as Error);
