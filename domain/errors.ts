@@ -32,6 +32,18 @@ export const REFUSALS = {
   MAYBE_SENT: 502,
   MFA_REQUIRED: 401,
   WRONG_CODE: 401,
+  /** The user's Twilio account has nothing left to send with. */
+  INSUFFICIENT_CREDIT: 402,
+  /** Screens tell it by its status alone, so nothing else about a text may go out under 403. */
+  CONTACT_OPTED_OUT: 403,
+  INTERNATIONAL_NOT_SUPPORTED: 400,
+  /** There is no number yet that texts could go out from. */
+  NO_PHONE_NUMBER: 409,
+  TWILIO_NOT_CONNECTED: 409,
+  TWILIO_LOGIN_REFUSED: 400,
+  /** Twilio said no, in its own words. */
+  TWILIO_REFUSED: 400,
+  TWILIO_UNREACHABLE: 502,
   /** What was sealed can't be opened: the service's key is gone. */
   KEY_LOST: 409,
   WRONG_PASSWORD: 401,

@@ -2,6 +2,7 @@
  * Placeholders in messages: `{{first_name}}`, `{{cf.loan_amount}}`, and with words for when there is nothing to fill in,
  * `{{first_name|there}}`. What was filled in is never read again, so a name that holds braces stays that name.
  */
+import { smsPhoneOf } from "./phone.ts";
 
 /** Whom a message is filled in for. What is missing is left blank. */
 export interface TemplateContact {
@@ -100,6 +101,32 @@ export function renderMessageTemplate(
 /** Only where there is nothing at all: a value of blanks stands as it is. */
 export function applyTemplateFallback(fallback: string | undefined, value: string): string {
   return value === "" && fallback !== undefined ? fallback.trim() : value;
+}
+
+interface ContactRow
+  extends Omit<TemplateContact, "company" | "phone" | "status" | "custom_fields"> {
+  company_name?: string | null;
+  phone?: string | null;
+  phone_secondary?: string | null;
+  primary_phone?: string | null;
+  status?: { name: string } | null;
+  custom_field_values?: string | null;
+}
+
+/** What a contact's row gives to fill in. */
+export function templateContactOf(contact: ContactRow): TemplateContact {
+  const { first_name, last_name, email, city, deal_value_cents } = contact;
+  return {
+    first_name,
+    last_name,
+    email,
+    city,
+    deal_value_cents,
+    company: contact.company_name,
+    phone: smsPhoneOf(contact),
+    status: contact.status?.name,
+    custom_fields: parseFieldValues(contact.custom_field_values),
+  };
 }
 
 /** Custom field values as records carry them: JSON text from field key to value. */

@@ -14,7 +14,7 @@ import { sqlProxy } from "./http/sql-proxy.ts";
 import { identity } from "./identity/index.ts";
 import { imports } from "./import/index.ts";
 import { onboarding } from "./onboarding/index.ts";
-import { phoneSteps, phoneTables } from "./phone/schema.ts";
+import { phone } from "./phone/index.ts";
 import { purging } from "./records/purge.ts";
 import { settings } from "./settings/index.ts";
 import { storeSteps, storeTables } from "./store/schema.ts";
@@ -37,7 +37,7 @@ export const areas: Area[] = [
   dashboard,
   texts,
   { steps: emailSteps, tables: emailTables },
-  { steps: phoneSteps, tables: phoneTables },
+  phone,
   data,
   imports,
   purging([contactKind, companyKind, dealKind]),

@@ -73,6 +73,18 @@ const directorySteps: Step[] = [
       CREATE TABLE removed_accounts (id TEXT PRIMARY KEY);
     `,
   },
+  {
+    name: "directory:2",
+    landed: "2026-12-31T12:45",
+    run: `
+      -- What is sent to a phone number can reach only one account.
+      CREATE TABLE phone_numbers (
+        phone_number TEXT PRIMARY KEY,
+        user_id TEXT NOT NULL REFERENCES identities ON DELETE CASCADE
+      );
+      CREATE INDEX phone_numbers_user ON phone_numbers (user_id);
+    `,
+  },
 ];
 
 export function openDirectory(path: string, tokenKey: Uint8Array): Directory {

@@ -1,0 +1,24 @@
+import { expect, test } from "vitest";
+import { daytimeFor } from "./quiet-hours.ts";
+
+test.each([
+  ["noon in New York", "+12125550100", "2027-03-01T17:00:00Z", "2027-03-01T17:00:00Z"],
+  ["5 am in Los Angeles", "+13105550100", "2027-03-01T13:00:00Z", "2027-03-01T16:00:00.000Z"],
+  ["9 pm in Toronto", "+14165550100", "2027-03-02T02:00:00Z", "2027-03-02T13:00:00.000Z"],
+  ["a code in two zones", "+18505550100", "2027-03-01T13:30:00Z", "2027-03-01T14:00:00.000Z"],
+  [
+    "the night in which the clocks change",
+    "+12125550100",
+    "2027-03-14T03:00:00Z",
+    "2027-03-14T12:00:00.000Z",
+  ],
+  ["7 am in London", "+447700900123", "2027-03-01T07:00:00Z", "2027-03-01T08:00:00.000Z"],
+  [
+    "a toll-free number, by the user's own time",
+    "+18005550100",
+    "2027-03-01T02:00:00Z",
+    "2027-03-01T07:00:00.000Z",
+  ],
+])("%s", (_, phone, from, at) => {
+  expect(daytimeFor(phone, from, "Europe/Paris")).toBe(at);
+});

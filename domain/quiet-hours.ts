@@ -1,0 +1,75 @@
+/**
+ * Texts to many go out between 8 am and 9 pm where they arrive. In North America the area code tells where that is;
+ * codes that reach over a border of time zones count for both.
+ */
+import { parsePhoneNumberFromString } from "libphonenumber-js/min";
+
+const MORNING = 8;
+const EVENING = 21;
+
+const AREAS: Readonly<Record<string, string>> = {
+  "America/New_York": `
+    201 202 203 207 212 215 216 219 220 223 226 227 229 231 234 239 240 248 249 252 260 263 267 269 270 272 276 283 289
+    301 302 304 305 313 315 317 321 324 326 329 330 332 336 339 343 347 351 352 354 363 364 365 367 380 382 386 401 404
+    407 410 412 413 416 418 419 423 434 436 437 438 440 443 445 448 450 463 468 470 472 475 478 484 502 508 513 514 516
+    517 518 519 540 548 551 561 567 570 571 574 579 581 582 585 586 603 606 607 609 610 613 614 616 617 624 631 640 645
+    646 647 656 667 678 679 680 681 683 686 689 703 704 705 706 716 717 718 724 727 728 732 734 740 742 743 753 754 757
+    762 765 770 771 772 774 781 786 802 803 804 807 810 812 813 814 819 821 826 828 835 838 839 843 845 848 850 854 856
+    857 859 860 862 863 864 865 867 873 878 904 905 906 908 910 912 914 917 919 929 930 934 937 941 942 943 947 948 954
+    959 973 978 980 984 989`,
+  "America/Chicago": `
+    204 205 210 214 217 218 219 224 225 228 235 251 254 256 262 270 274 281 308 309 312 314 316 318 319 320 325 327 331
+    334 337 346 353 361 364 402 405 409 414 417 430 431 432 447 448 464 469 479 501 504 507 512 515 531 534 539 557 563
+    572 573 580 584 601 605 608 612 615 618 620 629 630 636 641 651 659 660 662 682 701 708 712 713 715 726 730 731 737
+    763 769 773 779 785 806 807 812 815 816 817 830 832 847 850 861 870 872 901 903 906 913 918 920 924 930 931 936 938
+    940 945 952 956 972 975 979 985`,
+  "America/Regina": "306 474 639",
+  "America/Denver": `
+    208 303 307 308 368 385 403 406 435 505 575 587 605 701 719 720 748 780 801 825 867 915 970 983 986`,
+  "America/Phoenix": "480 520 602 623 928",
+  "America/Los_Angeles": `
+    206 208 209 213 236 250 253 257 279 310 323 341 350 357 360 369 408 415 424 425 442 458 503 509 510 530 541 559 562
+    564 604 619 626 628 650 657 661 669 672 702 707 714 725 738 747 760 775 778 805 818 820 831 837 840 858 909 916 925
+    949 951 971 986`,
+  "America/Anchorage": "907",
+  "Pacific/Honolulu": "808",
+  "America/Halifax": "428 506 782 902",
+  "America/St_Johns": "709 879",
+  "America/Puerto_Rico": "787 939",
+};
+
+/** The time zones that a number may be in; those of toll-free and unreadable numbers are the user's own. */
+export function zonesOfPhone(phone: string, ownZone: string): string[] {
+  const area = /^\+1(\d{3})/.exec(phone)?.[1];
+  if (area) {
+    const zones = Object.keys(AREAS).filter((zone) => AREAS[zone]?.includes(area));
+    return zones.length > 0 ? zones : [ownZone];
+  }
+  const countries = parsePhoneNumberFromString(phone)?.getPossibleCountries() ?? [];
+  const zones = countries.flatMap(
+    (region) => new Intl.Locale("und", { region }).getTimeZones() ?? [],
+  );
+  return zones.length > 0 ? zones : [ownZone];
+}
+
+/** The first moment from then on at which a text may arrive there. */
+export function daytimeFor(phone: string, from: string, ownZone: string): string {
+  const zones = zonesOfPhone(phone, ownZone);
+  let time = Temporal.Instant.from(from);
+  // Morning in one zone may still be night in the next. A country too wide for any common hour gets the last one tried.
+  for (let tries = 0; tries <= zones.length; tries++) {
+    const next = zones.reduce(afterNight, time);
+    if (next.equals(time)) break;
+    time = next;
+  }
+  return time.equals(Temporal.Instant.from(from))
+    ? from
+    : new Date(time.epochMilliseconds).toISOString();
+}
+
+function afterNight(time: Temporal.Instant, zone: string): Temporal.Instant {
+  const there = time.toZonedDateTimeISO(zone);
+  if (there.hour >= MORNING && there.hour < EVENING) return time;
+  const day = there.hour < MORNING ? there.toPlainDate() : there.toPlainDate().add({ days: 1 });
+  return day.toZonedDateTime({ timeZone: zone, plainTime: { hour: MORNING } }).toInstant();
+}

@@ -1,0 +1,169 @@
+/** Connecting the user's Twilio account, and what it says of itself. */
+import { z } from "zod";
+import type {
+  ConnectedAccount,
+  ImportPreview,
+  TwilioAccountInfo,
+  TwilioBalance,
+} from "../../domain/api/phone.ts";
+import type { App } from "../area.ts";
+import { readBody, readQuery, text } from "../http/read.ts";
+import { schedule, unschedule } from "../jobs/jobs.ts";
+import {
+  type OwnedNumber,
+  type Twilio,
+  type TwilioAccount,
+  type TwilioLogin,
+  twilioOf,
+} from "../providers/twilio.ts";
+import { Refusal } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import type { Account } from "../store/account.ts";
+import { connectedTwilio, mainAccount, storeConnection } from "./connection.ts";
+import { letGo, numbersOf, otherOwner, takeNumber } from "./numbers.ts";
+
+const login = z.object({
+  account_sid: text(100)
+    .trim()
+    .regex(/^AC[0-9a-zA-Z]{32}$/, "is AC and 32 letters or digits"),
+  auth_token: text(200).trim().min(16, "is too short"),
+});
+const selection = login.extend({ selected_sids: z.array(text(100)).max(1_000).default([]) });
+
+/** How long a balance is good for who doesn't ask for a fresh one. */
+const BALANCE_LASTS = 5 * 60_000;
+
+export function accountRoutes(app: App, service: Service): void {
+  const balances = new Map<string, TwilioBalance>();
+
+  app.post("/twilio-numbers/preview-import", async (c) => {
+    const { account_sid, auth_token } = await readBody(c, login);
+    const twilio = twilioOf(service.env, { accountSid: account_sid, authToken: auth_token });
+    const { main, under, numbers } = await inventory(twilio);
+    const known = new Set(numbersOf(c.var.account).map(({ phone_number }) => phone_number));
+    const names = new Map([main, ...under].map(({ sid, friendly_name }) => [sid, friendly_name]));
+    return c.json({
+      account_friendly_name: main.friendly_name,
+      subaccounts_found: under.length,
+      numbers: numbers.map(({ sid, phone_number, friendly_name, account_sid }) => {
+        const other = otherOwner(service, c.var.account, phone_number);
+        return {
+          sid,
+          phone_number,
+          friendly_name,
+          account_sid,
+          account_friendly_name: names.get(account_sid) ?? "",
+          claim_status: other
+            ? "claimed_by_other"
+            : known.has(phone_number)
+              ? "claimed_by_you"
+              : "available",
+          claimed_by_email: other?.email ?? null,
+        };
+      }),
+    } satisfies ImportPreview);
+  });
+
+  app.post("/twilio-numbers/connect", async (c) => {
+    const { account_sid, auth_token, selected_sids } = await readBody(c, selection);
+    const { account } = c.var;
+    const reply = await connect(
+      service,
+      account,
+      { accountSid: account_sid, authToken: auth_token },
+      selected_sids,
+    );
+    balances.delete(account.id);
+    return c.json(reply satisfies ConnectedAccount);
+  });
+
+  app.post("/twilio-numbers/disconnect", async (c) => {
+    const { account } = c.var;
+    await disconnect(service, account);
+    balances.delete(account.id);
+    return c.json({ ok: true });
+  });
+
+  app.get("/twilio-numbers/account-info", (c) => {
+    const main = mainAccount(c.var.account);
+    return c.json({
+      connected: main !== undefined,
+      type: main ? (main.type?.toLowerCase() === "trial" ? "Trial" : "Full") : null,
+      friendly_name: main?.friendly_name ?? null,
+    } satisfies TwilioAccountInfo);
+  });
+
+  app.get("/twilio-balance", async (c) => {
+    const { fresh } = readQuery(c, z.object({ fresh: z.literal("1").optional() }));
+    const { account } = c.var;
+    const known = balances.get(account.id);
+    const age = service.now().getTime() - Date.parse(known?.fetched_at ?? "");
+    if (known && !fresh && age >= 0 && age < BALANCE_LASTS) return c.json(known);
+    const balance = await balanceOf(service, account);
+    if (balance.available) balances.set(account.id, balance);
+    else balances.delete(account.id);
+    return c.json(balance satisfies TwilioBalance);
+  });
+}
+
+interface Inventory {
+  main: TwilioAccount;
+  under: TwilioAccount[];
+  numbers: OwnedNumber[];
+}
+
+/** All numbers of an account and of those under it. */
+async function inventory(twilio: Twilio): Promise<Inventory> {
+  const main = await twilio.account();
+  const under = await twilio.subaccounts();
+  const numbers: OwnedNumber[] = [];
+  for (const { sid } of [main, ...under]) numbers.push(...(await twilio.numbers(sid)));
+  return { main, under, numbers };
+}
+
+async function connect(
+  service: Service,
+  account: Account,
+  login: TwilioLogin,
+  sids: string[],
+): Promise<ConnectedAccount> {
+  const twilio = twilioOf(service.env, login);
+  const { main, under, numbers } = await inventory(twilio);
+  account.write((tx) => {
+    storeConnection(tx, service, login, main, under);
+    schedule(tx, { kind: "texts.ask", key: "account", dueAt: tx.now });
+  });
+  const chosen = numbers.filter(({ sid }) => sids.includes(sid));
+  for (const owned of chosen) {
+    await takeNumber(service, account, twilio, owned, owned.friendly_name || null);
+  }
+  return { friendly_name: main.friendly_name, numbers_imported: chosen.length };
+}
+
+/** The login goes whether or not Twilio can be reached. */
+async function disconnect(service: Service, account: Account): Promise<void> {
+  let twilio: Twilio | null = null;
+  try {
+    twilio = connectedTwilio(service, account);
+  } catch {
+    // Its key is gone: all the more reason to forget it.
+  }
+  await letGo(service, account, twilio, numbersOf(account));
+  account.write((tx) => {
+    tx.run("DELETE FROM twilio_accounts");
+    unschedule(tx, "texts.ask", "account");
+  });
+}
+
+async function balanceOf(service: Service, account: Account): Promise<TwilioBalance> {
+  try {
+    const twilio = connectedTwilio(service, account);
+    if (!twilio) return { available: false, reason: "not_connected" };
+    const { balance, currency } = await twilio.balance();
+    return { available: true, balance, currency, fetched_at: service.now().toISOString() };
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    const isLogin = ["TWILIO_LOGIN_REFUSED", "KEY_LOST"].includes(error.code);
+    return { available: false, reason: isLogin ? "auth_rejected" : "unreachable" };
+  }
+}

@@ -1,0 +1,81 @@
+/** The user's own Twilio account: its login lies sealed, and goes nowhere but to Twilio. */
+import {
+  type Twilio,
+  type TwilioAccount,
+  type TwilioLogin,
+  twilioOf,
+} from "../providers/twilio.ts";
+import { refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import { type Account, insert, type Tx } from "../store/account.ts";
+
+interface StoredAccount {
+  account_sid: string;
+  friendly_name: string | null;
+  type: string | null;
+  auth_token: Uint8Array;
+}
+
+/** Null while none is connected. */
+export function connectedTwilio(service: Service, account: Account): Twilio | null {
+  const main = mainAccount(account);
+  return main ? twilioOf(service.env, loginOf(service, account, main)) : null;
+}
+
+export function twilioFor(service: Service, account: Account): Twilio {
+  const twilio = connectedTwilio(service, account);
+  if (twilio) return twilio;
+  throw refuse(
+    "TWILIO_NOT_CONNECTED",
+    "Connect your Twilio account in Settings → Phone numbers first.",
+  );
+}
+
+export function mainAccount(account: Account): StoredAccount | undefined {
+  return account.get("SELECT * FROM twilio_accounts WHERE is_main = 1");
+}
+
+/** The secret with which Twilio signs for the account or one under it; null for any other. */
+export function signingToken(service: Service, account: Account, accountSid: string) {
+  const stored = account.get<StoredAccount>(
+    "SELECT * FROM twilio_accounts WHERE account_sid = ?",
+    accountSid,
+  );
+  return stored ? loginOf(service, account, stored).authToken : null;
+}
+
+/** Takes the place of whatever was connected before. */
+export function storeConnection(
+  tx: Tx,
+  { secrets }: Service,
+  login: TwilioLogin,
+  main: TwilioAccount,
+  under: TwilioAccount[],
+): void {
+  tx.run("DELETE FROM twilio_accounts");
+  const add = ({ sid, friendly_name, type }: TwilioAccount, token: string, is_main: number) =>
+    insert(tx, "twilio_accounts", {
+      account_sid: sid,
+      friendly_name,
+      type,
+      auth_token: secrets.seal(token, tx.userId),
+      is_main,
+    });
+  add(main, login.authToken, 1);
+  for (const one of under) if (one.auth_token) add(one, one.auth_token, 0);
+}
+
+function loginOf(
+  { secrets }: Service,
+  { id }: Account,
+  { account_sid: accountSid, auth_token }: StoredAccount,
+): TwilioLogin {
+  try {
+    return { accountSid, authToken: secrets.open(auth_token, id) };
+  } catch {
+    throw refuse(
+      "KEY_LOST",
+      "The saved login for Twilio can't be read any more. Connect your Twilio account again.",
+    );
+  }
+}

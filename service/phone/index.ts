@@ -1,0 +1,14 @@
+/** The user's Twilio account and phone numbers. */
+import type { Area } from "../area.ts";
+import { accountRoutes } from "./account-routes.ts";
+import { numberRoutes } from "./number-routes.ts";
+import { phoneSteps, phoneTables } from "./schema.ts";
+
+export const phone: Area = {
+  steps: phoneSteps,
+  tables: phoneTables,
+  routes(app, service) {
+    accountRoutes(app, service);
+    numberRoutes(app, service);
+  },
+};

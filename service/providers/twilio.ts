@@ -1,0 +1,302 @@
+/**
+ * Twilio's REST interface with the user's own account. `TWILIO_URL` puts one address in the place of all its hosts.
+ * Whatever it refuses is a refusal of ours; a request whose fate is open is refused with MAYBE_SENT.
+ */
+import { createHmac, timingSafeEqual } from "node:crypto";
+import { z } from "zod";
+import type { RefusalCode } from "../../domain/errors.ts";
+import { isSurelyNotSent } from "../jobs/attempt.ts";
+import { type Refusal, refuse } from "../refusal.ts";
+
+export interface TwilioLogin {
+  accountSid: string;
+  authToken: string;
+}
+
+const text = z
+  .string()
+  .nullish()
+  .transform((value) => value ?? "");
+
+const account = z.object({
+  sid: z.string(),
+  friendly_name: text,
+  type: text,
+  status: text,
+  auth_token: text,
+});
+export type TwilioAccount = z.output<typeof account>;
+
+const owned = z.object({
+  sid: z.string(),
+  account_sid: z.string(),
+  phone_number: z.string(),
+  friendly_name: text,
+  sms_url: text,
+  sms_method: text,
+  sms_application_sid: text,
+});
+export type OwnedNumber = z.output<typeof owned>;
+
+const offer = z.object({
+  phone_number: z.string(),
+  locality: z.string().nullish(),
+  region: z.string().nullish(),
+  // Written in capitals or not, depending on the list.
+  capabilities: z
+    .record(z.string(), z.unknown())
+    .nullish()
+    .transform((can) => {
+      const known = Object.entries(can ?? {}).map(([name, on]) => [
+        name.toLowerCase(),
+        on === true,
+      ]);
+      const { sms = false, mms = false, voice = false } = Object.fromEntries(known);
+      return { sms, mms, voice } as Record<"sms" | "mms" | "voice", boolean>;
+    }),
+});
+
+const message = z.object({
+  sid: z.string(),
+  status: text,
+  direction: text,
+  from: text,
+  to: text,
+  body: text,
+  num_segments: text,
+  num_media: text,
+  error_code: z.union([z.string(), z.number()]).nullish(),
+  error_message: z.string().nullish(),
+  date_created: text,
+  date_sent: text,
+});
+export type TwilioMessage = z.output<typeof message>;
+
+const media = z.object({ sid: z.string(), content_type: text, uri: z.string() });
+const price = z.object({
+  price_unit: text,
+  phone_number_prices: z
+    .array(z.object({ number_type: text, current_price: text }))
+    .nullish()
+    .transform((prices) => prices ?? []),
+});
+
+export interface TextToSend {
+  /** The account or subaccount that holds the sender's number. */
+  accountSid: string;
+  from: string;
+  to: string;
+  body: string;
+  pictures: string[];
+  /** Where Twilio tells what became of it. */
+  statusCallback?: string;
+}
+
+type Form = Record<string, string | string[] | undefined>;
+
+const PATIENCE = 20_000;
+const MOST_PAGES = 20;
+
+export type Twilio = ReturnType<typeof twilioOf>;
+
+export function twilioOf(env: Record<string, string | undefined>, login: TwilioLogin) {
+  const base = (host: string) => env.TWILIO_URL ?? `https://${host}.twilio.com`;
+  const root = "/2010-04-01/Accounts";
+  const own = `${root}/${login.accountSid}`;
+  const authorization = `Basic ${Buffer.from(`${login.accountSid}:${login.authToken}`).toString("base64")}`;
+
+  async function request(address: string, form?: Form): Promise<Response> {
+    const isChange = form !== undefined;
+    let response: Response;
+    try {
+      response = await fetch(address, {
+        method: isChange ? "POST" : "GET",
+        headers: { authorization },
+        body: form && new URLSearchParams(pairs(form)),
+        signal: AbortSignal.timeout(PATIENCE),
+      });
+    } catch (error) {
+      throw isChange && !isSurelyNotSent(error) ? open() : unreachable();
+    }
+    if (response.ok) return response;
+    if (response.status >= 500) throw isChange ? open() : unreachable();
+    throw refusalOf(response.status, await response.json().catch(() => null));
+  }
+
+  async function call<S extends z.ZodType>(schema: S, address: string, form?: Form) {
+    const response = await request(address, form);
+    const reply = schema.safeParse(await response.json().catch(() => null));
+    if (reply.success) return reply.data;
+    console.error("[twilio] A reply that can't be read:", reply.error.message);
+    // It was carried out all the same.
+    throw form ? open() : unreachable();
+  }
+
+  /** All pages of a list, until one holds nothing that is wanted any more. */
+  async function list<S extends z.ZodType>(
+    schema: S,
+    name: string,
+    path: string,
+    query: Record<string, string> = {},
+  ): Promise<z.output<S>[]> {
+    const page = z.object({ [name]: z.array(schema), next_page_uri: z.string().nullish() });
+    const found: z.output<S>[] = [];
+    let next: string | null | undefined = `${path}?${new URLSearchParams(query)}`;
+    for (let pages = 0; next && pages < MOST_PAGES; pages++) {
+      const reply: Record<string, unknown> = await call(page, base("api") + next);
+      found.push(...(reply[name] as z.output<S>[]));
+      next = reply.next_page_uri as string | null | undefined;
+    }
+    return found;
+  }
+
+  return {
+    login,
+    account: () => call(account, `${base("api")}${own}.json`),
+    /** Those under it that are in use. */
+    async subaccounts(): Promise<TwilioAccount[]> {
+      const all = await list(account, "accounts", `${root}.json`, { PageSize: "100" });
+      return all.filter(({ sid, status }) => sid !== login.accountSid && status === "active");
+    },
+    balance: () =>
+      call(z.object({ balance: text, currency: text }), `${base("api")}${own}/Balance.json`),
+
+    /** The numbers of the account or of one under it; with a number only that one. */
+    numbers: (accountSid = login.accountSid, phoneNumber?: string): Promise<OwnedNumber[]> =>
+      list(owned, "incoming_phone_numbers", `${root}/${accountSid}/IncomingPhoneNumbers.json`, {
+        PageSize: "1000",
+        ...(phoneNumber && { PhoneNumber: phoneNumber }),
+      }),
+    configure: ({ account_sid, sid }: Pick<OwnedNumber, "account_sid" | "sid">, form: Form) =>
+      call(owned, `${base("api")}${root}/${account_sid}/IncomingPhoneNumbers/${sid}.json`, form),
+    /** Spends money. */
+    buy: (phoneNumber: string, form: Form = {}) =>
+      call(owned, `${base("api")}${own}/IncomingPhoneNumbers.json`, {
+        PhoneNumber: phoneNumber,
+        ...form,
+      }),
+    async offers(country: string, type: "local" | "tollfree", query: Record<string, string>) {
+      const path = `${own}/AvailablePhoneNumbers/${country}/${type === "local" ? "Local" : "TollFree"}.json`;
+      const reply = z.object({ available_phone_numbers: z.array(offer) });
+      const address = `${base("api")}${path}?${new URLSearchParams(query)}`;
+      return (await call(reply, address)).available_phone_numbers;
+    },
+    async monthlyPrice(country: string, type: "local" | "tollfree") {
+      const prices = await call(price, `${base("pricing")}/v1/PhoneNumbers/Countries/${country}`);
+      const wanted = type === "local" ? "local" : "toll free";
+      const found = prices.phone_number_prices.find(({ number_type }) => number_type === wanted);
+      return found && { amount: found.current_price, currency: prices.price_unit };
+    },
+
+    send: ({ accountSid, from, to, body, pictures, statusCallback }: TextToSend) =>
+      call(message, `${base("api")}${root}/${accountSid}/Messages.json`, {
+        From: from,
+        To: to,
+        // A picture needs no words.
+        ...(body && { Body: body }),
+        MediaUrl: pictures,
+        StatusCallback: statusCallback,
+      }),
+    message: (accountSid: string, sid: string) =>
+      call(message, `${base("api")}${root}/${accountSid}/Messages/${sid}.json`),
+    /** Those from that day on, the newest first. */
+    messages: (accountSid: string, between: { to?: string; from?: string }, since: Date) =>
+      list(message, "messages", `${root}/${accountSid}/Messages.json`, {
+        ...(between.to && { To: between.to }),
+        ...(between.from && { From: between.from }),
+        "DateSent>": since.toISOString().slice(0, 10),
+        PageSize: "200",
+      }),
+    /** The pictures and files of a text, with the addresses of their content. */
+    async media(accountSid: string, messageSid: string) {
+      const path = `${root}/${accountSid}/Messages/${messageSid}/Media.json`;
+      const found = await list(media, "media_list", path);
+      return found.map(({ content_type, uri }) => ({
+        content_type,
+        address: base("api") + uri.replace(/\.json$/, ""),
+      }));
+    },
+    /** Only Twilio's own addresses get the sign-in, whatever a request named. */
+    async content(address: string): Promise<Uint8Array> {
+      if (URL.parse(address)?.origin !== URL.parse(base("api"))?.origin) {
+        throw refuse("NOT_FOUND", "This picture doesn't lie at Twilio.");
+      }
+      return (await request(address)).bytes();
+    },
+  };
+}
+
+/** Whether Twilio sent a request: its signature covers the full address and all fields. */
+export function isSignedByTwilio(
+  authToken: string,
+  address: string,
+  fields: Record<string, string>,
+  signature: string | undefined,
+): boolean {
+  const signed = Object.keys(fields)
+    .sort()
+    .reduce((sum, name) => sum + name + fields[name], address);
+  const expected = createHmac("sha1", authToken).update(signed).digest();
+  const given = Buffer.from(signature ?? "", "base64");
+  return given.length === expected.length && timingSafeEqual(given, expected);
+}
+
+/** Why a text didn't arrive, where Twilio tells nothing but a number. */
+export const DELIVERY_FAULTS: Readonly<Record<string, string>> = {
+  30003: "The phone is switched off or out of reach.",
+  30004: "The phone or its carrier blocks texts from this number.",
+  30005: "This number is not in use.",
+  30006: "This number can't get texts: it is a landline, or its carrier isn't reached.",
+  30007: "The carrier took this text for spam.",
+  30008: "The carrier didn't say why.",
+  30032: "The toll-free number isn't verified yet. Verify it in your Twilio account.",
+  30034: "US carriers want the number registered (A2P 10DLC). Register it in your Twilio account.",
+};
+
+const REFUSED: Readonly<Record<number, [RefusalCode, string?]>> = {
+  10001: ["INSUFFICIENT_CREDIT", "Your Twilio account isn't active. Check its balance at Twilio."],
+  20005: ["INSUFFICIENT_CREDIT", "Your Twilio account isn't active. Check its balance at Twilio."],
+  20429: ["RATE_LIMITED", "Twilio asks for a pause. Try again in a minute."],
+  21211: ["TWILIO_REFUSED", "This is not a phone number that can get texts."],
+  21408: [
+    "INTERNATIONAL_NOT_SUPPORTED",
+    "Your Twilio account may not text this country. Allow it at Twilio under Messaging, Geo permissions.",
+  ],
+  21608: [
+    "TWILIO_REFUSED",
+    "A Twilio trial account can only text numbers that you verified at Twilio.",
+  ],
+  21610: ["CONTACT_OPTED_OUT", "This person replied STOP and can't be texted."],
+  21614: ["TWILIO_REFUSED", "This number can't get texts."],
+};
+
+function refusalOf(status: number, reply: unknown): Refusal {
+  const { code = 0, message = "" } = (reply ?? {}) as { code?: number; message?: string };
+  const known = REFUSED[code];
+  if (known) return refuse(known[0], known[1] ?? message, { twilio_code: code });
+  if (status === 401 || code === 20003) {
+    return refuse(
+      "TWILIO_LOGIN_REFUSED",
+      "Twilio doesn't accept this Account SID and Auth Token. Copy both again from the Twilio Console.",
+    );
+  }
+  if (status === 429)
+    return refuse("RATE_LIMITED", "Twilio asks for a pause. Try again in a minute.");
+  return refuse("TWILIO_REFUSED", message || `Twilio refused this (${status}).`, {
+    twilio_code: code,
+  });
+}
+
+const open = () =>
+  refuse(
+    "MAYBE_SENT",
+    "Twilio didn't answer, so this may have gone through. Look before you try again.",
+  );
+const unreachable = () =>
+  refuse("TWILIO_UNREACHABLE", "Twilio can't be reached. Check your connection and try again.");
+
+function pairs(form: Form): [string, string][] {
+  return Object.entries(form).flatMap(([name, value]) =>
+    [value ?? []].flat().map((one): [string, string] => [name, one]),
+  );
+}
