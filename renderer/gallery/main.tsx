@@ -2,6 +2,7 @@
  * Every piece of the kit, for people who build screens: `npx vite`, then /gallery.html. The address chooses the
  * look: /gallery.html?theme=dark&accent=blue&radius=rounded.
  */
+import "../app/pages.ts";
 import "../theme/theme.css";
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
