@@ -133,6 +133,7 @@ test("damage that hides records is found, told with a way back, and not made wor
   const save = () => account.write((tx) => createContact(tx, { first_name: "Liam" }));
   for (let tries = 0; tries < 100 && !log.mock.calls.length; tries++) await pause(50);
   expect(save).toThrow(/damaged.*maya\.db.*restore a backup/);
+  expect(account.damage?.message).toContain("damaged");
   expect(account.all("SELECT id FROM contacts").length).toBeGreaterThan(490);
 });
 

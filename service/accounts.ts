@@ -87,10 +87,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
       tables,
       now,
       connect: () => connect(id),
-      assertWritable() {
-        const refusal = damaged.get(id);
-        if (refusal) throw refusal;
-      },
+      damage: () => damaged.get(id),
       explain: (failure) => (isDamaged(failure) ? damagedFor(id, failure) : failure),
     });
     const jobs = jobRunner(account, handlers, room, () => closeUnused(id));

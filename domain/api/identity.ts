@@ -24,6 +24,8 @@ export interface ServiceUser {
   sms_optout_append_mode: string | null;
   sms_optout_disclosure_text: string | null;
   onboarding_completed_at: string | null;
+  /** Where the file of the account's records is damaged: that it is, and what can be done. */
+  records_damage?: string;
 }
 
 /** PATCH /me: the fields to change; null clears one. */

@@ -167,6 +167,7 @@ export function toAccountUser(user: Partial<ServiceUser>): AuthUser {
     sms_optout_append_mode: user.sms_optout_append_mode === "every" ? "every" : "first",
     sms_optout_disclosure_text: user.sms_optout_disclosure_text || "Reply STOP to opt out",
     onboarding_completed_at: user.onboarding_completed_at || null,
+    ...(user.records_damage && { records_damage: user.records_damage }),
   };
 }
 

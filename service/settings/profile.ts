@@ -38,7 +38,8 @@ export const profilePatch = z.object({
 
 export function userOf(service: Service, id: string): ServiceUser {
   const identity = identityById(service.directory, id);
-  const profile = service.account(id).get<Profile>(
+  const account = service.account(id);
+  const profile = account.get<Profile>(
     `SELECT display_name, first_name, last_name, role, industry, company_name, timezone, billing_model,
        sms_optout_append_enabled, sms_optout_append_mode, sms_optout_disclosure_text, onboarding_completed_at
      FROM users WHERE id = ?`,
@@ -52,6 +53,7 @@ export function userOf(service: Service, id: string): ServiceUser {
     slug: identity.slug,
     is_admin: identity.is_admin,
     mfa_enabled_at: identity.mfa_enabled_at,
+    ...(account.damage && { records_damage: account.damage.message }),
   };
 }
 

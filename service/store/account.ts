@@ -27,6 +27,8 @@ export interface Account extends Db {
   readonly connection: Connection;
   /** Of its file. What else belongs to the account stands beside it, under names that begin with this one. */
   readonly path: string;
+  /** What was found wrong with the file, and what can be done. From then on nothing is saved in it. */
+  readonly damage: Error | undefined;
   readonly isOpen: boolean;
   readonly isWriting: boolean;
   /** Until it is needed again. */
@@ -51,8 +53,7 @@ export interface AccountOptions {
   now: Clock;
   /** Opens the file, or throws what stands in the way. */
   connect(): Connection;
-  /** Throws when nothing may be saved any more. */
-  assertWritable?(): void;
+  damage?(): Error | undefined;
   /** Answers what to throw in place of a failure of the file. */
   explain?(failure: unknown): unknown;
 }
@@ -62,7 +63,7 @@ export interface AccountOptions {
  * be closed at any time without anyone noticing.
  */
 export function openAccount(options: AccountOptions): Account {
-  const { id, path, tables, now, connect, assertWritable = () => {} } = options;
+  const { id, path, tables, now, connect, damage = () => undefined } = options;
   const { explain = (failure) => failure } = options;
   const access = clientAccess(tables);
   let open: { connection: Connection; proxy: SqlProxy } | undefined;
@@ -94,6 +95,9 @@ export function openAccount(options: AccountOptions): Account {
     get proxy() {
       return file().proxy;
     },
+    get damage() {
+      return damage();
+    },
     get isOpen() {
       return open !== undefined;
     },
@@ -107,7 +111,8 @@ export function openAccount(options: AccountOptions): Account {
     },
     write(body) {
       if (writing) throw new Error("A write inside a write: pass the transaction on.");
-      assertWritable();
+      const refusal = damage();
+      if (refusal) throw refusal;
       const { all, get, run, transaction } = file().connection;
       const tx: Tx = { userId: id, now: now().toISOString(), tables, all, get, run };
       writing = true;

@@ -5,6 +5,7 @@ import { useAppStore } from "../../stores/app.ts";
 import { ErrorBoundary } from "../../ui/error-boundary.tsx";
 import { PhoneOverlay } from "../later.ts";
 import { rememberScreen } from "../start-screen.ts";
+import { DamageBanner } from "./damage-banner.tsx";
 import { NoticeBanner } from "./notice-banner.tsx";
 import { Sidebar } from "./sidebar.tsx";
 import { TopBar } from "./top-bar.tsx";
@@ -28,6 +29,7 @@ export function AppLayout({ children }: { children: ReactNode }) {
         <UpdateBanner />
         <TopBar />
         <div className="flex min-h-0 flex-1 flex-col overflow-hidden rounded-tl-lg border-edge border-t border-l bg-sheet">
+          <DamageBanner />
           <NoticeBanner />
           <main
             ref={sheet}
