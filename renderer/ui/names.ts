@@ -30,9 +30,12 @@ export function nameInitials(first: string, last?: string | null): string {
   return [words[0] ?? "", rest ?? ""].map(firstLetter).join("");
 }
 
-const letters = new Intl.Segmenter(undefined, { granularity: "grapheme" });
+let letters: Intl.Segmenter | undefined;
 
 function firstLetter(word: string): string {
   const start = word.replace(/^[^\p{L}\p{N}]+/u, "") || word;
+  // Most names do without the rules of all scripts, which take long to load when the window opens.
+  if (/^[ -~]([ -~]|$)/.test(start)) return start.charAt(0).toUpperCase();
+  letters ??= new Intl.Segmenter(undefined, { granularity: "grapheme" });
   return letters.segment(start)[Symbol.iterator]().next().value?.segment.toUpperCase() ?? "";
 }
