@@ -8,6 +8,7 @@ import { registerDealsHandlers } from "./deals.ts";
 import { registerDesktopHandlers } from "./desktop.ts";
 import { registerEmailHandlers } from "./email/index.ts";
 import type { Endpoint } from "./endpoint.ts";
+import { registerFilesHandlers } from "./files.ts";
 import { registerIdentityHandlers } from "./identity.ts";
 import { registerImportHandlers } from "./import.ts";
 import { registerOnboardingHandlers } from "./onboarding.ts";
@@ -29,6 +30,7 @@ export function registerAllHandlers(endpoint: Endpoint, shell: Shell): void {
   registerDealsHandlers(endpoint);
   registerTasksHandlers(endpoint);
   registerTagsHandlers(endpoint);
+  registerFilesHandlers(endpoint, shell);
   registerImportHandlers(endpoint, shell);
   registerDataHandlers(endpoint, shell);
   registerEmailHandlers(endpoint, shell);

@@ -23,6 +23,7 @@ import {
 } from "lucide-react";
 import { type Page, setPages } from "../stores/pages.ts";
 import { setSettingsSections } from "../stores/settings-sections.ts";
+import "./record-parts.ts";
 import { SETTINGS_SECTIONS } from "./settings-sections.ts";
 
 export const PAGES: readonly Page[] = [

@@ -1,5 +1,6 @@
 /** A person or a company as initials on their own colour. */
 import { classes } from "./classes.ts";
+import { useContactPhoto } from "./contact-photo.ts";
 import { avatarColorFor, nameInitials } from "./names.ts";
 
 const SIZES = { sm: 22, md: 28, lg: 56 };
@@ -12,7 +13,7 @@ export interface AvatarProps {
   size?: number | keyof typeof SIZES;
   shape?: "circle" | "square";
   square?: boolean;
-  /** Whose photo belongs here. Nobody has one yet. */
+  /** Whose photo shows instead, if there is one. */
   contactId?: string;
   firstName?: string | null;
   lastName?: string | null;
@@ -21,6 +22,7 @@ export interface AvatarProps {
 
 export function Avatar(props: AvatarProps) {
   const { initials, color, size = 32, firstName, lastName, className } = props;
+  const photo = useContactPhoto(props.contactId);
   const text = initials ?? (firstName ? nameInitials(firstName, lastName) : "");
   const seed = props.seed ?? (firstName ? `${firstName} ${lastName ?? ""}` : "");
   const fill = color || (seed && avatarColorFor(seed));
@@ -43,7 +45,7 @@ export function Avatar(props: AvatarProps) {
         className,
       )}
     >
-      {text || "?"}
+      {photo ? <img src={photo} alt="" className="size-full object-cover" /> : text || "?"}
     </span>
   );
 }

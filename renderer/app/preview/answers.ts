@@ -200,12 +200,11 @@ export const answers: Answers<Bridge> = {
   recordFiles: {
     list: () => ({ files: business.files, used_bytes: 984_320, quota_bytes: 2 ** 30 }),
     image: drawPlaceholderImage,
-    add: () => ({ file: null }),
-    rename: (id: string, name: string) => ({
-      file: { id, name: /\.[a-z0-9]+$/i.test(name) ? name : `${name}.jpg` },
-    }),
+    add: failed,
+    rename: failed,
     bytes: () => new Uint8Array(),
   },
+  contactPhotos: { list: () => ({ photos: {} }) },
 
   campaigns: nothing,
   sendingSettings: nothing,

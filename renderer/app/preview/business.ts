@@ -86,6 +86,8 @@ const file = (id: string, name: string, content_type: string, size_bytes: number
   content_type,
   size_bytes,
   created_at: `2026-11-${day}T15:00:00.000Z`,
+  is_picture: content_type.startsWith("image/"),
+  is_video: false,
 });
 export const files = [
   file("f1", "counter-front.jpg", "image/jpeg", 412_000, "12"),

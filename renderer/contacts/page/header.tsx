@@ -13,8 +13,8 @@ import { DealFigures } from "../../records/page/deal-figures.tsx";
 import { RecordHeader } from "../../records/page/header.tsx";
 import { PageLink } from "../../records/page-link.tsx";
 import { TagRow } from "../../records/tag-row.tsx";
-import { Avatar } from "../../ui/avatar.tsx";
 import { optOutBadgeLabel, optOutExplanation } from "./opt-out.ts";
+import { ContactPhotoButton } from "./photo-button.tsx";
 import { StatusPicker } from "./status-picker.tsx";
 
 interface ContactHeaderProps {
@@ -51,15 +51,7 @@ export function ContactHeader(props: ContactHeaderProps) {
     <RecordHeader
       back={{ to: "/contacts", label: "Contacts" }}
       name={name}
-      avatar={
-        <Avatar
-          size="lg"
-          contactId={contact.id}
-          firstName={contact.first_name || contact.email}
-          lastName={contact.last_name}
-          color={contact.avatar_color}
-        />
-      }
+      avatar={<ContactPhotoButton contact={contact} />}
       badge={
         <StatusPicker
           contact={contact}

@@ -1,5 +1,5 @@
 /** What other areas add to a record's page, drawn for one record. */
-import type { ReactNode } from "react";
+import { type ReactNode, Suspense } from "react";
 import { type PageRecord, type RecordPart, recordPartsFor } from "../../stores/record-parts.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import type { RecordTab } from "./body.tsx";
@@ -26,7 +26,11 @@ export function useJoinedParts(
   );
   if (!record || !parts) return NONE;
   const draw = (Part: RecordPart | undefined, key?: string) =>
-    Part && <Part key={key} record={record} onChanged={onChanged} />;
+    Part && (
+      <Suspense key={key}>
+        <Part record={record} onChanged={onChanged} />
+      </Suspense>
+    );
   return {
     tabs: parts.tabs.map(({ Panel, Action, ...tab }) => ({
       ...tab,

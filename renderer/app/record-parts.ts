@@ -1,0 +1,24 @@
+/** What areas add to the pages of contacts and companies and to the drawer of a deal, one row each. */
+import { Paperclip } from "lucide-react";
+import { lazy } from "react";
+import { type RecordPart, type RecordParts, setRecordParts } from "../stores/record-parts.ts";
+
+const part = (load: () => Promise<RecordPart>): RecordPart =>
+  lazy(async () => ({ default: await load() }));
+
+const RECORD_PARTS: RecordParts = {
+  tabs: [
+    {
+      id: "files",
+      label: "Files",
+      icon: Paperclip,
+      tile: "grey",
+      place: 80,
+      on: ["contact", "company", "deal"],
+      Panel: part(async () => (await import("../files/panel.tsx")).RecordFilesPanel),
+    },
+  ],
+  actions: [],
+  figures: [],
+};
+setRecordParts(RECORD_PARTS);

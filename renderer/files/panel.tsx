@@ -1,0 +1,143 @@
+/** The files of a contact, a company or a deal: pictures and videos as tiles, the others as rows. */
+import { Plus } from "lucide-react";
+import { type DragEvent, useRef, useState } from "react";
+import type { RecordFile } from "../../domain/api/files.ts";
+import { apiClient } from "../api/client.ts";
+import { setContactPhotoFromFile } from "../stores/contact-photos.ts";
+import type { PageRecord, RecordPartProps } from "../stores/record-parts.ts";
+import { SecondaryButton } from "../ui/button.tsx";
+import { classes } from "../ui/classes.ts";
+import { formatByteSize } from "../ui/sizes.ts";
+import { useLoad } from "../ui/use-load.ts";
+import { FileRow } from "./file-row.tsx";
+import { FileLightbox } from "./lightbox.tsx";
+import { RecordFileTile } from "./tile.tsx";
+import { type FileWork, useFileWork } from "./use-file-work.ts";
+
+export const recordId = (record: PageRecord): string =>
+  ("contact" in record && record.contact.id) ||
+  ("company" in record && record.company.id) ||
+  ("deal" in record && record.deal.id) ||
+  "";
+
+export function RecordFilesPanel({ record }: RecordPartProps) {
+  const { kind } = record;
+  const id = recordId(record);
+  const load = useLoad(() => apiClient.recordFiles.list(kind, id), [kind, id]);
+  const work = useFileWork({ kind, id }, load.reload);
+  const picker = useRef<HTMLInputElement>(null);
+  const [isOver, setOver] = useState(false);
+  const reply = load.state === "there" ? load.value : null;
+
+  function drop(event: DragEvent) {
+    event.preventDefault();
+    setOver(false);
+    void work.add([...event.dataTransfer.files]);
+  }
+  return (
+    <section
+      aria-label="Files"
+      onDragOver={(event) => {
+        // Taken here, so that nobody else begins an import with it.
+        event.preventDefault();
+        setOver(true);
+      }}
+      onDragLeave={() => setOver(false)}
+      onDrop={drop}
+      className={classes(
+        "rounded-md",
+        isOver && "bg-accent-soft outline-1 outline-accent outline-dashed",
+      )}
+    >
+      <header className="mb-3 flex items-center gap-3 text-second text-small">
+        <span className="min-w-0 flex-1">
+          {reply &&
+            `${formatByteSize(reply.used_bytes)} of ${formatByteSize(reply.quota_bytes)} used across your account · up to 20 MB a file`}
+        </span>
+        <span role="status">{work.progress}</span>
+        <SecondaryButton
+          size="sm"
+          icon={Plus}
+          disabled={work.progress !== null}
+          onClick={() => picker.current?.click()}
+        >
+          Add file
+        </SecondaryButton>
+        <input
+          ref={picker}
+          type="file"
+          multiple
+          aria-label="Files to add"
+          className="hidden"
+          onChange={async ({ target }) => {
+            await work.add([...(target.files ?? [])]);
+            target.value = "";
+          }}
+        />
+      </header>
+      {load.state === "loading" && <p className="text-muted">Loading…</p>}
+      {load.state === "failed" && (
+        <p role="alert" className="flex items-center gap-3 text-danger">
+          {load.error}
+          <SecondaryButton size="sm" onClick={load.reload}>
+            Try again
+          </SecondaryButton>
+        </p>
+      )}
+      {reply && <Files files={reply.files} record={record} work={work} />}
+    </section>
+  );
+}
+
+interface FilesProps {
+  files: readonly RecordFile[];
+  record: PageRecord;
+  work: FileWork;
+}
+
+function Files({ files, record, work }: FilesProps) {
+  const [openId, setOpenId] = useState<string | null>(null);
+  const seen = files.filter((file) => file.is_picture || file.is_video);
+  const open = seen.findIndex(({ id }) => id === openId);
+  if (files.length === 0) {
+    return <p className="py-8 text-center text-muted">No files yet. Add one, or drop it here.</p>;
+  }
+  const contactId = record.kind === "contact" ? record.contact.id : null;
+  return (
+    <>
+      {seen.length > 0 && (
+        <ul className="grid grid-cols-3 gap-2 lg:grid-cols-4">
+          {seen.map((file) => (
+            <li key={file.id}>
+              <RecordFileTile
+                key={work.madeThumbs.has(file.id) ? "made" : "as sent"}
+                file={file}
+                onOpen={() => setOpenId(file.id)}
+                onNoThumb={work.lacksThumb}
+              />
+            </li>
+          ))}
+        </ul>
+      )}
+      <ul className="mt-2">
+        {files
+          .filter((file) => !seen.includes(file))
+          .map((file) => (
+            <FileRow key={file.id} file={file} work={work} />
+          ))}
+      </ul>
+      {open >= 0 && (
+        <FileLightbox
+          files={seen}
+          index={open}
+          onIndex={(index) => setOpenId(seen[index]?.id ?? null)}
+          onClose={() => setOpenId(null)}
+          work={work}
+          onUseAsPhoto={
+            contactId ? (file) => setContactPhotoFromFile(contactId, file.id) : undefined
+          }
+        />
+      )}
+    </>
+  );
+}
