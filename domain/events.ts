@@ -3,6 +3,7 @@ import type { CompanyRecord } from "./api/companies.ts";
 import type { ContactRecord } from "./api/contacts.ts";
 import type { DealRecord } from "./api/deals.ts";
 import type { Note, Task } from "./api/tasks.ts";
+import type { SmsMessage } from "./api/texts.ts";
 
 /**
  * What each event tells: webhooks send it as it stands, and workflows read it. An area that gives off another event
@@ -30,6 +31,13 @@ export interface EventPayloads {
   "task.completed": Task;
   "task.deleted": Gone;
   "note.created": Note;
+  /** The provider has taken it. */
+  "sms.sent": TextTold;
+  "sms.received": TextTold;
+  "sms.delivered": TextTold;
+  "sms.failed": TextTold;
+  "email.sent": EmailEvent;
+  "email.received": EmailEvent;
   "tag.applied": TagLink;
   "tag.removed": TagLink;
 }
@@ -45,6 +53,20 @@ export interface RecordLinks {
   deal_id?: string | null;
 }
 
+/** An e-mail that came in or went out, with the beginning of its text. */
+export interface EmailEvent {
+  id: string;
+  account_id: string;
+  thread_id: string;
+  contact_id: string | null;
+  from_address: string | null;
+  from_name: string | null;
+  to: string[];
+  subject: string | null;
+  preview: string;
+  received_at: string;
+}
+
 export interface StageMove {
   to_stage: string;
   to_stage_id: string;
@@ -53,6 +75,10 @@ export interface StageMove {
   from_stage_name?: string;
   is_won: boolean;
   is_lost: boolean;
+}
+
+export interface TextTold extends SmsMessage {
+  contact_name: string | null;
 }
 
 export interface TagLink extends RecordLinks {

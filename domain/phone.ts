@@ -10,6 +10,11 @@ export function normalizePhone(text: string): string {
   return number?.isPossible() && !number.ext ? number.number : "";
 }
 
+/** What two ways of writing one number have in common: its last ten digits, or all where there are fewer. */
+export function phoneKey(text: string | null | undefined): string {
+  return (text ?? "").replace(/\D/g, "").slice(-10);
+}
+
 /** A stored number as people read it. Typed back, it gives the same number; other text stays as it is. */
 export function formatPhone(stored: string | null | undefined): string {
   if (!stored) return "";

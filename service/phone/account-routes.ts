@@ -19,7 +19,7 @@ import {
 import { Refusal } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
-import { connectedTwilio, mainAccount, storeConnection } from "./connection.ts";
+import { connectedTwilio, mainAccount, storeConnection, twilioIfAny } from "./connection.ts";
 import { letGo, numbersOf, otherOwner, takeNumber } from "./numbers.ts";
 
 const login = z.object({
@@ -142,13 +142,7 @@ async function connect(
 
 /** The login goes whether or not Twilio can be reached. */
 async function disconnect(service: Service, account: Account): Promise<void> {
-  let twilio: Twilio | null = null;
-  try {
-    twilio = connectedTwilio(service, account);
-  } catch {
-    // Its key is gone: all the more reason to forget it.
-  }
-  await letGo(service, account, twilio, numbersOf(account));
+  await letGo(service, account, twilioIfAny(service, account), numbersOf(account));
   account.write((tx) => {
     tx.run("DELETE FROM twilio_accounts");
     unschedule(tx, "texts.ask", "account");

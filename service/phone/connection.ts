@@ -8,6 +8,7 @@ import {
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { type Account, insert, type Tx } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
 
 interface StoredAccount {
   account_sid: string;
@@ -31,8 +32,17 @@ export function twilioFor(service: Service, account: Account): Twilio {
   );
 }
 
-export function mainAccount(account: Account): StoredAccount | undefined {
-  return account.get("SELECT * FROM twilio_accounts WHERE is_main = 1");
+/** For what goes on without it, also when the saved login can't be read any more. */
+export function twilioIfAny(service: Service, account: Account): Twilio | null {
+  try {
+    return connectedTwilio(service, account);
+  } catch {
+    return null;
+  }
+}
+
+export function mainAccount(db: Db): StoredAccount | undefined {
+  return db.get("SELECT * FROM twilio_accounts WHERE is_main = 1");
 }
 
 /** The secret with which Twilio signs for the account or one under it; null for any other. */

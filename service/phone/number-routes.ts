@@ -16,7 +16,7 @@ import type { OwnedNumber, Twilio } from "../providers/twilio.ts";
 import { Refusal, refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { type Account, update } from "../store/account.ts";
-import { twilioFor } from "./connection.ts";
+import { twilioFor, twilioIfAny } from "./connection.ts";
 import { letGo, numberById, numbersOf, takeNumber } from "./numbers.ts";
 
 const phone = z.string().regex(/^\+\d{8,15}$/, "is not written like +14155551234");
@@ -96,7 +96,7 @@ export function numberRoutes(app: App, service: Service): void {
   app.post("/twilio-numbers/:id/release", async (c) => {
     const { account } = c.var;
     const number = numberById(account, c.req.param("id"));
-    await letGo(service, account, connected(service, account), [number]);
+    await letGo(service, account, twilioIfAny(service, account), [number]);
     return c.json({ ok: true, released: false } satisfies ReleasedNumber);
   });
 
@@ -110,7 +110,7 @@ export function numberRoutes(app: App, service: Service): void {
       if (is_default) tx.run("UPDATE twilio_numbers SET is_default = 0");
       update(tx, "twilio_numbers", bought.id, { label, position, is_default });
     });
-    await letGo(service, account, connected(service, account), [old]);
+    await letGo(service, account, twilioIfAny(service, account), [old]);
     return c.json({
       ok: true,
       old_number: old.phone_number,
@@ -147,13 +147,4 @@ async function findOwned(twilio: Twilio, phoneNumber: string): Promise<OwnedNumb
     if (found) return found;
   }
   return undefined;
-}
-
-/** A number can be let go without a connection, too. */
-function connected(service: Service, account: Account): Twilio | null {
-  try {
-    return twilioFor(service, account);
-  } catch {
-    return null;
-  }
 }

@@ -94,6 +94,11 @@ export interface TextToSend {
 
 type Form = Record<string, string | string[] | undefined>;
 
+interface Change {
+  method?: "DELETE";
+  form?: Form | FormData;
+}
+
 const PATIENCE = 20_000;
 const MOST_PAGES = 20;
 
@@ -105,14 +110,14 @@ export function twilioOf(env: Record<string, string | undefined>, login: TwilioL
   const own = `${root}/${login.accountSid}`;
   const authorization = `Basic ${Buffer.from(`${login.accountSid}:${login.authToken}`).toString("base64")}`;
 
-  async function request(address: string, form?: Form): Promise<Response> {
-    const isChange = form !== undefined;
+  async function request(address: string, { method, form }: Change = {}): Promise<Response> {
+    const isChange = method !== undefined || form !== undefined;
     let response: Response;
     try {
       response = await fetch(address, {
-        method: isChange ? "POST" : "GET",
+        method: method ?? (form ? "POST" : "GET"),
         headers: { authorization },
-        body: form && new URLSearchParams(pairs(form)),
+        body: form instanceof FormData ? form : form && new URLSearchParams(pairs(form)),
         signal: AbortSignal.timeout(PATIENCE),
       });
     } catch (error) {
@@ -123,8 +128,12 @@ export function twilioOf(env: Record<string, string | undefined>, login: TwilioL
     throw refusalOf(response.status, await response.json().catch(() => null));
   }
 
-  async function call<S extends z.ZodType>(schema: S, address: string, form?: Form) {
-    const response = await request(address, form);
+  async function call<S extends z.ZodType>(
+    schema: S,
+    address: string,
+    form?: Form | FormData,
+  ): Promise<z.output<S>> {
+    const response = await request(address, { form });
     const reply = schema.safeParse(await response.json().catch(() => null));
     if (reply.success) return reply.data;
     console.error("[twilio] A reply that can't be read:", reply.error.message);
@@ -152,6 +161,10 @@ export function twilioOf(env: Record<string, string | undefined>, login: TwilioL
 
   return {
     login,
+    /** For the parts of Twilio that have a file of their own. */
+    call: <S extends z.ZodType>(host: string, path: string, schema: S, form?: Form | FormData) =>
+      call(schema, base(host) + path, form),
+    remove: (host: string, path: string) => request(base(host) + path, { method: "DELETE" }),
     account: () => call(account, `${base("api")}${own}.json`),
     /** Those under it that are in use. */
     async subaccounts(): Promise<TwilioAccount[]> {

@@ -1,12 +1,106 @@
 /** Texts: sending, receiving, who wants none, and the templates of all messages. */
-import type { Area } from "../area.ts";
+import { z } from "zod";
+import type { PollReply, TextsReply } from "../../domain/api/texts.ts";
+import type { App, Area } from "../area.ts";
+import { count, readQuery } from "../http/read.ts";
+import { unschedule } from "../jobs/jobs.ts";
+import { refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import { type Account, deletionStamp, softDelete } from "../store/account.ts";
+import { composingRoutes } from "./composing.ts";
+import { optOutRoutes } from "./opt-outs.ts";
+import { fetching, pictureRoutes, publicPictureRoutes } from "./pictures.ts";
+import { askForTexts, asking, webhookRoutes } from "./receiving.ts";
 import { textSteps, textTables } from "./schema.ts";
+import { sendingJobs } from "./sending.ts";
 import { templateRoutes } from "./templates.ts";
+import { textsWhere } from "./texts.ts";
 
 export const texts: Area = {
   steps: textSteps,
   tables: textTables,
-  routes(app) {
+  jobs: { ...sendingJobs, "texts.ask": asking, "texts.fetch": fetching },
+  routes(app, service) {
+    conversationRoutes(app, service);
+    composingRoutes(app, service);
+    pictureRoutes(app, service);
+    optOutRoutes(app);
     templateRoutes(app);
   },
+  publicRoutes(app, service) {
+    webhookRoutes(app, service);
+    publicPictureRoutes(app, service);
+  },
 };
+
+function conversationRoutes(app: App, service: Service): void {
+  app.get("/sms-messages", (c) => {
+    readQuery(c, z.object({ status: z.literal("scheduled") }));
+    const waiting = "status = 'scheduled' ORDER BY scheduled_send_at, id";
+    return c.json({ messages: textsWhere(c.var.account, waiting) } satisfies TextsReply);
+  });
+
+  app.delete("/sms-messages/:id", (c) => {
+    cancelScheduled(c.var.account, c.req.param("id"));
+    return c.json({ ok: true, cancelled: c.req.param("id") });
+  });
+
+  app.post("/sms-messages/poll-inbound", async (c) =>
+    c.json({ inserted: await askForTexts(service, c.var.account) } satisfies PollReply),
+  );
+
+  app.get("/sms-threads/:key/messages", (c) => {
+    const options = z.object({ limit: count(1_000, 200), mark_read: z.string().optional() });
+    const { limit, mark_read } = readQuery(c, options);
+    const key = c.req.param("key");
+    const { account } = c.var;
+    const messages = textsWhere(
+      account,
+      "thread_key = ? ORDER BY sent_at DESC LIMIT ?",
+      key,
+      limit,
+    );
+    if (mark_read !== "0") markRead(account, key);
+    return c.json({ messages } satisfies TextsReply);
+  });
+
+  app.delete("/sms-threads/:key", (c) => {
+    c.var.account.write((tx) => {
+      const stamp = deletionStamp(tx);
+      tx.run(
+        "UPDATE sms_messages SET deleted_at = ?, updated_at = ? WHERE thread_key = ? AND deleted_at IS NULL",
+        stamp,
+        tx.now,
+        c.req.param("key"),
+      );
+    });
+    return c.json({ ok: true });
+  });
+}
+
+/** Asked again after it is gone, it has been cancelled all the same. */
+function cancelScheduled(account: Account, id: string): void {
+  account.write((tx) => {
+    const text = tx.get<{ status: string | null; twilio_sid: string | null }>(
+      "SELECT status, twilio_sid FROM sms_messages WHERE id = ? AND deleted_at IS NULL",
+      id,
+    );
+    if (!text) return;
+    if (text.twilio_sid || !["scheduled", "queued"].includes(text.status ?? "")) {
+      throw refuse("CONFLICT", "This text has gone out already.");
+    }
+    for (const kind of ["texts.send", "texts.bulk"]) unschedule(tx, kind, id);
+    softDelete(tx, "sms_messages", id);
+  });
+}
+
+function markRead(account: Account, key: string): void {
+  account.write((tx) =>
+    tx.run(
+      `UPDATE sms_messages SET status = 'read', updated_at = ?
+       WHERE thread_key = ? AND direction = 'inbound' AND status IS NOT 'read' AND deleted_at IS NULL`,
+      tx.now,
+      key,
+    ),
+  );
+}

@@ -1,0 +1,111 @@
+/**
+ * The way to Microsoft's page and back, for whoever connects something there:
+ *
+ *   const url = startMicrosoftSignIn(service, {
+ *     scopes: ["Calendars.ReadWrite"],
+ *     what: "Connect this calendar",
+ *     done: (tokens) => { … },
+ *   });
+ *
+ * The user opens the address in a browser. `done` is called once they have signed in there and agreed here.
+ */
+import { randomBytes } from "node:crypto";
+import type { Hono } from "hono";
+import { html } from "hono/html";
+import { z } from "zod";
+import { pageRoute } from "../http/page.ts";
+import { readForm, readQuery, text } from "../http/read.ts";
+import { refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import { type MicrosoftLogin, type MicrosoftTokens, microsoft } from "./microsoft.ts";
+
+interface Wish {
+  scopes: string[];
+  /** Names the button with which the user agrees. */
+  what: string;
+  /** A refusal is shown to the user. */
+  done(tokens: MicrosoftTokens): void;
+}
+
+interface Pending extends Wish, MicrosoftLogin {
+  since: number;
+  tokens?: MicrosoftTokens;
+  /** Stands only in the page that asks the user: others may know the state. */
+  question?: string;
+}
+
+const LASTS = 10 * 60_000;
+/** What is lost in a restart, the user starts again. */
+const pendingOf = new WeakMap<Service, Pending[]>();
+const makeRandom = () => randomBytes(32).toString("base64url");
+
+export function startMicrosoftSignIn(service: Service, wish: Wish): string {
+  const provider = signIn(service);
+  const login: Pending = {
+    ...wish,
+    since: service.now().getTime(),
+    state: makeRandom(),
+    verifier: makeRandom(),
+    redirectUri: returnAddress(service),
+  };
+  pendingOf.set(service, [...lasting(service), login]);
+  return provider.pageUrl(login);
+}
+
+/** Microsoft lets programs on the user's own computer come back to "localhost" and nothing more, at any port. */
+function returnAddress({ ownComputer, publicUrl }: Service): string {
+  if (!ownComputer) return `${publicUrl}/auth/microsoft/callback`;
+  return `http://localhost:${new URL(publicUrl).port}`;
+}
+
+export function serveMicrosoftReturn(app: Hono, service: Service): void {
+  const find = (by: "state" | "question", value: string): Pending => {
+    const login = lasting(service).find((one) => one[by] === value);
+    if (login) return login;
+    throw refuse("LINK_EXPIRED", "This took too long. Press Sign in with Microsoft again.");
+  };
+  const returned = pageRoute(async (c) => {
+    const query = readQuery(c, z.object({ state: text(100), code: text().optional() }));
+    const login = find("state", query.state);
+    if (!query.code) {
+      return {
+        title: "Not connected",
+        body: "Microsoft didn't sign you in. Try again in Halvery.",
+      };
+    }
+    login.tokens = await signIn(service).redeem(login, query.code);
+    login.question = makeRandom();
+    const whose = login.tokens.email ?? "your Microsoft account";
+    return {
+      title: `${login.what}?`,
+      body: html`<p>Go on with ${whose} only if you pressed Sign in with Microsoft in Halvery just now.</p>
+        <form method="post" action="/auth/microsoft/callback"><input type="hidden" name="question" value="${login.question}"><button>${login.what}</button></form>`,
+    };
+  });
+  app.get("/", returned);
+  app.get("/auth/microsoft/callback", returned);
+  app.post(
+    "/auth/microsoft/callback",
+    pageRoute(async (c) => {
+      const { question } = await readForm(c, z.object({ question: text(100).min(1) }));
+      const login = find("question", question);
+      if (login.tokens) login.done(login.tokens);
+      pendingOf.set(
+        service,
+        lasting(service).filter((one) => one !== login),
+      );
+      return { title: "Connected", body: "Go back to Halvery. You can close this page." };
+    }),
+  );
+}
+
+function signIn({ env }: Service) {
+  const provider = microsoft(env);
+  if (provider) return provider;
+  throw refuse("NOT_FOUND", "Signing in with Microsoft isn't set up on this service.");
+}
+
+function lasting(service: Service): Pending[] {
+  const now = service.now().getTime();
+  return (pendingOf.get(service) ?? []).filter(({ since }) => now - since <= LASTS);
+}

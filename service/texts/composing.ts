@@ -1,0 +1,178 @@
+/** What the user writes: a text to one person, now or later, and one to many. */
+import { z } from "zod";
+import type { BulkSmsResult, SentTextReply } from "../../domain/api/texts.ts";
+import { normalizePhone, phoneKey, smsPhoneOf } from "../../domain/phone.ts";
+import { daytimeFor } from "../../domain/quiet-hours.ts";
+import type { App } from "../area.ts";
+import { contactById } from "../contacts/contacts.ts";
+import { idList, readBody, text } from "../http/read.ts";
+import { schedule } from "../jobs/jobs.ts";
+import { mainAccount } from "../phone/connection.ts";
+import { NO_NUMBER, senderFor } from "../phone/numbers.ts";
+import { faulty, refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import type { Account, Tx } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { STOPPED, stoppedNumbers } from "./opt-outs.ts";
+import { attachPictures, uploadedPictures } from "./pictures.ts";
+import { sendNow, watchOver } from "./sending.ts";
+import { addText, contactByPhone, textById } from "./texts.ts";
+import { filled, ownZone, withOptOutWords } from "./wording.ts";
+
+/** The most that the provider takes, less the words by which to opt out. */
+const body = text(1_530);
+const id = text(100).nullish();
+const time = z.iso
+  .datetime({ offset: true })
+  .transform((value) => new Date(value).toISOString())
+  .nullish();
+
+const toOne = z.object({
+  to: text(100),
+  body: body.default(""),
+  contact_id: id,
+  from_number_id: id,
+  scheduled_send_at: time,
+  media_ids: z.array(text(100)).max(20).default([]),
+});
+type ToOne = z.output<typeof toOne>;
+
+const MOST_RECIPIENTS = 500;
+const toMany = z.object({
+  contact_ids: idList.max(MOST_RECIPIENTS, `takes at most ${MOST_RECIPIENTS} contacts`),
+  body: body.refine((typed) => typed.trim(), "is missing"),
+  from_number_id: id,
+  scheduled_send_at: time,
+});
+type ToMany = z.output<typeof toMany>;
+
+export function composingRoutes(app: App, service: Service): void {
+  app.post("/sms-messages", async (c) => {
+    const reply = await textOne(service, c.var.account, await readBody(c, toOne));
+    return c.json(reply satisfies SentTextReply, 201);
+  });
+
+  app.post("/sms-messages/bulk", async (c) => {
+    const request = await readBody(c, toMany);
+    const reply = c.var.account.write((tx) => textMany(tx, request));
+    return c.json(reply satisfies BulkSmsResult, 201);
+  });
+}
+
+export async function textOne(
+  service: Service,
+  account: Account,
+  { to: typed, contact_id, from_number_id, scheduled_send_at, media_ids, ...given }: ToOne,
+): Promise<SentTextReply> {
+  const to = normalizePhone(typed);
+  if (!to) throw faulty("to", "is no phone number that can be read");
+  const contactId = contact_id ?? contactByPhone(account, to)?.id ?? null;
+  const contact = contactId ? contactById(account, contactId) : null;
+  if (stoppedNumbers(account).has(phoneKey(to))) throw refuse("CONTACT_OPTED_OUT", STOPPED);
+  const media = uploadedPictures(account, media_ids);
+  if (!given.body.trim() && media.length === 0) throw faulty("body", "is missing");
+
+  const sender = senderFor(account, from_number_id, contact?.preferred_twilio_number_id);
+  const problem = senderProblem(account);
+  const scheduled = !problem && Boolean(scheduled_send_at);
+  const textId = account.write((tx) => {
+    const row = addText(tx, {
+      contact_id: contactId,
+      direction: "outbound",
+      body: withOptOutWords(tx, given.body, contactId ? `c:${contactId}` : `p:${to}`),
+      from_number: sender?.phone_number ?? null,
+      to_number: to,
+      status: problem ? "local" : scheduled ? "scheduled" : "sending",
+      error_message: problem,
+      scheduled_send_at: scheduled ? scheduled_send_at : null,
+      created_at: ownMoment(tx),
+      media,
+    });
+    attachPictures(tx, row, media);
+    if (scheduled) {
+      const dueAt = scheduled_send_at as string;
+      schedule(tx, { kind: "texts.send", key: row, dueAt, payload: { id: row } });
+    } else if (!problem) watchOver(tx, row);
+    return row;
+  });
+  if (!scheduled && !problem) await sendNow(service, account, textId);
+
+  const message = textById(account, textId);
+  return {
+    message,
+    media: media.map(({ content_type }, index) => ({ index, content_type })),
+    sent: scheduled || message.twilio_sid !== null,
+    scheduled,
+  };
+}
+
+/** Each gets a text of their own, filled in for them, by daylight. */
+function textMany(tx: Tx, request: ToMany): BulkSmsResult {
+  const problem = senderProblem(tx);
+  if (problem) throw refuse("NO_PHONE_NUMBER", problem);
+  const stopped = stoppedNumbers(tx);
+  const zone = ownZone(tx);
+  // By this one moment they are known to belong together.
+  const created_at = ownMoment(tx);
+  const result: BulkSmsResult = { queued: 0, skipped: [], waiting_for_morning: 0 };
+  const taken = new Set<string>();
+
+  for (const contactId of new Set(request.contact_ids)) {
+    const skip = (reason: string) => result.skipped.push({ contact_id: contactId, reason });
+    const contact = findContact(tx, contactId);
+    if (!contact) {
+      skip("No longer there");
+      continue;
+    }
+    const to = normalizePhone(smsPhoneOf(contact) ?? "");
+    const key = phoneKey(to);
+    const body = filled(tx, request.body, contactId);
+    if (!to) skip("No phone number that can get texts");
+    else if (stopped.has(key)) skip("Asked to get no texts");
+    else if (taken.has(key)) skip("Same number as another recipient");
+    else if (!body.trim()) skip("Nothing to say once it is filled in");
+    else {
+      taken.add(key);
+      const wanted = request.scheduled_send_at ?? tx.now;
+      const dueAt = daytimeFor(to, wanted, zone);
+      const waits = dueAt !== wanted;
+      const sender = senderFor(tx, request.from_number_id, contact.preferred_twilio_number_id);
+      const id = addText(tx, {
+        contact_id: contactId,
+        direction: "outbound",
+        body,
+        template: request.body,
+        from_number: sender?.phone_number ?? null,
+        to_number: to,
+        status: waits || request.scheduled_send_at ? "scheduled" : "queued",
+        scheduled_send_at: waits || request.scheduled_send_at ? dueAt : null,
+        created_at,
+      });
+      schedule(tx, { kind: "texts.bulk", key: id, dueAt, payload: { id } });
+      result.queued++;
+      if (waits) result.waiting_for_morning++;
+    }
+  }
+  return result;
+}
+
+function findContact(db: Db, id: string) {
+  const isThere = db.get("SELECT id FROM contacts WHERE id = ? AND deleted_at IS NULL", id);
+  return isThere && contactById(db, id);
+}
+
+/** Why no text could go out; null when one can. */
+function senderProblem(db: Db): string | null {
+  if (!senderFor(db)) return NO_NUMBER;
+  if (mainAccount(db)) return null;
+  return "Connect your Twilio account in Settings → Phone numbers first.";
+}
+
+/** A moment that no other conversation's text has: equal ones mean a bulk send. */
+function ownMoment(tx: Tx): string {
+  const isTaken = (time: string) =>
+    tx.get("SELECT id FROM sms_messages WHERE created_at = ? AND direction = 'outbound'", time);
+  let moment = Date.parse(tx.now);
+  while (isTaken(new Date(moment).toISOString())) moment++;
+  return new Date(moment).toISOString();
+}

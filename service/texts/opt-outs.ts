@@ -1,0 +1,144 @@
+/**
+ * Who wants no texts: numbers on the do-not-text list, and contacts who left it to the user's campaigns. One check holds
+ * for everything that sends.
+ */
+import { z } from "zod";
+import type { OptOutsAddedReply, OptOutsReply, SmsOptOut } from "../../domain/api/texts.ts";
+import { normalizePhone, phoneKey } from "../../domain/phone.ts";
+import type { App } from "../area.ts";
+import { readBody, text } from "../http/read.ts";
+import { insert, type Tx, update } from "../store/account.ts";
+import { change } from "../store/change.ts";
+import type { Db } from "../store/sqlite.ts";
+import { contactByPhone } from "./texts.ts";
+
+/** What carriers know, alone in a text. */
+const STOP =
+  /^\s*(stop|stopall|stop all|unsubscribe|cancel|end|quit|optout|opt out|revoke)[.!]?\s*$/i;
+const START = /^\s*(start|unstop)[.!]?\s*$/i;
+
+export const STOPPED = "This person asked to get no more texts.";
+
+const additions = z.object({
+  phones: z.array(text(200)).max(10_000, "holds more than 10,000 numbers"),
+  source: text(50).default("manual"),
+});
+
+export function optOutRoutes(app: App): void {
+  app.get("/sms-optouts", (c) =>
+    c.json({ optouts: optOuts(c.var.account) } satisfies OptOutsReply),
+  );
+
+  app.post("/sms-optouts", async (c) => {
+    const { phones, source } = await readBody(c, additions);
+    const invalid = phones.filter((phone) => !normalizePhone(phone));
+    const numbers = new Set(phones.map(normalizePhone).filter(Boolean));
+    c.var.account.write((tx) => {
+      for (const number of numbers) optOut(tx, number, source);
+    });
+    const recorded =
+      numbers.size === 1 ? "1 number recorded." : `${numbers.size} numbers recorded.`;
+    const faulty = invalid.length > 0 ? ` ${invalid.length} could not be read.` : "";
+    return c.json({ invalid, message: recorded + faulty } satisfies OptOutsAddedReply);
+  });
+
+  app.delete("/sms-optouts/:phone", (c) => {
+    c.var.account.write((tx) => optIn(tx, c.req.param("phone")));
+    return c.json({ ok: true });
+  });
+}
+
+/** Does at once what a reply of one word asks for. */
+export function heedKeyword(tx: Tx, from: string, body: string): void {
+  if (STOP.test(body)) optOut(tx, from, "stop_keyword");
+  if (!START.test(body)) return;
+  // Whoever was put on the list by the user stays there.
+  const stopped = listed(tx).filter(
+    ({ phone_number, source }) =>
+      source === "stop_keyword" && phoneKey(phone_number) === phoneKey(from),
+  );
+  if (stopped.length > 0) optIn(tx, from);
+}
+
+/** Texts that still wait for this number go nowhere any more. */
+export function optOut(tx: Tx, phone: string, source: string): void {
+  const key = phoneKey(phone);
+  if (!listed(tx).some(({ phone_number }) => phoneKey(phone_number) === key)) {
+    insert(tx, "comm_optout_contacts", { phone_number: phone, source });
+    tellContact(tx, phone, "sms_opted_out");
+  }
+  const waiting = tx.all<{ id: string; to_number: string }>(
+    `SELECT id, to_number FROM sms_messages
+     WHERE direction = 'outbound' AND status IN ('scheduled', 'queued') AND twilio_sid IS NULL AND deleted_at IS NULL`,
+  );
+  for (const { id, to_number } of waiting) {
+    if (phoneKey(to_number) !== key) continue;
+    update(tx, "sms_messages", id, { status: "canceled", error_message: STOPPED });
+  }
+}
+
+function optIn(tx: Tx, phone: string): void {
+  const key = phoneKey(phone);
+  for (const { id, phone_number } of listed(tx)) {
+    if (phoneKey(phone_number) === key) tx.run("DELETE FROM comm_optout_contacts WHERE id = ?", id);
+  }
+  tx.run(
+    `DELETE FROM campaign_unsubscribes WHERE channel = 'sms' AND contact_id IN (
+       SELECT id FROM contacts WHERE substr(phone_digits, -10) = ?1 OR substr(phone_secondary_digits, -10) = ?1)`,
+    key,
+  );
+  tellContact(tx, phone, "sms_opted_in");
+}
+
+function tellContact(tx: Tx, phone: string, action: string): void {
+  const contact = contactByPhone(tx, phone);
+  if (contact) change(tx, { entity: "contact", id: contact.id, action, metadata: { phone } });
+}
+
+/** The keys (`phoneKey`) of all numbers that no text may go to. */
+export function stoppedNumbers(db: Db): Set<string> {
+  const rows = db.all<{ phone: string }>(
+    `SELECT phone_number AS phone FROM comm_optout_contacts WHERE deleted_at IS NULL
+     UNION ALL SELECT p.value AS phone ${UNSUBSCRIBED}`,
+  );
+  return new Set(rows.map(({ phone }) => phoneKey(phone)));
+}
+
+/** Who left the campaigns by text isn't texted otherwise either. */
+const UNSUBSCRIBED = `
+  FROM campaign_unsubscribes u
+  JOIN contacts c ON c.id = u.contact_id AND c.deleted_at IS NULL
+  JOIN json_each(json_array(c.phone, c.phone_secondary)) p ON p.value <> ''
+  WHERE u.channel = 'sms' AND u.deleted_at IS NULL`;
+
+function listed(db: Db) {
+  return db.all<{ id: string; phone_number: string; source: string; created_at: string }>(
+    `SELECT id, phone_number, source, created_at FROM comm_optout_contacts
+     WHERE deleted_at IS NULL ORDER BY created_at DESC, id DESC`,
+  );
+}
+
+function optOuts(db: Db): SmsOptOut[] {
+  const unsubscribed = db.all<{ phone_number: string; created_at: string }>(
+    `SELECT p.value AS phone_number, u.created_at ${UNSUBSCRIBED}`,
+  );
+  const seen = new Set<string>();
+  const rows = [...listed(db), ...unsubscribed.map((row) => ({ ...row, source: "unsubscribed" }))];
+  return rows.flatMap(({ phone_number, source, created_at }) => {
+    const key = phoneKey(phone_number);
+    if (seen.has(key)) return [];
+    seen.add(key);
+    const contact = contactByPhone(db, phone_number);
+    const name = db.get<{ name: string }>(
+      "SELECT trim(concat_ws(' ', first_name, last_name)) AS name FROM contacts WHERE id = ?",
+      contact?.id,
+    );
+    return {
+      phone_number,
+      contact_id: contact?.id ?? null,
+      contact_name: name?.name || null,
+      opted_out_at: created_at,
+      source,
+    };
+  });
+}

@@ -1,0 +1,206 @@
+/** Pictures and files of texts: those that go out lie where the provider can fetch them, those that come in are kept. */
+import type { Hono } from "hono";
+import { z } from "zod";
+import type { PictureReply, TextMedium } from "../../domain/api/texts.ts";
+import type { App } from "../area.ts";
+import { bodyLimit, contentType, fileContent } from "../files/content.ts";
+import { dropFiles, fileStream, readFile, storeFile } from "../files/store.ts";
+import { publicAddress } from "../http/public-address.ts";
+import { readBody, text } from "../http/read.ts";
+import { type JobHandler, schedule, timeAfter } from "../jobs/jobs.ts";
+import { connectedTwilio, twilioFor } from "../phone/connection.ts";
+import { hostPicture } from "../providers/twilio-pictures.ts";
+import { faulty, refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import { type Account, insert, type Tx, update } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+
+const LARGEST = 5 * 1024 * 1024;
+const MOST_PICTURES = 3;
+const DAY = 86_400_000;
+const ENDINGS: Readonly<Record<string, string | undefined>> = {
+  "image/jpeg": "jpg",
+  "image/png": "png",
+  "image/gif": "gif",
+};
+
+interface Medium {
+  id: string;
+  content_type: string;
+  size_bytes: number | null;
+  /** Null for one that came in and is still to be fetched. */
+  file: string | null;
+  /** Where it lies at the provider. */
+  remote: string | null;
+  updated_at: string;
+}
+
+const upload = z.object({
+  data_b64: fileContent(LARGEST),
+  mime: text(100).optional(),
+  original_filename: text(1_000).nullish(),
+});
+
+export function pictureRoutes(app: App, service: Service): void {
+  app.post("/sms-messages/media", async (c) => {
+    const { data_b64: content } = await readBody(c, upload, bodyLimit(LARGEST));
+    const type = contentType(content);
+    const ending = ENDINGS[type];
+    if (!ending) throw faulty("data_b64", "is no JPG, PNG or GIF");
+    const { account } = c.var;
+    // Without either, nobody could fetch it: screens say that pictures can't be sent yet.
+    if (!publicAddress(service) && !connectedTwilio(service, account)) {
+      throw refuse("NOT_FOUND", "Connect your Twilio account to send pictures.");
+    }
+    dropLeftOver(account);
+    const fields = { content_type: type, size_bytes: content.length };
+    const id = await storeFile(account, content, (tx, file) =>
+      insert(tx, "sms_media", { ...fields, file }),
+    );
+    // While the user is still writing, since it takes a while.
+    await addressOf(service, account, mediumById(account, id));
+    const reply = { media_id: `${id}.${ending}`, content_type: type, size: content.length };
+    return c.json(reply satisfies PictureReply, 201);
+  });
+
+  app.get("/sms-messages/:id/media/:index", async (c) => {
+    const { account } = c.var;
+    const medium = account.get<Medium>(
+      "SELECT * FROM sms_media WHERE message_id = ? AND position = ? AND deleted_at IS NULL",
+      c.req.param("id"),
+      Number(c.req.param("index")),
+    );
+    if (!medium) throw refuse("NOT_FOUND", "This picture is no longer there.");
+    if (!medium.file) await fetchMedium(service, account, medium);
+    return sent(account, mediumById(account, medium.id));
+  });
+}
+
+/** For the provider, which has no sign-in here: only what is on its way, by a name that nobody can guess. */
+export function publicPictureRoutes(app: Hono, service: Service): void {
+  app.get("/twilio/:account/pictures/:name", (c) => {
+    const id = c.req.param("name").split(".")[0] ?? "";
+    const { directory } = service;
+    const owner = directory.get("SELECT id FROM identities WHERE id = ?", c.req.param("account"));
+    const account = owner && service.account(c.req.param("account"));
+    const since = timeAfter(service.now().toISOString(), -2 * DAY);
+    const medium = account?.get<Medium>(
+      `SELECT * FROM sms_media WHERE id = ? AND file IS NOT NULL AND updated_at > ?
+         AND message_id IN (SELECT id FROM sms_messages WHERE direction = 'outbound')`,
+      id,
+      since,
+    );
+    if (!account || !medium) throw refuse("NOT_FOUND", "There is no such picture.");
+    return sent(account, medium);
+  });
+}
+
+/** What the user has put to a text, in that order. */
+export function uploadedPictures(db: Db, mediaIds: readonly string[]): Medium[] {
+  const ids = [...new Set(mediaIds)];
+  if (ids.length > MOST_PICTURES) {
+    throw faulty("media_ids", `holds more than ${MOST_PICTURES} pictures`);
+  }
+  return ids.map((id) => mediumById(db, id.split(".")[0] ?? ""));
+}
+
+/** Each text has its own rows: after a failure the same pictures go out with the next. */
+export function attachPictures(tx: Tx, textId: string, pictures: readonly Medium[]): void {
+  for (const [position, { content_type, size_bytes, file, remote }] of pictures.entries()) {
+    const fields = { message_id: textId, position, content_type, size_bytes, file, remote };
+    insert(tx, "sms_media", fields);
+  }
+}
+
+/** Where the provider fetches the pictures of a text that is about to go out. */
+export async function addressesOfPictures(
+  service: Service,
+  account: Account,
+  textId: string,
+): Promise<string[]> {
+  const addresses: string[] = [];
+  for (const medium of mediaOf(account, textId)) {
+    addresses.push(await addressOf(service, account, medium));
+  }
+  return addresses;
+}
+
+async function addressOf(service: Service, account: Account, medium: Medium): Promise<string> {
+  const { id, content_type: type, file, remote, updated_at } = medium;
+  const name = `${id}.${ENDINGS[type] ?? "bin"}`;
+  const base = publicAddress(service);
+  if (base) {
+    account.write((tx) => update(tx, "sms_media", id, {}));
+    return `${base}/twilio/${account.id}/pictures/${name}`;
+  }
+  const now = service.now();
+  const isFresh = now.getTime() - Date.parse(updated_at) < DAY;
+  if (remote && isFresh) return remote;
+  const content = await readFile(account, file ?? "");
+  const address = await hostPicture(twilioFor(service, account), { name, type, content }, now);
+  account.write((tx) => update(tx, "sms_media", id, { remote: address }));
+  return address;
+}
+
+/** Notes what came with a text; it is fetched in a moment, and kept also when it goes at the provider. */
+export function expectMedia(
+  tx: Tx,
+  textId: string,
+  media: readonly (Pick<TextMedium, "content_type"> & { address: string })[],
+): void {
+  for (const [position, { content_type, address: remote }] of media.entries()) {
+    const id = insert(tx, "sms_media", { message_id: textId, position, content_type, remote });
+    schedule(tx, { kind: "texts.fetch", key: id, dueAt: tx.now, payload: { id } });
+  }
+}
+
+export const fetching: JobHandler<{ id: string }> = {
+  async run({ service, account, payload: { id } }) {
+    const medium = mediumById(account, id);
+    if (!medium.file) await fetchMedium(service, account, medium);
+  },
+};
+
+async function fetchMedium(service: Service, account: Account, medium: Medium): Promise<void> {
+  const content = await twilioFor(service, account).content(medium.remote ?? "");
+  await storeFile(account, content, (tx, file) =>
+    update(tx, "sms_media", medium.id, { file, size_bytes: content.length }),
+  );
+}
+
+function mediaOf(db: Db, textId: string): Medium[] {
+  return db.all(
+    "SELECT * FROM sms_media WHERE message_id = ? AND deleted_at IS NULL ORDER BY position",
+    textId,
+  );
+}
+
+function mediumById(db: Db, id: string): Medium {
+  const medium = db.get<Medium>("SELECT * FROM sms_media WHERE id = ? AND deleted_at IS NULL", id);
+  if (!medium) throw refuse("NOT_FOUND", "This picture is no longer there. Add it again.");
+  return medium;
+}
+
+/** Pictures that were put to a text which was never sent. */
+function dropLeftOver(account: Account): void {
+  const gone = account.write((tx) =>
+    tx.all<{ file: string }>(
+      "DELETE FROM sms_media WHERE message_id IS NULL AND created_at < ? RETURNING file",
+      timeAfter(tx.now, -DAY),
+    ),
+  );
+  dropFiles(
+    account,
+    gone.map(({ file }) => file),
+  );
+}
+
+async function sent(account: Account, { file, content_type }: Medium): Promise<Response> {
+  const headers = {
+    "content-type": content_type,
+    // Should a browser ever open it by itself, it runs nothing.
+    "content-disposition": "attachment",
+    "x-content-type-options": "nosniff",
+  };
+  return new Response(await fileStream(account, file ?? ""), { headers });
+}

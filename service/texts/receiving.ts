@@ -1,0 +1,163 @@
+/**
+ * Texts that come in. Where strangers reach the service, Twilio hands them over at once; elsewhere it is asked for them.
+ * Each is taken once, however often it is told, also when its conversation was deleted meanwhile.
+ */
+import type { Context, Hono } from "hono";
+import { z } from "zod";
+import { publicAddress } from "../http/public-address.ts";
+import { readForm } from "../http/read.ts";
+import { type JobHandler, schedule } from "../jobs/jobs.ts";
+import { connectedTwilio, signingToken } from "../phone/connection.ts";
+import { incomingPath, type Line, numbersOf, pointHere } from "../phone/numbers.ts";
+import { isSignedByTwilio, type Twilio } from "../providers/twilio.ts";
+import { refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import type { Account, Tx } from "../store/account.ts";
+import { heedKeyword } from "./opt-outs.ts";
+import { expectMedia } from "./pictures.ts";
+import { settle } from "./sending.ts";
+import { addText, contactByPhone, tellText } from "./texts.ts";
+
+export interface Incoming {
+  /** The provider's id of the text. */
+  sid: string;
+  from: string;
+  to: string;
+  body: string;
+  sent_at?: string;
+  media?: { content_type: string; address: string }[];
+}
+
+/** Answers whether it is new. */
+export function receiveText(
+  tx: Tx,
+  { sid, from, to, body, sent_at, media = [] }: Incoming,
+): boolean {
+  if (tx.get("SELECT id FROM sms_messages WHERE twilio_sid = ?", sid)) return false;
+  const id = addText(tx, {
+    contact_id: contactByPhone(tx, from)?.id ?? null,
+    direction: "inbound",
+    body,
+    from_number: from,
+    to_number: to,
+    twilio_sid: sid,
+    sent_at: sent_at ?? tx.now,
+    media,
+  });
+  expectMedia(tx, id, media);
+  heedKeyword(tx, from, body);
+  tellText(tx, id, "sms.received");
+  return true;
+}
+
+/** Answers how many are new. */
+export async function askForTexts(service: Service, account: Account): Promise<number> {
+  const twilio = connectedTwilio(service, account);
+  if (!twilio) return 0;
+  let inserted = 0;
+  for (const { phone_number } of numbersOf(account)) {
+    const line = account.get<Line>(
+      "SELECT * FROM twilio_lines WHERE phone_number = ?",
+      phone_number,
+    );
+    if (line) inserted += await askFor(account, twilio, line);
+  }
+  return inserted;
+}
+
+async function askFor(account: Account, twilio: Twilio, line: Line): Promise<number> {
+  const { phone_number: to, account_sid, created_at, asked_at } = line;
+  const now = account.now().toISOString();
+  const messages = await twilio.messages(account_sid, { to }, new Date(asked_at ?? created_at));
+  let inserted = 0;
+  for (const { sid, direction, from, body, date_sent, date_created, num_media } of messages) {
+    const at = new Date(Date.parse(date_sent) || Date.parse(date_created));
+    // What came before the number was brought in belongs to whatever used it then. Twilio counts in seconds.
+    const isOurs = direction === "inbound" && at.getTime() >= Date.parse(created_at) - 1_000;
+    if (!isOurs || account.get("SELECT id FROM sms_messages WHERE twilio_sid = ?", sid)) continue;
+    const media = Number(num_media) > 0 ? await twilio.media(account_sid, sid) : [];
+    const text = { sid, from, to, body, media, sent_at: at.toISOString() };
+    if (account.write((tx) => receiveText(tx, text))) inserted++;
+  }
+  account.write((tx) =>
+    tx.run("UPDATE twilio_lines SET asked_at = ? WHERE phone_number = ?", now, to),
+  );
+  return inserted;
+}
+
+const OFTEN = 60_000;
+/** For what was told while the service wasn't there. */
+const NOW_AND_THEN = 15 * 60_000;
+
+export const asking: JobHandler = {
+  async run({ service, account }) {
+    try {
+      await pointAllHere(service, account);
+      await askForTexts(service, account);
+    } catch (error) {
+      // It is asked again anyway, at the same pace.
+      console.warn("[texts] New texts could not be asked for:", (error as Error).message);
+    }
+    const dueAt = publicAddress(service) ? NOW_AND_THEN : OFTEN;
+    return (tx) => {
+      const isConnected = tx.get("SELECT id FROM twilio_accounts WHERE is_main = 1");
+      if (isConnected) schedule(tx, { kind: "texts.ask", key: "account", dueAt });
+    };
+  },
+};
+
+/** The service may have got its public address after the numbers. */
+async function pointAllHere(service: Service, account: Account): Promise<void> {
+  const twilio = publicAddress(service) && connectedTwilio(service, account);
+  if (!twilio) return;
+  const lines = account.all<Line>("SELECT * FROM twilio_lines WHERE former IS NULL");
+  for (const { account_sid, phone_number } of lines) {
+    const [owned] = await twilio.numbers(account_sid, phone_number);
+    if (owned) await pointHere(service, account, twilio, owned);
+  }
+}
+
+const fields = z.record(z.string(), z.string());
+
+/** What Twilio calls. */
+export function webhookRoutes(app: Hono, service: Service): void {
+  const read = async (c: Context) => {
+    const form = await readForm(c, fields);
+    const id = c.req.param("account") ?? "";
+    const isKnown = service.directory.get("SELECT id FROM identities WHERE id = ?", id);
+    const account = isKnown && service.account(id);
+    const token = account && signingToken(service, account, form.AccountSid ?? "");
+    const address = `${publicAddress(service)}${c.req.path}`;
+    const signature = c.req.header("x-twilio-signature");
+    if (!account || !token || !isSignedByTwilio(token, address, form, signature)) {
+      throw refuse("FORBIDDEN", "This didn't come from Twilio.");
+    }
+    return { account, form };
+  };
+  const nothingToSay = () =>
+    new Response("<Response/>", { headers: { "content-type": "text/xml" } });
+
+  app.post(incomingPath(":account"), async (c) => {
+    const { account, form } = await read(c);
+    const { MessageSid: sid = "", From: from = "", To: to = "", Body: body = "" } = form;
+    const media = Array.from({ length: Math.min(Number(form.NumMedia) || 0, 10) }, (_, n) => ({
+      content_type: form[`MediaContentType${n}`] ?? "",
+      address: form[`MediaUrl${n}`] ?? "",
+    }));
+    account.write((tx) => receiveText(tx, { sid, from, to, body, media }));
+    return nothingToSay();
+  });
+
+  app.post("/twilio/:account/states", async (c) => {
+    const { account, form } = await read(c);
+    const { MessageSid: sid = "", MessageStatus: status = "", ErrorCode: error_code } = form;
+    account.write((tx) => {
+      const text = tx.get<{ id: string }>(
+        "SELECT id FROM sms_messages WHERE twilio_sid = ? AND deleted_at IS NULL",
+        sid,
+      );
+      if (text) settle(tx, text.id, { status, error_code, error_message: null });
+    });
+    return nothingToSay();
+  });
+}

@@ -1,0 +1,199 @@
+import { createHmac } from "node:crypto";
+import { expect, test, vi } from "vitest";
+import type { BulkSmsResult, SentTextReply, SmsMessage } from "../../domain/api/texts.ts";
+import { fakeTwilio } from "../providers/twilio-testing.ts";
+import { type Client, testService } from "../testing.ts";
+
+const MINUTE = 60_000;
+const ADA = "+14165550111";
+
+async function shop({ publicUrl = "", connected = true } = {}) {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const holder: { service?: ReturnType<typeof testService> } = {};
+  const twilio = await fakeTwilio(() => holder.service?.service.now() ?? new Date());
+  const env = { ...twilio.env };
+  const service = testService({ env, publicUrl: () => publicUrl });
+  holder.service = service;
+  // Noon in Toronto.
+  service.setTime("2027-03-01T17:00:00Z");
+  const client = await service.signUp();
+  const contact = async (fields: object): Promise<string> => {
+    const { body } = await client.call<{ contact: { id: string } }>("POST", "/contacts", fields);
+    return body.contact.id;
+  };
+  if (connected) {
+    const selected_sids = [...twilio.numbers.values()].map(({ sid }) => sid);
+    const body = { ...twilio.login, selected_sids };
+    const { status } = await client.call("POST", "/twilio-numbers/connect", body);
+    expect(status).toBe(200);
+  }
+  const pass = async (time: number) => {
+    service.setTime(time);
+    await service.service.tick();
+  };
+  return { service, client, twilio, contact, pass };
+}
+
+const stored = ({ account }: Client) =>
+  account.all<SmsMessage>("SELECT * FROM sms_messages WHERE deleted_at IS NULL ORDER BY rowid");
+const send = (client: Client, body: object) =>
+  client.call<SentTextReply & { error: string }>("POST", "/sms-messages", { to: ADA, ...body });
+
+test("a text goes out as it was written, and is followed until it has arrived", async () => {
+  const { client, twilio, contact, pass } = await shop();
+  const id = await contact({ first_name: "{{cf.note}}", phone: ADA });
+  const { body } = await send(client, { body: "Hi {{cf.note}}", contact_id: id });
+  expect(body).toMatchObject({ sent: true, scheduled: false, message: { status: "queued" } });
+  expect(twilio.texts).toMatchObject([{ to: ADA, from: "+14165550100", body: "Hi {{cf.note}}" }]);
+
+  Object.assign(twilio.texts[0] ?? {}, { status: "delivered" });
+  await pass(10_000);
+  expect(stored(client)).toMatchObject([{ status: "delivered", thread_key: `c:${id}` }]);
+  const [person] = client.account.all("SELECT last_contacted_at AS at FROM contacts");
+  expect(person).toEqual({ at: "2027-03-01T17:00:00.000Z" });
+  const told = client.account.all("SELECT entity_type || ':' || action AS what FROM activity");
+  expect(told).toContainEqual({ what: "sms:sent" });
+});
+
+test("replies come in once, with what they bring, and STOP ends everything that waits", async () => {
+  const { client, twilio, contact, pass } = await shop();
+  const id = await contact({ first_name: "Ada", phone: "(416) 555-0111" });
+  await send(client, { body: "Later", scheduled_send_at: "2027-03-02T17:00:00Z", contact_id: id });
+  twilio.receive(ADA, "Look", 1);
+  await pass(MINUTE);
+  await client.call("POST", "/sms-messages/poll-inbound");
+  const [, look] = stored(client);
+  expect(look).toMatchObject({ direction: "inbound", contact_id: id, status: null, body: "Look" });
+  const [medium] = client.account.all("SELECT size_bytes FROM sms_media");
+  expect(medium).toEqual({ size_bytes: 16 });
+
+  await client.call("DELETE", `/sms-threads/${look?.thread_key}`);
+  twilio.receive(ADA, "Stop.");
+  await pass(MINUTE);
+  expect(stored(client).map(({ body }) => body)).toEqual(["Stop."]);
+  expect((await send(client, { body: "Please" })).body.error).toBe("CONTACT_OPTED_OUT");
+  const bulk = { contact_ids: [id], body: "Sale" };
+  const { body } = await client.call<BulkSmsResult>("POST", "/sms-messages/bulk", bulk);
+  expect(body).toMatchObject({ queued: 0, skipped: [{ contact_id: id }] });
+  await pass(48 * 60 * MINUTE);
+  expect(twilio.texts.filter(({ direction }) => direction === "outbound-api")).toEqual([]);
+
+  const list = await client.call<{ optouts: object[] }>("GET", "/sms-optouts");
+  expect(list.body.optouts).toMatchObject([{ contact_name: "Ada", source: "stop_keyword" }]);
+  await client.call("DELETE", `/sms-optouts/${encodeURIComponent(ADA)}`);
+  expect((await send(client, { body: "Welcome back" })).body.sent).toBe(true);
+});
+
+test("many get a text of their own, one a second and by daylight", async () => {
+  const { client, twilio, contact, pass } = await shop();
+  const here = await contact({ first_name: "Ada", phone: ADA });
+  const twin = await contact({ first_name: "Twin", phone: "416 555 0111" });
+  const near = await contact({ first_name: "{{my_name}}", phone: "+14165550112" });
+  const next = await contact({ first_name: "Cleo", phone: "+14165550114" });
+  const hawaii = await contact({ first_name: "Kai", phone: "+18085550113" });
+  const none = await contact({ first_name: "Nobody" });
+  const { body } = await client.call<BulkSmsResult>("POST", "/sms-messages/bulk", {
+    contact_ids: [here, twin, near, next, hawaii, none],
+    body: "Hi {{first_name}}",
+  });
+  expect(body).toMatchObject({
+    queued: 4,
+    waiting_for_morning: 1,
+    skipped: [{ contact_id: twin }, { contact_id: none }],
+  });
+  expect(new Set(stored(client).map(({ created_at }) => created_at)).size).toBe(1);
+  const bodies = () => twilio.texts.map(({ body }) => body).reverse();
+
+  await pass(0);
+  expect(bodies()).toEqual(["Hi Ada", "Hi {{my_name}}"]);
+  await client.call("PATCH", `/contacts/${hawaii}`, { first_name: "Kaimana" });
+  await pass(1_000);
+  expect(bodies()).toEqual(["Hi Ada", "Hi {{my_name}}", "Hi Cleo"]);
+  // 8 am in Honolulu.
+  await pass(59 * MINUTE);
+  expect(bodies()).toHaveLength(3);
+  await pass(MINUTE);
+  expect(bodies()[3]).toBe("Hi Kaimana");
+});
+
+test("what may have been taken is never sent again, and Twilio's list tells what became of it", async () => {
+  const { service, client, twilio, pass } = await shop();
+  twilio.next = "break";
+  const { body } = await send(client, { body: "Once" });
+  expect(body).toMatchObject({
+    sent: false,
+    message: { status: "failed", error_message: "This text may not have been sent." },
+  });
+  await pass(3 * MINUTE);
+  expect(stored(client)).toMatchObject([{ twilio_sid: twilio.texts[0]?.sid, error_message: null }]);
+
+  // Scheduled, and the service dies when it has handed it over.
+  await send(client, { body: "Later", scheduled_send_at: "2027-03-01T18:00:00Z" });
+  client.account.write((tx) =>
+    tx.run("UPDATE jobs SET state = 'sending' WHERE kind = 'texts.send'"),
+  );
+  service.restart();
+  await pass(120 * MINUTE);
+  await pass(10 * MINUTE);
+  expect(stored(client)[1]).toMatchObject({
+    status: "failed",
+    error_message: "This text may not have been sent.",
+  });
+  expect(twilio.texts).toHaveLength(1);
+});
+
+test.each([
+  [21610, "CONTACT_OPTED_OUT"],
+  [21408, "INTERNATIONAL_NOT_SUPPORTED"],
+  [20005, "INSUFFICIENT_CREDIT"],
+  [21617, undefined],
+])("what Twilio refuses with %i isn't sent", async (refuse, code) => {
+  const { client, twilio } = await shop();
+  twilio.next = { refuse };
+  const { body } = await send(client, { body: "Hi" });
+  expect(body.error).toBe(code);
+  if (!code) expect(body).toMatchObject({ sent: false, message: { status: "failed" } });
+  expect(stored(client)).toMatchObject([{ status: "failed", error_code: String(refuse) }]);
+});
+
+test("without a number nothing is sent, and nothing says so", async () => {
+  const { client, contact } = await shop({ connected: false });
+  const { body } = await send(client, { body: "Hi" });
+  const error_message = "No phone number yet. Add one in Settings → Phone numbers.";
+  expect(body).toMatchObject({ sent: false, message: { status: "local", error_message } });
+  const bulk = { contact_ids: [await contact({ first_name: "Ada", phone: ADA })], body: "Hi" };
+  const refused = await client.call("POST", "/sms-messages/bulk", bulk);
+  expect(refused).toMatchObject({ status: 409, body: { message: error_message } });
+});
+
+test("where strangers reach the service, Twilio hands texts over, and nobody else can", async () => {
+  const { service, client, twilio } = await shop({ publicUrl: "https://crm.shop.test" });
+  const address = `https://crm.shop.test/twilio/${client.account.id}/texts`;
+  expect([...twilio.numbers.values()].map(({ sms_url }) => sms_url)).toEqual([address, address]);
+  const fields = {
+    AccountSid: twilio.login.account_sid,
+    MessageSid: "SM1",
+    From: ADA,
+    To: "+14165550100",
+    Body: "Hello & good day",
+  };
+  const told = (key: string) => {
+    const names = Object.keys(fields).sort() as (keyof typeof fields)[];
+    const signed = names.reduce((text, name) => text + name + fields[name], address);
+    return service.service.fetch(
+      new Request(address, {
+        method: "POST",
+        body: new URLSearchParams(fields),
+        headers: { "x-twilio-signature": createHmac("sha1", key).update(signed).digest("base64") },
+      }),
+    );
+  };
+  expect((await told("guessed")).status).toBe(403);
+  expect(stored(client)).toEqual([]);
+  await told(twilio.login.auth_token);
+  expect(await (await told(twilio.login.auth_token)).text()).toBe("<Response/>");
+  expect(stored(client)).toMatchObject([{ body: "Hello & good day", thread_key: `p:${ADA}` }]);
+
+  await client.call("POST", "/twilio-numbers/disconnect");
+  expect([...twilio.numbers.values()][0]?.sms_url).toBe("https://old.test/");
+});

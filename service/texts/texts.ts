@@ -1,0 +1,93 @@
+/** Stored texts: the one way in which they are added, and told to activity log, workflows and webhooks. */
+import type { SmsMessage, TextMedium } from "../../domain/api/texts.ts";
+import type { EventPayloads } from "../../domain/events.ts";
+import { phoneKey } from "../../domain/phone.ts";
+import { countSmsSegments } from "../../domain/segments.ts";
+import { refuse } from "../refusal.ts";
+import { insert, type Tx } from "../store/account.ts";
+import { change } from "../store/change.ts";
+import type { Db } from "../store/sqlite.ts";
+
+const COLUMNS = `id, user_id, thread_key, contact_id, direction, body, from_number, to_number, twilio_sid, status,
+  error_code, error_message, segments, sent_at, scheduled_send_at, media_json, created_at, updated_at`;
+
+export function textById(db: Db, id: string): SmsMessage {
+  const text = db.get<SmsMessage>(
+    `SELECT ${COLUMNS} FROM sms_messages WHERE id = ? AND deleted_at IS NULL`,
+    id,
+  );
+  if (!text) throw refuse("NOT_FOUND", "This text is no longer there.");
+  return text;
+}
+
+export function textsWhere(db: Db, condition: string, ...args: (string | number)[]): SmsMessage[] {
+  return db.all(
+    `SELECT ${COLUMNS} FROM sms_messages WHERE deleted_at IS NULL AND ${condition}`,
+    ...args,
+  );
+}
+
+type NewRow = Pick<SmsMessage, "contact_id" | "direction" | "body" | "from_number" | "to_number"> &
+  Partial<
+    Pick<
+      SmsMessage,
+      "status" | "twilio_sid" | "sent_at" | "scheduled_send_at" | "created_at" | "error_message"
+    >
+  > & { template?: string; media?: readonly Pick<TextMedium, "content_type">[] };
+
+/** Answers its id. */
+export function addText(tx: Tx, { media = [], ...text }: NewRow): string {
+  const { contact_id, direction, from_number, to_number, body } = text;
+  const other = direction === "inbound" ? from_number : to_number;
+  return insert(tx, "sms_messages", {
+    sent_at: tx.now,
+    created_at: tx.now,
+    segments: countSmsSegments(body).segments,
+    ...text,
+    thread_key: contact_id ? `c:${contact_id}` : `p:${other}`,
+    media_json:
+      media.length > 0 ? JSON.stringify(media.map(({ content_type }) => ({ content_type }))) : null,
+  });
+}
+
+/** The oldest of those who have the number. */
+export function contactByPhone(db: Db, phone: string | null): { id: string } | undefined {
+  const key = phoneKey(phone);
+  // Short codes are nobody's.
+  if (key.length < 7) return undefined;
+  return db.get(
+    `SELECT id FROM contacts WHERE deleted_at IS NULL
+       AND (substr(phone_digits, -10) = ?1 OR substr(phone_secondary_digits, -10) = ?1)
+     ORDER BY created_at, id LIMIT 1`,
+    key,
+  );
+}
+
+type TextEvent = Extract<keyof EventPayloads, `sms.${string}`>;
+
+/** The log has lines only for what was said; what became of it stands at the text. */
+export function tellText(tx: Tx, id: string, event: TextEvent): void {
+  const text = textById(tx, id);
+  const contact = tx.get<{ name: string }>(
+    "SELECT trim(concat_ws(' ', first_name, last_name)) AS name FROM contacts WHERE id = ?",
+    text.contact_id,
+  );
+  const contact_name = contact?.name || null;
+  const action = event.slice("sms.".length);
+  const { contact_id, body, from_number, to_number } = text;
+  change(tx, {
+    entity: "sms",
+    id,
+    action,
+    logged: action === "sent" || action === "received",
+    metadata: {
+      contact_id,
+      contact_name,
+      from: from_number,
+      to: to_number,
+      preview: body.slice(0, 200),
+    },
+    event,
+    payload: { ...text, contact_name },
+  });
+}

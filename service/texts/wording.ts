@@ -1,0 +1,44 @@
+/** What a text says in the end: its placeholders filled in, and the words by which to opt out. */
+import type { SmsMessage } from "../../domain/api/texts.ts";
+import { fillTemplateVariables, templateContactOf } from "../../domain/placeholders.ts";
+import { shownContact } from "../contacts/contacts.ts";
+import type { Db } from "../store/sqlite.ts";
+
+interface Profile {
+  display_name: string | null;
+  timezone: string | null;
+  sms_optout_append_enabled: number;
+  sms_optout_append_mode: string;
+  sms_optout_disclosure_text: string | null;
+}
+
+const profileOf = (db: Db) => db.get<Profile>("SELECT * FROM users") as Profile;
+
+export const ownZone = (db: Db): string => profileOf(db).timezone || Temporal.Now.timeZoneId();
+
+/** A text written for one person stays as it is: what stands in it is no placeholder any more. */
+export function filledFor(db: Db, { id, body, contact_id }: SmsMessage): string {
+  const { template } = db.get("SELECT template FROM sms_messages WHERE id = ?", id) as {
+    template: string | null;
+  };
+  return template && contact_id ? filled(db, template, contact_id) : body;
+}
+
+export function filled(db: Db, template: string, contactId: string): string {
+  const contact = templateContactOf(shownContact(db, contactId));
+  const text = fillTemplateVariables(template, contact, { my_name: profileOf(db).display_name });
+  return withOptOutWords(db, text, `c:${contactId}`);
+}
+
+/** Adds them to every text, or to the first of a conversation, as the user has chosen. */
+export function withOptOutWords(db: Db, body: string, threadKey: string): string {
+  const profile = profileOf(db);
+  if (!profile.sms_optout_append_enabled) return body;
+  const isKnown = db.get(
+    `SELECT id FROM sms_messages
+     WHERE thread_key = ? AND direction = 'outbound' AND twilio_sid IS NOT NULL LIMIT 1`,
+    threadKey,
+  );
+  if (isKnown && profile.sms_optout_append_mode !== "every") return body;
+  return `${body} ${profile.sms_optout_disclosure_text?.trim() || "Reply STOP to opt out"}`.trim();
+}
