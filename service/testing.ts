@@ -86,11 +86,15 @@ export function testService(options: Partial<ServiceOptions> = {}): TestService 
       service = start();
     },
     async signUp(email = `person${++people}@example.test`) {
-      const { body } = await call<{ token: string; user: { id: string } }>("POST", "/signup", {
-        email,
-        password: "correct horse",
-      });
-      const { token, user } = body;
+      const login = { email, password: "correct horse" };
+      type Reply = { token?: string; user: { id: string } };
+      let { body } = await call<Reply>("POST", "/signup", login);
+      if (!body.token) {
+        // On a shared service a link in a mail does this.
+        service.directory.run("UPDATE identities SET email_verified_at = created_at");
+        ({ body } = await call<Reply>("POST", "/login", login));
+      }
+      const { token = "", user } = body;
       return {
         token,
         get account() {

@@ -1,22 +1,19 @@
 /** The endpoints of backup, restore and reset. */
 import { z } from "zod";
-import type { RestoreReply } from "../../domain/api/data.ts";
 import type { App } from "../area.ts";
-import { STORED_FILES, takeFiles } from "../files/backup.ts";
+import { takeFiles } from "../files/backup.ts";
 import { sweepFiles } from "../files/store.ts";
 import { check, text } from "../http/read.ts";
 import { proveUser } from "../identity/proof.ts";
 import type { Service } from "../service.ts";
 import { forgetCopies } from "../store/copies.ts";
-import { backupStream, backupTables } from "./backup.ts";
+import { backupStream } from "./backup.ts";
 import { receiveBackup } from "./received-backup.ts";
-import { resetRecords } from "./reset.ts";
-import { mergeBackup, replaceWithBackup } from "./restore.ts";
+import { restoreApart } from "./restore-apart.ts";
+import { type RestoreWork, restore } from "./restore-work.ts";
 import { keepSnapshot } from "./snapshot.ts";
 
-const NOTHING: RestoreReply = { imported: 0, skipped: 0, failed: 0, errors: [], kept_tables: [] };
-
-const restore = z.object({
+const body = z.object({
   data: z.object({
     schema_version: z.literal(2),
     /** Their rows are received apart. */
@@ -34,29 +31,29 @@ export function backupRoutes(app: App, service: Service): void {
 
   app.post("/backup/restore", async (c) => {
     const { account, session } = c.var;
-    const { request, rows, discard } = await receiveBackup(c.req.raw.body, account);
+    const { request, file, rows, discard } = await receiveBackup(c.req.raw.body, account);
     try {
-      const { data, mode, ...proof } = check(restore, request, "INVALID_BODY");
-      const tables = backupTables(account);
-      const backup = {
-        tables: Object.keys(data.tables ?? {}),
-        rows: () => rows().filter(([table]) => table !== STORED_FILES),
+      const { data, mode, ...proof } = check(body, request, "INVALID_BODY");
+      const held = Object.keys(data.tables ?? {});
+      const store = async (mode: RestoreWork["mode"]) => {
+        const work = { mode, held, file };
+        return service.ownComputer ? restore(account, work) : restoreApart(account, work);
       };
       if (mode === "merge") {
         await takeFiles(account, rows());
-        return c.json(account.write((tx) => mergeBackup(tx, tables, backup)));
+        return c.json(await store("merge"));
       }
 
       await proveUser(service, session.userId, proof);
       if (data.tables) {
         await takeFiles(account, rows());
         await keepSnapshot(account);
-        return c.json(account.write((tx) => replaceWithBackup(tx, tables, backup)));
+        return c.json(await store("replace"));
       }
-      account.write((tx) => resetRecords(tx));
+      const reply = await store("reset");
       forgetCopies(account.path);
       sweepFiles(account);
-      return c.json(NOTHING);
+      return c.json(reply);
     } finally {
       discard();
     }

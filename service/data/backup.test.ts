@@ -15,8 +15,8 @@ const names = ({ account }: Client) =>
     .all<{ v: string }>("SELECT first_name AS v FROM contacts WHERE deleted_at IS NULL ORDER BY 1")
     .map(({ v }) => v);
 
-async function accountWithRecords() {
-  const tests = testService();
+async function accountWithRecords(options = {}) {
+  const tests = testService(options);
   const client = await tests.signUp();
   const { body } = await client.call<{ contact: { id: string } }>("POST", "/contacts", {
     first_name: "Ada",
@@ -47,27 +47,33 @@ test("a backup is written as two-space JSON, without the secrets and the deleted
   expect(text).not.toMatch(/argon2|password|secret/i);
 });
 
-test("a replace puts everything back as it was, and a later opt-out stays", async () => {
-  const { client, ada } = await accountWithRecords();
-  const backup = await backupOf(client);
-  await client.call("DELETE", `/contacts/${ada}`);
-  await client.call("POST", "/contacts", { first_name: "Ben" });
-  client.account.write((tx) => {
-    insert(tx, "campaign_unsubscribes", { contact_id: ada, channel: "email" });
-  });
-  const { tags: _, ...tables } = backup.tables ?? {};
-  await client.call("POST", "/tags", { name: "New" });
-  const { body } = await restore(client, {
-    data: { ...backup, tables },
-    mode: "replace",
-    password,
-  });
-  expect(body).toMatchObject({ failed: 0, errors: [], kept_tables: ["tags"] });
-  expect(names(client)).toEqual(["Ada"]);
-  const { campaign_unsubscribes, tags, ...others } = (await backupOf(client)).tables ?? {};
-  expect(campaign_unsubscribes).toHaveLength(1);
-  expect(others).toEqual({ ...tables, campaign_unsubscribes: undefined });
-});
+test.each([
+  ["on one's own computer", true],
+  ["on a shared service", false],
+])(
+  "%s a replace puts everything back as it was, and a later opt-out stays",
+  async (_place, ownComputer) => {
+    const { client, ada } = await accountWithRecords({ ownComputer });
+    const backup = await backupOf(client);
+    await client.call("DELETE", `/contacts/${ada}`);
+    await client.call("POST", "/contacts", { first_name: "Ben" });
+    client.account.write((tx) => {
+      insert(tx, "campaign_unsubscribes", { contact_id: ada, channel: "email" });
+    });
+    const { tags: _, ...tables } = backup.tables ?? {};
+    await client.call("POST", "/tags", { name: "New" });
+    const { body } = await restore(client, {
+      data: { ...backup, tables },
+      mode: "replace",
+      password,
+    });
+    expect(body).toMatchObject({ failed: 0, errors: [], kept_tables: ["tags"] });
+    expect(names(client)).toEqual(["Ada"]);
+    const { campaign_unsubscribes, tags, ...others } = (await backupOf(client)).tables ?? {};
+    expect(campaign_unsubscribes).toHaveLength(1);
+    expect(others).toEqual({ ...tables, campaign_unsubscribes: undefined });
+  },
+);
 
 test.each([
   ["without a password", { password: "" }, "WRONG_PASSWORD"],

@@ -13,6 +13,8 @@ import type { BackupRow } from "./backup-rows.ts";
 export interface ReceivedBackup {
   /** The request without its rows. */
   request: unknown;
+  /** Where its rows lie, open until it is discarded. */
+  file: number;
   rows(): Generator<BackupRow>;
   discard(): void;
 }
@@ -32,7 +34,7 @@ export async function receiveBackup(
   rmSync(path);
   try {
     const request = await receive(body, file);
-    return { request, rows: () => storedRows(file), discard: () => closeSync(file) };
+    return { request, file, rows: () => storedRows(file), discard: () => closeSync(file) };
   } catch (error) {
     closeSync(file);
     throw error;
@@ -70,7 +72,7 @@ function readable<T>(read: () => T): T {
 
 const PIECE = 1024 * 1024;
 
-function* storedRows(file: number): Generator<BackupRow> {
+export function* storedRows(file: number): Generator<BackupRow> {
   const piece = Buffer.alloc(PIECE);
   const decoder = new TextDecoder();
   let open = "";

@@ -1,5 +1,6 @@
 /** The stored files within a backup: among its tables, in pieces, since a file may be larger than a row should be. */
 import { open, writeFile } from "node:fs/promises";
+import { setImmediate } from "node:timers/promises";
 import { z } from "zod";
 import { refuse } from "../refusal.ts";
 import type { Account } from "../store/account.ts";
@@ -41,12 +42,10 @@ export async function* filePieces(account: Account, db: Pick<Db, "all">): AsyncG
 
 /** Puts them in their places before the rows that name them; where these fail, the files go by themselves. */
 export async function takeFiles(account: Account, rows: Iterable<[string, string]>): Promise<void> {
-  const pieces = Iterator.from(rows)
-    .filter(([table]) => table === STORED_FILES)
-    .map(([, row]) => readPiece(row));
-  for (const first of pieces) {
+  const pieces = piecesIn(rows);
+  for await (const first of pieces) {
     const content = contentFrom(first, pieces);
-    if (hasFile(account, first.id)) for (const _ of content);
+    if (hasFile(account, first.id)) for await (const _ of content);
     else {
       await place(account, first.id, (path) =>
         writeFile(path, content, { mode: 0o600, flush: true }),
@@ -55,7 +54,16 @@ export async function takeFiles(account: Account, rows: Iterable<[string, string
   }
 }
 
-function* contentFrom(first: Piece, rest: Iterator<Piece>): Generator<Uint8Array> {
+async function* piecesIn(rows: Iterable<[string, string]>): AsyncGenerator<Piece> {
+  let passed = 0;
+  for (const [table, row] of rows) {
+    if (table === STORED_FILES) yield readPiece(row);
+    // Other requests get their turn in between.
+    else if (++passed % 1_000 === 0) await setImmediate();
+  }
+}
+
+async function* contentFrom(first: Piece, rest: AsyncIterator<Piece>): AsyncGenerator<Uint8Array> {
   const { id, size } = first;
   let piece: Piece | undefined = first;
   for (let at = 0; at < size; ) {
@@ -63,7 +71,7 @@ function* contentFrom(first: Piece, rest: Iterator<Piece>): Generator<Uint8Array
     const content = Buffer.from(piece.data, "base64");
     yield content;
     at += content.length;
-    if (at < size) piece = rest.next().value;
+    if (at < size) piece = (await rest.next()).value;
   }
 }
 

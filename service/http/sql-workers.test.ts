@@ -5,26 +5,15 @@ import { testService } from "../testing.ts";
 const NUMBERS = JSON.stringify(Array.from({ length: 10_000 }, (_, i) => i));
 const ENDLESS = "(SELECT count(*) FROM json_each(?1) a, json_each(?1) b, json_each(?1) c)";
 
-/** On a shared service nobody is signed in before their address is confirmed. */
 async function sharedService() {
   const service = testService({ ownComputer: false });
-  const signUp = async (email: string) => {
-    const login = { email, password: "correct horse" };
-    await service.call("POST", "/signup", login);
-    service.service.directory.run("UPDATE identities SET email_verified_at = created_at");
-    const { body } = await service.call<{ token: string; user: { id: string } }>(
-      "POST",
-      "/login",
-      login,
-    );
-    const call = service.as(body.token);
-    return {
-      account: service.service.account(body.user.id),
-      call,
-      sql: (sql: string, more = {}) => call("POST", "/internal/desktop-sql", { sql, ...more }),
-    };
+  const signUp = async () => {
+    const client = await service.signUp();
+    const sql = (sql: string, more = {}) =>
+      client.call("POST", "/internal/desktop-sql", { sql, ...more });
+    return { ...client, account: client.account, sql };
   };
-  return { maya: await signUp("maya@shop.test"), stranger: await signUp("stranger@shop.test") };
+  return { maya: await signUp(), stranger: await signUp() };
 }
 
 test("a worker answers as the service itself would", async () => {
