@@ -8,7 +8,7 @@ import type {
   SmsMessage,
   TextStatus,
 } from "../../domain/api/texts.ts";
-import { group, later, orNull } from "../operation.ts";
+import { group, orNull, request } from "../operation.ts";
 import type { IpcResult } from "../result.ts";
 
 export type { BulkSmsResult, SmsMessage, SmsOptOut } from "../../domain/api/texts.ts";
@@ -61,17 +61,17 @@ export type SmsTemplate = Pick<
 export const sms = {
   ...group("sms", {
     /** Newest first; without a filter at most 200. */
-    list: later<
+    list: request<
       (filter?: string | { threadKey: string } | { contactId: string }) => SmsMessage[]
     >(),
-    threads: later<() => SmsThread[]>(),
-    unreadCount: later<() => number>(),
-    markRead: later<(threadKey: string) => void>(),
+    threads: request<() => SmsThread[]>(),
+    unreadCount: request<() => number>(),
+    markRead: request<(threadKey: string) => void>(),
     /**
      * Rejects with SEND_REFUSED, CONTACT_OPTED_OUT, INSUFFICIENT_CREDIT or INTERNATIONAL_NOT_SUPPORTED when nobody took
      * the text.
      */
-    send: later<
+    send: request<
       (
         to: string,
         body: string,
@@ -82,10 +82,10 @@ export const sms = {
       ) => SentText
     >({ fill: (to, body, ...rest) => [to, body, ...orNull(rest, 4)] }),
     uploadMedia:
-      later<
+      request<
         (picture: NewPicture) => IpcResult<{ media_id: string; content_type: string; size: number }>
       >(),
-    bulk: later<
+    bulk: request<
       (
         contactIds: string[],
         body: string,
@@ -93,25 +93,25 @@ export const sms = {
         scheduledSendAt?: string | null,
       ) => BulkSmsResult
     >({ fill: (ids, body, ...rest) => [ids, body, ...orNull(rest, 2)] }),
-    listScheduled: later<() => ScheduledSms[]>(),
-    cancelScheduled: later<(messageId: string) => unknown>(),
-    deleteThread: later<(threadKey: string) => unknown>(),
+    listScheduled: request<() => ScheduledSms[]>(),
+    cancelScheduled: request<(messageId: string) => unknown>(),
+    deleteThread: request<(threadKey: string) => unknown>(),
     /** Never rejects. */
-    pollInbound: later<() => void>(),
+    pollInbound: request<() => void>(),
     /** A picture or file of a text as a `data:` URL. */
-    media: later<(messageId: string, index: number) => string>(),
+    media: request<(messageId: string, index: number) => string>(),
   }),
   templates: group("sms-templates", {
     /** Oldest first. */
-    list: later<() => SmsTemplate[]>(),
-    create: later<(fields: { name: string; body: string }) => SmsTemplate>(),
-    update: later<(id: string, fields: { name?: string; body?: string }) => SmsTemplate>(),
-    delete: later<(id: string) => void>(),
+    list: request<() => SmsTemplate[]>(),
+    create: request<(fields: { name: string; body: string }) => SmsTemplate>(),
+    update: request<(id: string, fields: { name?: string; body?: string }) => SmsTemplate>(),
+    delete: request<(id: string) => void>(),
   }),
 };
 
 export const smsOptOuts = group("smsOptOuts", {
-  list: later<() => OptOutsReply>(),
-  add: later<(phones: string[], source?: string) => OptOutsAddedReply>(),
-  remove: later<(phone: string) => unknown>(),
+  list: request<() => OptOutsReply>(),
+  add: request<(phones: string[], source?: string) => OptOutsAddedReply>(),
+  remove: request<(phone: string) => unknown>(),
 });

@@ -16,6 +16,7 @@ import { registerRecordsHandlers } from "./records/index.ts";
 import { registerSettingsHandlers } from "./settings.ts";
 import { registerTagsHandlers } from "./tags/index.ts";
 import { registerTasksHandlers } from "./tasks/index.ts";
+import { registerTextsHandlers } from "./texts/index.ts";
 
 /** Called once at start, when crm.db and the session are open. */
 export function registerAllHandlers(endpoint: Endpoint, shell: Shell): void {
@@ -30,6 +31,7 @@ export function registerAllHandlers(endpoint: Endpoint, shell: Shell): void {
   registerDealsHandlers(endpoint);
   registerTasksHandlers(endpoint);
   registerTagsHandlers(endpoint);
+  registerTextsHandlers(endpoint);
   registerFilesHandlers(endpoint, shell);
   registerImportHandlers(endpoint, shell);
   registerDataHandlers(endpoint, shell);

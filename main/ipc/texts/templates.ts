@@ -1,0 +1,36 @@
+/** Templates of texts; those of older versions move into the account before the first listing. */
+import { sms } from "../../../bridge/contract/texts.ts";
+import type { TemplateReply, TemplatesReply } from "../../../domain/api/texts.ts";
+import { workerApi } from "../../account/worker-api.ts";
+import { uploadLegacyRows } from "../../store/legacy-upload.ts";
+import { type Endpoint, serve } from "../endpoint.ts";
+
+const templatePath = (id: string) => `/templates/${encodeURIComponent(id)}`;
+
+export function registerTemplateHandlers(endpoint: Endpoint): void {
+  serve(endpoint, sms.templates, {
+    async list() {
+      await uploadLegacyRows("sms_templates");
+      const { templates } = await workerApi<TemplatesReply>("/templates", {
+        query: { type: "sms" },
+      });
+      return templates.toSorted((one, other) => one.created_at.localeCompare(other.created_at));
+    },
+    async create(fields) {
+      const name = fields.name?.trim();
+      const body = fields.body?.trim();
+      if (!name || !body) throw new Error("Name and body are required");
+      const request = { method: "POST", body: { type: "sms", name, body } } as const;
+      return (await workerApi<TemplateReply>("/templates", request)).template;
+    },
+    async update(id, { name, body }) {
+      const texts = Object.entries({ name, body }).filter(([, value]) => typeof value === "string");
+      const request =
+        texts.length > 0 ? ({ method: "PATCH", body: Object.fromEntries(texts) } as const) : {};
+      return (await workerApi<TemplateReply>(templatePath(id), request)).template;
+    },
+    async delete(id) {
+      await workerApi(templatePath(id), { method: "DELETE" });
+    },
+  });
+}

@@ -1,0 +1,109 @@
+import { expect, test, vi } from "vitest";
+import { insert } from "../../../service/store/account.ts";
+import { WorkerApiError } from "../../account/worker-api.ts";
+import { testDesktop } from "../testing.ts";
+import { registerTextsHandlers } from "./index.ts";
+import { checkSmsPictureIds, refusalOf, smsMediaJson } from "./sms.ts";
+
+const ADA = "+14165550111";
+const BOB = "+14165550112";
+
+test("conversations tell who wrote, what is unread, and which are only bulk sends", async () => {
+  const { api, client } = await testDesktop(registerTextsHandlers);
+  const { body } = await client.call<{ contact: { id: string } }>("POST", "/contacts", {
+    first_name: "Ada",
+    phone: BOB,
+    phone_secondary: ADA,
+  });
+  const ada = body.contact.id;
+  const text = (fields: object) =>
+    client.account.write((tx) =>
+      insert(tx, "sms_messages", { direction: "outbound", status: "sent", body: "", ...fields }),
+    );
+  const many = { created_at: "2027-03-01T08:00:00.000Z", sent_at: "2027-03-01T08:00:00.000Z" };
+  text({ thread_key: `c:${ada}`, contact_id: ada, to_number: ADA, body: "Sale", ...many });
+  text({ thread_key: "p:1", to_number: BOB, body: "Sale", ...many });
+  const rows = async () =>
+    Object.fromEntries((await api.sms.threads()).map((one) => [one.thread_key, one]));
+  expect(await rows()).toMatchObject({
+    [`c:${ada}`]: { is_mass: 1, has_inbound: 0, phone: ADA, first_name: "Ada" },
+    "p:1": { is_mass: 1, phone: BOB, first_name: null },
+  });
+
+  const sent_at = "2027-03-01T08:30:00.000Z";
+  const reply = { direction: "inbound", status: null, body: "Yes", from_number: "416 555-0111" };
+  text({ thread_key: `c:${ada}`, contact_id: ada, sent_at, ...reply });
+  expect((await api.sms.threads())[0]).toEqual({
+    thread_key: `c:${ada}`,
+    contact_id: ada,
+    first_name: "Ada",
+    last_name: null,
+    avatar_color: null,
+    phone: "416 555-0111",
+    last_body: "Yes",
+    last_direction: "inbound",
+    last_sent_at: sent_at,
+    unread_count: 1,
+    has_inbound: 1,
+    is_mass: 0,
+  });
+  expect(await api.sms.unreadCount()).toBe(1);
+  await api.sms.markRead(`c:${ada}`);
+  expect(await api.sms.unreadCount()).toBe(0);
+  expect((await api.sms.list({ threadKey: `c:${ada}` })).map((one) => one.body)).toEqual([
+    "Yes",
+    "Sale",
+  ]);
+});
+
+test("what nobody took is refused with the reason", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const { api } = await testDesktop(registerTextsHandlers);
+  const message = "No phone number yet. Add one in Settings → Phone numbers.";
+  await expect(api.sms.send(ADA, "Hi")).rejects.toMatchObject({ code: "SEND_REFUSED", message });
+  await expect(api.sms.send(ADA, "")).rejects.toThrow("Recipient and message body are required");
+  await expect(api.sms.bulk([], "Hi")).rejects.toThrow("Pick at least one recipient.");
+  await expect(api.sms.media("m1", 10)).rejects.toThrow("Bad media request");
+  const picture = { data_b64: "iVBORw0KGgo=", mime: "image/png" };
+  expect(await api.sms.uploadMedia(picture)).toMatchObject({ code: "MMS_UNAVAILABLE" });
+  expect(await api.sms.uploadMedia({ ...picture, mime: "image/webp" })).toMatchObject({
+    code: "BAD_REQUEST",
+  });
+});
+
+test("templates are kept in the account", async () => {
+  const { api } = await testDesktop(registerTextsHandlers);
+  const { id } = await api.sms.templates.create({ name: " Late ", body: " Hi {{first_name}} " });
+  await api.sms.templates.update(id, { body: "Hello" });
+  expect(await api.sms.templates.list()).toMatchObject([{ id, name: "Late", body: "Hello" }]);
+  await api.sms.templates.delete(id);
+  expect(await api.sms.templates.list()).toEqual([]);
+});
+
+const picture = (n: number, ending = "jpg") => `0190000${n}-0000-7000-8000-000000000000.${ending}`;
+
+test("pictures are named by ids that the service gave out", () => {
+  expect(checkSmsPictureIds([picture(1), picture(1), "x.jpg", 4, picture(2, "svg")])).toEqual([
+    picture(1),
+  ]);
+  expect(() => checkSmsPictureIds(Array(4).fill(picture(1)))).toThrow("at most 3");
+  expect(smsMediaJson([{ index: 1, content_type: "b" }, { content_type: "a" }])).toBe(
+    '[{"content_type":"a"},{"content_type":"b"}]',
+  );
+  expect(smsMediaJson([])).toBeNull();
+});
+
+test.each([
+  [402, "HTTP_ERROR", "INSUFFICIENT_CREDIT", "Insufficient credit"],
+  [403, "HTTP_ERROR", "CONTACT_OPTED_OUT", "Contact opted out"],
+  [
+    400,
+    "INTERNATIONAL_NOT_SUPPORTED",
+    "INTERNATIONAL_NOT_SUPPORTED",
+    "International SMS not supported",
+  ],
+  [400, "INVALID_BODY", "INVALID_BODY", "HTTP 400"],
+])("a refusal with %i %s", (status, given, code, message) => {
+  const error = new WorkerApiError(status, given, `HTTP ${status}`, {});
+  expect(refusalOf(error)).toMatchObject({ code, message });
+});

@@ -1,0 +1,66 @@
+/** The list of conversations by text. */
+import type { SmsThread } from "../../../bridge/contract/texts.ts";
+import { phoneKey, smsPhoneOf } from "../../../domain/phone.ts";
+import { cloudDb } from "../../account/cloud-db.ts";
+
+interface ThreadRow extends Omit<SmsThread, "phone"> {
+  other_party: string | null;
+  phone: string | null;
+  phone_secondary: string | null;
+  primary_phone: string | null;
+}
+
+/**
+ * Neither from a campaign nor from a bulk send, whose texts were all written at one moment. What somebody answered is
+ * personal in any case.
+ */
+const IS_PERSONAL = `direction = 'inbound' OR (
+  (twilio_sid IS NULL OR twilio_sid NOT IN (
+    SELECT provider_message_id FROM campaign_recipients WHERE provider_message_id IS NOT NULL))
+  AND created_at NOT IN (
+    SELECT created_at FROM sms_messages WHERE direction = 'outbound'
+    GROUP BY created_at HAVING min(thread_key) <> max(thread_key)))`;
+
+/** Beside `max()`, SQLite takes the other columns from the row that holds it. */
+const threadsSql = (isPersonal: string) => `
+  SELECT t.thread_key, t.contact_id, c.first_name, c.last_name, c.avatar_color, c.phone, c.phone_secondary,
+    c.primary_phone, t.body AS last_body, t.direction AS last_direction, t.last_sent_at, t.unread_count,
+    t.inbound > 0 AS has_inbound, t.personal = 0 AS is_mass,
+    iif(t.direction = 'inbound', t.from_number, t.to_number) AS other_party
+  FROM (
+    SELECT thread_key, contact_id, body, direction, from_number, to_number, max(sent_at) AS last_sent_at,
+      sum(direction = 'inbound' AND status IS NOT 'read') AS unread_count,
+      sum(direction = 'inbound') AS inbound,
+      sum(${isPersonal}) AS personal
+    FROM sms_messages WHERE user_id = ? AND deleted_at IS NULL GROUP BY thread_key) t
+  LEFT JOIN contacts c ON c.id = t.contact_id AND c.deleted_at IS NULL
+  ORDER BY t.last_sent_at DESC`;
+
+export async function listThreads(): Promise<SmsThread[]> {
+  const userId = await cloudDb.getUserId();
+  const read = (isPersonal: string) => cloudDb.raw<ThreadRow>(threadsSql(isPersonal), [userId]);
+  const rows = await read(IS_PERSONAL).catch((error) => {
+    console.warn(
+      "[sms] campaign/Bulk detection failed; listing every thread as a conversation:",
+      error.message,
+    );
+    return read("1");
+  });
+  return rows.map(toSmsThread);
+}
+
+/** A contact may write from either number: the one of the conversation is shown, where it is one of theirs. */
+export function toSmsThread({
+  other_party,
+  phone,
+  phone_secondary,
+  primary_phone,
+  ...thread
+}: ThreadRow): SmsThread {
+  const other = other_party?.trim();
+  const isTheirs = [phone, phone_secondary].some(
+    (own) => own && other && phoneKey(own) === phoneKey(other),
+  );
+  const usual = smsPhoneOf({ phone, phone_secondary, primary_phone });
+  return { ...thread, phone: (isTheirs ? other : usual || other) || null };
+}
