@@ -129,11 +129,13 @@ test("damage that hides records is found, told with a way back, and not made wor
   writeSync(file, "q", at);
   closeSync(file);
 
+  const copy = `${path}-before-update`;
+  writeFileSync(copy, whole);
   const account = accounts.get("maya");
   const save = () => account.write((tx) => createContact(tx, { first_name: "Liam" }));
   for (let tries = 0; tries < 100 && !log.mock.calls.length; tries++) await pause(50);
   expect(save).toThrow(/damaged.*maya\.db.*restore a backup/);
-  expect(account.damage?.message).toContain("damaged");
+  expect(account.damage?.message).toContain(`in its place, which is ${copy}`);
   expect(account.all("SELECT id FROM contacts").length).toBeGreaterThan(490);
 });
 
