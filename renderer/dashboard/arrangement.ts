@@ -4,6 +4,7 @@ import { toast } from "sonner";
 import type { StoredLayout } from "../../bridge/contract/settings.ts";
 import type { DashboardLayoutItem } from "../../domain/api/settings.ts";
 import { apiClient } from "../api/client.ts";
+import { isWidgetKey, type WidgetKey } from "../stores/dashboard-widgets.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { useLoad } from "../ui/use-load.ts";
 import { CARDS } from "./cards/index.tsx";
@@ -13,7 +14,6 @@ import {
   inReadingOrder,
   normalizeDashboardLayout,
 } from "./layout.ts";
-import { isWidgetKey, type WidgetKey } from "./widgets.ts";
 
 /** What takes the place of these cards in the default arrangement until they can show something. */
 const STAND_INS: Partial<Record<string, WidgetKey>> = {

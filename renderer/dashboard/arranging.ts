@@ -1,8 +1,8 @@
 /** What moving or resizing a card does to the others. */
 import { bottom, type LayoutItem, moveElement, verticalCompactor } from "react-grid-layout";
 import type { DashboardLayoutItem } from "../../domain/api/settings.ts";
+import { DASHBOARD_WIDGETS, isWidgetKey } from "../stores/dashboard-widgets.ts";
 import { DASHBOARD_COLUMNS, type DashboardLayout, overlap } from "./layout.ts";
-import { DASHBOARD_WIDGETS, isWidgetKey } from "./widgets.ts";
 
 /**
  * With a card dropped where it was put. `pushed` is how the others make room by moving down, which beside a card of the

@@ -2,13 +2,13 @@
 import { LayoutGrid, Plus } from "lucide-react";
 import { DropdownMenu } from "radix-ui";
 import { useEffect, useRef } from "react";
+import { DASHBOARD_WIDGET_KEYS, DASHBOARD_WIDGETS } from "../stores/dashboard-widgets.ts";
 import { PrimaryButton, SecondaryButton } from "../ui/button.tsx";
 import { takeFocus } from "../ui/focus.ts";
 import { FLOAT_CLASS, MENU_ROW_CLASS } from "../ui/menu.tsx";
 import type { Arrangement } from "./arrangement.ts";
 import { CARDS } from "./cards/index.tsx";
 import { arrangeId, withCard } from "./layout.ts";
-import { DASHBOARD_WIDGET_KEYS, DASHBOARD_WIDGETS } from "./widgets.ts";
 
 export function EditControls({ arrangement }: { arrangement: Arrangement }) {
   const { editing, busy, loading, edit, cancel, save, reset } = arrangement;

@@ -1,9 +1,9 @@
 /** Lies over a card that is being arranged, so that a press moves it and opens nothing inside. */
 import { X } from "lucide-react";
 import { type KeyboardEvent, useId } from "react";
+import { DASHBOARD_WIDGETS, isWidgetKey } from "../stores/dashboard-widgets.ts";
 import { withMovedCard, withResizedCard } from "./arranging.ts";
 import { arrangeId, type DashboardLayout } from "./layout.ts";
-import { DASHBOARD_WIDGETS, isWidgetKey } from "./widgets.ts";
 
 const STEPS: Partial<Record<string, [right: number, down: number]>> = {
   ArrowLeft: [-1, 0],

@@ -7,6 +7,7 @@ import { apiClient } from "../api/client.ts";
 import { EmptyState, LoadFailureBanner } from "../records/page-states.tsx";
 import { materializeIfProjected, type ShownTask } from "../records/projected-task.ts";
 import { useAppStore } from "../stores/app.ts";
+import { isWidgetKey } from "../stores/dashboard-widgets.ts";
 import { classes } from "../ui/classes.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { PageHeader } from "../ui/page.tsx";
@@ -20,7 +21,6 @@ import { type DashboardData, type DashboardPart, loadDashboard, NO_DATA } from "
 import { dayInWords, dayOf, greeting } from "./day.ts";
 import { EditControls } from "./edit-controls.tsx";
 import { SetupChecklistButton } from "./setup/checklist-button.tsx";
-import { isWidgetKey } from "./widgets.ts";
 
 // The kit that moves and resizes cards is large, and few arrange theirs more than once.
 const ArrangingGrid = lazy(async () => ({

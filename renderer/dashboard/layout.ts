@@ -1,6 +1,6 @@
 /** Where the cards of the home screen stand. */
 import type { DashboardLayoutItem } from "../../domain/api/settings.ts";
-import { DASHBOARD_WIDGETS, isWidgetKey, type WidgetKey } from "./widgets.ts";
+import { DASHBOARD_WIDGETS, isWidgetKey, type WidgetKey } from "../stores/dashboard-widgets.ts";
 
 export const DASHBOARD_COLUMNS = 12;
 

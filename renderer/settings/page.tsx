@@ -30,15 +30,15 @@ function sectionOf(path: string, isAdmin: boolean): SettingsSection | undefined 
   return sections.find((section) => section.id === id) ?? sections[0];
 }
 
-const components = new Map<SettingsSection, ComponentType>();
+const components = new Map<SettingsSection["load"], ComponentType>();
 
-function componentOf(section: SettingsSection): ComponentType | undefined {
-  const { load } = section;
-  if (load && !components.has(section)) {
+/** Sections that share a page stay on it: only their address changes. */
+function componentOf({ load }: SettingsSection): ComponentType | undefined {
+  if (load && !components.has(load)) {
     components.set(
-      section,
+      load,
       lazy(async () => ({ default: await load() })),
     );
   }
-  return components.get(section);
+  return components.get(load);
 }

@@ -5,7 +5,7 @@
  *     {(tag) => <SettingsListRow tools={…}>…</SettingsListRow>}
  *   </SortableList>
  *
- * The new order shows at once. By keyboard the grip is lifted with Space and carried with the arrow keys.
+ * `inOrder` gives the things the places of their new order. By keyboard the grip is lifted with Space and carried with the arrow keys.
  */
 import {
   closestCenter,
@@ -76,7 +76,7 @@ function SortableRow({ id, movable, children }: SortableRowProps) {
       ref={setNodeRef}
       style={{ transform: transform ? `translateY(${transform.y}px)` : undefined, transition }}
       className={classes(
-        "group relative flex min-h-12 items-center border-line border-t bg-sheet px-6 first:rounded-t-lg first:border-t-0 last:rounded-b-lg hover:bg-quiet",
+        "group relative flex min-h-12 items-center border-line border-t bg-sheet pr-3 pl-6 first:rounded-t-lg first:border-t-0 last:rounded-b-lg hover:bg-quiet",
         isDragging && "z-10 rounded-lg shadow-float",
       )}
     >
@@ -96,6 +96,16 @@ function SortableRow({ id, movable, children }: SortableRowProps) {
     </li>
   );
 }
+
+/** Those whose ids are named take the places 1, 2, 3… */
+export const inOrder = <Item extends { id: string; position: number }>(
+  items: readonly Item[],
+  ids: readonly string[],
+): Item[] =>
+  items.map((item) => {
+    const at = ids.indexOf(item.id);
+    return at < 0 ? item : { ...item, position: at + 1 };
+  });
 
 interface SettingsListRowProps {
   children: ReactNode;

@@ -1,6 +1,7 @@
 /** Tags as pills, and the row of colours to choose one from. */
 import { classes } from "./classes.ts";
 import { ChipRemoveButton } from "./pill.tsx";
+import { chooseByArrows } from "./radio-keys.ts";
 import {
   ACCENT_COLOR_NAMES,
   ACCENT_COLOR_VALUES,
@@ -68,22 +69,26 @@ interface TagColourPickerProps {
   value: string;
   onChange: (hex: string) => void;
   colours?: readonly string[];
+  /** Names each swatch together with its value, for colours that have no name of their own. */
+  word?: "color" | "colour";
   size?: number;
   className?: string;
 }
 
 export function TagColourPicker(props: TagColourPickerProps) {
-  const { value, onChange, colours = ACCENT_COLOR_VALUES, size = 16, className } = props;
+  const { value, onChange, colours = ACCENT_COLOR_VALUES, word, size = 16, className } = props;
   const chosen = value.toLowerCase();
-  const known = colours.some((colour) => colour.toLowerCase() === chosen);
+  const isOffered = colours.some((colour) => colour.toLowerCase() === chosen);
   return (
     <div
       role="radiogroup"
       aria-label="Colour"
+      onKeyDown={chooseByArrows}
       className={classes("flex flex-wrap items-center gap-2", className)}
     >
-      {(known ? colours : [...colours, value]).map((colour) => {
-        const name = ACCENT_COLOR_NAMES.get(colour.toUpperCase()) ?? colour;
+      {(isOffered ? colours : [...colours, value]).map((colour) => {
+        const ownName = ACCENT_COLOR_NAMES.get(colour.toUpperCase());
+        const name = word ? `${word} ${colour}` : (ownName ?? colour);
         const checked = colour.toLowerCase() === chosen;
         return (
           // biome-ignore lint/a11y/useSemanticElements: a swatch is pressed like a button
@@ -92,6 +97,7 @@ export function TagColourPicker(props: TagColourPickerProps) {
             type="button"
             role="radio"
             aria-checked={checked}
+            tabIndex={checked ? 0 : -1}
             aria-label={name}
             title={name}
             onClick={() => onChange(colour)}

@@ -97,9 +97,18 @@ export const answers: Answers<Bridge> = {
   deals: {
     list: () => records.deals,
     get: () => null,
-    stages: { list: () => records.stages },
+    stages: {
+      list: () => records.stages,
+      usage: () =>
+        records.stages.map(({ id }) => ({
+          id,
+          deal_count: records.deals.filter((deal) => deal.stage_id === id).length,
+        })),
+    },
     pipelines: { list: () => [{ id: "p1", name: "Sales", is_default: true }] },
-    contactStatuses: { list: () => ({ statuses: [], none_count: records.contacts.length }) },
+    contactStatuses: {
+      list: () => ({ statuses: records.statuses, none_count: records.contacts.length }),
+    },
   },
   tasks: {
     list: ({ openDueBefore: end = "" } = {}) =>

@@ -4,7 +4,7 @@ import type { Company } from "../../../bridge/contract/companies.ts";
 import type { Contact } from "../../../bridge/contract/contacts.ts";
 import type { Deal } from "../../../bridge/contract/deals.ts";
 import type { CustomField, ListedView } from "../../../bridge/contract/tags.ts";
-import type { DealStageRecord } from "../../../domain/api/deals.ts";
+import type { ContactStatusRecord, DealStageRecord } from "../../../domain/api/deals.ts";
 import type { TagRecord } from "../../../domain/api/tags.ts";
 import type { Task } from "../../../domain/api/tasks.ts";
 import { COMPANY_FIELDS } from "../../../domain/fields/companies.ts";
@@ -86,6 +86,19 @@ export const contacts: Contact[] = times(64, (n) => {
   };
 });
 
+export const statuses: ContactStatusRecord[] = [
+  ["Lead", "#0EA5E9"],
+  ["Customer", "#10B981"],
+  ["Past customer", "#94A3B8"],
+].map(([name = "", color = ""], position) => ({
+  id: `st${position}`,
+  name,
+  color,
+  position,
+  is_default: position === 0,
+  contact_count: 0,
+}));
+
 export const companies: Company[] = times(8, (i) => {
   const { company, city } = sample(i);
   return {
@@ -123,7 +136,7 @@ export const stages: DealStageRecord[] = [
   is_won: name === "Won" ? 1 : 0,
   is_lost: name === "Lost" ? 1 : 0,
   archived: 0,
-  probability: null,
+  probability: [10, 35, 60, 80][position] ?? null,
   rot_days: null,
   pipeline_id: "p1",
 }));

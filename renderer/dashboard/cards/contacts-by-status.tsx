@@ -18,7 +18,7 @@ export function ContactsByStatusWidget({ home }: CardProps) {
       note={statuses.state === "there" ? total.toLocaleString() : undefined}
       icon={UsersRound}
       tile="blue"
-      seeAll={{ to: "/settings/customize", label: "Edit statuses" }}
+      seeAll={{ to: "/settings/contactStatuses", label: "Edit statuses" }}
       loading={statuses.state === "loading"}
     >
       {statuses.state === "failed" && (

@@ -1,6 +1,6 @@
 /** The card of each kind. A kind without one belongs to an area that is still to be built. */
 import type { ComponentType } from "react";
-import type { WidgetKey } from "../widgets.ts";
+import type { WidgetKey } from "../../stores/dashboard-widgets.ts";
 import { ActivityCard } from "./activity.tsx";
 import { ContactsByStatusWidget } from "./contacts-by-status.tsx";
 import { ContactsFigure, OpenDealsFigure, WonFigure } from "./figures.tsx";

@@ -1,15 +1,27 @@
 /** What shapes the user's own data, in tabs. Each has a route of its own. */
 import { Link, useLocation } from "react-router";
-import { pageExists } from "../../stores/pages.ts";
 import { classes } from "../../ui/classes.ts";
 import { PageHeader } from "../../ui/page.tsx";
+import { CustomFieldsSettings } from "./custom-fields.tsx";
+import { DashboardCardsInfo } from "./dashboard.tsx";
+import { SavedViewsSettings } from "./saved-views.tsx";
+import { DealStagesSettings } from "./stages.tsx";
+import { ContactStatusesSettings } from "./statuses.tsx";
 import { TagsSettings } from "./tags.tsx";
 
-const TABS = [{ id: "tags", label: "Tags", Content: TagsSettings }];
+const FIRST = { id: "customize", label: "Dashboard", Content: DashboardCardsInfo };
+const TABS = [
+  FIRST,
+  { id: "tags", label: "Tags", Content: TagsSettings },
+  { id: "contactStatuses", label: "Contact statuses", Content: ContactStatusesSettings },
+  { id: "dealStages", label: "Deal stages", Content: DealStagesSettings },
+  { id: "customFields", label: "Custom fields", Content: CustomFieldsSettings },
+  { id: "savedViews", label: "Saved views", Content: SavedViewsSettings },
+];
 
 export function FieldsPipelineSettings() {
   const { pathname } = useLocation();
-  const tab = TABS.find(({ id }) => pathname === `/settings/${id}`) ?? TABS[0];
+  const tab = TABS.find(({ id }) => pathname === `/settings/${id}`) ?? FIRST;
   return (
     <>
       <PageHeader
@@ -18,16 +30,16 @@ export function FieldsPipelineSettings() {
       />
       <nav
         aria-label="Fields & pipeline"
-        className="mt-4 mb-6 flex flex-wrap gap-6 border-line border-b"
+        className="mt-4 mb-6 flex gap-6 overflow-x-auto whitespace-nowrap shadow-[inset_0_-1px_var(--line)] [scrollbar-width:none]"
       >
-        {TABS.filter(({ id }) => pageExists(`/settings/${id}`)).map(({ id, label }) => (
+        {TABS.map(({ id, label }) => (
           <Link
             key={id}
             to={`/settings/${id}`}
-            aria-current={id === tab?.id ? "page" : undefined}
+            aria-current={id === tab.id ? "page" : undefined}
             className={classes(
-              "-mb-px flex h-9 items-center border-b-2 font-medium",
-              id === tab?.id
+              "flex h-9 shrink-0 items-center border-b-2 font-medium",
+              id === tab.id
                 ? "border-accent text-accent-ink"
                 : "border-transparent text-second hover:text-ink",
             )}
@@ -36,7 +48,7 @@ export function FieldsPipelineSettings() {
           </Link>
         ))}
       </nav>
-      {tab && <tab.Content key={tab.id} />}
+      <tab.Content key={tab.id} />
     </>
   );
 }

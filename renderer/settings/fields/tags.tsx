@@ -1,5 +1,5 @@
 /** The account's tags: made, coloured, pinned to the contacts list, put in order and deleted. */
-import { Check, Pencil, Pin, Trash2, X } from "lucide-react";
+import { Pencil, Pin, Trash2 } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import { toast } from "sonner";
 import type { TagRecord } from "../../../domain/api/tags.ts";
@@ -11,8 +11,9 @@ import { TextInput } from "../../ui/input.tsx";
 import { SettingsSection } from "../../ui/page.tsx";
 import { TagChip, TagColourPicker } from "../../ui/tag-chip.tsx";
 import { DEFAULT_TAG_COLOR, findTagByName, normalizeTagColor } from "../../ui/tags.ts";
-import { SettingsListRow, SortableList, toolClass } from "../sortable-list.tsx";
-import { useSettingsList } from "../use-settings-list.tsx";
+import { RowForm, RowFormButtons } from "../row-form.tsx";
+import { inOrder, SettingsListRow, SortableList, toolClass } from "../sortable-list.tsx";
+import { type Change, useSettingsData } from "../use-settings-data.tsx";
 
 interface Usage {
   contact_count: number;
@@ -21,19 +22,22 @@ interface Usage {
 
 const NO_USE: Usage = { contact_count: 0, deal_count: 0 };
 
+type UsedTag = TagRecord & { usage: Usage };
+
 export function TagsSettings() {
-  const { list, change, state } = useSettingsList(async () => {
+  const { data, change, state } = useSettingsData(async () => {
     const [tags, usage] = await Promise.all([apiClient.tags.list(), apiClient.tags.usage()]);
     const used = new Map(usage.map((one) => [one.id, one]));
     return tags.map((tag) => ({ ...tag, usage: used.get(tag.id) ?? NO_USE }));
   });
   const [editing, setEditing] = useState<string | null>(null);
+  const list: readonly UsedTag[] = data ?? [];
   const pinned = list.filter((tag) => tag.is_pinned).sort((a, b) => a.position - b.position);
   const unpinned = list
     .filter((tag) => !tag.is_pinned)
     .sort((a, b) => a.name.localeCompare(b.name));
 
-  async function remove({ id, name, usage }: TagRecord & { usage: Usage }) {
+  async function remove({ id, name, usage }: UsedTag) {
     const { contact_count: contacts, deal_count: deals } = usage;
     const uses = [contacts && countOf(contacts, "contact"), deals && countOf(deals, "deal")];
     const parts = uses.filter(Boolean).join(" and ");
@@ -50,7 +54,7 @@ export function TagsSettings() {
     });
   }
 
-  const row = (tag: TagRecord & { usage: Usage }) => {
+  const row = (tag: UsedTag) => {
     if (tag.id === editing) {
       return (
         <TagEditForm
@@ -124,12 +128,7 @@ export function TagsSettings() {
               onReorder={(ids) =>
                 change(() => apiClient.tags.reorder(ids), {
                   failed: "Reorder failed.",
-                  // The rows stand in their new order meanwhile.
-                  now: (tags) =>
-                    tags.map((tag) => {
-                      const at = ids.indexOf(tag.id);
-                      return at < 0 ? tag : { ...tag, position: at + 1 };
-                    }),
+                  now: (tags) => inOrder(tags, ids),
                 })
               }
             >
@@ -154,9 +153,12 @@ const TagGroupHeading = ({ children, count }: { children: string; count: number 
   </h3>
 );
 
-type Change = ReturnType<typeof useSettingsList<TagRecord & { usage: Usage }>>["change"];
+interface NewTagFormProps {
+  tags: readonly TagRecord[];
+  onCreate: Change<UsedTag[]>;
+}
 
-function NewTagForm({ tags, onCreate }: { tags: readonly TagRecord[]; onCreate: Change }) {
+function NewTagForm({ tags, onCreate }: NewTagFormProps) {
   const [name, setName] = useState("");
   const [color, setColor] = useState(DEFAULT_TAG_COLOR);
   const [saving, setSaving] = useState(false);
@@ -209,26 +211,19 @@ function TagEditForm({ tag, onCancel, onSave }: TagEditFormProps) {
   const [name, setName] = useState(tag.name);
   const [color, setColor] = useState(normalizeTagColor(tag.color));
   return (
-    <form
-      className="flex flex-1 flex-wrap items-center gap-3 py-2"
-      onSubmit={(event) => {
-        event.preventDefault();
-        if (name.trim()) void onSave({ name: name.trim(), color });
-      }}
+    <RowForm
+      onSubmit={() => name.trim() && onSave({ name: name.trim(), color })}
+      onEscape={onCancel}
     >
       <TextInput
         autoFocus
         aria-label="Name"
         value={name}
         onChange={({ target }) => setName(target.value)}
-        onKeyDown={({ key }) => key === "Escape" && onCancel()}
         className="min-w-40 flex-1"
       />
       <TagColourPicker value={color} onChange={setColor} size={14} />
-      <span className="flex">
-        <IconButton type="submit" icon={Check} label="Save" size={28} disabled={!name.trim()} />
-        <IconButton icon={X} label="Cancel" size={28} onClick={onCancel} />
-      </span>
-    </form>
+      <RowFormButtons disabled={!name.trim()} onCancel={onCancel} />
+    </RowForm>
   );
 }

@@ -1,0 +1,101 @@
+/** One of the user's own fields, and the form for its label and options in the same place. */
+import { Pencil, Trash2 } from "lucide-react";
+import { useState } from "react";
+import { toast } from "sonner";
+import type { CustomField } from "../../../bridge/contract/tags.ts";
+import { fieldOptions } from "../../records/filter/model.ts";
+import { IconButton } from "../../ui/button.tsx";
+import { TextArea, TextInput } from "../../ui/input.tsx";
+import { StatusPill } from "../../ui/pill.tsx";
+import { RowForm, RowFormButtons } from "../row-form.tsx";
+import { SettingsListRow, toolClass } from "../sortable-list.tsx";
+import { optionsIn } from "./new-custom-field-form.tsx";
+
+interface FieldPatch {
+  label: string;
+  options?: string[];
+}
+
+interface CustomFieldRowProps {
+  field: CustomField;
+  isEdited: boolean;
+  onEdit: () => void;
+  onCancel: () => void;
+  onSave: (patch: FieldPatch) => Promise<void>;
+  onDelete: () => void;
+}
+
+export function CustomFieldRow(props: CustomFieldRowProps) {
+  const { field, isEdited, onEdit, onCancel, onSave, onDelete } = props;
+  if (isEdited) return <CustomFieldEditForm field={field} onCancel={onCancel} onSave={onSave} />;
+  return (
+    <SettingsListRow
+      count={<StatusPill>{field.field_type.replace(/^./, (c) => c.toUpperCase())}</StatusPill>}
+      tools={
+        <>
+          <IconButton
+            icon={Pencil}
+            size={28}
+            label="Edit label / options"
+            onClick={onEdit}
+            className={toolClass}
+          />
+          <IconButton
+            icon={Trash2}
+            size={28}
+            label="Delete"
+            onClick={onDelete}
+            className={toolClass}
+          />
+        </>
+      }
+    >
+      <span className="truncate font-semibold">{field.label}</span>
+      <span className="truncate font-mono text-muted text-small">{field.field_key}</span>
+    </SettingsListRow>
+  );
+}
+
+type CustomFieldEditFormProps = Pick<CustomFieldRowProps, "field" | "onCancel" | "onSave">;
+
+function CustomFieldEditForm({ field, onCancel, onSave }: CustomFieldEditFormProps) {
+  const [label, setLabel] = useState(field.label);
+  const [choices, setChoices] = useState(() => fieldOptions(field).join("\n"));
+  const [saving, setSaving] = useState(false);
+  const isSelect = field.field_type === "select";
+
+  async function save() {
+    if (!label.trim() || saving) return;
+    const options = isSelect ? optionsIn(choices) : undefined;
+    if (options?.length === 0) {
+      toast.error("Add at least one option.");
+      return;
+    }
+    setSaving(true);
+    await onSave({ label: label.trim(), ...(options && { options }) });
+    setSaving(false);
+  }
+
+  return (
+    <RowForm onSubmit={save} onEscape={onCancel}>
+      <TextInput
+        autoFocus
+        aria-label="Field label"
+        value={label}
+        onChange={({ target }) => setLabel(target.value)}
+        className="min-w-40 flex-1"
+      />
+      <span className="truncate font-mono text-muted text-small">key: {field.field_key}</span>
+      <RowFormButtons disabled={saving || !label.trim()} onCancel={onCancel} />
+      {isSelect && (
+        <TextArea
+          rows={3}
+          aria-label="Options"
+          placeholder="One option per line"
+          value={choices}
+          onChange={({ target }) => setChoices(target.value)}
+        />
+      )}
+    </RowForm>
+  );
+}

@@ -1,0 +1,76 @@
+/** Asks where the deals of a stage go before it is deleted. */
+import { useId, useState } from "react";
+import { isOpen } from "../../records/pipelines.ts";
+import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { countOf } from "../../ui/counts.ts";
+import { FormField } from "../../ui/form.tsx";
+import { SelectInput } from "../../ui/input.tsx";
+import { Modal } from "../../ui/modal.tsx";
+import type { CountedStage } from "./stage-row.tsx";
+
+interface MoveDealsDialogProps {
+  stage: CountedStage;
+  deals: number;
+  /** The other stages of the pipeline, in their order. */
+  others: readonly CountedStage[];
+  onCancel: () => void;
+  onConfirm: (target: string) => Promise<void>;
+}
+
+export function MoveDealsDialog(props: MoveDealsDialogProps) {
+  const { stage, deals, others, onCancel, onConfirm } = props;
+  const [target, setTarget] = useState((others.find(isOpen) ?? others[0])?.id);
+  const [moving, setMoving] = useState(false);
+  const form = useId();
+
+  return (
+    <Modal
+      open
+      dismissOnClickOutside
+      maxWidth={440}
+      title={`Delete stage "${stage.name}"?`}
+      onClose={onCancel}
+      footer={
+        <>
+          <SecondaryButton onClick={onCancel}>Cancel</SecondaryButton>
+          <PrimaryButton danger form={form} disabled={!target} loading={moving}>
+            Move {deals.toLocaleString()} & Delete
+          </PrimaryButton>
+        </>
+      }
+    >
+      <form
+        id={form}
+        onSubmit={async (event) => {
+          event.preventDefault();
+          if (!target) return;
+          setMoving(true);
+          await onConfirm(target);
+          setMoving(false);
+        }}
+      >
+        <p className="mb-4 text-second">
+          {countOf(deals, "deal is", "deals are")} currently in this stage. Move{" "}
+          {deals === 1 ? "it" : "them"} to another stage before deleting.
+        </p>
+        {target ? (
+          <FormField label="Move deals to">
+            <SelectInput value={target} onChange={(event) => setTarget(event.target.value)}>
+              {others.map(({ id, name, is_won, is_lost }) => (
+                <option key={id} value={id}>
+                  {name}
+                  {is_won ? " (Won)" : is_lost ? " (Lost)" : ""}
+                </option>
+              ))}
+            </SelectInput>
+          </FormField>
+        ) : (
+          <p className="text-danger">
+            No other stages available to move deals into. Create another stage first, or delete the
+            deals.
+          </p>
+        )}
+      </form>
+    </Modal>
+  );
+}

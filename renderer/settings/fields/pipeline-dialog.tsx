@@ -1,0 +1,96 @@
+/** Names a pipeline; a new one also gets its first stages. */
+import { type FormEvent, useId, useState } from "react";
+import type { PipelineRecord } from "../../../domain/api/deals.ts";
+import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { FormField } from "../../ui/form.tsx";
+import { SelectInput, TextInput } from "../../ui/input.tsx";
+import { Modal } from "../../ui/modal.tsx";
+
+/** By the trade whose stages they are. */
+const PIPELINE_TEMPLATES = {
+  other: "Simple: New, In Progress, Won, Lost",
+  freelance: "Freelance: Lead, Discovery Call, Proposal, Negotiating, Won, Lost",
+  consultant: "Consulting: Lead, Discovery Call, Proposal, Negotiating, Engaged, Lost",
+  sales: "Sales: Prospect, Contacted, Qualified, Demo, Proposal, Closed Won, Closed Lost",
+  real_estate: "Real estate: New Lead to Closing, Won, Lost",
+  mortgage: "Mortgage: Inquiry to Final Approval, Funded, Lost",
+  coach: "Coaching: Inquiry, Discovery Call, Application, Booked, Not a fit",
+  saas: "Software: Lead, Trial, Activated, Negotiating, Paying, Churned",
+};
+
+export interface NewPipeline {
+  name: string;
+  template: string;
+}
+
+interface PipelineDialogProps {
+  /** Null for a new one. */
+  renamed: PipelineRecord | null;
+  onClose: () => void;
+  /** Answers whether it was stored. */
+  onSave: (fields: NewPipeline) => Promise<boolean>;
+}
+
+export function PipelineDialog({ renamed, onClose, onSave }: PipelineDialogProps) {
+  const [name, setName] = useState(renamed?.name ?? "");
+  const [template, setTemplate] = useState("other");
+  const [saving, setSaving] = useState(false);
+  const form = useId();
+
+  async function submit(event: FormEvent) {
+    event.preventDefault();
+    if (!name.trim() || saving) return;
+    setSaving(true);
+    const stored = await onSave({ name: name.trim(), template });
+    setSaving(false);
+    if (stored) onClose();
+  }
+
+  return (
+    <Modal
+      open
+      size="confirm"
+      title={renamed ? "Rename pipeline" : "New pipeline"}
+      onClose={onClose}
+      footer={
+        <>
+          <SecondaryButton onClick={onClose}>Cancel</SecondaryButton>
+          <PrimaryButton form={form} disabled={!name.trim()} loading={saving}>
+            {renamed ? "Rename" : "Create pipeline"}
+          </PrimaryButton>
+        </>
+      }
+    >
+      <form id={form} onSubmit={submit} className="flex flex-col gap-4">
+        {!renamed && (
+          <p className="text-second">
+            For a second kind of work, like buyers and listings, or installs and service calls. Its
+            deals have their own board.
+          </p>
+        )}
+        <FormField label="Name">
+          <TextInput
+            maxLength={80}
+            placeholder="Listings"
+            value={name}
+            onChange={({ target }) => setName(target.value)}
+          />
+        </FormField>
+        {!renamed && (
+          <FormField
+            label="Start with these stages"
+            hint="You can rename, add and remove stages after."
+          >
+            <SelectInput value={template} onChange={({ target }) => setTemplate(target.value)}>
+              {Object.entries(PIPELINE_TEMPLATES).map(([value, label]) => (
+                <option key={value} value={value}>
+                  {label}
+                </option>
+              ))}
+            </SelectInput>
+          </FormField>
+        )}
+      </form>
+    </Modal>
+  );
+}

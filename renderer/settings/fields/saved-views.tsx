@@ -1,0 +1,145 @@
+/** The saved views of all lists: renamed, recoloured, put in order and deleted. */
+import { Lightbulb, Pencil, Trash2 } from "lucide-react";
+import { useState } from "react";
+import type { ListedView } from "../../../bridge/contract/tags.ts";
+import { apiClient } from "../../api/client.ts";
+import { confirmDelete } from "../../records/confirm-delete.ts";
+import { parseViewFilter } from "../../records/list/saved-views.ts";
+import { useAppStore } from "../../stores/app.ts";
+import { IconButton } from "../../ui/button.tsx";
+import { countOf } from "../../ui/counts.ts";
+import { SettingsSection } from "../../ui/page.tsx";
+import { tagChipStyle } from "../../ui/tags.ts";
+import { inOrder, SettingsListRow, SortableList, toolClass } from "../sortable-list.tsx";
+import { useSettingsData } from "../use-settings-data.tsx";
+import { EditViewDialog } from "./edit-view-dialog.tsx";
+
+const NO_COLOR = "#A8A29E";
+
+export function SavedViewsSettings() {
+  const { data, change, state } = useSettingsData(() => apiClient.savedViews.list());
+  const [editing, setEditing] = useState<ListedView | null>(null);
+  const views = (data ?? []).toSorted((a, b) => a.position - b.position);
+  /** The contacts list has its views from the store. */
+  const refreshed = async <Reply,>(work: Promise<Reply>): Promise<Reply> => {
+    const reply = await work;
+    void useAppStore.getState().refreshSavedViews();
+    return reply;
+  };
+
+  async function remove({ id, name }: ListedView) {
+    const asked = await confirmDelete({
+      title: `Delete saved view "${name}"?`,
+      body: "The underlying data is not affected — only the saved filter is removed.",
+    });
+    if (!asked) return;
+    await change(() => refreshed(apiClient.savedViews.delete(id)), {
+      done: "View deleted.",
+      failed: "Failed to delete view.",
+    });
+  }
+
+  return (
+    <SettingsSection
+      title="Saved views"
+      sub="Saved filter combinations shown as quick-access items in the sidebar. Drag to reorder."
+    >
+      <HowTo />
+      {state ??
+        (views.length === 0 ? (
+          <div className="rounded-lg border border-line px-6 py-8 text-center">
+            <p className="font-semibold">No saved views yet.</p>
+            <p className="mt-1 text-second">
+              Save a view from the Contacts filter bar by applying a tag filter and clicking "Save
+              view".
+            </p>
+          </div>
+        ) : (
+          <SortableList
+            items={views}
+            onReorder={(ids) =>
+              change(
+                () =>
+                  refreshed(
+                    Promise.all(
+                      ids.map((id, i) => apiClient.savedViews.update(id, { position: i + 1 })),
+                    ),
+                  ),
+                { failed: "Reorder failed.", now: (all) => inOrder(all, ids) },
+              )
+            }
+          >
+            {(view) => (
+              <SettingsListRow
+                count={countOf(view.count, "match", "matches")}
+                tools={
+                  <>
+                    <IconButton
+                      icon={Pencil}
+                      size={28}
+                      label="Edit"
+                      onClick={() => setEditing(view)}
+                      className={toolClass}
+                    />
+                    <IconButton
+                      icon={Trash2}
+                      size={28}
+                      label="Delete"
+                      onClick={() => remove(view)}
+                      className={toolClass}
+                    />
+                  </>
+                }
+              >
+                <span
+                  style={tagChipStyle(view.color ?? NO_COLOR)}
+                  className="hv-tag size-2.5 shrink-0 rounded-sm bg-(--tag)!"
+                />
+                <span className="truncate font-semibold">{view.name}</span>
+                <span className="truncate font-mono text-muted text-small">
+                  {filterSummary(view)}
+                </span>
+              </SettingsListRow>
+            )}
+          </SortableList>
+        ))}
+      {editing && (
+        <EditViewDialog
+          view={editing}
+          onClose={() => setEditing(null)}
+          onSave={(fields) =>
+            change(() => refreshed(apiClient.savedViews.update(editing.id, fields)), {
+              done: "View updated.",
+              failed: "Failed to save view.",
+            })
+          }
+        />
+      )}
+    </SettingsSection>
+  );
+}
+
+const HowTo = () => (
+  <div className="mb-4 flex gap-3 rounded-lg bg-accent-soft px-4 py-3">
+    <Lightbulb size={16} className="mt-0.5 shrink-0 text-accent-ink" />
+    <div>
+      <h3 className="font-semibold">How to create a saved view</h3>
+      <p className="text-second [&_em]:font-medium [&_em]:text-ink [&_em]:not-italic">
+        Saved views capture a filter you use often. To create one: open <em>Contacts</em>,{" "}
+        <em>Deals</em>, or <em>Tasks</em> → apply a filter → click <em>"Save view"</em> in the
+        filterbar. It will appear in the sidebar and in this list, where you can rename, recolor,
+        reorder, or delete it.
+      </p>
+    </div>
+  </div>
+);
+
+function filterSummary(view: ListedView): string {
+  try {
+    JSON.parse(view.filter_json);
+  } catch {
+    return "(invalid)";
+  }
+  const { tagName } = parseViewFilter(view);
+  return tagName ? `tag = ${tagName}` : "(no filter)";
+}

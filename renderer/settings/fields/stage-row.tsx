@@ -1,0 +1,164 @@
+/** One stage of a pipeline, and its form in the same place. */
+import { CircleCheck, CircleX, Pencil, Trash2 } from "lucide-react";
+import { useState } from "react";
+import type { DealStageRecord } from "../../../domain/api/deals.ts";
+import { isOpen } from "../../records/pipelines.ts";
+import { IconButton } from "../../ui/button.tsx";
+import { countOf } from "../../ui/counts.ts";
+import { TextInput } from "../../ui/input.tsx";
+import { ColourDot, StatusPill } from "../../ui/pill.tsx";
+import { TagColourPicker } from "../../ui/tag-chip.tsx";
+import { RowForm, RowFormButtons } from "../row-form.tsx";
+import { SettingsListRow, toolClass } from "../sortable-list.tsx";
+
+export type CountedStage = DealStageRecord & { deal_count: number };
+
+const STAGE_COLORS = [
+  "#94A3B8",
+  "#0EA5E9",
+  "#6366F1",
+  "#A855F7",
+  "#F59E0B",
+  "#10B981",
+  "#EF4444",
+  "#EC4899",
+];
+
+interface StageColourPickerProps {
+  value: string;
+  onChange: (color: string) => void;
+  size?: number;
+}
+
+export const StageColourPicker = (props: StageColourPickerProps) => (
+  <TagColourPicker {...props} colours={STAGE_COLORS} word="color" />
+);
+
+type Update = (
+  patch: Partial<DealStageRecord>,
+  words: { done?: string; failed: string },
+) => Promise<void>;
+
+interface StageRowProps {
+  stage: CountedStage;
+  isEdited: boolean;
+  onEdit: () => void;
+  onCancel: () => void;
+  onUpdate: Update;
+  onDelete: () => void;
+}
+
+export function StageRow(props: StageRowProps) {
+  const { stage, isEdited, onEdit, onCancel, onUpdate, onDelete } = props;
+  if (isEdited) return <StageEditForm stage={stage} onCancel={onCancel} onSave={onUpdate} />;
+  const { is_won, is_lost, probability } = stage;
+  return (
+    <SettingsListRow
+      count={countOf(stage.deal_count, "deal")}
+      tools={
+        <>
+          <IconButton
+            icon={CircleCheck}
+            size={28}
+            label={is_won ? "Unmark as Won" : "Mark as Won stage"}
+            onClick={() =>
+              onUpdate({ is_won: is_won ? 0 : 1 }, { failed: 'Failed to update "Won" flag.' })
+            }
+            className={is_won ? "text-success!" : toolClass}
+          />
+          <IconButton
+            icon={CircleX}
+            size={28}
+            label={is_lost ? "Unmark as Lost" : "Mark as Lost stage"}
+            onClick={() =>
+              onUpdate({ is_lost: is_lost ? 0 : 1 }, { failed: 'Failed to update "Lost" flag.' })
+            }
+            className={is_lost ? "text-danger!" : toolClass}
+          />
+          <IconButton
+            icon={Pencil}
+            size={28}
+            label="Rename / change color"
+            onClick={onEdit}
+            className={toolClass}
+          />
+          <IconButton
+            icon={Trash2}
+            size={28}
+            label="Delete"
+            onClick={onDelete}
+            className={toolClass}
+          />
+        </>
+      }
+    >
+      <ColourDot color={stage.color} />
+      <span className="truncate font-semibold">{stage.name}</span>
+      {is_won === 1 && <StatusPill tone="success">Won</StatusPill>}
+      {is_lost === 1 && <StatusPill tone="danger">Lost</StatusPill>}
+      {isOpen(stage) && probability !== null && (
+        <span title="Chance of winning" className="text-second">
+          {probability}%
+        </span>
+      )}
+    </SettingsListRow>
+  );
+}
+
+interface StageEditFormProps {
+  stage: CountedStage;
+  onCancel: () => void;
+  onSave: Update;
+}
+
+function StageEditForm({ stage, onCancel, onSave }: StageEditFormProps) {
+  const [name, setName] = useState(stage.name);
+  const [color, setColor] = useState(stage.color);
+  const [chance, setChance] = useState(stage.probability?.toString() ?? "");
+  const [saving, setSaving] = useState(false);
+  const isValidChance = /^(\d{1,2}|100)?$/.test(chance.trim());
+  const isReady = !saving && name.trim() !== "" && isValidChance;
+
+  async function save() {
+    if (!isReady) return;
+    setSaving(true);
+    const probability = chance.trim() ? Number(chance) : null;
+    await onSave(
+      { name: name.trim(), color, ...(isOpen(stage) && { probability }) },
+      { done: "Stage updated.", failed: "Failed to update stage." },
+    );
+    setSaving(false);
+  }
+
+  return (
+    <RowForm onSubmit={save} onEscape={onCancel}>
+      <TextInput
+        autoFocus
+        aria-label="Name"
+        value={name}
+        onChange={({ target }) => setName(target.value)}
+        className="min-w-40 flex-1"
+      />
+      <StageColourPicker value={color} onChange={setColor} size={14} />
+      {isOpen(stage) && (
+        // biome-ignore lint/a11y/noLabelWithoutControl: the field inside is the control
+        <label
+          title="Weights this stage's deals in the board's forecast"
+          className="ml-auto flex items-center gap-2 text-second text-small"
+        >
+          Chance of winning
+          <TextInput
+            inputMode="numeric"
+            placeholder="—"
+            aria-invalid={!isValidChance || undefined}
+            value={chance}
+            onChange={({ target }) => setChance(target.value)}
+            className="w-14! text-right"
+          />
+          %
+        </label>
+      )}
+      <RowFormButtons disabled={!isReady} onCancel={onCancel} />
+    </RowForm>
+  );
+}

@@ -1,0 +1,144 @@
+/** The pipelines of deals and the stages of one of them. */
+import { useState } from "react";
+import type { DealStageRecord, PipelineRecord } from "../../../domain/api/deals.ts";
+import { apiClient } from "../../api/client.ts";
+import {
+  loadLastPipelineId,
+  pickPipeline,
+  saveLastPipelineId,
+  stagesOf,
+} from "../../records/pipelines.ts";
+import { SettingsSection } from "../../ui/page.tsx";
+import { inOrder, SortableList } from "../sortable-list.tsx";
+import { useSettingsData } from "../use-settings-data.tsx";
+import { MoveDealsDialog } from "./move-deals-dialog.tsx";
+import { NewStageForm } from "./new-stage-form.tsx";
+import { PipelineBar } from "./pipeline-bar.tsx";
+import { type CountedStage, StageRow } from "./stage-row.tsx";
+
+interface Setup {
+  stages: CountedStage[];
+  pipelines: PipelineRecord[];
+}
+
+/** A stage that can't go yet, and how many deals are in its way. */
+interface Occupied {
+  stage: CountedStage;
+  deals: number;
+}
+
+export function DealStagesSettings() {
+  const { data, change, state } = useSettingsData(readSetup);
+  const { stages, pipelines } = data ?? { stages: [], pipelines: [] };
+  const [chosen, setChosen] = useState(loadLastPipelineId);
+  const [editing, setEditing] = useState<string | null>(null);
+  const [occupied, setOccupied] = useState<Occupied | null>(null);
+  const pipeline = pickPipeline(pipelines, chosen);
+  const shown = stagesOf(pipeline, stages, pipelines).toSorted((a, b) => a.position - b.position);
+
+  function choose(id: string) {
+    saveLastPipelineId(id);
+    setChosen(id);
+  }
+
+  async function update(stage: CountedStage, patch: Partial<DealStageRecord>, words: Words) {
+    const stored = await change(() => apiClient.deals.stages.update(stage.id, patch), words);
+    if (stored) setEditing(null);
+  }
+
+  async function remove(stage: CountedStage, target?: string) {
+    const deleted = await change(() => apiClient.deals.stages.delete(stage.id, target), {
+      done: `Deleted stage "${stage.name}".`,
+      failed: "Failed to delete stage.",
+      refused({ code, count }) {
+        if (code !== "DEAL_STAGE_IN_USE") return false;
+        setOccupied({ stage, deals: count ?? stage.deal_count });
+        return true;
+      },
+    });
+    if (deleted) setOccupied(null);
+  }
+
+  return (
+    <SettingsSection
+      title="Deal stages"
+      sub="Pipeline stages used on the Deals board. Drag to reorder. Mark one stage as Won and one as Lost to track outcomes."
+    >
+      {pipeline && (
+        <PipelineBar
+          pipelines={pipelines}
+          pipeline={pipeline}
+          onChoose={choose}
+          onForget={() => setChosen(null)}
+          change={change}
+        />
+      )}
+      <NewStageForm
+        stages={shown}
+        onCreate={(fields) =>
+          change(
+            () =>
+              apiClient.deals.stages.create({
+                ...fields,
+                ...(pipeline && { pipeline_id: pipeline.id }),
+              }),
+            { done: "Stage added.", failed: "Failed to create stage." },
+          )
+        }
+      />
+      {state ??
+        (shown.length === 0 ? (
+          <p className="mt-4 rounded-lg border border-line px-6 py-3.5 text-second">
+            No stages yet. Stages are the columns of your pipeline — the steps a deal moves through
+            from first contact to won or lost. Name them after how you actually work. Add one above.
+          </p>
+        ) : (
+          <div className="mt-4">
+            <SortableList
+              items={shown}
+              onReorder={(ids) =>
+                change(() => apiClient.deals.stages.reorder(ids), {
+                  failed: "Reorder failed.",
+                  now: (setup) => ({ ...setup, stages: inOrder(setup.stages, ids) }),
+                })
+              }
+            >
+              {(stage) => (
+                <StageRow
+                  stage={stage}
+                  isEdited={stage.id === editing}
+                  onEdit={() => setEditing(stage.id)}
+                  onCancel={() => setEditing(null)}
+                  onUpdate={(patch, words) => update(stage, patch, words)}
+                  onDelete={() => remove(stage)}
+                />
+              )}
+            </SortableList>
+          </div>
+        ))}
+      {occupied && (
+        <MoveDealsDialog
+          {...occupied}
+          others={shown.filter(({ id }) => id !== occupied.stage.id)}
+          onCancel={() => setOccupied(null)}
+          onConfirm={(target) => remove(occupied.stage, target)}
+        />
+      )}
+    </SettingsSection>
+  );
+}
+
+type Words = { done?: string; failed: string };
+
+async function readSetup(): Promise<Setup> {
+  const [stages, usage, pipelines] = await Promise.all([
+    apiClient.deals.stages.list(),
+    apiClient.deals.stages.usage(),
+    apiClient.deals.pipelines.list().catch(() => []),
+  ]);
+  const deals = new Map(usage.map(({ id, deal_count }) => [id, deal_count]));
+  return {
+    pipelines,
+    stages: stages.map((stage) => ({ ...stage, deal_count: deals.get(stage.id) ?? 0 })),
+  };
+}

@@ -1,0 +1,221 @@
+/** One contact status: shown, renamed and recoloured in its row, or deleted there. */
+import { ChevronDown, ChevronUp, Pencil, Star, Trash2 } from "lucide-react";
+import { useState } from "react";
+import type { ContactStatusRecord } from "../../../domain/api/deals.ts";
+import { ContactStatusBadge } from "../../records/list/cells.tsx";
+import { IconButton, PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { countOf } from "../../ui/counts.ts";
+import { SelectInput, TextInput } from "../../ui/input.tsx";
+import { TagColourPicker } from "../../ui/tag-chip.tsx";
+import { RowForm } from "../row-form.tsx";
+import { SettingsListRow, toolClass } from "../sortable-list.tsx";
+
+const STATUS_COLORS = [
+  "#0EA5E9",
+  "#6366F1",
+  "#10B981",
+  "#F59E0B",
+  "#EC4899",
+  "#EF4444",
+  "#8B5CF6",
+  "#94A3B8",
+];
+
+interface StatusColourPickerProps {
+  value: string;
+  onChange: (color: string) => void;
+  size?: number;
+}
+
+export const StatusColourPicker = (props: StatusColourPickerProps) => (
+  <TagColourPicker {...props} colours={STATUS_COLORS} word="colour" />
+);
+
+interface ContactStatusRowProps {
+  status: ContactStatusRecord;
+  others: readonly ContactStatusRecord[];
+  isFirst: boolean;
+  isLast: boolean;
+  onMove: (step: 1 | -1) => void;
+  onUpdate: (patch: { name?: string; color?: string; is_default?: boolean }) => Promise<boolean>;
+  onDelete: (moveTo?: string) => void;
+}
+
+export function ContactStatusRow(props: ContactStatusRowProps) {
+  const { status, others, onUpdate } = props;
+  const [mode, setMode] = useState<"view" | "edit" | "delete">("view");
+  // What was typed outlives Escape and a refusal.
+  const [draft, setDraft] = useState<{ name: string; color: string } | null>(null);
+
+  if (mode === "edit") {
+    const { name, color } = draft ?? status;
+    return (
+      <StatusEditForm
+        value={{ name, color }}
+        onChange={setDraft}
+        onEscape={() => setMode("view")}
+        onCancel={() => {
+          setDraft(null);
+          setMode("view");
+        }}
+        onSave={async () => {
+          setMode("view");
+          if (await onUpdate({ name: name.trim(), color })) setDraft(null);
+        }}
+      />
+    );
+  }
+  if (mode === "delete") {
+    return (
+      <DeleteQuestion
+        status={status}
+        others={others}
+        onCancel={() => setMode("view")}
+        onDelete={(moveTo) => {
+          setMode("view");
+          props.onDelete(moveTo);
+        }}
+      />
+    );
+  }
+  return (
+    <>
+      <span className="absolute left-1 flex flex-col">
+        <MoveButton {...props} step={-1} />
+        <MoveButton {...props} step={1} />
+      </span>
+      <SettingsListRow
+        count={countOf(status.contact_count ?? 0, "contact")}
+        tools={
+          <>
+            <IconButton
+              icon={Star}
+              size={28}
+              label={
+                status.is_default
+                  ? "New contacts get this status (click to stop)"
+                  : "Make this the status new contacts get"
+              }
+              onClick={() => onUpdate({ is_default: !status.is_default })}
+              className={status.is_default ? "text-accent-ink! [&_svg]:fill-current" : toolClass}
+            />
+            <IconButton
+              icon={Pencil}
+              size={28}
+              label="Rename or recolour"
+              onClick={() => setMode("edit")}
+              className={toolClass}
+            />
+            <IconButton
+              icon={Trash2}
+              size={28}
+              label="Delete status"
+              onClick={() => setMode("delete")}
+              className={toolClass}
+            />
+          </>
+        }
+      >
+        <ContactStatusBadge status={status} pill />
+        {status.is_default && (
+          <span className="truncate text-muted text-small">default for new contacts</span>
+        )}
+      </SettingsListRow>
+    </>
+  );
+}
+
+function MoveButton({ step, isFirst, isLast, onMove }: ContactStatusRowProps & { step: 1 | -1 }) {
+  const Icon = step < 0 ? ChevronUp : ChevronDown;
+  return (
+    <button
+      type="button"
+      aria-label={step < 0 ? "Move up" : "Move down"}
+      disabled={step < 0 ? isFirst : isLast}
+      onClick={() => onMove(step)}
+      className={`flex h-4.5 w-5 items-center justify-center rounded-sm text-second hover:bg-fill disabled:text-edge-strong ${toolClass}`}
+    >
+      <Icon size={13} />
+    </button>
+  );
+}
+
+interface StatusEditFormProps {
+  value: { name: string; color: string };
+  onChange: (value: { name: string; color: string }) => void;
+  onEscape: () => void;
+  onCancel: () => void;
+  onSave: () => void;
+}
+
+function StatusEditForm({ value, onChange, onEscape, onCancel, onSave }: StatusEditFormProps) {
+  const isNamed = value.name.trim() !== "";
+  return (
+    <RowForm onSubmit={() => isNamed && onSave()} onEscape={onEscape}>
+      <TextInput
+        autoFocus
+        aria-label="Name"
+        maxLength={60}
+        value={value.name}
+        onChange={({ target }) => onChange({ ...value, name: target.value })}
+        className="min-w-40 flex-1"
+      />
+      <StatusColourPicker
+        value={value.color}
+        onChange={(color) => onChange({ ...value, color })}
+        size={14}
+      />
+      <span className="flex gap-2">
+        <SecondaryButton size="sm" onClick={onCancel}>
+          Cancel
+        </SecondaryButton>
+        <PrimaryButton size="sm" disabled={!isNamed}>
+          Save
+        </PrimaryButton>
+      </span>
+    </RowForm>
+  );
+}
+
+interface DeleteQuestionProps {
+  status: ContactStatusRecord;
+  others: readonly ContactStatusRecord[];
+  onCancel: () => void;
+  onDelete: (moveTo?: string) => void;
+}
+
+const NO_STATUS = "none";
+
+function DeleteQuestion({ status, others, onCancel, onDelete }: DeleteQuestionProps) {
+  const [target, setTarget] = useState(others[0]?.id ?? NO_STATUS);
+  const contacts = status.contact_count ?? 0;
+  return (
+    <RowForm onSubmit={() => onDelete(contacts > 0 ? target : undefined)} onEscape={onCancel}>
+      <span className="min-w-0 flex-1">
+        Delete <strong>{status.name}</strong>?
+        {contacts > 0 && ` ${countOf(contacts, "contact has", "contacts have")} it — move them to:`}
+      </span>
+      {contacts > 0 && (
+        <SelectInput
+          aria-label="Move contacts to"
+          value={target}
+          onChange={(event) => setTarget(event.target.value)}
+          className="max-w-44"
+        >
+          {others.map(({ id, name }) => (
+            <option key={id} value={id}>
+              {name}
+            </option>
+          ))}
+          <option value={NO_STATUS}>No status</option>
+        </SelectInput>
+      )}
+      <span className="flex gap-2">
+        <SecondaryButton autoFocus size="sm" onClick={onCancel}>
+          Cancel
+        </SecondaryButton>
+        <PrimaryButton size="sm">Delete</PrimaryButton>
+      </span>
+    </RowForm>
+  );
+}

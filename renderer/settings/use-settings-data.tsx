@@ -1,0 +1,67 @@
+/** What the user has set up, loaded, changed one thing at a time, and read again after each change. */
+import type { ReactNode } from "react";
+import { toast } from "sonner";
+import { SecondaryButton } from "../ui/button.tsx";
+import { cleanErrorMessage } from "../ui/error-text.ts";
+import { useLoad } from "../ui/use-load.ts";
+
+interface ChangeOptions<Data, Reply> {
+  done?: string | ((reply: Reply) => string);
+  /** Before the reason. */
+  failed: string;
+  /** Shows the change at once. */
+  now?: (data: Data) => Data;
+  /** True for a refusal that the page answers by itself. */
+  refused?: (failure: { code?: string; count?: number }) => boolean;
+}
+
+/** Answers whether it was stored. */
+export type Change<Data> = <Reply>(
+  work: () => Promise<Reply>,
+  options: ChangeOptions<Data, Reply>,
+) => Promise<boolean>;
+
+interface SettingsData<Data> {
+  data: Data | null;
+  change: Change<Data>;
+  /** Stands in place of the data while it can't be shown. */
+  state: ReactNode | null;
+}
+
+export function useSettingsData<Data>(read: () => Promise<Data>): SettingsData<Data> {
+  const load = useLoad(read, []);
+  const data = load.state === "there" ? load.value : null;
+
+  const change: Change<Data> = async (work, { done, failed, now, refused }) => {
+    if (now && load.state === "there") load.change(now);
+    let stored = true;
+    try {
+      const reply = await work();
+      if (done) toast(typeof done === "string" ? done : done(reply));
+    } catch (failure) {
+      stored = false;
+      if (now && load.state === "there") load.change(() => load.value);
+      if (!refused?.(Object(failure))) {
+        toast.error(failed, { description: cleanErrorMessage(failure) });
+      }
+    }
+    load.reload();
+    return stored;
+  };
+
+  return {
+    data,
+    change,
+    state:
+      load.state === "loading" ? (
+        <p className="mt-5 text-muted">Loading…</p>
+      ) : load.state === "failed" ? (
+        <div role="alert" className="mt-5 flex items-center gap-3 text-danger">
+          {load.error}
+          <SecondaryButton size="sm" onClick={load.reload}>
+            Try again
+          </SecondaryButton>
+        </div>
+      ) : null,
+  };
+}

@@ -1,0 +1,21 @@
+/** The arrow keys of a row of choices, of which only the chosen one is a stop of the Tab key. */
+import type { KeyboardEvent } from "react";
+
+const STEPS: Record<string, number | undefined> = {
+  ArrowRight: 1,
+  ArrowDown: 1,
+  ArrowLeft: -1,
+  ArrowUp: -1,
+};
+
+/** For the `onKeyDown` of the radio group; it goes round at the ends. */
+export function chooseByArrows(event: KeyboardEvent<HTMLElement>): void {
+  const step = STEPS[event.key];
+  const choices = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="radio"]')];
+  const at = choices.indexOf(event.target as HTMLElement);
+  if (!step || at < 0) return;
+  event.preventDefault();
+  const next = choices.at((at + step) % choices.length);
+  next?.focus();
+  next?.click();
+}
