@@ -12,7 +12,7 @@ import type {
   TwilioBalance,
   TwilioNumber,
 } from "../../domain/api/phone.ts";
-import { group, later } from "../operation.ts";
+import { group, later, request } from "../operation.ts";
 
 /** The Twilio account whose token only this computer knows. */
 export interface TwilioStatus {
@@ -29,36 +29,36 @@ export interface TwilioStatus {
 
 export const twilio = {
   ...group("twilio", {
-    status: later<() => TwilioStatus>(),
-    balance: later<(fresh?: boolean) => TwilioBalance>({ fill: (fresh) => [fresh === true] }),
-    accountInfo: later<() => TwilioAccountInfo>(),
-    refreshStatus: later<() => TwilioStatus>(),
+    status: request<() => TwilioStatus>(),
+    balance: request<(fresh?: boolean) => TwilioBalance>({ fill: (fresh) => [fresh === true] }),
+    accountInfo: request<() => TwilioAccountInfo>(),
+    refreshStatus: request<() => TwilioStatus>(),
     saveCredentials:
-      later<(accountSid: string, authToken: string, fromNumber: string) => TwilioStatus>(),
+      request<(accountSid: string, authToken: string, fromNumber: string) => TwilioStatus>(),
     verifyCredentials:
-      later<
+      request<
         (
           accountSid: string,
           authToken: string,
         ) => { ok: true; friendlyName: string } | { ok: false; message: string }
       >(),
-    disconnect: later<() => TwilioStatus>(),
-    connectAccount: later<
+    disconnect: request<() => TwilioStatus>(),
+    connectAccount: request<
       (accountSid: string, authToken: string, selectedSids: string[]) => ConnectedAccount
     >({ channel: "twilio:account:connect" }),
-    previewImport: later<(accountSid: string, authToken: string) => ImportPreview>({
+    previewImport: request<(accountSid: string, authToken: string) => ImportPreview>({
       channel: "twilio:account:previewImport",
     }),
-    disconnectAccount: later<() => unknown>({ channel: "twilio:account:disconnect" }),
+    disconnectAccount: request<() => unknown>({ channel: "twilio:account:disconnect" }),
   }),
   numbers: group("twilio:numbers", {
     /** In the user's order. */
-    list: later<() => TwilioNumber[]>(),
-    add: later<(phoneNumber: string, label: string | null) => TwilioNumber>(),
-    updateLabel: later<(id: string, label: string | null) => TwilioNumber | null>(),
-    setDefault: later<(id: string) => TwilioNumber>(),
-    remove: later<(id: string) => { ok: true }>(),
-    reorder: later<(ids: string[]) => { ok: true }>(),
+    list: request<() => TwilioNumber[]>(),
+    add: request<(phoneNumber: string, label: string | null) => TwilioNumber>(),
+    updateLabel: request<(id: string, label: string | null) => TwilioNumber | null>(),
+    setDefault: request<(id: string) => TwilioNumber>(),
+    remove: request<(id: string) => { ok: true }>(),
+    reorder: request<(ids: string[]) => { ok: true }>(),
     updateGreetingText: later(),
     uploadGreetingAudio: later(),
     clearGreetingAudio: later(),
@@ -114,19 +114,19 @@ export const voicemailDrops = group("vmDrops", {
 });
 
 export const billing = group("billing", {
-  balance: later<() => CreditBalance>(),
+  balance: request<() => CreditBalance>(),
 });
 
 export const numbers = group("numbers", {
-  search: later<(search: NumberSearch) => NumberOffers>(),
-  purchase: later<(phoneNumber: string, country?: string) => BoughtNumber>({
+  search: request<(search: NumberSearch) => NumberOffers>(),
+  purchase: request<(phoneNumber: string, country?: string) => BoughtNumber>({
     fill: (number, country) => [number, country ?? "US"],
   }),
-  release: later<(id: string, releaseIncluded?: boolean) => ReleasedNumber>({
+  release: request<(id: string, releaseIncluded?: boolean) => ReleasedNumber>({
     fill: (id, included) => [id, included ?? false],
   }),
-  change: later<(id: string, phoneNumber: string, country?: string) => ChangedNumber>({
+  change: request<(id: string, phoneNumber: string, country?: string) => ChangedNumber>({
     fill: (id, number, country) => [id, number, country ?? "US"],
   }),
-  promote: later<(id: string) => { ok: true; promoted: boolean }>(),
+  promote: later(),
 });

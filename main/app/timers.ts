@@ -2,6 +2,7 @@
 import type { NewMessages } from "../../domain/api/settings.ts";
 import type { Task, TasksReply } from "../../domain/api/tasks.ts";
 import type { Shell } from "../../shell/shell.ts";
+import { refreshTwilioStatus } from "../account/device-twilio.ts";
 import { isNotifyKindOff, refreshNotifyPrefs } from "../account/notify-kinds.ts";
 import { loadSessionToken, resolveUserId } from "../account/session.ts";
 import { type WorkerOptions, workerApi } from "../account/worker-api.ts";
@@ -16,11 +17,15 @@ import {
 } from "./reminders.ts";
 
 const MINUTE = 60_000;
+const TWILIO_REFRESH_MS = 60 * MINUTE;
 
 /** Answers how to stop them. A pass that fails is silent; the next one comes soon. */
 export function startBackgroundTimers(shell: Shell): () => void {
-  const run = (pass: (shell: Shell) => Promise<void>) => () => void pass(shell).catch(() => {});
+  const run = (pass: (shell: Shell) => Promise<unknown>) => () => void pass(shell).catch(() => {});
+  const askTwilio = run((shell) => refreshTwilioStatus(shell.credentials));
+  askTwilio();
   const intervals = [
+    setInterval(askTwilio, TWILIO_REFRESH_MS),
     setInterval(run(notifyDueTasks), MINUTE),
     setInterval(run(notifyNewMessages), MINUTE),
   ];

@@ -12,6 +12,7 @@ import { registerFilesHandlers } from "./files.ts";
 import { registerIdentityHandlers } from "./identity.ts";
 import { registerImportHandlers } from "./import.ts";
 import { registerOnboardingHandlers } from "./onboarding.ts";
+import { registerPhoneHandlers } from "./phone/index.ts";
 import { registerRecordsHandlers } from "./records/index.ts";
 import { registerSettingsHandlers } from "./settings.ts";
 import { registerTagsHandlers } from "./tags/index.ts";
@@ -32,6 +33,7 @@ export function registerAllHandlers(endpoint: Endpoint, shell: Shell): void {
   registerTasksHandlers(endpoint);
   registerTagsHandlers(endpoint);
   registerTextsHandlers(endpoint);
+  registerPhoneHandlers(endpoint, shell);
   registerFilesHandlers(endpoint, shell);
   registerImportHandlers(endpoint, shell);
   registerDataHandlers(endpoint, shell);

@@ -20,7 +20,7 @@ export interface TestDesktop {
 export async function testDesktop(
   ...registrations: ((endpoint: Endpoint) => void)[]
 ): Promise<TestDesktop> {
-  const service = testService();
+  const service = testService({ env: process.env });
   const server = listen({
     fetch: (request) => service.service.fetch(request),
     hostname: "127.0.0.1",

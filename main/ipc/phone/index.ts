@@ -1,0 +1,10 @@
+/** Phone numbers, and the Twilio accounts behind them. */
+import type { Shell } from "../../../shell/shell.ts";
+import type { Endpoint } from "../endpoint.ts";
+import { registerNumbersHandlers } from "./numbers.ts";
+import { registerTwilioHandlers } from "./twilio.ts";
+
+export function registerPhoneHandlers(endpoint: Endpoint, shell: Pick<Shell, "credentials">): void {
+  registerTwilioHandlers(endpoint, shell.credentials);
+  registerNumbersHandlers(endpoint);
+}

@@ -1,0 +1,127 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { fakeTwilio } from "../../../service/providers/twilio-testing.ts";
+import type { Credentials } from "../../../shell/shell.ts";
+import { getDb, initDb } from "../../store/db.ts";
+import { testDesktop } from "../testing.ts";
+import { registerPhoneHandlers } from "./index.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "halvery-phone-"));
+beforeAll(() => void initDb(folder));
+afterAll(() => {
+  getDb().close();
+  rmSync(folder, { recursive: true });
+});
+
+/** Turns texts around, as a stand-in for the system's key store. */
+const turned = (text: string) => [...text].reverse().join("");
+const credentials = {
+  available: true,
+  encrypt: (text: string) => Buffer.from(turned(text)),
+  decrypt: (bytes: Uint8Array) => turned(Buffer.from(bytes).toString()),
+};
+
+async function desktop(store: Credentials = credentials) {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const twilio = await fakeTwilio(() => new Date());
+  vi.stubEnv("TWILIO_URL", twilio.env.TWILIO_URL);
+  const register = (endpoint: Parameters<typeof registerPhoneHandlers>[0]) =>
+    registerPhoneHandlers(endpoint, { credentials: store });
+  return { ...(await testDesktop(register)), twilio };
+}
+
+test("an account is looked at, connected with the numbers chosen, and left with nothing behind", async () => {
+  const { api, client, twilio } = await desktop();
+  const { account_sid: sid, auth_token: token } = twilio.login;
+  expect(await api.twilio.balance()).toEqual({ available: false, reason: "not_connected" });
+  await expect(api.twilio.previewImport(sid, "0".repeat(32))).rejects.toThrow(
+    "Twilio doesn't accept",
+  );
+
+  const preview = await api.twilio.previewImport(sid, token);
+  expect(preview.numbers.map(({ claim_status }) => claim_status)).toEqual([
+    "available",
+    "available",
+  ]);
+  const chosen = preview.numbers.slice(0, 1).map((number) => number.sid);
+  expect(await api.twilio.connectAccount(sid, token, chosen)).toEqual({
+    friendly_name: "Shop",
+    numbers_imported: 1,
+  });
+  expect(await api.twilio.balance(true)).toMatchObject({ available: true, balance: "12.3" });
+  const [kept] = client.account.all("SELECT hex(auth_token) AS token FROM twilio_accounts");
+  expect(kept).not.toEqual({ token: Buffer.from(token).toString("hex").toUpperCase() });
+
+  await api.twilio.disconnectAccount();
+  expect(await api.twilio.numbers.list()).toEqual([]);
+  expect(client.account.all("SELECT id FROM twilio_accounts")).toEqual([]);
+});
+
+test("numbers are added, bought, ordered and let go, with one default among them", async () => {
+  const { api, twilio } = await desktop();
+  const { account_sid: sid, auth_token: token } = twilio.login;
+  await api.twilio.connectAccount(sid, token, []);
+  const first = await api.twilio.numbers.add(" +14165550100 ", " Shop ");
+  expect(first).toMatchObject({ phone_number: "+14165550100", label: "Shop", is_default: 1 });
+  await expect(api.twilio.numbers.add("+1416555010", "")).rejects.toThrow(
+    "isn't on your Twilio account",
+  );
+  await expect(api.twilio.numbers.add("4165550100", "")).rejects.toThrow("E.164");
+
+  const { numbers, monthly_price } = await api.numbers.search({ type: "local" });
+  expect(monthly_price).toEqual({ amount: "1.15", currency: "USD" });
+  const bought = await api.numbers.purchase(numbers[0]?.phone_number ?? "");
+  expect(bought).toMatchObject({
+    needs_a2p_registration: true,
+    needs_tollfree_verification: false,
+  });
+  await api.twilio.numbers.reorder([bought.number.id, first.id]);
+  await api.twilio.numbers.setDefault(bought.number.id);
+  const listed = async () =>
+    (await api.twilio.numbers.list()).map(({ id, is_default }) => [id, is_default]);
+  expect(await listed()).toEqual([
+    [bought.number.id, 1],
+    [first.id, 0],
+  ]);
+  await api.numbers.release(bought.number.id);
+  expect(await listed()).toEqual([[first.id, 1]]);
+  await expect(api.twilio.numbers.setDefault(bought.number.id)).rejects.toThrow("not found");
+});
+
+test("a number serves one account of the service", async () => {
+  const { api, service, twilio } = await desktop();
+  const sids = [...twilio.numbers.values()].map(({ sid }) => sid);
+  const other = await service.signUp("maya@shop.test");
+  await other.call("POST", "/twilio-numbers/connect", { ...twilio.login, selected_sids: sids });
+  const { account_sid: sid, auth_token: token } = twilio.login;
+  const { numbers } = await api.twilio.previewImport(sid, token);
+  expect(numbers[0]).toMatchObject({
+    claim_status: "claimed_by_other",
+    claimed_by_email: "maya@shop.test",
+  });
+  await expect(api.twilio.connectAccount(sid, token, sids)).rejects.toThrow("another Halvery");
+});
+
+test("this computer's own connection keeps its token with the system", async () => {
+  const { api, twilio } = await desktop();
+  const { account_sid: sid, auth_token: token } = twilio.login;
+  expect(await api.twilio.status()).toMatchObject({ configured: false, canSend: false });
+  const status = await api.twilio.saveCredentials(sid, token, "+14165550100");
+  expect(status).toMatchObject({ configured: true, accountType: "Full", canSend: true });
+  expect(await api.twilio.saveCredentials(sid, "wrong", "+14165550100")).toMatchObject({
+    accountType: "Unknown",
+    canSend: false,
+    lastError: "Twilio's words for 20003",
+  });
+  expect(await api.twilio.disconnect()).toMatchObject({ configured: false, accountType: null });
+});
+
+test("without the system's key store no token is kept", async () => {
+  const { api } = await desktop({ ...credentials, available: false });
+  await expect(api.twilio.saveCredentials("AC1", "secret", "+14165550100")).rejects.toThrow(
+    "Nothing was stored.",
+  );
+  expect(await api.twilio.status()).toMatchObject({ accountType: null });
+});
