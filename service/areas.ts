@@ -11,6 +11,7 @@ import { deals } from "./deals/index.ts";
 import { emailSteps, emailTables } from "./email/schema.ts";
 import { files } from "./files/index.ts";
 import { sqlProxy } from "./http/sql-proxy.ts";
+import { testDoor } from "./http/test-door.ts";
 import { identity } from "./identity/index.ts";
 import { imports } from "./import/index.ts";
 import { onboarding } from "./onboarding/index.ts";
@@ -21,6 +22,7 @@ import { storeSteps, storeTables } from "./store/schema.ts";
 import { tags } from "./tags/index.ts";
 import { tasks } from "./tasks/index.ts";
 import { texts } from "./texts/index.ts";
+import { takeInText } from "./texts/receiving.ts";
 
 export const areas: Area[] = [
   { steps: storeSteps, tables: storeTables },
@@ -41,4 +43,5 @@ export const areas: Area[] = [
   data,
   imports,
   purging([contactKind, companyKind, dealKind]),
+  testDoor({ text: takeInText }),
 ];

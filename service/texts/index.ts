@@ -14,12 +14,13 @@ import { askForTexts, asking, webhookRoutes } from "./receiving.ts";
 import { textSteps, textTables } from "./schema.ts";
 import { sendingJobs } from "./sending.ts";
 import { templateRoutes } from "./templates.ts";
-import { textsWhere } from "./texts.ts";
+import { adopting, textsWhere } from "./texts.ts";
 
 export const texts: Area = {
   steps: textSteps,
   tables: textTables,
   jobs: { ...sendingJobs, "texts.ask": asking, "texts.fetch": fetching },
+  listeners: { "texts.adopt": adopting },
   routes(app, service) {
     conversationRoutes(app, service);
     composingRoutes(app, service);

@@ -2,10 +2,11 @@
  * Texts that come in. Where strangers reach the service, Twilio hands them over at once; elsewhere it is asked for them.
  * Each is taken once, however often it is told, also when its conversation was deleted meanwhile.
  */
+import { randomUUID } from "node:crypto";
 import type { Context, Hono } from "hono";
 import { z } from "zod";
 import { publicAddress } from "../http/public-address.ts";
-import { readForm } from "../http/read.ts";
+import { check, readForm } from "../http/read.ts";
 import { type JobHandler, schedule } from "../jobs/jobs.ts";
 import { connectedTwilio, signingToken } from "../phone/connection.ts";
 import { incomingPath, type Line, numbersOf, pointHere } from "../phone/numbers.ts";
@@ -48,6 +49,29 @@ export function receiveText(
   heedKeyword(tx, from, body);
   tellText(tx, id, "sms.received");
   return true;
+}
+
+const testText = z.object({
+  from: z.string(),
+  to: z.string(),
+  body: z.string(),
+  /** The login of whom it is for, where no account has the number. */
+  account: z.string().optional(),
+});
+
+/** For `http/test-door.ts`. */
+export function takeInText(service: Service, request: Record<string, unknown>): object {
+  const { account: login, ...text } = check(testText, request, "INVALID_BODY");
+  const owner = service.directory.get<{ id: string }>(
+    `SELECT user_id AS id FROM phone_numbers WHERE phone_number = ?
+     UNION ALL SELECT id FROM identities WHERE email = ? LIMIT 1`,
+    text.to,
+    login,
+  );
+  if (!owner) throw refuse("NOT_FOUND", `Nobody has the number ${text.to}.`);
+  const sid = `SM${randomUUID().replaceAll("-", "")}`;
+  const inserted = service.account(owner.id).write((tx) => receiveText(tx, { sid, ...text }));
+  return { inserted: Number(inserted) };
 }
 
 /** Answers how many are new. */

@@ -11,7 +11,7 @@ async function shop({ publicUrl = "", connected = true } = {}) {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const holder: { service?: ReturnType<typeof testService> } = {};
   const twilio = await fakeTwilio(() => holder.service?.service.now() ?? new Date());
-  const env = { ...twilio.env };
+  const env = { ...twilio.env, HALVERY_TEST: "1" };
   const service = testService({ env, publicUrl: () => publicUrl });
   holder.service = service;
   // Noon in Toronto.
@@ -196,4 +196,18 @@ test("where strangers reach the service, Twilio hands texts over, and nobody els
 
   await client.call("POST", "/twilio-numbers/disconnect");
   expect([...twilio.numbers.values()][0]?.sms_url).toBe("https://old.test/");
+});
+
+test("a text that a test hands in is announced, and joins the contact made for its number", async () => {
+  const { service, client, contact, pass } = await shop();
+  const since = "2027-03-01T16:00:00.000Z";
+  const text = { kind: "text", from: ADA, to: "+14165550100", body: "Are you open?" };
+  expect(await service.call("POST", "/test/inbound", text)).toMatchObject({ status: 200 });
+  service.setTime(1_000);
+  const news = await client.call("GET", `/notifications/since?sms=${since}`);
+  expect(news.body).toMatchObject({ sms: [{ from: ADA, preview: "Are you open?" }] });
+
+  const id = await contact({ first_name: "Ada", phone: "416-555-0111" });
+  await pass(1_000);
+  expect(stored(client)).toMatchObject([{ contact_id: id, thread_key: `c:${id}` }]);
 });

@@ -3,6 +3,7 @@ import type { SmsMessage, TextMedium } from "../../domain/api/texts.ts";
 import type { EventPayloads } from "../../domain/events.ts";
 import { phoneKey } from "../../domain/phone.ts";
 import { countSmsSegments } from "../../domain/segments.ts";
+import { listen } from "../jobs/events.ts";
 import { refuse } from "../refusal.ts";
 import { insert, type Tx } from "../store/account.ts";
 import { change } from "../store/change.ts";
@@ -62,6 +63,37 @@ export function contactByPhone(db: Db, phone: string | null): { id: string } | u
     key,
   );
 }
+
+/** Who wrote before they were a contact keeps the conversation. */
+export const adopting = listen(
+  ["contact.created", "contact.updated"],
+  ({ entity_id: id }, work) => {
+    const { account } = work;
+    const contact = account.get<{ phone: string | null; phone_secondary: string | null }>(
+      "SELECT phone, phone_secondary FROM contacts WHERE id = ? AND deleted_at IS NULL",
+      id,
+    );
+    const keys = [contact?.phone, contact?.phone_secondary].flatMap((phone) =>
+      phone && contactByPhone(account, phone)?.id === id ? [`p:${phone}`] : [],
+    );
+    const isStranger = "thread_key = ? AND contact_id IS NULL";
+    const found = keys.filter((key) =>
+      account.get(`SELECT id FROM sms_messages WHERE ${isStranger} LIMIT 1`, key),
+    );
+    if (found.length === 0) return;
+    return (tx) => {
+      for (const key of found) {
+        tx.run(
+          `UPDATE sms_messages SET contact_id = ?, thread_key = ?, updated_at = ? WHERE ${isStranger}`,
+          id,
+          `c:${id}`,
+          tx.now,
+          key,
+        );
+      }
+    };
+  },
+);
 
 type TextEvent = Extract<keyof EventPayloads, `sms.${string}`>;
 
