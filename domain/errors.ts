@@ -22,9 +22,16 @@ export const REFUSALS = {
   DEAL_STAGE_IN_USE: 409,
   EMAIL_TAKEN: 409,
   EMAIL_NOT_VERIFIED: 403,
+  /** There is no mailbox to send from or to read. */
+  EMAIL_NOT_CONFIGURED: 409,
+  /** The mail server of the user's mailbox can't be reached, or refuses. */
+  MAILBOX_FAILED: 502,
   GOOGLE_NEEDS_CODE: 409,
   GOOGLE_UNCONFIRMED: 409,
   GOOGLE_FAILED: 502,
+  MICROSOFT_FAILED: 502,
+  /** The sign-in with Microsoft has ended, and the user has to sign in anew. */
+  MICROSOFT_SIGNED_OUT: 409,
   INVALID_CREDENTIALS: 401,
   LINK_EXPIRED: 410,
   MAIL_NOT_SENT: 502,

@@ -8,7 +8,7 @@ import { dashboard } from "./dashboard/index.ts";
 import { data } from "./data/index.ts";
 import { dealKind } from "./deals/deals.ts";
 import { deals } from "./deals/index.ts";
-import { emailSteps, emailTables } from "./email/schema.ts";
+import { email } from "./email/index.ts";
 import { files } from "./files/index.ts";
 import { sqlProxy } from "./http/sql-proxy.ts";
 import { testDoor } from "./http/test-door.ts";
@@ -38,7 +38,7 @@ export const areas: Area[] = [
   onboarding,
   dashboard,
   texts,
-  { steps: emailSteps, tables: emailTables },
+  email,
   phone,
   data,
   imports,

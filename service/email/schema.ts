@@ -1,5 +1,6 @@
 import { recordTable, type Step } from "../store/steps.ts";
-import { goesWith, type Tables } from "../store/tables.ts";
+import { goesWith, outlives, type Tables } from "../store/tables.ts";
+import { oneOf } from "../store/values.ts";
 
 export const emailSteps: Step[] = [
   {
@@ -33,7 +34,112 @@ export const emailSteps: Step[] = [
       )}
     `,
   },
+  {
+    name: "email:2",
+    landed: "2026-12-31T12:50",
+    run: `
+      ${columns(
+        "email_accounts",
+        `display_name TEXT, imap_host TEXT, imap_port INTEGER, imap_secure INTEGER, smtp_host TEXT,
+         smtp_port INTEGER, smtp_secure INTEGER, username TEXT, provider TEXT NOT NULL DEFAULT 'imap',
+         signature_html TEXT, signature_text TEXT`,
+      )}
+      -- Sealed for its mailbox and servers: another server never gets the password of this one.
+      CREATE TABLE email_secrets (account_id TEXT PRIMARY KEY, sealed BLOB NOT NULL);
+
+      -- How far each folder of a mail server has been read: on from last_uid, and back to first_uid.
+      ${recordTable(
+        "email_folders",
+        `account_id TEXT NOT NULL,
+         path TEXT NOT NULL,
+         uid_validity TEXT NOT NULL,
+         last_uid INTEGER NOT NULL,
+         first_uid INTEGER NOT NULL,
+         message_count INTEGER NOT NULL DEFAULT 0,
+         modseq TEXT`,
+      )}
+      CREATE UNIQUE INDEX email_folders_path ON email_folders (account_id, path);
+
+      -- header_id is the Message-ID. reference_ids names those that a message follows, the first one being thread_root.
+      ${columns(
+        "email_messages",
+        `account_id TEXT, header_id TEXT, thread_id TEXT, thread_root TEXT, in_reply_to TEXT, reference_ids TEXT,
+         server_path TEXT, server_uid INTEGER, seen_waits INTEGER NOT NULL DEFAULT 0,
+         from_address TEXT, from_name TEXT, to_json TEXT NOT NULL DEFAULT '[]', cc_json TEXT NOT NULL DEFAULT '[]',
+         bcc_json TEXT NOT NULL DEFAULT '[]', reply_to_json TEXT NOT NULL DEFAULT '[]', subject TEXT, contact_id TEXT,
+         has_attachments INTEGER NOT NULL DEFAULT 0, sent_at TEXT, received_at TEXT NOT NULL DEFAULT '',
+         arrived_at TEXT, scheduled_send_at TEXT, send_error TEXT, bulk_id TEXT,
+         track_opens INTEGER NOT NULL DEFAULT 0, open_count INTEGER NOT NULL DEFAULT 0, first_opened_at TEXT,
+         last_opened_at TEXT, click_count INTEGER NOT NULL DEFAULT 0, first_clicked_at TEXT, last_clicked_at TEXT,
+         body_text TEXT`,
+      )}
+      CREATE INDEX email_messages_thread ON email_messages (thread_id, received_at, id);
+      CREATE INDEX email_messages_received ON email_messages (received_at, id) WHERE deleted_at IS NULL;
+      CREATE INDEX email_messages_header ON email_messages (header_id, account_id);
+      CREATE INDEX email_messages_root ON email_messages (thread_root, account_id);
+      CREATE INDEX email_messages_server ON email_messages (account_id, server_path, server_uid);
+      CREATE INDEX email_messages_contact ON email_messages (contact_id, received_at);
+      CREATE INDEX email_messages_arrived ON email_messages (arrived_at) WHERE arrived_at IS NOT NULL;
+      CREATE INDEX email_messages_from ON email_messages (lower(from_address));
+
+      -- The formatted text, packed. What comes from a mail server is read there again where it is missing.
+      CREATE TABLE email_html (message_id TEXT PRIMARY KEY, packed BLOB NOT NULL);
+
+      -- One text for many, with those for whom no message was made yet.
+      ${recordTable(
+        "email_bulks",
+        `account_id TEXT NOT NULL, from_email TEXT, subject TEXT NOT NULL, body_text TEXT NOT NULL, body_html TEXT,
+         scheduled_send_at TEXT NOT NULL, recipients_json TEXT NOT NULL`,
+      )}
+
+      -- A part of a message on the server, or the stored file.
+      ${columns("email_attachments", "part TEXT, file TEXT")}
+      CREATE INDEX email_attachments_file ON email_attachments (file);
+
+      ${recordTable("email_suppressions", "email TEXT NOT NULL, source TEXT NOT NULL")}
+      CREATE INDEX email_suppressions_email ON email_suppressions (lower(email));
+
+      -- The words of all messages. Rows of a table without a whole number as its key may change places in a copy, so
+      -- they get a number of their own.
+      CREATE TABLE email_numbers (number INTEGER PRIMARY KEY, message_id TEXT NOT NULL UNIQUE);
+      CREATE VIRTUAL TABLE email_words USING fts5(
+        people, subject, body, content='', contentless_delete=1, tokenize='unicode61 remove_diacritics 2'
+      );
+      CREATE TRIGGER email_words_insert AFTER INSERT ON email_messages BEGIN
+        ${index("new")}
+      END;
+      CREATE TRIGGER email_words_update
+      AFTER UPDATE OF from_address, from_name, to_json, cc_json, subject, body_text ON email_messages BEGIN
+        DELETE FROM email_words WHERE rowid = (SELECT number FROM email_numbers WHERE message_id = old.id);
+        ${index("new")}
+      END;
+      CREATE TRIGGER email_words_delete AFTER DELETE ON email_messages BEGIN
+        DELETE FROM email_words WHERE rowid = (SELECT number FROM email_numbers WHERE message_id = old.id);
+        DELETE FROM email_numbers WHERE message_id = old.id;
+      END;
+    `,
+  },
 ];
+
+/** One statement for each column, as SQLite wants it. */
+function columns(table: string, list: string): string {
+  return list
+    .split(",")
+    .map((column) => `ALTER TABLE ${table} ADD COLUMN ${column.trim().replace(/\s+/g, " ")};`)
+    .join("\n");
+}
+
+/** The beginning of an endless text is enough to find it. */
+function index(row: string): string {
+  return `
+    INSERT OR IGNORE INTO email_numbers (message_id) VALUES (${row}.id);
+    INSERT INTO email_words (rowid, people, subject, body)
+    SELECT number, concat_ws(' ', ${row}.from_name, ${row}.from_address, ${row}.to_json, ${row}.cc_json),
+      ${row}.subject, substr(${row}.body_text, 1, 100000)
+    FROM email_numbers WHERE message_id = ${row}.id;`;
+}
+
+const derived = { clients: "hidden", reset: "kept", backup: "none" } as const;
 
 export const emailTables: Tables = {
   email_accounts: {
@@ -41,13 +147,43 @@ export const emailTables: Tables = {
     reset: "kept",
     backup: "replaced",
     links: {},
+    values: { provider: oneOf(["imap", "microsoft_oauth"]) },
   },
-  email_messages: { clients: {}, reset: "emptied", backup: "replaced", links: {} },
+  email_secrets: { ...derived, links: { account_id: goesWith("email_accounts") } },
+  email_folders: {
+    clients: "hidden",
+    reset: "kept",
+    backup: "replaced",
+    links: { account_id: goesWith("email_accounts") },
+  },
+  email_bulks: {
+    clients: "hidden",
+    reset: "emptied",
+    backup: "replaced",
+    links: { account_id: outlives("email_accounts") },
+  },
+  email_messages: {
+    clients: {},
+    reset: "emptied",
+    backup: "replaced",
+    links: {
+      account_id: outlives("email_accounts"),
+      contact_id: outlives("contacts"),
+      bulk_id: outlives("email_bulks"),
+    },
+  },
+  email_html: {
+    clients: "hidden",
+    reset: "emptied",
+    backup: "none",
+    links: { message_id: goesWith("email_messages") },
+  },
   email_attachments: {
     clients: { update: ["blob_path", "download_status"] },
     reset: "emptied",
     backup: "replaced",
     links: { message_id: goesWith("email_messages") },
+    files: ["file"],
   },
   email_send_as: {
     clients: { insert: true, update: ["display_name", "deleted_at"] },
@@ -55,4 +191,9 @@ export const emailTables: Tables = {
     backup: "replaced",
     links: { account_id: goesWith("email_accounts") },
   },
+  // Who asked not to be written to stays on this list, also when a backup from before is put back.
+  email_suppressions: { clients: {}, reset: "kept", backup: "added", links: {}, same: ["email"] },
+  // Kept up to date by the messages themselves.
+  email_numbers: { ...derived, links: { message_id: goesWith("email_messages") } },
+  email_words: { ...derived, links: {} },
 };

@@ -6,7 +6,9 @@ test("every table says what becomes of it, and of all that it names", async () =
   const columns = account
     .all<{ table: string; name: string }>(
       `SELECT t.name AS "table", c.name FROM sqlite_schema t JOIN pragma_table_info(t.name) c
-       WHERE t.type = 'table' AND t.name NOT LIKE 'sqlite_%' AND t.name <> 'schema_steps'`,
+       WHERE t.type = 'table' AND t.name NOT LIKE 'sqlite_%' AND t.name <> 'schema_steps'
+         -- What SQLite keeps for a search of its own.
+         AND t.name NOT IN (SELECT name FROM pragma_table_list WHERE type = 'shadow')`,
     )
     .map(({ table, name }) => `${table}.${name}`);
   const inSchema = new Set(columns.map((column) => column.split(".")[0]));

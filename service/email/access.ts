@@ -1,0 +1,36 @@
+/** Signing in to the servers of a mailbox. */
+import type { MailLogin } from "../../domain/mail-servers.ts";
+import { type ImapFlow, withImap } from "../providers/mail-servers.ts";
+import { refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import type { Account } from "../store/account.ts";
+import { type Mailbox, secretOf } from "./mailboxes.ts";
+import { microsoftToken } from "./microsoft-token.ts";
+
+/** Refuses when the user has to enter the password again. */
+export async function loginTo(
+  service: Service,
+  account: Account,
+  mailbox: Mailbox,
+): Promise<MailLogin> {
+  const user = mailbox.username || mailbox.email_address;
+  const secret = secretOf(account, service.secrets, mailbox);
+  if (!secret) {
+    throw refuse(
+      "MAILBOX_FAILED",
+      `There is no SMTP password stored for ${mailbox.email_address}.`,
+    );
+  }
+  return "password" in secret
+    ? { user, pass: secret.password }
+    : { user, accessToken: await microsoftToken(service, account, mailbox, secret) };
+}
+
+export async function accessTo<T>(
+  service: Service,
+  account: Account,
+  mailbox: Mailbox,
+  run: (client: ImapFlow) => Promise<T>,
+): Promise<T> {
+  return withImap(mailbox, await loginTo(service, account, mailbox), service.ownComputer, run);
+}

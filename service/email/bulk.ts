@@ -1,0 +1,152 @@
+/** One e-mail to each of many contacts, filled in for everyone when it goes out. */
+import { setImmediate } from "node:timers/promises";
+import type { BulkEmailBody, BulkEmailResult } from "../../domain/api/email.ts";
+import { escapeHtml, isEmailAddress } from "../../domain/email-text.ts";
+import { fillTemplateVariables, templateContactOf } from "../../domain/placeholders.ts";
+import { shownContact } from "../contacts/contacts.ts";
+import { type JobHandler, schedule, timeAfter } from "../jobs/jobs.ts";
+import { insert, type Tx, update } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { addUnsent, withSignature } from "./compose.ts";
+import { storeHtml } from "./file-message.ts";
+import { mailboxById, mailboxes, senderOf } from "./mailboxes.ts";
+import { type Outgoing, outgoingById } from "./outgoing.ts";
+import { BULK_PER_MINUTE, queue } from "./queue.ts";
+import { suppressedAddresses } from "./suppressions.ts";
+
+interface Text {
+  subject: string;
+  body_text: string;
+  body_html: string | null;
+}
+
+interface Bulk extends Text {
+  id: string;
+  account_id: string;
+  from_email: string | null;
+  scheduled_send_at: string;
+  recipients_json: string;
+}
+
+/** Messages that are made in one transaction. */
+const AT_ONCE = 50;
+
+/** The first messages are made at once, the others by a job: two thousand would hold everybody else up. */
+export function sendBulk(tx: Tx, body: BulkEmailBody): BulkEmailResult {
+  const { subject, body_text, body_html } = body;
+  const mailbox = mailboxById(tx, body.account_id);
+  const { address: from_email } = senderOf(tx, mailbox, body.from_email);
+  const { reached, skipped } = sortRecipients(tx, body.contact_ids);
+  if (reached.length === 0) return { queued: 0, skipped, finishes_at: null };
+
+  const scheduled_send_at = body.scheduled_send_at ?? tx.now;
+  const id = insert(tx, "email_bulks", {
+    account_id: mailbox.id,
+    from_email,
+    subject,
+    body_text,
+    body_html,
+    scheduled_send_at,
+    recipients_json: JSON.stringify(reached),
+  });
+  if (makeSome(tx, id)) schedule(tx, { kind: "email.spread", key: id, dueAt: 0, payload: { id } });
+  const minutes = reached.length / BULK_PER_MINUTE;
+  const finishes_at = timeAfter(scheduled_send_at, minutes * 60_000);
+  return { queued: reached.length, skipped, finishes_at };
+}
+
+export const spreadJob: JobHandler<{ id: string }> = {
+  async run({ account, payload: { id } }) {
+    while (account.write((tx) => makeSome(tx, id))) await setImmediate();
+  },
+};
+
+function sortRecipients(db: Db, ids: string[]) {
+  const emails = new Map(
+    db
+      .all<{ id: string; email: string | null }>(
+        `SELECT id, trim(email) AS email FROM contacts
+         WHERE id IN (SELECT value FROM json_each(?)) AND deleted_at IS NULL`,
+        JSON.stringify(ids),
+      )
+      .map(({ id, email }) => [id, email ?? ""]),
+  );
+  const stopped = suppressedAddresses(db);
+  const used = new Set<string>();
+  const reasonToSkip = (email: string | undefined): string | null => {
+    if (email === undefined) return "No longer there";
+    if (!email) return "No email address";
+    if (!isEmailAddress(email)) return "Not a valid email address";
+    if (stopped.has(email.toLowerCase())) return "On the do-not-email list";
+    return used.has(email.toLowerCase()) ? "Same address as another recipient" : null;
+  };
+
+  const reached: string[] = [];
+  const skipped: BulkEmailResult["skipped"] = [];
+  for (const contact_id of new Set(ids)) {
+    const email = emails.get(contact_id);
+    const reason = reasonToSkip(email);
+    if (reason) skipped.push({ contact_id, reason });
+    else reached.push(contact_id);
+    if (email) used.add(email.toLowerCase());
+  }
+  return { reached, skipped };
+}
+
+/** Makes the next messages of a bulk send. Answers whether there are more. */
+function makeSome(tx: Tx, id: string): boolean {
+  const bulk = tx.get<Bulk>("SELECT * FROM email_bulks WHERE id = ?", id);
+  const mailbox = mailboxes(tx).find((one) => one.id === bulk?.account_id);
+  if (!bulk || !mailbox) return false;
+  const left: string[] = JSON.parse(bulk.recipients_json);
+  const dueAt = bulk.scheduled_send_at;
+  for (const contact_id of left.splice(0, AT_ONCE)) {
+    const contact = tx.get<{ email: string }>(
+      "SELECT trim(email) AS email FROM contacts WHERE id = ? AND email <> '' AND deleted_at IS NULL",
+      contact_id,
+    );
+    if (!contact) continue;
+    const message = addUnsent(tx, mailbox, "scheduled", {
+      ...filled(tx, bulk, contact_id),
+      to: [contact],
+      contact_id,
+      bulk_id: id,
+      from_email: bulk.from_email,
+      scheduled_send_at: dueAt,
+    });
+    queue(tx, { id: message, dueAt, isBulk: true });
+  }
+  update(tx, "email_bulks", id, { recipients_json: JSON.stringify(left) });
+  return left.length > 0;
+}
+
+/** What strangers typed as their name stays text, also within HTML. */
+function filled(db: Db, { subject, body_text, body_html }: Text, contactId: string): Text {
+  const contact = templateContactOf(shownContact(db, contactId));
+  const profile = db.get<{ display_name: string | null }>("SELECT display_name FROM users");
+  const options = { my_name: profile?.display_name };
+  const encode = (value: string) => escapeHtml(value).replace(/\r?\n/g, "<br>");
+  return {
+    // A header is one line.
+    subject: fillTemplateVariables(subject, contact, options).replace(/\s+/g, " ").trim(),
+    body_text: fillTemplateVariables(body_text, contact, options),
+    body_html: body_html && fillTemplateVariables(body_html, contact, { ...options, encode }),
+  };
+}
+
+/** Of a bulk send, the message with what is known of its contact by now. */
+export function fillAgain(tx: Tx, { id, bulk_id, contact_id, account_id }: Outgoing): Outgoing {
+  const text = tx.get<Text>(
+    "SELECT subject, body_text, body_html FROM email_bulks WHERE id = ?",
+    bulk_id,
+  );
+  const isThere = tx.get("SELECT id FROM contacts WHERE id = ? AND deleted_at IS NULL", contact_id);
+  const mailbox = mailboxes(tx).find((one) => one.id === account_id);
+  if (text && mailbox && contact_id && isThere) {
+    const written = filled(tx, text, contact_id);
+    const signed = withSignature(mailbox, written);
+    update(tx, "email_messages", id, { subject: written.subject, body_text: signed.text });
+    storeHtml(tx, id, signed.html ?? "");
+  }
+  return outgoingById(tx, id) as Outgoing;
+}

@@ -1,0 +1,136 @@
+/** What the user writes: drafts, e-mails to be sent at once or at a time, and what makes up each on its way out. */
+import { randomUUID } from "node:crypto";
+import type { EmailAddress } from "../../domain/api/email.ts";
+import { isEmailAddress, plainTextToHtml } from "../../domain/email-text.ts";
+import { faulty } from "../refusal.ts";
+import { insert, type Tx, update } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { contactWith, storeHtml } from "./file-message.ts";
+import { type Mailbox, senderOf } from "./mailboxes.ts";
+
+export interface Written {
+  to: EmailAddress[];
+  cc?: EmailAddress[];
+  bcc?: EmailAddress[];
+  subject: string;
+  body_text: string;
+  body_html?: string | null;
+  contact_id?: string | null;
+  in_reply_to?: string | null;
+  from_email?: string | null;
+  from_name?: string | null;
+  track_opens?: boolean;
+  scheduled_send_at?: string | null;
+  bulk_id?: string | null;
+}
+
+/** The addresses of a typed list. A comma too many is no mistake. */
+export async function readRecipients(field: string, typed = ""): Promise<EmailAddress[]> {
+  const { addressParser } = await import("postal-mime");
+  const found = addressParser(typed, { flatten: true }).filter(
+    ({ address, name }) => address || name,
+  );
+  return found.map(({ address = "", name }) => {
+    if (!isEmailAddress(address)) throw faulty(field, `holds no valid address: ${address || name}`);
+    return { email: address, ...(name && { name }) };
+  });
+}
+
+/** A draft's addresses may still be half typed. */
+export function draftRecipients(typed = ""): EmailAddress[] {
+  return typed
+    .split(",")
+    .map((part) => ({ email: part.trim() }))
+    .filter(({ email }) => email);
+}
+
+/** Until it is sent it makes a conversation of its own, so that it can be found and taken back. */
+export function addUnsent(
+  tx: Tx,
+  mailbox: Mailbox,
+  folder: "drafts" | "scheduled",
+  written: Written,
+  hasAttachments = false,
+): string {
+  const { to, cc = [], bcc = [], body_html, from_email, from_name, ...fields } = written;
+  const sender = senderOf(tx, mailbox, from_email);
+  const isDraft = folder === "drafts";
+  const signed = isDraft
+    ? { text: written.body_text, html: body_html }
+    : withSignature(mailbox, written);
+  const id = insert(tx, "email_messages", {
+    ...fields,
+    account_id: mailbox.id,
+    direction: "outbound",
+    folder,
+    is_read: 1,
+    header_id: isDraft ? null : `<${randomUUID()}@${sender.address.split("@").at(-1)}>`,
+    thread_id: randomUUID(),
+    from_address: sender.address,
+    from_name: from_name || sender.name,
+    to_json: JSON.stringify(to),
+    cc_json: JSON.stringify(cc),
+    bcc_json: JSON.stringify(bcc),
+    contact_id: written.contact_id ?? contactWith(tx, to[0]?.email),
+    has_attachments: hasAttachments,
+    received_at: tx.now,
+    body_text: signed.text,
+  });
+  storeHtml(tx, id, signed.html ?? "");
+  return id;
+}
+
+export interface DraftPatch extends Partial<Omit<Written, "from_name">> {
+  /** Null takes the sender's own. */
+  from_name?: string | null;
+}
+
+export function updateDraft(tx: Tx, id: string, mailbox: Mailbox, patch: DraftPatch): void {
+  const { to, cc, bcc, body_html, from_email, from_name, subject, body_text } = patch;
+  const sender = from_email === undefined ? undefined : senderOf(tx, mailbox, from_email);
+  const changes = {
+    account_id: mailbox.id,
+    subject,
+    body_text,
+    to_json: to && JSON.stringify(to),
+    cc_json: cc && JSON.stringify(cc),
+    bcc_json: bcc && JSON.stringify(bcc),
+    from_address: sender?.address,
+    from_name: from_name === null ? (sender?.name ?? null) : from_name,
+    received_at: tx.now,
+  };
+  const given = Object.entries(changes).filter(([, value]) => value !== undefined);
+  update(tx, "email_messages", id, Object.fromEntries(given));
+  if (body_html !== undefined) storeHtml(tx, id, body_html ?? "");
+}
+
+export function withSignature(
+  { signature_html, signature_text }: Mailbox,
+  { body_text, body_html }: Pick<Written, "body_text" | "body_html">,
+): { text: string; html: string | null } {
+  if (!signature_html && !signature_text) return { text: body_text, html: body_html ?? null };
+  const signature = signature_html || plainTextToHtml(signature_text ?? "");
+  const html = body_html ?? plainTextToHtml(body_text);
+  // Within the document, if it is a whole one.
+  const end = /<\/body\s*>/i.exec(html)?.index ?? html.length;
+  return {
+    text: signature_text ? `${body_text}\n\n${signature_text}` : body_text,
+    html: `${html.slice(0, end)}<br>${lines(signature)}${html.slice(end)}`,
+  };
+}
+
+/** People type signatures as plain lines, too. */
+function lines(signature: string): string {
+  return /<[a-z]/i.test(signature) ? signature : signature.replace(/\r?\n/g, "<br>");
+}
+
+/** What the message answers, with all that this follows. */
+export function referencesOf(db: Db, accountId: string, inReplyTo: string | null): string[] {
+  if (!inReplyTo) return [];
+  const parent = db.get<{ reference_ids: string | null }>(
+    "SELECT reference_ids FROM email_messages WHERE header_id = ? AND account_id = ?",
+    inReplyTo,
+    accountId,
+  );
+  return [...(parent?.reference_ids?.split(" ").filter(Boolean) ?? []), inReplyTo];
+}

@@ -1,0 +1,167 @@
+/** The whole text of a message and what is attached to it, read from the mail server where it lies only there. */
+import type { MessageBody } from "../../domain/api/email.ts";
+import { readFile, saveFile } from "../files/store.ts";
+import type { ImapFlow } from "../providers/mail-servers.ts";
+import { refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import { type Account, update } from "../store/account.ts";
+import { accessTo } from "./access.ts";
+import { fetchMails } from "./fetch.ts";
+import { storeHtml } from "./file-message.ts";
+import { mailboxById } from "./mailboxes.ts";
+import { htmlOf } from "./outgoing.ts";
+import { withReason } from "./reading.ts";
+
+interface Stored {
+  id: string;
+  account_id: string;
+  server_path: string | null;
+  server_uid: number | null;
+  body_text: string | null;
+  send_error: string | null;
+}
+
+interface Attachment {
+  id: string;
+  message_id: string;
+  content_type: string;
+  size_bytes: number;
+  cid: string | null;
+  part: string | null;
+  file: string | null;
+  download_status: string | null;
+}
+
+const ATTACHMENT = "id, message_id, content_type, size_bytes, cid, part, file, download_status";
+/** Of all pictures within a text. */
+const MOST_PICTURES = 10 * 1024 * 1024;
+
+export async function bodyOf(service: Service, account: Account, id: string): Promise<MessageBody> {
+  const message = messageById(account, id);
+  const body_text = withReason(message.body_text, message.send_error);
+  // It says why it wasn't sent, which its formatted text doesn't.
+  if (message.send_error) return { body_text, body_html: null };
+  const html = isPacked(account, id)
+    ? htmlOf(account, id)
+    : await fetchHtml(service, account, message).catch(() => null);
+  return { body_text, body_html: html && (await withPictures(service, account, message, html)) };
+}
+
+function messageById(account: Account, id: string): Stored {
+  const message = account.get<Stored>(
+    `SELECT id, account_id, server_path, server_uid, body_text, send_error
+     FROM email_messages WHERE id = ? AND deleted_at IS NULL`,
+    id,
+  );
+  if (!message) throw refuse("NOT_FOUND", "This email is no longer there.");
+  return message;
+}
+
+const isPacked = (account: Account, id: string) =>
+  account.get("SELECT 1 FROM email_html WHERE message_id = ?", id) !== undefined;
+
+/** A restored backup has the plain texts only. */
+async function fetchHtml(
+  service: Service,
+  account: Account,
+  message: Stored,
+): Promise<string | null> {
+  const html = await atServer(service, account, message, async (client, uid) => {
+    const [found] = await fetchMails(client, [uid]);
+    return found?.mail.html ?? "";
+  });
+  account.write((tx) => storeHtml(tx, message.id, html));
+  return html || null;
+}
+
+/** Refuses when the message is no longer where it was. */
+async function atServer<T>(
+  service: Service,
+  account: Account,
+  { account_id, server_path, server_uid }: Stored,
+  run: (client: ImapFlow, uid: number) => Promise<T>,
+): Promise<T> {
+  if (!server_path || !server_uid) {
+    throw refuse("NOT_FOUND", "The mail server no longer has this, or has moved it.");
+  }
+  return accessTo(service, account, mailboxById(account, account_id), async (client) => {
+    const lock = await client.getMailboxLock(server_path, { readOnly: true });
+    try {
+      return await run(client, server_uid);
+    } finally {
+      lock.release();
+    }
+  });
+}
+
+export async function attachmentContent(
+  service: Service,
+  account: Account,
+  id: string,
+): Promise<Uint8Array> {
+  const attachment = account.get<Attachment>(
+    `SELECT ${ATTACHMENT} FROM email_attachments WHERE id = ? AND deleted_at IS NULL`,
+    id,
+  );
+  if (!attachment) throw refuse("NOT_FOUND", "This attachment is no longer there.");
+  if (attachment.download_status === "too_large") {
+    throw refuse("BODY_TOO_LARGE", "Attachment is too large to download (over 25 MB).");
+  }
+  if (attachment.file) return readFile(account, attachment.file);
+  const message = messageById(account, attachment.message_id);
+  return atServer(service, account, message, (client, uid) => download(client, uid, attachment));
+}
+
+async function download(client: ImapFlow, uid: number, { part }: Attachment): Promise<Uint8Array> {
+  const found = await client.download(String(uid), part ?? "1", { uid: true });
+  if (!found.content) throw refuse("NOT_FOUND", "The mail server no longer has this attachment.");
+  return Buffer.concat(await found.content.toArray());
+}
+
+/** The text with the pictures that came along with it, which are kept from then on. Without the server it has none. */
+async function withPictures(
+  service: Service,
+  account: Account,
+  message: Stored,
+  html: string,
+): Promise<string> {
+  if (!/\bcid:/i.test(html)) return html;
+  const pictures = account
+    .all<Attachment & { cid: string }>(
+      `SELECT ${ATTACHMENT} FROM email_attachments
+       WHERE message_id = ? AND cid IS NOT NULL AND content_type LIKE 'image/%' AND deleted_at IS NULL`,
+      message.id,
+    )
+    .filter(({ cid }) => html.includes(cid));
+  const size = pictures.reduce((sum, { size_bytes }) => sum + size_bytes, 0);
+  if (pictures.length === 0 || size > MOST_PICTURES) return html;
+
+  const contents = new Map<string, Uint8Array>();
+  const missing = pictures.filter(({ file }) => !file);
+  for (const { cid, file } of pictures) if (file) contents.set(cid, await readFile(account, file));
+  if (missing.length > 0) {
+    await atServer(service, account, message, async (client, uid) => {
+      for (const picture of missing) {
+        const content = await download(client, uid, picture);
+        contents.set(picture.cid, content);
+        const file = await saveFile(account, content);
+        account.write((tx) => update(tx, "email_attachments", picture.id, { file }));
+      }
+    }).catch(() => {});
+  }
+  const types = new Map(pictures.map(({ cid, content_type }) => [cid, content_type]));
+  return html.replace(/\bcid:([^"'\s)>]+)/gi, (whole, name: string) => {
+    const cid = contents.has(name) ? name : decoded(name);
+    const content = contents.get(cid);
+    const type = types.get(cid)?.replace(/[^\w/+.-]/g, "");
+    return content ? `data:${type};base64,${Buffer.from(content).toString("base64")}` : whole;
+  });
+}
+
+function decoded(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}

@@ -1,0 +1,85 @@
+import { expect } from "vitest";
+import { mailAccount, mailTest, rawMail } from "./testing.ts";
+
+mailTest("a mailbox is read with its conversations, whichever end comes first", async () => {
+  const { connect, receive, fetch, threads, messages } = await mailAccount();
+  await receive(
+    rawMail({ Subject: "Offer", "Message-ID": "<1@far.test>" }, "A blue bicycle"),
+    rawMail({ Subject: "Other", "Message-ID": "<2@far.test>" }),
+    rawMail({ Subject: "Re: Offer", "Message-ID": "<3@far.test>", References: "<1@far.test>" }),
+  );
+  await connect();
+  expect(await fetch()).toBe(3);
+  await receive(rawMail({ Subject: "Re: Offer", "In-Reply-To": "<3@far.test>" }));
+  expect(await fetch()).toBe(1);
+  const [offer, ...others] = await threads();
+  expect(offer).toMatchObject({ message_count: 3, unread_count: 3, folder: "inbox" });
+  expect(others).toMatchObject([{ subject: "Other", message_count: 1 }]);
+  expect((await messages(offer?.thread_id))[0]).toMatchObject({
+    subject: "Offer",
+    from_name: "Ada",
+  });
+  expect(await threads("?search=bicyc")).toMatchObject([{ thread_id: offer?.thread_id }]);
+});
+
+mailTest("what is read, archived and deleted stays so, here and on the server", async () => {
+  const { client, connect, receive, fetch, threads, messages, atServer } = await mailAccount();
+  await receive(...["One", "Two", "Three"].map((Subject) => rawMail({ Subject })));
+  const id = await connect();
+  await fetch();
+  const [three, two, one] = await threads();
+  await messages(one?.thread_id);
+  await client.call("PATCH", `/email-threads/${two?.thread_id}`, { folder: "archive" });
+  await client.call("DELETE", `/email-threads/${three?.thread_id}`);
+  await fetch();
+  const seen = await atServer(async (imap) => {
+    await imap.mailboxOpen("INBOX");
+    const found = await imap.fetchAll("1:*", { flags: true });
+    await imap.messageFlagsRemove("1", ["\\Seen"]);
+    await imap.messageFlagsAdd("2", ["\\Seen"]);
+    return found.map((message) => message.flags?.has("\\Seen"));
+  });
+  expect(seen).toEqual([true, false, false]);
+  await fetch();
+  const left = [
+    { subject: "Two", is_read: 1, folder: "archive" },
+    { subject: "One", is_read: 0, folder: "inbox" },
+  ];
+  expect(await threads()).toMatchObject(left);
+
+  // Disconnected and connected again, it is the same mailbox.
+  await client.call("DELETE", `/email-accounts/${id}`);
+  expect(await connect()).toBe(id);
+  expect(await fetch()).toBe(0);
+  expect(await threads()).toMatchObject(left);
+});
+
+mailTest(
+  "a reply reaches everybody with its files, and stands once in its conversation",
+  async () => {
+    // As a stranger meets the server: nothing goes to it in the clear.
+    const mail = await mailAccount("127.0.0.2");
+    await mail.receive(rawMail({ Subject: "Offer 7", "Message-ID": "<a@far.test>" }));
+    await mail.connect();
+    await mail.fetch();
+    const { status, body } = await mail.client.call("POST", "/email-messages", {
+      to: '"Lovelace, Ada" <ada@far.test>, ',
+      bcc: "boss@shop.test",
+      subject: "Re: Offer 7 ✓",
+      body_text: "See the file.",
+      in_reply_to: "<a@far.test>",
+      attachments: [{ filename: "Preise ä.txt", content_type: "text/plain", content_b64: "SGk=" }],
+    });
+    expect(status).toBe(201);
+    const [raw = "", ...more] = await mail.arrived("Offer 7");
+    expect(more).toEqual([]);
+    expect(raw).toContain(`Message-ID: ${body.message_id}`);
+    expect(raw).toContain("In-Reply-To: <a@far.test>");
+    expect(raw).toContain("References: <a@far.test>");
+    expect(raw).toMatch(/X-RcptTo: .*ada@far.test.*boss@shop.test/);
+    expect(raw).not.toMatch(/^bcc:/im);
+    expect(raw).toContain("SGk=");
+    const [thread] = await mail.threads();
+    expect(thread).toMatchObject({ message_count: 2, direction: "outbound", has_attachments: 1 });
+  },
+);

@@ -1,0 +1,128 @@
+/**
+ * Reads messages off a mail server: their headers and texts. What is attached stays there until somebody asks for it, so
+ * a mailbox of gigabytes takes a fraction of that.
+ */
+import { randomBytes } from "node:crypto";
+import type { FetchMessageObject, MessageStructureObject } from "imapflow";
+import type { ImapFlow } from "../providers/mail-servers.ts";
+import { type ReceivedAttachment, type ReceivedMail, readMail } from "./read-mail.ts";
+
+export interface FetchedMail {
+  uid: number;
+  isSeen: boolean;
+  /** When the server got it. */
+  receivedAt: string | null;
+  mail: ReceivedMail;
+}
+
+type Node = MessageStructureObject;
+
+const LONGEST_PART = 1024 * 1024;
+const MOST_TEXTS = 20;
+const MOST_ATTACHMENTS = 200;
+
+/** Of the open folder. Some may be gone already. */
+export async function fetchMails(client: ImapFlow, uids: number[]): Promise<FetchedMail[]> {
+  if (uids.length === 0) return [];
+  const wanted = { uid: true, flags: true, internalDate: true, bodyStructure: true, headers: true };
+  const found = await client.fetchAll(uids.join(","), wanted, { uid: true });
+  const messages = found.map((message) => ({ message, ...partsOf(message.bodyStructure) }));
+
+  // One request for all that have their texts in the same places.
+  const bodies = new Map<number, FetchMessageObject["bodyParts"]>();
+  const groups = Map.groupBy(messages, ({ texts }) => texts.map(placeOf).join());
+  for (const [places, group] of groups) {
+    if (!places) continue;
+    const bodyParts = places.split(",").map((key) => ({ key, start: 0, maxLength: LONGEST_PART }));
+    const range = group.map(({ message }) => message.uid).join(",");
+    for (const part of await client.fetchAll(range, { uid: true, bodyParts }, { uid: true })) {
+      bodies.set(part.uid, part.bodyParts);
+    }
+  }
+
+  const mails: FetchedMail[] = [];
+  for (const { message, texts, attachments } of messages) {
+    const raw = withTexts(message.headers ?? Buffer.alloc(0), texts, bodies.get(message.uid));
+    // Servers tell the second. Those of the same one keep their order.
+    const time = new Date(message.internalDate ?? Number.NaN).getTime() + (message.uid % 1000);
+    mails.push({
+      uid: message.uid,
+      isSeen: message.flags?.has("\\Seen") ?? false,
+      receivedAt: Number.isNaN(time) ? null : new Date(time).toISOString(),
+      mail: { ...(await readMail(raw)), attachments },
+    });
+  }
+  return mails;
+}
+
+/** A message without parts has its text in the first one. */
+const placeOf = (node: Node) => node.part ?? "1";
+
+function partsOf(root: Node | undefined): { texts: Node[]; attachments: ReceivedAttachment[] } {
+  const leaves = root ? [...leavesOf(root)] : [];
+  const isText = (node: Node) =>
+    /^text\/(plain|html)$/i.test(node.type) &&
+    node.disposition?.toLowerCase() !== "attachment" &&
+    !nameOf(node);
+  return {
+    texts: leaves.filter(isText).slice(0, MOST_TEXTS),
+    attachments: leaves
+      .filter((node) => !isText(node))
+      .slice(0, MOST_ATTACHMENTS)
+      .map(attachmentOf),
+  };
+}
+
+/** A message within a message is one thing to open. */
+function* leavesOf(node: Node): Generator<Node> {
+  if (!node.childNodes || /^message\//i.test(node.type)) yield node;
+  else for (const child of node.childNodes) yield* leavesOf(child);
+}
+
+const nameOf = ({ dispositionParameters, parameters }: Node) =>
+  dispositionParameters?.filename ?? parameters?.name;
+
+function attachmentOf(node: Node): ReceivedAttachment {
+  const { type, id, size = 0, encoding, envelope, disposition } = node;
+  const cid = id?.replace(/^<|>$/g, "") || null;
+  const isInline = cid !== null && /^image\//i.test(type) && disposition !== "attachment";
+  const name = nameOf(node) ?? (envelope ? `${envelope.subject || "message"}.eml` : "attachment");
+  return {
+    filename: name.replace(/\s+/g, " ").trim().slice(0, 500) || "attachment",
+    contentType: type.toLowerCase(),
+    // Three bytes travel as four letters.
+    size: encoding?.toLowerCase() === "base64" ? Math.floor((size * 3) / 4) : size,
+    cid,
+    disposition: isInline ? "inline" : "attachment",
+    part: placeOf(node),
+  };
+}
+
+/** The message as if it had nothing but its texts. */
+function withTexts(headers: Buffer, texts: Node[], parts: FetchMessageObject["bodyParts"]): Buffer {
+  const boundary = randomBytes(18).toString("hex");
+  const own = headers
+    .toString("latin1")
+    .replace(/^(content-|mime-)[^\n]*\n([ \t][^\n]*\n)*/gim, "")
+    .replace(/(\r?\n)*$/, "\r\n");
+  const pieces = texts.flatMap((node) => [
+    Buffer.from(`\r\n--${boundary}\r\n${headersOf(node)}\r\n\r\n`),
+    parts?.get(placeOf(node)) ?? Buffer.alloc(0),
+  ]);
+  return Buffer.concat([
+    Buffer.from(own, "latin1"),
+    Buffer.from(
+      `MIME-Version: 1.0\r\nContent-Type: multipart/alternative; boundary="${boundary}"\r\n`,
+    ),
+    ...pieces,
+    Buffer.from(`\r\n--${boundary}--\r\n`),
+  ]);
+}
+
+function headersOf({ type, parameters = {}, encoding = "7bit" }: Node): string {
+  const word = (text: string) => text.replace(/[^\w.:/+-]/g, "");
+  const kept = ["charset", "format", "delsp"].flatMap((name) =>
+    parameters[name] ? [`; ${name}="${word(parameters[name])}"`] : [],
+  );
+  return `Content-Type: ${word(type)}${kept.join("")}\r\nContent-Transfer-Encoding: ${word(encoding)}`;
+}

@@ -1,0 +1,185 @@
+/** Puts messages that came from a mail server among the user's mail: each once, in its conversation, with its contact. */
+import type { EmailFolder } from "../../domain/api/email.ts";
+import type { EmailEvent } from "../../domain/events.ts";
+import { insert, type Tx } from "../store/account.ts";
+import { change } from "../store/change.ts";
+import type { Db } from "../store/sqlite.ts";
+import { packHtml } from "./html.ts";
+import type { ReceivedAttachment, ReceivedMail } from "./read-mail.ts";
+import { threadOf } from "./threads.ts";
+
+export interface Found {
+  account_id: string;
+  direction: "inbound" | "outbound";
+  folder: Extract<EmailFolder, "inbox" | "sent" | "archive">;
+  /** Where it lies on the server. */
+  path: string | null;
+  uid: number | null;
+  isSeen: boolean;
+  receivedAt: string;
+  /** It has just arrived, and wasn't there all along: the user is told, and workflows start. */
+  isNew: boolean;
+  mail: ReceivedMail;
+}
+
+export const LARGEST_ATTACHMENT = 25 * 1024 * 1024;
+const PREVIEW = 200;
+
+interface Known {
+  id: string;
+  folder: EmailFolder;
+  server_path: string | null;
+}
+
+/** Answers the id of a message that wasn't known yet. `files` names the stored contents of its attachments. */
+export function fileMessage(tx: Tx, found: Found, files: (string | null)[] = []): string | null {
+  const { mail, account_id, direction, isSeen } = found;
+  const known = tx.get<Known>(
+    `SELECT id, folder, server_path FROM email_messages
+     WHERE header_id = ? AND account_id = ? AND direction = ?`,
+    mail.headerId,
+    account_id,
+    direction,
+  );
+  if (known) {
+    moveTo(tx, known, found);
+    return null;
+  }
+
+  const partner = direction === "inbound" ? mail.from : mail.to[0];
+  const contact_id = contactWith(tx, partner?.email);
+  const shown = mail.attachments.filter((one) => one.disposition === "attachment");
+  const id = insert(tx, "email_messages", {
+    account_id,
+    direction,
+    folder: found.folder,
+    is_read: isSeen || direction === "outbound",
+    header_id: mail.headerId,
+    thread_id: threadOf(tx, { account_id, header_id: mail.headerId, references: mail.references }),
+    thread_root: mail.references[0] ?? mail.headerId,
+    in_reply_to: mail.inReplyTo,
+    reference_ids: mail.references.join(" "),
+    server_path: found.path,
+    server_uid: found.uid,
+    from_address: mail.from?.email,
+    from_name: mail.from?.name,
+    to_json: JSON.stringify(mail.to),
+    cc_json: JSON.stringify(mail.cc),
+    bcc_json: JSON.stringify(mail.bcc),
+    reply_to_json: JSON.stringify(mail.replyTo),
+    subject: mail.subject,
+    contact_id,
+    has_attachments: shown.length > 0,
+    sent_at: mail.sentAt,
+    received_at: found.receivedAt,
+    arrived_at: found.isNew ? tx.now : null,
+    body_text: mail.text,
+  });
+  storeHtml(tx, id, mail.html ?? "");
+  for (const [place, one] of mail.attachments.entries()) addAttachment(tx, id, one, files[place]);
+  if (contact_id) logOnContact(tx, id);
+  if (found.isNew && direction === "inbound") tell(tx, id, "email.received");
+  return id;
+}
+
+/** It was found at another place of the server. Where the user has put it here counts while it lies still there. */
+function moveTo(tx: Tx, known: Known, { path, uid, folder }: Found): void {
+  const isMoved = known.server_path !== path && ["inbox", "archive", "sent"].includes(known.folder);
+  tx.run(
+    "UPDATE email_messages SET server_path = ?, server_uid = ?, folder = ? WHERE id = ?",
+    path,
+    uid,
+    isMoved ? folder : known.folder,
+    known.id,
+  );
+}
+
+export function storeHtml(tx: Tx, id: string, html: string): void {
+  tx.run("INSERT OR REPLACE INTO email_html VALUES (?, ?)", id, packHtml(html));
+}
+
+export function addAttachment(
+  tx: Tx,
+  message_id: string,
+  attachment: ReceivedAttachment,
+  file: string | null = null,
+): void {
+  const { filename, contentType, size, cid, disposition, part } = attachment;
+  insert(tx, "email_attachments", {
+    message_id,
+    filename,
+    content_type: contentType,
+    size_bytes: size,
+    cid,
+    disposition,
+    part,
+    file,
+    download_status: size > LARGEST_ATTACHMENT ? "too_large" : null,
+  });
+}
+
+/** The oldest contact with the address. */
+export function contactWith(db: Db, address: string | undefined): string | null {
+  const found = db.get<{ id: string }>(
+    `SELECT id FROM contacts WHERE lower(email) = lower(?) AND deleted_at IS NULL
+     ORDER BY created_at, id LIMIT 1`,
+    address,
+  );
+  return found?.id ?? null;
+}
+
+interface Told extends Omit<EmailEvent, "to" | "preview"> {
+  direction: "inbound" | "outbound";
+  to_json: string;
+  body_text: string | null;
+}
+
+function messageToTell(db: Db, id: string): Told {
+  return db.get<Told>(
+    `SELECT id, account_id, thread_id, contact_id, direction, from_address, from_name, to_json, subject,
+       received_at, body_text FROM email_messages WHERE id = ?`,
+    id,
+  ) as Told;
+}
+
+/** A line in the contact's history, at the time of the message. */
+export function logOnContact(tx: Tx, id: string): void {
+  const { contact_id, direction, subject, received_at } = messageToTell(tx, id);
+  const isSent = direction === "outbound";
+  insert(tx, "activity", {
+    entity_type: "email",
+    entity_id: id,
+    action: isSent ? "sent" : "received",
+    metadata: JSON.stringify({ subject, contact_id }),
+    occurred_at: received_at,
+  });
+  if (!isSent || !contact_id) return;
+  tx.run(
+    "UPDATE contacts SET last_contacted_at = ?1 WHERE id = ?2 AND coalesce(last_contacted_at, '') < ?1",
+    received_at,
+    contact_id,
+  );
+}
+
+export function tell(tx: Tx, id: string, event: "email.sent" | "email.received"): void {
+  const { to_json, body_text, direction: _, ...told } = messageToTell(tx, id);
+  const to = (JSON.parse(to_json) as { email: string }[]).map(({ email }) => email);
+  const preview = previewOf(body_text);
+  change(tx, {
+    entity: "email",
+    id,
+    action: event,
+    logged: false,
+    event,
+    payload: { ...told, to, preview },
+  });
+}
+
+/** The beginning of a text in one line. */
+export function previewOf(text: string | null): string {
+  return (text ?? "")
+    .slice(0, PREVIEW * 10)
+    .replace(/\s+/g, " ")
+    .trim()
+    .slice(0, PREVIEW);
+}

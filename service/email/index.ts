@@ -1,0 +1,38 @@
+/** The user's mail: mailboxes kept equal with their servers, conversations, sending, and who is never written to. */
+import type { Area } from "../area.ts";
+import type { JobHandler } from "../jobs/jobs.ts";
+import { serveMicrosoftReturn } from "../providers/microsoft-sign-in.ts";
+import { spreadJob } from "./bulk.ts";
+import { mailboxRoutes } from "./mailbox-routes.ts";
+import { messageRoutes } from "./message-routes.ts";
+import { microsoftRoutes } from "./microsoft.ts";
+import { peopleRoutes } from "./people.ts";
+import { emailSteps, emailTables } from "./schema.ts";
+import { bulkJob, sendJob } from "./sending.ts";
+import { copyJob } from "./sent-copy.ts";
+import { suppressionRoutes } from "./suppressions.ts";
+import { syncJob } from "./sync.ts";
+import { serveTracking } from "./tracking.ts";
+
+export const email: Area = {
+  steps: emailSteps,
+  tables: emailTables,
+  publicRoutes(app, service) {
+    serveTracking(app, service);
+    serveMicrosoftReturn(app, service);
+  },
+  routes(app, service) {
+    mailboxRoutes(app, service);
+    messageRoutes(app, service);
+    microsoftRoutes(app, service);
+    suppressionRoutes(app);
+    peopleRoutes(app);
+  },
+  jobs: {
+    "email.sync": syncJob as JobHandler,
+    "email.send": sendJob as JobHandler,
+    "email.bulk": bulkJob as JobHandler,
+    "email.spread": spreadJob as JobHandler,
+    "email.copy": copyJob as JobHandler,
+  },
+};

@@ -1,0 +1,191 @@
+/**
+ * A real mail server for tests: Dovecot in a folder of its own, with any address as a mailbox and "secret" as every
+ * password. What is sent lands in the mailbox "world", with its true recipients in the header X-RcptTo. Debian's packages
+ * are installed where that can be done; elsewhere, tests that need the server are left out.
+ *
+ *   const server = await startMailServer();
+ *   test.skipIf(!server)("…", …);
+ */
+import { type ChildProcess, spawn, spawnSync } from "node:child_process";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { type AddressInfo, connect, createServer } from "node:net";
+import { tmpdir, userInfo } from "node:os";
+import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { getCACertificates, setDefaultCACertificates } from "node:tls";
+import { afterAll } from "vitest";
+
+export interface MailServer {
+  /** Signs in over TLS or STARTTLS; `host` "127.0.0.2" is the same server as strangers meet it. */
+  mailbox(address: string, host?: string): ReturnType<typeof mailboxAt>;
+}
+
+const PACKAGES = ["dovecot-imapd", "dovecot-submissiond", "python3-aiosmtpd"];
+const isRoot = process.getuid?.() === 0;
+
+export async function startMailServer(): Promise<MailServer | null> {
+  if (!isInstalled()) return null;
+  const dir = mkdtempSync(join(tmpdir(), "halvery-mail-"));
+  const ports = await freePorts(4);
+  makeCertificate(dir);
+  setDefaultCACertificates([...getCACertificates(), readFileSync(join(dir, "cert.pem"), "utf8")]);
+  for (const folder of ["run", "mail/world"]) mkdirSync(join(dir, folder), { recursive: true });
+  writeFileSync(join(dir, "dovecot.conf"), configuration(dir, ports));
+  // Dovecot opens no mailbox for root.
+  const [user, group] = isRoot ? ["nobody", "nogroup"] : [userInfo().username, ""];
+  if (isRoot) spawnSync("chown", ["-R", `${user}:${group}`, dir]);
+
+  const world = join(dir, "mail/world/Maildir");
+  const running = [
+    run("aiosmtpd", "-n", "-l", `127.0.0.1:${ports[3]}`, "-c", "aiosmtpd.handlers.Mailbox", world),
+    run("dovecot", "-F", "-c", join(dir, "dovecot.conf")),
+  ];
+  afterAll(async () => {
+    await Promise.all(running.map(ended));
+    rmSync(dir, { recursive: true, force: true });
+  });
+  for (const port of ports) await answers(port);
+  return { mailbox: (address, host = "127.0.0.1") => mailboxAt(address, host, ports) };
+}
+
+function mailboxAt(address: string, host: string, [imap, imaps, smtp]: number[]) {
+  return {
+    email_address: address,
+    display_name: null,
+    imap_host: host,
+    imap_port: host === "127.0.0.1" ? (imaps as number) : (imap as number),
+    imap_secure: host === "127.0.0.1",
+    smtp_host: host,
+    smtp_port: smtp as number,
+    smtp_secure: false,
+    username: address,
+    password: "secret",
+  };
+}
+
+function isInstalled(): boolean {
+  const found = () =>
+    ["dovecot", "aiosmtpd"].every((name) => spawnSync("which", [name]).status === 0);
+  if (!found() && isRoot && existsSync("/etc/debian_version")) {
+    const quiet = ["-q", "-y", "-o", "DPkg::Lock::Timeout=120"];
+    spawnSync("apt-get", ["update", "-q"]);
+    spawnSync("apt-get", ["install", ...quiet, "--no-install-recommends", ...PACKAGES], {
+      env: { ...process.env, DEBIAN_FRONTEND: "noninteractive" },
+    });
+  }
+  // Later versions name their settings otherwise.
+  return found() && /^2\.3\./.test(String(spawnSync("dovecot", ["--version"]).stdout));
+}
+
+function run(command: string, ...args: string[]): ChildProcess {
+  const whole = isRoot
+    ? ["setpriv", "--reuid=nobody", "--regid=nogroup", "--clear-groups", command, ...args]
+    : [command, ...args];
+  return spawn(whole[0] as string, whole.slice(1), { stdio: "ignore" });
+}
+
+async function ended(child: ChildProcess): Promise<void> {
+  if (child.exitCode !== null) return;
+  const end = new Promise((resolve) => child.once("exit", resolve));
+  child.kill();
+  await end;
+}
+
+async function freePorts(many: number): Promise<number[]> {
+  const servers = Array.from({ length: many }, () => createServer());
+  for (const server of servers) {
+    await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
+  }
+  const ports = servers.map((server) => (server.address() as AddressInfo).port);
+  await Promise.all(servers.map((server) => new Promise((closed) => server.close(closed))));
+  return ports;
+}
+
+async function answers(port: number): Promise<void> {
+  for (;;) {
+    const socket = connect(port, "127.0.0.1");
+    const isThere = await new Promise((resolve) => {
+      socket.once("connect", () => resolve(true)).once("error", () => resolve(false));
+    });
+    socket.destroy();
+    if (isThere) return;
+    await pause(100);
+  }
+}
+
+function makeCertificate(dir: string): void {
+  const names = "subjectAltName=DNS:localhost,IP:127.0.0.1,IP:127.0.0.2";
+  spawnSync(
+    "openssl",
+    [
+      ..."req -x509 -newkey rsa:2048 -nodes -days 30 -subj /CN=localhost -addext".split(" "),
+      names,
+      ..."-keyout key.pem -out cert.pem".split(" "),
+    ],
+    { cwd: dir },
+  );
+}
+
+function configuration(dir: string, [imap, imaps, smtp, world]: number[]): string {
+  const user = isRoot ? "nobody" : userInfo().username;
+  const group = isRoot ? "nogroup" : String(spawnSync("id", ["-gn"]).stdout).trim();
+  return `
+protocols = imap submission
+listen = 127.0.0.1, 127.0.0.2
+base_dir = ${dir}/run
+state_dir = ${dir}/run
+log_path = ${dir}/log
+default_login_user = ${user}
+default_internal_user = ${user}
+default_internal_group = ${group}
+mail_max_userip_connections = 100
+ssl = required
+ssl_cert = <${dir}/cert.pem
+ssl_key = <${dir}/key.pem
+mail_location = maildir:~/Maildir
+passdb {
+  driver = static
+  args = password=secret
+}
+userdb {
+  driver = static
+  args = uid=${user} gid=${group} home=${dir}/mail/%u
+}
+namespace inbox {
+  inbox = yes
+  mailbox Sent {
+    special_use = \\Sent
+    auto = subscribe
+  }
+  mailbox Archive {
+    special_use = \\Archive
+    auto = subscribe
+  }
+}
+service anvil {
+  chroot =
+}
+service stats {
+  chroot =
+}
+service imap-login {
+  chroot =
+  inet_listener imap {
+    port = ${imap}
+  }
+  inet_listener imaps {
+    port = ${imaps}
+    ssl = yes
+  }
+}
+service submission-login {
+  chroot =
+  inet_listener submission {
+    port = ${smtp}
+  }
+}
+submission_relay_host = 127.0.0.1
+submission_relay_port = ${world}
+submission_relay_trusted = yes
+`;
+}

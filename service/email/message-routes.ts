@@ -1,0 +1,268 @@
+/** The endpoints of conversations and messages. */
+import { z } from "zod";
+import type { MessagesReply, SentReply } from "../../domain/api/email.ts";
+import type { App } from "../area.ts";
+import { saveFile } from "../files/store.ts";
+import { count, idList, readBody, readQuery, text } from "../http/read.ts";
+import { time } from "../records/bodies.ts";
+import { refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import type { Account, Tx } from "../store/account.ts";
+import { sendBulk } from "./bulk.ts";
+import {
+  addUnsent,
+  draftRecipients,
+  readRecipients,
+  updateDraft,
+  type Written,
+} from "./compose.ts";
+import { attachmentContent, bodyOf } from "./content.ts";
+import { addAttachment } from "./file-message.ts";
+import { type Mailbox, mailboxById } from "./mailboxes.ts";
+import { queue, unqueue } from "./queue.ts";
+import {
+  deleteThread,
+  eraseMessages,
+  listThreads,
+  messagesOf,
+  patchThread,
+  snippetsOf,
+} from "./reading.ts";
+import { sent } from "./sending.ts";
+import { syncSoon } from "./sync.ts";
+import { canTrack } from "./tracking.ts";
+
+const MEGABYTE = 1024 * 1024;
+
+/** What goes into a header: a line break in it would begin another one. */
+export const headerLine = (longest = 2_000) =>
+  text(longest).regex(/^[^\r\n]*$/, "holds a line break");
+
+const addresses = headerLine(100_000).optional();
+const longText = text(2_000_000);
+const flag = z.boolean().optional();
+
+const message = z.object({
+  account_id: text(100).optional(),
+  to: addresses,
+  cc: addresses,
+  bcc: addresses,
+  subject: headerLine(),
+  body_text: longText,
+  body_html: longText.optional(),
+  contact_id: text(100).optional(),
+  in_reply_to: headerLine().optional(),
+  from_email: headerLine(320).optional(),
+  from_name: headerLine(200).nullish(),
+  track_opens: flag,
+  scheduled_send_at: time.optional(),
+  as_draft: flag,
+  attachments: z
+    .array(
+      z.object({
+        filename: headerLine(500).min(1),
+        content_type: z.string().regex(/^[\w.+-]+\/[\w.+-]+$/, "is no type of file"),
+        content_b64: z.string(),
+      }),
+    )
+    .max(100)
+    .default([]),
+});
+
+const bulk = z.object({
+  contact_ids: z.array(text(100)).min(1).max(50_000),
+  subject: headerLine().trim().min(1, "is missing"),
+  body_text: longText.min(1, "is missing"),
+  body_html: longText.nullish(),
+  account_id: text(100).nullish(),
+  from_email: headerLine(320).nullish(),
+  scheduled_send_at: time.nullish(),
+});
+
+const threadQuery = z.object({
+  search: text(500).optional(),
+  account: text(100).optional(),
+  before: text(100).optional(),
+  limit: count(200, 100),
+});
+
+export function messageRoutes(app: App, service: Service): void {
+  threadRoutes(app);
+
+  app.post("/email-messages", async (c) => {
+    const body = await readBody(c, message, { limit: 40 * MEGABYTE });
+    const { account } = c.var;
+    const mailbox = mailboxById(account, body.account_id);
+    const reply = body.as_draft
+      ? { id: keepDraft(account, mailbox, body), message_id: null }
+      : await send(service, account, mailbox, body);
+    return c.json(reply satisfies SentReply, 201);
+  });
+
+  app.post("/email-messages/bulk", async (c) => {
+    const body = await readBody(c, bulk, { limit: 8 * MEGABYTE });
+    const result = c.var.account.write((tx) => sendBulk(tx, body));
+    await service.startJobs();
+    return c.json(result);
+  });
+
+  app.post("/email-messages/snippets", async (c) => {
+    const { ids } = await readBody(c, z.object({ ids: idList }));
+    return c.json(snippetsOf(c.var.account, ids));
+  });
+
+  app.post("/email-messages/:id/body", async (c) =>
+    c.json(await bodyOf(service, c.var.account, c.req.param("id"))),
+  );
+
+  app.patch("/email-messages/:id", async (c) => {
+    const patch = await readBody(c, message.partial().omit({ attachments: true }), {
+      limit: 8 * MEGABYTE,
+    });
+    const id = c.req.param("id");
+    c.var.account.write((tx) => {
+      const draft = unsentById(tx, id);
+      if (draft?.folder !== "drafts") throw refuse("NOT_FOUND", "This draft is no longer there.");
+      updateDraft(tx, id, mailboxById(tx, patch.account_id ?? draft.account_id), {
+        ...patch,
+        ...draftLists(patch),
+      });
+    });
+    return c.json({ id });
+  });
+
+  app.delete("/email-messages/:id", (c) => {
+    c.var.account.write((tx) => takeBack(tx, c.req.param("id")));
+    return c.json({ ok: true });
+  });
+
+  app.get("/email-attachments/:id/download", async (c) => {
+    const content = await attachmentContent(service, c.var.account, c.req.param("id"));
+    return new Response(Buffer.from(content), {
+      headers: { "content-type": "application/octet-stream" },
+    });
+  });
+}
+
+function threadRoutes(app: App): void {
+  app.get("/email-threads", (c) => {
+    return c.json(listThreads(c.var.account, readQuery(c, threadQuery)));
+  });
+
+  app.get("/email-threads/:id/messages", (c) => {
+    const { account } = c.var;
+    const id = c.req.param("id");
+    const messages = messagesOf(account, id);
+    if (messages.some((one) => one.is_read === 0)) {
+      account.write((tx) => {
+        patchThread(tx, id, { is_read: true });
+        syncSoon(tx, messages[0]?.account_id);
+      });
+    }
+    return c.json({ messages } satisfies MessagesReply);
+  });
+
+  app.patch("/email-threads/:id", async (c) => {
+    const folder = z.enum(["archive", "inbox"]).optional();
+    const patch = await readBody(c, z.object({ is_read: flag, folder }));
+    const id = c.req.param("id");
+    c.var.account.write((tx) => {
+      patchThread(tx, id, patch);
+      if (patch.is_read !== undefined) syncSoon(tx, messagesOf(tx, id)[0]?.account_id);
+    });
+    return c.json({ ok: true });
+  });
+
+  app.delete("/email-threads/:id", (c) => {
+    c.var.account.write((tx) => deleteThread(tx, c.req.param("id")));
+    return c.json({ ok: true });
+  });
+}
+
+type Body = z.output<typeof message>;
+
+const draftLists = ({ to, cc, bcc }: Partial<Pick<Body, "to" | "cc" | "bcc">>) => ({
+  to: to === undefined ? undefined : draftRecipients(to),
+  cc: cc === undefined ? undefined : draftRecipients(cc),
+  bcc: bcc === undefined ? undefined : draftRecipients(bcc),
+});
+
+function keepDraft(account: Account, mailbox: Mailbox, body: Body): string {
+  const { account_id: _, as_draft, attachments, ...written } = body;
+  const lists = draftLists(body);
+  return account.write((tx) =>
+    addUnsent(tx, mailbox, "drafts", { ...written, ...lists, to: lists.to ?? [] }),
+  );
+}
+
+async function send(
+  service: Service,
+  account: Account,
+  mailbox: Mailbox,
+  body: Body,
+): Promise<SentReply> {
+  const { account_id: _, as_draft, attachments, scheduled_send_at, ...rest } = body;
+  const written: Written = {
+    ...rest,
+    to: await readRecipients("to", body.to),
+    cc: await readRecipients("cc", body.cc),
+    bcc: await readRecipients("bcc", body.bcc),
+    track_opens: Boolean(body.track_opens) && canTrack(service),
+    scheduled_send_at,
+  };
+  if (written.to.length === 0) throw refuse("INVALID_BODY", "To is missing.");
+  const files = await Promise.all(
+    attachments.map(async ({ filename, content_type, content_b64 }) => {
+      const content = Buffer.from(content_b64, "base64");
+      return {
+        filename,
+        content_type,
+        size: content.length,
+        file: await saveFile(account, content),
+      };
+    }),
+  );
+  const id = account.write((tx) => {
+    const added = addUnsent(tx, mailbox, "scheduled", written, files.length > 0);
+    for (const { filename, content_type: contentType, size, file } of files) {
+      const attachment = {
+        filename,
+        contentType,
+        size,
+        cid: null,
+        disposition: "attachment",
+      } as const;
+      addAttachment(tx, added, attachment, file);
+    }
+    const isAwaited = !scheduled_send_at;
+    queue(tx, { id: added, dueAt: scheduled_send_at ?? tx.now, isAwaited });
+    return added;
+  });
+  if (!scheduled_send_at) await sent(service, account, id);
+  const { message_id } = account.get(
+    "SELECT header_id AS message_id FROM email_messages WHERE id = ?",
+    id,
+  ) as {
+    message_id: string;
+  };
+  return { id, message_id, ...(scheduled_send_at && { scheduled: true }) };
+}
+
+function unsentById(tx: Tx, id: string) {
+  return tx.get<{ folder: string; account_id: string; deleted_at: string | null }>(
+    "SELECT folder, account_id, deleted_at FROM email_messages WHERE id = ?",
+    id,
+  );
+}
+
+/** Drafts, and what waits or has failed. What was sent or received is no longer the user's to take back. */
+function takeBack(tx: Tx, id: string): void {
+  const known = unsentById(tx, id);
+  if (!known) throw refuse("NOT_FOUND", "This email is no longer there.");
+  if (!["drafts", "scheduled", "outbox-failed"].includes(known.folder)) {
+    throw refuse("CONFLICT", "This email was already sent.");
+  }
+  if (known.deleted_at) return;
+  unqueue(tx, id);
+  eraseMessages(tx, [id]);
+}

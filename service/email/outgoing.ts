@@ -1,0 +1,93 @@
+/** A stored message as it goes out: to the server that sends it, and into the folder of what was sent. */
+import type { SendMailOptions } from "nodemailer";
+import type { EmailAddress } from "../../domain/api/email.ts";
+import { pathOf } from "../files/store.ts";
+import { loadMailer } from "../mail/smtp.ts";
+import type { Service } from "../service.ts";
+import type { Account } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { referencesOf } from "./compose.ts";
+import { unpackHtml } from "./html.ts";
+import { tracked } from "./tracking.ts";
+
+export interface Outgoing {
+  id: string;
+  account_id: string;
+  folder: string;
+  header_id: string;
+  in_reply_to: string | null;
+  from_address: string;
+  from_name: string | null;
+  to_json: string;
+  cc_json: string;
+  bcc_json: string;
+  subject: string;
+  body_text: string;
+  contact_id: string | null;
+  bulk_id: string | null;
+  scheduled_send_at: string | null;
+  sent_at: string | null;
+  track_opens: 0 | 1;
+}
+
+export function outgoingById(db: Db, id: string): Outgoing | undefined {
+  return db.get<Outgoing>(
+    `SELECT id, account_id, folder, header_id, in_reply_to, from_address, from_name, to_json, cc_json, bcc_json,
+       subject, body_text, contact_id, bulk_id, scheduled_send_at, sent_at, track_opens
+     FROM email_messages WHERE id = ? AND deleted_at IS NULL`,
+    id,
+  );
+}
+
+export function htmlOf(db: Db, id: string): string | null {
+  const row = db.get<{ packed: Uint8Array }>(
+    "SELECT packed FROM email_html WHERE message_id = ?",
+    id,
+  );
+  return row ? unpackHtml(row.packed) || null : null;
+}
+
+export function mailOf(service: Service, account: Account, message: Outgoing): SendMailOptions {
+  const references = referencesOf(account, message.account_id, message.in_reply_to);
+  const html = htmlOf(account, message.id);
+  const files = account.all<{ filename: string; content_type: string; file: string }>(
+    `SELECT filename, content_type, file FROM email_attachments
+     WHERE message_id = ? AND file IS NOT NULL AND deleted_at IS NULL ORDER BY created_at, id`,
+    message.id,
+  );
+  return {
+    messageId: message.header_id,
+    date: new Date(message.sent_at ?? account.now()),
+    from: { address: message.from_address, name: message.from_name ?? "" },
+    to: people(message.to_json),
+    cc: people(message.cc_json),
+    bcc: people(message.bcc_json),
+    subject: message.subject,
+    text: message.body_text,
+    ...(html && {
+      html: message.track_opens ? tracked(service, account.id, message.id, html) : html,
+    }),
+    ...(references.length > 0 && { inReplyTo: message.in_reply_to as string, references }),
+    attachments: files.map(({ filename, content_type, file }) => ({
+      filename,
+      contentType: content_type,
+      path: pathOf(account, file),
+    })),
+    // Texts are the user's own: none of them names a file or an address to be read.
+    disableUrlAccess: true,
+  };
+}
+
+function people(json: string) {
+  return (JSON.parse(json) as EmailAddress[]).map(({ email, name = "" }) => ({
+    address: email,
+    name,
+  }));
+}
+
+/** The message as text, with those who got it unseen by the others. */
+export async function rawOf(message: SendMailOptions): Promise<Buffer> {
+  const { createTransport } = await loadMailer();
+  const options = { streamTransport: true, buffer: true, newline: "windows" } as const;
+  return (await createTransport(options).sendMail(message)).message as Buffer;
+}

@@ -1,0 +1,69 @@
+/** People in the user's mail who are no contacts yet. */
+import { z } from "zod";
+import type { EmailPeopleList, EmailPerson } from "../../domain/api/email.ts";
+import type { App } from "../area.ts";
+import { readBody, text } from "../http/read.ts";
+import type { Tx } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { logOnContact } from "./file-message.ts";
+import { ownAddresses } from "./mailboxes.ts";
+
+const MOST = 500;
+/** Nobody reads these. */
+const ROBOT =
+  /^(no|do-?not|never)[-_.]?reply|^(mailer-daemon|postmaster|bounces?|notifications?)\b/i;
+
+export function peopleRoutes(app: App): void {
+  app.get("/import/email-people", (c) => c.json(emailPeople(c.var.account)));
+
+  app.post("/import/email-people/link", async (c) => {
+    const { emails } = await readBody(c, z.object({ emails: z.array(text(320)).max(MOST) }));
+    return c.json({ linked: c.var.account.write((tx) => linkPast(tx, emails)) });
+  });
+}
+
+/** Those whom the user wrote to come first. */
+function emailPeople(db: Db): EmailPeopleList {
+  const own = ownAddresses(db);
+  const found = db
+    .all<EmailPerson>(
+      `WITH met AS (
+         SELECT lower(from_address) AS email, from_name AS name, 0 AS is_sent FROM email_messages
+         WHERE direction = 'inbound' AND from_address <> '' AND deleted_at IS NULL
+         UNION ALL
+         SELECT lower(json_extract(p.value, '$.email')), json_extract(p.value, '$.name'), 1
+         FROM email_messages m, json_each(m.to_json) p
+         WHERE m.direction = 'outbound' AND m.sent_at IS NOT NULL AND m.deleted_at IS NULL)
+       SELECT email, max(name) AS name, sum(is_sent) AS sent, sum(1 - is_sent) AS received FROM met
+       WHERE email NOT IN (SELECT lower(email) FROM contacts WHERE email IS NOT NULL AND deleted_at IS NULL)
+       GROUP BY email ORDER BY sent DESC, received DESC, email`,
+    )
+    .filter(({ email }) => !own.has(email) && !ROBOT.test(email));
+  const about = db.get<{ since: string | null; mailboxes: number }>(
+    `SELECT (SELECT min(received_at) FROM email_messages WHERE deleted_at IS NULL) AS since,
+       (SELECT count(*) FROM email_accounts WHERE deleted_at IS NULL) AS mailboxes`,
+  );
+  return {
+    people: found.slice(0, MOST).map((one) => ({ ...one, name: one.name || null })),
+    total: found.length,
+    since: about?.since ?? null,
+    mailboxes: about?.mailboxes ?? 0,
+  };
+}
+
+/** Puts past e-mails on the pages of the contacts with these addresses. Answers how many. */
+function linkPast(tx: Tx, emails: string[]): number {
+  const linked = tx.all<{ id: string }>(
+    `UPDATE email_messages SET contact_id = (
+       SELECT c.id FROM contacts c WHERE c.deleted_at IS NULL AND lower(c.email) =
+         lower(iif(direction = 'inbound', from_address, json_extract(to_json, '$[0].email')))
+       ORDER BY c.created_at, c.id LIMIT 1)
+     WHERE contact_id IS NULL AND deleted_at IS NULL AND folder IN ('inbox', 'sent', 'archive')
+       AND lower(iif(direction = 'inbound', from_address, json_extract(to_json, '$[0].email')))
+         IN (SELECT lower(trim(value)) FROM json_each(?))
+     RETURNING id, contact_id`,
+    JSON.stringify(emails),
+  );
+  for (const { id } of linked) logOnContact(tx, id);
+  return linked.length;
+}

@@ -1,0 +1,140 @@
+/**
+ * Sends what the user has written, each message at most once. It is marked before it is handed to the mail server; when
+ * nobody knows whether the server has it, the message says so and isn't sent again.
+ */
+import { setTimeout as pause } from "node:timers/promises";
+import { smtpOptions } from "../../domain/mail-servers.ts";
+import { isSurelyNotSent } from "../jobs/attempt.ts";
+import { type Job, type JobHandler, schedule } from "../jobs/jobs.ts";
+import { type Refused, sendBySmtp } from "../mail/smtp.ts";
+import { Refusal, refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import { type Account, insert, type Tx, update } from "../store/account.ts";
+import { loginTo } from "./access.ts";
+import { fillAgain } from "./bulk.ts";
+import { referencesOf } from "./compose.ts";
+import { logOnContact, tell } from "./file-message.ts";
+import { mailboxById } from "./mailboxes.ts";
+import { mailOf, type Outgoing, outgoingById } from "./outgoing.ts";
+import { BULK_PER_MINUTE, type Queued, unqueue } from "./queue.ts";
+import { eraseMessages } from "./reading.ts";
+import { suppressedAddresses } from "./suppressions.ts";
+import { threadOf } from "./threads.ts";
+
+/** About a day, ever more rarely. */
+const MOST_TRIES = 11;
+/** Many providers put a copy of what they send into the folder by themselves. */
+const BEFORE_THE_COPY = 15_000;
+const LOOK_AGAIN = 50;
+
+const MAYBE_SENT =
+  "This email may not have been sent: the connection to the mail server broke off. Ask the recipient before you send it again.";
+
+export const sendJob: JobHandler<Queued> = {
+  async run({ service, account, payload: { id, isAwaited }, job, handOver }) {
+    let message = outgoingById(account, id);
+    // The user has taken it back.
+    if (message?.folder !== "scheduled") return;
+    if (message.bulk_id) {
+      message = account.write((tx) => fillAgain(tx, message as Outgoing));
+      const stopped = suppressedAddresses(account);
+      const [to] = JSON.parse(message.to_json) as { email: string }[];
+      if (stopped.has(to?.email.toLowerCase() ?? "")) {
+        return (tx) => markFailed(tx, id, "Not sent: the address is on the do-not-email list.");
+      }
+    }
+    try {
+      const mailbox = mailboxById(account, message.account_id);
+      const login = await loginTo(service, account, mailbox);
+      const server = smtpOptions(mailbox, login, service.ownComputer);
+      const mail = mailOf(service, account, message);
+      const describe = (reason: string) => `The mail server did not take it: ${reason}`;
+      const refused = await handOver(() => sendBySmtp(server, mail, describe));
+      return (tx) => markSent(tx, message, refused);
+    } catch (error) {
+      if (!isSurelyNotSent(error)) throw error;
+      const isFinal = error instanceof Refusal && Boolean(Object(error.details).final);
+      if (!isAwaited && !isFinal && job.tries < MOST_TRIES) throw error;
+      return (tx) => markFailed(tx, id, (error as Error).message);
+    }
+  },
+  uncertain: (tx, { id }) => markFailed(tx, id, MAYBE_SENT),
+};
+
+export const bulkJob: JobHandler<Queued> = { ...sendJob, perMinute: BULK_PER_MINUTE };
+
+function markFailed(tx: Tx, id: string, send_error: string): void {
+  update(tx, "email_messages", id, { folder: "outbox-failed", send_error });
+}
+
+/** From then on it stands in the conversation that it belongs to. */
+function markSent(tx: Tx, message: Outgoing, refused: Refused[]): void {
+  const { id, account_id, header_id, in_reply_to } = message;
+  const references = referencesOf(tx, account_id, in_reply_to);
+  update(tx, "email_messages", id, {
+    folder: "sent",
+    sent_at: tx.now,
+    received_at: tx.now,
+    thread_id: threadOf(tx, { account_id, header_id, references }),
+    thread_root: references[0] ?? header_id,
+    reference_ids: references.join(" "),
+  });
+  if (message.contact_id) logOnContact(tx, id);
+  tell(tx, id, "email.sent");
+  if (refused.length > 0) noteRefused(tx, message, refused);
+  schedule(tx, { kind: "email.copy", key: id, dueAt: BEFORE_THE_COPY, payload: { id } });
+}
+
+/** The others have got the mail. Those who haven't stand in a failed one of their own. */
+function noteRefused(tx: Tx, message: Outgoing, refused: Refused[]): void {
+  const { account_id, from_address, from_name, subject, body_text } = message;
+  const reasons = refused.map(({ address, reason }) => `${address}: ${reason}`);
+  insert(tx, "email_messages", {
+    account_id,
+    from_address,
+    from_name,
+    subject,
+    body_text,
+    direction: "outbound",
+    folder: "outbox-failed",
+    is_read: 1,
+    thread_id: `${message.id}-refused`,
+    to_json: JSON.stringify(refused.map(({ address }) => ({ email: address }))),
+    received_at: tx.now,
+    send_error: `The others got this email, but the mail server refused ${reasons.join("; ")}`,
+  });
+}
+
+/**
+ * Resolves when a queued message has been sent, for the user who waits. One that surely wasn't sent leaves nothing behind,
+ * since they still have it open before them.
+ */
+export async function sent(service: Service, account: Account, id: string): Promise<void> {
+  await service.startJobs();
+  const failure = await failureOf(account, id);
+  if (failure === MAYBE_SENT) throw refuse("MAYBE_SENT", MAYBE_SENT);
+  if (failure === null) return;
+  account.write((tx) => {
+    unqueue(tx, id);
+    eraseMessages(tx, [id]);
+  });
+  throw refuse("MAIL_NOT_SENT", failure);
+}
+
+/** Resolves when the job has ended, or has given up for the first time. */
+async function failureOf(account: Account, id: string): Promise<string | null> {
+  for (;;) {
+    const job = account.get<Pick<Job, "state" | "tries"> & { last_error: string }>(
+      "SELECT state, tries, last_error FROM jobs WHERE kind = 'email.send' AND key = ?",
+      id,
+    );
+    if (!job) break;
+    if (job.state === "waiting" && job.tries > 0) return job.last_error;
+    await pause(LOOK_AGAIN);
+  }
+  const message = account.get<{ folder: string; send_error: string }>(
+    "SELECT folder, send_error FROM email_messages WHERE id = ?",
+    id,
+  );
+  return message?.folder === "outbox-failed" ? message.send_error : null;
+}

@@ -1,0 +1,98 @@
+/** The do-not-email list: addresses that campaigns and bulk e-mails never write to. */
+import { z } from "zod";
+import type {
+  EmailSuppression,
+  SuppressionRemoved,
+  SuppressionsAdded,
+  SuppressionsReply,
+} from "../../domain/api/email.ts";
+import { isEmailAddress } from "../../domain/email-text.ts";
+import type { App } from "../area.ts";
+import { readBody, text } from "../http/read.ts";
+import { insert, type Tx } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+
+type Source = "manual" | "imported" | "unsubscribed" | "bounced";
+
+const additions = z.object({
+  emails: z.array(text(1_000)).max(50_000, "holds more than 50,000 addresses"),
+  source: z.enum(["manual", "imported"]).default("manual"),
+});
+
+/** Each address once, by the first reason that there is. */
+const LISTED = `
+  SELECT lower(email) AS email, source, created_at AS since FROM email_suppressions WHERE deleted_at IS NULL
+  UNION ALL
+  SELECT lower(c.email), 'bounced', NULL FROM contact_tags l
+  JOIN tags t ON t.id = l.tag_id AND t.deleted_at IS NULL AND lower(t.name) = 'bounced'
+  JOIN contacts c ON c.id = l.contact_id AND c.deleted_at IS NULL AND c.email <> '' WHERE l.deleted_at IS NULL
+  UNION ALL
+  SELECT lower(c.email), 'unsubscribed', u.created_at FROM campaign_unsubscribes u
+  JOIN contacts c ON c.id = u.contact_id AND c.deleted_at IS NULL AND c.email <> ''
+  WHERE u.channel = 'email' AND u.deleted_at IS NULL`;
+
+export function suppressionRoutes(app: App): void {
+  app.get("/email-suppressions", (c) =>
+    c.json({ suppressions: suppressions(c.var.account) } satisfies SuppressionsReply),
+  );
+
+  app.post("/email-suppressions", async (c) => {
+    const { emails, source } = await readBody(c, additions);
+    const given = emails.map((email) => email.trim()).filter(Boolean);
+    const invalid = given.filter((email) => !isEmailAddress(email));
+    const valid = new Set(given.filter(isEmailAddress).map((email) => email.toLowerCase()));
+    c.var.account.write((tx) => {
+      for (const email of valid) suppress(tx, email, source);
+    });
+    const added = valid.size === 1 ? "1 address added." : `${valid.size} addresses added.`;
+    const faulty = invalid.length > 0 ? ` ${invalid.length} could not be read.` : "";
+    return c.json({ invalid, message: added + faulty } satisfies SuppressionsAdded);
+  });
+
+  app.delete("/email-suppressions/:email", (c) => {
+    const email = c.req.param("email").toLowerCase();
+    c.var.account.write((tx) => allow(tx, email));
+    const still_bounced = suppressedAddresses(c.var.account).has(email);
+    const message = still_bounced
+      ? `${email} is still listed, because its contact has the tag "bounced". Remove the tag once the address is fixed.`
+      : `${email} removed.`;
+    return c.json({ still_bounced, message } satisfies SuppressionRemoved);
+  });
+}
+
+function suppressions(db: Db): EmailSuppression[] {
+  const rows = db.all<{ email: string; source: Source; since: string | null; name: string | null }>(
+    `SELECT email, source, since, (
+       SELECT nullif(trim(concat_ws(' ', c.first_name, c.last_name)), '') FROM contacts c
+       WHERE lower(c.email) = l.email AND c.deleted_at IS NULL ORDER BY c.created_at, c.id LIMIT 1) AS name
+     FROM (${LISTED}) l ORDER BY email`,
+  );
+  return [...Map.groupBy(rows, (row) => row.email)].map(([email, reasons]) => {
+    const [{ source, since, name: contact_name }] = reasons as [(typeof rows)[number]];
+    // What a tag says can't be taken back here.
+    const removable = !reasons.some((one) => one.source === "bounced" && one.since === null);
+    return { email, contact_name, source, since, removable };
+  });
+}
+
+/** In lower case. */
+export function suppressedAddresses(db: Db): Set<string> {
+  return new Set(db.all<{ email: string }>(LISTED).map(({ email }) => email));
+}
+
+export function suppress(tx: Tx, email: string, source: Source): void {
+  const known = tx.get(
+    "SELECT id FROM email_suppressions WHERE lower(email) = lower(?) AND deleted_at IS NULL",
+    email,
+  );
+  if (!known) insert(tx, "email_suppressions", { email, source });
+}
+
+function allow(tx: Tx, email: string): void {
+  tx.run("DELETE FROM email_suppressions WHERE lower(email) = ?", email);
+  tx.run(
+    `DELETE FROM campaign_unsubscribes WHERE channel = 'email'
+       AND contact_id IN (SELECT id FROM contacts WHERE lower(email) = ?)`,
+    email,
+  );
+}

@@ -1,0 +1,70 @@
+/**
+ * Whether a recipient has opened an e-mail or followed its links. Both need an address that strangers can reach; without
+ * one nothing is tracked, and nothing is claimed.
+ */
+import type { Hono } from "hono";
+import type { Service } from "../service.ts";
+import type { Account } from "../store/account.ts";
+
+/** One clear point. */
+const PIXEL = Buffer.from("R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7", "base64");
+const LINK = /(<a\b[^<>]*?\shref\s*=\s*)"(https?:\/\/[^"<>\s]+)"/gi;
+
+export function canTrack({ env }: Service): boolean {
+  return Boolean(env.HALVERY_PUBLIC_URL);
+}
+
+/** The same text with a picture to be loaded from here, and links that lead through here. */
+export function tracked(service: Service, account: string, message: string, html: string): string {
+  const address = (kind: string, target = "") => {
+    const mark = service.secrets.hash(JSON.stringify(["email", kind, account, message, target]));
+    const base = `${service.publicUrl}/email/${kind}/${account}/${message}/${mark}`;
+    return target ? `${base}?to=${encodeURIComponent(target)}` : base;
+  };
+  const linked = html.replace(LINK, (_, start, target) => {
+    return `${start}"${address("click", target.replaceAll("&amp;", "&"))}"`;
+  });
+  const end = /<\/body\s*>/i.exec(linked)?.index ?? linked.length;
+  const picture = `<img src="${address("open")}" width="1" height="1" alt="">`;
+  return linked.slice(0, end) + picture + linked.slice(end);
+}
+
+export function serveTracking(app: Hono, service: Service): void {
+  const isReal = (kind: string, [account, message, mark]: string[], target = "") =>
+    mark === service.secrets.hash(JSON.stringify(["email", kind, account, message, target]));
+  const note = (kind: "open" | "click", accountId: string, message: string) => {
+    try {
+      count(service.account(accountId), kind, message);
+    } catch (error) {
+      console.warn("[email] An open or click was not counted:", (error as Error).message);
+    }
+  };
+
+  app.get("/email/open/:account/:message/:mark", (c) => {
+    const { account, message, mark } = c.req.param();
+    if (isReal("open", [account, message, mark])) note("open", account, message);
+    return c.body(PIXEL, 200, { "content-type": "image/gif", "cache-control": "no-store" });
+  });
+
+  app.get("/email/click/:account/:message/:mark", (c) => {
+    const { account, message, mark } = c.req.param();
+    const target = c.req.query("to") ?? "";
+    // Only addresses that stood in a message: this leads nobody anywhere else.
+    if (!isReal("click", [account, message, mark], target)) return c.notFound();
+    note("click", account, message);
+    return c.redirect(target);
+  });
+}
+
+function count(account: Account, kind: "open" | "click", message: string): void {
+  const [number, time] = kind === "open" ? ["open", "opened"] : ["click", "clicked"];
+  account.write((tx) =>
+    tx.run(
+      `UPDATE email_messages SET ${number}_count = ${number}_count + 1,
+         first_${time}_at = coalesce(first_${time}_at, ?1), last_${time}_at = ?1
+       WHERE id = ?2 AND track_opens = 1 AND deleted_at IS NULL`,
+      tx.now,
+      message,
+    ),
+  );
+}
