@@ -71,6 +71,7 @@ const ALL: SettingsSection[] = [
       SlidersHorizontal,
       "grey",
       "Your name, time zone, notifications, call handling",
+      async () => (await import("../settings/preferences/page.tsx")).PreferencesSettings,
     ],
     [
       "business",
@@ -109,7 +110,14 @@ const ALL: SettingsSection[] = [
   ),
   ...group(
     "Workspace",
-    ["appearance", "Appearance", Palette, "purple", "Theme, accent colour, corner radius, density"],
+    [
+      "appearance",
+      "Appearance",
+      Palette,
+      "purple",
+      "Theme, accent colour, corner radius, density",
+      async () => (await import("../settings/appearance/page.tsx")).AppearanceSettings,
+    ],
     [
       "customize",
       "Fields & pipeline",

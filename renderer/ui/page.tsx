@@ -55,8 +55,8 @@ interface SettingRowProps {
 
 export function SettingRow({ label, hint, danger, children }: SettingRowProps) {
   return (
-    <div className="flex gap-x-6 gap-y-2 border-line border-t py-3 first:border-t-0 max-md:flex-col">
-      <div className="w-55 shrink-0 max-md:w-full">
+    <div className="flex gap-x-6 gap-y-2 border-line border-t py-3 first:border-t-0 max-lg:flex-col">
+      <div className="w-55 shrink-0 max-lg:w-full">
         <div className={classes("font-medium", danger && "text-danger")}>{label}</div>
         {hint && <div className="text-muted text-small">{hint}</div>}
       </div>

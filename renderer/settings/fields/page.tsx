@@ -1,4 +1,5 @@
 /** What shapes the user's own data, in tabs. Each has a route of its own. */
+import { useEffect, useRef } from "react";
 import { Link, useLocation } from "react-router";
 import { classes } from "../../ui/classes.ts";
 import { PageHeader } from "../../ui/page.tsx";
@@ -22,6 +23,12 @@ const TABS = [
 export function FieldsPipelineSettings() {
   const { pathname } = useLocation();
   const tab = TABS.find(({ id }) => pathname === `/settings/${id}`) ?? FIRST;
+  const tabs = useRef<HTMLElement>(null);
+  // In a narrow window the row of tabs scrolls.
+  useEffect(() => {
+    const active = tabs.current?.querySelector(`[href$="/${tab.id}"]`);
+    active?.scrollIntoView({ block: "nearest", inline: "nearest" });
+  }, [tab.id]);
   return (
     <>
       <PageHeader
@@ -29,6 +36,7 @@ export function FieldsPipelineSettings() {
         sub="The shape of your own data — what a record can hold, how deals move, and what the lists and dashboard show."
       />
       <nav
+        ref={tabs}
         aria-label="Fields & pipeline"
         className="mt-4 mb-6 flex gap-6 overflow-x-auto whitespace-nowrap shadow-[inset_0_-1px_var(--line)] [scrollbar-width:none]"
       >

@@ -1,0 +1,142 @@
+/** Which notifications come: in general on this computer, and by kind for the whole account. */
+import { type ReactNode, useRef, useState } from "react";
+import { apiClient } from "../../api/client.ts";
+import { SecondaryButton } from "../../ui/button.tsx";
+import { Switch } from "../../ui/choice.tsx";
+import { SelectInput } from "../../ui/input.tsx";
+import { SettingRow, SettingsSection } from "../../ui/page.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import type { Draft } from "./use-preferences.ts";
+
+const KINDS: [id: string, label: string, hint: string][] = [
+  ["texts", "Texts", "Someone texts your Halvery number."],
+  ["emails", "Emails", "New email arrives in your connected inbox."],
+  [
+    "calls",
+    "Missed calls and voicemails",
+    "A call you didn't pick up, and the voicemail if they leave one. Comes to your phone and browser.",
+  ],
+  [
+    "incoming_calls",
+    "Incoming calls",
+    "A call is ringing while Halvery isn't the window in front, so you can answer it.",
+  ],
+  [
+    "bookings",
+    "Bookings",
+    "Someone books, moves or cancels through your booking page. Comes to your phone and browser.",
+  ],
+  ["reminders", "Tasks and calendar events", "Before a task, event or meeting is due."],
+  [
+    "ilvy",
+    "Ilvy's call summaries",
+    "After Ilvy answers a call for you. Comes to your phone and browser.",
+  ],
+];
+
+const REMINDERS = [
+  ["0", "At due time"],
+  ["5", "5 minutes before"],
+  ["15", "15 minutes before"],
+  ["30", "30 minutes before"],
+  ["60", "1 hour before"],
+];
+
+const HERE = "Windows notifications";
+
+export function NotificationKindsSection({ draft, set }: Draft) {
+  const { off, loading, error, flip, retry } = useKindsOff();
+  const isOn = draft.notifications_enabled !== "0";
+
+  const control = (id: string, label: string): ReactNode => {
+    if (!off) return loading && <span className="text-muted">Loading…</span>;
+    return <Switch label={label} checked={!off.includes(id)} onChange={(on) => flip(id, on)} />;
+  };
+
+  return (
+    <SettingsSection title="Notifications" note="Which kinds come is synced to your account">
+      <SettingRow
+        label={HERE}
+        hint="Turns them on for this computer. Saved with the Save button, like the reminder time."
+      >
+        <Switch
+          label={HERE}
+          checked={isOn}
+          onChange={(on) => set("notifications_enabled", on ? "1" : "0")}
+        />
+      </SettingRow>
+      {KINDS.map(([id, label, hint]) => (
+        <SettingRow key={id} label={label} hint={hint}>
+          {control(id, label)}
+          {id === "reminders" && (
+            <SelectInput
+              aria-label="How long before"
+              value={draft.notifications_advance_min}
+              disabled={!isOn || off?.includes(id)}
+              onChange={({ target }) => set("notifications_advance_min", target.value)}
+              className="ml-2 w-46!"
+            >
+              {REMINDERS.map(([minutes, words]) => (
+                <option key={minutes} value={minutes}>
+                  {words}
+                </option>
+              ))}
+            </SelectInput>
+          )}
+        </SettingRow>
+      ))}
+      {error && (
+        <div role="alert" className="flex items-center gap-3 py-3 text-danger">
+          {error}
+          {!off && (
+            <SecondaryButton size="sm" onClick={retry}>
+              Try again
+            </SecondaryButton>
+          )}
+        </div>
+      )}
+    </SettingsSection>
+  );
+}
+
+/** Each flip sends the whole list, one after the other, so that quick ones can't undo each other. */
+function useKindsOff() {
+  const load = useLoad(apiClient.settings.notifyKindsGet, []);
+  const [isUnsaved, setUnsaved] = useState(false);
+  const queue = useRef<{ flips: number; last: Promise<void>; stored?: string[] }>({
+    flips: 0,
+    last: Promise.resolve(),
+  });
+  const off = load.state === "there" ? load.value : null;
+
+  function flip(kind: string, on: boolean) {
+    if (load.state !== "there") return;
+    const { value, change } = load;
+    const wanted = on ? value.filter((other) => other !== kind) : [...value, kind];
+    const mine = ++queue.current.flips;
+    queue.current.stored ??= value;
+    change(() => wanted);
+    setUnsaved(false);
+    queue.current.last = queue.current.last.then(async () => {
+      let failed = false;
+      try {
+        queue.current.stored = await apiClient.settings.notifyKindsSet(wanted);
+      } catch {
+        failed = true;
+      }
+      if (mine !== queue.current.flips) return;
+      setUnsaved(failed);
+      change(() => queue.current.stored ?? value);
+    });
+  }
+
+  return {
+    off,
+    loading: load.state === "loading",
+    error: isUnsaved
+      ? "That change wasn't saved. Try again."
+      : load.state === "failed" && "Couldn't load which notifications are on.",
+    flip,
+    retry: load.reload,
+  };
+}

@@ -1,0 +1,169 @@
+/** The user's name and trade, how this computer behaves, and which notifications come. */
+import type { ReactNode } from "react";
+import { pageExists } from "../../stores/pages.ts";
+import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { Switch } from "../../ui/choice.tsx";
+import { SelectInput, TextInput } from "../../ui/input.tsx";
+import { PageHeader, SettingRow, SettingsSection } from "../../ui/page.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { AnalyticsOptInToggle } from "./analytics-opt-in.tsx";
+import { ExampleDataCard } from "./example-data.tsx";
+import { NotificationKindsSection } from "./notification-kinds.tsx";
+import {
+  type Preferences,
+  readPreferences,
+  SYSTEM_TIME_ZONE,
+  WORK_ROLE_OPTIONS,
+} from "./stored.ts";
+import { TimeZonePicker } from "./time-zone-picker.tsx";
+import { type Draft, usePreferences } from "./use-preferences.ts";
+
+const SCREENS = Object.entries({
+  dashboard: "Dashboard",
+  contacts: "Contacts",
+  tasks: "Calendar",
+  last: "Last open screen",
+}).filter(([id]) => id === "last" || pageExists(`/${id}`));
+
+export function PreferencesSettings() {
+  const load = useLoad(readPreferences, []);
+  return (
+    <>
+      <PageHeader title="General" sub="Your profile and workspace defaults." />
+      <ExampleDataCard />
+      {load.state === "loading" && <p className="mt-6 text-muted">Loading…</p>}
+      {load.state === "failed" && (
+        <div role="alert" className="mt-6 flex items-center gap-3 text-danger">
+          {load.error}
+          <SecondaryButton size="sm" onClick={load.reload}>
+            Try again
+          </SecondaryButton>
+        </div>
+      )}
+      {load.state === "there" && <PreferencesForm initial={load.value} />}
+    </>
+  );
+}
+
+function PreferencesForm({ initial }: { initial: Preferences }) {
+  const { isChanged, saving, save, discard, ...form } = usePreferences(initial);
+  return (
+    <form
+      noValidate
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (isChanged && !saving) void save();
+      }}
+    >
+      <SettingsSection className="mt-4!">
+        <Profile {...form} />
+        <ThisComputer {...form} />
+      </SettingsSection>
+      <NotificationKindsSection {...form} />
+      <footer className="sticky bottom-0 -mb-5 flex items-center gap-2 border-line border-t bg-sheet py-3">
+        <PrimaryButton disabled={!isChanged} loading={saving}>
+          Save changes
+        </PrimaryButton>
+        {isChanged && !saving && <SecondaryButton onClick={discard}>Discard</SecondaryButton>}
+        {isChanged && <span className="ml-2 text-muted">You have unsaved changes.</span>}
+      </footer>
+    </form>
+  );
+}
+
+function Profile(form: Draft) {
+  return (
+    <>
+      <TextRow {...form} of="first_name" label="First name" placeholder="Sam" maxLength={50}>
+        Used in the dashboard greeting.
+      </TextRow>
+      <TextRow {...form} of="last_name" label="Last name" placeholder="Northfield" maxLength={50} />
+      <TextRow {...form} of="display_name" label="Display name" placeholder="Your name">
+        Shown in the sidebar footer. Defaults to your full name.
+      </TextRow>
+      <SelectRow {...form} of="role" label="Role" options={[...WORK_ROLE_OPTIONS]}>
+        Used to suggest starter templates. Change anytime.
+      </SelectRow>
+    </>
+  );
+}
+
+function ThisComputer(form: Draft) {
+  const { draft, set } = form;
+  return (
+    <>
+      <TextRow {...form} of="email" label="Email" type="email" placeholder="you@example.com">
+        Used as your reply-to address.
+      </TextRow>
+      <SettingRow
+        label="Time zone"
+        hint={`Used to display dates. System default: ${SYSTEM_TIME_ZONE}.`}
+      >
+        <TimeZonePicker value={draft.timezone} onChange={(zone) => set("timezone", zone)} />
+      </SettingRow>
+      <SelectRow {...form} of="default_screen" label="Default landing screen" options={SCREENS}>
+        Where the app opens at launch.
+      </SelectRow>
+      <SwitchRow {...form} of="confirm_deletes" label="Confirm before deletes">
+        Adds a confirm step for destructive actions.
+      </SwitchRow>
+      <AnalyticsOptInToggle />
+      <SwitchRow {...form} of="close_to_tray" label="Keep running in the tray">
+        Closing the window keeps Halvery running in the system tray, so calls and texts still reach
+        you. Quit from the tray icon. Windows and Linux.
+      </SwitchRow>
+    </>
+  );
+}
+
+interface RowProps extends Draft {
+  of: keyof Preferences;
+  label: string;
+  /** The hint. */
+  children?: ReactNode;
+}
+
+interface TextRowProps extends RowProps {
+  placeholder: string;
+  type?: string;
+  maxLength?: number;
+}
+
+const TextRow = ({ draft, set, of, label, children, ...input }: TextRowProps) => (
+  <SettingRow label={label} hint={children}>
+    <TextInput
+      {...input}
+      aria-label={label}
+      value={draft[of]}
+      onChange={({ target }) => set(of, target.value)}
+      className="max-w-90"
+    />
+  </SettingRow>
+);
+
+interface SelectRowProps extends RowProps {
+  options: readonly (readonly [value: string, label: string])[];
+}
+
+const SelectRow = ({ draft, set, of, label, children, options }: SelectRowProps) => (
+  <SettingRow label={label} hint={children}>
+    <SelectInput
+      aria-label={label}
+      value={draft[of]}
+      onChange={({ target }) => set(of, target.value)}
+      className="max-w-90"
+    >
+      {options.map(([value, name]) => (
+        <option key={value} value={value}>
+          {name}
+        </option>
+      ))}
+    </SelectInput>
+  </SettingRow>
+);
+
+const SwitchRow = ({ draft, set, of, label, children }: RowProps) => (
+  <SettingRow label={label} hint={children}>
+    <Switch label={label} checked={draft[of] !== "0"} onChange={(on) => set(of, on ? "1" : "0")} />
+  </SettingRow>
+);

@@ -1,0 +1,51 @@
+/** The preferences as they are stored and as they are being changed. */
+import { useState } from "react";
+import { toast } from "sonner";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { changesOf, type Preferences, saveHere, saveProfile } from "./stored.ts";
+
+export interface Draft {
+  draft: Preferences;
+  set: (key: keyof Preferences, value: string) => void;
+}
+
+interface PreferencesForm extends Draft {
+  isChanged: boolean;
+  saving: boolean;
+  save: () => Promise<void>;
+  discard: () => void;
+}
+
+export function usePreferences(initial: Preferences): PreferencesForm {
+  const [stored, setStored] = useState(initial);
+  const [draft, setDraft] = useState(initial);
+  const [saving, setSaving] = useState(false);
+  const changes = changesOf(stored, draft);
+
+  /** Takes over what was stored, but for what has been typed on since. */
+  function settle(saved: Partial<Preferences>) {
+    setStored((now) => ({ ...now, ...saved }));
+    setDraft((now) => ({ ...now, ...saved, ...changesOf(draft, now) }));
+  }
+
+  async function save() {
+    setSaving(true);
+    try {
+      settle(await saveHere(changes));
+      settle(await saveProfile(changes));
+      toast("Changes saved.");
+    } catch (failure) {
+      toast.error("Failed to save changes.", { description: cleanErrorMessage(failure) });
+    }
+    setSaving(false);
+  }
+
+  return {
+    draft,
+    set: (key, value) => setDraft((now) => ({ ...now, [key]: value })),
+    isChanged: Object.keys(changes).length > 0,
+    saving,
+    save,
+    discard: () => setDraft(stored),
+  };
+}
