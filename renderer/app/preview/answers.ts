@@ -2,6 +2,7 @@
 import type { Bridge } from "../../../bridge/contract/index.ts";
 import { viewEntity } from "../../../domain/api/tags.ts";
 import * as business from "./business.ts";
+import * as mail from "./email.ts";
 import { drawPlaceholderImage } from "./placeholder-image.ts";
 import * as records from "./records.ts";
 import * as texts from "./texts.ts";
@@ -151,16 +152,45 @@ export const answers: Answers<Bridge> = {
   },
   email: {
     isConfigured: () => true,
-    unreadCount: () => 0,
-    threads: () => ({ threads: [], next_before: null }),
-    messageBody: () => ({ body_text: null, body_html: null, cached: false }),
+    unreadCount: () => 2,
+    mailboxes: () => mail.mailboxes,
+    threads: ({ search, account } = {}) => ({
+      threads: mail.findThreads(search, account),
+      next_before: null,
+    }),
+    threadMessages: mail.messagesOf,
+    messageBody: mail.bodyOf,
+    snippets: mail.snippetsOf,
+    listAttachments: mail.attachmentsOf,
+    downloadAttachment: failed,
+    openAttachment: failed,
+    saveAttachmentAs: failed,
     syncNow: () => ({ inserted: 0, errors: [], needs_password: [] }),
-    snippets: () => ({ snippets: {} }),
     lastUsedAccount: () => ({ account_id: null }),
-    send: () => ({ message_id: "", email_id: "" }),
-    testConnection: () => ({ ok: true, message: "" }),
+    microsoftStatus: () => ({ configured: true }),
+    microsoftConnect: failed,
+    configure: failed,
+    disconnect: failed,
+    setSignature: failed,
+    testConnection: () => ({ ok: false, message: NOT_HERE }),
+    send: failed,
+    bulk: failed,
+    saveDraft: failed,
+    sendAsList: (id) =>
+      mail.aliases
+        .filter(({ account_id }) => account_id === id)
+        .map(({ email_address, ...alias }) => ({ ...alias, email: email_address })),
+    sendAsAdd: failed,
+    sendAsRemove: failed,
+    sendAs: { list: () => mail.aliases },
   },
-  emailTemplates: nothing,
+  emailTemplates: { list: () => mail.templates, create: failed, update: failed },
+  emailSuppressions: {
+    list: () => ({ suppressions: mail.suppressions }),
+    add: () => ({ invalid: [], message: NOT_HERE }),
+    remove: () => ({ still_bounced: false, message: NOT_HERE }),
+  },
+  emailPeople: { list: () => mail.people, add: failed },
   twilio: {
     numbers: { list: () => texts.numbers, add: failed, remove: done, reorder: done },
     previewImport: () => texts.importable,
