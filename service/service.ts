@@ -2,18 +2,24 @@
  * The account service without its port: what a request or a tick of the clock does. `index.ts` puts it behind a
  * port; tests call `fetch` directly.
  */
+import { setTimeout as pause } from "node:timers/promises";
 import { Hono } from "hono";
 import { openAccounts } from "./accounts.ts";
 import type { App, Area } from "./area.ts";
 import { areas } from "./areas.ts";
 import { prepareFolder } from "./data-folder.ts";
 import { replyToFailure } from "./http/failure.ts";
+import { type Helpers, isHeavy, startHelpers } from "./http/helpers.ts";
+import { SQL_PATH } from "./http/sql-proxy.ts";
 import { type SqlWorkers, startSqlWorkers } from "./http/sql-workers.ts";
 import { type Directory, identityById, openDirectory } from "./identity/directory.ts";
 import { sessionOf } from "./identity/sessions.ts";
 import { refuse } from "./refusal.ts";
 import type { Account, Clock } from "./store/account.ts";
 import { openSecrets, type Secrets } from "./store/secrets.ts";
+
+const LOOK_AGAIN = 50;
+const LONGEST_WAIT = 60_000;
 
 export interface ServiceOptions {
   dataDir: string;
@@ -22,6 +28,8 @@ export interface ServiceOptions {
   env?: Record<string, string | undefined>;
   /** Started by the program for the person at this computer: a new address counts as confirmed. */
   ownComputer?: boolean;
+  /** Works for another process of the same service (`http/helpers.ts`). */
+  isHelper?: boolean;
   /** The address under which others reach the service; links in mails begin with it. */
   publicUrl?: () => string;
 }
@@ -34,8 +42,9 @@ export interface Service {
   readonly publicUrl: string;
   readonly directory: Directory;
   readonly secrets: Secrets;
-  /** Only where strangers share the service: on one's own computer it does without. */
-  readonly sqlWorkers: SqlWorkers | undefined;
+  /** What takes long runs in other processes where strangers share the service; one's own computer does without. */
+  readonly sqlWorkers?: SqlWorkers;
+  readonly helpers?: Helpers;
   account(id: string): Account;
   /** Makes the file of a new account. */
   createAccountFile(id: string): void;
@@ -75,7 +84,8 @@ export function createService(options: ServiceOptions): Service {
     },
     directory,
     secrets,
-    sqlWorkers: ownComputer ? undefined : startSqlWorkers(),
+    ...(!ownComputer &&
+      !options.isHelper && { sqlWorkers: startSqlWorkers(), helpers: startHelpers(dataDir) }),
     account: accounts.get,
     createAccountFile: accounts.create,
     removeAccount(id) {
@@ -101,6 +111,7 @@ export function createService(options: ServiceOptions): Service {
     finishJobs: accounts.finishJobs,
     close() {
       service.sqlWorkers?.close();
+      service.helpers?.close();
       accounts.close();
       directory.close();
     },
@@ -122,11 +133,22 @@ function createApp(service: Service, areas: Area[]): Hono {
   const signedIn: App = new Hono();
   signedIn.use(async (c, next) => {
     const session = await sessionOf(service, c.req.header("authorization"));
+    const account = service.account(session.userId);
     c.set("session", session);
-    c.set("account", service.account(session.userId));
+    c.set("account", account);
+    const { helpers } = service;
+    if (helpers && isHeavy(c.req.path)) return helpers.pass(session.userId, c.req.raw);
+    const mayWrite = c.req.method !== "GET" && c.req.path !== SQL_PATH;
+    if (mayWrite && !service.ownComputer) await unlocked(account);
     await next();
   });
   for (const area of areas) area.routes?.(signedIn, service);
   app.route("/", signedIn);
   return app;
+}
+
+/** Another process may be writing in the account; to wait for it in SQLite would keep everybody waiting. */
+async function unlocked({ connection }: Account): Promise<void> {
+  const giveUpAt = performance.now() + LONGEST_WAIT;
+  while (connection.isLocked() && performance.now() < giveUpAt) await pause(LOOK_AGAIN);
 }

@@ -1,19 +1,22 @@
 /** The endpoints of backup, restore and reset. */
 import { z } from "zod";
+import type { RestoreReply } from "../../domain/api/data.ts";
 import type { App } from "../area.ts";
-import { takeFiles } from "../files/backup.ts";
+import { STORED_FILES, takeFiles } from "../files/backup.ts";
 import { sweepFiles } from "../files/store.ts";
 import { check, text } from "../http/read.ts";
 import { proveUser } from "../identity/proof.ts";
 import type { Service } from "../service.ts";
 import { forgetCopies } from "../store/copies.ts";
-import { backupStream } from "./backup.ts";
+import { backupStream, backupTables } from "./backup.ts";
 import { receiveBackup } from "./received-backup.ts";
-import { restoreApart } from "./restore-apart.ts";
-import { type RestoreWork, restore } from "./restore-work.ts";
+import { resetRecords } from "./reset.ts";
+import { mergeBackup, replaceWithBackup } from "./restore.ts";
 import { keepSnapshot } from "./snapshot.ts";
 
-const body = z.object({
+const NOTHING: RestoreReply = { imported: 0, skipped: 0, failed: 0, errors: [], kept_tables: [] };
+
+const restore = z.object({
   data: z.object({
     schema_version: z.literal(2),
     /** Their rows are received apart. */
@@ -31,29 +34,29 @@ export function backupRoutes(app: App, service: Service): void {
 
   app.post("/backup/restore", async (c) => {
     const { account, session } = c.var;
-    const { request, file, rows, discard } = await receiveBackup(c.req.raw.body, account);
+    const { request, rows, discard } = await receiveBackup(c.req.raw.body, account);
     try {
-      const { data, mode, ...proof } = check(body, request, "INVALID_BODY");
-      const held = Object.keys(data.tables ?? {});
-      const store = async (mode: RestoreWork["mode"]) => {
-        const work = { mode, held, file };
-        return service.ownComputer ? restore(account, work) : restoreApart(account, work);
+      const { data, mode, ...proof } = check(restore, request, "INVALID_BODY");
+      const tables = backupTables(account);
+      const backup = {
+        tables: Object.keys(data.tables ?? {}),
+        rows: () => rows().filter(([table]) => table !== STORED_FILES),
       };
       if (mode === "merge") {
         await takeFiles(account, rows());
-        return c.json(await store("merge"));
+        return c.json(account.write((tx) => mergeBackup(tx, tables, backup)));
       }
 
       await proveUser(service, session.userId, proof);
       if (data.tables) {
         await takeFiles(account, rows());
         await keepSnapshot(account);
-        return c.json(await store("replace"));
+        return c.json(account.write((tx) => replaceWithBackup(tx, tables, backup)));
       }
-      const reply = await store("reset");
+      account.write((tx) => resetRecords(tx));
       forgetCopies(account.path);
       sweepFiles(account);
-      return c.json(reply);
+      return c.json(NOTHING);
     } finally {
       discard();
     }

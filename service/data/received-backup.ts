@@ -13,8 +13,6 @@ import type { BackupRow } from "./backup-rows.ts";
 export interface ReceivedBackup {
   /** The request without its rows. */
   request: unknown;
-  /** Where its rows lie, open until it is discarded. */
-  file: number;
   rows(): Generator<BackupRow>;
   discard(): void;
 }
@@ -34,7 +32,7 @@ export async function receiveBackup(
   rmSync(path);
   try {
     const request = await receive(body, file);
-    return { request, file, rows: () => storedRows(file), discard: () => closeSync(file) };
+    return { request, rows: () => storedRows(file), discard: () => closeSync(file) };
   } catch (error) {
     closeSync(file);
     throw error;
@@ -72,7 +70,7 @@ function readable<T>(read: () => T): T {
 
 const PIECE = 1024 * 1024;
 
-export function* storedRows(file: number): Generator<BackupRow> {
+function* storedRows(file: number): Generator<BackupRow> {
   const piece = Buffer.alloc(PIECE);
   const decoder = new TextDecoder();
   let open = "";

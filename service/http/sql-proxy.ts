@@ -4,9 +4,11 @@ import type { Area } from "../area.ts";
 import { readJson } from "./read.ts";
 import { answerSql, LONGEST_SQL_REQUEST } from "./sql-request.ts";
 
+export const SQL_PATH = "/internal/desktop-sql";
+
 export const sqlProxy: Pick<Area, "routes"> = {
   routes(app, { sqlWorkers }) {
-    app.post("/internal/desktop-sql", async (c) => {
+    app.post(SQL_PATH, async (c) => {
       const body = await readJson(c, LONGEST_SQL_REQUEST);
       const { account } = c.var;
       const reply = sqlWorkers

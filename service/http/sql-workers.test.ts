@@ -48,8 +48,8 @@ test("endless statements end, and hold up nobody else meanwhile", async () => {
     status: 201,
   });
   expect(ended).toBe(0);
+  // In the stranger's own account a save waits for its turn.
+  const save = stranger.call("POST", "/contacts", { first_name: "Ada" });
   expect(await writing).toMatchObject({ status: 400, body: { error: "SQL_REFUSED" } });
-  expect(await stranger.call("POST", "/contacts", { first_name: "Ada" })).toMatchObject({
-    status: 201,
-  });
+  expect(await save).toMatchObject({ status: 201 });
 });

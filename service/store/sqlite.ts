@@ -1,5 +1,7 @@
 /** SQLite as the service uses it: one connection a file, prepared statements kept, plain rows out. */
+
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
+import { isBusy } from "../../domain/storage-faults.ts";
 
 export type Value = string | number | bigint | boolean | Uint8Array | null | undefined;
 export type Row = Record<string, unknown>;
@@ -13,6 +15,8 @@ export interface Db {
 
 export interface Connection extends Db {
   readonly raw: DatabaseSync;
+  /** Whether another process is writing. */
+  isLocked(): boolean;
   /** Runs the function between BEGIN and COMMIT; it must not await. */
   transaction<T>(body: () => T): T;
   close(): void;
@@ -54,13 +58,9 @@ export function openSqlite(path: string, { patience = PATIENCE } = {}): Connecti
   };
 
   let impatientUntil = 0;
-  function begin(): void {
-    const wait = performance.now() < impatientUntil ? 0 : patience;
+  function begin(wait: number): void {
     try {
       raw.exec(`PRAGMA busy_timeout = ${wait}; BEGIN IMMEDIATE`);
-    } catch (error) {
-      impatientUntil = performance.now() + IMPATIENT;
-      throw error;
     } finally {
       raw.exec(`PRAGMA busy_timeout = ${TIMEOUT}`);
     }
@@ -72,8 +72,23 @@ export function openSqlite(path: string, { patience = PATIENCE } = {}): Connecti
     get: <T>(sql: string, ...args: Value[]) =>
       prepared(sql).get(...args.map(bindable)) as T | undefined,
     run: (sql, ...args) => Number(prepared(sql).run(...args.map(bindable)).changes),
+    isLocked() {
+      try {
+        begin(0);
+        raw.exec("ROLLBACK");
+        return false;
+      } catch (error) {
+        if (isBusy(error)) return true;
+        throw error;
+      }
+    },
     transaction(body) {
-      begin();
+      try {
+        begin(performance.now() < impatientUntil ? 0 : patience);
+      } catch (error) {
+        impatientUntil = performance.now() + IMPATIENT;
+        throw error;
+      }
       try {
         const result = body();
         raw.exec("COMMIT");

@@ -1,0 +1,16 @@
+/** Answers what takes long in one account; `http/helpers.ts` starts and ends it. */
+import type { AddressInfo } from "node:net";
+import { createAdaptorServer } from "@hono/node-server";
+import { isHeavy } from "./http/helpers.ts";
+import { createService } from "./service.ts";
+
+const [dataDir = ""] = process.argv.slice(2);
+const service = createService({ dataDir, env: process.env, isHelper: true });
+const server = createAdaptorServer({
+  fetch: (request) =>
+    isHeavy(new URL(request.url).pathname)
+      ? service.fetch(request)
+      : new Response(null, { status: 404 }),
+});
+server.listen(0, "127.0.0.1", () => console.log((server.address() as AddressInfo).port));
+process.stdin.on("end", () => process.exit()).resume();
