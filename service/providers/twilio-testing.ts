@@ -29,6 +29,8 @@ export interface FakeTwilio {
   numbers: Map<string, { sid: string; sms_url: string }>;
   /** Somebody writes to one of the numbers. */
   receive(from: string, body: string, media?: number): FakeText;
+  /** Takes a text without our having heard of it. */
+  take(text: Pick<FakeText, "from" | "to" | "body">): FakeText;
   /** What the next text meets: a refusal with Twilio's code, or a connection that breaks after it was taken. */
   next?: { refuse: number } | "break";
 }
@@ -54,6 +56,7 @@ export async function fakeTwilio(now: () => Date): Promise<FakeTwilio> {
       text.num_media = String(media);
       return text;
     },
+    take: (text) => add({ ...text, direction: "outbound-api", status: "queued" }),
   };
   const add = (text: Pick<FakeText, "from" | "to" | "body" | "direction" | "status">): FakeText => {
     const date = now().toUTCString().replace("GMT", "+0000");
@@ -131,12 +134,10 @@ export async function fakeTwilio(now: () => Date): Promise<FakeTwilio> {
     const { next } = fake;
     fake.next = undefined;
     if (typeof next === "object") return refused(next.refuse, 400);
-    const text = add({
+    const text = fake.take({
       from: form.get("From") ?? "",
       to: form.get("To") ?? "",
       body: form.get("Body") ?? "",
-      direction: "outbound-api",
-      status: "queued",
     });
     text.pictures = form.getAll("MediaUrl");
     if (next !== "break") return c.json(text, 201);

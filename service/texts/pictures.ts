@@ -10,7 +10,7 @@ import { readBody, text } from "../http/read.ts";
 import { type JobHandler, schedule, timeAfter } from "../jobs/jobs.ts";
 import { connectedTwilio, twilioFor } from "../phone/connection.ts";
 import { hostPicture } from "../providers/twilio-pictures.ts";
-import { faulty, refuse } from "../refusal.ts";
+import { faulty, Refusal, refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { type Account, insert, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
@@ -156,8 +156,14 @@ export function expectMedia(
 
 export const fetching: JobHandler<{ id: string }> = {
   async run({ service, account, payload: { id } }) {
-    const medium = mediumById(account, id);
-    if (!medium.file) await fetchMedium(service, account, medium);
+    try {
+      const medium = mediumById(account, id);
+      if (!medium.file) await fetchMedium(service, account, medium);
+    } catch (error) {
+      // It is gone, or the account is no longer connected: who looks at it is told.
+      const isOver = error instanceof Refusal && error.code !== "TWILIO_UNREACHABLE";
+      if (!isOver) throw error;
+    }
   },
 };
 

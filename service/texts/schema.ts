@@ -68,6 +68,19 @@ export const textSteps: Step[] = [
       )}
     `,
   },
+  {
+    name: "texts:3",
+    landed: "2026-12-31T12:50",
+    run: `
+      -- The list of conversations is counted from these alone.
+      CREATE INDEX sms_messages_conversations ON sms_messages
+        (thread_key, sent_at, direction, status, created_at, twilio_sid, deleted_at) WHERE deleted_at IS NULL;
+      DROP INDEX sms_messages_created;
+      CREATE INDEX sms_messages_written ON sms_messages (created_at, thread_key) WHERE direction = 'outbound';
+      CREATE INDEX sms_messages_unread ON sms_messages (thread_key, direction, status, deleted_at)
+        WHERE direction = 'inbound' AND status IS NOT 'read' AND deleted_at IS NULL;
+    `,
+  },
 ];
 
 export const textTables: Tables = {

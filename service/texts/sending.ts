@@ -8,7 +8,7 @@ import { phoneKey } from "../../domain/phone.ts";
 import { daytimeFor } from "../../domain/quiet-hours.ts";
 import { publicAddress } from "../http/public-address.ts";
 import { type JobHandler, type JobHandlers, schedule } from "../jobs/jobs.ts";
-import { twilioFor } from "../phone/connection.ts";
+import { twilioFor, twilioIfAny } from "../phone/connection.ts";
 import { lineOf, NO_NUMBER, numbersOf, senderFor } from "../phone/numbers.ts";
 import { DELIVERY_FAULTS, type TwilioMessage } from "../providers/twilio.ts";
 import { Refusal, refuse } from "../refusal.ts";
@@ -16,7 +16,7 @@ import type { Service } from "../service.ts";
 import { type Account, type Tx, update } from "../store/account.ts";
 import { optOut, STOPPED, stoppedNumbers } from "./opt-outs.ts";
 import { addressesOfPictures } from "./pictures.ts";
-import { tellText, textById } from "./texts.ts";
+import { findText, tellText, textById } from "./texts.ts";
 import { filledFor, ownZone } from "./wording.ts";
 
 const SECOND = 1_000;
@@ -79,13 +79,14 @@ export const sendingJobs: JobHandlers = {
   /** Asks what became of a text, ever more rarely. */
   "texts.follow": {
     async run({ service, account, payload: { id, step } }) {
-      const { twilio_sid: sid, from_number, status } = textById(account, id);
-      if (!sid || !isOpen(status)) return;
-      const twilio = twilioFor(service, account);
-      const { account_sid = twilio.login.accountSid } = lineOf(account, from_number ?? "") ?? {};
-      const message = await twilio.message(account_sid, sid);
+      const text = findText(account, id);
+      const place = placeOf(service, account, text);
+      if (!text?.twilio_sid || !place || !isOpen(text.status)) return;
+      const message = await place.twilio
+        .message(place.accountSid, text.twilio_sid)
+        .catch(nothingUnlessPassing);
       return (tx) => {
-        if (settle(tx, id, message)) follow(tx, id, step + 1);
+        if (message && settle(tx, id, message)) follow(tx, id, step + 1);
       };
     },
   } satisfies JobHandler<One & { step: number }>,
@@ -93,23 +94,37 @@ export const sendingJobs: JobHandlers = {
   /** Looks for a text of unknown fate in the provider's list. */
   "texts.trace": {
     async run({ service, account, payload: { id } }) {
-      const text = textById(account, id);
-      if (text.twilio_sid || !(text.status === "sending" || text.error_message === UNKNOWN)) return;
-      const twilio = twilioFor(service, account);
-      const { account_sid = twilio.login.accountSid } =
-        lineOf(account, text.from_number ?? "") ?? {};
+      const text = findText(account, id);
+      if (!text || text.twilio_sid) return;
+      if (text.status !== "sending" && text.error_message !== UNKNOWN) return;
+      const place = placeOf(service, account, text);
+      const since = new Date(text.sent_at);
       const between = { from: text.from_number ?? "", to: text.to_number ?? "" };
-      const since = new Date(text.updated_at);
-      const sent = await twilio.messages(account_sid, between, since);
-      const isIt = ({ sid, body, date_created }: TwilioMessage) =>
-        body === text.body &&
+      const sent = await place?.twilio
+        .messages(place.accountSid, between, since)
+        .catch(nothingUnlessPassing);
+      // Trial accounts put a sentence before it.
+      const isIt = ({ sid, body, direction, date_created }: TwilioMessage) =>
+        direction !== "inbound" &&
+        body.endsWith(text.body) &&
         Date.parse(date_created) > since.getTime() - MINUTE &&
         !account.get("SELECT id FROM sms_messages WHERE twilio_sid = ?", sid);
-      const found = sent.find(isIt);
+      const found = sent?.find(isIt);
       return (tx) => (found ? taken(tx, id, found, text.body) : markUnknown(tx, id));
     },
   } satisfies JobHandler<One>,
 };
+
+/** The account at the provider that holds the sender's number; nothing while none is connected. */
+function placeOf(service: Service, account: Account, text?: Pick<SmsMessage, "from_number">) {
+  const twilio = twilioIfAny(service, account);
+  const line = lineOf(account, text?.from_number ?? "");
+  return twilio && { twilio, accountSid: line?.account_sid ?? twilio.login.accountSid };
+}
+
+function nothingUnlessPassing(error: unknown): undefined {
+  if (!(error instanceof Refusal) || PASSING.includes(error.code)) throw error;
+}
 
 /** Answers what is to be written once the provider has taken it. */
 async function deliver(
@@ -133,7 +148,9 @@ async function deliver(
   const base = publicAddress(service);
   const statusCallback = base ? `${base}/twilio/${account.id}/states` : undefined;
   // What is looked for in case of doubt.
-  account.write((tx) => update(tx, "sms_messages", id, { body, from_number: from }));
+  account.write((tx) =>
+    update(tx, "sms_messages", id, { body, from_number: from, sent_at: tx.now }),
+  );
   const message = await handOver(() =>
     twilio.send({ accountSid, from, to, body, pictures, statusCallback }),
   );
@@ -203,7 +220,7 @@ export function settle(
   id: string,
   message: Pick<TwilioMessage, "status" | "error_code" | "error_message">,
 ): boolean {
-  const before = textById(tx, id).status;
+  const before = findText(tx, id)?.status ?? null;
   const status = statusOf(message.status);
   // Reports may overtake each other.
   if (!isOpen(before) || !status) return isOpen(before);

@@ -127,19 +127,24 @@ test("what may have been taken is never sent again, and Twilio's list tells what
   await pass(3 * MINUTE);
   expect(stored(client)).toMatchObject([{ twilio_sid: twilio.texts[0]?.sid, error_message: null }]);
 
-  // Scheduled, and the service dies when it has handed it over.
-  await send(client, { body: "Later", scheduled_send_at: "2027-03-01T18:00:00Z" });
+  // Two are scheduled, and the service dies when it has handed them over. One had arrived.
+  const scheduled_send_at = "2027-03-01T18:00:00Z";
+  await send(client, { body: "Lost", scheduled_send_at });
+  await send(client, { body: "Taken", scheduled_send_at });
   client.account.write((tx) =>
     tx.run("UPDATE jobs SET state = 'sending' WHERE kind = 'texts.send'"),
   );
   service.restart();
-  await pass(120 * MINUTE);
+  service.setTime(scheduled_send_at);
+  twilio.take({ from: "+14165550100", to: ADA, body: "Taken" });
+  // The computer stays off until the next day.
+  await pass(24 * 60 * MINUTE);
   await pass(10 * MINUTE);
-  expect(stored(client)[1]).toMatchObject({
-    status: "failed",
-    error_message: "This text may not have been sent.",
-  });
-  expect(twilio.texts).toHaveLength(1);
+  expect(stored(client).slice(1)).toMatchObject([
+    { status: "failed", error_message: "This text may not have been sent." },
+    { status: "queued", twilio_sid: twilio.texts[0]?.sid },
+  ]);
+  expect(twilio.texts).toHaveLength(2);
 });
 
 test.each([

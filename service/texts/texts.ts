@@ -12,11 +12,12 @@ import type { Db } from "../store/sqlite.ts";
 const COLUMNS = `id, user_id, thread_key, contact_id, direction, body, from_number, to_number, twilio_sid, status,
   error_code, error_message, segments, sent_at, scheduled_send_at, media_json, created_at, updated_at`;
 
+export function findText(db: Db, id: string): SmsMessage | undefined {
+  return textsWhere(db, "id = ?", id)[0];
+}
+
 export function textById(db: Db, id: string): SmsMessage {
-  const text = db.get<SmsMessage>(
-    `SELECT ${COLUMNS} FROM sms_messages WHERE id = ? AND deleted_at IS NULL`,
-    id,
-  );
+  const text = findText(db, id);
   if (!text) throw refuse("NOT_FOUND", "This text is no longer there.");
   return text;
 }

@@ -25,36 +25,25 @@ const MMS_UNAVAILABLE = {
   message: "Pictures in texts aren't available yet. Send the text without the picture for now.",
 } as const;
 
-const UNREAD = "direction = 'inbound' AND status IS NOT 'read'";
+/** As in the index that answers it. An account's file holds nobody else's texts. */
+const UNREAD = "direction = 'inbound' AND status IS NOT 'read' AND deleted_at IS NULL";
 const messagePath = (id: string) => `/sms-messages/${encodeURIComponent(id)}`;
 
 export function registerSmsHandlers(endpoint: Endpoint): void {
   serve(endpoint, sms, {
-    list(filter) {
-      const { threadKey, contactId } = {
-        ...(typeof filter === "string" ? { threadKey: filter } : filter),
-      } as { threadKey?: string; contactId?: string };
-      const where = {
-        ...(threadKey && { thread_key: threadKey }),
-        ...(contactId && { contact_id: contactId }),
-      };
-      const limit = threadKey || contactId ? null : 200;
-      return cloudDb.select<SmsMessage>("sms_messages", { where, orderBy: "sent_at DESC", limit });
-    },
+    list: listTexts,
     threads: listThreads,
     async unreadCount() {
-      const [row] = await cloudDb.select<{ n: number }>("sms_messages", {
-        columns: "count(*) AS n",
-        whereRaw: { sql: UNREAD },
-      });
+      const [row] = await cloudDb.raw<{ n: number }>(
+        `SELECT count(*) AS n FROM sms_messages WHERE ${UNREAD}`,
+      );
       return row?.n ?? 0;
     },
     async markRead(threadKey) {
       if (!threadKey) return;
       await cloudDb.raw(
-        `UPDATE sms_messages SET status = 'read', updated_at = ?
-         WHERE user_id = ? AND thread_key = ? AND deleted_at IS NULL AND ${UNREAD}`,
-        [new Date().toISOString(), await cloudDb.getUserId(), threadKey],
+        `UPDATE sms_messages SET status = 'read', updated_at = ? WHERE thread_key = ? AND ${UNREAD}`,
+        [new Date().toISOString(), threadKey],
       );
     },
     send: sendSmsText,
@@ -99,6 +88,26 @@ export function registerSmsHandlers(endpoint: Endpoint): void {
       return workerApiDataUrl(`${messagePath(id)}/media/${index}`);
     },
   });
+}
+
+type Filter = string | { threadKey?: string; contactId?: string };
+
+async function listTexts(filter?: Filter): Promise<SmsMessage[]> {
+  const { threadKey, contactId } = (
+    typeof filter === "string" ? { threadKey: filter } : (filter ?? {})
+  ) as Exclude<Filter, string>;
+  const newest = "deleted_at IS NULL ORDER BY sent_at DESC";
+  if (threadKey) {
+    return cloudDb.raw(`SELECT * FROM sms_messages WHERE thread_key = ? AND ${newest}`, [
+      threadKey,
+    ]);
+  }
+  if (contactId) {
+    return cloudDb.raw(`SELECT * FROM sms_messages WHERE contact_id = ? AND ${newest}`, [
+      contactId,
+    ]);
+  }
+  return cloudDb.select("sms_messages", { orderBy: "sent_at DESC", limit: 200 });
 }
 
 /** The account service says when a contact was last texted: it alone knows when a text has gone out. */

@@ -21,24 +21,27 @@ const IS_PERSONAL = `direction = 'inbound' OR (
     SELECT created_at FROM sms_messages WHERE direction = 'outbound'
     GROUP BY created_at HAVING min(thread_key) <> max(thread_key)))`;
 
-/** Beside `max()`, SQLite takes the other columns from the row that holds it. */
+/** Counted from an index alone; only the last text of each conversation is looked up. */
 const threadsSql = (isPersonal: string) => `
-  SELECT t.thread_key, t.contact_id, c.first_name, c.last_name, c.avatar_color, c.phone, c.phone_secondary,
-    c.primary_phone, t.body AS last_body, t.direction AS last_direction, t.last_sent_at, t.unread_count,
+  SELECT t.thread_key, m.contact_id, c.first_name, c.last_name, c.avatar_color, c.phone, c.phone_secondary,
+    c.primary_phone, m.body AS last_body, m.direction AS last_direction, t.last_sent_at, t.unread_count,
     t.inbound > 0 AS has_inbound, t.personal = 0 AS is_mass,
-    iif(t.direction = 'inbound', t.from_number, t.to_number) AS other_party
+    iif(m.direction = 'inbound', m.from_number, m.to_number) AS other_party
   FROM (
-    SELECT thread_key, contact_id, body, direction, from_number, to_number, max(sent_at) AS last_sent_at,
+    SELECT thread_key, max(sent_at) AS last_sent_at,
       sum(direction = 'inbound' AND status IS NOT 'read') AS unread_count,
       sum(direction = 'inbound') AS inbound,
       sum(${isPersonal}) AS personal
-    FROM sms_messages WHERE user_id = ? AND deleted_at IS NULL GROUP BY thread_key) t
-  LEFT JOIN contacts c ON c.id = t.contact_id AND c.deleted_at IS NULL
+    FROM sms_messages WHERE deleted_at IS NULL GROUP BY thread_key) t
+  JOIN sms_messages m ON m.rowid = (
+    SELECT rowid FROM sms_messages
+    WHERE thread_key = t.thread_key AND sent_at IS t.last_sent_at AND deleted_at IS NULL
+    ORDER BY created_at DESC LIMIT 1)
+  LEFT JOIN contacts c ON c.id = m.contact_id AND c.deleted_at IS NULL
   ORDER BY t.last_sent_at DESC`;
 
 export async function listThreads(): Promise<SmsThread[]> {
-  const userId = await cloudDb.getUserId();
-  const read = (isPersonal: string) => cloudDb.raw<ThreadRow>(threadsSql(isPersonal), [userId]);
+  const read = (isPersonal: string) => cloudDb.raw<ThreadRow>(threadsSql(isPersonal));
   const rows = await read(IS_PERSONAL).catch((error) => {
     console.warn(
       "[sms] campaign/Bulk detection failed; listing every thread as a conversation:",
