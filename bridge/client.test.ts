@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { createBridge } from "./client.ts";
+import { createBridge, neededUntil } from "./client.ts";
 import { decodeFrame, encodeFrame } from "./frame.ts";
 import type { RequestMessage } from "./messages.ts";
 
@@ -54,4 +54,35 @@ test("links reach every listener until all are removed", () => {
   api.auth.removeProtocolCallback();
   say({ push: "auth:protocolCallback", args: [":2"] });
   expect(seen).toEqual(["a:1", "b:1"]);
+});
+
+test("a long list comes in pieces that end anywhere, and may begin anew", async () => {
+  const { api, requests, say } = connect();
+  const list = api.contacts.list();
+  const id = requests[0]?.id;
+  const rows = [{ first_name: "Zoë" }, { first_name: ",\n" }, { first_name: "Ana" }];
+  const [one, two, three] = rows.map((row) => JSON.stringify(row));
+  const text = Buffer.from(`[${one},\n${two},${three}]`);
+  say({ id, piece: 0, text: text.subarray(0, 30) });
+  // The second one cuts a letter in two.
+  const cuts = [0, text.indexOf("ë") + 1, text.indexOf("\n") + 1, text.length];
+  for (let i = 0; i < 3; i++) say({ id, piece: i, text: text.subarray(cuts[i], cuts[i + 1]) });
+  say({ id, complete: true });
+  expect(await list).toEqual(rows);
+  expect(requests.slice(1)).toEqual([1, 1, 2, 3].map((read) => ({ id, read })));
+});
+
+test("an answer that nobody needs any more is dropped, and no other", async () => {
+  const { api, requests, say } = connect();
+  const screen = new AbortController();
+  const [done, dropped] = neededUntil(screen.signal, () => [api.tags.list(), api.contacts.list()]);
+  const other = api.contacts.list();
+  const [first, second, third] = requests.map(({ id }) => id);
+  say({ id: first, value: [] });
+  screen.abort();
+  await expect(dropped).rejects.toThrow("aborted");
+  say({ id: second, piece: 0, text: Buffer.from("[") });
+  say({ id: third, value: [1] });
+  expect([await done, await other]).toEqual([[], [1]]);
+  expect(requests.slice(3)).toEqual([{ id: second, dropped: true }]);
 });

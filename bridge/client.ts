@@ -1,7 +1,8 @@
 /** The page's `api`: the contract as functions over one socket. */
 import { type Bridge, contract } from "./contract/index.ts";
 import { decodeFrame, encodeFrame } from "./frame.ts";
-import type { PushMessage, ReplyMessage, RequestMessage } from "./messages.ts";
+import { type ListReader, listReader } from "./json-text.ts";
+import type { ProgressMessage, PushMessage, ReplyMessage, RequestMessage } from "./messages.ts";
 import { type Group, isOperation } from "./operation.ts";
 
 /** What the client needs of a WebSocket. */
@@ -19,8 +20,32 @@ const CLOSED = "Halvery was closed. Start it again to go on.";
 type Listener = (...args: unknown[]) => void;
 type Send = (channel: string, args: unknown[]) => Promise<unknown>;
 
+interface Waiting {
+  resolve(value: unknown): void;
+  reject(error: Error): void;
+  list?: ListReader;
+}
+
+let unneeded: AbortSignal | undefined;
+
+/**
+ * Drops the answers to what `ask` requests as soon as the signal says so: their promises reject with its reason, and
+ * the rest of a long list stays where it is.
+ *
+ *   const contacts = await neededUntil(signal, () => api.contacts.list());
+ */
+export function neededUntil<T>(signal: AbortSignal, ask: () => T): T {
+  const outer = unneeded;
+  unneeded = signal;
+  try {
+    return ask();
+  } finally {
+    unneeded = outer;
+  }
+}
+
 export function createBridge(socket: Socket): Bridge {
-  const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+  const waiting = new Map<number, Waiting>();
   const listeners = new Map<string, Set<Listener>>();
   let lastId = 0;
   let closed = false;
@@ -32,9 +57,18 @@ export function createBridge(socket: Socket): Bridge {
       return;
     }
     const request = waiting.get(message.id);
+    if (!request) return;
+    if ("text" in message) {
+      const { id, piece, text } = message;
+      if (piece === 0) request.list = listReader();
+      request.list?.add(text);
+      // The next ones come only now, so that the page can draw and other answers pass in between.
+      tell({ id, read: piece + 1 });
+      return;
+    }
     waiting.delete(message.id);
-    if ("error" in message) request?.reject(Object.assign(new Error(), message.error));
-    else request?.resolve(message.value);
+    if ("error" in message) request.reject(Object.assign(new Error(), message.error));
+    else request.resolve("complete" in message ? request.list?.end() : message.value);
   });
   socket.onClose(() => {
     closed = true;
@@ -42,8 +76,12 @@ export function createBridge(socket: Socket): Bridge {
     waiting.clear();
   });
 
+  const tell = (message: ProgressMessage) => socket.send(encodeFrame(message));
+
   const send: Send = (channel, args) =>
     new Promise((resolve, reject) => {
+      const signal = unneeded;
+      signal?.throwIfAborted();
       if (closed) {
         reject(new Error(CLOSED));
         return;
@@ -53,6 +91,11 @@ export function createBridge(socket: Socket): Bridge {
       if (frame.length > LARGEST_FRAME) throw new Error(TOO_LARGE);
       waiting.set(id, { resolve, reject });
       socket.send(frame);
+      signal?.addEventListener("abort", () => {
+        if (!waiting.delete(id)) return;
+        reject(signal.reason);
+        tell({ id, dropped: true });
+      });
     });
 
   const api = bindTree(contract, send) as Bridge;

@@ -12,16 +12,6 @@ interface Envelope {
   bytes?: [path: Path, length: number][];
 }
 
-/** The JSON text of a value in UTF-8, passed on as it came: for lists too long to parse or to copy on the way. */
-export class JsonText<Value = unknown> {
-  readonly pieces: Uint8Array[];
-  /** Never set; carries the type of the value. */
-  declare readonly value?: Value;
-  constructor(pieces: Uint8Array[]) {
-    this.pieces = pieces;
-  }
-}
-
 const encoder = new TextEncoder();
 const decoder = new TextDecoder();
 
@@ -34,14 +24,6 @@ export function encodeFrame(body: unknown): Uint8Array<ArrayBuffer> {
   if (chunks.length > 0) envelope.bytes = chunks.map(([path, chunk]) => [path, chunk.length]);
   const json = encoder.encode(JSON.stringify(envelope));
   return join([json, ...chunks.map(([, chunk]) => chunk)], json.length);
-}
-
-/** The frame of `{...fields, value}`, where the value is JSON already, in pieces. */
-export function encodeTextFrame(fields: object, { pieces }: JsonText): Uint8Array[] {
-  const head = encoder.encode(`{"body":{${JSON.stringify(fields).slice(1, -1)},"value":`);
-  const tail = encoder.encode("}}");
-  const length = [head, ...pieces, tail].reduce((sum, piece) => sum + piece.length, 0);
-  return [join([head], length), ...pieces, tail];
 }
 
 export function decodeFrame(frame: Uint8Array): unknown {

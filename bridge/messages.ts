@@ -8,7 +8,14 @@ export interface RequestMessage {
   args: unknown[];
 }
 
-export type ReplyMessage = { id: number; value: unknown } | { id: number; error: Failure };
+/** How the answer to a request gets on: pieces of it that the page has read, or that it doesn't need the rest. */
+export type ProgressMessage = { id: number; read: number } | { id: number; dropped: true };
+
+export type ReplyMessage =
+  | PieceMessage
+  | { id: number; complete: true }
+  | { id: number; value: unknown }
+  | { id: number; error: Failure };
 
 /** What the page learns of a failure: its message, and what a screen may decide by. */
 export interface Failure {
@@ -18,6 +25,13 @@ export interface Failure {
   count?: number;
   /** With the code "CHANGED": what stands now in the fields that somebody else has changed. */
   present?: object;
+}
+
+/** A piece of a list's JSON text. Number 0 begins the list, also one that had begun before. */
+export interface PieceMessage {
+  id: number;
+  piece: number;
+  text: Uint8Array;
 }
 
 /** The main process speaks unasked. */

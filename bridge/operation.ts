@@ -9,7 +9,7 @@
  * The page's `api`, the handlers of the main process and their types all follow from that.
  */
 
-import type { JsonText } from "./frame.ts";
+import type { JsonText } from "./json-text.ts";
 
 // biome-ignore lint/suspicious/noExplicitAny: the one place that must accept every signature
 type Signature = (...args: any[]) => unknown;

@@ -42,7 +42,10 @@ beforeAll(async () => {
     icon: "",
     development: false,
     bridgePath: "/bridge",
-    answer: async (frame) => [Buffer.from("answer to "), Buffer.from(frame)],
+    connect: (send) => ({
+      receive: (frame) => send(Buffer.concat([Buffer.from("answer to "), frame])),
+      close() {},
+    }),
     handle: async () => null,
     onClose: () => closing,
     onClosed: () => void asked.push("closed"),

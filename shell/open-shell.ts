@@ -9,7 +9,7 @@ import { findBrowser } from "./find-browser.ts";
 import { openNotifications } from "./notifications.ts";
 import { PAGE_SCRIPT, pageScript } from "./page-script.ts";
 import { servePage } from "./page-server.ts";
-import { listenToPages, SHELL_SOCKET } from "./page-sockets.ts";
+import { type BridgeEnd, listenToPages, SHELL_SOCKET } from "./page-sockets.ts";
 import { filesFrom, filesOfServer } from "./page-source.ts";
 import { printToPdf } from "./print.ts";
 import type { Shell } from "./shell.ts";
@@ -26,9 +26,9 @@ export interface ShellOptions extends WindowOptions {
   /** A PNG file for notifications. */
   icon: string;
 
-  /** The path of the page's socket, and what answers each of its frames. */
+  /** The path of the page's socket, and what answers its frames. */
   bridgePath: string;
-  answer(frame: Uint8Array): Promise<Uint8Array[]>;
+  connect(send: (frame: Uint8Array) => void): BridgeEnd;
   /** May answer a request of the page before its files do. */
   handle(request: Request): Promise<Response | null>;
 }
@@ -45,7 +45,7 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
 
   const pages = listenToPages({
     bridgePath: options.bridgePath,
-    answer: options.answer,
+    connect: options.connect,
     onMessage: (message) => window.onMessage(message),
   });
   const dialogs = env.HALVERY_DIALOG_DIR

@@ -13,14 +13,19 @@ export interface PageSockets {
   isFocused(): boolean;
 }
 
+/** What answers the frames of one page. */
+export interface BridgeEnd {
+  receive(frame: Uint8Array): void;
+  close(): void;
+}
+
 interface Options {
   bridgePath: string;
-  /** One frame, in pieces. */
-  answer(frame: Uint8Array): Promise<Uint8Array[]>;
+  connect(send: (frame: Uint8Array) => void): BridgeEnd;
   onMessage(message: FromPage): void;
 }
 
-export function listenToPages({ bridgePath, answer, onMessage }: Options): PageSockets {
+export function listenToPages({ bridgePath, connect, onMessage }: Options): PageSockets {
   // An ordinary browser may show several pages; the latest stands first.
   const bridges: WebSocket[] = [];
   const shells: WebSocket[] = [];
@@ -39,12 +44,11 @@ export function listenToPages({ bridgePath, answer, onMessage }: Options): PageS
     byPath: {
       [bridgePath](socket) {
         putFirst(bridges, socket);
-        socket.on("close", () => remove(bridges, socket));
-        socket.on("message", async (frame: Buffer) => {
-          const pieces = await answer(frame);
-          for (const [i, piece] of pieces.entries()) {
-            socket.send(piece, { binary: true, fin: i === pieces.length - 1 });
-          }
+        const end = connect((frame) => socket.send(frame));
+        socket.on("message", (frame: Buffer) => end.receive(frame));
+        socket.on("close", () => {
+          remove(bridges, socket);
+          end.close();
         });
       },
       [SHELL_SOCKET](socket) {

@@ -27,7 +27,7 @@ beforeAll(async () => {
     icon: "",
     development: false,
     bridgePath: "/bridge",
-    answer: async (frame) => [frame],
+    connect: (send) => ({ receive: send, close() {} }),
     handle: async () => null,
     onClose: () => "close",
     onClosed: () => {},

@@ -1,5 +1,5 @@
 /** SQL against the signed-in account's records, run by the account service. */
-import { JsonText } from "../../bridge/frame.ts";
+import { JsonText } from "../../bridge/json-text.ts";
 import { jsonOf, READING_PATIENCE, requestService, type ServiceReply, textOf } from "./request.ts";
 import { loadSessionToken } from "./session.ts";
 import { assertSessionLasts, tries } from "./worker-api.ts";
@@ -36,16 +36,20 @@ export async function runCloudBatch(statements: Statement[]): Promise<Row[][]> {
   return (jsonOf(reply) as { results: Result[] }).results.map(proxyRowsToObjects);
 }
 
-/** The rows of a statement whose single column is JSON text, for lists too long to parse on the way to the page. */
-export async function runCloudJson<List>(
-  sql: string,
-  args: SqlValue[] = [],
-): Promise<JsonText<List>> {
-  const reply = await timed(describing(sql), () => postDesktopSql({ sql, args, format: "json" }));
-  return new JsonText(reply.pieces);
+/**
+ * The rows of a statement whose single column is JSON text, for lists too long to parse on the way to the page. The
+ * statement runs when the text is read.
+ */
+export function runCloudJson<List>(sql: string, args: SqlValue[] = []): JsonText<List> {
+  return new JsonText(async (take) => {
+    await timed(describing(sql), () => postDesktopSql({ sql, args, format: "json" }, take));
+  });
 }
 
-async function postDesktopSql(request: Request): Promise<ServiceReply> {
+async function postDesktopSql(
+  request: Request,
+  take?: (pieces: AsyncIterable<Uint8Array>) => Promise<void>,
+): Promise<ServiceReply> {
   const token = loadSessionToken();
   if (!token) throw new Error("[cloudQuery] no session token — cannot reach proxy");
   const path = "/internal/desktop-sql";
@@ -55,6 +59,7 @@ async function postDesktopSql(request: Request): Promise<ServiceReply> {
     method: "POST",
     headers: { authorization: `Bearer ${token}`, "content-type": "application/json" },
     body: JSON.stringify(request),
+    take,
   };
   const reply = await tries(isRead, `POST ${path}`, () => requestService(path, init));
   if (reply.ok) return reply;

@@ -5,13 +5,12 @@
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { notify } from "../../bridge/contract/desktop.ts";
-import { decodeFrame } from "../../bridge/frame.ts";
-import { BRIDGE_PATH, type RequestMessage } from "../../bridge/messages.ts";
+import { BRIDGE_PATH } from "../../bridge/messages.ts";
 import { openShell } from "../../shell/open-shell.ts";
 import type { AppWindow, Shell } from "../../shell/shell.ts";
 import { startAccountService, stopAccountService } from "../account/service-process.ts";
 import { openSession } from "../account/session.ts";
-import { answer, createEndpoint, serve } from "../ipc/endpoint.ts";
+import { connectPage, createEndpoint, serve } from "../ipc/endpoint.ts";
 import { initDb } from "../store/db.ts";
 import { contentPolicy } from "./content-policy.ts";
 import { failurePage } from "./failure-page.ts";
@@ -65,7 +64,7 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
     permissions: WINDOW_PERMISSIONS,
     contentSecurityPolicy: contentPolicy(development),
     bridgePath: BRIDGE_PATH,
-    answer: (frame) => answer(endpoint, decodeFrame(frame) as RequestMessage),
+    connect: (send) => connectPage(endpoint, send),
     async handle(request) {
       if (new URL(request.url).pathname !== "/") return passOn(request);
       // The service starts beside the window; only the page waits for it.

@@ -1,5 +1,6 @@
 /** Contacts, companies, deals and tasks as CSV files: all of a kind, or those that were selected. */
 
+import { textPieces } from "../../bridge/json-text.ts";
 import { COMPANY_FIELDS } from "../../domain/fields/companies.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import { DEAL_FIELDS } from "../../domain/fields/deals.ts";
@@ -130,12 +131,12 @@ async function readRows(table: string, from: Export, ids: string[]): Promise<Uin
     fields ? `json(${fieldValuesText(fields, "r.id")})` : "json('{}')",
   ];
   const chosen = ids.length > 0 ? "AND r.id IN (SELECT value FROM json_each(?))" : "";
-  const { pieces } = await cloudDb.rawJson(
+  const text = cloudDb.rawJson(
     `SELECT json_array(${cells.join(", ")}) FROM ${table} r ${joins}
      WHERE r.user_id = ? AND r.deleted_at IS NULL ${chosen} ORDER BY ${orderBy}`,
     [await cloudDb.getUserId(), ...(chosen ? [JSON.stringify(ids)] : [])],
   );
-  return pieces;
+  return textPieces(text);
 }
 
 function tagNames(owner: Owner): string {

@@ -5,7 +5,7 @@ import {
   companies,
   type OfferedCompany,
 } from "../../bridge/contract/companies.ts";
-import type { JsonText } from "../../bridge/frame.ts";
+import type { JsonText } from "../../bridge/json-text.ts";
 import type { CompanyReply } from "../../domain/api/companies.ts";
 import type { DeletionReply } from "../../domain/api/records.ts";
 import { COMPANY_ROWS } from "../../domain/rows/companies.ts";

@@ -1,7 +1,7 @@
 /** Deals, their stages and pipelines, and the statuses of contacts. */
 import { randomUUID } from "node:crypto";
 import { type Deal, type DealListOptions, deals } from "../../bridge/contract/deals.ts";
-import type { JsonText } from "../../bridge/frame.ts";
+import type { JsonText } from "../../bridge/json-text.ts";
 import type {
   ContactStatusesReply,
   ContactStatusReply,

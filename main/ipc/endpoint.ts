@@ -1,6 +1,12 @@
 /** The main process's side of the contract: one handler for each operation, one reply for each request. */
-import { encodeFrame, encodeTextFrame, JsonText } from "../../bridge/frame.ts";
-import type { Failure, ReplyMessage, RequestMessage } from "../../bridge/messages.ts";
+import { decodeFrame, encodeFrame } from "../../bridge/frame.ts";
+import { JsonText } from "../../bridge/json-text.ts";
+import type {
+  Failure,
+  ProgressMessage,
+  ReplyMessage,
+  RequestMessage,
+} from "../../bridge/messages.ts";
 import { type Group, type Handlers, isOperation } from "../../bridge/operation.ts";
 
 type Handler = (...args: unknown[]) => unknown;
@@ -47,18 +53,86 @@ function logged(channel: string, handler: Handler): Handler {
   };
 }
 
-/** Answers a request of the page with one frame, in pieces; never rejects. */
-export async function answer(endpoint: Endpoint, request: RequestMessage): Promise<Uint8Array[]> {
-  const { id, channel, args } = request;
-  try {
-    const handler = endpoint.handlers.get(channel);
-    if (!handler) throw new Error(`Nothing answers ${channel}.`);
-    const value = await handler(...args);
-    if (value instanceof JsonText) return encodeTextFrame({ id }, value);
-    return [encodeFrame({ id, value } satisfies ReplyMessage)];
-  } catch (error) {
-    return [encodeFrame({ id, error: failureOf(error) } satisfies ReplyMessage)];
+/** What speaks with one page. */
+export interface Connection {
+  receive(frame: Uint8Array): Promise<void>;
+  close(): void;
+}
+
+/** So many pieces of a list are on their way at once: the page never waits, and other answers soon pass. */
+const PIECES_AHEAD = 32;
+
+/** An answer on its way to the page. */
+interface Flow {
+  read: number;
+  isDropped: boolean;
+  /** Called when one of these changes. */
+  goOn(): void;
+}
+
+export function connectPage(
+  endpoint: Endpoint,
+  send: (frame: Uint8Array<ArrayBuffer>) => void,
+): Connection {
+  const flows = new Map<number, Flow>();
+  const reply = (message: ReplyMessage) => send(encodeFrame(message));
+
+  async function answer({ id, channel, args }: RequestMessage): Promise<void> {
+    const flow: Flow = { read: 0, isDropped: false, goOn() {} };
+    flows.set(id, flow);
+    try {
+      const handler = endpoint.handlers.get(channel);
+      if (!handler) throw new Error(`Nothing answers ${channel}.`);
+      const value = await handler(...args);
+      if (value instanceof JsonText) {
+        const take = (pieces: AsyncIterable<Uint8Array>) => sendPieces(id, pieces, flow);
+        await logged(channel, () => value.read(take))();
+        reply({ id, complete: true });
+      } else reply({ id, value });
+    } catch (error) {
+      reply({ id, error: failureOf(error) });
+    } finally {
+      flows.delete(id);
+    }
   }
+
+  async function sendPieces(
+    id: number,
+    pieces: AsyncIterable<Uint8Array>,
+    flow: Flow,
+  ): Promise<void> {
+    let piece = 0;
+    flow.read = 0;
+    for await (const text of pieces) {
+      reply({ id, piece, text });
+      piece++;
+      while (piece - flow.read >= PIECES_AHEAD && !flow.isDropped) {
+        await new Promise<void>((resolve) => {
+          flow.goOn = resolve;
+        });
+      }
+      // Leaving the loop ends the list at its source.
+      if (flow.isDropped) return;
+    }
+  }
+
+  return {
+    async receive(frame) {
+      const message = decodeFrame(frame) as RequestMessage | ProgressMessage;
+      if ("channel" in message) return answer(message);
+      const flow = flows.get(message.id);
+      if (!flow) return;
+      if ("read" in message) flow.read = message.read;
+      else flow.isDropped = true;
+      flow.goOn();
+    },
+    close() {
+      for (const flow of flows.values()) {
+        flow.isDropped = true;
+        flow.goOn();
+      }
+    },
+  };
 }
 
 function failureOf(error: unknown): Failure {

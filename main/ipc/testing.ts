@@ -4,11 +4,9 @@ import { serve as listen } from "@hono/node-server";
 import { onTestFinished, vi } from "vitest";
 import { createBridge } from "../../bridge/client.ts";
 import type { Bridge } from "../../bridge/contract/index.ts";
-import { decodeFrame } from "../../bridge/frame.ts";
-import type { RequestMessage } from "../../bridge/messages.ts";
 import { type Client, type TestService, testService } from "../../service/testing.ts";
 import { signedInWith } from "../account/testing.ts";
-import { answer, createEndpoint, type Endpoint } from "./endpoint.ts";
+import { connectPage, createEndpoint, type Endpoint } from "./endpoint.ts";
 
 export interface TestDesktop {
   api: Bridge;
@@ -44,10 +42,9 @@ export async function testDesktop(
 /** Requests and replies pass through the same frames as over the socket. */
 function connect(endpoint: Endpoint): Bridge {
   let deliver: (frame: Uint8Array) => void = () => {};
+  const connection = connectPage(endpoint, (frame) => deliver(frame));
   return createBridge({
-    async send(frame) {
-      deliver(Buffer.concat(await answer(endpoint, decodeFrame(frame) as RequestMessage)));
-    },
+    send: (frame) => void connection.receive(frame),
     onFrame(listener) {
       deliver = listener;
     },

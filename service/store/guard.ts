@@ -134,7 +134,9 @@ function* jsonPieces(what: string, begin: () => Iterator<unknown[]>): Generator<
     piece += next.value[0];
     next = within(() => rows.next());
     if (!next.done) piece += ",";
-    if (piece.length < PIECE) continue;
+    if (piece.length < PIECE || next.done) continue;
+    // Nothing else in the text begins a line, so the page can read all up to here.
+    piece += "\n";
     size += piece.length;
     if (size > LONGEST_LIST) throw tooLong(LONGEST_LIST);
     yield Buffer.from(piece);

@@ -5,7 +5,7 @@ import type {
   OfferedContact,
   PickedContact,
 } from "../../../bridge/contract/contacts.ts";
-import type { JsonText } from "../../../bridge/frame.ts";
+import type { JsonText } from "../../../bridge/json-text.ts";
 import { COMPANY_OF_CONTACT, CONTACT_ROWS } from "../../../domain/rows/contacts.ts";
 import { jsonRow, only, type Rows } from "../../../domain/rows/sql.ts";
 import { foldText } from "../../../domain/text.ts";

@@ -1,5 +1,5 @@
 /** The records that somebody who types means most likely: what a picker offers. */
-import type { JsonText } from "../../../bridge/frame.ts";
+import type { JsonText } from "../../../bridge/json-text.ts";
 import { jsonRow, type Rows } from "../../../domain/rows/sql.ts";
 import { foldText } from "../../../domain/text.ts";
 import { cloudDb } from "../../account/cloud-db.ts";

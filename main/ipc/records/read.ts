@@ -1,5 +1,5 @@
 /** Reads records of the account as the tables of `domain/rows` say. */
-import type { JsonText } from "../../../bridge/frame.ts";
+import { type JsonText, textPieces } from "../../../bridge/json-text.ts";
 import { type Rows, selectJson } from "../../../domain/rows/sql.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import type { SqlValue } from "../../account/cloud-query.ts";
@@ -17,7 +17,7 @@ export async function listRows<Row>(
 }
 
 export async function readRow<Row>(rows: Rows<Row>, id: string): Promise<Row | null> {
-  const { pieces } = await listRows(rows, `${rows.as}.id = ?`, [id]);
+  const pieces = await textPieces(await listRows(rows, `${rows.as}.id = ?`, [id]));
   const [row] = JSON.parse(Buffer.concat(pieces).toString()) as Row[];
   return row ?? null;
 }

@@ -1,0 +1,36 @@
+import { setImmediate } from "node:timers/promises";
+import { expect, test } from "vitest";
+import { tags } from "../../bridge/contract/tags.ts";
+import { decodeFrame, encodeFrame } from "../../bridge/frame.ts";
+import { JsonText } from "../../bridge/json-text.ts";
+import type { ReplyMessage } from "../../bridge/messages.ts";
+import { connectPage, createEndpoint } from "./endpoint.ts";
+
+test("a long list waits for the page to read it, and ends at its source when it is dropped", async () => {
+  const endpoint = createEndpoint();
+  let made = 0;
+  let isClosed = false;
+  async function* pieces() {
+    try {
+      for (;;) yield Buffer.from(`${made++}`);
+    } finally {
+      isClosed = true;
+    }
+  }
+  endpoint.handlers.set(tags.list.channel, () => new JsonText((take) => take(pieces())));
+  const replies: ReplyMessage[] = [];
+  const page = connectPage(endpoint, (frame) => replies.push(decodeFrame(frame) as ReplyMessage));
+  const say = async (message: object) => {
+    page.receive(encodeFrame(message));
+    await setImmediate();
+  };
+
+  await say({ id: 1, channel: tags.list.channel, args: [] });
+  const ahead = replies.length;
+  await say({ id: 1, read: 5 });
+  expect(replies).toHaveLength(ahead + 5);
+  expect(isClosed).toBe(false);
+  await say({ id: 1, dropped: true });
+  expect(isClosed).toBe(true);
+  expect(made).toBe(ahead + 5);
+});
