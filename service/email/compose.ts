@@ -5,8 +5,9 @@ import { isEmailAddress, plainTextToHtml } from "../../domain/email-text.ts";
 import { faulty } from "../refusal.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
-import { contactWith, storeHtml } from "./file-message.ts";
+import { storeHtml } from "./file-message.ts";
 import { type Mailbox, senderOf } from "./mailboxes.ts";
+import { contactWith } from "./partner.ts";
 
 export interface Written {
   to: EmailAddress[];

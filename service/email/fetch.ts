@@ -3,6 +3,7 @@
  * a mailbox of gigabytes takes a fraction of that.
  */
 import { randomBytes } from "node:crypto";
+import { setImmediate } from "node:timers/promises";
 import type { FetchMessageObject, MessageStructureObject } from "imapflow";
 import type { ImapFlow } from "../providers/mail-servers.ts";
 import { type ReceivedAttachment, type ReceivedMail, readMail } from "./read-mail.ts";
@@ -42,6 +43,8 @@ export async function fetchMails(client: ImapFlow, uids: number[]): Promise<Fetc
 
   const mails: FetchedMail[] = [];
   for (const { message, texts, attachments } of messages) {
+    // Others are served in between.
+    await setImmediate();
     const raw = withTexts(message.headers ?? Buffer.alloc(0), texts, bodies.get(message.uid));
     // Servers tell the second. Those of the same one keep their order.
     const time = new Date(message.internalDate ?? Number.NaN).getTime() + (message.uid % 1000);

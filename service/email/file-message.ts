@@ -1,10 +1,9 @@
 /** Puts messages that came from a mail server among the user's mail: each once, in its conversation, with its contact. */
 import type { EmailFolder } from "../../domain/api/email.ts";
-import type { EmailEvent } from "../../domain/events.ts";
 import { insert, type Tx } from "../store/account.ts";
-import { change } from "../store/change.ts";
-import type { Db } from "../store/sqlite.ts";
+import { logOnContact, tell } from "./contact-log.ts";
 import { packHtml } from "./html.ts";
+import { contactWith } from "./partner.ts";
 import type { ReceivedAttachment, ReceivedMail } from "./read-mail.ts";
 import { threadOf } from "./threads.ts";
 
@@ -23,7 +22,6 @@ export interface Found {
 }
 
 export const LARGEST_ATTACHMENT = 25 * 1024 * 1024;
-const PREVIEW = 200;
 
 interface Known {
   id: string;
@@ -116,70 +114,4 @@ export function addAttachment(
     file,
     download_status: size > LARGEST_ATTACHMENT ? "too_large" : null,
   });
-}
-
-/** The oldest contact with the address. */
-export function contactWith(db: Db, address: string | undefined): string | null {
-  const found = db.get<{ id: string }>(
-    `SELECT id FROM contacts WHERE lower(email) = lower(?) AND deleted_at IS NULL
-     ORDER BY created_at, id LIMIT 1`,
-    address,
-  );
-  return found?.id ?? null;
-}
-
-interface Told extends Omit<EmailEvent, "to" | "preview"> {
-  direction: "inbound" | "outbound";
-  to_json: string;
-  body_text: string | null;
-}
-
-function messageToTell(db: Db, id: string): Told {
-  return db.get<Told>(
-    `SELECT id, account_id, thread_id, contact_id, direction, from_address, from_name, to_json, subject,
-       received_at, body_text FROM email_messages WHERE id = ?`,
-    id,
-  ) as Told;
-}
-
-/** A line in the contact's history, at the time of the message. */
-export function logOnContact(tx: Tx, id: string): void {
-  const { contact_id, direction, subject, received_at } = messageToTell(tx, id);
-  const isSent = direction === "outbound";
-  insert(tx, "activity", {
-    entity_type: "email",
-    entity_id: id,
-    action: isSent ? "sent" : "received",
-    metadata: JSON.stringify({ subject, contact_id }),
-    occurred_at: received_at,
-  });
-  if (!isSent || !contact_id) return;
-  tx.run(
-    "UPDATE contacts SET last_contacted_at = ?1 WHERE id = ?2 AND coalesce(last_contacted_at, '') < ?1",
-    received_at,
-    contact_id,
-  );
-}
-
-export function tell(tx: Tx, id: string, event: "email.sent" | "email.received"): void {
-  const { to_json, body_text, direction: _, ...told } = messageToTell(tx, id);
-  const to = (JSON.parse(to_json) as { email: string }[]).map(({ email }) => email);
-  const preview = previewOf(body_text);
-  change(tx, {
-    entity: "email",
-    id,
-    action: event,
-    logged: false,
-    event,
-    payload: { ...told, to, preview },
-  });
-}
-
-/** The beginning of a text in one line. */
-export function previewOf(text: string | null): string {
-  return (text ?? "")
-    .slice(0, PREVIEW * 10)
-    .replace(/\s+/g, " ")
-    .trim()
-    .slice(0, PREVIEW);
 }

@@ -32,7 +32,7 @@ interface State {
 
 const AT_ONCE = 100;
 /** In one transaction, since nobody else can save meanwhile. */
-const WRITTEN_AT_ONCE = 20;
+const WRITTEN_AT_ONCE = 10;
 
 /** Of the folder that the client has open. */
 export function folderReader(

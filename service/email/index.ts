@@ -6,6 +6,7 @@ import { spreadJob } from "./bulk.ts";
 import { mailboxRoutes } from "./mailbox-routes.ts";
 import { messageRoutes } from "./message-routes.ts";
 import { microsoftRoutes } from "./microsoft.ts";
+import { adopting } from "./partner.ts";
 import { peopleRoutes } from "./people.ts";
 import { emailSteps, emailTables } from "./schema.ts";
 import { bulkJob, sendJob } from "./sending.ts";
@@ -28,6 +29,7 @@ export const email: Area = {
     suppressionRoutes(app);
     peopleRoutes(app);
   },
+  listeners: { "email.adopt": adopting },
   jobs: {
     "email.sync": syncJob as JobHandler,
     "email.send": sendJob as JobHandler,

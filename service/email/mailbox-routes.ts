@@ -20,6 +20,7 @@ import {
   setSignature,
 } from "./mailboxes.ts";
 import { headerLine } from "./message-routes.ts";
+import { PARTNER } from "./schema.ts";
 import { startSyncing, syncMailbox } from "./sync.ts";
 
 const host = text(255).trim().min(1, "is missing");
@@ -108,7 +109,7 @@ function lastUsed(db: Db, { contact_id, email }: { contact_id?: string; email?: 
     `SELECT m.account_id FROM email_messages m
      JOIN email_accounts a ON a.id = m.account_id AND a.deleted_at IS NULL
      WHERE m.direction = 'outbound' AND m.folder IN ('sent', 'archive') AND m.deleted_at IS NULL
-       AND (m.contact_id = ?1 OR lower(json_extract(m.to_json, '$[0].email')) = lower(?2))
+       AND (m.contact_id = ?1 OR ${PARTNER} = lower(?2))
      ORDER BY m.received_at DESC LIMIT 1`,
     contact_id,
     address,

@@ -3,10 +3,9 @@ import { z } from "zod";
 import type { EmailPeopleList, EmailPerson } from "../../domain/api/email.ts";
 import type { App } from "../area.ts";
 import { readBody, text } from "../http/read.ts";
-import type { Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
-import { logOnContact } from "./file-message.ts";
 import { ownAddresses } from "./mailboxes.ts";
+import { linkPast } from "./partner.ts";
 
 const MOST = 500;
 /** Nobody reads these. */
@@ -49,21 +48,4 @@ function emailPeople(db: Db): EmailPeopleList {
     since: about?.since ?? null,
     mailboxes: about?.mailboxes ?? 0,
   };
-}
-
-/** Puts past e-mails on the pages of the contacts with these addresses. Answers how many. */
-function linkPast(tx: Tx, emails: string[]): number {
-  const linked = tx.all<{ id: string }>(
-    `UPDATE email_messages SET contact_id = (
-       SELECT c.id FROM contacts c WHERE c.deleted_at IS NULL AND lower(c.email) =
-         lower(iif(direction = 'inbound', from_address, json_extract(to_json, '$[0].email')))
-       ORDER BY c.created_at, c.id LIMIT 1)
-     WHERE contact_id IS NULL AND deleted_at IS NULL AND folder IN ('inbox', 'sent', 'archive')
-       AND lower(iif(direction = 'inbound', from_address, json_extract(to_json, '$[0].email')))
-         IN (SELECT lower(trim(value)) FROM json_each(?))
-     RETURNING id, contact_id`,
-    JSON.stringify(emails),
-  );
-  for (const { id } of linked) logOnContact(tx, id);
-  return linked.length;
 }

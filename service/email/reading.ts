@@ -9,7 +9,7 @@ import type {
 import { refuse } from "../refusal.ts";
 import { deletionStamp, type Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
-import { previewOf } from "./file-message.ts";
+import { previewOf } from "./contact-log.ts";
 
 export interface ThreadQuery {
   search?: string;
@@ -54,7 +54,7 @@ export function listThreads(db: Db, query: ThreadQuery): ThreadsReply {
   const conditions = [
     "m.deleted_at IS NULL",
     ...(account ? ["m.account_id = ?1"] : []),
-    ...(words ? [`m.thread_id IN (${MATCHING})`] : []),
+    ...(words ? [matching(db, words)] : []),
   ].join(" AND ");
   const args = [account, words, time, id];
 
@@ -68,7 +68,7 @@ export function listThreads(db: Db, query: ThreadQuery): ThreadsReply {
   const unsent = before
     ? []
     : db.all<Row>(
-        `SELECT ${THREAD} FROM email_messages m
+        `SELECT ${THREAD} FROM email_messages m INDEXED BY email_messages_unsent
          WHERE ${conditions} AND m.folder IN ${UNSENT} AND ?3 IS NULL AND ?4 IS NULL
          ORDER BY m.received_at DESC, m.id DESC LIMIT ${MOST_UNSENT}`,
         ...args,
@@ -96,8 +96,26 @@ function threadOf({ latest_folder, in_inbox, in_archive, ...row }: Row): EmailTh
   return { ...row, folder, is_read: row.unread_count > 0 ? 0 : 1 };
 }
 
-const MATCHING = `SELECT f.thread_id FROM email_words w JOIN email_numbers n ON n.number = w.rowid
-  JOIN email_messages f ON f.id = n.message_id WHERE email_words MATCH ?2 AND f.deleted_at IS NULL`;
+const MATCHES = "SELECT rowid FROM email_words WHERE email_words MATCH ?2";
+const COMMON = 1_000;
+
+/**
+ * Conversations in which a message has the words. Rare ones are looked up; for those that stand everywhere it is faster to
+ * look at one conversation after the other until the page is full.
+ */
+function matching(db: Db, words: string): string {
+  const found = db.all(
+    `SELECT 1 FROM email_words WHERE email_words MATCH ? LIMIT ${COMMON}`,
+    words,
+  );
+  return found.length < COMMON
+    ? `m.thread_id IN (
+         SELECT f.thread_id FROM email_numbers n JOIN email_messages f ON f.id = n.message_id
+         WHERE n.number IN (${MATCHES}) AND f.deleted_at IS NULL)`
+    : `EXISTS (
+         SELECT 1 FROM email_messages o JOIN email_numbers n ON n.message_id = o.id
+         WHERE o.thread_id = m.thread_id AND o.deleted_at IS NULL AND n.number IN (${MATCHES}))`;
+}
 
 /** Each word as typed, the last letters of a word left open; what signs the search itself knows mean nothing. */
 function searchWords(text: string): string | null {

@@ -2,6 +2,10 @@ import { recordTable, type Step } from "../store/steps.ts";
 import { goesWith, outlives, type Tables } from "../store/tables.ts";
 import { oneOf } from "../store/values.ts";
 
+/** Whom a message was exchanged with (`partner.ts`). A landed step stands on it, so it never changes. */
+export const PARTNER =
+  "lower(iif(direction = 'inbound', from_address, json_extract(to_json, '$[0].email')))";
+
 export const emailSteps: Step[] = [
   {
     name: "email:1",
@@ -117,6 +121,16 @@ export const emailSteps: Step[] = [
         DELETE FROM email_words WHERE rowid = (SELECT number FROM email_numbers WHERE message_id = old.id);
         DELETE FROM email_numbers WHERE message_id = old.id;
       END;
+    `,
+  },
+  {
+    name: "email:3",
+    landed: "2026-12-31T12:51",
+    run: `
+      DROP INDEX email_messages_from;
+      CREATE INDEX email_messages_partner ON email_messages (${PARTNER});
+      CREATE INDEX email_messages_unsent ON email_messages (received_at)
+        WHERE folder IN ('drafts', 'scheduled', 'outbox-failed') AND deleted_at IS NULL;
     `,
   },
 ];

@@ -13,7 +13,7 @@ import { type Account, insert, type Tx, update } from "../store/account.ts";
 import { loginTo } from "./access.ts";
 import { fillAgain } from "./bulk.ts";
 import { referencesOf } from "./compose.ts";
-import { logOnContact, tell } from "./file-message.ts";
+import { logOnContact, tell } from "./contact-log.ts";
 import { mailboxById } from "./mailboxes.ts";
 import { mailOf, type Outgoing, outgoingById } from "./outgoing.ts";
 import { BULK_PER_MINUTE, type Queued, unqueue } from "./queue.ts";

@@ -3,6 +3,7 @@
  * one nothing is tracked, and nothing is claimed.
  */
 import type { Hono } from "hono";
+import { publicAddress } from "../http/public-address.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
 
@@ -10,9 +11,7 @@ import type { Account } from "../store/account.ts";
 const PIXEL = Buffer.from("R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7", "base64");
 const LINK = /(<a\b[^<>]*?\shref\s*=\s*)"(https?:\/\/[^"<>\s]+)"/gi;
 
-export function canTrack({ env }: Service): boolean {
-  return Boolean(env.HALVERY_PUBLIC_URL);
-}
+export const canTrack = (service: Service) => publicAddress(service) !== null;
 
 /** The same text with a picture to be loaded from here, and links that lead through here. */
 export function tracked(service: Service, account: string, message: string, html: string): string {

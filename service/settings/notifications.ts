@@ -28,6 +28,19 @@ export function messagesSince(account: Account, since: Partial<MessageCursor>): 
         MOST,
       )
     : [];
+  const emails = since.email
+    ? account.all<NewMessages["email"][number]>(
+        `SELECT coalesce(nullif(trim(concat_ws(' ', c.first_name, c.last_name)), ''), m.from_name, m.from_address)
+           AS "from", m.subject
+         FROM email_messages m LEFT JOIN contacts c ON c.id = m.contact_id
+         WHERE m.direction = 'inbound' AND m.folder = 'inbox' AND m.is_read = 0 AND m.deleted_at IS NULL
+           AND m.arrived_at >= ? AND m.arrived_at < ?
+         ORDER BY m.arrived_at LIMIT ?`,
+        since.email,
+        until,
+        MOST,
+      )
+    : [];
   return {
     cursor: { sms: until, email: until },
     sms: texts.map(({ from, body, thread_key }) => ({
@@ -35,7 +48,6 @@ export function messagesSince(account: Account, since: Partial<MessageCursor>): 
       preview: body.slice(0, PREVIEW),
       thread_key,
     })),
-    // No mailbox can be connected yet.
-    email: [],
+    email: emails,
   };
 }

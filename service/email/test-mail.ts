@@ -1,0 +1,68 @@
+/** E-mails that a test hands in (`http/test-door.ts`), as if a mail server had them. */
+import { z } from "zod";
+import { saveFile } from "../files/store.ts";
+import { check } from "../http/read.ts";
+import { identityByEmail } from "../identity/directory.ts";
+import { refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import { fileMessage } from "./file-message.ts";
+import { mailboxById, mailboxes } from "./mailboxes.ts";
+import { rawOf } from "./outgoing.ts";
+import { readMail } from "./read-mail.ts";
+
+const testEmail = z.object({
+  /** The login of whom it is for, where that isn't the address it goes to. */
+  account: z.string().optional(),
+  to: z.string(),
+  from: z.string().default("Ada Lovelace <ada@far.test>"),
+  subject: z.string().default("Hello"),
+  text: z.string().optional(),
+  html: z.string().optional(),
+  in_reply_to: z.string().optional(),
+  /** The whole message as it travels, in place of all that. */
+  raw: z.string().optional(),
+});
+
+export async function takeInEmail(
+  service: Service,
+  request: Record<string, unknown>,
+): Promise<object> {
+  const {
+    account: login,
+    raw,
+    in_reply_to: inReplyTo,
+    ...mail
+  } = check(testEmail, request, "INVALID_BODY");
+  const owner = identityByEmail(service.directory, login ?? mail.to);
+  if (!owner) throw refuse("NOT_FOUND", `Nobody signs in as ${login ?? mail.to}.`);
+  const account = service.account(owner.id);
+  const mailbox =
+    mailboxes(account).find(({ email_address }) => email_address === mail.to) ??
+    mailboxById(account);
+
+  const references = inReplyTo ? [inReplyTo] : [];
+  const received = await readMail(
+    raw ? Buffer.from(raw) : await rawOf({ ...mail, inReplyTo, references }),
+  );
+  const files = await Promise.all(
+    received.attachments.map(({ content }) => (content ? saveFile(account, content) : null)),
+  );
+  const id = account.write((tx) =>
+    fileMessage(
+      tx,
+      {
+        account_id: mailbox.id,
+        direction: "inbound",
+        folder: "inbox",
+        path: null,
+        uid: null,
+        isSeen: false,
+        receivedAt: tx.now,
+        isNew: true,
+        mail: received,
+      },
+      files,
+    ),
+  );
+  return { inserted: id ? 1 : 0, message_id: received.headerId };
+}
