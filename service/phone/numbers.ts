@@ -116,15 +116,17 @@ export async function pointHere(
   const base = publicAddress(service);
   if (!base) return;
   const address = `${base}${incomingPath(account.id)}`;
+  const { sms_url, sms_method, sms_application_sid: application } = owned;
+  // An application goes before the address, so it has to leave, and to come back.
   const former = JSON.stringify({
-    SmsUrl: owned.sms_url,
-    SmsMethod: owned.sms_method || "POST",
-    SmsApplicationSid: owned.sms_application_sid,
+    SmsUrl: sms_url,
+    SmsMethod: sms_method || "POST",
+    ...(application && { SmsApplicationSid: application }),
   });
-  const isOurs = owned.sms_url === address && !owned.sms_application_sid;
+  const isOurs = sms_url === address && !application;
   if (!isOurs) {
-    const here = { SmsUrl: address, SmsMethod: "POST", SmsApplicationSid: "" };
-    await twilio.configure(owned, here);
+    const here = { SmsUrl: address, SmsMethod: "POST" };
+    await twilio.configure(owned, application ? { ...here, SmsApplicationSid: "" } : here);
   }
   account.write((tx) =>
     tx.run(

@@ -165,9 +165,51 @@ export async function fakeTwilio(now: () => Date): Promise<FakeTwilio> {
     c.json(fake.texts.find(({ sid }) => c.req.param("file") === `${sid}.json`)),
   );
 
+  servePictures(app, sid);
+
   const server = serve({ fetch: app.fetch, hostname: "127.0.0.1", port: 0 });
   await new Promise<void>((listening) => server.once("listening", listening));
   onTestFinished(() => void server.close());
   fake.env.TWILIO_URL = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   return fake;
+}
+
+/** Assets that are there as soon as they are deployed. */
+function servePictures(app: Hono, sid: (kind: string) => string): void {
+  const services: object[] = [];
+  const place = { sid: sid("ZE"), domain_name: "pictures.test", build_sid: null as string | null };
+  const builds = new Map<string, { sid: string }[]>();
+  const build = (id: string) => ({
+    sid: id,
+    status: "completed",
+    asset_versions: builds.get(id),
+  });
+  const under = "/v1/Services/:service";
+  app.get("/v1/Services", (c) => c.json({ services }));
+  app.post("/v1/Services", async (c) => {
+    const { UniqueName: unique_name } = await c.req.parseBody();
+    const made = { sid: sid("ZS"), unique_name, date_created: new Date().toISOString() };
+    services.push(made);
+    return c.json(made, 201);
+  });
+  app.get(`${under}/Environments`, (c) => c.json({ environments: [place] }));
+  app.post(`${under}/Assets`, (c) => c.json({ sid: sid("ZH") }, 201));
+  app.post(`${under}/Assets/:asset/Versions`, async (c) => {
+    const { Content } = await c.req.parseBody();
+    return Content instanceof File ? c.json({ sid: sid("ZN") }, 201) : c.json({}, 400);
+  });
+  app.get(`${under}/Builds/:build`, (c) => c.json(build(c.req.param("build"))));
+  app.post(`${under}/Builds`, async (c) => {
+    const versions = new URLSearchParams(await c.req.text()).getAll("AssetVersions");
+    const id = sid("ZB");
+    builds.set(
+      id,
+      versions.map((version) => ({ sid: version })),
+    );
+    return c.json(build(id), 201);
+  });
+  app.post(`${under}/Environments/:place/Deployments`, async (c) => {
+    place.build_sid = String((await c.req.parseBody()).BuildSid);
+    return c.json({ sid: sid("ZD") }, 201);
+  });
 }

@@ -148,6 +148,27 @@ test("what may have been taken is never sent again, and Twilio's list tells what
 });
 
 test.each([
+  ["in the user's Twilio account", "", /^https:\/\/pictures\.test\/.+\.png$/],
+  ["at the service", "https://crm.shop.test", /^https:\/\/crm\.shop\.test\/.+\.png$/],
+])("pictures lie %s until they are fetched", async (_, publicUrl, address) => {
+  const { service, client, twilio } = await shop({ publicUrl });
+  const picture = { data_b64: "iVBORw0KGgoAAAANSUhEUg==", mime: "image/png" };
+  const upload = await client.call<{ media_id: string }>("POST", "/sms-messages/media", picture);
+  const media_ids = [upload.body.media_id];
+  const { body } = await send(client, { media_ids });
+  expect(body).toMatchObject({ sent: true, media: [{ index: 0, content_type: "image/png" }] });
+  const [fetched = ""] = twilio.texts[0]?.pictures ?? [];
+  expect(fetched).toMatch(address);
+  if (publicUrl) {
+    const path = fetched.slice(publicUrl.length);
+    const answer = await service.service.fetch(new Request(`http://service${path}`));
+    expect([answer.status, (await answer.bytes()).length]).toEqual([200, 16]);
+  }
+  const bad = { data_b64: "PHN2Zz48L3N2Zz4=", mime: "image/png" };
+  expect((await client.call("POST", "/sms-messages/media", bad)).status).toBe(400);
+});
+
+test.each([
   [21610, "CONTACT_OPTED_OUT"],
   [21408, "INTERNATIONAL_NOT_SUPPORTED"],
   [20005, "INSUFFICIENT_CREDIT"],
