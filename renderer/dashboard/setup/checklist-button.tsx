@@ -2,10 +2,10 @@
 import { Dialog } from "radix-ui";
 import { useEffect, useState } from "react";
 import { SecondaryButton } from "../../ui/button.tsx";
+import { readLocalFlag, writeLocalFlag } from "../../ui/local-flags.ts";
 import { Popover } from "../../ui/menu.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { Checklist } from "./checklist.tsx";
-import { readLocalFlag, writeLocalFlag } from "./local-flags.ts";
 import { ProgressRing } from "./progress-ring.tsx";
 import { isSettled, loadSetupSteps } from "./steps.ts";
 

@@ -6,8 +6,8 @@ import type { SetupCapabilities } from "../../../domain/api/onboarding.ts";
 import { apiClient } from "../../api/client.ts";
 import { pageExists } from "../../stores/pages.ts";
 import { buttonClass, IconButton } from "../../ui/button.tsx";
+import { readLocalFlag, writeLocalFlag } from "../../ui/local-flags.ts";
 import { useLoad } from "../../ui/use-load.ts";
-import { readLocalFlag, writeLocalFlag } from "./local-flags.ts";
 
 export type SetupNeed = keyof SetupCapabilities;
 
