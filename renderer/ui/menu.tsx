@@ -13,8 +13,12 @@ export interface MenuItem {
   disabled?: boolean;
   /** Given for entries that can be ticked. */
   checked?: boolean;
+  /** Muted words at the end of the row. */
+  note?: string;
   /** A hairline above. */
   apart?: boolean;
+  /** A hairline and these words above. */
+  heading?: string;
   onClick: () => void;
 }
 
@@ -67,7 +71,7 @@ export function MenuPanel({ items, align, width, onCloseAutoFocus }: MenuPanelPr
       >
         {items.map((item) => (
           <Entry
-            key={item.label}
+            key={`${item.label} ${item.note ?? ""}`}
             item={item}
             onChoose={() => {
               chosen.current = item.onClick;
@@ -80,12 +84,17 @@ export function MenuPanel({ items, align, width, onCloseAutoFocus }: MenuPanelPr
 }
 
 function Entry({ item, onChoose }: { item: MenuItem; onChoose: () => void }) {
-  const { label, icon: Icon, danger, disabled, checked, apart } = item;
+  const { label, icon: Icon, danger, disabled, checked, note, heading, apart = heading } = item;
   const ticked = checked !== undefined;
   const role = ticked ? { role: "menuitemcheckbox", "aria-checked": checked } : {};
   return (
     <>
       {apart && <DropdownMenu.Separator className="my-1 h-px bg-line" />}
+      {heading && (
+        <DropdownMenu.Label className="px-2 py-1 text-muted text-small">
+          {heading}
+        </DropdownMenu.Label>
+      )}
       <DropdownMenu.Item
         {...role}
         disabled={disabled}
@@ -94,6 +103,7 @@ function Entry({ item, onChoose }: { item: MenuItem; onChoose: () => void }) {
       >
         {Icon && <Icon size={13} className={danger ? undefined : "text-muted"} />}
         <span className="min-w-0 flex-1 truncate">{label}</span>
+        {note && <span className="text-muted text-small">{note}</span>}
         {ticked && <Check size={13} className={checked ? undefined : "invisible"} />}
       </DropdownMenu.Item>
     </>

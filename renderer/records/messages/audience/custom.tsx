@@ -1,0 +1,192 @@
+/** The three ways to put an audience together by oneself. */
+import { useVirtualizer } from "@tanstack/react-virtual";
+import { type ReactNode, useMemo, useRef, useState } from "react";
+import type { PickedContact } from "../../../../bridge/contract/contacts.ts";
+import { apiClient } from "../../../api/client.ts";
+import { Checkbox } from "../../../ui/choice.tsx";
+import { countOf } from "../../../ui/counts.ts";
+import { SearchInput } from "../../../ui/input.tsx";
+import { useLoad } from "../../../ui/use-load.ts";
+import { contactFullName } from "../../contact-name.ts";
+import { type Channel, hasTagNamed, resolveAudience } from "./audience.ts";
+
+const toggled = (ids: readonly string[], id: string) =>
+  ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id];
+
+interface AudienceTagPickerProps {
+  tagIds: readonly string[];
+  onChange: (tagIds: string[]) => void;
+  reachable: readonly PickedContact[];
+}
+
+export function AudienceTagPicker({ tagIds, onChange, reachable }: AudienceTagPickerProps) {
+  const [query, setQuery] = useState("");
+  const tags = useLoad(() => apiClient.tags.list(), []);
+  const matching = (tags.state === "there" ? tags.value : []).filter(({ name }) =>
+    name.toLowerCase().includes(query.trim().toLowerCase()),
+  );
+  const count = resolveAudience({ kind: "tags", tagIds }, reachable, "phone").length;
+  return (
+    <>
+      <SearchInput
+        placeholder="Search tags…"
+        aria-label="Search tags"
+        value={query}
+        onChange={(event) => setQuery(event.target.value)}
+      />
+      <ChoiceList
+        rows={matching}
+        isChosen={({ id }) => tagIds.includes(id)}
+        onToggle={({ id }) => onChange(toggled(tagIds, id))}
+        nameOf={({ name }) => name}
+        noteOf={({ name }) => reachable.filter((one) => hasTagNamed(one, name)).length}
+        empty="No tags match."
+      />
+      <p className="mt-2 text-muted text-small">
+        {tagIds.length === 0
+          ? "No tags selected."
+          : `${countOf(count, "contact")} match the selected ${tagIds.length > 1 ? "tags" : "tag"}.`}
+      </p>
+    </>
+  );
+}
+
+interface CurrentFilterSummaryProps {
+  tagName: string | null;
+  requires: Channel;
+  isLoading: boolean;
+  count: number;
+}
+
+export function CurrentFilterSummary(props: CurrentFilterSummaryProps) {
+  const { tagName, requires, isLoading, count } = props;
+  if (!tagName) {
+    return (
+      <p className="text-second">
+        No filter active on the Contacts page. Open Contacts, apply a filter, then come back.
+      </p>
+    );
+  }
+  const missing = requires === "phone" ? "no phone number" : "no email address";
+  return (
+    <>
+      <p className="flex gap-3">
+        <span className="min-w-0 flex-1 truncate">
+          Currently filtered: <strong className="font-medium">tag = {tagName}</strong>
+        </span>
+        <span className="text-muted">{countOf(count, "contact")}</span>
+      </p>
+      <p className="text-muted text-small">
+        Skips contacts with {missing}
+        {isLoading && " · loading contacts…"}.
+      </p>
+    </>
+  );
+}
+
+interface ManualContactPickerProps {
+  contactIds: readonly string[];
+  onChange: (contactIds: string[]) => void;
+  reachable: readonly PickedContact[];
+}
+
+export function ManualContactPicker({ contactIds, onChange, reachable }: ManualContactPickerProps) {
+  const [query, setQuery] = useState("");
+  const chosen = useMemo(() => new Set(contactIds), [contactIds]);
+  const shown = useMemo(() => {
+    const text = query.trim().toLowerCase();
+    return reachable.filter(({ first_name, last_name, email, phone }) =>
+      [`${first_name} ${last_name ?? ""}`, email, phone].some((value) =>
+        value?.toLowerCase().includes(text),
+      ),
+    );
+  }, [reachable, query]);
+  return (
+    <>
+      <div className="flex items-center gap-3">
+        <SearchInput
+          className="min-w-0 flex-1"
+          placeholder="Search contacts…"
+          aria-label="Search contacts"
+          value={query}
+          onChange={(event) => setQuery(event.target.value)}
+        />
+        <PlainButton
+          disabled={shown.length === 0}
+          onClick={() => onChange([...new Set([...contactIds, ...shown.map(({ id }) => id)])])}
+        >
+          Select all visible
+        </PlainButton>
+        {contactIds.length > 0 && (
+          <PlainButton onClick={() => onChange([])}>Clear ({contactIds.length})</PlainButton>
+        )}
+      </div>
+      <ChoiceList
+        rows={shown}
+        isChosen={({ id }) => chosen.has(id)}
+        onToggle={({ id }) => onChange(toggled(contactIds, id))}
+        nameOf={contactFullName}
+        noteOf={({ phone }) => phone}
+        empty="No contacts match."
+      />
+      <p className="mt-2 text-muted text-small">
+        {contactIds.length === 0
+          ? "No contacts selected."
+          : `${countOf(contactIds.length, "contact")} selected.`}
+      </p>
+    </>
+  );
+}
+
+const PlainButton = (props: { disabled?: boolean; onClick: () => void; children: ReactNode }) => (
+  <button
+    type="button"
+    {...props}
+    className="shrink-0 font-medium text-small not-disabled:hover:underline disabled:opacity-40"
+  />
+);
+
+interface ChoiceListProps<Row extends { id: string }> {
+  rows: readonly Row[];
+  isChosen: (row: Row) => boolean;
+  onToggle: (row: Row) => void;
+  nameOf: (row: Row) => string;
+  noteOf: (row: Row) => ReactNode;
+  empty: string;
+}
+
+const ROW_HEIGHT = 36;
+
+/** Rows to tick; only those in sight are drawn. */
+function ChoiceList<Row extends { id: string }>(props: ChoiceListProps<Row>) {
+  const { rows, isChosen, onToggle, nameOf, noteOf, empty } = props;
+  const frame = useRef<HTMLDivElement>(null);
+  const lines = useVirtualizer({
+    count: rows.length,
+    getScrollElement: () => frame.current,
+    estimateSize: () => ROW_HEIGHT,
+    overscan: 8,
+  });
+  return (
+    <div ref={frame} className="mt-2 h-45 overflow-y-auto rounded-md border border-line">
+      {rows.length === 0 && <p className="p-3 text-muted">{empty}</p>}
+      <div className="relative" style={{ height: lines.getTotalSize() }}>
+        {lines.getVirtualItems().map(({ index, start }) => {
+          const row = rows[index] as Row;
+          return (
+            // biome-ignore lint/a11y/noLabelWithoutControl: the box inside is the control
+            <label
+              key={row.id}
+              style={{ height: ROW_HEIGHT, transform: `translateY(${start}px)` }}
+              className="absolute inset-x-0 flex cursor-pointer items-center gap-3 px-3 hover:bg-quiet"
+            >
+              <Checkbox checked={isChosen(row)} onChange={() => onToggle(row)} />
+              <span className="min-w-0 flex-1 truncate">{nameOf(row)}</span>
+              <span className="text-muted text-small">{noteOf(row)}</span>
+            </label>
+          );
+        })}
+      </div>
+    </div>
+  );
+}

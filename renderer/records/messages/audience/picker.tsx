@@ -1,0 +1,187 @@
+/** Chooses whom a message to many goes to. */
+import { type ReactNode, useMemo } from "react";
+import { useLocation } from "react-router";
+import type { PickedContact } from "../../../../bridge/contract/contacts.ts";
+import { classes } from "../../../ui/classes.ts";
+import { chooseByArrows } from "../../../ui/radio-keys.ts";
+import {
+  type Audience,
+  audiencePresets,
+  type Channel,
+  currentTagFilter,
+  resolveAudience,
+} from "./audience.ts";
+import { AudienceTagPicker, CurrentFilterSummary, ManualContactPicker } from "./custom.tsx";
+
+interface AudiencePickerProps {
+  /** How the message travels. */
+  requires: Channel;
+  /** Ticked in the list of contacts. */
+  selectedIds?: readonly string[];
+  audience: Audience;
+  onChange: (audience: Audience) => void;
+  contacts: readonly PickedContact[];
+}
+
+const CUSTOM = ["tags", "filter", "manual"];
+
+export function AudiencePicker(props: AudiencePickerProps) {
+  const { requires, selectedIds = [], audience, onChange, contacts } = props;
+  const selected: Audience = { kind: "selected", contactIds: selectedIds };
+  const presets = useMemo(
+    () =>
+      audiencePresets.map((preset) => ({
+        ...preset,
+        count: resolveAudience({ kind: "preset", id: preset.id }, contacts, requires).length,
+      })),
+    [contacts, requires],
+  );
+  const isCustom = CUSTOM.includes(audience.kind);
+  return (
+    <div role="radiogroup" aria-label="Audience" onKeyDown={chooseByArrows}>
+      {selectedIds.length > 0 && (
+        <AudienceOption
+          name="Selected contacts"
+          description="From your selection in the list"
+          count={resolveAudience(selected, contacts, requires).length}
+          isChosen={audience.kind === "selected"}
+          onChoose={() => onChange(selected)}
+        />
+      )}
+      {presets.map(({ id, name, description, count }) => (
+        <AudienceOption
+          key={id}
+          name={name}
+          description={description(requires)}
+          count={count}
+          isChosen={audience.kind === "preset" && audience.id === id}
+          onChoose={() => onChange({ kind: "preset", id })}
+        />
+      ))}
+      <AudienceOption
+        name="Custom audience"
+        description="— pick by tag, current filter, or manual list"
+        isChosen={isCustom}
+        onChoose={() => !isCustom && onChange({ kind: "tags", tagIds: [] })}
+      />
+      {isCustom && <CustomAudience {...props} />}
+    </div>
+  );
+}
+
+interface AudienceOptionProps {
+  name: string;
+  description: ReactNode;
+  count?: number;
+  isChosen: boolean;
+  onChoose: () => void;
+}
+
+function AudienceOption({ name, description, count, isChosen, onChoose }: AudienceOptionProps) {
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: the whole row is the choice
+    <button
+      type="button"
+      role="radio"
+      aria-checked={isChosen}
+      tabIndex={isChosen ? 0 : -1}
+      onClick={onChoose}
+      className={classes(
+        "flex min-h-11 w-full items-center gap-3 rounded-md px-3 py-1.5 text-left transition-colors",
+        isChosen ? "bg-accent-soft" : "hover:bg-quiet",
+      )}
+    >
+      <span
+        className={classes(
+          "size-4 shrink-0 rounded-full border bg-sheet",
+          isChosen ? "border-5 border-accent" : "border-edge-strong",
+        )}
+      />
+      <span className="min-w-0 flex-1">
+        <span className="block font-medium">{name}</span>
+        <span className="block truncate text-second text-small">{description}</span>
+      </span>
+      {count !== undefined && (
+        <span className="text-muted text-small">{count.toLocaleString()} contacts</span>
+      )}
+    </button>
+  );
+}
+
+function CustomAudience({ requires, audience, onChange, contacts }: AudiencePickerProps) {
+  const tagName = currentTagFilter(useLocation().search);
+  const tagIds = audience.kind === "tags" ? audience.tagIds : [];
+  const contactIds = audience.kind === "manual" ? audience.contactIds : [];
+  const reachable = useMemo(
+    () => resolveAudience({ kind: "preset", id: "all" }, contacts, requires),
+    [contacts, requires],
+  );
+  return (
+    <div className="mt-1 ml-10">
+      <div className="mb-3 flex flex-wrap gap-1">
+        <AudienceModeButton
+          active={audience.kind === "tags"}
+          onClick={() => onChange({ kind: "tags", tagIds })}
+        >
+          By tag
+        </AudienceModeButton>
+        <AudienceModeButton
+          active={audience.kind === "filter"}
+          disabled={!tagName}
+          title={tagName ? undefined : "No filter active on Contacts page"}
+          onClick={() => tagName && onChange({ kind: "filter", tagName })}
+        >
+          From filter
+        </AudienceModeButton>
+        <AudienceModeButton
+          active={audience.kind === "manual"}
+          onClick={() => onChange({ kind: "manual", contactIds })}
+        >
+          Manual selection
+        </AudienceModeButton>
+      </div>
+      {audience.kind === "tags" && (
+        <AudienceTagPicker
+          tagIds={tagIds}
+          onChange={(ids) => onChange({ kind: "tags", tagIds: ids })}
+          reachable={reachable}
+        />
+      )}
+      {audience.kind === "filter" && (
+        <CurrentFilterSummary
+          tagName={tagName}
+          requires={requires}
+          isLoading={contacts.length === 0}
+          count={resolveAudience(audience, contacts, requires).length}
+        />
+      )}
+      {audience.kind === "manual" && (
+        <ManualContactPicker
+          contactIds={contactIds}
+          onChange={(ids) => onChange({ kind: "manual", contactIds: ids })}
+          reachable={reachable}
+        />
+      )}
+    </div>
+  );
+}
+
+interface AudienceModeButtonProps {
+  active: boolean;
+  disabled?: boolean;
+  title?: string;
+  onClick: () => void;
+  children: ReactNode;
+}
+
+const AudienceModeButton = ({ active, ...button }: AudienceModeButtonProps) => (
+  <button
+    type="button"
+    aria-pressed={active}
+    {...button}
+    className={classes(
+      "h-7 rounded-md px-2.5 font-medium transition-colors disabled:opacity-40",
+      active ? "bg-accent-soft text-accent-ink" : "text-second not-disabled:hover:bg-fill",
+    )}
+  />
+);

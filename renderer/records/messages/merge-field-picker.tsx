@@ -1,0 +1,90 @@
+/** A strip of buttons that puts what belongs to the recipient into a letter's subject or text. */
+import { type RefObject, useEffect, useState } from "react";
+import { templateVariables } from "../../../domain/placeholders.ts";
+import { insertText } from "./insert-text.ts";
+import { appendToken, fieldToken, useContactFields } from "./merge-fields.ts";
+
+type Change = (edit: (text: string) => string) => void;
+
+interface MergeFieldPickerProps {
+  body: RefObject<HTMLTextAreaElement | HTMLInputElement | null>;
+  onBody: Change;
+  subject?: RefObject<HTMLTextAreaElement | HTMLInputElement | null>;
+  onSubject?: Change;
+  label?: string;
+}
+
+type Place = "subject" | "body";
+
+const HINTS: Record<Place | "none", string> = {
+  subject: "inserts at subject cursor",
+  body: "inserts at body cursor",
+  none: "click to append to body",
+};
+
+export function MergeFieldPicker(props: MergeFieldPickerProps) {
+  const { body, onBody, subject, onSubject, label = "Variables" } = props;
+  const own = useContactFields();
+  const place = useLastFocused({ subject, body });
+
+  function insert(token: string) {
+    if (place === "subject" && subject?.current && onSubject) {
+      insertText(subject.current, token, (text) => onSubject(() => text));
+    } else if (place && body.current) {
+      insertText(body.current, token, (text) => onBody(() => text));
+    } else {
+      onBody((text) => appendToken(text, token));
+      setTimeout(() => {
+        const field = body.current;
+        field?.focus();
+        field?.setSelectionRange(field.value.length, field.value.length);
+      });
+    }
+  }
+
+  const tokens = [
+    ...templateVariables.map(({ token, description }) => ({ token, about: description })),
+    ...own.map((field) => ({
+      token: fieldToken(field),
+      about: `Custom field: ${field.label} (${field.field_type})`,
+    })),
+  ];
+  return (
+    <div className="flex flex-wrap items-center gap-1">
+      <span className="mr-1 font-medium text-second text-small">{label}</span>
+      <span className="mr-2 text-muted text-small">{HINTS[place ?? "none"]}</span>
+      {tokens.map(({ token, about }) => (
+        <button
+          key={token}
+          type="button"
+          title={about}
+          // The field that is written in keeps its caret.
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={() => insert(token)}
+          className="h-5.5 rounded-sm bg-fill px-1.5 text-[11.5px] transition-colors hover:bg-pressed"
+        >
+          {token}
+        </button>
+      ))}
+    </div>
+  );
+}
+
+/** Which of the two fields had the focus last. */
+function useLastFocused(
+  fields: {
+    [place in Place]?: RefObject<HTMLElement | null>;
+  },
+): Place | null {
+  const [place, setPlace] = useState<Place | null>(null);
+  const { subject, body } = fields;
+  useEffect(() => {
+    const look = ({ target }: FocusEvent) => {
+      if (subject?.current && target === subject.current) setPlace("subject");
+      else if (body?.current && target === body.current) setPlace("body");
+    };
+    document.addEventListener("focusin", look);
+    return () => document.removeEventListener("focusin", look);
+  }, [subject, body]);
+  return place;
+}
