@@ -8,6 +8,7 @@ import { endThisSession, thisSession, whenSessionEnds } from "../api/this-sessio
 import { SESSION_STARTED_EVENT } from "../api/watch.ts";
 import { useAppStore } from "../stores/app.ts";
 import { useAppearanceStore } from "../stores/appearance.ts";
+import "../stores/drafts.ts";
 import { redraw, SESSION_WAITS, type SignInPrefill, useRootStore } from "../stores/window.ts";
 import { useConfirmStore } from "../ui/confirm.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";

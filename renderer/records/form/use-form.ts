@@ -4,10 +4,10 @@
  *   const form = useForm({ name: `contact ${id}`, start: valuesOf(contact), origin: contact });
  *   form.values.city, form.set({ city: "Oslo" }), form.changed: what differs from the start
  *
- * What is typed outlives a reload of the window: a form of the same name, opened again, has it back.
+ * What is typed outlives a reload and a crash: a form of the same name, opened again, has it back.
  */
 import { useEffect, useRef, useState } from "react";
-import { whenSessionEnds } from "../../api/this-session.ts";
+import { readDraft, writeDraft } from "../../stores/drafts.ts";
 import { confirmDiscardChanges } from "../../ui/confirm.ts";
 import { useUnsavedChanges } from "../../ui/unsaved.ts";
 
@@ -32,22 +32,15 @@ interface Draft<Values, Origin> {
   origin: Origin;
 }
 
-const DRAFT = "hv.draft ";
-
-whenSessionEnds(() => {
-  for (const key of Object.keys(sessionStorage)) {
-    if (key.startsWith(DRAFT)) sessionStorage.removeItem(key);
-  }
-});
-
 export function useForm<Values extends object, Origin>(options: {
   name: string;
   start: Values;
   origin: Origin;
 }): Form<Values, Origin> {
-  const key = DRAFT + options.name;
+  const { name } = options;
   const [draft, setDraft] = useState<Draft<Values, Origin>>(
-    () => keptDraft(key) ?? { start: options.start, values: options.start, origin: options.origin },
+    () =>
+      readDraft(name) ?? { start: options.start, values: options.start, origin: options.origin },
   );
   const { start, values, origin } = draft;
   const changed = differing(start, values);
@@ -55,13 +48,12 @@ export function useForm<Values extends object, Origin>(options: {
   const isDone = useRef(false);
 
   useEffect(() => {
-    if (isDirty && !isDone.current) sessionStorage.setItem(key, JSON.stringify(draft));
-    else sessionStorage.removeItem(key);
-  }, [key, draft, isDirty]);
+    writeDraft(name, isDirty && !isDone.current ? draft : null);
+  }, [name, draft, isDirty]);
 
   function finish() {
     isDone.current = true;
-    sessionStorage.removeItem(key);
+    writeDraft(name, null);
     settle();
   }
   async function mayClose() {
@@ -81,11 +73,6 @@ export function useForm<Values extends object, Origin>(options: {
     finish,
     mayClose,
   };
-}
-
-function keptDraft<Values, Origin>(key: string): Draft<Values, Origin> | null {
-  const text = sessionStorage.getItem(key);
-  return text && JSON.parse(text);
 }
 
 function differing<Values extends object>(start: Values, values: Values): Partial<Values> {
