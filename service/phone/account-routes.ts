@@ -6,6 +6,7 @@ import type {
   TwilioAccountInfo,
   TwilioBalance,
 } from "../../domain/api/phone.ts";
+import { phoneKey } from "../../domain/phone.ts";
 import type { App } from "../area.ts";
 import { readBody, readQuery, text } from "../http/read.ts";
 import { schedule, unschedule } from "../jobs/jobs.ts";
@@ -135,7 +136,10 @@ async function connect(
   });
   const chosen = numbers.filter(({ sid }) => sids.includes(sid));
   for (const owned of chosen) {
-    await takeNumber(service, account, twilio, owned, owned.friendly_name || null);
+    // Twilio calls a number by its digits until somebody names it.
+    const { friendly_name: name, phone_number } = owned;
+    const label = phoneKey(name) === phoneKey(phone_number) ? null : name || null;
+    await takeNumber(service, account, twilio, owned, label);
   }
   return { friendly_name: main.friendly_name, numbers_imported: chosen.length };
 }

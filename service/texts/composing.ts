@@ -59,51 +59,65 @@ export function composingRoutes(app: App, service: Service): void {
   });
 }
 
-export async function textOne(
+async function textOne(
   service: Service,
   account: Account,
-  { to: typed, contact_id, from_number_id, scheduled_send_at, media_ids, ...given }: ToOne,
+  { scheduled_send_at: sendAt, media_ids, ...draft }: ToOne,
 ): Promise<SentTextReply> {
-  const to = normalizePhone(typed);
-  if (!to) throw faulty("to", "is no phone number that can be read");
-  const contactId = contact_id ?? contactByPhone(account, to)?.id ?? null;
-  const contact = contactId ? contactById(account, contactId) : null;
-  if (stoppedNumbers(account).has(phoneKey(to))) throw refuse("CONTACT_OPTED_OUT", STOPPED);
   const media = uploadedPictures(account, media_ids);
-  if (!given.body.trim() && media.length === 0) throw faulty("body", "is missing");
-
-  const sender = senderFor(account, from_number_id, contact?.preferred_twilio_number_id);
-  const problem = senderProblem(account);
-  const scheduled = !problem && Boolean(scheduled_send_at);
-  const textId = account.write((tx) => {
-    const row = addText(tx, {
-      contact_id: contactId,
-      direction: "outbound",
-      body: withOptOutWords(tx, given.body, contactId ? `c:${contactId}` : `p:${to}`),
-      from_number: sender?.phone_number ?? null,
-      to_number: to,
-      status: problem ? "local" : scheduled ? "scheduled" : "sending",
-      error_message: problem,
-      scheduled_send_at: scheduled ? scheduled_send_at : null,
-      created_at: ownMoment(tx),
-      media,
-    });
-    attachPictures(tx, row, media);
-    if (scheduled) {
-      const dueAt = scheduled_send_at as string;
-      schedule(tx, { kind: "texts.send", key: row, dueAt, payload: { id: row } });
-    } else if (!problem) watchOver(tx, row);
-    return row;
-  });
-  if (!scheduled && !problem) await sendNow(service, account, textId);
-
-  const message = textById(account, textId);
+  const id = account.write((tx) => writeText(tx, { ...draft, media }, sendAt));
+  if (textById(account, id).status === "sending") await sendNow(service, account, id);
+  const message = textById(account, id);
+  const scheduled = message.status === "scheduled";
   return {
     message,
     media: media.map(({ content_type }, index) => ({ index, content_type })),
     sent: scheduled || message.twilio_sid !== null,
     scheduled,
   };
+}
+
+interface Draft {
+  to: string;
+  body: string;
+  contact_id?: string | null;
+  from_number_id?: string | null;
+  media?: ReturnType<typeof uploadedPictures>;
+}
+
+/**
+ * Puts down a text to one person, in the transaction that makes it necessary, and answers its id. With a time, such as
+ * `tx.now`, it goes out then, however often the service ends in between; without one the caller sends it at once. Where
+ * there is nothing to send it with, it stays as "local".
+ */
+export function writeText(tx: Tx, draft: Draft, sendAt?: string | null): string {
+  const to = normalizePhone(draft.to);
+  if (!to) throw faulty("to", "is no phone number that can be read");
+  if (stoppedNumbers(tx).has(phoneKey(to))) throw refuse("CONTACT_OPTED_OUT", STOPPED);
+  const { media = [] } = draft;
+  if (!draft.body.trim() && media.length === 0) throw faulty("body", "is missing");
+
+  const contactId = draft.contact_id ?? contactByPhone(tx, to)?.id ?? null;
+  const contact = contactId ? contactById(tx, contactId) : null;
+  const sender = senderFor(tx, draft.from_number_id, contact?.preferred_twilio_number_id);
+  const problem = senderProblem(tx);
+  const id = addText(tx, {
+    contact_id: contactId,
+    direction: "outbound",
+    body: withOptOutWords(tx, draft.body, contactId ? `c:${contactId}` : `p:${to}`),
+    from_number: sender?.phone_number ?? null,
+    to_number: to,
+    status: problem ? "local" : sendAt ? "scheduled" : "sending",
+    error_message: problem,
+    scheduled_send_at: problem ? null : sendAt,
+    created_at: ownMoment(tx),
+    media,
+  });
+  attachPictures(tx, id, media);
+  if (problem) return id;
+  if (sendAt) schedule(tx, { kind: "texts.send", key: id, dueAt: sendAt, payload: { id } });
+  else watchOver(tx, id);
+  return id;
 }
 
 /** Each gets a text of their own, filled in for them, by daylight. */

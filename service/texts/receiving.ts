@@ -91,8 +91,10 @@ export async function askForTexts(service: Service, account: Account): Promise<n
 
 async function askFor(account: Account, twilio: Twilio, line: Line): Promise<number> {
   const { phone_number: to, account_sid, created_at, asked_at } = line;
-  const now = account.now().toISOString();
-  const messages = await twilio.messages(account_sid, { to }, new Date(asked_at ?? created_at));
+  const now = account.now();
+  // Some are listed late.
+  const since = new Date(Date.parse(asked_at ?? created_at) - HOUR);
+  const messages = await twilio.messages(account_sid, { to }, since);
   let inserted = 0;
   for (const { sid, direction, from, body, date_sent, date_created, num_media } of messages) {
     const at = new Date(Date.parse(date_sent) || Date.parse(date_created));
@@ -103,12 +105,16 @@ async function askFor(account: Account, twilio: Twilio, line: Line): Promise<num
     const text = { sid, from, to, body, media, sent_at: at.toISOString() };
     if (account.write((tx) => receiveText(tx, text))) inserted++;
   }
-  account.write((tx) =>
-    tx.run("UPDATE twilio_lines SET asked_at = ? WHERE phone_number = ?", now, to),
-  );
+  // Lists go by the day: nothing is gained by writing it down each time.
+  if (now.getTime() - Date.parse(asked_at ?? "1970") > HOUR) {
+    account.write((tx) =>
+      tx.run("UPDATE twilio_lines SET asked_at = ? WHERE phone_number = ?", tx.now, to),
+    );
+  }
   return inserted;
 }
 
+const HOUR = 3_600_000;
 const OFTEN = 60_000;
 /** For what was told while the service wasn't there. */
 const NOW_AND_THEN = 15 * 60_000;
