@@ -13,6 +13,7 @@ import {
   type DragEndEvent,
   KeyboardSensor,
   PointerSensor,
+  type UniqueIdentifier,
   useSensor,
   useSensors,
 } from "@dnd-kit/core";
@@ -47,8 +48,25 @@ export function SortableList<Item extends { id: string }>(props: SortableListPro
     if (!over || over.id === active.id) return;
     onReorder?.(arrayMove(ids, ids.indexOf(String(active.id)), ids.indexOf(String(over.id))));
   }
+  const placeOf = (id: UniqueIdentifier) => `place ${ids.indexOf(String(id)) + 1} of ${ids.length}`;
   return (
-    <DndContext sensors={sensors} collisionDetection={closestCenter} onDragEnd={drop}>
+    <DndContext
+      sensors={sensors}
+      collisionDetection={closestCenter}
+      onDragEnd={drop}
+      accessibility={{
+        screenReaderInstructions: {
+          draggable:
+            "Press Space to lift the row, the arrow keys to carry it, and Space again to drop it.",
+        },
+        announcements: {
+          onDragStart: ({ active }) => `Lifted from ${placeOf(active.id)}.`,
+          onDragOver: ({ active, over }) => `Over ${placeOf((over ?? active).id)}.`,
+          onDragEnd: ({ active, over }) => `Dropped in ${placeOf((over ?? active).id)}.`,
+          onDragCancel: ({ active }) => `Back in ${placeOf(active.id)}.`,
+        },
+      }}
+    >
       <SortableContext items={ids} strategy={verticalListSortingStrategy} disabled={!onReorder}>
         <ul className={CARD}>
           {items.map((item) => (

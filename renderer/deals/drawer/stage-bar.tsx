@@ -20,7 +20,9 @@ interface StageBarProps {
 export function StageBar(props: StageBarProps) {
   const { deal, bar, stages, pipeline, pipelines, onMove } = props;
   const current = useRef<HTMLButtonElement>(null);
-  useLayoutEffect(() => current.current?.scrollIntoView({ block: "nearest" }), [deal.stage_id]);
+  useLayoutEffect(() => {
+    current.current?.scrollIntoView({ block: "nearest" });
+  }, [deal.stage_id]);
 
   function moveToPipeline(id: string) {
     const own = stages.filter((stage) => stage.pipeline_id === id);

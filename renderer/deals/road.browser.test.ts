@@ -1,0 +1,107 @@
+import { expect, test } from "vitest";
+import { newDataDir, startProgram } from "../../main/app/testing.ts";
+
+const HOME_CARDS = ["glance_pipeline", "stat_won"].map((key, i) => ({
+  key,
+  x: 3 * i,
+  y: 0,
+  w: 3,
+  h: 3,
+}));
+
+test("a shop sets up its pipeline and moves deals through it, and every screen tells the same of them", async () => {
+  const page = await startProgram(newDataDir()).page();
+  await page.getByRole("heading", { name: "Sign in" }).waitFor();
+  await page.evaluate(`(async () => {
+    await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
+    await api.onboarding.complete();
+    await api.contacts.create({ first_name: "Ada", last_name: "Reyes" });
+    await api.dashboard.layoutSave(${JSON.stringify(HOME_CARDS)});
+    location.reload();
+  })()`);
+  await page.getByRole("heading", { name: /Maya$/ }).waitFor();
+  await page.setViewportSize({ width: 1440, height: 900 });
+  const go = (route: string) => page.evaluate(`location.hash = "#${route}"`);
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+
+  await go("/settings/dealStages");
+  await press("New pipeline");
+  await page.getByLabel("Name", { exact: true }).fill("Workshop");
+  await press("Create pipeline");
+  await page.getByText('Pipeline "Workshop" added.').waitFor();
+  const row = (name: string) => page.getByRole("listitem").filter({ hasText: name });
+  await row("In Progress").getByRole("button", { name: "Rename / change color" }).click();
+  await page.getByLabel("Name", { exact: true }).fill("Quoted");
+  await page.getByLabel("Chance of winning").fill("50");
+  await page.keyboard.press("Enter");
+  await page.getByText("Stage updated.").waitFor();
+  await page.getByLabel("New stage name").fill("Site visit");
+  await press("Add stage");
+  await row("Site visit").getByRole("button", { name: "Drag to reorder" }).press("Space");
+  await page.getByText("Over place 5 of 5.").waitFor({ state: "attached" });
+  for (const place of [4, 3, 2]) {
+    await page.keyboard.press("ArrowUp");
+    await page.getByText(`Over place ${place} of 5.`).waitFor({ state: "attached" });
+  }
+  await page.keyboard.press("Space");
+  const names = () => page.getByRole("main").getByRole("listitem").allTextContents();
+  await expect
+    .poll(names)
+    .toEqual([
+      expect.stringContaining("New"),
+      expect.stringContaining("Site visit"),
+      expect.stringContaining("Quoted50%"),
+      expect.stringContaining("Won"),
+      expect.stringContaining("Lost"),
+    ]);
+
+  await go("/deals");
+  const column = (name: string) => page.getByRole("region", { name, exact: true });
+  for (const [title, value] of [
+    ["Wardrobe", "1200"],
+    ["Staircase", "800"],
+    ["Desk", "500"],
+  ]) {
+    await page.getByRole("button", { name: "New deal" }).first().click();
+    await page.getByLabel("Title").fill(title as string);
+    await page.getByLabel(/^Value/).fill(value as string);
+    await page.getByPlaceholder("Search contacts…").last().fill("Ada");
+    await page.getByRole("button", { name: /Ada Reyes/ }).click();
+    await page.getByRole("dialog").getByRole("button", { name: "Create deal" }).click();
+    await column("New")
+      .getByText(title as string)
+      .waitFor();
+  }
+
+  async function drag(title: string, stage: string) {
+    await page.getByRole("button", { name: title }).hover();
+    await page.mouse.down();
+    await column(stage).hover();
+    // The board looks where the card is once it has been lifted.
+    await column(stage).hover({ position: { x: 60, y: 60 } });
+    await page.mouse.up();
+  }
+  await drag("Desk", "Quoted");
+  await drag("Wardrobe", "Won");
+  await drag("Staircase", "Lost");
+  await page.getByLabel("Reason").fill("Went with a cheaper quote");
+  await press("Save");
+  await column("Lost").getByText("Staircase").click();
+  await page.getByText("Went with a cheaper quote").waitFor();
+  await page.keyboard.press("Escape");
+  await expect
+    .poll(() => page.getByLabel("Figures").textContent())
+    .toMatch(/Open\$500.*Weighted\$250.*Won this month\$1,200/);
+
+  await go("/dashboard");
+  await page.getByText("1 open · 1 won this week").waitFor();
+  expect(await page.getByRole("main").textContent()).toMatch(
+    /In the pipeline\$500.*Won — all time\$1,200/,
+  );
+  await go("/contacts");
+  await page.getByText("Ada Reyes").click();
+  await page.getByText("Lifetime value").waitFor();
+  expect(await page.getByRole("main").textContent()).toMatch(
+    /Open deals\$500.*Lifetime value\$1,200/,
+  );
+});
