@@ -7,7 +7,7 @@ import type { Service } from "../service.ts";
 import { type Account, update } from "../store/account.ts";
 import { accessTo } from "./access.ts";
 import { fetchMails } from "./fetch.ts";
-import { storeHtml } from "./file-message.ts";
+import { LARGEST_ATTACHMENT, storeHtml } from "./file-message.ts";
 import { mailboxById } from "./mailboxes.ts";
 import { htmlOf } from "./outgoing.ts";
 import { withReason } from "./reading.ts";
@@ -35,6 +35,8 @@ interface Attachment {
 const ATTACHMENT = "id, message_id, content_type, size_bytes, cid, part, file, download_status";
 /** Of all pictures within a text. */
 const MOST_PICTURES = 10 * 1024 * 1024;
+/** Asked for at once. */
+const PORTION = 1024 * 1024;
 
 export async function bodyOf(service: Service, account: Account, id: string): Promise<MessageBody> {
   const message = messageById(account, id);
@@ -113,7 +115,13 @@ export async function attachmentContent(
 }
 
 async function download(client: ImapFlow, uid: number, { part }: Attachment): Promise<Uint8Array> {
-  const found = await client.download(String(uid), part ?? "1", { uid: true });
+  const options = {
+    uid: true,
+    decodeText: false,
+    chunkSize: PORTION,
+    maxBytes: LARGEST_ATTACHMENT,
+  };
+  const found = await client.download(String(uid), part ?? "1", options);
   if (!found.content) throw refuse("NOT_FOUND", "The mail server no longer has this attachment.");
   return Buffer.concat(await found.content.toArray());
 }

@@ -58,7 +58,7 @@ mailTest(
   "a reply reaches everybody with its files, and stands once in its conversation",
   async () => {
     // As a stranger meets the server: nothing goes to it in the clear.
-    const mail = await mailAccount("127.0.0.2");
+    const mail = await mailAccount({ host: "127.0.0.2" });
     await mail.receive(rawMail({ Subject: "Offer 7", "Message-ID": "<a@far.test>" }));
     await mail.connect();
     await mail.fetch();

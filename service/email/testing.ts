@@ -2,7 +2,6 @@
 import { expect, test } from "vitest";
 import type { EmailThread, MessageRecord, ThreadsReply } from "../../domain/api/email.ts";
 import { type ImapFlow, withImap } from "../providers/mail-servers.ts";
-import type { ServiceOptions } from "../service.ts";
 import { testService } from "../testing.ts";
 import { startMailServer } from "./mail-server.ts";
 
@@ -13,9 +12,10 @@ export const mailTest = test.skipIf(!server);
 
 let people = 0;
 
-export async function mailAccount(host?: string, options: Partial<ServiceOptions> = {}) {
+/** By default its clock is that of the mail server; with another one, tests move it. */
+export async function mailAccount({ host, clock }: { host?: string; clock?: "moved" } = {}) {
   if (!server) throw new Error("There is no mail server.");
-  const halvery = testService({ now: () => new Date(), ...options });
+  const halvery = testService(clock ? {} : { now: () => new Date() });
   const client = await halvery.signUp();
   const mailbox = server.mailbox(`user${++people}@shop.test`, host);
   let id = "";

@@ -1,0 +1,89 @@
+import { expect, test } from "vitest";
+import { htmlToText } from "./html.ts";
+import { readMail } from "./read-mail.ts";
+import { mailAccount, mailTest, rawMail } from "./testing.ts";
+
+const ENDLESS = 300_000;
+
+test.each([
+  ["nothing but opened tags", "<".repeat(ENDLESS)],
+  ["an open comment in an open comment", "<!--".repeat(ENDLESS / 4)],
+  ["styles that never end", "<style>".repeat(ENDLESS / 7)],
+  ["nothing but blanks", " \n".repeat(ENDLESS)],
+])("%s don't hold up the reading", (_, html) => {
+  const start = performance.now();
+  htmlToText(html);
+  expect(performance.now() - start).toBeLessThan(2_000);
+});
+
+test.each([
+  ["no headers at all", "", { from: null, subject: null }],
+  ["a thousand addresses", rawMail({ To: "a@b.test, ".repeat(1_000) }), { subject: null }],
+  [
+    "a subject with line breaks in disguise",
+    rawMail({ Subject: "=?utf-8?Q?Hi=0D=0ABcc:_x@y.test?=" }),
+    { subject: "Hi Bcc: x@y.test", bcc: [] },
+  ],
+  [
+    "an unknown encoding",
+    rawMail({ "Content-Type": "text/plain; charset=klingon" }, "Hello"),
+    { text: expect.stringContaining("Hello") },
+  ],
+  [
+    "a date that there never was",
+    rawMail({ Date: "Thu, 99 Foo 20255 25:61:00" }),
+    { sentAt: null },
+  ],
+  [
+    "text only in its formatted form",
+    rawMail({ "Content-Type": "text/html" }, "<script>x()</script><p>A &lt;b&gt; &amp; c</p>d"),
+    { text: "A <b> & c\nd" },
+  ],
+])("a mail with %s is read", async (_, raw, read) => {
+  expect(await readMail(Buffer.from(raw))).toMatchObject(read);
+});
+
+mailTest(
+  "large parts stay on the server until they are asked for, pictures come along",
+  async () => {
+    const { client, connect, receive, fetch, threads } = await mailAccount();
+    const part = (headers: string, body: string) => `--x\r\n${headers}\r\n\r\n${body}\r\n`;
+    const picture = Buffer.from("picture").toString("base64");
+    const large = `${"A".repeat(76)}\r\n`.repeat(460_000);
+    const type = 'multipart/mixed; boundary="x"';
+    await receive(
+      rawMail(
+        { Subject: "Files", "MIME-Version": "1.0", "Content-Type": type },
+        [
+          part("Content-Type: text/html", '<p>Look</p><img src="cid:pic@x">'),
+          part(
+            "Content-Type: image/png\r\nContent-ID: <pic@x>\r\nContent-Transfer-Encoding: base64",
+            picture,
+          ),
+          part('Content-Type: text/csv; charset=latin1; name="../../a.csv"', "b\u00fccher"),
+          part(
+            'Content-Type: video/mp4; name="film.mp4"\r\nContent-Transfer-Encoding: base64',
+            large,
+          ),
+          "--x--",
+        ].join(""),
+      ),
+    );
+    await connect();
+    await fetch();
+    const [thread] = await threads();
+    expect(thread).toMatchObject({ has_attachments: 1 });
+    const body = await client.call("POST", `/email-messages/${thread?.latest_message_id}/body`);
+    expect(body.body).toEqual({
+      body_text: "Look",
+      body_html: expect.stringContaining(`<img src="data:image/png;base64,${picture}">`),
+    });
+    const files = client.account.all<{ id: string }>(
+      "SELECT id, filename, download_status FROM email_attachments WHERE disposition = 'attachment'",
+    );
+    expect(files).toMatchObject([
+      { filename: "../../a.csv", download_status: null },
+      { filename: "film.mp4", download_status: "too_large" },
+    ]);
+  },
+);

@@ -1,0 +1,158 @@
+import { createServer } from "node:net";
+import { setTimeout as pause } from "node:timers/promises";
+import { expect, onTestFinished, vi } from "vitest";
+import type { BulkEmailResult, EmailThread } from "../../domain/api/email.ts";
+import type { Client } from "../testing.ts";
+import { mailAccount, mailTest } from "./testing.ts";
+
+const contact = async (client: Client, fields: object) =>
+  (await client.call<{ contact: { id: string } }>("POST", "/contacts", fields)).body.contact.id;
+
+const write = (fields: object) => ({
+  to: "ada@far.test",
+  subject: "Hi",
+  body_text: "Hi",
+  ...fields,
+});
+
+mailTest(
+  "a bulk send reaches everybody once, though the service is killed in the middle",
+  async () => {
+    vi.spyOn(console, "error").mockImplementation(() => {});
+    // A clock that tests move: the pace is that of the provider.
+    const mail = await mailAccount({ clock: "moved" });
+    const { client, halvery } = mail;
+    await mail.connect();
+    const names = Array.from({ length: 30 }, (_, n) => `Ada{{email}}<${n}>`);
+    const ids: string[] = [];
+    for (const [n, first_name] of names.entries()) {
+      ids.push(await contact(client, { first_name, email: `bulk${n}@far.test` }));
+    }
+    const twin = await contact(client, { first_name: "Twin", email: "BULK1@far.test" });
+    const silent = await contact(client, { first_name: "Silent", email: "silent@far.test" });
+    await client.call("POST", "/email-suppressions", { emails: ["Silent@far.test", "no address"] });
+
+    const { body } = await client.call<BulkEmailResult>("POST", "/email-messages/bulk", {
+      contact_ids: [...ids, twin, silent],
+      subject: "News 30 for {{first_name}}",
+      body_text: "Hi {{first_name}}",
+      body_html: "<p>Hi {{first_name}}</p>",
+    });
+    expect(body.queued).toBe(30);
+    expect(body.skipped.map(({ contact_id }) => contact_id)).toEqual([twin, silent]);
+
+    const left = () =>
+      client.account.all("SELECT id FROM jobs WHERE kind IN ('email.bulk', 'email.spread')").length;
+    for (let second = 0; left() > 0; second++) {
+      halvery.setTime(1_000);
+      if (second % 10 !== 5) {
+        await halvery.service.tick();
+        continue;
+      }
+      const dying = halvery.service.tick().catch(() => {});
+      await pause(20 + second);
+      halvery.restart();
+      await dying;
+    }
+    const arrived = await mail.arrived("News 30");
+    const recipients = arrived.map((raw) => /X-RcptTo: (\S+)/.exec(raw)?.[1]);
+    expect(new Set(recipients).size).toBe(arrived.length);
+    const states = client.account.all<{ folder: string; send_error: string | null; n: number }>(
+      "SELECT folder, send_error, count(*) AS n FROM email_messages GROUP BY folder, send_error",
+    );
+    const sent = states.find(({ folder }) => folder === "sent")?.n ?? 0;
+    const open = states.find(({ folder }) => folder === "outbox-failed");
+    expect(sent + (open?.n ?? 0)).toBe(30);
+    expect(open?.send_error ?? "may not have been sent").toContain("may not have been sent");
+    expect(arrived.length).toBeGreaterThanOrEqual(sent);
+    // What somebody put into their name stays that, and can't become part of the page.
+    expect(arrived.join()).toContain("Hi Ada{{email}}<7>");
+    expect(arrived.join().replace(/=\r\n/g, "")).toContain("<p>Hi Ada{{email}}&lt;7&gt;</p>");
+  },
+);
+
+mailTest("what is refused isn't sent, says why, and leaves nothing behind", async () => {
+  const { client, connect, threads } = await mailAccount();
+  const send = async (fields: object = {}) =>
+    (await client.call("POST", "/email-messages", write(fields))).body;
+  expect(await send()).toMatchObject({ error: "EMAIL_NOT_CONFIGURED" });
+  await connect();
+  expect(await send({ subject: "Hi\r\nBcc: x@y.test" })).toMatchObject({ error: "INVALID_BODY" });
+  expect(await send({ to: "Ada" })).toMatchObject({ message: "To holds no valid address: Ada." });
+  expect(await send({ from_email: "boss@far.test" })).toMatchObject({ error: "INVALID_BODY" });
+  // Whoever changes the server, by a restored backup say, doesn't get the password of the former one.
+  client.account.write((tx) => tx.run("UPDATE email_accounts SET smtp_host = 'evil.test'"));
+  expect(await send()).toMatchObject({
+    message: expect.stringContaining("no SMTP password stored"),
+  });
+  expect(await threads()).toEqual([]);
+});
+
+mailTest("a mail of which nobody knows whether it was sent says so", async () => {
+  const { client, mailbox, threads, messages } = await mailAccount();
+  // It hangs up when the mail is there.
+  const replies: [RegExp, string][] = [
+    [/\r\n\.\r\n$/, ""],
+    [/^EHLO/, "250-hi\r\n250 AUTH PLAIN"],
+    [/^AUTH/, "235 ok"],
+    [/^DATA/, "354 go on"],
+    [/^(MAIL|RCPT)/, "250 ok"],
+  ];
+  const rude = createServer((socket) => {
+    socket.write("220 hi\r\n");
+    socket.on("error", () => {});
+    socket.on("data", (data) => {
+      const reply = replies.find(([sign]) => sign.test(String(data)))?.[1];
+      if (reply) socket.write(`${reply}\r\n`);
+      else if (reply === "") socket.destroy();
+    });
+  });
+  await new Promise<void>((listening) => rude.listen(0, "127.0.0.1", listening));
+  onTestFinished(() => void rude.close());
+  const { port } = rude.address() as { port: number };
+  await client.call("POST", "/email-accounts", { ...mailbox, smtp_port: port });
+  const { body } = await client.call("POST", "/email-messages", write({}));
+  expect(body).toMatchObject({ error: "MAYBE_SENT" });
+  const [thread] = await threads();
+  expect(thread).toMatchObject({ folder: "outbox-failed" });
+  const [message] = await messages(thread?.thread_id);
+  expect(message?.body_text).toContain("may not have been sent");
+});
+
+mailTest("drafts and planned mails can be changed and taken back, sent ones can't", async () => {
+  const mail = await mailAccount({ clock: "moved" });
+  const { client, halvery } = mail;
+  await mail.connect();
+  const post = async (fields: object) =>
+    (await client.call<{ id: string }>("POST", "/email-messages", write(fields))).body;
+  const shown = (all: EmailThread[]) => all.map(({ folder, subject }) => [folder, subject]);
+
+  const draft = await post({ as_draft: true, to: "ada@f", subject: "Dra" });
+  await client.call("PATCH", `/email-messages/${draft.id}`, { subject: "Draft" });
+  const scheduled_send_at = "2027-03-02T09:00:00.000Z";
+  const planned = await post({ subject: "Planned 9", scheduled_send_at });
+  const other = await post({ subject: "Other", scheduled_send_at });
+  expect(planned).toMatchObject({ scheduled: true });
+  await client.call("DELETE", `/email-messages/${other.id}`);
+  expect(shown(await mail.threads())).toEqual(
+    expect.arrayContaining([
+      ["drafts", "Draft"],
+      ["scheduled", "Planned 9"],
+    ]),
+  );
+  expect(await mail.threads()).toHaveLength(2);
+  await halvery.passDays(1);
+  expect(await mail.arrived("Planned 9")).toHaveLength(1);
+  const late = await client.call("DELETE", `/email-messages/${planned.id}`);
+  expect(late.body).toMatchObject({ error: "CONFLICT" });
+
+  // A copy lies on the server, and isn't taken for another message.
+  await halvery.passDays(1);
+  const copies = await mail.atServer(async (imap) => (await imap.mailboxOpen("Sent")).exists);
+  expect(copies).toBe(1);
+  await mail.fetch();
+  expect(shown(await mail.threads())).toEqual([
+    ["sent", "Planned 9"],
+    ["drafts", "Draft"],
+  ]);
+});
