@@ -33,9 +33,7 @@ export function optOutRoutes(app: App): void {
     const { phones, source } = await readBody(c, additions);
     const invalid = phones.filter((phone) => !normalizePhone(phone));
     const numbers = new Set(phones.map(normalizePhone).filter(Boolean));
-    c.var.account.write((tx) => {
-      for (const number of numbers) optOut(tx, number, source);
-    });
+    c.var.account.write((tx) => optOut(tx, [...numbers], source));
     const recorded =
       numbers.size === 1 ? "1 number recorded." : `${numbers.size} numbers recorded.`;
     const faulty = invalid.length > 0 ? ` ${invalid.length} could not be read.` : "";
@@ -43,56 +41,60 @@ export function optOutRoutes(app: App): void {
   });
 
   app.delete("/sms-optouts/:phone", (c) => {
-    c.var.account.write((tx) => optIn(tx, c.req.param("phone")));
+    c.var.account.write((tx) => optIn(tx, c.req.param("phone"), "manual"));
     return c.json({ ok: true });
   });
 }
 
 /** Does at once what a reply of one word asks for. */
 export function heedKeyword(tx: Tx, from: string, body: string): void {
-  if (STOP.test(body)) optOut(tx, from, "stop_keyword");
+  if (STOP.test(body)) optOut(tx, [from], "stop_keyword");
   if (!START.test(body)) return;
   // Whoever was put on the list by the user stays there.
   const stopped = listed(tx).filter(
     ({ phone_number, source }) =>
       source === "stop_keyword" && phoneKey(phone_number) === phoneKey(from),
   );
-  if (stopped.length > 0) optIn(tx, from);
+  if (stopped.length > 0) optIn(tx, from, "start_keyword");
 }
 
-/** Texts that still wait for this number go nowhere any more. */
-export function optOut(tx: Tx, phone: string, source: string): void {
-  const key = phoneKey(phone);
-  if (!listed(tx).some(({ phone_number }) => phoneKey(phone_number) === key)) {
-    insert(tx, "comm_optout_contacts", { phone_number: phone, source });
-    tellContact(tx, phone, "sms_opted_out");
+/** Texts that still wait for these numbers go nowhere any more. */
+export function optOut(tx: Tx, phones: readonly string[], source: string): void {
+  const known = new Set(listed(tx).map(({ phone_number }) => phoneKey(phone_number)));
+  for (const phone_number of phones) {
+    if (known.has(phoneKey(phone_number))) continue;
+    insert(tx, "comm_optout_contacts", { phone_number, source });
+    tellContact(tx, phone_number, "sms_opted_out", source);
   }
+  const stopped = new Set(phones.map(phoneKey));
   const waiting = tx.all<{ id: string; to_number: string }>(
     `SELECT id, to_number FROM sms_messages
      WHERE direction = 'outbound' AND status IN ('scheduled', 'queued') AND twilio_sid IS NULL AND deleted_at IS NULL`,
   );
   for (const { id, to_number } of waiting) {
-    if (phoneKey(to_number) !== key) continue;
+    if (!stopped.has(phoneKey(to_number))) continue;
     update(tx, "sms_messages", id, { status: "canceled", error_message: STOPPED });
   }
 }
 
-function optIn(tx: Tx, phone: string): void {
+function optIn(tx: Tx, phone: string, source: string): void {
   const key = phoneKey(phone);
-  for (const { id, phone_number } of listed(tx)) {
-    if (phoneKey(phone_number) === key) tx.run("DELETE FROM comm_optout_contacts WHERE id = ?", id);
-  }
-  tx.run(
+  let changed = tx.run(
     `DELETE FROM campaign_unsubscribes WHERE channel = 'sms' AND contact_id IN (
        SELECT id FROM contacts WHERE substr(phone_digits, -10) = ?1 OR substr(phone_secondary_digits, -10) = ?1)`,
     key,
   );
-  tellContact(tx, phone, "sms_opted_in");
+  for (const { id, phone_number } of listed(tx)) {
+    if (phoneKey(phone_number) !== key) continue;
+    changed += tx.run("DELETE FROM comm_optout_contacts WHERE id = ?", id);
+  }
+  if (changed) tellContact(tx, phone, "sms_opted_in", source);
 }
 
-function tellContact(tx: Tx, phone: string, action: string): void {
+function tellContact(tx: Tx, phone: string, action: string, source: string): void {
   const contact = contactByPhone(tx, phone);
-  if (contact) change(tx, { entity: "contact", id: contact.id, action, metadata: { phone } });
+  if (contact)
+    change(tx, { entity: "contact", id: contact.id, action, metadata: { phone, source } });
 }
 
 /** The keys (`phoneKey`) of all numbers that no text may go to. */

@@ -189,7 +189,7 @@ function notTaken(tx: Tx, id: string, { code, message, details }: Refusal): void
   tellText(tx, id, "sms.failed");
   const { to_number } = textById(tx, id);
   // Somebody said STOP to a number or a program that we didn't hear of.
-  if (code === "CONTACT_OPTED_OUT" && to_number) optOut(tx, to_number, "stop_keyword");
+  if (code === "CONTACT_OPTED_OUT" && to_number) optOut(tx, [to_number], "stop_keyword");
 }
 
 function markUnknown(tx: Tx, id: string): void {
