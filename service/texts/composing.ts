@@ -6,17 +6,17 @@ import { daytimeFor } from "../../domain/quiet-hours.ts";
 import type { App } from "../area.ts";
 import { contactById } from "../contacts/contacts.ts";
 import { idList, readBody, text } from "../http/read.ts";
-import { schedule } from "../jobs/jobs.ts";
+import { schedule, unschedule } from "../jobs/jobs.ts";
 import { mainAccount } from "../phone/connection.ts";
 import { NO_NUMBER, senderFor } from "../phone/numbers.ts";
 import { faulty, refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
-import type { Account, Tx } from "../store/account.ts";
+import { type Account, softDelete, type Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { STOPPED, stoppedNumbers } from "./opt-outs.ts";
 import { attachPictures, uploadedPictures } from "./pictures.ts";
 import { sendNow, watchOver } from "./sending.ts";
-import { addText, contactByPhone, textById } from "./texts.ts";
+import { addText, contactByPhone, findText, textById } from "./texts.ts";
 import { filled, ownZone, withOptOutWords } from "./wording.ts";
 
 /** The most that the provider takes, less the words by which to opt out. */
@@ -118,6 +118,17 @@ export function writeText(tx: Tx, draft: Draft, sendAt?: string | null): string 
   if (sendAt) schedule(tx, { kind: "texts.send", key: id, dueAt: sendAt, payload: { id } });
   else watchOver(tx, id);
   return id;
+}
+
+/** Takes back one that is still to go out. Asked again after it is gone, it has been cancelled all the same. */
+export function cancelText(tx: Tx, id: string): void {
+  const text = findText(tx, id);
+  if (!text) return;
+  if (text.twilio_sid || !["scheduled", "queued"].includes(text.status ?? "")) {
+    throw refuse("CONFLICT", "This text has gone out already.");
+  }
+  for (const kind of ["texts.send", "texts.bulk"]) unschedule(tx, kind, id);
+  softDelete(tx, "sms_messages", id);
 }
 
 /** Each gets a text of their own, filled in for them, by daylight. */

@@ -3,11 +3,9 @@ import { z } from "zod";
 import type { PollReply, TextsReply } from "../../domain/api/texts.ts";
 import type { App, Area } from "../area.ts";
 import { count, readQuery } from "../http/read.ts";
-import { unschedule } from "../jobs/jobs.ts";
-import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
-import { type Account, deletionStamp, softDelete } from "../store/account.ts";
-import { composingRoutes } from "./composing.ts";
+import { type Account, deletionStamp } from "../store/account.ts";
+import { cancelText, composingRoutes } from "./composing.ts";
 import { optOutRoutes } from "./opt-outs.ts";
 import { fetching, pictureRoutes, publicPictureRoutes } from "./pictures.ts";
 import { askForTexts, asking, webhookRoutes } from "./receiving.ts";
@@ -42,7 +40,7 @@ function conversationRoutes(app: App, service: Service): void {
   });
 
   app.delete("/sms-messages/:id", (c) => {
-    cancelScheduled(c.var.account, c.req.param("id"));
+    c.var.account.write((tx) => cancelText(tx, c.req.param("id")));
     return c.json({ ok: true, cancelled: c.req.param("id") });
   });
 
@@ -76,22 +74,6 @@ function conversationRoutes(app: App, service: Service): void {
       );
     });
     return c.json({ ok: true });
-  });
-}
-
-/** Asked again after it is gone, it has been cancelled all the same. */
-function cancelScheduled(account: Account, id: string): void {
-  account.write((tx) => {
-    const text = tx.get<{ status: string | null; twilio_sid: string | null }>(
-      "SELECT status, twilio_sid FROM sms_messages WHERE id = ? AND deleted_at IS NULL",
-      id,
-    );
-    if (!text) return;
-    if (text.twilio_sid || !["scheduled", "queued"].includes(text.status ?? "")) {
-      throw refuse("CONFLICT", "This text has gone out already.");
-    }
-    for (const kind of ["texts.send", "texts.bulk"]) unschedule(tx, kind, id);
-    softDelete(tx, "sms_messages", id);
   });
 }
 
