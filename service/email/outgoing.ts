@@ -52,7 +52,7 @@ export function mailOf(service: Service, account: Account, message: Outgoing): S
   const html = htmlOf(account, message.id);
   const files = account.all<{ filename: string; content_type: string; file: string }>(
     `SELECT filename, content_type, file FROM email_attachments
-     WHERE message_id = ? AND file IS NOT NULL AND deleted_at IS NULL ORDER BY created_at, id`,
+     WHERE message_id = ? AND file IS NOT NULL AND deleted_at IS NULL ORDER BY created_at, rowid`,
     message.id,
   );
   return {

@@ -5,35 +5,41 @@ import { type ImapFlow, withImap } from "../providers/mail-servers.ts";
 import { testService } from "../testing.ts";
 import { startMailServer } from "./mail-server.ts";
 
-const server = await startMailServer();
+/** Null where none can be had. */
+export const mailServer = await startMailServer();
 
-/** Left out where no mail server can be had. */
-export const mailTest = test.skipIf(!server);
+/** Left out there. */
+export const mailTest = test.skipIf(!mailServer);
+
+/** Does something in a mailbox of the server. */
+export function inMailbox<T>(address: string, run: (imap: ImapFlow) => Promise<T>): Promise<T> {
+  if (!mailServer) throw new Error("There is no mail server.");
+  const login = { user: address, pass: "secret" };
+  return withImap(mailServer.mailbox(address), login, true, run);
+}
+
+/** Puts mails into its inbox. */
+export const deliver = (address: string, ...mails: string[]) =>
+  inMailbox(address, async (imap) => {
+    for (const one of mails) await imap.append("INBOX", one);
+  });
 
 let people = 0;
 
 /** By default its clock is that of the mail server; with another one, tests move it. */
 export async function mailAccount({ host, clock }: { host?: string; clock?: "moved" } = {}) {
-  if (!server) throw new Error("There is no mail server.");
+  if (!mailServer) throw new Error("There is no mail server.");
   const halvery = testService(clock ? {} : { now: () => new Date() });
   const client = await halvery.signUp();
-  const mailbox = server.mailbox(`user${++people}@shop.test`, host);
+  const mailbox = mailServer.mailbox(`user${++people}@shop.test`, host);
   let id = "";
-
-  const atServer = <T>(run: (imap: ImapFlow) => Promise<T>, user = mailbox.username) =>
-    withImap(mailbox, { user, pass: "secret" }, true, run);
 
   return {
     halvery,
     client,
     mailbox,
-    /** Does something in a mailbox of the server, by default in this account's. */
-    atServer,
-    /** Puts mails into the inbox on the server. */
-    receive: (...mails: (string | Buffer)[]) =>
-      atServer(async (imap) => {
-        for (const one of mails) await imap.append("INBOX", one);
-      }),
+    atServer: <T>(run: (imap: ImapFlow) => Promise<T>) => inMailbox(mailbox.username, run),
+    receive: (...mails: string[]) => deliver(mailbox.username, ...mails),
     async connect() {
       const path = "/email-accounts";
       const { status, body } = await client.call<{ id: string }>("POST", path, mailbox);
@@ -55,13 +61,13 @@ export async function mailAccount({ host, clock }: { host?: string; clock?: "mov
     },
     /** All that has left for the outside with these words in its subject, as it arrived there. */
     arrived: (subject: string) =>
-      atServer(async (imap) => {
+      inMailbox("world", async (imap) => {
         await imap.mailboxOpen("INBOX");
         const found = (await imap.search({ subject }, { uid: true })) || [];
         if (found.length === 0) return [];
         const mails = await imap.fetchAll(found.join(), { source: true }, { uid: true });
         return mails.map((one) => String(one.source));
-      }, "world"),
+      }),
   };
 }
 

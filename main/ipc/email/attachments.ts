@@ -8,12 +8,19 @@ import type { Shell } from "../../../shell/shell.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import { workerApiBytes } from "../../account/worker-api.ts";
 import { dataFolder } from "../../app/data-folder.ts";
-import { isInsideFolder, isRiskyFile, safeAttachmentPath } from "./file-names.ts";
+import {
+  isInsideFolder,
+  isRiskyFile,
+  safeAttachmentPath,
+  sanitizeAttachmentFilename,
+} from "./file-names.ts";
 
 type Downloaded = EmailAttachment & { local_path: string };
 
 const COLUMNS = `id, message_id AS email_id, filename, content_type, size_bytes, blob_path AS local_path,
   cid, disposition, download_status`;
+
+const IN_ORDER = "created_at, rowid";
 
 const attachmentsFolder = () => join(dataFolder(), "attachments");
 
@@ -22,7 +29,7 @@ export function listAttachments(messageId: string): Promise<EmailAttachment[]> {
     columns: COLUMNS,
     where: { message_id: messageId },
     whereRaw: { sql: "disposition IS NOT 'inline'" },
-    orderBy: "created_at, id",
+    orderBy: IN_ORDER,
   });
 }
 
@@ -44,26 +51,27 @@ export async function ensureAttachmentDownloaded(id: string): Promise<Downloaded
   const bytes = await workerApiBytes(`/email-attachments/${encodeURIComponent(id)}/download`);
   const folder = safeAttachmentPath(attachmentsFolder(), row.email_id);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const path = await freePath(row, safeAttachmentPath(folder, row.filename));
+  const path = safeAttachmentPath(folder, await ownName(row));
   await writeFile(path, bytes, { mode: 0o600 });
   const download_status = "downloaded";
   await cloudDb.update("email_attachments", id, { blob_path: path, download_status });
   return { ...row, local_path: path, download_status };
 }
 
-/** Two attachments of a message may have the same name: the second gets a number. */
-async function freePath({ id, email_id }: EmailAttachment, wanted: string): Promise<string> {
-  const others = await cloudDb.select<{ path: string }>("email_attachments", {
-    columns: "lower(blob_path) AS path",
+/** Several attachments of a message may have the same name: from the second on they get a number. */
+async function ownName({ id, email_id, filename }: EmailAttachment): Promise<string> {
+  const all = await cloudDb.select<{ id: string; filename: string }>("email_attachments", {
+    columns: "id, filename",
     where: { message_id: email_id },
-    whereRaw: { sql: "blob_path IS NOT NULL AND id <> ?", args: [id] },
+    orderBy: IN_ORDER,
   });
-  const taken = new Set(others.map(({ path }) => path));
-  const ending = extname(wanted);
-  const stem = wanted.slice(0, wanted.length - ending.length);
-  let path = wanted;
-  for (let n = 2; taken.has(path.toLowerCase()); n++) path = `${stem} (${n})${ending}`;
-  return path;
+  const name = sanitizeAttachmentFilename(filename);
+  const isSame = (other: string) =>
+    sanitizeAttachmentFilename(other).toLowerCase() === name.toLowerCase();
+  const place = all.filter((one) => isSame(one.filename)).findIndex((one) => one.id === id);
+  if (place < 1) return name;
+  const ending = extname(name);
+  return `${name.slice(0, name.length - ending.length)} (${place + 1})${ending}`;
 }
 
 export async function openAttachment(

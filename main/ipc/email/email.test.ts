@@ -1,0 +1,137 @@
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { deliver, mailServer, rawMail } from "../../../service/email/testing.ts";
+import { testDesktop } from "../testing.ts";
+import { isInsideFolder, isRiskyFile, safeAttachmentPath } from "./file-names.ts";
+import { registerEmailHandlers } from "./index.ts";
+
+async function desktop() {
+  const folder = mkdtempSync(join(tmpdir(), "halvery-desktop-"));
+  vi.stubEnv("HALVERY_DATA_DIR", folder);
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const shell = {
+    openExternal: vi.fn(async (_url: string) => {}),
+    showInFolder: vi.fn(async (_path: string) => {}),
+    saveAs: vi.fn(async (name: string) => `/chosen/${name}`),
+  };
+  const { api, client, service } = await testDesktop((endpoint) =>
+    registerEmailHandlers(endpoint, shell),
+  );
+  return { api, client, service, shell, folder };
+}
+
+test.each([
+  ["../../evil.exe", "evil.exe"],
+  ["C:\\\\temp\\\\a?.txt", "a_.txt"],
+  ["con.txt", "_con.txt"],
+  ["com¹", "_com¹"],
+  [" ..hidden.. ", "hidden"],
+  ["a\u0000b\nc..pdf", "a_b_c.pdf"],
+  ["", "attachment"],
+  ["...", "attachment"],
+  [`${"x".repeat(246)}.pdf`, `${"x".repeat(196)}.pdf`],
+])("a file that a stranger calls %j is stored as %j", (name, stored) => {
+  expect(safeAttachmentPath("/data/attachments", name)).toBe(`/data/attachments/${stored}`);
+});
+
+test.each(["a.exe", "a.EXE. ", "b.desktop", "c.pdf.js", "d.AppImage"])(
+  "%s is never opened",
+  (name) => {
+    expect(isRiskyFile(name)).toBe(true);
+  },
+);
+
+test.each(["/data/x/../../etc", "/data/x", "/data/xy/a", "/data/x/a\0"])(
+  "%j is outside",
+  (path) => {
+    expect(isInsideFolder("/data/x", path)).toBe(false);
+  },
+);
+
+test.skipIf(!mailServer)(
+  "a mailbox is connected, answered from, and its files are opened",
+  async () => {
+    vi.spyOn(console, "error").mockImplementation(() => {});
+    const { api, shell, folder } = await desktop();
+    const own = mailServer?.mailbox("desk@shop.test");
+    if (!own) return;
+    const { email_address: email, ...servers } = own;
+    expect(await api.email.isConfigured()).toBe(false);
+    await expect(
+      api.email.configure({ ...servers, email, password: "wrong" }),
+    ).rejects.toMatchObject({
+      code: "EMAIL_CONNECT_FAILED",
+      message: expect.stringMatching(/^IMAP: Authentication failed — check/),
+    });
+    await expect(api.email.configure({ ...servers, email, smtp_port: 1 })).rejects.toThrow(
+      /^SMTP: /,
+    );
+    expect(await api.email.mailboxes()).toEqual([]);
+
+    const account = await api.email.configure({ ...servers, email });
+    expect(account).toMatchObject({ email, has_server_password: true, microsoft: false });
+    await api.email.disconnect(account.id);
+    const again = await api.email.configure({ ...servers, email: "DESK@shop.test" });
+    expect(again.id).toBe(account.id);
+
+    const type = 'multipart/mixed; boundary="x"';
+    const file = (name: string, text: string) =>
+      `--x\r\nContent-Type: text/plain; name="${name}"\r\n\r\n${text}\r\n`;
+    const parts = [file("A.txt", "one"), file("a.txt", "two"), file("../run.sh", "three"), "--x--"];
+    await deliver(email, rawMail({ Subject: "Files", "Content-Type": type }, parts.join("")));
+    expect(await api.email.syncNow()).toEqual({ inserted: 1, errors: [], needs_password: [] });
+    const { threads } = await api.email.threads({ search: "files" });
+    const files = await api.email.listAttachments(threads[0]?.latest_message_id ?? "");
+    expect(files.map(({ filename }) => filename)).toEqual(["A.txt", "a.txt", "../run.sh"]);
+    const [first, second, script] = await Promise.all(
+      files.map(async ({ id }) => (await api.email.downloadAttachment(id)).local_path ?? ""),
+    );
+    expect([first, second].map((path) => readFileSync(path ?? "", "utf8").trim())).toEqual([
+      "one",
+      "two",
+    ]);
+    expect(dirname(dirname(script ?? ""))).toBe(join(folder, "attachments"));
+    expect(await api.email.openAttachment(files[2]?.id ?? "")).toEqual({
+      ok: true,
+      revealed: true,
+    });
+    expect(shell.openExternal).not.toHaveBeenCalled();
+    expect(await api.email.saveAttachmentAs(files[2]?.id ?? "")).toBe("/chosen/run.sh");
+
+    await api.email.sendAsAdd({
+      account_id: again.id,
+      email: " sales@shop.test ",
+      display_name: "Sales",
+    });
+    await expect(
+      api.email.sendAsAdd({ account_id: again.id, email: "desk@shop.test" }),
+    ).rejects.toMatchObject({
+      code: "SEND_AS_DUPLICATE",
+    });
+    await api.email.setSignature({
+      account_id: again.id,
+      signature_text: "Maya",
+      signature_html: "<b>Maya</b>",
+    });
+    const sent = await api.email.send({
+      to: "Ada <ADA@far.test>",
+      subject: "Hi",
+      body: "Hello",
+      from_email: "sales@shop.test",
+      track_opens: true,
+    });
+    const answered = (await api.email.threads()).threads[0];
+    expect(answered).toMatchObject({ latest_message_id: sent.email_id, from_name: "Sales" });
+    expect(await api.email.messageBody(sent.email_id)).toEqual({
+      body_text: "Hello\n\nMaya",
+      body_html: expect.stringContaining("<b>Maya</b>"),
+    });
+    // Nobody could load the picture that tells of it.
+    expect((await api.email.threadMessages(answered?.thread_id ?? ""))[0]?.track_opens).toBe(0);
+    expect(await api.email.lastUsedAccount({ email: "ada@far.test" })).toEqual({
+      account_id: again.id,
+    });
+  },
+);
