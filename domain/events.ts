@@ -40,6 +40,9 @@ export interface EventPayloads {
   "email.received": EmailEvent;
   "tag.applied": TagLink;
   "tag.removed": TagLink;
+  "meeting.booked": MeetingTold;
+  "meeting.rescheduled": MeetingTold;
+  "meeting.cancelled": MeetingTold;
 }
 
 /** What is told of a record that was deleted. */
@@ -79,6 +82,15 @@ export interface StageMove {
 
 export interface TextTold extends SmsMessage {
   contact_name: string | null;
+}
+
+/** A meeting that somebody booked, as it is from then on. */
+export interface MeetingTold extends Task {
+  booking_id: string;
+  meeting_type_id: string | null;
+  meeting_type_name: string;
+  start_at: string;
+  cancelled_by?: "booker";
 }
 
 export interface TagLink extends RecordLinks {

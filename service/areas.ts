@@ -1,5 +1,6 @@
 /** Every area of the service, in the order in which their tables are made. */
 import type { Area } from "./area.ts";
+import { calendar } from "./calendar/index.ts";
 import { companyKind } from "./companies/companies.ts";
 import { companies } from "./companies/index.ts";
 import { contactKind } from "./contacts/contacts.ts";
@@ -9,6 +10,7 @@ import { data } from "./data/index.ts";
 import { dealKind } from "./deals/deals.ts";
 import { deals } from "./deals/index.ts";
 import { email } from "./email/index.ts";
+import { takeInEmail } from "./email/test-mail.ts";
 import { files } from "./files/index.ts";
 import { sqlProxy } from "./http/sql-proxy.ts";
 import { testDoor } from "./http/test-door.ts";
@@ -34,6 +36,7 @@ export const areas: Area[] = [
   deals,
   tasks,
   tags,
+  calendar,
   files,
   onboarding,
   dashboard,
@@ -43,5 +46,5 @@ export const areas: Area[] = [
   data,
   imports,
   purging([contactKind, companyKind, dealKind]),
-  testDoor({ text: takeInText }),
+  testDoor({ text: takeInText, email: takeInEmail }),
 ];

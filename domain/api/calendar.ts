@@ -7,22 +7,124 @@ export type MeetingLocation =
 export interface MeetingType {
   id: string;
   name: string;
+  /** The last part of its public address. */
+  slug: string;
+  /** Shown to who books. */
+  description: string | null;
   duration_min: number;
+  /** Kept free between meetings. */
+  buffer_min: number;
+  /** Nobody books closer to the present, … */
+  min_notice_hours: number;
+  /** … nor further ahead. */
+  max_advance_days: number;
+  availability: Availability;
   location_type: MeetingLocation | null;
   /** Null for video meetings that are made with each booking. */
   location: string | null;
+  /** Hours before the start, the largest first. */
+  reminder_sms_hours: number[];
+  /** Of a contact that a booking creates; null for the account's default. */
+  status_id: string | null;
+  intake_questions: IntakeQuestion[];
   /** 0 while it is paused. */
   is_active: 0 | 1;
-  availability: {
-    /** From 0, Sunday. */
-    days: number[];
-    /** In which its hours and days are meant. */
-    timezone: string;
-  };
+  /** The program that it was imported from, until somebody has looked it through and turned it on. */
+  imported_from: string | null;
 }
+
+/** Times are like "09:00". An end that isn't after its start is on the next day. */
+export interface Hours {
+  start: string;
+  end: string;
+}
+
+/** When a meeting type can be booked. */
+export interface Availability extends Hours {
+  /** From 0, Sunday. */
+  days: number[];
+  /** In which its hours and days are meant. */
+  timezone: string;
+  /** Further hours on each of the days. */
+  extra_windows?: Hours[];
+  overrides?: DateOverride[];
+}
+
+/** Other hours on one date, or without times a day off. */
+export interface DateOverride extends Partial<Hours> {
+  date: string;
+}
+
+export const ANSWER_TYPES = ["text", "longtext", "email", "phone"] as const;
+
+export interface IntakeQuestion {
+  label: string;
+  type: (typeof ANSWER_TYPES)[number];
+  required: boolean;
+}
+
+/** What is written; what is left out stays as it is. */
+export type MeetingTypeFields = Partial<
+  Omit<MeetingType, "id" | "is_active" | "imported_from"> & { is_active: boolean }
+>;
 
 export interface MeetingTypesReply {
   meeting_types: MeetingType[];
+  site: BookingSite;
+}
+
+/** From where the pages of the service can be opened. */
+export type Reach = "everybody" | "this network" | "this computer";
+
+/** Where people book, and what reaches them. */
+export interface BookingSite {
+  /** Without a slash at the end. */
+  base_url: string;
+  reach: Reach;
+  /** Whether a mail server sends confirmations and reminders. */
+  sends_mail: boolean;
+}
+
+/** A private address at which calendar programs read the account's meetings and events; null without one. */
+export interface CalendarFeedReply {
+  url: string | null;
+}
+
+/** What an import of bookings from another program would do. */
+export interface BookingsPreview {
+  meeting_types: {
+    create: number;
+    existing: number;
+    list: { name: string; duration_min: number; bookings: number }[];
+  };
+  contacts: { create: number; update: number };
+  meetings: {
+    create: number;
+    /** Joined to events that an outside calendar had brought in. */
+    link: number;
+    future: number;
+    past: number;
+    already: number;
+    cancelled: number;
+  };
+  bad_rows_total: number;
+  bad_rows: { row: number; reason: string }[];
+  /** In which the times were read. */
+  timezone: string;
+  sample_times: string[];
+  /** The column chosen for each role. */
+  columns: Record<BookingColumn, string | null> & { responses: string[] };
+}
+
+export type BookingColumn =
+  "event_type" | "start" | "end" | "invitee_name" | "email" | "phone" | "location" | "canceled";
+
+export interface BookingsImportReply {
+  done: {
+    meeting_types_created: number;
+    contacts: { created: number; updated: number };
+    meetings: { created: number; linked: number; already: number };
+  };
 }
 
 /** The open times of a meeting type. */

@@ -18,6 +18,8 @@ export interface OwnMail {
   text: string[];
   /** The one thing to do, after the text. */
   link?: { label: string; url: string };
+  /** For whom it is written: the recipient sees this name, and a reply goes to them. */
+  behalf?: { name: string; email: string };
 }
 
 const BUTTON =
@@ -25,8 +27,11 @@ const BUTTON =
 
 /** Refuses when no server accepted the mail, or none said so. */
 export async function sendOwnMail(service: Service, mail: OwnMail): Promise<void> {
-  const from = senderOf(service);
-  const message = { from, to: mail.to, subject: mail.subject, ...(await bodyOf(mail)) };
+  const { to, subject, behalf } = mail;
+  const from = behalf
+    ? { name: `${behalf.name} via Halvery`, address: senderAddress(service) }
+    : senderOf(service);
+  const message = { from, to, subject, replyTo: behalf?.email, ...(await bodyOf(mail)) };
   const url = service.env.HALVERY_SMTP_URL;
   if (!url) return keepInOutbox(service, message);
   // A password must not travel in the clear.

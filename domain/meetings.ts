@@ -1,0 +1,62 @@
+/** What a meeting type may say: places, reminders, hours, questions. The editor and the service check the same. */
+import type { DateOverride, Hours, IntakeQuestion, MeetingLocation } from "./api/calendar.ts";
+
+export const MEETING_LOCATIONS = {
+  video: { label: "Video call", placeholder: "Meeting link (Zoom, Google Meet…)" },
+  "google-meet": { label: "Google Meet" },
+  zoom: { label: "Zoom" },
+  teams: { label: "Microsoft Teams" },
+  phone: { label: "Phone call", placeholder: "Who calls whom (optional)" },
+  "in-person": { label: "In person", placeholder: "Address" },
+  custom: { label: "Other", placeholder: "Details" },
+} satisfies Record<MeetingLocation, { label: string; placeholder?: string }>;
+
+/** Whether each booking gets a link of its own, so that there are no details to keep. */
+export const makesOwnLink = (location: MeetingLocation | null): boolean =>
+  location === "google-meet" || location === "zoom" || location === "teams";
+
+export const MEETING_REMINDERS: readonly { hours: number[]; label: string }[] = [
+  { hours: [], label: "No reminders" },
+  { hours: [1], label: "1 hour before" },
+  { hours: [24], label: "24 hours before" },
+  { hours: [24, 1], label: "24 hours + 1 hour" },
+  { hours: [48, 24, 1], label: "2 days + 24h + 1h" },
+];
+
+export const MOST_EXTRA_HOURS = 4;
+export const MOST_OVERRIDES = 200;
+export const MOST_QUESTIONS = 10;
+
+/** These answer what is wrong with the first faulty entry, if any is. */
+export function validateExtraHours(blocks: readonly Hours[]): string | undefined {
+  for (const { start, end } of blocks) {
+    if (!start || !end) return "Give each extra block of hours a start and an end.";
+    if (start === end) return "An extra block of hours starts and ends at the same time.";
+  }
+  return undefined;
+}
+
+export function validateDateOverrides(overrides: readonly DateOverride[]): string | undefined {
+  const seen = new Set<string>();
+  for (const { date, start, end } of overrides) {
+    if (!/^\d{4}-\d\d-\d\d$/.test(date)) return "Every date override needs a date.";
+    if (seen.has(date)) return `${date} is listed twice.`;
+    seen.add(date);
+    if (!start !== !end) return `Give ${date} both a start and an end time.`;
+    if (start && start === end) return `The hours on ${date} start and end at the same time.`;
+  }
+  return undefined;
+}
+
+export function validateIntakeQuestions(questions: readonly IntakeQuestion[]): string | undefined {
+  const seen = new Set<string>();
+  for (const question of questions) {
+    const label = question.label.trim();
+    if (!label) return "Every question needs some wording.";
+    if (seen.has(label.toLowerCase())) {
+      return `Two questions say "${label}". Answers are filed under the question, so each needs different wording.`;
+    }
+    seen.add(label.toLowerCase());
+  }
+  return undefined;
+}

@@ -1,0 +1,110 @@
+import { expect, test } from "vitest";
+import { addEvent, type Booked, mailServer, shop } from "./testing.ts";
+
+test("a stranger books an open time; nobody else gets it, nor who presses twice a second one", async () => {
+  const { book, open, maya, meetings, slots } = await shop({
+    intake_questions: [{ label: "What for?", type: "longtext", required: true }],
+  });
+  expect((await open("/book/maya/site-visit")).text).toContain("What for?");
+  const at = "2027-03-02T15:00:00.000Z";
+  const answers = ["<b>Shelves</b>"];
+  expect((await book(at)).body.message).toBe("“What for?” needs an answer.");
+  expect((await book(at, { answers: ["x".repeat(1_000_000)] })).body.message).toContain("at most");
+  expect(meetings()).toEqual([]);
+
+  const mine = { answers, request_id: "the same request" };
+  const replies = await Promise.all([book(at, mine), book(at, { answers }), book(at, mine)]);
+  expect(replies.map(({ status }) => status)).toEqual([201, 409, 201]);
+  expect(replies[1]?.body.open_times.length).toBeGreaterThan(100);
+  expect(replies[1]?.body.open_times).not.toContain(Date.parse(at) / 60_000);
+  expect(await slots("2027-03-02")).not.toContain(at);
+
+  expect(maya.account.all("SELECT kind, title, due_at, end_at, description FROM tasks")).toEqual([
+    {
+      kind: "meeting",
+      title: "Site visit: Ruth Castellan",
+      due_at: at,
+      end_at: "2027-03-02T16:00:00.000Z",
+      description: expect.stringContaining("What for?\n<b>Shelves</b>"),
+    },
+  ]);
+  expect(maya.account.all("SELECT first_name, last_name FROM contacts")).toEqual([
+    { first_name: "Ruth", last_name: "Castellan" },
+  ]);
+});
+
+test("a guest hears of the booking in the own zone, of every change once, and is reminded", async () => {
+  const mails = await mailServer();
+  const { service, maya, book, meetings, open } = await shop({}, { HALVERY_SMTP_URL: mails.url });
+  const { url } = (await book("2027-03-15T14:00:00.000Z")).body;
+  await service.service.tick();
+  expect(mails.subjects()).toEqual(["Confirmed: Site visit with Maya's"]);
+  expect(mails.last()).toContain("Tuesday, March 16, 2027 at 3:00 AM, Auckland time");
+  expect(mails.last()).toContain("Reply-To: maya@shop.test");
+
+  // The owner drags it about, over the open hours too.
+  const [meeting] = meetings();
+  for (const due_at of ["2027-03-15T22:00:00.000Z", "2027-03-16T23:00:00.000Z"]) {
+    await maya.call("PATCH", `/tasks/${meeting?.id}`, { due_at });
+    await service.service.tick();
+  }
+  expect(mails.subjects()).toHaveLength(1);
+  service.setTime(120_000);
+  await service.service.tick();
+  expect(mails.subjects().slice(1)).toEqual(["New time: Site visit with Maya's"]);
+  expect((await open(url)).text).toContain("March 17, 2027 at 12:00 PM");
+
+  service.setTime("2027-03-16T22:30:00.000Z");
+  await service.service.tick();
+  expect(mails.subjects().slice(2)).toEqual(Array(2).fill("Reminder: Site visit with Maya's"));
+  await open(`${url}/cancel`, { method: "POST" });
+  await service.service.tick();
+  expect(mails.subjects().slice(4)).toEqual(["Cancelled: Site visit with Maya's"]);
+  expect(meetings()).toEqual([]);
+});
+
+test("a guest moves a booking to an open time only, and a changed link opens nothing", async () => {
+  const { service, book, meetings, open } = await shop();
+  const { url } = (await book("2027-03-02T15:00:00.000Z")).body;
+  await book("2027-03-02T18:00:00.000Z", { name: "Other" });
+  const move = (start_at: string) =>
+    service.call<Booked>("POST", new URL(url).pathname, { start_at, timezone: "Asia/Tokyo" });
+  expect(await move("2027-03-02T17:30:00.000Z")).toMatchObject({
+    status: 409,
+    body: { open_times: expect.arrayContaining([Date.parse("2027-03-02T15:00:00Z") / 60_000]) },
+  });
+  // It isn't in its own way.
+  expect((await move("2027-03-02T15:30:00.000Z")).status).toBe(200);
+  expect(meetings()[0]?.due_at).toBe("2027-03-02T15:30:00.000Z");
+  const last = url.at(-3) === "A" ? "B" : "A";
+  expect((await open(url.slice(0, -3) + last + url.slice(-2))).status).toBe(404);
+});
+
+test("a thousand bookings from one address end in a clear word", async () => {
+  const { book, meetings } = await shop();
+  const replies = [];
+  for (let i = 0; i < 40; i++) replies.push(await book("2027-03-02T15:00:00.000Z"));
+  expect(replies.at(-1)).toMatchObject({ status: 429, body: { message: /Wait 15 minutes/ } });
+  expect(meetings()).toHaveLength(1);
+});
+
+test("the owner books over other entries when asked to, and learns what was sent", async () => {
+  const { maya, type } = await shop();
+  await addEvent(maya, { due_at: "2027-03-07T15:00:00.000Z", end_at: "2027-03-07T16:00:00.000Z" });
+  const booking = { start_at: "2027-03-07T15:30:00.000Z", name: "Ana", phone: "905 555 0111" };
+  const book = (more = {}) =>
+    maya.call("POST", `/meeting-types/${type.id}/book`, { ...booking, ...more });
+  expect(await book()).toMatchObject({
+    status: 409,
+    body: {
+      error: "CONFLICT",
+      conflicts: [{ title: "Busy", start_at: "2027-03-07T15:00:00.000Z" }],
+    },
+  });
+  expect((await book({ allow_overlap: true })).body.confirmation_message).toBe(
+    "Booked. Nothing was sent: Ana has no email address.",
+  );
+  expect(
+    (await book({ start_at: "2027-03-09T15:30:00.000Z", email: "a@b.test" })).body,
+  ).toMatchObject({ confirmation_message: expect.stringContaining("no mail server") });
+});

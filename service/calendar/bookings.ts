@@ -1,0 +1,185 @@
+/**
+ * Bookings: a meeting in the calendar, and who comes to it. The meeting alone says when it takes place, so whatever the
+ * owner does to it holds; a booking only remembers what its guest was told.
+ */
+import type { BookingConflict, IntakeQuestion, MeetingType } from "../../domain/api/calendar.ts";
+import { MEETING_LOCATIONS, makesOwnLink } from "../../domain/meetings.ts";
+import { refuse } from "../refusal.ts";
+import { insert, type Tx } from "../store/account.ts";
+import { change } from "../store/change.ts";
+import type { Db } from "../store/sqlite.ts";
+import { deleteTask } from "../tasks/deletion.ts";
+import { shownTask } from "../tasks/rows.ts";
+import { createTask, updateTask } from "../tasks/tasks.ts";
+import { busyTimes } from "./busy.ts";
+import { contactOfGuest, type Guest } from "./guests.ts";
+import { type Days, openTimes } from "./open-times.ts";
+
+export interface Booking {
+  id: string;
+  task_id: string;
+  meeting_type_id: string | null;
+  name: string;
+  email: string | null;
+  /** The guest's, in which mails tell the time. */
+  timezone: string;
+  /** JSON */
+  reminder_hours: string;
+  told: string | null;
+  /** The meeting as it is now; null once it was cancelled. */
+  start_at: string | null;
+  /** Its last start, also after that. */
+  due_at: string;
+  /** What is booked: the type's name, or that of the meeting. */
+  subject: string;
+  location: string | null;
+}
+
+export interface NewBooking {
+  type: MeetingType;
+  start: number;
+  guest: Guest;
+  timezone: string;
+  /** Else the contact is found or made. */
+  contact_id?: string;
+  answers?: { question: IntakeQuestion; answer: string }[];
+}
+
+const MINUTE = 60_000;
+const DAY = 24 * 60 * MINUTE;
+
+const bookingRow = (condition: string) => `
+  SELECT b.id, b.task_id, b.meeting_type_id, b.name, b.email, b.timezone, b.reminder_hours, b.told,
+    iif(t.deleted_at IS NULL, t.due_at, NULL) AS start_at, t.due_at, t.location,
+    coalesce(m.name, t.title) AS subject
+  FROM bookings b JOIN tasks t ON t.id = b.task_id LEFT JOIN meeting_types m ON m.id = b.meeting_type_id WHERE ${condition}`;
+
+export const bookingById = (db: Db, id: string): Booking | undefined =>
+  db.get<Booking>(bookingRow("b.id = ?"), id);
+
+export const bookingOf = (db: Db, taskId: string): Booking | undefined =>
+  db.get<Booking>(bookingRow("b.task_id = ?"), taskId);
+
+/** The times at which a type can be booked, or one of its meetings be moved to. */
+export function openStarts(
+  db: Db,
+  type: MeetingType,
+  days: Days,
+  now: number,
+  moved?: string,
+): number[] {
+  const span = { start: Date.parse(days.from) - 2 * DAY, end: Date.parse(days.to) + 3 * DAY };
+  return openTimes(type, days, busyTimes(db, span, moved), now);
+}
+
+/** Refuses what is no longer open: of two who want the same time, one gets it. */
+export function assertOpen(tx: Tx, type: MeetingType, start: number, moved?: string): void {
+  const day = (offset: number) => new Date(start + offset).toISOString().slice(0, 10);
+  const days = { from: day(-DAY), to: day(DAY) };
+  if (openStarts(tx, type, days, Date.parse(tx.now), moved).includes(start)) return;
+  throw refuse("CONFLICT", "This time was taken a moment ago. Please pick another one.");
+}
+
+/** What is in the way of a meeting that the owner makes, who may also book outside the open hours. */
+export function conflictsAt(db: Db, start: number, minutes: number): BookingConflict[] {
+  return busyTimes(db, { start, end: start + minutes * MINUTE }).map((busy) => ({
+    title: busy.title,
+    start_at: new Date(busy.start).toISOString(),
+  }));
+}
+
+export function book(tx: Tx, booking: NewBooking): { id: string; task_id: string } {
+  const { type, start, guest, timezone, answers = [] } = booking;
+  const contact_id = booking.contact_id ?? contactOfGuest(tx, guest, type.status_id).id;
+  const start_at = new Date(start).toISOString();
+  const { id: task_id } = createTask(tx, {
+    title: `${type.name}: ${guest.name}`.slice(0, 1_000),
+    kind: "meeting",
+    due_at: start_at,
+    end_at: new Date(start + type.duration_min * MINUTE).toISOString(),
+    location: placeOf(type),
+    notes: notesOf(guest, type, answers),
+    contact_id,
+  });
+  const id = insert(tx, "bookings", {
+    task_id,
+    meeting_type_id: type.id,
+    name: guest.name,
+    email: guest.email,
+    timezone,
+    reminder_hours: JSON.stringify(type.reminder_sms_hours),
+  });
+  tell(tx, { id, task_id }, "booked", "meeting.booked", { type, start_at });
+  return { id, task_id };
+}
+
+export function moveBooking(tx: Tx, booking: Booking, type: MeetingType, start: number): void {
+  assertOpen(tx, type, start, booking.task_id);
+  const start_at = new Date(start).toISOString();
+  updateTask(tx, booking.task_id, { due_at: start_at });
+  tell(tx, booking, "booking_rescheduled", "meeting.rescheduled", { type, start_at });
+}
+
+/** By its guest. */
+export function cancelBooking(tx: Tx, booking: Booking, type: MeetingType | undefined): void {
+  const { start_at } = booking;
+  if (!start_at) return;
+  tell(tx, booking, "booking_cancelled", "meeting.cancelled", {
+    type,
+    start_at,
+    cancelled_by: "booker",
+  });
+  deleteTask(tx, booking.task_id);
+}
+
+/** "Phone call", "31 Wentworth St N": what calendars show as the place. */
+export function placeOf({ location_type, location }: MeetingType): string {
+  const { label } = MEETING_LOCATIONS[location_type ?? "video"];
+  if (!location || makesOwnLink(location_type)) return label;
+  return location_type === "phone" ? `${label}: ${location}` : location;
+}
+
+function notesOf(
+  { name, email, phone }: Guest,
+  type: MeetingType,
+  answers: NonNullable<NewBooking["answers"]>,
+): string {
+  const link = makesOwnLink(type.location_type) && `Send ${name} the link to the video meeting.`;
+  return [
+    ...answers.map(({ question, answer }) => `${question.label}\n${answer}`),
+    ["Booked by", [name, email, phone].filter(Boolean).join(", ")].join(" "),
+    ...(link ? [link] : []),
+  ].join("\n\n");
+}
+
+interface Told {
+  type: MeetingType | undefined;
+  start_at: string;
+  cancelled_by?: "booker";
+}
+
+function tell(
+  tx: Tx,
+  { id, task_id }: Pick<Booking, "id" | "task_id">,
+  action: "booked" | "booking_rescheduled" | "booking_cancelled",
+  event: "meeting.booked" | "meeting.rescheduled" | "meeting.cancelled",
+  { type, ...about }: Told,
+): void {
+  const task = shownTask(tx, task_id);
+  const { contact_id, company_id, deal_id } = task;
+  const meeting_type_name = type?.name ?? task.title;
+  change(tx, {
+    entity: "task",
+    id: task_id,
+    action,
+    metadata: { name: task.title, contact_id, company_id, deal_id, meeting_type_name, ...about },
+    event,
+    payload: {
+      ...task,
+      booking_id: id,
+      meeting_type_id: type?.id ?? null,
+      meeting_type_name,
+      ...about,
+    },
+  });
+}

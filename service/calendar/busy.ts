@@ -1,0 +1,70 @@
+/** What stands in the calendar already, so that nobody books over it. */
+import { dateKeyInZone, zonedTimeToInstant } from "../../domain/zones.ts";
+import type { Db } from "../store/sqlite.ts";
+import { accountZone } from "../tasks/dates.ts";
+import { projectDates } from "../tasks/projection.ts";
+import { addDays, type Span } from "./open-times.ts";
+
+export interface Busy extends Span {
+  title: string;
+  /** The meeting itself, which is not in its own way when it is moved. */
+  taskId?: string;
+}
+
+/**
+ * Whatever knows busy times, each asked within the transaction that books: so they answer from what is stored. A
+ * calendar elsewhere joins with a line here and the events that its last sync left behind.
+ */
+const SOURCES: ((db: Db, span: Span) => Busy[])[] = [ownCalendar];
+
+/** In the order of their start. */
+export function busyTimes(db: Db, span: Span, without?: string): Busy[] {
+  return SOURCES.flatMap((source) => source(db, span))
+    .filter(({ taskId, start, end }) => taskId !== without && start < span.end && end > span.start)
+    .sort((a, b) => a.start - b.start);
+}
+
+const DAY = 86_400_000;
+/** An entry without an end is drawn as long as this. */
+const USUAL_LENGTH = 45 * 60_000;
+
+interface Entry {
+  id: string;
+  title: string;
+  kind: string;
+  due_at: string;
+  end_at: string | null;
+}
+
+/** Events and meetings. What is only due at a time leaves it free. */
+function ownCalendar(db: Db, { start, end }: Span): Busy[] {
+  const [first, last] = [start - DAY, end].map((time) => new Date(time).toISOString());
+  const columns = "SELECT id, title, kind, due_at, end_at FROM tasks";
+  const stored = db.all<Entry>(
+    `${columns} WHERE deleted_at IS NULL AND kind <> 'task' AND end_at > ?1 AND due_at < ?2
+     UNION ALL
+     ${columns} WHERE deleted_at IS NULL AND kind <> 'task' AND end_at IS NULL AND due_at > ?1 AND due_at < ?2`,
+    first,
+    last,
+  );
+  const repeated = projectDates(db, { from: first as string, to: last as string });
+  const zone = accountZone(db);
+  return [...stored, ...repeated.filter(({ kind }) => kind !== "task")].map((entry) => ({
+    ...spanOf(entry, zone),
+    title: entry.title,
+    taskId: entry.id,
+  }));
+}
+
+/** What begins at midnight and has no end takes the whole day. */
+export function spanOf(
+  { due_at, end_at }: Pick<Entry, "due_at" | "end_at">,
+  zone: string,
+): Span & { allDay?: string } {
+  const start = Date.parse(due_at);
+  if (end_at) return { start, end: Date.parse(end_at) };
+  const allDay = dateKeyInZone(start, zone);
+  const midnight = (date: string) => zonedTimeToInstant(date, "00:00", zone);
+  if (midnight(allDay) !== start) return { start, end: start + USUAL_LENGTH };
+  return { start, end: midnight(addDays(allDay, 1)), allDay };
+}

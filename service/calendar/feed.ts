@@ -1,0 +1,116 @@
+/**
+ * The calendar for other programs: one private address, from which they read the account's meetings and events. Dates
+ * of series stand in it one by one, so that no program has to understand the exceptions of a series, or its zone.
+ */
+import { randomUUID } from "node:crypto";
+import type { Hono } from "hono";
+import type ICAL from "ical.js";
+import { refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import type { Account, Tx } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { accountZone } from "../tasks/dates.ts";
+import { projectDates } from "../tasks/projection.ts";
+import { spanOf } from "./busy.ts";
+import { addDays } from "./open-times.ts";
+import { openPrivateToken, privateToken } from "./private-links.ts";
+import { siteAddress } from "./shop.ts";
+
+const DAY = 86_400_000;
+const BACK = 30 * DAY;
+const AHEAD = 183 * DAY;
+/** The address follows from an id that neither backups nor clients get to see. */
+const KEY = "calendar_feed";
+
+export function feedAddress(service: Service, account: Account): string | null {
+  const id = feedId(account);
+  if (!id) return null;
+  const token = privateToken(service, "calendar feed", account.id, id);
+  return `${siteAddress(service)}/calendar/${token}.ics`;
+}
+
+/** From then on the address before it answers nothing. */
+export function createFeed(tx: Tx): void {
+  removeFeed(tx);
+  tx.run("INSERT INTO meta VALUES (?, ?)", KEY, randomUUID());
+}
+
+export function removeFeed(tx: Tx): void {
+  tx.run("DELETE FROM meta WHERE key = ?", KEY);
+}
+
+export function serveFeed(app: Hono, service: Service): void {
+  app.get("/calendar/:file{.+\\.ics}", async (c) => {
+    const token = c.req.param("file").replace(/\.ics$/, "");
+    const opened = openPrivateToken(service, "calendar feed", token);
+    if (!opened || feedId(opened.account) !== opened.id) {
+      throw refuse("NOT_FOUND", "This calendar link is no longer in use.");
+    }
+    return c.body(await writeCalendar(opened.account), 200, {
+      "content-type": "text/calendar; charset=utf-8",
+      "cache-control": "private, no-cache",
+    });
+  });
+}
+
+const feedId = (db: Db): string | undefined =>
+  db.get<{ value: string }>("SELECT value FROM meta WHERE key = ?", KEY)?.value;
+
+interface Entry {
+  uid: string;
+  title: string;
+  location: string | null;
+  due_at: string;
+  end_at: string | null;
+  updated_at: string;
+}
+
+async function writeCalendar(account: Account): Promise<string> {
+  const { default: ical } = await import("ical.js");
+  const zone = accountZone(account);
+  const calendar = new ical.Component("vcalendar");
+  calendar.addPropertyWithValue("version", "2.0");
+  calendar.addPropertyWithValue("prodid", "-//Halvery//Calendar//EN");
+  calendar.addPropertyWithValue("x-wr-calname", "Halvery");
+  for (const entry of entriesOf(account)) {
+    calendar.addSubcomponent(eventOf(ical, entry, zone));
+  }
+  return `${calendar.toString()}\r\n`;
+}
+
+function eventOf(ical: typeof ICAL, entry: Entry, zone: string): ICAL.Component {
+  const event = new ical.Component("vevent");
+  const { start, end, allDay } = spanOf(entry, zone);
+  const instant = (time: number) => ical.Time.fromJSDate(new Date(time), true);
+  const day = (date: string) => ical.Time.fromDateString(date);
+  event.addPropertyWithValue("uid", `${entry.uid}@halvery`);
+  event.addPropertyWithValue("dtstamp", instant(Date.parse(entry.updated_at)));
+  event.addPropertyWithValue("dtstart", allDay ? day(allDay) : instant(start));
+  event.addPropertyWithValue("dtend", allDay ? day(addDays(allDay, 1)) : instant(end));
+  event.addPropertyWithValue("summary", entry.title);
+  if (entry.location) event.addPropertyWithValue("location", entry.location);
+  return event;
+}
+
+function entriesOf(account: Account): Entry[] {
+  const now = account.now().getTime();
+  const from = new Date(now - BACK).toISOString();
+  const to = new Date(now + AHEAD).toISOString();
+  // A date of a series keeps its name when it becomes an entry of its own.
+  const stored = account.all<Entry>(
+    `SELECT iif(series_date IS NULL, id, recurrence_root || '_' || series_date) AS uid,
+       title, location, due_at, end_at, updated_at
+     FROM tasks WHERE deleted_at IS NULL AND kind <> 'task' AND due_at BETWEEN ? AND ? ORDER BY due_at`,
+    from,
+    to,
+  );
+  const repeated = projectDates(account, { from, to }).filter(({ kind }) => kind !== "task");
+  return [
+    ...stored,
+    ...repeated.map(({ id, created_at, ...entry }) => ({
+      ...entry,
+      uid: id,
+      updated_at: created_at,
+    })),
+  ];
+}

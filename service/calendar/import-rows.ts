@@ -1,0 +1,105 @@
+/** Reads the export of a scheduling program: which column is what, and what each row says. */
+import type { BookingColumn, BookingsPreview } from "../../domain/api/calendar.ts";
+import { hasDayFirst, readDay } from "../../domain/import/values.ts";
+import { zonedTimeToInstant } from "../../domain/zones.ts";
+
+export type Columns = BookingsPreview["columns"];
+type Row = Record<string, string>;
+
+export interface ImportedBooking {
+  /** Of the file, counted with its header. */
+  line: number;
+  type: string;
+  /** In epoch milliseconds. */
+  start: number;
+  end: number;
+  name: string;
+  email: string | null;
+  phone: string | null;
+  location: string | null;
+  isCancelled: boolean;
+  answers: { label: string; answer: string }[];
+}
+
+/** The first header that fits counts, the likelier ones standing first. */
+const HEADERS: Record<BookingColumn, RegExp[]> = {
+  event_type: [/^event type name$/, /^event type$/, /^event name$/, /^event$/],
+  start: [/^start date & time$/, /^start (date|time)/, /^start/],
+  end: [/^end date & time$/, /^end (date|time)/, /^end/],
+  invitee_name: [/^invitee name$/, /^invitee full name$/, /^invitee$/, /^name$/],
+  email: [/^invitee email/, /^email/],
+  phone: [/^text reminder number$/, /^invitee phone/, /^phone/],
+  location: [/^location/],
+  canceled: [/^cancell?ed$/, /^status$/],
+};
+
+export function columnsOf(rows: Row[]): Columns {
+  const headers = Object.keys(rows[0] ?? {});
+  const plain = new Map(headers.map((header) => [header, header.trim().toLowerCase()]));
+  const find = (forms: RegExp[]) =>
+    forms.flatMap((form) => headers.find((header) => form.test(plain.get(header) ?? "")) ?? [])[0];
+  const chosen = Object.entries(HEADERS).map(([role, forms]) => [role, find(forms) ?? null]);
+  const responses = headers.filter((header) => /^(response|answer) ?\d+$/i.test(header.trim()));
+  return { ...Object.fromEntries(chosen), responses };
+}
+
+/** What a row says, or why it can't be read. */
+export function readRows(
+  rows: Row[],
+  columns: Columns,
+  zone: string,
+): (ImportedBooking | { line: number; reason: string })[] {
+  const cell = (row: Row, role: BookingColumn) => row[columns[role] ?? ""]?.trim() ?? "";
+  const isDayFirst = rows.some((row) => hasDayFirst(cell(row, "start")));
+  return rows.map((row, i) => {
+    const line = i + 2;
+    const start = readTime(cell(row, "start"), zone, isDayFirst);
+    const end = readTime(cell(row, "end"), zone, isDayFirst);
+    const email = cell(row, "email").toLowerCase() || null;
+    const phone = cell(row, "phone") || null;
+    const name = nameIn(row) || cell(row, "invitee_name") || email || phone;
+    if (!cell(row, "event_type")) return { line, reason: "no event type" };
+    if (Number.isNaN(start)) return { line, reason: "no start that can be read" };
+    if (!name) return { line, reason: "no invitee" };
+    return {
+      line,
+      type: cell(row, "event_type"),
+      start,
+      end: end > start ? end : start + 30 * 60_000,
+      name,
+      email,
+      phone,
+      location: cell(row, "location") || null,
+      isCancelled: /^(true|yes|1|cancell?ed)$/i.test(cell(row, "canceled")),
+      answers: columns.responses.flatMap((header) => {
+        const answer = row[header]?.trim();
+        const question = row[questionOf(row, header)]?.trim();
+        return answer ? [{ label: question || header, answer }] : [];
+      }),
+    };
+  });
+}
+
+const column = (row: Row, name: string) =>
+  Object.keys(row).find((header) => header.trim().toLowerCase() === name) ?? "";
+
+const nameIn = (row: Row) =>
+  ["invitee first name", "invitee last name"]
+    .map((name) => row[column(row, name)]?.trim())
+    .filter(Boolean)
+    .join(" ");
+
+/** "Response 2" answers "Question 2". */
+const questionOf = (row: Row, header: string) =>
+  column(row, `question ${header.replace(/\D/g, "")}`);
+
+/** An instant where the text has its zone, else a time on the user's wall. */
+export function readTime(text: string, zone: string, isDayFirst = false): number {
+  if (/^\d{4}-.*(Z|[+-]\d\d:?\d\d)$/.test(text)) return Date.parse(text.replace(" ", "T"));
+  const clock = /[ T,]+(\d{1,2}):(\d\d)(?::\d\d)?\s*([ap])?\.?m?\.?$/i.exec(text);
+  const date = readDay(text.slice(0, clock?.index).replace(/,$/, ""), isDayFirst);
+  if (!date || !clock) return Number.NaN;
+  const [, hour = "", minute, half] = clock;
+  const hours = half ? (Number(hour) % 12) + (half.toLowerCase() === "p" ? 12 : 0) : Number(hour);
+  return zonedTimeToInstant(date, `${String(hours).padStart(2, "0")}:${minute}`, zone);
+}

@@ -1,0 +1,189 @@
+/**
+ * Bookings from the export of a scheduling program: its event types become meeting types, paused, and each booking a
+ * meeting with its invitee. The file may come again: what is there already stays as it is. Nobody is told anything.
+ */
+import { z } from "zod";
+import type { BookingsImportReply, BookingsPreview } from "../../domain/api/calendar.ts";
+import { foldText } from "../../domain/text.ts";
+import type { App } from "../area.ts";
+import { readBody, text } from "../http/read.ts";
+import { tryOut } from "../import/parts.ts";
+import { refuse } from "../refusal.ts";
+import { insert, type Tx } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { accountZone } from "../tasks/dates.ts";
+import { createTask } from "../tasks/tasks.ts";
+import { contactOfGuest } from "./guests.ts";
+import { columnsOf, type ImportedBooking, readRows } from "./import-rows.ts";
+import { createMeetingType, meetingTypes } from "./meeting-types.ts";
+import { timeInWords } from "./times.ts";
+
+const MINUTE = 60_000;
+const MOST_ROWS = 50_000;
+const MOST_TOLD = 100;
+const LARGE = { limit: 64 * 1024 * 1024 };
+
+const body = z.object({
+  rows: z
+    .array(z.record(z.string(), text()))
+    .max(MOST_ROWS, `holds more than ${MOST_ROWS.toLocaleString("en")} rows`),
+  include_past: z.boolean().default(true),
+});
+
+export function importRoutes(app: App): void {
+  const run = (tx: Tx, { rows, include_past }: z.output<typeof body>) =>
+    importBookings(tx, rows, include_past);
+
+  app.post("/import/calendly/preview", async (c) => {
+    const given = await readBody(c, body, LARGE);
+    return c.json(tryOut(c.var.account, (tx) => run(tx, given)));
+  });
+
+  app.post("/import/calendly", async (c) => {
+    const given = await readBody(c, body, LARGE);
+    const { meeting_types, contacts, meetings } = c.var.account.write((tx) => run(tx, given));
+    const done = {
+      meeting_types_created: meeting_types.create,
+      contacts: { created: contacts.create, updated: contacts.update },
+      meetings: { created: meetings.create, linked: meetings.link, already: meetings.already },
+    };
+    return c.json({ done } satisfies BookingsImportReply);
+  });
+}
+
+function importBookings(
+  loud: Tx,
+  rows: Record<string, string>[],
+  includePast: boolean,
+): BookingsPreview {
+  const tx = { ...loud, quiet: true };
+  const timezone = accountZone(tx);
+  const columns = columnsOf(rows);
+  if (!columns.event_type || !columns.start) {
+    throw refuse(
+      "INVALID_BODY",
+      "This doesn't look like an export of scheduled events: it has no column for the event type or the start.",
+    );
+  }
+  const read = readRows(rows, columns, timezone);
+  const bad = read.flatMap((row) =>
+    "reason" in row ? [{ row: row.line, reason: row.reason }] : [],
+  );
+  const all = read.flatMap((row) => ("reason" in row ? [] : [row]));
+  const now = Date.parse(tx.now);
+  const wanted = all.filter(({ isCancelled, end }) => !isCancelled && (includePast || end > now));
+
+  const types = typeBook(tx, timezone);
+  const people = { create: new Set<string>(), update: new Set<string>() };
+  const meetings = { create: 0, link: 0, future: 0, past: 0, already: 0 };
+  for (const booking of wanted) {
+    const typeId = types.idOf(booking);
+    const { id, isNew } = contactOfGuest(tx, booking, null);
+    if (isNew) people.create.add(id);
+    else if (!people.create.has(id)) people.update.add(id);
+
+    const key = [booking.start, foldText(booking.type, booking.email ?? booking.name)].join(" ");
+    if (isThere(tx, key)) {
+      meetings.already++;
+      continue;
+    }
+    meetings.create++;
+    meetings[booking.end > now ? "future" : "past"]++;
+    storeMeeting(tx, booking, { contact_id: id, meeting_type_id: typeId, key, timezone });
+  }
+  return {
+    meeting_types: types.told(),
+    contacts: { create: people.create.size, update: people.update.size },
+    meetings: { ...meetings, cancelled: all.filter(({ isCancelled }) => isCancelled).length },
+    bad_rows_total: bad.length,
+    bad_rows: bad.slice(0, MOST_TOLD),
+    timezone,
+    sample_times: wanted
+      .slice(0, 3)
+      .map(({ start }) => timeInWords(new Date(start).toISOString(), timezone)),
+    columns,
+  };
+}
+
+const isThere = (db: Db, key: string): boolean =>
+  db.get("SELECT id FROM bookings WHERE import_key = ? AND deleted_at IS NULL", key) !== undefined;
+
+interface Place {
+  contact_id: string;
+  meeting_type_id: string;
+  key: string;
+  timezone: string;
+}
+
+function storeMeeting(tx: Tx, booking: ImportedBooking, place: Place): void {
+  const { contact_id, meeting_type_id, key, timezone } = place;
+  const [due_at = "", end_at = ""] = [booking.start, booking.end].map((time) =>
+    new Date(time).toISOString(),
+  );
+  const { id } = createTask(tx, {
+    title: `${booking.type}: ${booking.name}`.slice(0, 1_000),
+    kind: "meeting",
+    due_at,
+    end_at,
+    // History, not something left undone.
+    ...(end_at <= tx.now && { completed_at: end_at }),
+    location: booking.location,
+    notes: booking.answers.map(({ label, answer }) => `${label}\n${answer}`).join("\n\n") || null,
+    contact_id,
+  });
+  insert(tx, "bookings", {
+    task_id: id,
+    meeting_type_id,
+    name: booking.name,
+    // Whoever took the booking tells its guest.
+    email: null,
+    timezone,
+    reminder_hours: "[]",
+    import_key: key,
+  });
+}
+
+/** Finds event types by name, and makes meeting types of those that aren't there. */
+function typeBook(tx: Tx, timezone: string) {
+  const known = new Map(meetingTypes(tx).map(({ id, name }) => [foldText(name), id]));
+  const slugs = new Set(meetingTypes(tx).map(({ slug }) => slug));
+  const list = new Map<string, { name: string; duration_min: number; bookings: number }>();
+  let create = 0;
+  return {
+    idOf({ type, start, end }: ImportedBooking): string {
+      const key = foldText(type);
+      const duration_min = Math.min(480, Math.max(5, Math.round((end - start) / MINUTE)));
+      const told = list.get(key) ?? { name: type, duration_min, bookings: 0 };
+      told.bookings++;
+      list.set(key, told);
+      const there = known.get(key);
+      if (there) return there;
+      create++;
+      const { id } = createMeetingType(tx, {
+        name: type.slice(0, 200),
+        slug: freeSlug(type, slugs),
+        duration_min,
+        availability: { days: [1, 2, 3, 4, 5], start: "09:00", end: "17:00", timezone },
+        is_active: false,
+        imported_from: "Calendly",
+      });
+      known.set(key, id);
+      return id;
+    },
+    told: () => ({ create, existing: list.size - create, list: [...list.values()] }),
+  };
+}
+
+function freeSlug(name: string, taken: Set<string>): string {
+  const plain =
+    foldText(name)
+      .replace(/[^a-z0-9]+/g, "-")
+      .replace(/^-|-$/g, "") || "meeting";
+  for (let number = 1; ; number++) {
+    const end = number > 1 ? `-${number}` : "";
+    const slug = plain.slice(0, 32 - end.length).replace(/-$/, "") + end;
+    if (taken.has(slug)) continue;
+    taken.add(slug);
+    return slug;
+  }
+}

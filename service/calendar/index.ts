@@ -1,0 +1,112 @@
+/** Bookable meetings and their public pages, the calendar's private feed, and bookings from other programs. */
+import { z } from "zod";
+import type {
+  BookingReply,
+  BookingSite,
+  CalendarFeedReply,
+  MeetingTypesReply,
+  SlotsReply,
+} from "../../domain/api/calendar.ts";
+import type { App, Area } from "../area.ts";
+import { reachOf } from "../http/public-address.ts";
+import { readBody, readQuery } from "../http/read.ts";
+import { withoutMailServer } from "../mail/mail.ts";
+import type { Service } from "../service.ts";
+import { openStarts } from "./bookings.ts";
+import { createFeed, feedAddress, removeFeed, serveFeed } from "./feed.ts";
+import { meetingTypePatch, newMeetingType } from "./fields.ts";
+import { importRoutes } from "./import.ts";
+import {
+  createMeetingType,
+  deleteMeetingType,
+  meetingTypeById,
+  meetingTypes,
+  updateMeetingType,
+} from "./meeting-types.ts";
+import { followingMeetings, noticeJobs } from "./notices.ts";
+import { bookForSomebody, ownBooking } from "./own-bookings.ts";
+import { serveBookingPages } from "./pages/booking-pages.ts";
+import { servePageFiles } from "./pages/frame.ts";
+import { serveManagePages } from "./pages/manage-pages.ts";
+import { calendarSteps, calendarTables } from "./schema.ts";
+import { siteAddress } from "./shop.ts";
+
+export const calendar: Area = {
+  steps: calendarSteps,
+  tables: calendarTables,
+  jobs: noticeJobs,
+  listeners: { "calendar.follow": followingMeetings },
+  publicRoutes(app, service) {
+    servePageFiles(app);
+    serveManagePages(app, service);
+    serveBookingPages(app, service);
+    serveFeed(app, service);
+  },
+  routes(app, service) {
+    meetingTypeRoutes(app, service);
+    feedRoutes(app, service);
+    importRoutes(app);
+  },
+};
+
+function meetingTypeRoutes(app: App, service: Service): void {
+  app.get("/meeting-types", (c) => {
+    const site: BookingSite = {
+      base_url: siteAddress(service),
+      reach: reachOf(service),
+      sends_mail: !withoutMailServer(service),
+    };
+    return c.json({
+      meeting_types: meetingTypes(c.var.account),
+      site,
+    } satisfies MeetingTypesReply);
+  });
+
+  app.post("/meeting-types", async (c) => {
+    const fields = await readBody(c, newMeetingType);
+    return c.json(
+      c.var.account.write((tx) => createMeetingType(tx, fields)),
+      201,
+    );
+  });
+
+  app.patch("/meeting-types/:id", async (c) => {
+    const patch = await readBody(c, meetingTypePatch);
+    return c.json(c.var.account.write((tx) => updateMeetingType(tx, c.req.param("id"), patch)));
+  });
+
+  app.delete("/meeting-types/:id", (c) => {
+    c.var.account.write((tx) => deleteMeetingType(tx, c.req.param("id")));
+    return c.json({ ok: true });
+  });
+
+  app.get("/meeting-types/:id/slots", (c) => {
+    const day = z.iso.date("is not a date such as 2027-03-08");
+    const days = readQuery(c, z.object({ from: day, to: day }));
+    const { account } = c.var;
+    const type = meetingTypeById(account, c.req.param("id"));
+    const starts = openStarts(account, type, days, account.now().getTime());
+    const slots = starts.map((start) => new Date(start).toISOString());
+    return c.json({ slots } satisfies SlotsReply);
+  });
+
+  app.post("/meeting-types/:id/book", async (c) => {
+    const booking = await readBody(c, ownBooking);
+    const reply = bookForSomebody(service, c.var.account, c.req.param("id"), booking);
+    return c.json(reply satisfies BookingReply, 201);
+  });
+}
+
+function feedRoutes(app: App, service: Service): void {
+  const path = "/calendar-feed";
+  const reply = (url: string | null): CalendarFeedReply => ({ url });
+  app.get(path, (c) => c.json(reply(feedAddress(service, c.var.account))));
+  app.post(path, (c) => {
+    c.var.account.write(createFeed);
+    return c.json(reply(feedAddress(service, c.var.account)));
+  });
+  app.delete(path, (c) => {
+    c.var.account.write(removeFeed);
+    return c.json(reply(null));
+  });
+}

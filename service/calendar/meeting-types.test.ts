@@ -1,0 +1,82 @@
+import { expect, test } from "vitest";
+import { addEvent, hours, shop, visit } from "./testing.ts";
+
+test("open times leave out what the calendar holds, with the buffer, the notice and the horizon", async () => {
+  const { maya, slots, book } = await shop({
+    buffer_min: 30,
+    min_notice_hours: 24,
+    max_advance_days: 7,
+    availability: {
+      ...hours,
+      end: "12:00",
+      extra_windows: [{ start: "22:00", end: "01:00" }],
+      overrides: [{ date: "2027-03-04" }, { date: "2027-03-06", start: "10:00", end: "11:00" }],
+    },
+  });
+  const clocks = async (day: string) => (await slots(day)).map((slot) => slot.slice(8, 16));
+  expect(await clocks("2027-03-01")).toEqual([]);
+  // Toronto is five hours behind. The last hour before midnight belongs to this day, the next to the one after.
+  expect(await clocks("2027-03-02")).toEqual([
+    "02T14:00",
+    "02T14:30",
+    "02T15:00",
+    "02T15:30",
+    "02T16:00",
+    "03T03:00",
+    "03T03:30",
+    "03T04:00",
+    "03T04:30",
+  ]);
+  expect(await clocks("2027-03-04")).toEqual(["04T05:00"]);
+  expect(await clocks("2027-03-06")).toEqual(["06T05:00", "06T15:00"]);
+  expect(await slots("2027-03-09", "2027-04-09")).toEqual([]);
+
+  // Every Friday at 10, and all day on Wednesday.
+  await addEvent(maya, {
+    due_at: "2027-02-26T15:00:00.000Z",
+    end_at: "2027-02-26T15:30:00.000Z",
+    recurrence: "weekly",
+  });
+  await addEvent(maya, { due_at: "2027-03-03T05:00:00.000Z" });
+  expect(await clocks("2027-03-03")).toEqual([]);
+  expect(await clocks("2027-03-05")).toEqual([
+    "05T16:00",
+    "06T03:00",
+    "06T03:30",
+    "06T04:00",
+    "06T04:30",
+  ]);
+  expect((await book("2027-03-03T15:00:00.000Z")).status).toBe(409);
+  // Open, but never at this minute.
+  expect((await book("2027-03-08T15:10:00.000Z")).status).toBe(409);
+});
+
+test("in the week when the clocks change, the hours stay those on the wall of the shop", async () => {
+  const { slots } = await shop({
+    availability: { ...hours, days: [0, 1, 6], start: "00:00", end: "04:00" },
+  });
+  const firstAndCount = async (day: string) => {
+    const found = await slots(day);
+    return [found[0]?.slice(11, 16), found.at(-1)?.slice(11, 16), found.length];
+  };
+  expect(await firstAndCount("2027-03-13")).toEqual(["05:00", "08:00", 7]);
+  // The hour from 2 to 3 isn't there.
+  expect(await firstAndCount("2027-03-14")).toEqual(["05:00", "07:00", 5]);
+  expect(await firstAndCount("2027-03-15")).toEqual(["04:00", "07:00", 7]);
+});
+
+test.each([
+  [{ slug: "Site visit!" }, "Slug must be 1-32 lowercase letters/numbers/dashes."],
+  [{ slug: "site-visit" }, 'Another meeting type has the URL slug "site-visit" already.'],
+  [{ availability: { ...hours, days: [] } }, "Availability days needs at least one day."],
+  [{ availability: { ...hours, end: "09:00" } }, /start and end at the same time\.$/],
+  [{ availability: { ...hours, timezone: "Toronto" } }, /is not a time zone/],
+  [
+    { availability: { ...hours, overrides: [{ date: "2027-03-04", start: "09:00" }] } },
+    /Give 2027-03-04 both a start and an end time\.$/,
+  ],
+])("a meeting type that makes no sense is refused: %j", async (fields, message) => {
+  const { maya } = await shop();
+  const { body } = await maya.call("POST", "/meeting-types", { ...visit, slug: "new", ...fields });
+  expect(body.message).toEqual(expect.stringMatching(message));
+});

@@ -1,0 +1,102 @@
+/** Meeting types: what people can book, under a public address each. */
+import type { MeetingType, MeetingTypeFields } from "../../domain/api/calendar.ts";
+import { makesOwnLink } from "../../domain/meetings.ts";
+import { checkLinks } from "../records/links.ts";
+import { refuse } from "../refusal.ts";
+import { insert, softDelete, type Tx, update } from "../store/account.ts";
+import type { Db, Value } from "../store/sqlite.ts";
+import type { NewMeetingType } from "./fields.ts";
+
+const DEFAULTS = {
+  duration_min: 30,
+  buffer_min: 0,
+  min_notice_hours: 2,
+  max_advance_days: 60,
+  location_type: "video",
+  reminder_sms_hours: [24, 1],
+  intake_questions: [],
+} satisfies MeetingTypeFields;
+
+const JSON_COLUMNS = ["availability", "reminder_sms_hours", "intake_questions"] as const;
+
+type Row = Omit<MeetingType, (typeof JSON_COLUMNS)[number]> &
+  Record<(typeof JSON_COLUMNS)[number], string>;
+
+const COLUMNS = `id, name, slug, description, duration_min, buffer_min, min_notice_hours, max_advance_days,
+  availability, location_type, location, reminder_sms_hours, status_id, intake_questions, is_active, imported_from`;
+
+export function meetingTypes(db: Db): MeetingType[] {
+  return db
+    .all<Row>(
+      `SELECT ${COLUMNS} FROM meeting_types WHERE deleted_at IS NULL ORDER BY created_at, id`,
+    )
+    .map(shown);
+}
+
+export function meetingTypeById(db: Db, id: string): MeetingType {
+  const row = db.get<Row>(
+    `SELECT ${COLUMNS} FROM meeting_types WHERE id = ? AND deleted_at IS NULL`,
+    id,
+  );
+  if (!row) throw refuse("NOT_FOUND", "This meeting type is no longer there.");
+  return shown(row);
+}
+
+/** The one that strangers may book under this address. */
+export function openMeetingType(db: Db, slug: string): MeetingType | undefined {
+  const row = db.get<Row>(
+    `SELECT ${COLUMNS} FROM meeting_types WHERE slug = ? AND is_active = 1 AND deleted_at IS NULL`,
+    slug.toLowerCase(),
+  );
+  return row && shown(row);
+}
+
+export function createMeetingType(
+  tx: Tx,
+  fields: NewMeetingType & { imported_from?: string },
+): MeetingType {
+  const given = { ...DEFAULTS, ...fields };
+  checkLinks(tx, { status_id: given.status_id });
+  return meetingTypeById(tx, insert(tx, "meeting_types", columns(tx, given)));
+}
+
+export function updateMeetingType(tx: Tx, id: string, patch: MeetingTypeFields): MeetingType {
+  const before = meetingTypeById(tx, id);
+  if (patch.status_id !== before.status_id) checkLinks(tx, { status_id: patch.status_id });
+  const { is_active: _is, imported_from: _from, ...fields } = before;
+  // Turned on, it was looked through.
+  const source = patch.is_active ? { imported_from: null } : {};
+  update(tx, "meeting_types", id, { ...columns(tx, { ...fields, ...patch }, id), ...source });
+  return meetingTypeById(tx, id);
+}
+
+/** Meetings that were booked stay. Deleting it again changes nothing. */
+export function deleteMeetingType(tx: Tx, id: string): void {
+  softDelete(tx, "meeting_types", id);
+}
+
+function columns(
+  tx: Tx,
+  { id: _, ...fields }: MeetingTypeFields & { id?: string },
+  own = "",
+): Record<string, Value> {
+  const taken = tx.get(
+    "SELECT id FROM meeting_types WHERE slug = ? AND id <> ? AND deleted_at IS NULL",
+    fields.slug,
+    own,
+  );
+  if (taken) {
+    throw refuse("CONFLICT", `Another meeting type has the URL slug "${fields.slug}" already.`);
+  }
+  const { availability: _a, reminder_sms_hours: _r, intake_questions: _q, ...plain } = fields;
+  return {
+    ...plain,
+    location: makesOwnLink(fields.location_type ?? null) ? null : fields.location,
+    ...Object.fromEntries(JSON_COLUMNS.map((name) => [name, JSON.stringify(fields[name])])),
+  };
+}
+
+function shown(row: Row): MeetingType {
+  const parsed = JSON_COLUMNS.map((name) => [name, JSON.parse(row[name])]);
+  return { ...row, ...Object.fromEntries(parsed) };
+}

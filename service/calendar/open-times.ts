@@ -1,0 +1,94 @@
+/**
+ * When a meeting type can be booked. Its hours are wall time in its own zone; what comes out are instants, so that
+ * everybody reads them on the clock at hand. Times begin every half hour, those of short meetings every quarter.
+ */
+import type { Availability, Hours, MeetingType } from "../../domain/api/calendar.ts";
+import { dateKeyInZone, zonedTimeToInstant } from "../../domain/zones.ts";
+
+/** In epoch milliseconds. */
+export interface Span {
+  start: number;
+  end: number;
+}
+
+export interface Days {
+  /** The first and the last date, in the zone of the type. */
+  from: string;
+  to: string;
+}
+
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+
+type Bookable = Pick<
+  MeetingType,
+  "availability" | "duration_min" | "buffer_min" | "min_notice_hours" | "max_advance_days"
+>;
+
+/** The starts in epoch milliseconds, in their order. */
+export function openTimes(type: Bookable, days: Days, busy: Span[], now: number): number[] {
+  const { availability, duration_min, buffer_min, min_notice_hours } = type;
+  const length = duration_min * MINUTE;
+  const buffer = buffer_min * MINUTE;
+  const step = (duration_min < 30 ? 15 : 30) * MINUTE;
+  const earliest = Math.max(now + min_notice_hours * HOUR, now + 1);
+  const last = earlier(days.to, lastDay(type, now));
+  const taken = merge(busy).map(({ start, end }) => ({ start: start - buffer, end: end + buffer }));
+
+  const found: number[] = [];
+  // Hours that began on the day before may go on past midnight.
+  for (const block of merge(blocksOf(availability, addDays(days.from, -1), last))) {
+    let next = 0;
+    for (let start = block.start; start + length <= block.end; start += step) {
+      if (start < earliest) continue;
+      while ((taken[next]?.end ?? Number.POSITIVE_INFINITY) <= start) next++;
+      if ((taken[next]?.start ?? Number.POSITIVE_INFINITY) < start + length) continue;
+      const date = dateKeyInZone(start, availability.timezone);
+      if (date >= days.from && date <= last) found.push(start);
+    }
+  }
+  return found;
+}
+
+/** The last date on which it can be booked now. */
+export function lastDay({ availability, max_advance_days }: Bookable, now: number): string {
+  return addDays(dateKeyInZone(now, availability.timezone), max_advance_days);
+}
+
+function blocksOf(availability: Availability, from: string, to: string): Span[] {
+  const { timezone, days, extra_windows = [], overrides = [] } = availability;
+  const usual = [availability, ...extra_windows];
+  const own = new Map(overrides.map((one) => [one.date, one]));
+  const blocks: Span[] = [];
+  for (let date = from; date <= to; date = addDays(date, 1)) {
+    const override = own.get(date);
+    const isOpen = days.includes(Temporal.PlainDate.from(date).dayOfWeek % 7);
+    const hours = override ? hoursOf(override) : isOpen ? usual : [];
+    for (const { start, end } of hours) {
+      const endDate = end <= start ? addDays(date, 1) : date;
+      blocks.push({
+        start: zonedTimeToInstant(date, start, timezone),
+        end: zonedTimeToInstant(endDate, end, timezone),
+      });
+    }
+  }
+  return blocks;
+}
+
+const hoursOf = ({ start, end }: Partial<Hours>): Hours[] => (start && end ? [{ start, end }] : []);
+
+/** In their order, with those that touch as one. */
+export function merge(spans: Span[]): Span[] {
+  const merged: Span[] = [];
+  for (const span of spans.toSorted((a, b) => a.start - b.start)) {
+    const last = merged.at(-1);
+    if (last && span.start <= last.end) last.end = Math.max(last.end, span.end);
+    else merged.push({ ...span });
+  }
+  return merged;
+}
+
+export const addDays = (date: string, days: number): string =>
+  Temporal.PlainDate.from(date).add({ days }).toString();
+
+const earlier = (one: string, other: string) => (one < other ? one : other);

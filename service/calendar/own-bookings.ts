@@ -1,0 +1,82 @@
+/** Bookings that the owner makes for somebody: at any time that is still to come, and over other entries if need be. */
+import { z } from "zod";
+import type { BookingReply } from "../../domain/api/calendar.ts";
+import { MEETING_LOCATIONS } from "../../domain/meetings.ts";
+import { contactById, fullName } from "../contacts/contacts.ts";
+import { line, text } from "../http/read.ts";
+import { withoutMailServer } from "../mail/mail.ts";
+import { time } from "../records/bodies.ts";
+import { refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import type { Account } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { book, conflictsAt } from "./bookings.ts";
+import type { Guest } from "./guests.ts";
+import { meetingTypeById } from "./meeting-types.ts";
+import { planNotices } from "./notices.ts";
+
+export const ownBooking = z.object({
+  start_at: time,
+  contact_id: text(100).optional(),
+  name: line(200),
+  email: line(200).refine(
+    (address) => !address || z.email().safeParse(address).success,
+    "is not an email address",
+  ),
+  phone: line(50),
+  allow_overlap: z.boolean().default(false),
+  location_type: z.enum(Object.keys(MEETING_LOCATIONS) as never[]).optional(),
+  location: line(),
+});
+
+type OwnBooking = z.output<typeof ownBooking>;
+
+export function bookForSomebody(
+  service: Service,
+  account: Account,
+  typeId: string,
+  booking: OwnBooking,
+): BookingReply {
+  const start = Date.parse(booking.start_at);
+  const { id, guest } = account.write((tx) => {
+    const type = meetingTypeById(tx, typeId);
+    const guest = guestOf(tx, booking);
+    if (booking.start_at < tx.now) throw refuse("INVALID_BODY", "That time has already passed.");
+    const conflicts = booking.allow_overlap ? [] : conflictsAt(tx, start, type.duration_min);
+    if (conflicts.length > 0) {
+      throw refuse("CONFLICT", "That overlaps something already on your calendar.", { conflicts });
+    }
+    const { location_type = type.location_type, location = type.location } = booking;
+    const { id } = book(tx, {
+      type: { ...type, location_type, location },
+      start,
+      guest,
+      // Until the guest says otherwise.
+      timezone: type.availability.timezone,
+      contact_id: booking.contact_id,
+    });
+    planNotices(tx, id);
+    return { id, guest };
+  });
+  return { booking_id: id, confirmation_message: messageTo(service, guest) };
+}
+
+function guestOf(db: Db, { contact_id, name, email, phone }: OwnBooking): Guest {
+  if (contact_id) {
+    const contact = contactById(db, contact_id);
+    const called = fullName(contact) || contact.email || contact.phone || "Unnamed";
+    return { name: called, email: contact.email, phone: contact.phone };
+  }
+  if (!name) throw refuse("INVALID_BODY", "Choose a contact, or enter a name.");
+  if (!email && !phone) throw refuse("INVALID_BODY", "Enter an email address or a mobile number.");
+  return { name, email: email ?? null, phone: phone ?? null };
+}
+
+/** Nothing is called sent before a server has taken it. */
+function messageTo(service: Service, { name, email }: Guest): string {
+  if (!email) return `Booked. Nothing was sent: ${name} has no email address.`;
+  if (withoutMailServer(service)) {
+    return `Booked. Nothing was sent to ${email}: Halvery has no mail server yet.`;
+  }
+  return `Booked. The confirmation goes to ${email}.`;
+}

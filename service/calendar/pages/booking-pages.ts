@@ -1,0 +1,143 @@
+/** The page on which strangers book a meeting type, without an account: `/book/<user>/<type>`. */
+import type { Context, Hono } from "hono";
+import { z } from "zod";
+import type { IntakeQuestion, MeetingType } from "../../../domain/api/calendar.ts";
+import { dateKeyInZone, isZone } from "../../../domain/zones.ts";
+import { callerOf } from "../../http/caller.ts";
+import { readBody, text } from "../../http/read.ts";
+import { countTry } from "../../identity/tries.ts";
+import { withoutMailServer } from "../../mail/mail.ts";
+import { time } from "../../records/bodies.ts";
+import { Refusal, refuse } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import type { Account } from "../../store/account.ts";
+import { once } from "../../store/once.ts";
+import { assertOpen, book, openStarts } from "../bookings.ts";
+import { openMeetingType } from "../meeting-types.ts";
+import { planNotices } from "../notices.ts";
+import { lastDay } from "../open-times.ts";
+import { manageAddress, shopOf } from "../shop.ts";
+import { message, showGuestPage } from "./frame.ts";
+import { guestFields, LONGEST_ANSWER, picker } from "./picker.ts";
+
+/** In a quarter of an hour, from one address. */
+const MOST_BOOKINGS = 30;
+const MINUTE = 60_000;
+
+const email = text(200).trim().pipe(z.email("is not an email address"));
+const line = (longest: number) => text(longest).trim().min(1, "is missing");
+
+const booking = z.object({
+  start_at: time,
+  timezone: text(100).refine(isZone, "is not a time zone"),
+  request_id: text(100).min(16),
+  name: line(200),
+  email,
+  phone: line(50),
+  answers: z.array(z.string()).max(20).default([]),
+});
+
+export function serveBookingPages(app: Hono, service: Service): void {
+  app.get("/book/:user/:type", async (c) => {
+    const found = bookable(service, c);
+    if (!found) return notHere();
+    const { account, type } = found;
+    const sendsMail = !withoutMailServer(service);
+    return showGuestPage({
+      title: type.name,
+      shop: shopOf(service, account),
+      body: picker({
+        type,
+        openTimes: openMinutes(account, type),
+        verb: "Book",
+        fields: guestFields(type.intake_questions),
+        hint: sendsMail
+          ? "You get a confirmation by email right away."
+          : "No email is sent. You see the confirmation here.",
+      }),
+    });
+  });
+
+  app.post("/book/:user/:type", async (c) => {
+    countTry(service, `book:${callerOf(c)}`, MOST_BOOKINGS);
+    const found = bookable(service, c);
+    if (!found) throw refuse("NOT_FOUND", "This can no longer be booked.");
+    const { account, type } = found;
+    const { start_at, timezone, request_id, answers, ...guest } = await readBody(c, booking);
+    const answered = answersTo(type.intake_questions, answers);
+    const { id } = withOpenTimes(account, type, () =>
+      account.write((tx) =>
+        once(tx, `book ${request_id}`, () => {
+          const start = Date.parse(start_at);
+          assertOpen(tx, type, start);
+          const { id } = book(tx, { type, start, guest, timezone, answers: answered });
+          planNotices(tx, id);
+          return { id };
+        }),
+      ),
+    );
+    return c.json({ url: manageAddress(service, account.id, id) }, 201);
+  });
+}
+
+/** What the page needs to offer other times where one is gone. */
+export function withOpenTimes<T>(
+  account: Account,
+  type: MeetingType,
+  run: () => T,
+  moved?: string,
+): T {
+  try {
+    return run();
+  } catch (error) {
+    if (!(error instanceof Refusal) || error.code !== "CONFLICT") throw error;
+    throw refuse(error.code, error.message, { open_times: openMinutes(account, type, moved) });
+  }
+}
+
+export function openMinutes(account: Account, type: MeetingType, moved?: string): number[] {
+  const now = account.now().getTime();
+  const days = { from: dateKeyInZone(now, type.availability.timezone), to: lastDay(type, now) };
+  return openStarts(account, type, days, now, moved).map((start) => start / MINUTE);
+}
+
+function bookable(
+  service: Service,
+  c: Context<object, "/book/:user/:type">,
+): { account: Account; type: MeetingType } | undefined {
+  const owner = service.directory.get<{ id: string }>(
+    "SELECT id FROM identities WHERE slug = ?",
+    c.req.param("user").toLowerCase(),
+  );
+  const account = owner && service.account(owner.id);
+  const type = account && openMeetingType(account, c.req.param("type"));
+  return type && { account, type };
+}
+
+/** The same for whatever isn't there, so that nobody learns who has an account. */
+export const notHere = () =>
+  showGuestPage({
+    title: "Nothing to book here",
+    status: 404,
+    body: message(
+      "Nothing to book here",
+      "Check the link, or ask whoever gave it to you for a new one.",
+    ),
+  });
+
+function answersTo(questions: IntakeQuestion[], answers: string[]) {
+  return questions.flatMap((question, i) => {
+    const answer = (answers[i] ?? "").trim();
+    const { label, required, type } = question;
+    const fault =
+      answer.length > LONGEST_ANSWER
+        ? `takes at most ${LONGEST_ANSWER.toLocaleString("en")} characters`
+        : !answer && required
+          ? "needs an answer"
+          : answer && type === "email" && !email.safeParse(answer).success
+            ? "needs an email address"
+            : undefined;
+    if (fault) throw refuse("INVALID_BODY", `“${label}” ${fault}.`);
+    return answer ? [{ question, answer }] : [];
+  });
+}

@@ -1,0 +1,210 @@
+// Days, times and the button of the booking pages, in the visitor's own time zone.
+
+const WEEKS = 5;
+const form = document.querySelector("form[data-open-times]");
+const zone = Intl.DateTimeFormat().resolvedOptions().timeZone;
+const narrow = matchMedia("(width < 768px)");
+const find = (name) => document.querySelector(`[data-part="${name}"]`);
+const inWords = (options) => (date) => date.toLocaleString(undefined, options);
+
+const clock = inWords({ hour: "numeric", minute: "2-digit" });
+const longDay = inWords({ weekday: "long", month: "long", day: "numeric" });
+const weekday = inWords({ weekday: "short" });
+const shortDay = inWords({ month: "short", day: "numeric" });
+const month = inWords({ month: "long" });
+
+if (window !== top) document.documentElement.dataset.framed = "";
+for (const part of document.querySelectorAll("[data-part='zone']")) {
+  const city = zone.split("/").at(-1).replaceAll("_", " ");
+  part.textContent = zone.includes("/") ? `${city} time` : city;
+}
+for (const part of document.querySelectorAll("time")) {
+  const start = new Date(part.dateTime);
+  part.textContent = `${longDay(start)} at ${clock(start)}`;
+}
+if (form) showOpenTimes(JSON.parse(form.dataset.openTimes));
+
+function showOpenTimes(minutes) {
+  let days = byDay(minutes);
+  let day = days.keys().next().value;
+  let start;
+  let firstWeek = weekOf(new Date());
+  // Asked again after a lost answer, the same booking isn't made twice.
+  let request = newRequest();
+  if (day) showWeekOf(day);
+  draw();
+  narrow.addEventListener("change", draw);
+  find("earlier").onclick = () => turn(-WEEKS);
+  find("later").onclick = () => turn(WEEKS);
+  form.onsubmit = send;
+
+  function turn(weeks) {
+    firstWeek = addDays(firstWeek, weeks * 7);
+    draw();
+  }
+
+  function showWeekOf(key) {
+    while (new Date(`${key}T00:00`) >= addDays(firstWeek, WEEKS * 7)) {
+      firstWeek = addDays(firstWeek, WEEKS * 7);
+    }
+  }
+
+  function draw() {
+    drawDays();
+    drawTimes();
+    const button = find("submit");
+    const date = day && new Date(`${day}T00:00`);
+    button.disabled = !start;
+    const verb = button.dataset.verb;
+    button.textContent = start
+      ? `${verb} ${longDay(start)} at ${clock(start)}`
+      : date
+        ? `Pick a time on ${longDay(date)}`
+        : "No open times";
+  }
+
+  function drawDays() {
+    const last = addDays(firstWeek, WEEKS * 7 - 1);
+    const ends = [month(firstWeek), month(last)];
+    find("months").textContent = `${[...new Set(ends)].join(" – ")} ${last.getFullYear()}`;
+    find("earlier").disabled = firstWeek <= new Date();
+    find("later").disabled = ![...days.keys()].some((key) => key > keyOf(last));
+    const shown = narrow.matches
+      ? [...days.keys()].map((key) => new Date(`${key}T00:00`))
+      : Array.from({ length: WEEKS * 7 }, (_, i) => addDays(firstWeek, i));
+    fill(
+      find("days"),
+      shown.map((date, i) => {
+        const key = keyOf(date);
+        const isFirst = date.getDate() === 1 && i > 0;
+        const name = narrow.matches ? date.getDate() : isFirst ? shortDay(date) : date.getDate();
+        if (!days.has(key)) return element("span", { textContent: name });
+        const button = choice("day", longDay(date), key === day, () => {
+          day = key;
+          start = undefined;
+          draw();
+        });
+        button.append(element("small", { textContent: weekday(date) }), String(name));
+        return button;
+      }),
+    );
+  }
+
+  function drawTimes() {
+    find("day").textContent = day
+      ? longDay(new Date(`${day}T00:00`))
+      : "There are no open times at the moment.";
+    const groups = Map.groupBy(days.get(day) ?? [], (time) => partOfDay(time.getHours()));
+    fill(
+      find("times"),
+      [...groups].map(([title, times]) => {
+        const group = element("div", { className: "part-of-day" });
+        group.append(element("h3", { textContent: title }));
+        for (const time of times) {
+          const button = choice("time", clock(time), time.getTime() === start?.getTime(), () => {
+            start = time;
+            draw();
+          });
+          button.textContent = clock(time);
+          group.append(button);
+        }
+        return group;
+      }),
+    );
+  }
+
+  async function send(event) {
+    event.preventDefault();
+    const button = find("submit");
+    button.disabled = true;
+    say("");
+    const { name, email, phone, ...answers } = Object.fromEntries(new FormData(form));
+    const body = {
+      start_at: start.toISOString(),
+      timezone: zone,
+      request_id: request,
+      ...(name !== undefined && { name, email, phone, answers: Object.values(answers) }),
+    };
+    try {
+      const reply = await fetch(location.pathname, {
+        method: "POST",
+        headers: { "content-type": "application/json" },
+        body: JSON.stringify(body),
+      });
+      const told = await reply.json();
+      if (reply.ok) return location.assign(told.url);
+      say(told.message);
+      request = newRequest();
+      if (told.open_times) {
+        days = byDay(told.open_times);
+        start = undefined;
+        if (!days.has(day)) day = days.keys().next().value;
+        if (day) showWeekOf(day);
+      }
+    } catch {
+      say("That didn't get through. Check your connection and press the button again.");
+    }
+    draw();
+  }
+}
+
+function say(text) {
+  const note = find("problem");
+  note.textContent = text;
+  note.hidden = !text;
+  if (text) note.scrollIntoView({ block: "nearest" });
+}
+
+function byDay(minutes) {
+  const times = minutes.map((minute) => new Date(minute * 60_000));
+  return Map.groupBy(times, keyOf);
+}
+
+function partOfDay(hour) {
+  return hour < 12 ? "Morning" : hour < 17 ? "Afternoon" : "Evening";
+}
+
+function keyOf(date) {
+  const two = (number) => String(number).padStart(2, "0");
+  return `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
+}
+
+function addDays(date, count) {
+  return new Date(date.getFullYear(), date.getMonth(), date.getDate() + count);
+}
+
+function weekOf(date) {
+  return addDays(date, -date.getDay());
+}
+
+function newRequest() {
+  return Array.from(crypto.getRandomValues(new Uint8Array(16)), (byte) => byte.toString(16)).join(
+    "-",
+  );
+}
+
+function choice(className, label, isChosen, onclick) {
+  const button = element("button", {
+    className,
+    type: "button",
+    ariaPressed: String(isChosen),
+    onclick,
+  });
+  button.setAttribute("aria-label", label);
+  return button;
+}
+
+function element(name, properties) {
+  return Object.assign(document.createElement(name), properties);
+}
+
+/** What was chosen keeps the focus, and stands in view where a strip scrolls. */
+function fill(place, content) {
+  const focused = place.contains(document.activeElement) && document.activeElement.ariaLabel;
+  place.replaceChildren(...content);
+  const buttons = [...place.querySelectorAll("button")];
+  buttons.find((button) => button.ariaLabel === focused)?.focus();
+  const chosen = buttons.find((button) => button.ariaPressed === "true");
+  const strip = narrow.matches && place;
+  if (strip && chosen) strip.scrollLeft = chosen.offsetLeft - (strip.clientWidth - 60) / 2;
+}

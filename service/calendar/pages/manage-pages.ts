@@ -1,0 +1,128 @@
+/** What a guest sees of a booking, and can do about it: `/book/manage/<token>`. */
+import type { Context, Hono } from "hono";
+import { html } from "hono/html";
+import { z } from "zod";
+import type { MeetingType } from "../../../domain/api/calendar.ts";
+import { isZone } from "../../../domain/zones.ts";
+import { readBody, text } from "../../http/read.ts";
+import { withoutMailServer } from "../../mail/mail.ts";
+import { time } from "../../records/bodies.ts";
+import { refuse } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import { type Account, update } from "../../store/account.ts";
+import { type Booking, bookingById, cancelBooking, moveBooking } from "../bookings.ts";
+import { meetingTypes } from "../meeting-types.ts";
+import { planNotices } from "../notices.ts";
+import { openPrivateToken } from "../private-links.ts";
+import { manageAddress, shopOf } from "../shop.ts";
+import { timeInWords } from "../times.ts";
+import { notHere, openMinutes, withOpenTimes } from "./booking-pages.ts";
+import { showGuestPage } from "./frame.ts";
+import { facts, picker } from "./picker.ts";
+
+const PATH = "/book/manage/:token";
+
+interface Managed {
+  account: Account;
+  booking: Booking;
+  /** While it can be booked. */
+  type: MeetingType | undefined;
+}
+
+export function serveManagePages(app: Hono, service: Service): void {
+  app.get(PATH, async (c) => {
+    const managed = managedBy(service, c);
+    if (!managed) return notHere();
+    const { account, booking, type } = managed;
+    const isMoving = c.req.query("move") !== undefined && type && isAhead(managed);
+    const shop = shopOf(service, account);
+    const body = isMoving
+      ? picker({
+          type,
+          openTimes: openMinutes(account, type, booking.task_id),
+          verb: "Move to",
+          hint: html`Now on ${timeInWords(booking.due_at, booking.timezone)}. <a href="?">Leave it there</a>`,
+        })
+      : about(managed, c.req.path, !withoutMailServer(service));
+    return showGuestPage({ title: booking.subject, shop, body });
+  });
+
+  app.post(PATH, async (c) => {
+    const { account, booking, type } = ahead(managedBy(service, c));
+    if (!type) throw refuse("NOT_FOUND", "This can no longer be moved. You can still cancel it.");
+    const body = await readBody(
+      c,
+      z.object({ start_at: time, timezone: text(100).refine(isZone, "is not a time zone") }),
+    );
+    const start = Date.parse(body.start_at);
+    const move = () =>
+      account.write((tx) => {
+        if (body.start_at !== booking.start_at) moveBooking(tx, booking, type, start);
+        update(tx, "bookings", booking.id, { timezone: body.timezone });
+        planNotices(tx, booking.id);
+      });
+    withOpenTimes(account, type, move, booking.task_id);
+    return c.json({ url: manageAddress(service, account.id, booking.id) });
+  });
+
+  app.post(`${PATH}/cancel`, (c) => {
+    const managed = managedBy(service, c);
+    if (!managed) return notHere();
+    const { account, booking, type } = managed;
+    if (isAhead(managed)) {
+      account.write((tx) => {
+        cancelBooking(tx, booking, type);
+        planNotices(tx, booking.id);
+      });
+    }
+    return c.redirect(manageAddress(service, account.id, booking.id), 303);
+  });
+}
+
+function managedBy(service: Service, c: Context): Managed | undefined {
+  const opened = openPrivateToken(service, "booking", c.req.param("token") ?? "");
+  const booking = opened && bookingById(opened.account, opened.id);
+  if (!booking) return undefined;
+  const { account } = opened;
+  const type = meetingTypes(account).find(({ id }) => id === booking.meeting_type_id);
+  return { account, booking, type: type?.is_active ? type : undefined };
+}
+
+const isAhead = ({ account, booking }: Managed): boolean =>
+  booking.start_at !== null && booking.start_at > account.now().toISOString();
+
+function ahead(managed: Managed | undefined): Managed {
+  if (!managed) throw refuse("NOT_FOUND", "This booking is no longer there.");
+  if (!managed.booking.start_at) throw refuse("NOT_FOUND", "This meeting was cancelled.");
+  if (!isAhead(managed)) throw refuse("CONFLICT", "This meeting has begun already.");
+  return managed;
+}
+
+function about(managed: Managed, address: string, sendsMail: boolean) {
+  const { booking, type } = managed;
+  const { subject, due_at, start_at, timezone, location, email } = booking;
+  const canChange = isAhead(managed);
+  const title = !start_at ? "This is cancelled" : canChange ? "You're booked" : "This was booked";
+  const note = sendsMail
+    ? `${email} gets an email about every change.`
+    : "No email was sent. Keep the address of this page: it's the way to move or cancel the meeting.";
+  return html`<main class="card small told">
+    <h1>${title}</h1>
+    <time datetime="${due_at}">${timeInWords(due_at, timezone)}</time>
+    ${facts(subject, start_at && location)}
+    ${canChange && html`<p>${note}</p>`}
+    ${
+      canChange &&
+      html`<div class="actions">
+        ${type && html`<a class="plain" href="?move">Pick another time</a>`}
+        <details>
+          <summary class="plain">Cancel it…</summary>
+          <form method="post" action="${address}/cancel">
+            <span>The time becomes free for others.</span>
+            <button class="main">Cancel the meeting</button>
+          </form>
+        </details>
+      </div>`
+    }
+  </main>`;
+}

@@ -1,0 +1,77 @@
+/** The days and times to pick from, for a new booking and for one that is moved. */
+import { html } from "hono/html";
+import type { IntakeQuestion, MeetingType } from "../../../domain/api/calendar.ts";
+import { placeOf } from "../bookings.ts";
+
+interface Picker {
+  type: MeetingType;
+  /** In minutes since 1970. */
+  openTimes: number[];
+  /** What the button says before day and time: "Book". */
+  verb: string;
+  fields?: unknown;
+  hint: unknown;
+}
+
+export const LONGEST_ANSWER = 5_000;
+
+export const picker = ({ type, openTimes, verb, fields, hint }: Picker) => html`
+<form class="card" data-open-times="${JSON.stringify(openTimes)}">
+  <div class="choosing">
+    <section class="about">
+      <h1>${type.name}</h1>
+      ${type.description && html`<p>${type.description}</p>`}
+      ${facts(`${type.duration_min} min`, placeOf(type))}
+    </section>
+    <section aria-label="Day">
+      <div class="months">
+        <h2 data-part="months"></h2>
+        <button type="button" class="turn" data-part="earlier" aria-label="Earlier">‹</button>
+        <button type="button" class="turn" data-part="later" aria-label="Later">›</button>
+      </div>
+      <div class="weekdays" aria-hidden="true">${["Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"].map((day) => html`<span>${day}</span>`)}</div>
+      <div class="days" data-part="days"></div>
+    </section>
+    <section class="when" aria-label="Time">
+      <h2 data-part="day" aria-live="polite">Open times need JavaScript.</h2>
+      <div class="times" data-part="times"></div>
+    </section>
+  </div>
+  ${fields}
+  <div class="foot">
+    <span class="problem" data-part="problem" role="alert" hidden></span>
+    <span>${hint}</span>
+    <button class="main" data-part="submit" data-verb="${verb}" disabled>${verb}</button>
+  </div>
+</form>`;
+
+/** Who books, and the answers to the shop's own questions. */
+export const guestFields = (questions: IntakeQuestion[]) => html`
+<div class="fields">
+  <label><span>Name ${STAR}</span><input name="name" autocomplete="name" maxlength="200" required></label>
+  <label><span>Email ${STAR}</span><input name="email" type="email" autocomplete="email" maxlength="200" required></label>
+  <label><span>Phone ${STAR}</span><input name="phone" type="tel" autocomplete="tel" maxlength="50" required></label>
+  ${questions.map(({ label, type, required }, i) => {
+    const given = { name: `q${i}`, required };
+    return type === "longtext"
+      ? html`<label class="wide"><span>${label} ${required && STAR}</span><textarea name="${given.name}" maxlength="${LONGEST_ANSWER}" ${required ? "required" : ""}></textarea></label>`
+      : html`<label><span>${label} ${required && STAR}</span><input name="${given.name}" type="${INPUTS[type]}" maxlength="${LONGEST_ANSWER}" ${required ? "required" : ""}></label>`;
+  })}
+</div>`;
+
+const INPUTS = { text: "text", email: "email", phone: "tel" };
+const STAR = html`<i aria-hidden="true">*</i>`;
+
+/** How long or what, where, and by whose clock; the page's script knows the last. */
+export const facts = (what: string, place: string | null) => html`
+<ul class="facts">
+  <li>${icon(CLOCK)}${what}</li>
+  ${place && html`<li>${icon(PIN)}${place}</li>`}
+  <li>${icon(GLOBE)}<span data-part="zone"></span></li>
+</ul>`;
+
+const icon = (shape: unknown) =>
+  html`<svg viewBox="0 0 24 24" width="14" height="14" fill="none" stroke="currentColor" stroke-width="2.5" stroke-linecap="round" stroke-linejoin="round" aria-hidden="true">${shape}</svg>`;
+const CLOCK = html`<circle cx="12" cy="12" r="10"/><path d="M12 6v6l4 2"/>`;
+const PIN = html`<path d="M20 10c0 6-8 12-8 12s-8-6-8-12a8 8 0 0 1 16 0Z"/><circle cx="12" cy="10" r="3"/>`;
+const GLOBE = html`<circle cx="12" cy="12" r="10"/><path d="M2 12h20M12 2a15 15 0 0 1 0 20 15 15 0 0 1 0-20"/>`;

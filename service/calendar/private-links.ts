@@ -1,0 +1,50 @@
+/**
+ * Addresses that open one thing to whoever has them: a booking, or the calendar. They follow from its id and the
+ * service's key, so that no database holds what opens them.
+ */
+import { createHmac, timingSafeEqual } from "node:crypto";
+import { identityById } from "../identity/directory.ts";
+import type { Service } from "../service.ts";
+import type { Account } from "../store/account.ts";
+
+type Purpose = "booking" | "calendar feed";
+
+const PROOF = 18;
+const ID = 16;
+
+export function privateToken(
+  service: Service,
+  purpose: Purpose,
+  accountId: string,
+  id: string,
+): string {
+  const ids = Buffer.from((accountId + id).replaceAll("-", ""), "hex");
+  return Buffer.concat([ids, proofOf(service, purpose, ids)]).toString("base64url");
+}
+
+/** The account and the id that a token stands for; nothing for one that was never given out. */
+export function openPrivateToken(
+  service: Service,
+  purpose: Purpose,
+  token: string,
+): { account: Account; id: string } | undefined {
+  const bytes = Buffer.from(token, "base64url");
+  if (bytes.length !== 2 * ID + PROOF) return undefined;
+  const ids = bytes.subarray(0, 2 * ID);
+  if (!timingSafeEqual(bytes.subarray(2 * ID), proofOf(service, purpose, ids))) return undefined;
+  const accountId = uuid(ids.subarray(0, ID));
+  try {
+    identityById(service.directory, accountId);
+  } catch {
+    // It was closed.
+    return undefined;
+  }
+  return { account: service.account(accountId), id: uuid(ids.subarray(ID)) };
+}
+
+function proofOf({ secrets }: Service, purpose: Purpose, ids: Buffer): Buffer {
+  return createHmac("sha256", secrets.key(purpose)).update(ids).digest().subarray(0, PROOF);
+}
+
+const uuid = (bytes: Buffer): string =>
+  bytes.toString("hex").replace(/^(.{8})(.{4})(.{4})(.{4})(.{12})$/, "$1-$2-$3-$4-$5");

@@ -1,0 +1,78 @@
+import { z } from "zod";
+import { recordTable, type Step } from "../store/steps.ts";
+import { goesWith, outlives, type Tables } from "../store/tables.ts";
+import { instant, jsonOf } from "../store/values.ts";
+import { availability, questions, reminderHours } from "./fields.ts";
+
+export const calendarSteps: Step[] = [
+  {
+    name: "calendar:1",
+    landed: "2026-12-31T12:48",
+    run: `
+      ${recordTable(
+        "meeting_types",
+        `name TEXT NOT NULL,
+         slug TEXT NOT NULL,
+         description TEXT,
+         duration_min INTEGER NOT NULL,
+         buffer_min INTEGER NOT NULL,
+         min_notice_hours INTEGER NOT NULL,
+         max_advance_days INTEGER NOT NULL,
+         availability TEXT NOT NULL,
+         location_type TEXT,
+         location TEXT,
+         reminder_sms_hours TEXT NOT NULL,
+         status_id TEXT,
+         intake_questions TEXT NOT NULL,
+         is_active INTEGER NOT NULL DEFAULT 1,
+         imported_from TEXT`,
+      )}
+      CREATE UNIQUE INDEX meeting_types_slug ON meeting_types (slug) WHERE deleted_at IS NULL;
+
+      -- Who comes to a meeting, and what that person was told. When it takes place stands in its task alone.
+      ${recordTable(
+        "bookings",
+        `task_id TEXT NOT NULL,
+         meeting_type_id TEXT,
+         name TEXT NOT NULL,
+         email TEXT,
+         timezone TEXT NOT NULL,
+         reminder_hours TEXT NOT NULL,
+         -- The start as the last mail had it, or "cancelled".
+         told TEXT,
+         -- What tells an imported booking from all others of its file.
+         import_key TEXT`,
+      )}
+      CREATE INDEX bookings_task ON bookings (task_id);
+      CREATE INDEX bookings_import ON bookings (import_key) WHERE import_key IS NOT NULL;
+
+      -- What stands in the way of a booking.
+      CREATE INDEX tasks_busy ON tasks (end_at, due_at) WHERE deleted_at IS NULL AND kind <> 'task';
+    `,
+  },
+];
+
+export const calendarTables: Tables = {
+  meeting_types: {
+    clients: {},
+    reset: "kept",
+    backup: "replaced",
+    links: { status_id: outlives("contact_statuses") },
+    same: ["slug"],
+    values: {
+      availability: jsonOf(availability, "readable"),
+      reminder_sms_hours: jsonOf(reminderHours, "a list of hours"),
+      intake_questions: jsonOf(questions, "a list of questions"),
+    },
+  },
+  bookings: {
+    clients: "hidden",
+    reset: "emptied",
+    backup: "replaced",
+    links: { task_id: goesWith("tasks"), meeting_type_id: outlives("meeting_types") },
+    values: {
+      reminder_hours: jsonOf(reminderHours, "a list of hours"),
+      told: instant.or(z.literal("cancelled")),
+    },
+  },
+};

@@ -1,0 +1,32 @@
+/** Whom people book: the account as its guests see it. */
+import { identityById } from "../identity/directory.ts";
+import type { Service } from "../service.ts";
+import type { Account } from "../store/account.ts";
+import { privateToken } from "./private-links.ts";
+
+export interface Shop {
+  name: string;
+  /** Where a reply to its mails goes. Pages don't tell it. */
+  email: string;
+}
+
+interface Names {
+  company_name: string | null;
+  display_name: string | null;
+  first_name: string | null;
+}
+
+export function shopOf(service: Service, account: Account): Shop {
+  const { email } = identityById(service.directory, account.id);
+  const names = account.get<Names>("SELECT company_name, display_name, first_name FROM users");
+  const name = names?.company_name || names?.display_name || names?.first_name;
+  return { name: name || email.replace(/@.*$/, ""), email };
+}
+
+export const siteAddress = ({ publicUrl }: Service): string => publicUrl.replace(/\/+$/, "");
+
+/** Where the guest of a booking can move or cancel it. */
+export function manageAddress(service: Service, accountId: string, bookingId: string): string {
+  const token = privateToken(service, "booking", accountId, bookingId);
+  return `${siteAddress(service)}/book/manage/${token}`;
+}

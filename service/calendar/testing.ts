@@ -1,0 +1,97 @@
+/** A shop that people book, and its mail server. */
+import { type AddressInfo, createServer } from "node:net";
+import { createInterface } from "node:readline";
+import { onTestFinished } from "vitest";
+import type { MeetingType } from "../../domain/api/calendar.ts";
+import { type Client, testService } from "../testing.ts";
+
+export const hours = {
+  days: [1, 2, 3, 4, 5],
+  start: "09:00",
+  end: "17:00",
+  timezone: "America/Toronto",
+};
+export const visit = {
+  name: "Site visit",
+  slug: "site-visit",
+  duration_min: 60,
+  availability: hours,
+};
+const ruth = { name: "Ruth Castellan", email: "ruth@castellan.test", phone: "(905) 555-0186" };
+let requests = 0;
+
+export interface Booked {
+  url: string;
+  message: string;
+  open_times: number[];
+}
+
+/** It is Monday, 1 March 2027, 4 in the morning in Toronto. */
+export async function shop(fields = {}, env = {}) {
+  const service = testService({ publicUrl: () => "https://crm.test", env });
+  const maya = await service.signUp("maya@shop.test");
+  await maya.call("PATCH", "/me", {
+    slug: "maya",
+    company_name: "Maya's",
+    timezone: hours.timezone,
+  });
+  const { body: type } = await maya.call<MeetingType>("POST", "/meeting-types", {
+    ...visit,
+    ...fields,
+  });
+  const open = async (path: string, init?: RequestInit) => {
+    const reply = await service.service.fetch(new Request(new URL(path, "https://crm.test"), init));
+    return { status: reply.status, text: await reply.text() };
+  };
+  return {
+    service,
+    maya,
+    type,
+    open,
+    book: (start_at: string, more = {}) =>
+      service.call<Booked>("POST", "/book/maya/site-visit", {
+        start_at,
+        timezone: "Pacific/Auckland",
+        request_id: `request-number-${++requests}`,
+        ...ruth,
+        ...more,
+      }),
+    slots: async (from: string, to = from) => {
+      const path = `/meeting-types/${type.id}/slots?from=${from}&to=${to}`;
+      return (await maya.call<{ slots: string[] }>("GET", path)).body.slots;
+    },
+    meetings: () =>
+      maya.account.all<Record<"id" | "due_at" | "title", string>>(
+        "SELECT id, due_at, title FROM tasks WHERE deleted_at IS NULL ORDER BY due_at",
+      ),
+  };
+}
+
+export const addEvent = (maya: Client, fields: object) =>
+  maya.call<{ task: { id: string } }>("POST", "/tasks", {
+    title: "Busy",
+    kind: "event",
+    ...fields,
+  });
+
+/** Takes every mail, and keeps it as text. */
+export async function mailServer() {
+  const mails: string[] = [];
+  const server = createServer((socket) => {
+    socket.write("220 ready\r\n");
+    let mail: string[] | undefined;
+    createInterface(socket).on("line", (line) => {
+      if (mail && line !== ".") return mail.push(line);
+      if (mail) mails.push(mail.join("\n").replace(/=\n/g, "").replaceAll("=3D", "="));
+      mail = line === "DATA" ? [] : undefined;
+      socket.write(mail ? "354 go on\r\n" : "250 ok\r\n");
+    });
+  });
+  await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
+  onTestFinished(() => void server.close());
+  return {
+    url: `smtp://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    last: () => mails.at(-1) ?? "",
+    subjects: () => mails.map((mail) => /^Subject: (.*)$/m.exec(mail)?.[1]),
+  };
+}
