@@ -1,0 +1,148 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { expect, onTestFinished, test } from "vitest";
+import type { EmailPeopleList, SuppressionsReply, ThreadsReply } from "../../domain/api/email.ts";
+import type { ServiceOptions } from "../service.ts";
+import { testService } from "../testing.ts";
+import { addUnsent } from "./compose.ts";
+import { mailboxById, secretOf } from "./mailboxes.ts";
+import { mailOf, outgoingById } from "./outgoing.ts";
+
+/** Without a mail server: what comes in is handed in by the test. */
+async function start(options: Partial<ServiceOptions> = {}) {
+  const halvery = testService({ ...options, env: { HALVERY_TEST: "1", ...options.env } });
+  const client = await halvery.signUp("shop@shop.test");
+  const servers = { imap_host: "mail.test", imap_port: 993, imap_secure: true };
+  await client.call("POST", "/email-accounts", {
+    ...servers,
+    email_address: "shop@shop.test",
+    smtp_host: "mail.test",
+    smtp_port: 465,
+    smtp_secure: true,
+    username: "shop",
+    password: "secret",
+  });
+  const receive = (mail: object) =>
+    halvery.call("POST", "/test/inbound", { kind: "email", to: "shop@shop.test", ...mail });
+  return { ...halvery, service: halvery.service, halvery, client, receive };
+}
+
+test("new mail is announced once, and joins the contact made of its sender", async () => {
+  const { client, receive, setTime, service } = await start();
+  const since = "2027-03-01T09:00:00.000Z";
+  expect((await receive({ subject: "Offer" })).body).toMatchObject({ inserted: 1 });
+  setTime(1_000);
+  const news = await client.call("GET", `/notifications/since?email=${since}`);
+  expect(news.body.email).toEqual([{ from: "Ada Lovelace", subject: "Offer" }]);
+
+  const people = await client.call<EmailPeopleList>("GET", "/import/email-people");
+  expect(people.body.people).toEqual([
+    { email: "ada@far.test", name: "Ada Lovelace", sent: 0, received: 1 },
+  ]);
+  const ada = { first_name: "Ada", email: "ADA@far.test" };
+  const { body } = await client.call<{ contact: { id: string } }>("POST", "/contacts", ada);
+  await service.tick();
+  const threads = await client.call<ThreadsReply>("GET", "/email-threads");
+  expect(threads.body.threads).toMatchObject([{ contact_id: body.contact.id }]);
+  const log = await client.call("GET", `/activity?contact_id=${body.contact.id}`);
+  expect(log.body.activity).toContainEqual(
+    expect.objectContaining({ entity_type: "email", action: "received" }),
+  );
+});
+
+test("opens and clicks are counted where strangers reach the service, and lead nowhere else", async () => {
+  const { client, service, call } = await start({ publicUrl: () => "https://crm.shop.test" });
+  const { account } = client;
+  const id = account.write((tx) =>
+    addUnsent(tx, mailboxById(tx), "scheduled", {
+      to: [{ email: "ada@far.test" }],
+      subject: "Hi",
+      body_text: "Hi",
+      body_html: '<a href="https://shop.test/?a=1&amp;b=2">Shop</a>',
+      track_opens: true,
+    }),
+  );
+  const message = outgoingById(account, id);
+  if (!message) throw new Error("It is gone.");
+  const html = String(mailOf(service, account, message).html).replaceAll(
+    "https://crm.shop.test",
+    "",
+  );
+  const [, click = ""] = /href="([^"]+)"/.exec(html) ?? [];
+  const [, open = ""] = /src="([^"]+)"/.exec(html) ?? [];
+  const visit = (path: string) => service.fetch(new Request(`http://service${path}`));
+  expect((await visit(click)).headers.get("location")).toBe("https://shop.test/?a=1&b=2");
+  expect((await visit(open)).headers.get("content-type")).toBe("image/gif");
+  expect((await call("GET", click.replace("shop.test", "evil.test"))).status).toBe(404);
+  expect(
+    account.get("SELECT open_count, click_count FROM email_messages WHERE id = ?", id),
+  ).toEqual({ open_count: 1, click_count: 1 });
+});
+
+test("the do-not-email list tells why, and keeps who bounced", async () => {
+  const { client } = await start();
+  const emails = ["One@far.test", "two@far.test", "no address"];
+  const added = await client.call("POST", "/email-suppressions", { emails, source: "imported" });
+  expect(added.body).toEqual({
+    invalid: ["no address"],
+    message: "2 addresses added. 1 could not be read.",
+  });
+  const { body } = await client.call<{ contact: { id: string } }>("POST", "/contacts", {
+    first_name: "Two",
+    email: "two@far.test",
+  });
+  const tag = await client.call<{ tag: { id: string } }>("POST", "/tags", { name: "Bounced" });
+  await client.call("PATCH", `/contacts/${body.contact.id}/tags`, { add: [tag.body.tag.id] });
+  const remove = (email: string) => client.call("DELETE", `/email-suppressions/${email}`);
+  expect((await remove("one@far.test")).body).toMatchObject({ still_bounced: false });
+  expect((await remove("two@far.test")).body).toMatchObject({ still_bounced: true });
+  const list = await client.call<SuppressionsReply>("GET", "/email-suppressions");
+  expect(list.body.suppressions).toMatchObject([
+    { email: "two@far.test", contact_name: "Two", source: "bounced", removable: false },
+  ]);
+});
+
+test("a mailbox at Microsoft is connected by signing in there, and agreeing here", async () => {
+  const asked: URLSearchParams[] = [];
+  const claims = Buffer.from(JSON.stringify({ email: "maya@shop.test", name: "Maya" }));
+  const provider = createServer(async (request, reply) => {
+    asked.push(new URLSearchParams(String(Buffer.concat(await request.toArray()))));
+    reply.end(
+      JSON.stringify({
+        access_token: "a",
+        refresh_token: `r${asked.length}`,
+        expires_in: 3600,
+        id_token: `e30.${claims.toString("base64url")}.x`,
+      }),
+    );
+  });
+  await new Promise<void>((listening) => provider.listen(0, "127.0.0.1", listening));
+  onTestFinished(() => void provider.close());
+  const { client, service } = await start({
+    publicUrl: () => "http://127.0.0.1:4000",
+    env: {
+      MICROSOFT_CLIENT_ID: "app",
+      MICROSOFT_LOGIN_URL: `http://127.0.0.1:${(provider.address() as AddressInfo).port}`,
+    },
+  });
+  const { body } = await client.call("GET", "/integrations/microsoft-mail/connect-url");
+  const page = new URL(String(body.connect_url)).searchParams;
+  expect(page.get("redirect_uri")).toBe("http://localhost:4000");
+  expect(page.get("scope")).toContain("offline_access https://outlook.office.com/IMAP");
+
+  const back = await service.fetch(
+    new Request(`http://service/?code=c&state=${page.get("state")}`),
+  );
+  const question = /name="question" value="([^"]+)"/.exec(await back.text())?.[1] ?? "";
+  const mailboxes = () =>
+    client.account.all("SELECT id, email_address FROM email_accounts WHERE provider <> 'imap'");
+  expect(mailboxes()).toEqual([]);
+  const agree = { method: "POST", body: new URLSearchParams({ question }) };
+  const done = await service.fetch(new Request("http://service/auth/microsoft/callback", agree));
+  expect(done.status).toBe(200);
+  const [mailbox] = mailboxes() as { id: string }[];
+  expect(mailbox).toMatchObject({ email_address: "maya@shop.test" });
+  const stored = mailboxById(client.account, mailbox?.id);
+  expect(secretOf(client.account, service.secrets, stored)).toEqual({ refresh_token: "r1" });
+  expect(asked[0]?.get("code_verifier")).toHaveLength(43);
+});
