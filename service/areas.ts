@@ -11,7 +11,6 @@ import { dealKind } from "./deals/deals.ts";
 import { deals } from "./deals/index.ts";
 import { email } from "./email/index.ts";
 import { takeInEmail } from "./email/test-mail.ts";
-import { takeInEmail } from "./email/test-mail.ts";
 import { files } from "./files/index.ts";
 import { sqlProxy } from "./http/sql-proxy.ts";
 import { testDoor } from "./http/test-door.ts";
