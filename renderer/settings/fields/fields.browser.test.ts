@@ -1,0 +1,81 @@
+import { expect, test } from "vitest";
+import { registerContactsHandlers } from "../../../main/ipc/contacts/index.ts";
+import { registerDealsHandlers } from "../../../main/ipc/deals.ts";
+import { registerOnboardingHandlers } from "../../../main/ipc/onboarding.ts";
+import { registerTagsHandlers } from "../../../main/ipc/tags/index.ts";
+import { testDesktop } from "../../../main/ipc/testing.ts";
+import { openPage } from "../../testing/browser.ts";
+
+const user = { id: "maya", email: "maya@example.test", onboarding_completed_at: "2026-01-05" };
+
+/** The settings over the real handlers and service. */
+async function openSettings(section: string) {
+  const { api } = await testDesktop(
+    registerDealsHandlers,
+    registerContactsHandlers,
+    registerOnboardingHandlers,
+    registerTagsHandlers,
+  );
+  const { deals, onboarding, customFields, savedViews, tags } = api;
+  return {
+    api,
+    async open() {
+      const page = await openPage("", {
+        api: {
+          auth: { getActiveSession: () => ({ user }) },
+          settings: { getAll: () => ({}), get: () => null, set: () => {} },
+          ...{ deals, onboarding, customFields, savedViews, tags },
+        } as never,
+      });
+      await page.getByRole("navigation", { name: "Places" }).getByRole("link").first().waitFor();
+      await page.evaluate(`location.hash = "#/settings/${section}"`);
+      const rows = page.getByRole("main").getByRole("listitem");
+      return { page, rows, row: (name: string) => rows.filter({ hasText: name }) };
+    },
+  };
+}
+
+test("a stage that holds deals goes once they have another place", async () => {
+  const { api, open } = await openSettings("dealStages");
+  const stages = await api.deals.stages.list();
+  const [first, second] = stages;
+  const deal = await api.deals.create({ title: "Desk", stage_id: first?.id });
+  const { page, row } = await open();
+
+  await row("1 deal").getByRole("button", { name: "Delete" }).click();
+  await page.getByText("1 deal is currently in this stage. Move it to another stage").waitFor();
+  await page.getByRole("button", { name: "Move 1 & Delete" }).click();
+  await page.getByText(`Deleted stage "${first?.name}".`).waitFor();
+  await row("1 deal")
+    .getByText(second?.name as string)
+    .waitFor();
+  expect((await api.deals.get(deal.id))?.stage_id).toBe(second?.id);
+});
+
+test("by keyboard alone a status is renamed, moved up, and deleted with its contacts moved on", async () => {
+  const { api, open } = await openSettings("contactStatuses");
+  const { statuses } = await api.deals.contactStatuses.list();
+  const [first, , third] = statuses.map(({ name }) => name);
+  const contact = await api.contacts.create({ first_name: "Ada" });
+  const { page, rows, row } = await open();
+
+  await rows.nth(1).getByRole("button", { name: "Rename or recolour" }).press("Enter");
+  await page.keyboard.press("Control+A");
+  await page.keyboard.type("Regular");
+  await page.keyboard.press("Enter");
+  // The row that was a form has the focus again.
+  await row("Regular")
+    .getByRole("button", { name: "Move up" })
+    .and(page.locator(":focus"))
+    .waitFor();
+  await page.keyboard.press("Enter");
+  await expect
+    .poll(async () => (await rows.allTextContents()).map((text) => text.split(/default|\d/)[0]))
+    .toEqual(["Regular", first, third]);
+
+  await row("1 contact").getByRole("button", { name: "Delete status" }).press("Enter");
+  await page.getByLabel("Move contacts to").selectOption("Regular");
+  await page.getByRole("button", { name: "Delete", exact: true }).press("Enter");
+  await page.getByText(`Deleted "${first}" and moved 1 contact.`).waitFor();
+  expect((await api.contacts.get(contact.id))?.status?.name).toBe("Regular");
+});
