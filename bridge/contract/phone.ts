@@ -59,10 +59,12 @@ export const twilio = {
     setDefault: request<(id: string) => TwilioNumber>(),
     remove: request<(id: string) => { ok: true }>(),
     reorder: request<(ids: string[]) => { ok: true }>(),
-    updateGreetingText: later(),
-    uploadGreetingAudio: later(),
-    clearGreetingAudio: later(),
-    recordGreeting: later(),
+    /** Null brings back the default greeting. */
+    updateGreetingText: request<(id: string, text: string | null) => unknown>(),
+    uploadGreetingAudio: request<(id: string, audioBase64: string, mimeType: string) => unknown>(),
+    clearGreetingAudio: request<(id: string) => unknown>(),
+    /** Calls that phone, so that the user can speak the greeting. */
+    recordGreeting: request<(id: string, phone: string) => unknown>(),
   }),
 };
 

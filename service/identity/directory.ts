@@ -85,6 +85,15 @@ const directorySteps: Step[] = [
       CREATE INDEX phone_numbers_user ON phone_numbers (user_id);
     `,
   },
+  {
+    name: "directory:3",
+    landed: "2026-12-31T12:57",
+    run: `
+      -- By its id others hear its greeting, without a login.
+      ALTER TABLE phone_numbers ADD COLUMN number_id TEXT;
+      CREATE INDEX phone_numbers_id ON phone_numbers (number_id);
+    `,
+  },
 ];
 
 export function openDirectory(path: string, tokenKey: Uint8Array): Directory {

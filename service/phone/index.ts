@@ -1,6 +1,7 @@
 /** The user's Twilio account and phone numbers. */
 import type { Area } from "../area.ts";
 import { accountRoutes } from "./account-routes.ts";
+import { fetchingGreeting, greetingRoutes, publicGreetingRoutes } from "./greetings.ts";
 import { numberRoutes } from "./number-routes.ts";
 import { phoneSteps, phoneTables } from "./schema.ts";
 
@@ -10,5 +11,8 @@ export const phone: Area = {
   routes(app, service) {
     accountRoutes(app, service);
     numberRoutes(app, service);
+    greetingRoutes(app, service);
   },
+  publicRoutes: publicGreetingRoutes,
+  jobs: { "phone.greeting": fetchingGreeting },
 };

@@ -67,7 +67,7 @@ export async function takeNumber(
 ): Promise<TwilioNumber> {
   const { phone_number } = owned;
   const claimed = service.directory.run(
-    `INSERT INTO phone_numbers VALUES (?, ?)
+    `INSERT INTO phone_numbers (phone_number, user_id) VALUES (?, ?)
      ON CONFLICT (phone_number) DO UPDATE SET user_id = user_id WHERE user_id = excluded.user_id`,
     phone_number,
     account.id,
@@ -99,6 +99,11 @@ export async function takeNumber(
     });
     return numberById(tx, id);
   });
+  service.directory.run(
+    "UPDATE phone_numbers SET number_id = ? WHERE phone_number = ?",
+    number.id,
+    phone_number,
+  );
   // The number is in all the same: until this succeeds, its texts are asked for.
   await pointHere(service, account, twilio, owned).catch((error) =>
     console.warn(`[phone] ${phone_number} doesn't point here yet:`, error.message),

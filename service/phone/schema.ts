@@ -61,6 +61,14 @@ export const phoneSteps: Step[] = [
       )}
     `,
   },
+  {
+    name: "phone:3",
+    landed: "2026-12-31T12:58",
+    run: `
+      ALTER TABLE twilio_numbers ADD COLUMN greeting_file TEXT;
+      CREATE INDEX twilio_numbers_greeting ON twilio_numbers (greeting_file);
+    `,
+  },
 ];
 
 export const phoneTables: Tables = {
@@ -79,6 +87,7 @@ export const phoneTables: Tables = {
     reset: "kept",
     backup: "replaced",
     links: {},
+    files: ["greeting_file"],
   },
   twilio_accounts: { clients: "hidden", reset: "kept", backup: "none", links: {} },
   twilio_lines: { clients: "hidden", reset: "kept", backup: "none", links: {} },

@@ -165,6 +165,12 @@ export async function fakeTwilio(now: () => Date): Promise<FakeTwilio> {
     c.json(fake.texts.find(({ sid }) => c.req.param("file") === `${sid}.json`)),
   );
 
+  app.post(`${root}/Calls.json`, (c) => c.json({ sid: sid("CA") }, 201));
+  app.post(`${root}/Calls/:file`, (c) => c.json({ sid: c.req.param("file") }));
+  app.get(`${root}/Calls/:call/Recordings.json`, (c) =>
+    c.json({ recordings: [{ status: "completed", uri: `${root}/Recordings/RE1.json` }] }),
+  );
+  app.get(`${root}/Recordings/:file`, () => new Response("ID3 said by phone"));
   servePictures(app, sid);
 
   const server = serve({ fetch: app.fetch, hostname: "127.0.0.1", port: 0 });

@@ -73,6 +73,7 @@ const message = z.object({
 export type TwilioMessage = z.output<typeof message>;
 
 const media = z.object({ sid: z.string(), content_type: text, uri: z.string() });
+const recording = z.object({ status: text, uri: z.string() });
 const price = z.object({
   price_unit: text,
   phone_number_prices: z
@@ -227,6 +228,26 @@ export function twilioOf(env: Record<string, string | undefined>, login: TwilioL
       return found.map(({ content_type, uri }) => ({
         content_type,
         address: base("api") + uri.replace(/\.json$/, ""),
+      }));
+    },
+    /** Rings at once, and says and does what the instructions (TwiML) tell. */
+    placeCall: (accountSid: string, from: string, to: string, instructions: string) =>
+      call(z.object({ sid: z.string() }), `${base("api")}${root}/${accountSid}/Calls.json`, {
+        From: from,
+        To: to,
+        Twiml: instructions,
+      }),
+    endCall: (accountSid: string, sid: string) =>
+      call(z.object({ sid: z.string() }), `${base("api")}${root}/${accountSid}/Calls/${sid}.json`, {
+        Status: "completed",
+      }),
+    /** What was recorded in a call, with the addresses of the sounds. */
+    async recordings(accountSid: string, callSid: string) {
+      const path = `${root}/${accountSid}/Calls/${callSid}/Recordings.json`;
+      const found = await list(recording, "recordings", path);
+      return found.map(({ status, uri }) => ({
+        status,
+        address: base("api") + uri.replace(/\.json$/, ".mp3"),
       }));
     },
     /** Only Twilio's own addresses get the sign-in, whatever a request named. */

@@ -61,6 +61,23 @@ export function registerNumbersHandlers(endpoint: Endpoint): void {
       if (statements.length > 0) await cloudDb.batch(statements);
       return { ok: true };
     },
+    updateGreetingText: (id, voicemail_greeting_text) =>
+      workerApi(`/twilio-numbers/${encodeURIComponent(id)}`, {
+        method: "PATCH",
+        body: { voicemail_greeting_text },
+      }),
+    uploadGreetingAudio: (id, audio_b64, mime_type) =>
+      workerApi(action(id, "voicemail-greeting-audio"), {
+        method: "POST",
+        body: { audio_b64, mime_type },
+      }),
+    clearGreetingAudio: (id) =>
+      workerApi(action(id, "voicemail-greeting-audio"), { method: "DELETE" }),
+    recordGreeting: (id, phone) =>
+      workerApi(`/voicemail-greeting/${encodeURIComponent(id)}/record`, {
+        method: "POST",
+        body: { phone },
+      }),
   });
 
   serve(endpoint, billing, { balance: () => workerApi<CreditBalance>("/billing/balance") });

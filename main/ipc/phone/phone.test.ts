@@ -90,6 +90,34 @@ test("numbers are added, bought, ordered and let go, with one default among them
   await expect(api.twilio.numbers.setDefault(bought.number.id)).rejects.toThrow("not found");
 });
 
+test("a number greets its callers with what was said by phone, or else written", async () => {
+  const { api, service, twilio } = await desktop();
+  const { account_sid: sid, auth_token: token } = twilio.login;
+  await api.twilio.connectAccount(sid, token, []);
+  const { id } = await api.twilio.numbers.add("+14165550100", null);
+  await api.twilio.numbers.updateGreetingText(id, "Hello");
+  await api.twilio.numbers.recordGreeting(id, "+14165550111");
+  service.setTime(10_000);
+  await service.service.tick();
+  const greeting = async () => (await api.twilio.numbers.list())[0] ?? ({} as never);
+  const heard = async () => {
+    const address = `http://service/voicemail-greeting/${id}.mp3`;
+    return (await service.service.fetch(new Request(address))).text();
+  };
+  const { voicemail_greeting_url: first } = await greeting();
+  expect(await heard()).toBe("ID3 said by phone");
+
+  const sound = Buffer.from("ID3 uploaded").toString("base64");
+  await api.twilio.numbers.uploadGreetingAudio(id, sound, "audio/mpeg");
+  expect((await greeting()).voicemail_greeting_url).not.toBe(first);
+  expect(await heard()).toBe("ID3 uploaded");
+  await api.twilio.numbers.clearGreetingAudio(id);
+  expect(await greeting()).toMatchObject({
+    voicemail_greeting_text: "Hello",
+    voicemail_greeting_url: null,
+  });
+});
+
 test("a number serves one account of the service", async () => {
   const { api, service, twilio } = await desktop();
   const sids = [...twilio.numbers.values()].map(({ sid }) => sid);

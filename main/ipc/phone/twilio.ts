@@ -27,7 +27,9 @@ export function registerTwilioHandlers(endpoint: Endpoint, credentials: Credenti
     verifyCredentials: verifyTwilioCredentials,
     disconnect: () => disconnectTwilio(credentials),
     balance: (fresh) =>
-      workerApi<TwilioBalance>("/twilio-balance", { query: { fresh: fresh === true ? 1 : undefined } }),
+      workerApi<TwilioBalance>("/twilio-balance", {
+        query: { fresh: fresh === true ? 1 : undefined },
+      }),
     accountInfo: () => workerApi<TwilioAccountInfo>("/twilio-numbers/account-info"),
     connectAccount: (account_sid, auth_token, selected_sids) =>
       post<ConnectedAccount>("connect", { account_sid, auth_token, selected_sids }),
