@@ -1,0 +1,91 @@
+import { expect, test } from "vitest";
+import { openPage, type StubApi } from "../../testing/browser.ts";
+
+const maya = {
+  id: "maya",
+  email: "maya@example.test",
+  first_name: "Maya",
+  role: "home_services",
+  timezone: "Europe/Berlin",
+  onboarding_completed_at: "2026-01-05",
+};
+
+async function openPreferences(api: StubApi) {
+  const page = await openPage("", {
+    api: {
+      auth: { getActiveSession: () => ({ user: maya }) },
+      ...api,
+      settings: {
+        getAll: () => ({}),
+        get: () => null,
+        set: () => {},
+        notifyKindsGet: () => [],
+        ...(api.settings as StubApi),
+      },
+    },
+  });
+  await page.getByRole("navigation", { name: "Places" }).getByRole("link").first().waitFor();
+  await page.evaluate("location.hash = '#/settings/general'");
+  return page;
+}
+
+test("only what was changed is saved, and a time zone that missed the account can be saved again", async () => {
+  const here: unknown[] = [];
+  const sent: object[] = [];
+  let isAway = true;
+  const page = await openPreferences({
+    settings: { set: (...setting: unknown[]) => here.push(setting) },
+    onboarding: {
+      updateProfile(patch: { timezone?: string }) {
+        if (patch.timezone && isAway) throw new Error("The service is away.");
+        sent.push(patch);
+        return { ...maya, ...patch };
+      },
+    },
+  });
+  const save = page.getByRole("button", { name: "Save changes" });
+
+  await page.getByLabel("First name").fill(" May ");
+  await page.getByRole("switch", { name: "Confirm before deletes" }).click();
+  await page.getByRole("button", { name: "Time zone: Europe/Berlin" }).click();
+  await page.keyboard.type("toronto");
+  await page.keyboard.press("Enter");
+  await save.click();
+  await page.getByText("Time zone changed on this device only.").waitFor();
+  await expect.poll(() => sent).toEqual([{ first_name: "May" }]);
+  expect(here).toEqual([
+    ["timezone", "America/Toronto"],
+    ["confirm_deletes", "0"],
+  ]);
+
+  isAway = false;
+  await page.getByText("You have unsaved changes.").waitFor();
+  await save.click();
+  await expect.poll(() => sent.at(-1)).toEqual({ timezone: "America/Toronto" });
+  await page.getByText("You have unsaved changes.").waitFor({ state: "detached" });
+});
+
+test("kinds of notification switched quickly are saved one after the other", async () => {
+  const asked: { off: string[]; answer: () => void }[] = [];
+  const page = await openPreferences({
+    settings: {
+      notifyKindsSet: (off: string[]) =>
+        new Promise((resolve, reject) =>
+          asked.push({
+            off,
+            answer: () => (off.includes("emails") ? reject(new Error("Away")) : resolve(off)),
+          }),
+        ),
+    },
+  });
+  const kind = (name: string) => page.getByRole("switch", { name, exact: true });
+  await kind("Texts").click();
+  await kind("Emails").click();
+  await expect.poll(() => asked.map(({ off }) => off)).toEqual([["texts"]]);
+  asked[0]?.answer();
+  await expect.poll(() => asked.map(({ off }) => off)).toEqual([["texts"], ["texts", "emails"]]);
+  asked[1]?.answer();
+  await page.getByText("That change wasn't saved. Try again.").waitFor();
+  expect(await kind("Emails").getAttribute("aria-checked")).toBe("true");
+  expect(await kind("Texts").getAttribute("aria-checked")).toBe("false");
+});
