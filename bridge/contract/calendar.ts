@@ -2,11 +2,15 @@
 import type {
   BookingConflict,
   BookingFields,
+  BookingSite,
+  CalendarFeedReply,
   GoogleCalendarEvent,
   GoogleCalendarStatus,
   MeetingType,
+  MeetingTypeFields,
 } from "../../domain/api/calendar.ts";
-import { group, later } from "../operation.ts";
+import type { UserReply } from "../../domain/api/identity.ts";
+import { group, later, request } from "../operation.ts";
 import type { IpcResult } from "../result.ts";
 
 type BookingResult = IpcResult<{ booking_id: string; message: string | null }> & {
@@ -16,22 +20,24 @@ type BookingResult = IpcResult<{ booking_id: string; message: string | null }> &
 };
 
 export const meetingTypes = group("meetingTypes", {
-  list: later<() => IpcResult<{ items: MeetingType[] }>>(),
-  create: later(),
-  update: later(),
-  delete: later(),
-  updateSlug: later(),
-  bookFor: later<(id: string, booking: BookingFields) => BookingResult>(),
+  list: request<() => IpcResult<{ items: MeetingType[]; site: BookingSite }>>(),
+  create: request<(fields: MeetingTypeFields) => IpcResult<{ item: MeetingType }>>(),
+  update: request<(id: string, changes: MeetingTypeFields) => IpcResult<{ item: MeetingType }>>(),
+  delete: request<(id: string) => IpcResult>(),
+  /** The user's part of all public links. */
+  updateSlug: request<(slug: string) => IpcResult<Partial<UserReply>>>(),
+  bookFor: request<(id: string, booking: BookingFields) => BookingResult>(),
   /** The open times from one day to another, both `YYYY-MM-DD`. */
-  slots: later<(id: string, from: string, to: string) => IpcResult<{ slots: string[] }>>(),
+  slots: request<(id: string, from: string, to: string) => IpcResult<{ slots: string[] }>>(),
   getEmailSender: later(),
   setEmailSender: later(),
 });
 
 export const calendarFeed = group("calendar-feed", {
-  get: later(),
-  create: later(),
-  remove: later(),
+  get: request<() => CalendarFeedReply>(),
+  /** A new address; the one before it ends. */
+  create: request<() => CalendarFeedReply>(),
+  remove: request<() => CalendarFeedReply>(),
 });
 
 export const googleCalendar = group("google-calendar", {

@@ -1,4 +1,5 @@
 /** Records from files, mailboxes and other programs. */
+import type { BookingsImportReply, BookingsPreview } from "../../domain/api/calendar.ts";
 import type { EmailPeopleList, EmailPerson } from "../../domain/api/email.ts";
 import type {
   ImportCompanyRow,
@@ -7,7 +8,7 @@ import type {
   PreviewEntityReply,
 } from "../../domain/api/import.ts";
 import type { ImportMapping } from "../../domain/import/targets.ts";
-import { group, later, request } from "../operation.ts";
+import { group, request } from "../operation.ts";
 import type { PasswordConfirmation, RestoreResult } from "./data.ts";
 
 export interface ImportPreview {
@@ -141,7 +142,10 @@ export const emailPeople = group("emailPeople", {
   add: request<(people: Pick<EmailPerson, "email" | "name">[]) => EmailPeopleAddResult>(),
 });
 
+/** Bookings from a Calendly export, as records by the names of its columns. */
 export const calendlyImport = group("calendly", {
-  preview: later(),
-  run: later(),
+  preview: request<(rows: Record<string, string>[], includePast: boolean) => BookingsPreview>(),
+  run: request<
+    (rows: Record<string, string>[], includePast: boolean) => Partial<BookingsImportReply>
+  >(),
 });

@@ -1,5 +1,6 @@
 /** Everything that the page may ask of the main process. */
 import type { Shell } from "../../shell/shell.ts";
+import { registerCalendarHandlers } from "./calendar.ts";
 import { registerCompaniesHandlers } from "./companies.ts";
 import { registerContactsHandlers } from "./contacts/index.ts";
 import { registerDashboardHandlers } from "./dashboard/index.ts";
@@ -31,6 +32,7 @@ export function registerAllHandlers(endpoint: Endpoint, shell: Shell): void {
   registerCompaniesHandlers(endpoint);
   registerDealsHandlers(endpoint);
   registerTasksHandlers(endpoint);
+  registerCalendarHandlers(endpoint);
   registerTagsHandlers(endpoint);
   registerTextsHandlers(endpoint);
   registerPhoneHandlers(endpoint, shell);

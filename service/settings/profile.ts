@@ -71,6 +71,9 @@ export function createProfile(tx: Tx): void {
 
 function takeSlug({ directory }: Service, id: string, slug: string): void {
   const taken = directory.get("SELECT id FROM identities WHERE slug = ? AND id <> ?", slug, id);
-  if (taken) throw refuse("CONFLICT", "Someone else has this name already. Try another.");
+  // Guests manage their bookings under that one.
+  if (taken || slug === "manage") {
+    throw refuse("CONFLICT", "Someone else has this name already. Try another.");
+  }
   directory.run("UPDATE identities SET slug = ? WHERE id = ?", slug, id);
 }
