@@ -22,11 +22,12 @@ const LONGEST_PART = 1024 * 1024;
 const MOST_TEXTS = 20;
 const MOST_ATTACHMENTS = 200;
 
-/** Of the open folder. Some may be gone already. */
+/** Of the open folder, without drafts, which some providers keep among the rest. Some may be gone already. */
 export async function fetchMails(client: ImapFlow, uids: number[]): Promise<FetchedMail[]> {
   if (uids.length === 0) return [];
   const wanted = { uid: true, flags: true, internalDate: true, bodyStructure: true, headers: true };
-  const found = await client.fetchAll(uids.join(","), wanted, { uid: true });
+  const all = await client.fetchAll(uids.join(","), wanted, { uid: true });
+  const found = all.filter(({ flags }) => !flags?.has("\\Draft") && !flags?.has("\\Deleted"));
   const messages = found.map((message) => ({ message, ...partsOf(message.bodyStructure) }));
 
   // One request for all that have their texts in the same places.

@@ -80,14 +80,19 @@ export function fileMessage(tx: Tx, found: Found, files: (string | null)[] = [])
   return id;
 }
 
-/** It was found at another place of the server. Where the user has put it here counts while it lies still there. */
+/**
+ * The server may hold a message in several folders: the inbox counts before the others. Where the user has put it here
+ * stays, unless it has come back into the inbox of the server.
+ */
 function moveTo(tx: Tx, known: Known, { path, uid, folder }: Found): void {
-  const isMoved = known.server_path !== path && ["inbox", "archive", "sent"].includes(known.folder);
+  const isElsewhere = known.server_path !== null && known.server_path !== path;
+  if (isElsewhere && folder !== "inbox") return;
+  const isBack = folder === "inbox" && known.server_path !== path;
   tx.run(
     "UPDATE email_messages SET server_path = ?, server_uid = ?, folder = ? WHERE id = ?",
     path,
     uid,
-    isMoved ? folder : known.folder,
+    isBack ? folder : known.folder,
     known.id,
   );
 }

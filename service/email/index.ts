@@ -13,6 +13,7 @@ import { bulkJob, sendJob } from "./sending.ts";
 import { copyJob } from "./sent-copy.ts";
 import { suppressionRoutes } from "./suppressions.ts";
 import { syncJob } from "./sync.ts";
+import { threadRoutes } from "./thread-routes.ts";
 import { serveTracking } from "./tracking.ts";
 
 export const email: Area = {
@@ -24,6 +25,7 @@ export const email: Area = {
   },
   routes(app, service) {
     mailboxRoutes(app, service);
+    threadRoutes(app, service);
     messageRoutes(app, service);
     microsoftRoutes(app, service);
     suppressionRoutes(app);

@@ -1,13 +1,13 @@
-/** The endpoints of conversations and messages. */
+/** The endpoints of what the user writes: drafts, e-mails to one person or to many. */
 import { z } from "zod";
-import type { MessagesReply, SentReply } from "../../domain/api/email.ts";
+import type { SentReply } from "../../domain/api/email.ts";
 import type { App } from "../area.ts";
 import { saveFile } from "../files/store.ts";
-import { count, idList, readBody, readQuery, text } from "../http/read.ts";
+import { readBody, text } from "../http/read.ts";
 import { time } from "../records/bodies.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
-import type { Account, Tx } from "../store/account.ts";
+import type { Account } from "../store/account.ts";
 import { sendBulk } from "./bulk.ts";
 import {
   addUnsent,
@@ -16,21 +16,13 @@ import {
   updateDraft,
   type Written,
 } from "./compose.ts";
-import { attachmentContent, bodyOf } from "./content.ts";
 import { addAttachment } from "./file-message.ts";
 import { type Mailbox, mailboxById } from "./mailboxes.ts";
-import { queue, unqueue } from "./queue.ts";
-import {
-  deleteThread,
-  eraseMessages,
-  listThreads,
-  messagesOf,
-  patchThread,
-  snippetsOf,
-} from "./reading.ts";
+import { outgoingById } from "./outgoing.ts";
+import { queue } from "./queue.ts";
 import { sent } from "./sending.ts";
-import { syncSoon } from "./sync.ts";
 import { canTrack } from "./tracking.ts";
+import { takeBackEmail } from "./write.ts";
 
 const MEGABYTE = 1024 * 1024;
 
@@ -79,16 +71,7 @@ const bulk = z.object({
   scheduled_send_at: time.nullish(),
 });
 
-const threadQuery = z.object({
-  search: text(500).optional(),
-  account: text(100).optional(),
-  before: text(100).optional(),
-  limit: count(200, 100),
-});
-
 export function messageRoutes(app: App, service: Service): void {
-  threadRoutes(app);
-
   app.post("/email-messages", async (c) => {
     const body = await readBody(c, message, { limit: 40 * MEGABYTE });
     const { account } = c.var;
@@ -106,22 +89,13 @@ export function messageRoutes(app: App, service: Service): void {
     return c.json(result);
   });
 
-  app.post("/email-messages/snippets", async (c) => {
-    const { ids } = await readBody(c, z.object({ ids: idList }));
-    return c.json(snippetsOf(c.var.account, ids));
-  });
-
-  app.post("/email-messages/:id/body", async (c) =>
-    c.json(await bodyOf(service, c.var.account, c.req.param("id"))),
-  );
-
   app.patch("/email-messages/:id", async (c) => {
     const patch = await readBody(c, message.partial().omit({ attachments: true }), {
       limit: 8 * MEGABYTE,
     });
     const id = c.req.param("id");
     c.var.account.write((tx) => {
-      const draft = unsentById(tx, id);
+      const draft = outgoingById(tx, id);
       if (draft?.folder !== "drafts") throw refuse("NOT_FOUND", "This draft is no longer there.");
       updateDraft(tx, id, mailboxById(tx, patch.account_id ?? draft.account_id), {
         ...patch,
@@ -132,49 +106,7 @@ export function messageRoutes(app: App, service: Service): void {
   });
 
   app.delete("/email-messages/:id", (c) => {
-    c.var.account.write((tx) => takeBack(tx, c.req.param("id")));
-    return c.json({ ok: true });
-  });
-
-  app.get("/email-attachments/:id/download", async (c) => {
-    const content = await attachmentContent(service, c.var.account, c.req.param("id"));
-    return new Response(Buffer.from(content), {
-      headers: { "content-type": "application/octet-stream" },
-    });
-  });
-}
-
-function threadRoutes(app: App): void {
-  app.get("/email-threads", (c) => {
-    return c.json(listThreads(c.var.account, readQuery(c, threadQuery)));
-  });
-
-  app.get("/email-threads/:id/messages", (c) => {
-    const { account } = c.var;
-    const id = c.req.param("id");
-    const messages = messagesOf(account, id);
-    if (messages.some((one) => one.is_read === 0)) {
-      account.write((tx) => {
-        patchThread(tx, id, { is_read: true });
-        syncSoon(tx, messages[0]?.account_id);
-      });
-    }
-    return c.json({ messages } satisfies MessagesReply);
-  });
-
-  app.patch("/email-threads/:id", async (c) => {
-    const folder = z.enum(["archive", "inbox"]).optional();
-    const patch = await readBody(c, z.object({ is_read: flag, folder }));
-    const id = c.req.param("id");
-    c.var.account.write((tx) => {
-      patchThread(tx, id, patch);
-      if (patch.is_read !== undefined) syncSoon(tx, messagesOf(tx, id)[0]?.account_id);
-    });
-    return c.json({ ok: true });
-  });
-
-  app.delete("/email-threads/:id", (c) => {
-    c.var.account.write((tx) => deleteThread(tx, c.req.param("id")));
+    c.var.account.write((tx) => takeBackEmail(tx, c.req.param("id")));
     return c.json({ ok: true });
   });
 }
@@ -216,53 +148,22 @@ async function send(
       const content = Buffer.from(content_b64, "base64");
       return {
         filename,
-        content_type,
+        contentType: content_type,
         size: content.length,
+        cid: null,
+        disposition: "attachment" as const,
         file: await saveFile(account, content),
       };
     }),
   );
   const id = account.write((tx) => {
     const added = addUnsent(tx, mailbox, "scheduled", written, files.length > 0);
-    for (const { filename, content_type: contentType, size, file } of files) {
-      const attachment = {
-        filename,
-        contentType,
-        size,
-        cid: null,
-        disposition: "attachment",
-      } as const;
-      addAttachment(tx, added, attachment, file);
-    }
+    for (const { file, ...attachment } of files) addAttachment(tx, added, attachment, file);
     const isAwaited = !scheduled_send_at;
     queue(tx, { id: added, dueAt: scheduled_send_at ?? tx.now, isAwaited });
     return added;
   });
   if (!scheduled_send_at) await sent(service, account, id);
-  const { message_id } = account.get(
-    "SELECT header_id AS message_id FROM email_messages WHERE id = ?",
-    id,
-  ) as {
-    message_id: string;
-  };
+  const message_id = outgoingById(account, id)?.header_id ?? null;
   return { id, message_id, ...(scheduled_send_at && { scheduled: true }) };
-}
-
-function unsentById(tx: Tx, id: string) {
-  return tx.get<{ folder: string; account_id: string; deleted_at: string | null }>(
-    "SELECT folder, account_id, deleted_at FROM email_messages WHERE id = ?",
-    id,
-  );
-}
-
-/** Drafts, and what waits or has failed. What was sent or received is no longer the user's to take back. */
-function takeBack(tx: Tx, id: string): void {
-  const known = unsentById(tx, id);
-  if (!known) throw refuse("NOT_FOUND", "This email is no longer there.");
-  if (!["drafts", "scheduled", "outbox-failed"].includes(known.folder)) {
-    throw refuse("CONFLICT", "This email was already sent.");
-  }
-  if (known.deleted_at) return;
-  unqueue(tx, id);
-  eraseMessages(tx, [id]);
 }

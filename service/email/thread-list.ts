@@ -1,0 +1,116 @@
+/** Conversations as the inbox lists them: by their latest message, found by words, page after page. */
+import type { EmailThread, ThreadsReply } from "../../domain/api/email.ts";
+import type { Db } from "../store/sqlite.ts";
+
+export interface ThreadQuery {
+  search?: string;
+  account?: string;
+  before?: string;
+  limit: number;
+}
+
+const UNSENT = "('drafts', 'scheduled', 'outbox-failed')";
+const MOST_UNSENT = 200;
+
+/**
+ * A conversation stands where its latest message does, which is found by looking back from now: the cost is that of the
+ * page, however much mail there is. What waits to be sent or finished is always on the first page.
+ */
+const LATEST = `NOT EXISTS (
+  SELECT 1 FROM email_messages later INDEXED BY email_messages_thread
+  WHERE later.thread_id = m.thread_id AND later.deleted_at IS NULL
+    AND (later.received_at, later.id) > (m.received_at, m.id))`;
+
+const inThread = (what: string) =>
+  `(SELECT ${what} FROM email_messages o WHERE o.thread_id = m.thread_id AND o.deleted_at IS NULL)`;
+
+const THREAD = `m.thread_id, m.account_id, m.direction, m.from_address, m.from_name, m.subject,
+  m.received_at, m.scheduled_send_at, m.id AS latest_message_id, m.folder AS latest_folder,
+  (SELECT c.id FROM contacts c WHERE c.id = m.contact_id AND c.deleted_at IS NULL) AS contact_id,
+  ${inThread("count(*)")} AS message_count,
+  ${inThread("coalesce(sum(o.is_read = 0 AND o.direction = 'inbound'), 0)")} AS unread_count,
+  ${inThread("max(o.has_attachments)")} AS has_attachments,
+  ${inThread("max(o.folder = 'inbox')")} AS in_inbox,
+  ${inThread("max(o.folder = 'archive')")} AS in_archive`;
+
+type Row = Omit<EmailThread, "folder" | "is_read"> & {
+  latest_folder: EmailThread["folder"];
+  in_inbox: 0 | 1;
+  in_archive: 0 | 1;
+};
+
+export function listThreads(db: Db, query: ThreadQuery): ThreadsReply {
+  const { search = "", account, before, limit } = query;
+  const words = searchWords(search);
+  const [time, id] = before?.split(" ") ?? [];
+  const conditions = [
+    "m.deleted_at IS NULL",
+    ...(account ? ["m.account_id = ?1"] : []),
+    ...(words ? [matching(db, words)] : []),
+  ].join(" AND ");
+  const args = [account, words, time, id];
+
+  const latest = db.all<Row>(
+    `SELECT ${THREAD} FROM email_messages m
+     WHERE ${conditions} AND m.folder NOT IN ${UNSENT}
+       AND (?3 IS NULL OR (m.received_at, m.id) < (?3, ?4)) AND ${LATEST}
+     ORDER BY m.received_at DESC, m.id DESC LIMIT ${limit + 1}`,
+    ...args,
+  );
+  const unsent = before
+    ? []
+    : db.all<Row>(
+        `SELECT ${THREAD} FROM email_messages m INDEXED BY email_messages_unsent
+         WHERE ${conditions} AND m.folder IN ${UNSENT} AND ?3 IS NULL AND ?4 IS NULL
+         ORDER BY m.received_at DESC, m.id DESC LIMIT ${MOST_UNSENT}`,
+        ...args,
+      );
+  const page = latest.slice(0, limit);
+  const last = latest.length > limit ? page.at(-1) : undefined;
+  return {
+    threads: [...unsent, ...page].sort((a, b) => (placeOf(a) < placeOf(b) ? 1 : -1)).map(threadOf),
+    next_before: last ? placeOf(last) : null,
+  };
+}
+
+const placeOf = (row: Row) => `${row.received_at} ${row.latest_message_id}`;
+
+/** One that was put into the archive stays there when the user answers, and leaves it when somebody else does. */
+function threadOf({ latest_folder, in_inbox, in_archive, ...row }: Row): EmailThread {
+  const isUnsent = !["inbox", "archive", "sent"].includes(latest_folder);
+  const folder = isUnsent
+    ? latest_folder
+    : in_inbox
+      ? "inbox"
+      : in_archive
+        ? "archive"
+        : latest_folder;
+  return { ...row, folder, is_read: row.unread_count > 0 ? 0 : 1 };
+}
+
+const MATCHES = "SELECT rowid FROM email_words WHERE email_words MATCH ?2";
+const COMMON = 1_000;
+
+/**
+ * Conversations in which a message has the words. Rare ones are looked up; for those that stand everywhere it is faster to
+ * look at one conversation after the other until the page is full.
+ */
+function matching(db: Db, words: string): string {
+  const found = db.all(
+    `SELECT 1 FROM email_words WHERE email_words MATCH ? LIMIT ${COMMON}`,
+    words,
+  );
+  return found.length < COMMON
+    ? `m.thread_id IN (
+         SELECT f.thread_id FROM email_numbers n JOIN email_messages f ON f.id = n.message_id
+         WHERE n.number IN (${MATCHES}) AND f.deleted_at IS NULL)`
+    : `EXISTS (
+         SELECT 1 FROM email_messages o JOIN email_numbers n ON n.message_id = o.id
+         WHERE o.thread_id = m.thread_id AND o.deleted_at IS NULL AND n.number IN (${MATCHES}))`;
+}
+
+/** Each word as typed, the last letters of a word left open; what signs the search itself knows mean nothing. */
+function searchWords(text: string): string | null {
+  const words = text.match(/[\p{L}\p{N}]+/gu) ?? [];
+  return words.length > 0 ? words.map((word) => `"${word}"*`).join(" ") : null;
+}

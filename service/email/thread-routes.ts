@@ -1,0 +1,70 @@
+/** The endpoints of conversations, and of what stands in messages. */
+import { z } from "zod";
+import type { MessagesReply } from "../../domain/api/email.ts";
+import type { App } from "../area.ts";
+import { count, idList, readBody, readQuery, text } from "../http/read.ts";
+import type { Service } from "../service.ts";
+import { attachmentContent, bodyOf } from "./content.ts";
+import { deleteThread, messagesOf, patchThread, snippetsOf } from "./reading.ts";
+import { syncSoon } from "./sync.ts";
+import { listThreads } from "./thread-list.ts";
+
+const threadQuery = z.object({
+  search: text(500).optional(),
+  account: text(100).optional(),
+  before: text(100).optional(),
+  limit: count(200, 100),
+});
+
+const threadPatch = z.object({
+  is_read: z.boolean().optional(),
+  folder: z.enum(["archive", "inbox"]).optional(),
+});
+
+export function threadRoutes(app: App, service: Service): void {
+  app.get("/email-threads", (c) => c.json(listThreads(c.var.account, readQuery(c, threadQuery))));
+
+  app.get("/email-threads/:id/messages", (c) => {
+    const { account } = c.var;
+    const id = c.req.param("id");
+    const messages = messagesOf(account, id);
+    if (messages.some((one) => one.is_read === 0)) {
+      account.write((tx) => {
+        patchThread(tx, id, { is_read: true });
+        syncSoon(tx, messages[0]?.account_id);
+      });
+    }
+    return c.json({ messages } satisfies MessagesReply);
+  });
+
+  app.patch("/email-threads/:id", async (c) => {
+    const patch = await readBody(c, threadPatch);
+    const id = c.req.param("id");
+    c.var.account.write((tx) => {
+      patchThread(tx, id, patch);
+      if (patch.is_read !== undefined) syncSoon(tx, messagesOf(tx, id)[0]?.account_id);
+    });
+    return c.json({ ok: true });
+  });
+
+  app.delete("/email-threads/:id", (c) => {
+    c.var.account.write((tx) => deleteThread(tx, c.req.param("id")));
+    return c.json({ ok: true });
+  });
+
+  app.post("/email-messages/snippets", async (c) => {
+    const { ids } = await readBody(c, z.object({ ids: idList }));
+    return c.json(snippetsOf(c.var.account, ids));
+  });
+
+  app.post("/email-messages/:id/body", async (c) =>
+    c.json(await bodyOf(service, c.var.account, c.req.param("id"))),
+  );
+
+  app.get("/email-attachments/:id/download", async (c) => {
+    const content = await attachmentContent(service, c.var.account, c.req.param("id"));
+    return new Response(Buffer.from(content), {
+      headers: { "content-type": "application/octet-stream" },
+    });
+  });
+}

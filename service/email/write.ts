@@ -1,0 +1,45 @@
+/**
+ * E-mails that other areas make necessary, from the user's own mailbox:
+ *
+ *   const id = writeEmail(tx, { to: [{ email }], subject, body_text }, reminder_at);
+ *   takeBackEmail(tx, id);
+ *
+ * It goes out at its time, however often the service ends in between, and stands under Scheduled until then.
+ */
+import { refuse } from "../refusal.ts";
+import type { Tx } from "../store/account.ts";
+import { addUnsent, type Written } from "./compose.ts";
+import { mailboxById } from "./mailboxes.ts";
+import { queue, unqueue } from "./queue.ts";
+import { eraseMessages } from "./reading.ts";
+
+/** The first mailbox, unless one is named. Refuses with EMAIL_NOT_CONFIGURED where none is connected. */
+export interface EmailToWrite extends Written {
+  account_id?: string | null;
+}
+
+export function writeEmail(
+  tx: Tx,
+  { account_id, ...written }: EmailToWrite,
+  sendAt: string = tx.now,
+): string {
+  const planned = { ...written, scheduled_send_at: sendAt };
+  const id = addUnsent(tx, mailboxById(tx, account_id), "scheduled", planned);
+  queue(tx, { id, dueAt: sendAt });
+  return id;
+}
+
+/** Drafts, and what waits or has failed. What was sent or received is no longer the user's to take back. */
+export function takeBackEmail(tx: Tx, id: string): void {
+  const known = tx.get<{ folder: string; deleted_at: string | null }>(
+    "SELECT folder, deleted_at FROM email_messages WHERE id = ?",
+    id,
+  );
+  if (!known) throw refuse("NOT_FOUND", "This email is no longer there.");
+  if (!["drafts", "scheduled", "outbox-failed"].includes(known.folder)) {
+    throw refuse("CONFLICT", "This email was already sent.");
+  }
+  if (known.deleted_at) return;
+  unqueue(tx, id);
+  eraseMessages(tx, [id]);
+}
