@@ -4,9 +4,9 @@
  */
 import { createHmac, timingSafeEqual } from "node:crypto";
 import { z } from "zod";
-import type { RefusalCode } from "../../domain/errors.ts";
 import { isSurelyNotSent } from "../jobs/attempt.ts";
-import { type Refusal, refuse } from "../refusal.ts";
+import { refuse } from "../refusal.ts";
+import { refusalOf } from "./twilio-faults.ts";
 
 export interface TwilioLogin {
   accountSid: string;
@@ -273,52 +273,6 @@ export function isSignedByTwilio(
   const expected = createHmac("sha1", authToken).update(signed).digest();
   const given = Buffer.from(signature ?? "", "base64");
   return given.length === expected.length && timingSafeEqual(given, expected);
-}
-
-/** Why a text didn't arrive, where Twilio tells nothing but a number. */
-export const DELIVERY_FAULTS: Readonly<Record<string, string>> = {
-  30003: "The phone is switched off or out of reach.",
-  30004: "The phone or its carrier blocks texts from this number.",
-  30005: "This number is not in use.",
-  30006: "This number can't get texts: it is a landline, or its carrier isn't reached.",
-  30007: "The carrier took this text for spam.",
-  30008: "The carrier didn't say why.",
-  30032: "The toll-free number isn't verified yet. Verify it in your Twilio account.",
-  30034: "US carriers want the number registered (A2P 10DLC). Register it in your Twilio account.",
-};
-
-const REFUSED: Readonly<Record<number, [RefusalCode, string?]>> = {
-  10001: ["INSUFFICIENT_CREDIT", "Your Twilio account isn't active. Check its balance at Twilio."],
-  20005: ["INSUFFICIENT_CREDIT", "Your Twilio account isn't active. Check its balance at Twilio."],
-  20429: ["RATE_LIMITED", "Twilio asks for a pause. Try again in a minute."],
-  21211: ["TWILIO_REFUSED", "This is not a phone number that can get texts."],
-  21408: [
-    "INTERNATIONAL_NOT_SUPPORTED",
-    "Your Twilio account may not text this country. Allow it at Twilio under Messaging, Geo permissions.",
-  ],
-  21608: [
-    "TWILIO_REFUSED",
-    "A Twilio trial account can only text numbers that you verified at Twilio.",
-  ],
-  21610: ["CONTACT_OPTED_OUT", "This person replied STOP and can't be texted."],
-  21614: ["TWILIO_REFUSED", "This number can't get texts."],
-};
-
-function refusalOf(status: number, reply: unknown): Refusal {
-  const { code = 0, message = "" } = (reply ?? {}) as { code?: number; message?: string };
-  const known = REFUSED[code];
-  if (known) return refuse(known[0], known[1] ?? message, { twilio_code: code });
-  if (status === 401 || code === 20003) {
-    return refuse(
-      "TWILIO_LOGIN_REFUSED",
-      "Twilio doesn't accept this Account SID and Auth Token. Copy both again from the Twilio Console.",
-    );
-  }
-  if (status === 429)
-    return refuse("RATE_LIMITED", "Twilio asks for a pause. Try again in a minute.");
-  return refuse("TWILIO_REFUSED", message || `Twilio refused this (${status}).`, {
-    twilio_code: code,
-  });
 }
 
 const open = () =>

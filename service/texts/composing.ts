@@ -14,8 +14,9 @@ import type { Service } from "../service.ts";
 import { type Account, softDelete, type Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { STOPPED, stoppedNumbers } from "./opt-outs.ts";
+import { watchOver } from "./outcome.ts";
 import { attachPictures, uploadedPictures } from "./pictures.ts";
-import { sendNow, watchOver } from "./sending.ts";
+import { sendNow } from "./sending.ts";
 import { addText, contactByPhone, findText, textById } from "./texts.ts";
 import { filled, ownZone, withOptOutWords } from "./wording.ts";
 

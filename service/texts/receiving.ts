@@ -11,12 +11,12 @@ import { type JobHandler, schedule } from "../jobs/jobs.ts";
 import { connectedTwilio, signingToken } from "../phone/connection.ts";
 import { incomingPath, type Line, numbersOf, pointHere } from "../phone/numbers.ts";
 import { isSignedByTwilio, type Twilio } from "../providers/twilio.ts";
-import { refuse } from "../refusal.ts";
+import { Refusal, refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Account, Tx } from "../store/account.ts";
 import { heedKeyword } from "./opt-outs.ts";
+import { settle } from "./outcome.ts";
 import { expectMedia } from "./pictures.ts";
-import { settle } from "./sending.ts";
 import { addText, contactByPhone, tellText } from "./texts.ts";
 
 export interface Incoming {
@@ -121,14 +121,16 @@ const NOW_AND_THEN = 15 * 60_000;
 
 export const asking: JobHandler = {
   async run({ service, account }) {
+    let dueAt = publicAddress(service) ? NOW_AND_THEN : OFTEN;
     try {
       await pointAllHere(service, account);
       await askForTexts(service, account);
     } catch (error) {
-      // It is asked again anyway, at the same pace.
-      console.warn("[texts] New texts could not be asked for:", (error as Error).message);
+      console.debug("[texts] New texts could not be asked for:", (error as Error).message);
+      // A login that was changed at Twilio is not to be tried every minute.
+      const isOffline = error instanceof Refusal && error.code === "TWILIO_UNREACHABLE";
+      if (!isOffline) dueAt = NOW_AND_THEN;
     }
-    const dueAt = publicAddress(service) ? NOW_AND_THEN : OFTEN;
     return (tx) => {
       const isConnected = tx.get("SELECT id FROM twilio_accounts WHERE is_main = 1");
       if (isConnected) schedule(tx, { kind: "texts.ask", key: "account", dueAt });

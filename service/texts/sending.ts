@@ -1,29 +1,23 @@
 /**
  * Handing texts to the provider, each at most once. A text that the user waits for goes out at once; scheduled ones and
- * those of a bulk send are jobs. Where nobody knows whether it was taken, the text says so, and the provider's own list
- * is asked a little later.
+ * those of a bulk send are jobs. What becomes of them stands in `outcome.ts`.
  */
-import type { SmsMessage, TextStatus } from "../../domain/api/texts.ts";
+import type { SmsMessage } from "../../domain/api/texts.ts";
 import { phoneKey } from "../../domain/phone.ts";
 import { daytimeFor } from "../../domain/quiet-hours.ts";
 import { publicAddress } from "../http/public-address.ts";
 import { type JobHandler, type JobHandlers, schedule } from "../jobs/jobs.ts";
-import { twilioFor, twilioIfAny } from "../phone/connection.ts";
+import { twilioFor } from "../phone/connection.ts";
 import { lineOf, NO_NUMBER, numbersOf, senderFor } from "../phone/numbers.ts";
-import { DELIVERY_FAULTS, type TwilioMessage } from "../providers/twilio.ts";
 import { Refusal, refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { type Account, type Tx, update } from "../store/account.ts";
 import { optOut, STOPPED, stoppedNumbers } from "./opt-outs.ts";
+import { followingJobs, markUnknown, PASSING, taken, UNKNOWN, watchOver } from "./outcome.ts";
 import { addressesOfPictures } from "./pictures.ts";
-import { findText, tellText, textById } from "./texts.ts";
+import { tellText, textById } from "./texts.ts";
 import { filledFor, ownZone } from "./wording.ts";
 
-const SECOND = 1_000;
-const MINUTE = 60 * SECOND;
-const UNKNOWN = "This text may not have been sent.";
-/** What may be otherwise in a minute. */
-const PASSING = ["RATE_LIMITED", "TWILIO_UNREACHABLE"];
 const MOST_TRIES = 8;
 
 interface One {
@@ -45,11 +39,6 @@ export async function sendNow(service: Service, account: Account, id: string): P
   // The desktop tells these by their codes.
   const told = ["INSUFFICIENT_CREDIT", "CONTACT_OPTED_OUT", "INTERNATIONAL_NOT_SUPPORTED"];
   if (refusal && told.includes(refusal.code)) throw refusal;
-}
-
-/** Asks what became of a text that is still being sent after this time. */
-export function watchOver(tx: Tx, id: string): void {
-  schedule(tx, { kind: "texts.trace", key: id, dueAt: 2 * MINUTE, payload: { id } });
 }
 
 const sending: JobHandler<One> = {
@@ -75,56 +64,8 @@ const sending: JobHandler<One> = {
 export const sendingJobs: JobHandlers = {
   "texts.send": sending,
   "texts.bulk": { ...sending, perMinute: 60 },
-
-  /** Asks what became of a text, ever more rarely. */
-  "texts.follow": {
-    async run({ service, account, payload: { id, step } }) {
-      const text = findText(account, id);
-      const place = placeOf(service, account, text);
-      if (!text?.twilio_sid || !place || !isOpen(text.status)) return;
-      const message = await place.twilio
-        .message(place.accountSid, text.twilio_sid)
-        .catch(nothingUnlessPassing);
-      return (tx) => {
-        if (message && settle(tx, id, message)) follow(tx, id, step + 1);
-      };
-    },
-  } satisfies JobHandler<One & { step: number }>,
-
-  /** Looks for a text of unknown fate in the provider's list. */
-  "texts.trace": {
-    async run({ service, account, payload: { id } }) {
-      const text = findText(account, id);
-      if (!text || text.twilio_sid) return;
-      if (text.status !== "sending" && text.error_message !== UNKNOWN) return;
-      const place = placeOf(service, account, text);
-      const since = new Date(text.sent_at);
-      const between = { from: text.from_number ?? "", to: text.to_number ?? "" };
-      const sent = await place?.twilio
-        .messages(place.accountSid, between, since)
-        .catch(nothingUnlessPassing);
-      // Trial accounts put a sentence before it.
-      const isIt = ({ sid, body, direction, date_created }: TwilioMessage) =>
-        direction !== "inbound" &&
-        body.endsWith(text.body) &&
-        Date.parse(date_created) > since.getTime() - MINUTE &&
-        !account.get("SELECT id FROM sms_messages WHERE twilio_sid = ?", sid);
-      const found = sent?.find(isIt);
-      return (tx) => (found ? taken(tx, id, found, text.body) : markUnknown(tx, id));
-    },
-  } satisfies JobHandler<One>,
+  ...followingJobs,
 };
-
-/** The account at the provider that holds the sender's number; nothing while none is connected. */
-function placeOf(service: Service, account: Account, text?: Pick<SmsMessage, "from_number">) {
-  const twilio = twilioIfAny(service, account);
-  const line = lineOf(account, text?.from_number ?? "");
-  return twilio && { twilio, accountSid: line?.account_sid ?? twilio.login.accountSid };
-}
-
-function nothingUnlessPassing(error: unknown): undefined {
-  if (!(error instanceof Refusal) || PASSING.includes(error.code)) throw error;
-}
 
 /** Answers what is to be written once the provider has taken it. */
 async function deliver(
@@ -135,7 +76,6 @@ async function deliver(
 ): Promise<(tx: Tx) => void> {
   const text = textById(account, id);
   const to = text.to_number ?? "";
-  if (stoppedNumbers(account).has(phoneKey(to))) throw refuse("CONTACT_OPTED_OUT", STOPPED);
   const from = (
     numbersOf(account).find(({ phone_number }) => phone_number === text.from_number) ??
     senderFor(account)
@@ -147,32 +87,17 @@ async function deliver(
   const body = filledFor(account, text);
   const base = publicAddress(service);
   const statusCallback = base ? `${base}/twilio/${account.id}/states` : undefined;
-  // What is looked for in case of doubt.
-  account.write((tx) =>
-    update(tx, "sms_messages", id, { body, from_number: from, sent_at: tx.now }),
-  );
+  account.write((tx) => {
+    // As late as can be: the pictures may have taken a while.
+    if (stoppedNumbers(tx).has(phoneKey(to))) throw refuse("CONTACT_OPTED_OUT", STOPPED);
+    // What is looked for in case of doubt.
+    const fields = { body, from_number: from, sent_at: tx.now };
+    if (!update(tx, "sms_messages", id, fields)) throw refuse("NOT_FOUND", "This text is gone.");
+  });
   const message = await handOver(() =>
     twilio.send({ accountSid, from, to, body, pictures, statusCallback }),
   );
   return (tx) => taken(tx, id, message, body);
-}
-
-function taken(tx: Tx, id: string, message: TwilioMessage, body: string): void {
-  const isThere = update(tx, "sms_messages", id, {
-    body,
-    twilio_sid: message.sid,
-    status: "queued",
-    sent_at: tx.now,
-    error_code: null,
-    error_message: null,
-    ...(Number(message.num_segments) > 0 && { segments: Number(message.num_segments) }),
-  });
-  // The conversation was deleted meanwhile.
-  if (!isThere) return;
-  const { contact_id } = textById(tx, id);
-  if (contact_id) update(tx, "contacts", contact_id, { last_contacted_at: tx.now });
-  tellText(tx, id, "sms.sent");
-  if (settle(tx, id, message)) follow(tx, id, 0);
 }
 
 function notTaken(tx: Tx, id: string, { code, message, details }: Refusal): void {
@@ -191,64 +116,6 @@ function notTaken(tx: Tx, id: string, { code, message, details }: Refusal): void
   // Somebody said STOP to a number or a program that we didn't hear of.
   if (code === "CONTACT_OPTED_OUT" && to_number) optOut(tx, [to_number], "stop_keyword");
 }
-
-function markUnknown(tx: Tx, id: string): void {
-  update(tx, "sms_messages", id, { status: "failed", error_code: null, error_message: UNKNOWN });
-}
-
-const STEPS = [
-  5 * SECOND,
-  15 * SECOND,
-  MINUTE,
-  5 * MINUTE,
-  30 * MINUTE,
-  180 * MINUTE,
-  1440 * MINUTE,
-];
-
-function follow(tx: Tx, id: string, step: number): void {
-  const wait = STEPS[step];
-  if (wait) schedule(tx, { kind: "texts.follow", key: id, dueAt: wait, payload: { id, step } });
-}
-
-const STAGES: (string | null)[] = ["queued", "sending", "sent"];
-const isOpen = (status: string | null) => STAGES.includes(status);
-
-/** Writes down what the provider says of a text. Answers whether more may come. */
-export function settle(
-  tx: Tx,
-  id: string,
-  message: Pick<TwilioMessage, "status" | "error_code" | "error_message">,
-): boolean {
-  const before = findText(tx, id)?.status ?? null;
-  const status = statusOf(message.status);
-  // Reports may overtake each other.
-  if (!isOpen(before) || !status) return isOpen(before);
-  if (isOpen(status) && STAGES.indexOf(status) <= STAGES.indexOf(before)) return true;
-  const code = String(message.error_code ?? "");
-  update(tx, "sms_messages", id, {
-    status,
-    error_code: code || null,
-    error_message: message.error_message || DELIVERY_FAULTS[code] || null,
-  });
-  if (status === "delivered") tellText(tx, id, "sms.delivered");
-  if (status === "failed" || status === "undelivered") tellText(tx, id, "sms.failed");
-  return isOpen(status);
-}
-
-const STATUSES: Record<string, TextStatus> = {
-  accepted: "queued",
-  scheduled: "queued",
-  queued: "queued",
-  sending: "sending",
-  sent: "sent",
-  delivered: "delivered",
-  read: "delivered",
-  undelivered: "undelivered",
-  failed: "failed",
-  canceled: "canceled",
-};
-const statusOf = (told: string) => (Object.hasOwn(STATUSES, told) ? STATUSES[told] : undefined);
 
 type Waiting = Pick<SmsMessage, "id" | "to_number">;
 const WAITING = "status IN ('scheduled', 'queued') AND twilio_sid IS NULL";
