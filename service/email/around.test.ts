@@ -1,7 +1,12 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
-import type { EmailPeopleList, SuppressionsReply, ThreadsReply } from "../../domain/api/email.ts";
+import type {
+  EmailPeopleList,
+  MailboxesReply,
+  SuppressionsReply,
+  ThreadsReply,
+} from "../../domain/api/email.ts";
 import type { ServiceOptions } from "../service.ts";
 import { testService } from "../testing.ts";
 import { addUnsent } from "./compose.ts";
@@ -48,6 +53,20 @@ test("new mail is announced once, and joins the contact made of its sender", asy
   expect(log.body.activity).toContainEqual(
     expect.objectContaining({ entity_type: "email", action: "received" }),
   );
+});
+
+test("mail comes back with a backup, can be found again, and the password isn't in it", async () => {
+  const { client, receive } = await start();
+  await receive({ subject: "Offer", text: "A blue bicycle" });
+  const backup = await client.call("GET", "/backup/export");
+  expect(JSON.stringify(backup.body)).not.toContain("secret");
+  await receive({ subject: "Later", text: "Another bicycle" });
+  const replace = { data: backup.body, mode: "replace", password: "correct horse" };
+  expect((await client.call("POST", "/backup/restore", replace)).status).toBe(200);
+  const found = await client.call<ThreadsReply>("GET", "/email-threads?search=bicycle");
+  expect(found.body.threads.map(({ subject }) => subject)).toEqual(["Offer"]);
+  const mailboxes = await client.call<MailboxesReply>("GET", "/email-accounts");
+  expect(mailboxes.body.accounts).toMatchObject([{ has_smtp_password: true }]);
 });
 
 test("opens and clicks are counted where strangers reach the service, and lead nowhere else", async () => {
