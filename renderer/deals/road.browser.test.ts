@@ -102,6 +102,6 @@ test("a shop sets up its pipeline and moves deals through it, and every screen t
   await page.getByText("Ada Reyes").click();
   await page.getByText("Lifetime value").waitFor();
   expect(await page.getByRole("main").textContent()).toMatch(
-    /Open deals\$500.*Lifetime value\$1,200/,
+    /Open deals\$500.*Lifetime value\$1,200.*Deal lost: Staircase.*→ Lost.*Deal won: Wardrobe.*→ Won/,
   );
 });

@@ -130,6 +130,12 @@ test("a pipeline brings its stages, and stays while it has deals", async () => {
     ["Booked", 1, 0],
     ["Not a fit", 0, 1],
   ]);
+  const loses = { is_lost: 1 };
+  const path = `/deal-stages/${stages.at(-2)?.id}`;
+  expect((await client.call<DealStageReply>("PATCH", path, loses)).body.stage).toMatchObject({
+    is_won: 0,
+    is_lost: 1,
+  });
   const held = await client.call<DealReply>("POST", "/deals", {
     title: "a",
     stage_id: stages[0]?.id,

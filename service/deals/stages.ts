@@ -110,8 +110,10 @@ export function createStage(
   return stageById(tx, id);
 }
 
+/** A stage that wins deals no longer loses them, and the other way round. */
 export function updateStage(tx: Tx, id: string, patch: StageFields): DealStageRecord {
-  update(tx, "deal_stages", id, patch);
+  const other = patch.is_won ? { is_lost: 0 } : patch.is_lost ? { is_won: 0 } : {};
+  update(tx, "deal_stages", id, { ...patch, ...other });
   return stageById(tx, id);
 }
 

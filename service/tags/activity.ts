@@ -20,7 +20,7 @@ export function activityRoutes(app: App): void {
     const activity = c.var.account.all<ActivityEntry>(
       `SELECT * FROM activity
        WHERE ${["deleted_at IS NULL", ...kinds.map(concerns)].join(" AND ")}
-       ORDER BY occurred_at DESC LIMIT ?`,
+       ORDER BY occurred_at DESC, rowid DESC LIMIT ?`,
       ...kinds.flatMap((kind) => [query[`${kind}_id`], query[`${kind}_id`]]),
       query.limit,
     );

@@ -9,12 +9,13 @@ import { cloudDb } from "../../account/cloud-db.ts";
 import type { SqlValue } from "../../account/cloud-query.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
 
+// What one change tells in several entries has one time: there their own order counts.
 const limitOf = (limit = 50) => Math.max(0, Math.min(limit, 200));
 
 async function listFor(kind: Logged, id: string, limit?: number): Promise<ActivityEntry[]> {
   return cloudDb.raw(
     `SELECT * FROM activity WHERE +user_id = ? AND deleted_at IS NULL AND ${concerns(kind)}
-     ORDER BY occurred_at DESC LIMIT ?`,
+     ORDER BY occurred_at DESC, rowid DESC LIMIT ?`,
     [await cloudDb.getUserId(), id, id, limitOf(limit)],
   );
 }
@@ -39,11 +40,11 @@ async function list(filter: ActivityFilter = {}): Promise<ActivityEntry[]> {
   const rows = await cloudDb.raw<ActivityEntry & { contact_name: string | null }>(
     `SELECT a.id, a.entity_type, a.entity_id, a.action, a.metadata, a.occurred_at, a.created_at, a.user_id,
        trim(c.first_name || ' ' || coalesce(c.last_name, '')) AS contact_name
-     FROM (SELECT * FROM activity WHERE ${user} = ? AND deleted_at IS NULL${conditions.join("")}
-           ORDER BY occurred_at DESC LIMIT ? OFFSET ?) a
+     FROM (SELECT *, rowid AS place FROM activity WHERE ${user} = ? AND deleted_at IS NULL${conditions.join("")}
+           ORDER BY occurred_at DESC, rowid DESC LIMIT ? OFFSET ?) a
      LEFT JOIN contacts c ON c.deleted_at IS NULL AND c.id =
        CASE WHEN a.entity_type = 'contact' THEN a.entity_id ELSE json_extract(a.metadata, '$.contact_id') END
-     ORDER BY a.occurred_at DESC`,
+     ORDER BY a.occurred_at DESC, a.place DESC`,
     [...args, limitOf(filter.limit), filter.offset ?? 0],
   );
   return rows.map(({ contact_name, ...entry }) =>
