@@ -21,6 +21,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { isDamaged, isDiskFull } from "../domain/storage-faults.ts";
 import { assertOwnName } from "./http/caller.ts";
 import { replyToFailure } from "./http/failure.ts";
+import { turns } from "./http/turns.ts";
 import { changeStaff } from "./identity/staff.ts";
 import { watchClock } from "./jobs/steady.ts";
 import { listen } from "./listen.ts";
@@ -57,6 +58,7 @@ async function run(): Promise<void> {
     publicUrl: () => publicUrl ?? "",
   });
 
+  const inTurn = turns();
   async function answer(request: Request, caller: string): Promise<Response> {
     try {
       assertOwnName(request.headers.get("host"), service.publicUrl);
@@ -64,7 +66,8 @@ async function run(): Promise<void> {
       return replyToFailure(error);
     }
     if (env.HALVERY_TEST !== "1" || !request.url.endsWith("/test/clock")) {
-      return service.fetch(request, caller);
+      const run = () => service.fetch(request, caller);
+      return service.ownComputer ? run() : inTurn(caller, run);
     }
     const { now } = (await request.json()) as { now: string };
     ahead = Date.parse(now) - Date.now();

@@ -6,7 +6,7 @@ test.each([
   ["null", 400, /expected object/],
   ['{"email":"a@b.test"}', 400, "Password: Invalid input: expected string, received undefined."],
   [`{"email":"${"a".repeat(300)}@b.test"}`, 400, "Email is longer than 254 characters."],
-  [`"${"x".repeat(3 * 1024 * 1024)}"`, 413, "The request is larger than 2 MB."],
+  [`"${"x".repeat(3 * 1024 * 1024)}"`, 413, "The request is larger than 0.1 MB."],
 ])("a body like %.20s is refused with %i", async (body, status, message) => {
   const { service } = testService();
   const headers = { "content-type": "application/json" };

@@ -4,6 +4,12 @@ import { z } from "zod";
 import { faulty, refuse } from "../refusal.ts";
 
 const MEGABYTE = 1024 * 1024;
+const USUAL = 2 * MEGABYTE;
+/** For requests of those who aren't signed in. */
+export const SHORT = { limit: 0.1 * MEGABYTE };
+/** Lists and objects in JSON of the usual size: millions of them would take half a second to read. */
+const MOST_PARTS = 50_000;
+const [LIST, OBJECT] = Buffer.from("[{");
 
 /** A text field: 20,000 characters unless the field needs more. */
 export const text = (longest = 20_000) =>
@@ -32,9 +38,13 @@ export const prose = (longest = 20_000) =>
 export async function readBody<S extends z.ZodType>(
   c: Context,
   schema: S,
-  { limit = 2 * MEGABYTE } = {},
+  { limit = USUAL } = {},
 ): Promise<z.output<S>> {
-  return parseBody(await readJson(c, limit), schema);
+  const bytes = await readJson(c, limit);
+  if (limit <= USUAL && hasManyParts(bytes)) {
+    throw refuse("INVALID_JSON", "The request holds too many lists.");
+  }
+  return parseBody(bytes, schema);
 }
 
 /** The text of a request that says that it is JSON. */
@@ -82,6 +92,14 @@ export function check<S extends z.ZodType>(
   const [issue] = result.error.issues;
   const fault = issue?.message ?? "Not readable";
   throw issue?.path.length ? faulty(issue.path.join("."), fault, code) : refuse(code, `${fault}.`);
+}
+
+function hasManyParts(bytes: Buffer): boolean {
+  let count = 0;
+  for (const byte of bytes) {
+    if ((byte === LIST || byte === OBJECT) && ++count > MOST_PARTS) return true;
+  }
+  return false;
 }
 
 async function readBytes(request: Request, limit: number): Promise<Buffer> {

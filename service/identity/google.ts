@@ -11,7 +11,7 @@ import type { Hono } from "hono";
 import { html } from "hono/html";
 import { z } from "zod";
 import { pageRoute } from "../http/page.ts";
-import { readBody, readForm, readQuery, text } from "../http/read.ts";
+import { readBody, readForm, readQuery, SHORT, text } from "../http/read.ts";
 import { type GoogleLogin, type GoogleUser, googleSignIn } from "../providers/google.ts";
 import { type Refusal, refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
@@ -99,7 +99,11 @@ export function serveGoogleSignIn(app: Hono, service: Service): void {
   );
 
   app.post("/auth/google/desktop/poll", async (c) => {
-    const { nonce, verifier } = await readBody(c, z.object({ nonce: random, verifier: random }));
+    const { nonce, verifier } = await readBody(
+      c,
+      z.object({ nonce: random, verifier: random }),
+      SHORT,
+    );
     const login = pending.get(nonce);
     const isOwn = login?.challenge === createHash("sha256").update(verifier).digest("base64url");
     if (!login?.user || !login.agreed || !isOwn || isOver(login)) return c.json({}, 202);

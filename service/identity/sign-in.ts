@@ -3,7 +3,7 @@ import type { Hono } from "hono";
 import { z } from "zod";
 import type { SignInReply, SignUpReply } from "../../domain/api/identity.ts";
 import { callerOf } from "../http/caller.ts";
-import { readBody, text } from "../http/read.ts";
+import { readBody, SHORT, text } from "../http/read.ts";
 import { mailReply, senderAddress, withoutMailServer } from "../mail/mail.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
@@ -43,7 +43,7 @@ const MOST_FROM_ONE_ADDRESS = 50;
 
 export function serveSignIn(app: Hono, service: Service): void {
   app.post("/signup", async (c) => {
-    const { email, password, display_name } = await readBody(c, signUp);
+    const { email, password, display_name } = await readBody(c, signUp, SHORT);
     if (!service.ownComputer) await slowDown(service, `signup:${callerOf(c)}`);
     const user = createAccount(service, {
       email,
@@ -68,7 +68,7 @@ export function serveSignIn(app: Hono, service: Service): void {
   });
 
   app.post("/login", async (c) => {
-    const { email, password, mfa_code, recovery_code, ...shown } = await readBody(c, signIn);
+    const { email, password, mfa_code, recovery_code, ...shown } = await readBody(c, signIn, SHORT);
     const computer = await readComputer(service, shown.computer);
     const known = identityByEmail(service.directory, email);
     const check = async () => {
@@ -96,14 +96,14 @@ export function serveSignIn(app: Hono, service: Service): void {
   });
 
   app.post("/resend-verification", async (c) => {
-    const { email } = await readBody(c, z.object({ email: emailAddress }));
+    const { email } = await readBody(c, z.object({ email: emailAddress }), SHORT);
     const identity = identityByEmail(service.directory, email);
     if (identity && !identity.email_verified_at) await sendConfirmation(service, identity);
     return c.json(mailReply(service));
   });
 
   app.post("/password/reset-request", async (c) => {
-    const { email } = await readBody(c, z.object({ email: emailAddress }));
+    const { email } = await readBody(c, z.object({ email: emailAddress }), SHORT);
     // After the answer: neither that nor its time may tell whether there is such an account.
     setImmediate(() => sendPasswordReset(service, email).catch(() => {}));
     return c.json(mailReply(service));

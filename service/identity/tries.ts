@@ -46,16 +46,23 @@ export function uncountTry({ directory }: Service, what: string): void {
 export function countTry({ directory, now }: Service, what: string, most: number): number {
   const time = now().toISOString();
   const old = new Date(now().getTime() - WHILE).toISOString();
-  // Those of the future are from when the computer's clock was wrong.
-  directory.run("DELETE FROM tries WHERE since <= ? OR since > ?", old, time);
-  const { count } = directory.get<{ count: number }>(
-    `INSERT INTO tries (what, count, since) VALUES (?, 1, ?)
-     ON CONFLICT (what) DO UPDATE SET count = count + 1 RETURNING count`,
+  const past = directory.get<{ count: number }>(
+    "SELECT count FROM tries WHERE what = ? AND since > ? AND since <= ?",
     what,
+    old,
     time,
-  ) as { count: number };
-  if (count > most) {
+  );
+  // Nothing is written for those who go on trying: each time would keep everybody waiting.
+  if (past && past.count >= most) {
     throw refuse("RATE_LIMITED", "Too many tries. Wait 15 minutes and try again.");
   }
-  return count;
+  // Those of the future are from when the computer's clock was wrong.
+  directory.run("DELETE FROM tries WHERE since <= ? OR since > ?", old, time);
+  directory.run(
+    `INSERT INTO tries (what, count, since) VALUES (?, 1, ?)
+     ON CONFLICT (what) DO UPDATE SET count = count + 1`,
+    what,
+    time,
+  );
+  return (past?.count ?? 0) + 1;
 }

@@ -1,0 +1,19 @@
+import { setTimeout as pause } from "node:timers/promises";
+import { expect, test } from "vitest";
+import { turns } from "./turns.ts";
+
+test("a thousand requests of one caller hold up nobody else, and a slow one not even its own", async () => {
+  const inTurn = turns();
+  const order: string[] = [];
+  const send = (caller: string, takes = 1) =>
+    inTurn(caller, () => pause(takes)).then(() => order.push(caller));
+  const flood = Array.from({ length: 1_000 }, () => send("flood"));
+  await send("maya");
+  expect(order.length).toBeLessThan(100);
+  await Promise.all(flood);
+
+  const slow = Array.from({ length: 10 }, () => send("slow", 3_000));
+  await send("slow");
+  expect(order.filter((caller) => caller === "slow")).toHaveLength(1);
+  await Promise.all(slow);
+});

@@ -1,0 +1,38 @@
+/**
+ * Begins only a few requests of each caller at a time. Who sends a thousand at once waits for their own, and nobody else
+ * does.
+ */
+export function turns(): <T>(caller: string, run: () => Promise<T>) => Promise<T> {
+  const lines = new Map<string, { begun: number; waiting: (() => void)[] }>();
+
+  return async (caller, run) => {
+    const line = lines.get(caller) ?? { begun: 0, waiting: [] };
+    lines.set(caller, line);
+    if (line.begun < AT_ONCE) line.begun++;
+    else await new Promise<void>((resolve) => line.waiting.push(resolve));
+
+    let hasTurn = true;
+    const passOn = () => {
+      if (!hasTurn) return;
+      hasTurn = false;
+      clearTimeout(timer);
+      const next = line.waiting.shift();
+      if (next) next();
+      else if (--line.begun === 0) lines.delete(caller);
+    };
+    let timer: NodeJS.Timeout;
+    const watch = () => {
+      const due = performance.now() + LONGEST_TURN;
+      // When this process was busy, it wasn't the request that took long.
+      const look = () => (performance.now() - due > LATE ? watch() : passOn());
+      timer = setTimeout(look, LONGEST_TURN);
+    };
+    watch();
+    return run().finally(passOn);
+  };
+}
+
+const AT_ONCE = 4;
+/** What takes longer waits for something else than this process. */
+const LONGEST_TURN = 50;
+const LATE = 5;
