@@ -18,14 +18,17 @@ interface RecordPickerProps<Found extends PickedRecord> {
   value: PickedRecord | null;
   onChange: (record: Found | null) => void;
   find: (text: string) => Promise<Found[]>;
+  /** For who can do something with a name that isn't found. */
+  onType?: (text: string) => void;
   /** Companies are squares, people circles. */
   square?: boolean;
   placeholder: string;
   id?: string;
+  "aria-label"?: string;
 }
 
 export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProps<Found>) {
-  const { value, onChange, find, square, placeholder, ...field } = props;
+  const { value, onChange, find, onType, square, placeholder, ...field } = props;
   const [text, setText] = useState("");
   const [open, setOpen] = useState(false);
   const sought = useLater(text.trim());
@@ -61,6 +64,7 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
           onFocus={() => setOpen(true)}
           onChange={({ target }) => {
             setText(target.value);
+            onType?.(target.value);
             setOpen(true);
           }}
         />

@@ -5,7 +5,7 @@
 import { create } from "zustand";
 import { forgetWithSession } from "../api/this-session.ts";
 
-export type CreateKind = "contact" | "company" | "deal" | "task";
+export type CreateKind = "contact" | "company" | "deal" | "task" | "meeting";
 
 export interface CreateOptions {
   initialCompanyId?: string;

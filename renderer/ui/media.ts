@@ -74,7 +74,7 @@ export async function prepareAttachment(file: File): Promise<PreparedFile> {
       const thumbDataUrl = await encoded(picture, THUMB);
       const isSmall = file.size <= SMALL_ENOUGH && longerSide(picture) <= PICTURE.side;
       if (isShown && isSmall) return { ...unchanged, thumbDataUrl };
-      const blob = await jpegOf(picture, PICTURE);
+      const blob = await drawJpeg(picture, PICTURE);
       if (isShown && blob.size >= file.size) return { ...unchanged, thumbDataUrl };
       const jpegName = `${stripExtension(name)}.jpg`;
       return { name: jpegName, contentType: "image/jpeg", blob, thumbDataUrl };
@@ -122,7 +122,7 @@ export function fitWithin(width: number, height: number, limit: number) {
   return scale === 1 ? { width, height } : { width: fitted(width), height: fitted(height) };
 }
 
-function jpegOf(source: Drawn, { side, quality }: Limits): Promise<Blob> {
+export function drawJpeg(source: Drawn, { side, quality }: Limits): Promise<Blob> {
   const size = sizeOf(source);
   const { width, height } = fitWithin(size.width, size.height, side);
   const canvas = new OffscreenCanvas(width, height);
@@ -136,7 +136,7 @@ function jpegOf(source: Drawn, { side, quality }: Limits): Promise<Blob> {
 }
 
 const encoded = async (source: Drawn, limits: Limits) =>
-  readFileAsDataUrl(await jpegOf(source, limits));
+  readFileAsDataUrl(await drawJpeg(source, limits));
 
 export function readFileAsDataUrl(blob: Blob): Promise<string> {
   return new Promise((resolve, reject) => {

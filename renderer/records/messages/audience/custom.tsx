@@ -2,6 +2,7 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
 import { type ReactNode, useMemo, useRef, useState } from "react";
 import type { PickedContact } from "../../../../bridge/contract/contacts.ts";
+import { formatPhone, smsPhoneOf } from "../../../../domain/phone.ts";
 import { apiClient } from "../../../api/client.ts";
 import { Checkbox } from "../../../ui/choice.tsx";
 import { countOf } from "../../../ui/counts.ts";
@@ -126,7 +127,7 @@ export function ManualContactPicker({ contactIds, onChange, reachable }: ManualC
         isChosen={({ id }) => chosen.has(id)}
         onToggle={({ id }) => onChange(toggled(contactIds, id))}
         nameOf={contactFullName}
-        noteOf={({ phone }) => phone}
+        noteOf={(contact) => formatPhone(smsPhoneOf(contact))}
         empty="No contacts match."
       />
       <p className="mt-2 text-muted text-small">

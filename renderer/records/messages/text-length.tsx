@@ -1,0 +1,26 @@
+/** How long a text is, and in how many messages it travels. */
+import { countSmsSegments } from "../../../domain/segments.ts";
+import { classes } from "../../ui/classes.ts";
+import { countOf } from "../../ui/counts.ts";
+
+export function TextLength({ text }: { text: string }) {
+  const { segments, encoding, perSegment } = countSmsSegments(text);
+  const isUnusual = encoding === "ucs2";
+  return (
+    <span
+      title={
+        isUnusual
+          ? "A non-GSM character (em dash, curly quote, emoji) halves the per-segment limit"
+          : undefined
+      }
+      className={classes(
+        "truncate text-small tabular-nums",
+        segments > 1 || isUnusual ? "text-warning" : "text-muted",
+      )}
+    >
+      {text.length} / {perSegment}
+      {segments > 1 && ` · ${countOf(segments, "segment")}`}
+      {isUnusual && " · unicode"}
+    </span>
+  );
+}

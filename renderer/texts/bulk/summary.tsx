@@ -1,0 +1,57 @@
+/** What will be sent, from which number and when. */
+import type { ReactNode } from "react";
+import { FromNumberPicker } from "../../records/messages/from-number.tsx";
+import { countOf } from "../../ui/counts.ts";
+import { DateTimeField } from "../../ui/date-time-field.tsx";
+import { minutesFor, SMS_SEGMENT_COST_USD } from "./estimate.ts";
+
+interface SendSummaryProps {
+  rows: readonly (readonly [label: string, value: string])[];
+  count: number;
+  cost: string;
+  fromId: string | null;
+  onFrom: (id: string) => void;
+  sendAt: string | null;
+  onSendAt: (time: string | null) => void;
+}
+
+export function SendSummary(props: SendSummaryProps) {
+  const { rows, count, cost, fromId, onFrom, sendAt, onSendAt } = props;
+  return (
+    <>
+      <h3 className="text-lead">Ready to send to {countOf(count, "contact")}</h3>
+      <p className="mb-3 text-second">Messages send at ~1/sec to keep Twilio happy.</p>
+      <dl>
+        {rows.map(([label, value]) => (
+          <Row key={label} label={label}>
+            {value}
+          </Row>
+        ))}
+        <Row label="From">
+          <span className="-ml-2">
+            <FromNumberPicker value={fromId} onChange={onFrom} />
+          </span>
+        </Row>
+        <Row label="Est. cost">
+          {cost}{" "}
+          <span className="text-muted text-small">
+            · est. via Twilio standard ${SMS_SEGMENT_COST_USD}/seg
+          </span>
+        </Row>
+        <Row label="Est. time">~{minutesFor(count)} min</Row>
+        <Row label="When">
+          <span className="w-60">
+            <DateTimeField value={sendAt} onChange={onSendAt} aria-label="When" placeholder="Now" />
+          </span>
+        </Row>
+      </dl>
+    </>
+  );
+}
+
+const Row = ({ label, children }: { label: string; children: ReactNode }) => (
+  <div className="flex min-h-10 items-center gap-3 border-line border-t py-1">
+    <dt className="w-28 shrink-0 text-second">{label}</dt>
+    <dd className="min-w-0 flex-1">{children}</dd>
+  </div>
+);

@@ -1,0 +1,111 @@
+/** The words of a text to many: a saved template, or something written for this send. */
+import { ChevronLeft, PencilLine } from "lucide-react";
+import { useRef } from "react";
+import type { SmsTemplate } from "../../../bridge/contract/texts.ts";
+import { apiClient } from "../../api/client.ts";
+import { MergeFieldMenu } from "../../records/messages/merge-menu.tsx";
+import { OptOutFooterIndicator } from "../../records/messages/opt-out-footer.tsx";
+import { TextLength } from "../../records/messages/text-length.tsx";
+import { ToolButton } from "../../records/messages/tool-button.tsx";
+import { classes } from "../../ui/classes.ts";
+import { TextArea } from "../../ui/input.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+
+interface TemplateStepProps {
+  /** Whom it goes to, in words. */
+  audience: string;
+  /** Null is the text typed here. */
+  template: SmsTemplate | null;
+  onTemplate: (template: SmsTemplate | null) => void;
+  fresh: string;
+  onFresh: (text: string) => void;
+}
+
+export function TemplateStep(props: TemplateStepProps) {
+  const { audience, template, onTemplate, fresh, onFresh } = props;
+  const load = useLoad(() => apiClient.sms.templates.list(), []);
+  const templates = load.state === "there" ? load.value : [];
+  const area = useRef<HTMLTextAreaElement>(null);
+
+  if (template) {
+    return (
+      <>
+        <h3 className="mb-2 text-lead">Pick a template or write fresh</h3>
+        <Choice
+          name="Write fresh"
+          body="Compose a one-off message for this send. Merge fields still work."
+          onChoose={() => onTemplate(null)}
+        />
+        <h4 className="mt-4 mb-1 font-medium text-second text-small">Saved templates</h4>
+        {templates.map((one) => (
+          <Choice
+            key={one.id}
+            name={one.name}
+            body={one.body}
+            isChosen={one.id === template.id}
+            onChoose={() => onTemplate(one)}
+          />
+        ))}
+      </>
+    );
+  }
+  const [first] = templates;
+  return (
+    <div className="flex flex-col gap-3">
+      {first && (
+        <ToolButton
+          icon={ChevronLeft}
+          onClick={() => onTemplate(first)}
+          className="-ml-2 self-start"
+        >
+          Back to templates
+        </ToolButton>
+      )}
+      <p className="flex items-center gap-2">
+        <span className="font-medium text-second text-small">To</span>
+        <span className="rounded-full bg-fill px-2.5 py-0.5 font-medium">{audience}</span>
+        <span className="text-muted text-small">sending individually to each</span>
+      </p>
+      <TextArea
+        ref={area}
+        rows={7}
+        value={fresh}
+        aria-label="Message"
+        placeholder="Write your message…"
+        onChange={(event) => onFresh(event.target.value)}
+      />
+      <div className="flex items-center gap-3">
+        <MergeFieldMenu label="Insert merge field" field={area} onChange={onFresh} />
+        <OptOutFooterIndicator />
+        <span className="ml-auto flex">
+          <TextLength text={fresh} />
+        </span>
+      </div>
+    </div>
+  );
+}
+
+interface ChoiceProps {
+  name: string;
+  body: string;
+  isChosen?: boolean;
+  onChoose: () => void;
+}
+
+const Choice = ({ name, body, isChosen, onChoose }: ChoiceProps) => (
+  <button
+    type="button"
+    aria-pressed={isChosen ?? false}
+    onClick={onChoose}
+    className={classes(
+      "mt-1 flex w-full items-center gap-3 rounded-md px-3 py-2 text-left transition-colors",
+      isChosen ? "bg-accent-soft" : "hover:bg-quiet",
+    )}
+  >
+    {isChosen === undefined && <PencilLine size={14} className="text-second" />}
+    <span className="min-w-0">
+      <span className="block truncate font-medium">{name}</span>
+      <span className="block truncate text-second">{body}</span>
+    </span>
+  </button>
+);

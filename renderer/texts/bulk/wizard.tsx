@@ -1,0 +1,210 @@
+/** One text to many contacts, each in a conversation of its own. */
+import { useState } from "react";
+import { toast } from "sonner";
+import type { SmsTemplate } from "../../../bridge/contract/texts.ts";
+import type { BulkSmsResult } from "../../../domain/api/texts.ts";
+import { apiClient } from "../../api/client.ts";
+import {
+  type Audience,
+  audienceLabel,
+  resolveAudience,
+} from "../../records/messages/audience/audience.ts";
+import { AudiencePicker } from "../../records/messages/audience/picker.tsx";
+import { isTooLate } from "../../records/messages/sending-time.ts";
+import { smsBlockReason, useSmsSendStatus } from "../../records/messages/sms-status.ts";
+import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { confirm } from "../../ui/confirm.ts";
+import { countOf } from "../../ui/counts.ts";
+import { formatDateText } from "../../ui/dates.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { FormNotice } from "../../ui/form.tsx";
+import { Modal } from "../../ui/modal.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { WizardStepIndicator } from "../../ui/wizard-steps.tsx";
+import { costInDollars, minutesFor } from "./estimate.ts";
+import { Preview } from "./preview.tsx";
+import { SendSummary } from "./summary.tsx";
+import { TemplateStep } from "./template-step.tsx";
+
+interface BulkSmsWizardProps {
+  open: boolean;
+  onClose: () => void;
+  onSent: () => void;
+  /** Ticked in the list of contacts. */
+  contactIds?: readonly string[];
+}
+
+const STEPS = ["Recipients", "Template", "Preview", "Send"];
+const BULK_SMS_MAX_RECIPIENTS = 500;
+/** Above it the wizard asks once more. */
+const BULK_SMS_CONFIRM_ABOVE = 100;
+const FRESH =
+  "Hi {{first_name}}, just touching base - wanted to see how things are going. Let me know if there's a good time to catch up this week.";
+
+export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSmsWizardProps) {
+  const [step, setStep] = useState(1);
+  const [audience, setAudience] = useState<Audience>(
+    contactIds.length > 0 ? { kind: "selected", contactIds } : { kind: "preset", id: "priority" },
+  );
+  /** Null is the text typed here. */
+  const [template, setTemplate] = useState<SmsTemplate | null>(null);
+  const [fresh, setFresh] = useState(FRESH);
+  const [fromId, setFromId] = useState<string | null>(null);
+  const [sendAt, setSendAt] = useState<string | null>(null);
+  const [isSending, setSending] = useState(false);
+
+  const load = useLoad(() => apiClient.contacts.pickerList(), []);
+  const contacts = load.state === "there" ? load.value : [];
+  const recipients = resolveAudience(audience, contacts, "phone");
+  const count = recipients.length;
+  const over = count - BULK_SMS_MAX_RECIPIENTS;
+  const message = template ? template.body : fresh;
+  const status = useSmsSendStatus();
+  const blocked = status.isKnown ? smsBlockReason(status) : null;
+  const cost = costInDollars(message, count);
+
+  async function send() {
+    if (isTooLate(sendAt)) return void toast.error("Schedule time must be in the future.");
+    const duration = sendAt ? "" : `\nSend duration: ≈ ${minutesFor(count)} min`;
+    const sure = await confirm({
+      skip: count <= BULK_SMS_CONFIRM_ABOVE,
+      title: sendAt ? "Schedule this bulk send?" : "Send this bulk SMS?",
+      body: `Double-check before you commit — bulk sends can't be un-sent message-by-message.\n\nRecipients: ${count}\nEstimated cost: ${cost}${duration}`,
+      confirmLabel: sendAt ? "Schedule send" : "Send now",
+      danger: false,
+    });
+    if (!sure) return;
+    setSending(true);
+    try {
+      const ids = recipients.map(({ id }) => id);
+      tell(await apiClient.sms.bulk(ids, message, fromId, sendAt), sendAt);
+      onSent();
+      onClose();
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Bulk send failed."));
+      setSending(false);
+    }
+  }
+
+  const primary =
+    step < STEPS.length ? (
+      <PrimaryButton
+        type="button"
+        disabled={step === 3 && count === 0}
+        onClick={() => setStep(step + 1)}
+      >
+        Continue
+      </PrimaryButton>
+    ) : (
+      <PrimaryButton
+        type="button"
+        loading={isSending}
+        loadingLabel="Queueing…"
+        disabled={count === 0 || !message.trim() || blocked !== null || over > 0}
+        title={blocked?.reason ?? (over > 0 ? overLimit(over) : undefined)}
+        onClick={send}
+      >
+        {sendAt ? "Schedule" : "Send now"}
+      </PrimaryButton>
+    );
+  return (
+    <Modal
+      open={open}
+      onClose={onClose}
+      size="wide"
+      title="Bulk SMS"
+      dismissable={!isSending}
+      band={<WizardStepIndicator step={step} labels={STEPS} />}
+      footerStart={`step ${step} of ${STEPS.length}`}
+      footer={
+        <>
+          <SecondaryButton
+            disabled={isSending}
+            onClick={() => (step > 1 ? setStep(step - 1) : onClose())}
+          >
+            {step > 1 ? "Back" : "Cancel"}
+          </SecondaryButton>
+          {primary}
+        </>
+      }
+    >
+      {blocked && (
+        <div className="mb-4">
+          <FormNotice tone="warn">
+            No phone number yet. Add one in Settings → Phone numbers before sending a blast.
+          </FormNotice>
+        </div>
+      )}
+      {step === 1 && (
+        <>
+          <h3 className="mb-2 text-lead">Choose an audience</h3>
+          <AudiencePicker
+            requires="phone"
+            selectedIds={contactIds}
+            audience={audience}
+            onChange={setAudience}
+            contacts={contacts}
+          />
+          <p className="mt-3 text-muted text-small">Skips contacts with no phone number.</p>
+        </>
+      )}
+      {step === 2 && (
+        <TemplateStep
+          audience={`${audienceLabel(audience)} · ${count}`}
+          template={template}
+          onTemplate={setTemplate}
+          fresh={fresh}
+          onFresh={setFresh}
+        />
+      )}
+      {step === 3 && (
+        <>
+          <Preview recipients={recipients} message={message} name={template?.name} />
+          {over > 0 && (
+            <p role="alert" className="mt-3 text-danger">
+              Maximum {BULK_SMS_MAX_RECIPIENTS} recipients per blast. This audience has {count}{" "}
+              contacts — narrow it by {over} to continue.
+            </p>
+          )}
+        </>
+      )}
+      {step === 4 && (
+        <SendSummary
+          rows={[
+            ["Audience", audienceLabel(audience)],
+            ["Contacts", count.toLocaleString()],
+            ["Template", template?.name ?? `Custom message · ${fresh.length} chars`],
+          ]}
+          count={count}
+          cost={cost}
+          fromId={fromId}
+          onFrom={setFromId}
+          sendAt={sendAt}
+          onSendAt={setSendAt}
+        />
+      )}
+    </Modal>
+  );
+}
+
+const overLimit = (over: number) => `Max ${BULK_SMS_MAX_RECIPIENTS} per blast — reduce by ${over}.`;
+
+function tell({ queued, skipped, waiting_for_morning }: BulkSmsResult, sendAt: string | null) {
+  const morning =
+    waiting_for_morning === 0
+      ? ""
+      : waiting_for_morning === 1
+        ? " One waits until 8am in their own time."
+        : ` ${waiting_for_morning} wait until 8am in their own time.`;
+  const long = { duration: 8_000 };
+  if (skipped.length > 0) {
+    const reasons = [...new Set(skipped.map(({ reason }) => reason))].join("; ");
+    toast(`${queued} queued, ${skipped.length} skipped — ${reasons}.${morning}`, long);
+    return;
+  }
+  const messages = countOf(queued, "message");
+  const done = sendAt
+    ? `Scheduled ${messages} for ${formatDateText(sendAt, "EEE, MMM d, h:mm a")}.`
+    : `Queued ${messages}.`;
+  toast.success(done + morning, morning ? long : undefined);
+}

@@ -1,0 +1,192 @@
+/** A text to one contact, now or later. */
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
+import { toast } from "sonner";
+import { smsPhoneOf } from "../../../domain/phone.ts";
+import { fillTemplateVariables, templateContactOf } from "../../../domain/placeholders.ts";
+import { apiClient } from "../../api/client.ts";
+import { FromNumberPicker } from "../../records/messages/from-number.tsx";
+import { MergeFieldMenu } from "../../records/messages/merge-menu.tsx";
+import { OptOutFooterIndicator } from "../../records/messages/opt-out-footer.tsx";
+import { isTooLate } from "../../records/messages/sending-time.ts";
+import { smsBlockReason, useSmsSendStatus } from "../../records/messages/sms-status.ts";
+import { TextLength } from "../../records/messages/text-length.tsx";
+import { useAppStore } from "../../stores/app.ts";
+import { readDraft, writeDraft } from "../../stores/drafts.ts";
+import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { classes } from "../../ui/classes.ts";
+import { DateTimeField } from "../../ui/date-time-field.tsx";
+import { formatDateText } from "../../ui/dates.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { FormNotice } from "../../ui/form.tsx";
+import { FIELD_CLASS } from "../../ui/input.tsx";
+import { Modal } from "../../ui/modal.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { TemplateButton } from "../conversation/template-button.tsx";
+import { AddPictureButton, PictureStrip, usePictureDrop } from "../pictures/strip.tsx";
+import { useSmsPictures } from "../pictures/use-pictures.ts";
+import { Recipient } from "./recipient.tsx";
+
+interface ComposeSmsDialogProps {
+  open: boolean;
+  onClose: () => void;
+  onSent: () => void;
+  /** The recipient chosen in advance. */
+  initialContactId?: string;
+}
+
+const DRAFT = "new text";
+
+export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
+  const { open, onClose, onSent, initialContactId } = props;
+  const [recipientId, setRecipientId] = useState(initialContactId ?? null);
+  const [body, setBody] = useState(() =>
+    initialContactId ? "" : (readDraft<string>(DRAFT) ?? ""),
+  );
+  const [fromId, setFromId] = useState<string | null>(null);
+  const [sendAt, setSendAt] = useState<string | null>(null);
+  const [isSending, setSending] = useState(false);
+  const area = useRef<HTMLTextAreaElement>(null);
+
+  const found = useLoad(
+    async () => (recipientId ? apiClient.contacts.get(recipientId) : null),
+    [recipientId],
+  );
+  const recipient = found.state === "there" ? found.value : null;
+  const status = useSmsSendStatus();
+  const blocked = status.isKnown ? smsBlockReason(status) : null;
+  const phone = recipient && smsPhoneOf(recipient);
+  const pictures = useSmsPictures(phone, fromId);
+  const drop = usePictureDrop(pictures);
+
+  useEffect(() => writeDraft(DRAFT, body.trim() ? body : null), [body]);
+
+  const fill = (text: string) =>
+    fillTemplateVariables(text, recipient ? templateContactOf(recipient) : {}, {
+      my_name: useAppStore.getState().displayName,
+    });
+  const isEmpty = body.trim() === "" && pictures.items.length === 0;
+  const canSend = phone && !isEmpty && !pictures.uploading && !isSending;
+
+  async function send() {
+    if (!recipient || !canSend) return;
+    if (blocked) return void toast.error(blocked.reason);
+    if (isTooLate(sendAt)) return void toast.error("Schedule time must be in the future.");
+    setSending(true);
+    try {
+      const { id } = recipient;
+      await apiClient.sms.send(phone, fill(body), id, fromId, sendAt, pictures.mediaIds);
+      writeDraft(DRAFT, null);
+      toast.success(sendAt ? `Scheduled for ${localTime(sendAt)}.` : "Message sent.");
+      onSent();
+      onClose();
+    } catch (failure) {
+      const reason = cleanErrorMessage(failure, "");
+      toast.error(reason ? `Not sent: ${reason}` : "Failed to send.");
+      setSending(false);
+    }
+  }
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.key === "Enter" && (event.ctrlKey || event.metaKey)) send();
+  }
+
+  return (
+    <Modal
+      open={open}
+      onClose={onClose}
+      title="New message"
+      dismissable={!isSending}
+      footerStart={
+        <FromNumberPicker
+          value={fromId}
+          onChange={setFromId}
+          preferredId={recipient?.preferred_twilio_number_id}
+          disabled={isSending || blocked !== null}
+        />
+      }
+      footer={
+        <>
+          <SecondaryButton disabled={isSending} onClick={onClose}>
+            Cancel
+          </SecondaryButton>
+          <PrimaryButton
+            type="button"
+            loading={isSending}
+            loadingLabel={sendAt ? "Scheduling…" : "Sending…"}
+            disabled={!canSend || blocked !== null}
+            title={blocked?.reason}
+            onClick={send}
+          >
+            {sendAt ? "Schedule" : "Send"}
+          </PrimaryButton>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-3">
+        {blocked && (
+          <FormNotice tone="warn">
+            No phone number yet. Add one in Settings → Phone numbers to start sending.
+          </FormNotice>
+        )}
+        <Row label="To">
+          <Recipient id={recipientId} contact={recipient} onChange={setRecipientId} />
+        </Row>
+        <Row label="When">
+          <DateTimeField
+            value={sendAt}
+            onChange={setSendAt}
+            aria-label="When"
+            placeholder="Send immediately"
+          />
+        </Row>
+        <div
+          {...drop.props}
+          className={classes(
+            FIELD_CLASS,
+            "flex flex-col gap-2 p-3",
+            drop.isOver && "border-accent! border-dashed bg-accent-soft",
+          )}
+        >
+          <textarea
+            ref={area}
+            rows={6}
+            value={body}
+            readOnly={isSending}
+            aria-label="Message"
+            placeholder="Write your message…"
+            onChange={(event) => setBody(event.target.value)}
+            onKeyDown={onKeyDown}
+            className="w-full resize-none bg-transparent leading-5 outline-none"
+          />
+          <PictureStrip pictures={pictures} />
+          <div className="-mx-1 -mb-1 flex items-center gap-1">
+            <TemplateButton
+              disabled={isSending}
+              onChoose={(template) => {
+                setBody(fill(template.body));
+                area.current?.focus();
+              }}
+            />
+            <MergeFieldMenu label="Insert merge…" field={area} onChange={setBody} />
+            <AddPictureButton
+              pictures={pictures}
+              disabled={!recipient || blocked !== null || isSending}
+            />
+            <span className="mr-2 ml-auto flex min-w-0">
+              <TextLength text={body} />
+            </span>
+          </div>
+        </div>
+        <OptOutFooterIndicator />
+      </div>
+    </Modal>
+  );
+}
+
+const localTime = (time: string) => formatDateText(time, "EEE, MMM d, h:mm a");
+
+const Row = ({ label, children }: { label: string; children: ReactNode }) => (
+  <div className="flex items-start gap-3">
+    <span className="w-14 shrink-0 pt-2 font-medium text-second text-small">{label}</span>
+    <div className="min-w-0 flex-1">{children}</div>
+  </div>
+);

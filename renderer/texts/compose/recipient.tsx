@@ -1,0 +1,50 @@
+/** Whom a text goes to, with the number that it will reach. */
+import type { Contact } from "../../../domain/api/contacts.ts";
+import { formatPhone, smsPhoneOf } from "../../../domain/phone.ts";
+import { apiClient } from "../../api/client.ts";
+import { contactFullName } from "../../records/contact-name.ts";
+import { type PickedRecord, RecordPicker } from "../../records/record-picker.tsx";
+
+interface RecipientProps {
+  id: string | null;
+  /** Its whole record, once it is there. */
+  contact: Contact | null;
+  onChange: (id: string | null) => void;
+}
+
+async function findByPhone(text: string): Promise<PickedRecord[]> {
+  const contacts = await apiClient.contacts.pick(text);
+  return contacts.map((contact) => ({
+    id: contact.id,
+    name: contactFullName(contact),
+    detail: formatPhone(smsPhoneOf(contact)) || "No phone number",
+  }));
+}
+
+export function Recipient({ id, contact, onChange }: RecipientProps) {
+  return (
+    <>
+      <RecordPicker
+        aria-label="Recipient"
+        placeholder="Add recipient…"
+        value={id ? { id, name: contact ? contactFullName(contact) : "…" } : null}
+        onChange={(found) => onChange(found?.id ?? null)}
+        find={findByPhone}
+      />
+      {contact && <ReachedNumber contact={contact} />}
+    </>
+  );
+}
+
+function ReachedNumber({ contact }: { contact: Contact }) {
+  const phone = smsPhoneOf(contact);
+  if (!phone) return <p className="mt-1 text-danger text-small">No phone number on file.</p>;
+  const which = contact.primary_phone === "phone_secondary" ? "secondary" : "primary";
+  const hasBoth = contact.phone && contact.phone_secondary;
+  return (
+    <p className="mt-1 text-muted text-small">
+      {formatPhone(phone)}
+      {hasBoth && ` · ${which}`}
+    </p>
+  );
+}

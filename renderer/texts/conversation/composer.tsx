@@ -1,0 +1,151 @@
+/** Writes the next text of a conversation. */
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { toast } from "sonner";
+import type { SmsThread } from "../../../bridge/contract/texts.ts";
+import { fillTemplateVariables } from "../../../domain/placeholders.ts";
+import { apiClient } from "../../api/client.ts";
+import { SetupNotice } from "../../dashboard/index.ts";
+import { FromNumberPicker } from "../../records/messages/from-number.tsx";
+import { mergeValuesOf } from "../../records/messages/merge-fields.ts";
+import { useSmsSendStatus } from "../../records/messages/sms-status.ts";
+import { TextLength } from "../../records/messages/text-length.tsx";
+import { useAppStore } from "../../stores/app.ts";
+import { readDraft, writeDraft } from "../../stores/drafts.ts";
+import { PrimaryButton } from "../../ui/button.tsx";
+import { classes } from "../../ui/classes.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { FIELD_CLASS } from "../../ui/input.tsx";
+import { AddPictureButton, PictureStrip, usePictureDrop } from "../pictures/strip.tsx";
+import { useSmsPictures } from "../pictures/use-pictures.ts";
+import { TemplateButton } from "./template-button.tsx";
+
+interface ComposerProps {
+  thread: SmsThread;
+  onSent: () => void;
+}
+
+export const draftName = ({ thread_key }: Pick<SmsThread, "thread_key">) => `text ${thread_key}`;
+
+export function Composer(props: ComposerProps) {
+  const status = useSmsSendStatus();
+  if (!status.isKnown) return <div className="h-25" />;
+  return (
+    <div className="pb-6">
+      {status.configured ? <WriteBox {...props} /> : <SetupNotice need="sms" />}
+    </div>
+  );
+}
+
+function WriteBox({ thread, onSent }: ComposerProps) {
+  const { contact_id: contactId, phone, first_name, last_name } = thread;
+  const draft = useTextDraft(draftName(thread));
+  const [fromId, setFromId] = useState<string | null>(null);
+  const [isSending, setSending] = useState(false);
+  const pictures = useSmsPictures(phone, fromId);
+  const drop = usePictureDrop(pictures);
+  const area = useRef<HTMLTextAreaElement>(null);
+
+  const isEmpty = draft.text.trim() === "" && pictures.items.length === 0;
+  const canSend = !isEmpty && !isSending && !pictures.uploading && contactId !== null && phone;
+
+  async function filled(text: string) {
+    const values = await mergeValuesOf(contactId, { first_name, last_name, phone });
+    return fillTemplateVariables(text, values, { my_name: useAppStore.getState().displayName });
+  }
+  async function send() {
+    if (!canSend) return;
+    setSending(true);
+    const { text } = draft;
+    // Opened again meanwhile, the conversation must not offer it a second time.
+    writeDraft(draftName(thread), null);
+    try {
+      const body = text.includes("{{") ? await filled(text) : text;
+      await apiClient.sms.send(phone, body, contactId, fromId, null, pictures.mediaIds);
+      draft.set("");
+      pictures.clear();
+      onSent();
+    } catch (failure) {
+      draft.set(text);
+      const reason = cleanErrorMessage(failure, "");
+      toast.error(reason ? `Not sent: ${reason}` : "Failed to send.");
+    } finally {
+      setSending(false);
+    }
+  }
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey)) return;
+    event.preventDefault();
+    send();
+  }
+
+  return (
+    <div
+      {...drop.props}
+      className={classes(
+        FIELD_CLASS,
+        "@container flex flex-col gap-2 p-3",
+        drop.isOver && "border-accent! border-dashed bg-accent-soft",
+      )}
+    >
+      <PictureStrip pictures={pictures} />
+      <textarea
+        ref={area}
+        value={draft.text}
+        readOnly={isSending}
+        onChange={(event) => draft.set(event.target.value)}
+        onKeyDown={onKeyDown}
+        aria-label="Message"
+        placeholder={`Message ${first_name || "them"}…`}
+        className="field-sizing-content max-h-40 min-h-10 w-full resize-none bg-transparent leading-5 outline-none"
+      />
+      <div className="-mx-1 -mb-1 flex items-center gap-1">
+        <FromNumberPicker value={fromId} onChange={setFromId} disabled={isSending} />
+        <TemplateButton
+          disabled={isSending}
+          onChoose={async ({ body }) => {
+            draft.set(await filled(body));
+            area.current?.focus();
+          }}
+        />
+        <AddPictureButton
+          pictures={pictures}
+          disabled={isSending}
+          className="@max-[440px]:[&>span]:sr-only"
+        />
+        <span className="mr-2 ml-auto flex min-w-0">
+          <TextLength text={draft.text} />
+        </span>
+        <PrimaryButton
+          type="button"
+          size="sm"
+          loading={isSending}
+          loadingLabel="Sending…"
+          disabled={!canSend}
+          title={contactId ? undefined : "Add this number to your contacts to text it."}
+          onClick={send}
+        >
+          Send
+        </PrimaryButton>
+      </div>
+    </div>
+  );
+}
+
+/** Words that wait for this conversation until they are sent, also through another one. */
+function useTextDraft(name: string) {
+  const [text, setText] = useState(() => readDraft<string>(name) ?? "");
+  const isShown = useRef(true);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
+  return {
+    text,
+    set(next: string) {
+      writeDraft(name, next || null);
+      if (isShown.current) setText(next);
+    },
+  };
+}

@@ -1,0 +1,54 @@
+/** How far a text has come, as its bubble tells. */
+import type { SmsMessage } from "../../../domain/api/texts.ts";
+import { formatDateText } from "../../ui/dates.ts";
+
+/** Filled means that it has left this computer. */
+export type BubbleLook = "theirs" | "gone" | "waiting" | "failed" | "local";
+
+export interface Delivery {
+  look: BubbleLook;
+  /** Under the bubble. */
+  line: string;
+  /** More about what went wrong. */
+  reason?: string;
+}
+
+type Told = Pick<
+  SmsMessage,
+  | "direction"
+  | "status"
+  | "twilio_sid"
+  | "sent_at"
+  | "scheduled_send_at"
+  | "error_code"
+  | "error_message"
+>;
+
+const FAILED = ["failed", "undelivered", "canceled"];
+const WORDS: Record<string, string> = { delivered: "Delivered", sent: "Sent" };
+
+export function deliveryOf(text: Told): Delivery {
+  const { direction, status, scheduled_send_at: due } = text;
+  const time = formatDateText(text.sent_at, "h:mm a");
+  if (direction === "inbound") return { look: "theirs", line: time };
+  if (FAILED.includes(status ?? "")) {
+    return { look: "failed", line: `Not delivered · ${time}`, reason: reasonOf(text) };
+  }
+  if (status === "scheduled") {
+    return { look: "waiting", line: `Scheduled · ${formatDateText(due, "EEE, MMM d, h:mm a")}` };
+  }
+  if (status === "queued" || status === "sending") {
+    return { look: "waiting", line: `Sending… · ${time}` };
+  }
+  if (isLocalOnlyMessage(text)) return { look: "local", line: time };
+  return { look: "gone", line: `${WORDS[status ?? ""] ?? "Sending…"} · ${time}` };
+}
+
+/** Stored, but never handed to the provider. */
+export const isLocalOnlyMessage = ({ direction, status, twilio_sid }: Told): boolean =>
+  direction === "outbound" && (status === "local" || !twilio_sid);
+
+function reasonOf({ status, error_code: code, error_message: message }: Told): string {
+  if (message) return code ? `${message} (Twilio ${code})` : message;
+  return code ? `Message ${status} — Twilio error ${code}` : `Message ${status}`;
+}

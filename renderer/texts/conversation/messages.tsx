@@ -1,0 +1,63 @@
+/** What was said, day by day, with the newest at the foot. */
+import { useLayoutEffect, useRef, useState } from "react";
+import type { SmsMessage } from "../../../domain/api/texts.ts";
+import type { Load } from "../../ui/use-load.ts";
+import { MessageBubble } from "./bubble.tsx";
+import { groupMessagesByDay } from "./days.ts";
+
+/** More would take long to draw, and hardly anybody reads so far back. */
+const AT_ONCE = 200;
+
+export function Messages({ texts }: { texts: Load<SmsMessage[]> }) {
+  const [shown, setShown] = useState(AT_ONCE);
+  const frame = useRef<HTMLDivElement>(null);
+  const wasDrawn = useRef(false);
+  const all = texts.state === "there" ? texts.value : [];
+  const newest = all.at(-1)?.id;
+
+  useLayoutEffect(() => {
+    if (!newest) return;
+    const behavior = wasDrawn.current ? "smooth" : "instant";
+    frame.current?.scrollTo({ top: frame.current.scrollHeight, behavior });
+    wasDrawn.current = true;
+  }, [newest]);
+
+  if (texts.state !== "there" || all.length === 0) {
+    const words = { loading: "Loading…", failed: "", there: "No messages yet." }[texts.state];
+    return (
+      <div className="flex flex-1 items-center justify-center text-muted">
+        {texts.state === "failed" ? (
+          <p role="alert">
+            The texts didn’t load ({texts.error}).{" "}
+            <button type="button" onClick={texts.reload} className="font-medium text-ink">
+              Try again
+            </button>
+          </p>
+        ) : (
+          words
+        )}
+      </div>
+    );
+  }
+  return (
+    <div ref={frame} className="min-h-0 flex-1 overflow-y-auto pt-4 pb-5">
+      {all.length > shown && (
+        <button
+          type="button"
+          onClick={() => setShown(shown + AT_ONCE)}
+          className="mx-auto block font-medium text-second hover:text-ink"
+        >
+          Show earlier texts
+        </button>
+      )}
+      {groupMessagesByDay(all.slice(-shown)).map(({ label, messages }) => (
+        <section key={messages[0]?.id} aria-label={label} className="flex flex-col gap-3 pb-5">
+          <h3 className="text-center text-muted text-small">{label}</h3>
+          {messages.map((message) => (
+            <MessageBubble key={message.id} message={message} />
+          ))}
+        </section>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,83 @@
+/** One conversation: what was said, and the place to answer. Another conversation is another pane. */
+import { useEffect, useRef } from "react";
+import { toast } from "sonner";
+import type { SmsThread } from "../../../bridge/contract/texts.ts";
+import { apiClient } from "../../api/client.ts";
+import { writeDraft } from "../../stores/drafts.ts";
+import { classes } from "../../ui/classes.ts";
+import { confirm } from "../../ui/confirm.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { useLoad } from "../../ui/use-load.ts";
+import { threadName } from "../name.ts";
+import { Composer, draftName } from "./composer.tsx";
+import { ConversationHeader } from "./header.tsx";
+import { Messages } from "./messages.tsx";
+
+interface ConversationPaneProps {
+  thread: SmsThread;
+  /** Changes whenever new texts may have come. */
+  version: unknown;
+  className?: string;
+  /** To the list, where it isn't beside it. */
+  onBack: () => void;
+  onRead: () => void;
+  onSent: () => void;
+  onDeleted: () => void;
+}
+
+export function ConversationPane(props: ConversationPaneProps) {
+  const { thread, version, className, onBack, onRead, onSent, onDeleted } = props;
+  const key = thread.thread_key;
+  const texts = useLoad(
+    async () => (await apiClient.sms.list({ threadKey: key })).reverse(),
+    [version, thread.last_sent_at],
+    { keep: true },
+  );
+  const isShown = texts.state === "there" && !texts.refreshing;
+  const isUnread = thread.unread_count > 0;
+  const latestOnRead = useRef(onRead);
+  latestOnRead.current = onRead;
+  useEffect(() => {
+    if (!isShown || !isUnread) return;
+    // What could not be marked now is marked with the next texts.
+    apiClient.sms.markRead(key).then(
+      () => latestOnRead.current(),
+      () => {},
+    );
+  }, [isShown, isUnread, key]);
+
+  async function remove() {
+    const sure = await confirm({
+      title: "Delete this conversation?",
+      body: `All messages with ${threadName(thread)} will be hidden from your Texts list. The contact stays; only this thread is cleared. A new text to them will start a fresh thread.`,
+      confirmLabel: "Delete conversation",
+      danger: true,
+    });
+    if (!sure) return;
+    try {
+      await apiClient.sms.deleteThread(key);
+      writeDraft(draftName(thread), null);
+      toast.success("Conversation deleted.");
+      onDeleted();
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Could not delete conversation."));
+    }
+  }
+
+  return (
+    <section
+      aria-label={`Conversation with ${threadName(thread)}`}
+      className={classes("flex min-w-0 flex-1 flex-col px-(--content-inset)", className)}
+    >
+      <ConversationHeader thread={thread} onBack={onBack} onDelete={remove} />
+      <Messages texts={texts} />
+      <Composer
+        thread={thread}
+        onSent={() => {
+          texts.reload();
+          onSent();
+        }}
+      />
+    </section>
+  );
+}

@@ -1,0 +1,59 @@
+/** Puts a saved text into the box. */
+import { FileText } from "lucide-react";
+import { useState } from "react";
+import type { SmsTemplate } from "../../../bridge/contract/texts.ts";
+import { apiClient } from "../../api/client.ts";
+import { ToolButton } from "../../records/messages/tool-button.tsx";
+import { classes } from "../../ui/classes.ts";
+import { MENU_ROW_CLASS, Popover } from "../../ui/menu.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+
+interface TemplateButtonProps {
+  disabled?: boolean;
+  onChoose: (template: SmsTemplate) => void;
+}
+
+export function TemplateButton({ disabled, onChoose }: TemplateButtonProps) {
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <Popover
+      open={isOpen}
+      onOpenChange={setOpen}
+      width={320}
+      label="Templates"
+      trigger={
+        <ToolButton icon={FileText} disabled={disabled} title="Insert a saved SMS template">
+          <span className="@max-[440px]:sr-only">Template</span>
+        </ToolButton>
+      }
+    >
+      <SmsTemplateChoice
+        onChoose={(template) => {
+          setOpen(false);
+          onChoose(template);
+        }}
+      />
+    </Popover>
+  );
+}
+
+function SmsTemplateChoice({ onChoose }: Pick<TemplateButtonProps, "onChoose">) {
+  const templates = useLoad(() => apiClient.sms.templates.list(), []);
+  if (templates.state === "loading") return <p className="p-2 text-muted">Loading…</p>;
+  if (templates.state === "failed" || templates.value.length === 0) {
+    return (
+      <p className="p-2 text-muted">No SMS templates yet. Add some in Settings → Templates.</p>
+    );
+  }
+  return templates.value.map((template) => (
+    <button
+      key={template.id}
+      type="button"
+      onClick={() => onChoose(template)}
+      className={classes(MENU_ROW_CLASS, "flex-col items-stretch gap-0! py-1.5")}
+    >
+      <span className="truncate font-medium">{template.name}</span>
+      <span className="truncate text-muted text-small">{template.body}</span>
+    </button>
+  ));
+}

@@ -1,0 +1,68 @@
+/** Texts that wait for their time. */
+import { useState } from "react";
+import { toast } from "sonner";
+import type { ScheduledSms } from "../../../bridge/contract/texts.ts";
+import { formatPhone } from "../../../domain/phone.ts";
+import { apiClient } from "../../api/client.ts";
+import { Button } from "../../ui/button.tsx";
+import { confirm } from "../../ui/confirm.ts";
+import { formatDateText, relativeTimeText } from "../../ui/dates.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+
+interface ScheduledListProps {
+  texts: readonly ScheduledSms[];
+  onCancelled: () => void;
+}
+
+export function ScheduledList({ texts, onCancelled }: ScheduledListProps) {
+  const [busy, setBusy] = useState<string | null>(null);
+  async function cancel(id: string) {
+    const sure = await confirm({
+      title: "Cancel this scheduled message?",
+      body: "This can't be undone.",
+      confirmLabel: "Cancel message",
+      cancelLabel: "Keep it",
+      danger: true,
+    });
+    if (!sure) return;
+    setBusy(id);
+    try {
+      await apiClient.sms.cancelScheduled(id);
+      toast("Scheduled message cancelled.");
+      onCancelled();
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Cancel failed"));
+    } finally {
+      setBusy(null);
+    }
+  }
+  if (texts.length === 0) {
+    return (
+      <p className="border-line border-t px-(--content-inset) py-3 text-muted text-small">
+        Nothing scheduled. Use the Clock toggle in New Message to pick a future send-time.
+      </p>
+    );
+  }
+  return (
+    <ul className="min-h-0 flex-1 overflow-y-auto border-line border-t">
+      {texts.map(({ id, to_number, body, scheduled_send_at: due }) => (
+        <li
+          key={id}
+          className="flex items-center gap-3 border-line border-b px-(--content-inset) py-3"
+        >
+          <div className="min-w-0 flex-1">
+            <div className="flex items-baseline gap-3">
+              <span className="min-w-0 flex-1 truncate font-medium">{formatPhone(to_number)}</span>
+              <span className="text-muted text-small">{relativeTimeText(due)}</span>
+            </div>
+            <p className="truncate">{body}</p>
+            <p className="text-muted text-small">{formatDateText(due, "EEE, MMM d, h:mm a")}</p>
+          </div>
+          <Button size="sm" disabled={busy === id} onClick={() => cancel(id)}>
+            {busy === id ? "Cancelling…" : "Cancel"}
+          </Button>
+        </li>
+      ))}
+    </ul>
+  );
+}

@@ -1,0 +1,96 @@
+/** Search and tabs over the list of conversations. */
+import { Clock, Megaphone } from "lucide-react";
+import type { ReactNode } from "react";
+import type { SmsThread } from "../../../bridge/contract/texts.ts";
+import { classes } from "../../ui/classes.ts";
+import { countOf } from "../../ui/counts.ts";
+import { SearchInput } from "../../ui/input.tsx";
+import { countIn, type ThreadTab } from "./tabs.ts";
+
+interface ThreadTabsProps {
+  threads: readonly SmsThread[];
+  /** How many texts wait for their time. */
+  scheduled: number;
+  tab: ThreadTab;
+  onTab: (tab: ThreadTab) => void;
+  search: string;
+  onSearch: (text: string) => void;
+}
+
+export function ThreadTabs({ threads, scheduled, tab, onTab, search, onSearch }: ThreadTabsProps) {
+  const own = (id: ThreadTab) => ({ isOpen: tab === id, onOpen: () => onTab(id) });
+  const mass = countIn(threads, "mass");
+  return (
+    <>
+      <SearchInput
+        placeholder="Search messages…"
+        aria-label="Search messages"
+        value={search}
+        onChange={(event) => onSearch(event.target.value)}
+      />
+      <div
+        role="tablist"
+        aria-label="Conversation filter"
+        className="-ml-1.75 flex items-center gap-0.5 overflow-x-auto [scrollbar-width:none]"
+      >
+        <Tab {...own("conversations")} count={countIn(threads, "conversations")}>
+          Conversations
+        </Tab>
+        <Tab {...own("sent")} count={countIn(threads, "sent")}>
+          No reply
+        </Tab>
+        <Tab {...own("all")} count={countIn(threads, "all")}>
+          All
+        </Tab>
+        <span className="flex-1" />
+        <Tab
+          {...own("mass")}
+          label="Campaign and Bulk texts"
+          hint={`Campaign & Bulk texts nobody has answered (${mass}). They stay out of your list until the person replies.`}
+        >
+          <Megaphone size={14} />
+        </Tab>
+        <Tab
+          {...own("scheduled")}
+          label="Scheduled messages"
+          hint={
+            scheduled === 0
+              ? "Scheduled messages (none pending)"
+              : `${countOf(scheduled, "scheduled message")} pending`
+          }
+          count={scheduled === 0 ? undefined : scheduled > 99 ? "99+" : scheduled}
+        >
+          <Clock size={14} />
+        </Tab>
+      </div>
+    </>
+  );
+}
+
+interface TabProps {
+  isOpen: boolean;
+  onOpen: () => void;
+  count?: number | string;
+  /** Of one that shows only an icon. */
+  label?: string;
+  hint?: string;
+  children: ReactNode;
+}
+
+const Tab = ({ isOpen, onOpen, count, label, hint, children }: TabProps) => (
+  <button
+    type="button"
+    role="tab"
+    aria-selected={isOpen}
+    aria-label={label}
+    title={hint}
+    onClick={onOpen}
+    className={classes(
+      "flex h-6.5 shrink-0 items-center gap-1.5 rounded-full px-1.75 text-small transition-colors",
+      isOpen ? "bg-accent-soft font-semibold text-accent-ink" : "text-second hover:bg-fill",
+    )}
+  >
+    {children}
+    {count !== undefined && <span className={classes(!isOpen && "text-muted")}>{count}</span>}
+  </button>
+);

@@ -1,0 +1,35 @@
+/** Which conversations the list shows. */
+import type { SmsThread } from "../../../bridge/contract/texts.ts";
+
+export type ThreadTab = "conversations" | "sent" | "all" | "mass" | "scheduled";
+
+const HOLDS: Record<ThreadTab, (thread: SmsThread) => boolean> = {
+  conversations: ({ has_inbound }) => has_inbound === 1,
+  /** They never wrote back. */
+  sent: ({ has_inbound, is_mass }) => has_inbound === 0 && is_mass === 0,
+  all: ({ is_mass }) => is_mass === 0,
+  /** Campaigns and bulk texts that nobody has answered. */
+  mass: ({ is_mass }) => is_mass === 1,
+  scheduled: ({ is_mass }) => is_mass === 0,
+};
+
+export const countIn = (threads: readonly SmsThread[], tab: ThreadTab): number =>
+  threads.filter(HOLDS[tab]).length;
+
+export function threadsIn(
+  threads: readonly SmsThread[],
+  tab: ThreadTab,
+  search: string,
+): SmsThread[] {
+  const query = search.toLowerCase();
+  const texts = ({ first_name, last_name, phone, last_body }: SmsThread) => [
+    `${first_name ?? ""} ${last_name ?? ""}`,
+    phone ?? "",
+    last_body,
+  ];
+  return threads.filter(
+    (thread) =>
+      HOLDS[tab](thread) &&
+      (!query || texts(thread).some((text) => text.toLowerCase().includes(query))),
+  );
+}

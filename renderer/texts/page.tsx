@@ -1,0 +1,211 @@
+/** Conversations by text: the list of them, the open one, and whom it is with. */
+import { MessageCircle } from "lucide-react";
+import { useDeferredValue, useRef, useState } from "react";
+import { useLocation, useNavigate } from "react-router";
+import type { SmsThread } from "../../bridge/contract/texts.ts";
+import { apiClient } from "../api/client.ts";
+import { SetupBar } from "../dashboard/index.ts";
+import { ListPage } from "../records/list/page-frame.tsx";
+import { EmptyState } from "../records/page-states.tsx";
+import { useAppStore } from "../stores/app.ts";
+import { readDraft } from "../stores/drafts.ts";
+import { PrimaryButton } from "../ui/button.tsx";
+import { classes } from "../ui/classes.ts";
+import { countOf } from "../ui/counts.ts";
+import { useLoad } from "../ui/use-load.ts";
+import { usePoll } from "../ui/use-poll.ts";
+import { BulkSmsWizard } from "./bulk/wizard.tsx";
+import { ComposeSmsDialog } from "./compose/dialog.tsx";
+import { draftName } from "./conversation/composer.tsx";
+import { ConversationPane } from "./conversation/pane.tsx";
+import { TextsHeader } from "./list/header.tsx";
+import { ScheduledList } from "./list/scheduled.tsx";
+import { ThreadTabs } from "./list/tab-strip.tsx";
+import { type ThreadTab, threadsIn } from "./list/tabs.ts";
+import { ThreadList } from "./list/threads.tsx";
+import { ContactSideCard } from "./side-card.tsx";
+
+const POLL_MS = 30_000;
+
+type Dialog = "compose" | "bulk";
+
+export function TextsPage() {
+  const threads = useLoad(() => apiClient.sms.threads(), []);
+  const scheduled = useLoad(() => apiClient.sms.listScheduled(), []);
+  const [tab, setTab] = useState<ThreadTab>("conversations");
+  const [search, setSearch] = useState("");
+  const [version, setVersion] = useState(0);
+  const [dialog, setDialog] = useState<Dialog | null>(null);
+  const refreshBadges = useAppStore((state) => state.refreshBadges);
+  const all = threads.state === "there" ? threads.value : [];
+  const pending = scheduled.state === "there" ? scheduled.value : [];
+  const shown = threadsIn(all, tab, useDeferredValue(search));
+  const { selected, isChosen, select } = useSelectedThread(all);
+
+  function reload() {
+    threads.reload();
+    setVersion((now) => now + 1);
+  }
+  function reloadAll() {
+    reload();
+    scheduled.reload();
+    refreshBadges();
+  }
+  usePoll(() => {
+    // The texts that it fetches are read as soon as they are stored.
+    apiClient.sms.pollInbound().then(reload);
+    reloadAll();
+  }, POLL_MS);
+
+  function changeTab(next: ThreadTab) {
+    setTab(next);
+    const left = threadsIn(all, next, search);
+    const stays = !selected || left.includes(selected) || readDraft(draftName(selected));
+    if (!stays) select(left[0]?.thread_key ?? null);
+  }
+
+  const dialogs = (
+    <>
+      {dialog === "compose" && (
+        <ComposeSmsDialog open onClose={() => setDialog(null)} onSent={reloadAll} />
+      )}
+      {dialog === "bulk" && (
+        <BulkSmsWizard open onClose={() => setDialog(null)} onSent={reloadAll} />
+      )}
+    </>
+  );
+  const header = (
+    <TextsHeader
+      unread={all.reduce((sum, { unread_count }) => sum + unread_count, 0)}
+      onRefresh={async () => {
+        await apiClient.sms.pollInbound();
+        reload();
+      }}
+      onBulk={() => setDialog("bulk")}
+      onCompose={() => setDialog("compose")}
+    />
+  );
+  if (threads.state === "there" && all.length === 0 && pending.length === 0) {
+    return (
+      <ListPage>
+        <SetupBar needs={["sms"]} />
+        <div className="px-(--content-inset) pt-5">{header}</div>
+        <EmptyState
+          icon={MessageCircle}
+          title="No conversations yet."
+          hint="Compose your first message to start a conversation. It goes out through your own Twilio account."
+          action={
+            <PrimaryButton type="button" onClick={() => setDialog("compose")}>
+              Compose
+            </PrimaryButton>
+          }
+        />
+        {dialogs}
+      </ListPage>
+    );
+  }
+
+  return (
+    <ListPage>
+      <SetupBar needs={["sms"]} />
+      <div className="flex min-h-0 flex-1">
+        <div
+          className={classes(
+            "flex w-93 shrink-0 flex-col border-line border-r max-md:w-full max-lg:w-70",
+            isChosen && "max-md:hidden",
+          )}
+        >
+          <div className="flex flex-col gap-3 pt-5 pr-4 pb-3 pl-(--content-inset) max-lg:pl-4">
+            {header}
+            <ThreadTabs
+              threads={all}
+              scheduled={pending.length}
+              tab={tab}
+              onTab={changeTab}
+              search={search}
+              onSearch={setSearch}
+            />
+          </div>
+          {tab === "scheduled" ? (
+            <ScheduledList texts={pending} onCancelled={reloadAll} />
+          ) : (
+            <ThreadList
+              threads={shown}
+              state={threads}
+              tab={tab}
+              search={search}
+              selected={selected}
+              onSelect={select}
+            />
+          )}
+        </div>
+        {tab === "scheduled" && <ScheduledHint count={pending.length} />}
+        {tab !== "scheduled" && !selected && (
+          <p className="flex flex-1 items-center justify-center text-muted max-md:hidden">
+            {threads.state === "there" ? "Pick a conversation on the left." : ""}
+          </p>
+        )}
+        {tab !== "scheduled" && selected && (
+          <>
+            <ConversationPane
+              key={selected.thread_key}
+              thread={selected}
+              version={version}
+              className={classes(!isChosen && "max-md:hidden")}
+              onBack={() => select(null)}
+              onRead={() => {
+                threads.reload();
+                refreshBadges();
+              }}
+              onSent={reloadAll}
+              onDeleted={() => {
+                select(null);
+                threads.reload();
+              }}
+            />
+            {selected.contact_id && (
+              <ContactSideCard key={selected.contact_id} contactId={selected.contact_id} />
+            )}
+          </>
+        )}
+      </div>
+      {dialogs}
+    </ListPage>
+  );
+}
+
+const ScheduledHint = ({ count }: { count: number }) => (
+  <div className="flex flex-1 flex-col items-center justify-center gap-1 px-6 text-center max-md:hidden">
+    <p className="text-lead">
+      {count === 0 ? "No scheduled messages." : countOf(count, "pending message")}
+    </p>
+    <p className="max-w-90 text-second">
+      Pick a contact and a future send-time in New Message to schedule one. Cancel from the list on
+      the left.
+    </p>
+  </div>
+);
+
+const NONE = "none";
+
+/**
+ * The open conversation stands in the address, as notices and links to it do; without one it is the latest. One that
+ * isn't here yet opens as soon as it comes.
+ */
+function useSelectedThread(threads: readonly SmsThread[]) {
+  const { search } = useLocation();
+  const navigate = useNavigate();
+  const key = new URLSearchParams(search).get("thread");
+  // The latest of the beginning: a text in another one must not change the page under the user.
+  const latest = useRef<string | undefined>(undefined);
+  latest.current ??= threads[0]?.thread_key;
+  const find = (wanted: string | null | undefined) =>
+    threads.find(({ thread_key }) => thread_key === wanted) ?? null;
+  return {
+    selected: find(key) ?? (key === NONE ? null : find(latest.current)),
+    /** Chosen, and not only the latest. */
+    isChosen: find(key) !== null,
+    select: (to: string | null) =>
+      navigate(`?thread=${encodeURIComponent(to ?? NONE)}`, { replace: true }),
+  };
+}

@@ -1,0 +1,184 @@
+/** Whom one texts with, beside the conversation. */
+import { Calendar, MessageCircle } from "lucide-react";
+import type { ReactNode } from "react";
+import { Link } from "react-router";
+import type { ProjectedOccurrence, Task } from "../../domain/api/tasks.ts";
+import { apiClient } from "../api/client.ts";
+import { contactFullName } from "../records/contact-name.ts";
+import { ContactStatusBadge } from "../records/list/cells.tsx";
+import { canCreate, createRecord } from "../stores/create.ts";
+import { Avatar } from "../ui/avatar.tsx";
+import { buttonClass, SecondaryButton } from "../ui/button.tsx";
+import { Card } from "../ui/card.tsx";
+import { classes } from "../ui/classes.ts";
+import { formatDateText } from "../ui/dates.ts";
+import { TagChip } from "../ui/tag-chip.tsx";
+import { useLoad } from "../ui/use-load.ts";
+
+const AHEAD_MS = 90 * 24 * 60 * 60 * 1000;
+const MOST_TAGS = 6;
+
+export const ContactSideCard = ({ contactId }: { contactId: string }) => (
+  <aside
+    aria-label="About this contact"
+    className="flex w-[calc(250px+var(--content-inset))] shrink-0 flex-col gap-4 overflow-y-auto py-5 pr-(--content-inset) max-[1279px]:hidden"
+  >
+    <Person contactId={contactId} />
+    <Appointments contactId={contactId} />
+    <Texting contactId={contactId} />
+  </aside>
+);
+
+function Person({ contactId }: { contactId: string }) {
+  const load = useLoad(() => apiClient.contacts.get(contactId), []);
+  const contact = load.state === "there" ? load.value : null;
+  return (
+    <Card className="gap-3 p-4">
+      <div className="flex items-center gap-3">
+        <Avatar
+          size={36}
+          contactId={contactId}
+          firstName={contact?.first_name ?? "?"}
+          lastName={contact?.last_name}
+          color={contact?.avatar_color}
+        />
+        <div className="min-w-0">
+          <div className="truncate font-semibold">{contact ? contactFullName(contact) : "…"}</div>
+          <div className="truncate text-second">
+            {contact?.status ? (
+              <ContactStatusBadge status={contact.status} />
+            ) : (
+              contact?.company_name
+            )}
+          </div>
+        </div>
+      </div>
+      {contact && contact.tags.length > 0 && (
+        <div className="flex flex-wrap gap-1">
+          {contact.tags.slice(0, MOST_TAGS).map((tag) => (
+            <TagChip key={tag.id} tag={tag} />
+          ))}
+        </div>
+      )}
+      <div className="flex gap-2">
+        {canCreate("meeting") && (
+          <SecondaryButton
+            size="sm"
+            onClick={() => createRecord("meeting", { initialContactId: contactId })}
+            className="flex-1"
+          >
+            Book
+          </SecondaryButton>
+        )}
+        <Link
+          to={`/contacts/${contactId}`}
+          className={classes(buttonClass("default", "sm"), "flex-1")}
+        >
+          Open contact
+        </Link>
+      </div>
+    </Card>
+  );
+}
+
+type Appointment = Pick<Task, "title" | "due_at">;
+
+interface NextAndLast {
+  next: Appointment | undefined;
+  last: Appointment | undefined;
+  /** The repeating ones couldn't be had. */
+  isPartial: boolean;
+}
+
+async function loadAppointments(contactId: string): Promise<NextAndLast> {
+  const now = new Date().toISOString();
+  const to = new Date(Date.now() + AHEAD_MS).toISOString();
+  const [stored, projected] = await Promise.all([
+    apiClient.tasks.list({ contactId }),
+    apiClient.tasks.projectOccurrences({ from: now, to }).catch(() => null),
+  ]);
+  const due = ({ due_at }: Appointment) => due_at ?? "";
+  const isAppointment = ({ kind, due_at }: Task | ProjectedOccurrence) =>
+    (kind === "event" || kind === "meeting") && Boolean(due_at);
+  const past = stored.filter((task) => isAppointment(task) && due(task) < now);
+  const coming = [...stored, ...(projected ?? [])].filter(
+    (task) => isAppointment(task) && task.contact_id === contactId && due(task) >= now,
+  );
+  const byTime = (one: Appointment, other: Appointment) => due(one).localeCompare(due(other));
+  return {
+    next: coming.sort(byTime)[0],
+    last: past.sort(byTime).at(-1),
+    isPartial: projected === null,
+  };
+}
+
+function Appointments({ contactId }: { contactId: string }) {
+  const load = useLoad(() => loadAppointments(contactId), []);
+  const failure =
+    load.state === "failed"
+      ? "Couldn't load appointments."
+      : load.state === "there" && load.value.isPartial
+        ? "Couldn't load repeating appointments, so a sooner one may be missing."
+        : null;
+  const known = load.state === "there" ? load.value : null;
+  const pending = load.state === "loading" ? "…" : "Couldn't load";
+  return (
+    <Card title="Appointments" icon={Calendar} tile="amber">
+      <Facts>
+        <SideCardFact label="Next">
+          {known && !(known.isPartial && !known.next)
+            ? when(known.next, "Nothing booked")
+            : pending}
+        </SideCardFact>
+        <SideCardFact label="Last">{known ? when(known.last, "None yet") : pending}</SideCardFact>
+        {failure && (
+          <p role="alert" className="text-small text-warning">
+            {failure}{" "}
+            <button type="button" onClick={load.reload} className="font-medium underline">
+              Try again
+            </button>
+          </p>
+        )}
+      </Facts>
+    </Card>
+  );
+}
+
+function when(appointment: Appointment | undefined, none: string): ReactNode {
+  if (!appointment) return none;
+  return (
+    <>
+      {appointment.title} ·{" "}
+      <span className="whitespace-nowrap">
+        {formatDateText(appointment.due_at, "EEE, MMM d · h:mm a")}
+      </span>
+    </>
+  );
+}
+
+function Texting({ contactId }: { contactId: string }) {
+  const load = useLoad(() => apiClient.contacts.consent.get(contactId), []);
+  const consent = load.state === "there" ? load.value.sms : undefined;
+  return (
+    <Card title="Texting" icon={MessageCircle} tile="green">
+      <Facts>
+        <SideCardFact label="Consent">
+          {consent
+            ? `Agreed ${formatDateText(consent.given_at)}${consent.source === "form" ? ", on a form" : ""}`
+            : "Not recorded"}
+        </SideCardFact>
+      </Facts>
+    </Card>
+  );
+}
+
+const Facts = ({ children }: { children: ReactNode }) => (
+  <div className="flex flex-col gap-3 px-4 pb-4">{children}</div>
+);
+
+const SideCardFact = ({ label, children }: { label: string; children: ReactNode }) => (
+  <div>
+    <div className="text-muted text-small">{label}</div>
+    <div>{children}</div>
+  </div>
+);
