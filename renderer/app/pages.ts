@@ -84,6 +84,7 @@ export const PAGES: readonly Page[] = [
   },
   {
     routes: ["/sms"],
+    load: async () => (await import("../texts/page.tsx")).TextsPage,
     title: "Texts",
     sidebar: { key: "texts", icon: MessageCircle, tile: "green", place: "main" },
     jump: { label: "SMS", hint: "G S" },
