@@ -77,6 +77,8 @@ export const answers: Answers<Bridge> = {
 
   contacts: {
     list: () => records.contacts,
+    pick: (text = "") =>
+      containing(records.contacts, text, (one) => `${one.first_name} ${one.last_name}`),
     pickerList: () => records.contacts,
     search: (query: string) =>
       containing(records.contacts, query, (one) => `${one.first_name} ${one.last_name}`),
