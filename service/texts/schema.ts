@@ -81,6 +81,16 @@ export const textSteps: Step[] = [
         WHERE direction = 'inbound' AND status IS NOT 'read' AND deleted_at IS NULL;
     `,
   },
+  {
+    name: "texts:4",
+    landed: "2026-12-31T12:59",
+    run: `
+      -- However a text goes for good, its pictures go with it, and then their files.
+      CREATE TRIGGER sms_media_gone AFTER DELETE ON sms_messages BEGIN
+        DELETE FROM sms_media WHERE message_id = old.id;
+      END;
+    `,
+  },
 ];
 
 export const textTables: Tables = {

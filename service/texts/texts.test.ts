@@ -147,6 +147,19 @@ test("what may have been taken is never sent again, and Twilio's list tells what
   expect(twilio.texts).toHaveLength(2);
 });
 
+test("what was deleted for good leaves no picture behind", async () => {
+  const { client, twilio, pass } = await shop();
+  twilio.receive(ADA, "Look", 1);
+  await pass(MINUTE);
+  await pass(MINUTE);
+  const [text] = stored(client);
+  await client.call("DELETE", `/sms-threads/${encodeURIComponent(text?.thread_key ?? "")}`);
+  const kept = () => client.account.all("SELECT id FROM sms_media");
+  expect(kept()).toHaveLength(1);
+  client.account.write((tx) => tx.run("DELETE FROM sms_messages WHERE deleted_at IS NOT NULL"));
+  expect(kept()).toEqual([]);
+});
+
 test.each([
   ["in the user's Twilio account", "", /^https:\/\/pictures\.test\/.+\.png$/],
   ["at the service", "https://crm.shop.test", /^https:\/\/crm\.shop\.test\/.+\.png$/],
