@@ -11,6 +11,7 @@
  *   HALVERY_SERVICE_HOST, _PORT               where it listens; else on this computer only, at any port
  *   HALVERY_PUBLIC_URL                        the address that links in mails begin with; else host and port. By another
  *                                             name than this and the computer's own it can't be asked
+ *                                             With https, texts are handed over by it as they come in
  *   HALVERY_SMTP_URL, HALVERY_MAIL_FROM       the server and sender of its own mails
  *   GOOGLE_CLIENT_ID, GOOGLE_CLIENT_SECRET    turn sign-in with Google on
  *   MICROSOFT_CLIENT_ID                       lets mailboxes and calendars at Microsoft be connected
