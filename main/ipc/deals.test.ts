@@ -46,6 +46,21 @@ test("a deal shows what it is linked to, on the board, by itself and after a cha
   expect(JSON.parse(latest?.metadata ?? "")).toMatchObject({ contact_name: "Ana Ruiz" });
 });
 
+test("the deals of a stage stand as they were put, and others stay where they are", async () => {
+  const { api } = await testDesktop(registerDealsHandlers);
+  const [here, there] = await api.deals.stages.list();
+  const add = async (title: string, stage_id = here?.id) =>
+    (await api.deals.create({ title, stage_id })).id;
+  const ids = [await add("a"), await add("b"), await add("c", there?.id)];
+  await api.deals.reorderInStage(here?.id ?? "", ids.toReversed());
+  const places = (await api.deals.list()).map(({ title, position }) => [title, position]);
+  expect(places.sort()).toEqual([
+    ["a", 2],
+    ["b", 1],
+    ["c", 1],
+  ]);
+});
+
 test("a refusal reaches the page with its code and count", async () => {
   const { api } = await testDesktop(registerDealsHandlers);
   const { stage_id } = await api.deals.create({ title: "a" });

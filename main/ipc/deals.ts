@@ -62,9 +62,11 @@ export function registerDealsHandlers(endpoint: Endpoint): void {
         ...(lostReason ? { lost_reason: lostReason } : {}),
       }),
     async reorderInStage(stageId, ids) {
+      // The plus signs keep SQLite from going through the whole stage for each deal.
       await cloudDb.raw(
         `UPDATE deals SET position = place.key, updated_at = ? FROM json_each(?) AS place
-         WHERE deals.id = place.value AND user_id = ? AND stage_id = ?`,
+         WHERE deals.id = place.value AND +user_id = ? AND +stage_id = ?
+           AND position IS NOT place.key`,
         [new Date().toISOString(), JSON.stringify(ids), await cloudDb.getUserId(), stageId],
       );
     },

@@ -24,7 +24,7 @@ test("a contact's file is kept, shown, saved under a name that any system takes,
   expect(await api.recordFiles.image(added.id, "view")).toBe(PIXEL);
 
   expect(await api.recordFiles.save(added.id, added.name)).toMatch(/^\/home\/maya\/[^/?]+\.png$/);
-  expect(saved[0]?.[1]).toEqual(await api.recordFiles.bytes(added.id));
+  expect(new Uint8Array(saved[0]?.[1] ?? [])).toEqual(await api.recordFiles.bytes(added.id));
 
   const { file_id } = await api.contactPhotos.set(entity_id, PIXEL);
   expect((await api.contactPhotos.list()).photos).toEqual({ [entity_id]: file_id });
