@@ -51,13 +51,13 @@ test("the deals of a stage stand as they were put, and others stay where they ar
   const [here, there] = await api.deals.stages.list();
   const add = async (title: string, stage_id = here?.id) =>
     (await api.deals.create({ title, stage_id })).id;
-  const ids = [await add("a"), await add("b"), await add("c", there?.id)];
-  await api.deals.reorderInStage(here?.id ?? "", ids.toReversed());
+  const ids = [await add("b"), await add("a"), await add("c", there?.id)];
+  await api.deals.reorderInStage(here?.id ?? "", [ids[1], ids[0], ids[2]] as string[]);
   const places = (await api.deals.list()).map(({ title, position }) => [title, position]);
   expect(places.sort()).toEqual([
-    ["a", 2],
+    ["a", 0],
     ["b", 1],
-    ["c", 1],
+    ["c", 0],
   ]);
 });
 
