@@ -18,6 +18,19 @@ export interface TaskListOptions {
   dealId?: string;
   /** Only open tasks that are due before this time. */
   openDueBefore?: string;
+  /** Only open tasks. */
+  open?: boolean;
+  /** Only what is due, or begins, from this time to that one. */
+  from?: string;
+  to?: string;
+}
+
+/** The stored tasks, events and meetings of the account. */
+export interface TaskCounts {
+  all: number;
+  open: number;
+  /** Those with priority among the open ones. */
+  priority: number;
 }
 
 export interface TaskPatch extends TaskFields {
@@ -32,6 +45,7 @@ export type DeleteScope = "this" | "future" | "all";
 
 export const tasks = group("tasks", {
   list: request<(options?: TaskListOptions) => Task[]>(),
+  counts: request<() => TaskCounts>(),
   get: request<(id: string) => TaskDetail | null>(),
   search: request<(text: string, limit?: number) => Task[]>(),
   create: request<(fields: TaskFields) => Task>(),

@@ -117,3 +117,17 @@ test("notes belong to a record and are never blank", async () => {
   await api.notes.delete(note.id);
   expect(await api.notes.list()).toEqual([]);
 });
+
+test("a period lists what falls into it, and the counts tell of all", async () => {
+  const { api } = await testDesktop(registerTasksHandlers);
+  const day = (date: string) => `2027-03-${date}T05:00:00.000Z`;
+  await api.tasks.create({ title: "Before", due_at: "2027-03-08T04:59:59.000Z" });
+  await api.tasks.create({ title: "First", due_at: day("08"), is_priority: 1 });
+  await api.tasks.create({ title: "Done", due_at: day("09"), is_done: 1, is_priority: 1 });
+  await api.tasks.create({ title: "Some day" });
+
+  const listed = await api.tasks.list({ from: day("08"), to: day("10") });
+  expect(listed.map(({ title }) => title)).toEqual(["First", "Done"]);
+  expect(await api.tasks.list({ open: true })).toHaveLength(3);
+  expect(await api.tasks.counts()).toEqual({ all: 4, open: 3, priority: 1 });
+});

@@ -2,6 +2,7 @@
 import { randomUUID } from "node:crypto";
 import {
   type DeleteScope,
+  type TaskCounts,
   type TaskListOptions,
   type TaskPatch,
   tasks,
@@ -27,6 +28,7 @@ const MINUTE = 60_000;
 export function registerTaskHandlers(endpoint: Endpoint): void {
   serve(endpoint, tasks, {
     list: listTasks,
+    counts: countTasks,
     get: readTask,
     async search(text, limit) {
       const search = text.trim();
@@ -93,7 +95,7 @@ export function registerTaskHandlers(endpoint: Endpoint): void {
 }
 
 async function listTasks(options: TaskListOptions = {}) {
-  const { contactId, companyId, dealId, openDueBefore } = options;
+  const { contactId, companyId, dealId, openDueBefore, open, from, to } = options;
   const conditions = ["true"];
   const args: string[] = [];
   for (const [column, id] of Object.entries({
@@ -110,7 +112,22 @@ async function listTasks(options: TaskListOptions = {}) {
     conditions.push("t.completed_at IS NULL AND t.due_at < ?");
     args.push(iso(before));
   }
+  if (open) conditions.push("t.completed_at IS NULL");
+  if (from && to) {
+    conditions.push("t.due_at BETWEEN ? AND ?");
+    args.push(iso(Date.parse(from)), iso(Date.parse(to)));
+  }
   return selectTasks(`${conditions.join(" AND ")} ORDER BY ${TASK_ORDER}`, args);
+}
+
+async function countTasks(): Promise<TaskCounts> {
+  const [counts] = await cloudDb.raw<TaskCounts>(
+    `SELECT count(*) AS "all", count(*) FILTER (WHERE completed_at IS NULL) AS open,
+       count(*) FILTER (WHERE completed_at IS NULL AND priority) AS priority
+     FROM tasks WHERE user_id = ? AND deleted_at IS NULL`,
+    [await cloudDb.getUserId()],
+  );
+  return counts ?? { all: 0, open: 0, priority: 0 };
 }
 
 async function selectTasks(rest: string, args: string[]) {
