@@ -1,11 +1,12 @@
 /** A field that shows a date (and time) and opens the picker. */
 import { Calendar } from "lucide-react";
-import { useState } from "react";
+import { Popover } from "radix-ui";
+import { useRef, useState } from "react";
 import { classes } from "./classes.ts";
 import { DateTimePickerPanel } from "./date-time-picker.tsx";
 import { isWholeDay } from "./dates.ts";
 import { FIELD_CLASS } from "./input.tsx";
-import { Popover } from "./menu.tsx";
+import { FLOAT_CLASS } from "./menu.tsx";
 
 interface DateTimeFieldProps {
   /** An instant as ISO text. */
@@ -14,49 +15,97 @@ interface DateTimeFieldProps {
   disabled?: boolean;
   placeholder?: string;
   dateOnly?: boolean;
-  /** The picker in place, without a field, as in the snooze menu. */
-  inline?: boolean;
   id?: string;
+  "aria-label"?: string;
+  "aria-describedby"?: string;
+  "aria-invalid"?: boolean;
 }
 
 export function DateTimeField(props: DateTimeFieldProps) {
-  const { value, disabled, placeholder = "Pick a date", dateOnly, inline } = props;
+  const { value, onChange, dateOnly, placeholder = "Pick a date", ...field } = props;
   const [open, setOpen] = useState(false);
+  const trigger = useRef<HTMLButtonElement>(null);
+  const [side, setSide] = useState<Side>("bottom");
   const date = value ? new Date(value) : null;
   const picked = date && !Number.isNaN(date.getTime()) ? date : null;
-  const panel = (
-    <DateTimePickerPanel
-      value={picked}
-      dateOnly={dateOnly}
-      onCancel={() => setOpen(false)}
-      onChange={(next) => {
-        props.onChange(next?.toISOString() ?? null);
-        setOpen(false);
-      }}
-    />
-  );
-  if (inline) return panel;
-  const trigger = (
-    <button
-      type="button"
-      id={props.id}
-      disabled={disabled}
-      className={classes(
-        FIELD_CLASS,
-        "flex h-8.5 items-center justify-between gap-2 text-left max-md:h-11.5",
-      )}
-    >
-      <span className={classes("truncate", !picked && "text-muted")}>
-        {picked ? pickedDateLabel(picked) : placeholder}
-      </span>
-      <Calendar size={14} className="text-muted" />
-    </button>
-  );
+
   return (
-    <Popover trigger={trigger} open={open} onOpenChange={setOpen} label="Pick a date">
-      {panel}
-    </Popover>
+    <Popover.Root
+      open={open}
+      onOpenChange={(to) => {
+        if (to && trigger.current) setSide(freeSideOf(trigger.current));
+        setOpen(to);
+      }}
+    >
+      <Popover.Trigger asChild>
+        <button
+          {...field}
+          ref={trigger}
+          type="button"
+          className={classes(
+            FIELD_CLASS,
+            "flex h-8.5 items-center justify-between gap-2 text-left data-[state=open]:border-ink! data-[state=open]:shadow-focus max-md:h-11.5",
+          )}
+        >
+          <span className={classes("truncate", !picked && "text-muted")}>
+            {picked ? pickedDateLabel(picked) : placeholder}
+          </span>
+          <Calendar size={14} className="text-muted" />
+        </button>
+      </Popover.Trigger>
+      {side !== "bottom" && (
+        <Popover.Anchor
+          virtualRef={{
+            current: { getBoundingClientRect: () => besideDialog(trigger.current as HTMLElement) },
+          }}
+        />
+      )}
+      <Popover.Portal>
+        <Popover.Content
+          side={side}
+          align="start"
+          sideOffset={side === "bottom" ? 4 : 8}
+          collisionPadding={8}
+          aria-label="Pick a date"
+          className={classes(
+            FLOAT_CLASS,
+            "max-h-(--radix-popover-content-available-height) overflow-y-auto",
+          )}
+        >
+          <DateTimePickerPanel
+            value={picked}
+            dateOnly={dateOnly}
+            onCancel={() => setOpen(false)}
+            onChange={(next) => {
+              onChange(next?.toISOString() ?? null);
+              setOpen(false);
+            }}
+          />
+        </Popover.Content>
+      </Popover.Portal>
+    </Popover.Root>
   );
+}
+
+type Side = "left" | "right" | "bottom";
+
+/** The panel's width with its distance from the dialog and from the window's edge. */
+const ROOM = 314;
+
+/** Beside its dialog where there is room, so that the rest of the form stays in sight. */
+function freeSideOf(field: HTMLElement): Side {
+  const dialog = field.closest('[role="dialog"]')?.getBoundingClientRect();
+  if (!dialog || dialog.left < ROOM) return "bottom";
+  const { left, width } = field.getBoundingClientRect();
+  const isRight = left + width / 2 > dialog.left + dialog.width / 2 + 1;
+  return isRight ? "right" : "left";
+}
+
+/** As wide as the dialog, as high as the field. */
+function besideDialog(field: HTMLElement): DOMRect {
+  const { top, height } = field.getBoundingClientRect();
+  const dialog = field.closest('[role="dialog"]')?.getBoundingClientRect();
+  return new DOMRect(dialog?.left, top, dialog?.width, height);
 }
 
 /** "May 14, 2026 · 1:30 PM"; at local midnight the day alone. */

@@ -18,10 +18,12 @@ interface DateTimePickerPanelProps {
   onCancel: () => void;
   /** Without the time row. */
   dateOnly?: boolean;
+  /** Where the value serves one action at once: its words, and those of the way back. Then there is nothing to clear. */
+  action?: { apply: string; cancel: string };
 }
 
 export function DateTimePickerPanel(props: DateTimePickerPanelProps) {
-  const { value, onChange, onCancel, dateOnly = false } = props;
+  const { value, onChange, onCancel, dateOnly = false, action } = props;
   const [given, setGiven] = useState(value);
   const [pending, setPending] = useState(value);
   const [month, setMonth] = useState(value ?? new Date());
@@ -42,7 +44,7 @@ export function DateTimePickerPanel(props: DateTimePickerPanelProps) {
   }
   function changeTime(next: string) {
     setTime(next);
-    if (pending) setPending(withTimeOfDay(pending, next));
+    if (pending) setPending(atTime(pending, next));
   }
   function pickDay(day: Date | undefined) {
     setPending(day ? atTime(day, withTime ? time : null) : null);
@@ -95,18 +97,20 @@ export function DateTimePickerPanel(props: DateTimePickerPanelProps) {
         </div>
       )}
       <div className="sticky -bottom-1 flex items-center gap-2 border-line border-t bg-float py-3">
-        <button
-          type="button"
-          className={classes(buttonClass("ghost", "sm"), "mr-auto")}
-          onClick={() => {
-            onChange(null);
-            onCancel();
-          }}
-        >
-          Clear
-        </button>
-        <SecondaryButton size="sm" onClick={onCancel}>
-          Cancel
+        {!action && (
+          <button
+            type="button"
+            className={classes(buttonClass("ghost", "sm"), "mr-auto")}
+            onClick={() => {
+              onChange(null);
+              onCancel();
+            }}
+          >
+            Clear
+          </button>
+        )}
+        <SecondaryButton size="sm" onClick={onCancel} className={classes(action && "mr-auto")}>
+          {action?.cancel ?? "Cancel"}
         </SecondaryButton>
         <PrimaryButton
           size="sm"
@@ -114,7 +118,7 @@ export function DateTimePickerPanel(props: DateTimePickerPanelProps) {
           disabled={!pending}
           onClick={() => onChange(pending)}
         >
-          Apply
+          {action?.apply ?? "Apply"}
         </PrimaryButton>
       </div>
     </div>
@@ -174,11 +178,9 @@ const CALENDAR = {
 
 const timeOf = (date: Date) => format(date, "HH:mm");
 
-/** The day at a time of day, or at midnight without one. A day picked for hour 0 gets 9, which is what is meant. */
-const atTime = (day: Date, time: string | null): Date =>
-  time === null ? startOfDay(day) : withTimeOfDay(day, time, 9);
-
-function withTimeOfDay(day: Date, time: string, insteadOfZero = 0): Date {
+/** The day at a time of day, or at midnight without one. */
+function atTime(day: Date, time: string | null): Date {
+  if (time === null) return startOfDay(day);
   const [hours = 0, minutes = 0] = time.split(":").map((part) => Number.parseInt(part, 10) || 0);
-  return new Date(new Date(day).setHours(hours || insteadOfZero, minutes, 0, 0));
+  return new Date(new Date(day).setHours(hours, minutes, 0, 0));
 }
