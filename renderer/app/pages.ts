@@ -71,10 +71,15 @@ export const PAGES: readonly Page[] = [
   },
   {
     routes: ["/tasks", "/tasks/calendar"],
+    load: async () => (await import("../calendar/route.tsx")).TasksRoute,
     title: "Calendar",
     sidebar: { key: "calendar", icon: Calendar, tile: "amber", place: "main" },
     jump: { hint: "G T" },
     words: ["calendar"],
+  },
+  {
+    routes: ["/tasks/:id"],
+    load: async () => (await import("../tasks/page.tsx")).TaskDetailPage,
   },
   {
     routes: ["/bookings"],
