@@ -41,6 +41,7 @@ export const apiClient = wrapApiTree({
     }),
   },
   deals: withFreshLists("deals", deals),
+  tasks: withFreshLists("tasks", groups.tasks),
   contactStatuses,
   missedCallText,
   tags: {

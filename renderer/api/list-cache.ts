@@ -1,6 +1,6 @@
 /** The rows that the lists fetched last, so that a page opened again shows them while it asks for fresh ones. */
 
-export type CachedKind = "contacts" | "companies" | "deals";
+export type CachedKind = "contacts" | "companies" | "deals" | "tasks";
 
 export const LIST_CACHE_TTL_MS = 30_000;
 

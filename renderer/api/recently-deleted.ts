@@ -1,22 +1,22 @@
 /** Brings deleted records back. */
 import type { BulkDeleteResult } from "../../bridge/bulk-delete.ts";
+import type { DeletedKind } from "../../bridge/contract/records.ts";
 import { bridge } from "./forward.ts";
-import type { CachedKind } from "./list-cache.ts";
 import { freshAfter } from "./records.ts";
 
 export const recentlyDeleted = {
-  list: (kind: CachedKind, options: { limit?: number; offset?: number } = {}) =>
+  list: (kind: DeletedKind, options: { limit?: number; offset?: number } = {}) =>
     bridge.recentlyDeleted.list(kind, options),
-  restore: (kind: CachedKind, ids: string[]) =>
+  restore: (kind: DeletedKind, ids: string[]) =>
     freshAfter(kind, bridge.recentlyDeleted.restore)(kind, ids),
   /** Everything that was deleted together. */
-  restoreDelete: (kind: CachedKind, stamp: string) =>
+  restoreDelete: (kind: DeletedKind, stamp: string) =>
     freshAfter(kind, bridge.recentlyDeleted.restoreDelete)(kind, stamp),
 };
 
 /** What an undo notice does for a deletion. */
 export function makeUndoRestore(
-  kind: CachedKind,
+  kind: DeletedKind,
   { stamps = [], deleted_at }: BulkDeleteResult,
   ids: string[],
 ): () => Promise<unknown> {

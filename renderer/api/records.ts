@@ -5,7 +5,10 @@ import { type CachedKind, listCache } from "./list-cache.ts";
 
 type Call = (...args: never[]) => Promise<unknown>;
 
-const WRITES = ["create", "update", "delete", "bulkDelete", "bulkUpdate", "merge", "moveToStage"];
+const WRITES = [
+  ...["create", "update", "delete", "bulkDelete", "bulkUpdate", "merge"],
+  ...["moveToStage", "toggle", "snooze", "materializeOccurrence"],
+];
 
 /** The same group; after a write that went well, the lists kept of the kind are no longer used. */
 export function withFreshLists<G extends object>(kind: CachedKind, group: G): G {

@@ -2,12 +2,11 @@
 import { type ComponentType, lazy, Suspense, useEffect } from "react";
 import { useLocation } from "react-router";
 import { type CreateDialogProps, type CreateKind, useCreateStore } from "../stores/create.ts";
-import { RECORD_KINDS } from "./record-kinds.ts";
+import { CREATE_DIALOGS } from "./record-kinds.ts";
 
 const DIALOGS: Partial<Record<CreateKind, ComponentType<CreateDialogProps>>> = {};
-for (const { kind, create } of RECORD_KINDS) {
-  const load = create?.load;
-  if (load) DIALOGS[kind] = lazy(async () => ({ default: await load() }));
+for (const [kind, load] of CREATE_DIALOGS) {
+  DIALOGS[kind] = lazy(async () => ({ default: await load() }));
 }
 
 const close = () => useCreateStore.setState({ creating: null });

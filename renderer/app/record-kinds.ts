@@ -7,6 +7,7 @@
 import { Building2, CircleCheck, Handshake, UserPlus, UserRound } from "lucide-react";
 import type { ComponentType } from "react";
 import type { Contact } from "../../bridge/contract/contacts.ts";
+import { contract } from "../../bridge/contract/index.ts";
 import { bridge } from "../api/forward.ts";
 import { type CreateDialogProps, type CreateKind, setCreateKinds } from "../stores/create.ts";
 import { formatDateText } from "../ui/dates.ts";
@@ -120,7 +121,27 @@ export const RECORD_KINDS: readonly RecordKind[] = [
         note: formatDateText(due_at, "MMM d"),
       }));
     },
-    create: { label: "New task…", icon: CircleCheck, hint: "T" },
+    create: {
+      label: "New task…",
+      icon: CircleCheck,
+      hint: "T",
+      load: async () => (await import("../tasks/index.ts")).TaskEditorDialog,
+    },
   },
 ];
-setCreateKinds(RECORD_KINDS.flatMap(({ kind, create }) => (create?.load ? [kind] : [])));
+
+type DialogLoad = NonNullable<NewRecord["load"]>;
+
+/** What `createRecord` can begin: with records, a meeting at one of the user's open times. */
+export const CREATE_DIALOGS = new Map<CreateKind, DialogLoad>([
+  ...RECORD_KINDS.flatMap(({ kind, create }): [CreateKind, DialogLoad][] =>
+    create?.load ? [[kind, create.load]] : [],
+  ),
+  ...bookingDialog(),
+]);
+setCreateKinds([...CREATE_DIALOGS.keys()]);
+
+function bookingDialog(): [CreateKind, DialogLoad][] {
+  if (!contract.meetingTypes.bookFor.served) return [];
+  return [["meeting", async () => (await import("../calendar/index.ts")).BookMeetingDialog]];
+}

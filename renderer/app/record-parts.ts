@@ -18,7 +18,18 @@ const RECORD_PARTS: RecordParts = {
       Panel: part(async () => (await import("../files/panel.tsx")).RecordFilesPanel),
     },
   ],
-  actions: [],
+  actions: [
+    {
+      id: "book",
+      on: ["contact"],
+      Button: part(async () => (await import("../calendar/index.ts")).BookContactButton),
+    },
+    {
+      id: "schedule",
+      on: ["deal"],
+      Button: part(async () => (await import("../tasks/index.ts")).ScheduleButton),
+    },
+  ],
   figures: [],
 };
 setRecordParts(RECORD_PARTS);

@@ -2,6 +2,7 @@
 import type { Bridge } from "../../../bridge/contract/index.ts";
 import { viewEntity } from "../../../domain/api/tags.ts";
 import * as business from "./business.ts";
+import * as calendar from "./calendar.ts";
 import * as mail from "./email.ts";
 import { drawPlaceholderImage } from "./placeholder-image.ts";
 import * as records from "./records.ts";
@@ -114,12 +115,12 @@ export const answers: Answers<Bridge> = {
     },
   },
   tasks: {
-    list: ({ openDueBefore: end = "" } = {}) =>
-      records.tasks.filter((task) => !end || (!task.is_done && (task.due_at ?? end) < end)),
-    search: (query: string) => containing(records.tasks, query, (task) => task.title),
-    get: (id: string) => byId(records.tasks, id),
+    list: calendar.listTasks,
+    counts: calendar.countTasks,
+    search: (query: string) => containing(calendar.tasks, query, (task) => task.title),
+    get: (id: string) => byId(calendar.tasks, id),
     overdueCount: () => 0,
-    projectOccurrences: () => [],
+    projectOccurrences: calendar.projectOccurrences,
   },
   notes: nothing,
   tags: { list: () => records.tags, usage: () => [] },
@@ -228,8 +229,14 @@ export const answers: Answers<Bridge> = {
   frontdesk: { numbers: () => ({ numbers: [] }) },
   frontdeskSettings: nothing,
 
-  meetingTypes: { list: () => ({ ok: true, items: business.meetingTypes }) },
-  googleCalendar: { status: () => ({ connected: false }) },
+  meetingTypes: {
+    list: () => ({ ok: true, items: business.meetingTypes, site: business.bookingSite }),
+    slots: (_id, day) => ({ ok: true, slots: calendar.openTimes(day) }),
+  },
+  googleCalendar: {
+    status: () => ({ connected: false }),
+    events: () => ({ events: calendar.googleEvents }),
+  },
   invoices: {
     list: () => ({ invoices: business.invoices, outstanding: { CAD: 276_500 }, has_more: false }),
     get: (id: string) => byId(business.invoices, id),

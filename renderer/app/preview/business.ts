@@ -1,7 +1,7 @@
 /** What surrounds the records of the example shop: messages, invoices, files, figures and its first steps. */
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
 import type { ActivityEntry } from "../../../bridge/contract/tags.ts";
-import type { MeetingType } from "../../../domain/api/calendar.ts";
+import type { BookingSite, MeetingType } from "../../../domain/api/calendar.ts";
 import type { DashboardFigures, DaySeries } from "../../../domain/api/dashboard.ts";
 import type { SetupChecklist } from "../../../domain/api/onboarding.ts";
 import { contacts, daysFromNow, deals, fromNow, stages } from "./records.ts";
@@ -69,15 +69,35 @@ export const invoices = [
   invoice("i2", "INV-0008", 92_500, 9, 5),
 ];
 
+export const bookingSite: BookingSite = {
+  base_url: "https://crm.northfield.example.com",
+  reach: "everybody",
+  sends_mail: true,
+};
+
 export const meetingTypes: MeetingType[] = [
   {
     id: "mt1",
     name: "Introductory call",
+    slug: "introductory-call",
+    description: "A first talk about what you have in mind.",
     duration_min: 30,
+    buffer_min: 15,
+    min_notice_hours: 2,
+    max_advance_days: 60,
+    availability: {
+      days: [1, 2, 3, 4, 5],
+      start: "09:00",
+      end: "17:00",
+      timezone: Intl.DateTimeFormat().resolvedOptions().timeZone,
+    },
     location_type: "phone",
     location: null,
+    reminder_sms_hours: [24, 1],
+    status_id: null,
+    intake_questions: [],
     is_active: 1,
-    availability: { days: [1, 2, 3, 4, 5], timezone: "America/Toronto" },
+    imported_from: null,
   },
 ];
 

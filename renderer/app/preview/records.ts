@@ -1,4 +1,4 @@
-/** A small joinery's contacts, companies, deals and tasks, made up anew each time the page loads. */
+/** A small joinery's contacts, companies and deals, made up anew each time the page loads. */
 
 import type { Company } from "../../../bridge/contract/companies.ts";
 import type { Contact } from "../../../bridge/contract/contacts.ts";
@@ -6,12 +6,10 @@ import type { Deal } from "../../../bridge/contract/deals.ts";
 import type { CustomField, ListedView } from "../../../bridge/contract/tags.ts";
 import type { ContactStatusRecord, DealStageRecord } from "../../../domain/api/deals.ts";
 import type { TagRecord } from "../../../domain/api/tags.ts";
-import type { Task } from "../../../domain/api/tasks.ts";
 import { COMPANY_FIELDS } from "../../../domain/fields/companies.ts";
 import { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
 import { DEAL_FIELDS } from "../../../domain/fields/deals.ts";
 import { blank } from "../../../domain/fields/table.ts";
-import { TASK_FIELDS } from "../../../domain/fields/tasks.ts";
 import { avatarColorFor } from "../../ui/names.ts";
 
 const HOUR = 60 * 60 * 1000;
@@ -167,31 +165,6 @@ export const deals: Deal[] = times(14, (n) => {
     tags: n % 5 === 0 ? tagged(1) : [],
     created_at: daysFromNow(-3 * n),
     updated_at: daysFromNow(-n),
-  };
-});
-
-const CHORES = [
-  "Order ash boards",
-  "Send the deposit invoice",
-  "Confirm hinge finish",
-  "Measure the stairwell",
-  "Book the van",
-];
-
-export const tasks: Task[] = times(22, (n) => {
-  const { firstName, lastName } = sample(n);
-  return {
-    ...blank(TASK_FIELDS),
-    id: `tk${n}`,
-    title: first(CHORES, n),
-    kind: n % 6 === 0 ? "meeting" : n % 5 === 0 ? "event" : "task",
-    due_at: daysFromNow(n - 8),
-    is_done: n % 7 === 0 ? 1 : 0,
-    is_priority: n % 9 === 0 ? 1 : 0,
-    contact_id: `c${n}`,
-    contact_name: `${firstName} ${lastName}`,
-    deal_title: null,
-    created_at: fromNow(0),
   };
 });
 

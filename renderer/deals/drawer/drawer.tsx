@@ -1,4 +1,5 @@
 /** One deal beside the board: where it stands, whom it is for, and what was said and done. */
+import { useReducer } from "react";
 import type { Deal, DealStageRecord, PipelineRecord } from "../../../domain/api/deals.ts";
 import { apiClient } from "../../api/client.ts";
 import { CustomFieldsPanel } from "../../records/details/custom-fields.tsx";
@@ -34,7 +35,8 @@ export function DealDrawer(props: DealDrawerProps) {
   const own = stages.find(({ id }) => id === deal.stage_id)?.pipeline_id;
   const bar = pipelines.length > 1 ? stages.filter((stage) => stage.pipeline_id === own) : stages;
   const won = bar.find(({ is_won }) => is_won);
-  const joined = useJoinedParts({ kind: "deal", deal }, deal.id, () => {});
+  const [version, countChange] = useReducer((changes: number) => changes + 1, 0);
+  const joined = useJoinedParts({ kind: "deal", deal }, deal.id, countChange);
 
   return (
     <SideDrawer label={deal.title} onClose={onClose}>
@@ -70,7 +72,7 @@ export function DealDrawer(props: DealDrawerProps) {
             {panel}
           </section>
         ))}
-        <DealHistory key={deal.id} id={deal.id} />
+        <DealHistory key={deal.id} id={deal.id} version={version} />
       </div>
       <footer className="flex shrink-0 items-center gap-2 border-line border-t px-6 py-3">
         {joined.actions}
@@ -92,7 +94,7 @@ const Figure = ({ label, value }: { label: string; value: string }) => (
 );
 
 /** Another deal has another history: nothing of the former one may show. */
-function DealHistory({ id }: { id: string }) {
+function DealHistory({ id, version }: { id: string; version: number }) {
   const load = useLoad(() => apiClient.notes.list({ dealId: id }), [id]);
   const change = load.state === "there" ? load.change : () => {};
   const notes = useNotes(load.state === "there" ? load.value : [], { deal_id: id }, change);
@@ -108,7 +110,7 @@ function DealHistory({ id }: { id: string }) {
           <NotesPanel notes={notes} />
         )}
       </section>
-      <DealActivity id={id} />
+      <DealActivity key={version} id={id} />
     </>
   );
 }

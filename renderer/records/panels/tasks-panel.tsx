@@ -2,9 +2,9 @@
 import { compareAsc, parseISO } from "date-fns";
 import { Checkbox } from "../../ui/choice.tsx";
 import { classes } from "../../ui/classes.ts";
-import { isWholeDay } from "../../ui/dates.ts";
 import { ListRow, PanelEmpty, SectionLabel } from "../page/panel.tsx";
 import { type ShownTask, taskPage } from "../projected-task.ts";
+import { isTaskOverdue } from "../task-due.ts";
 import { shortDate, taskDueText } from "./dates.ts";
 
 interface TasksPanelProps {
@@ -29,16 +29,12 @@ export function TasksPanel({ tasks, onToggle }: TasksPanelProps) {
 
 const DAY = 24 * 60 * 60_000;
 
-/** A whole day is overdue once the next one has begun. */
-const isOverdue = (due: string, now: Date): boolean =>
-  Date.parse(due) + (isWholeDay(due) ? DAY : 0) < now.getTime();
-
 export function taskGroups(tasks: readonly ShownTask[], now = new Date()) {
   const open = tasks.filter((task) => !task.is_done);
   const dated = open
     .flatMap((task) => (task.due_at ? [{ task, due: task.due_at }] : []))
     .sort((a, b) => compareAsc(parseISO(a.due), parseISO(b.due)));
-  const late = dated.filter(({ due }) => isOverdue(due, now));
+  const late = dated.filter(({ due }) => isTaskOverdue(due, now));
   const coming = dated.filter((one) => !late.includes(one));
   const isSoon = ({ due }: { due: string }) => Date.parse(due) <= now.getTime() + 7 * DAY;
   const tasksOf = (list: typeof dated) => list.map(({ task }) => task);

@@ -1,0 +1,98 @@
+/** The agenda's groups under each other; only the rows in sight are drawn. */
+import { useVirtualizer } from "@tanstack/react-virtual";
+import { TriangleAlert } from "lucide-react";
+import { type ReactNode, type RefObject, useImperativeHandle, useMemo } from "react";
+import { Badge } from "../../records/page-states.tsx";
+import type { ShownTask } from "../../records/projected-task.ts";
+import { classes } from "../../ui/classes.ts";
+import type { AgendaGroup } from "./groups.ts";
+
+export interface AgendaListHandle {
+  showGroup: (key: string) => void;
+}
+
+interface AgendaListProps {
+  groups: readonly AgendaGroup[];
+  scroller: RefObject<HTMLElement | null>;
+  handle: RefObject<AgendaListHandle | null>;
+  /** `index` counts the tasks of all groups. */
+  renderRow: (task: ShownTask, index: number, group: AgendaGroup) => ReactNode;
+}
+
+type Line =
+  | { type: "heading"; group: AgendaGroup }
+  | { type: "empty"; group: AgendaGroup }
+  | { type: "row"; group: AgendaGroup; task: ShownTask; index: number };
+
+const HEADING_HEIGHT = 40;
+const ROW_HEIGHT = 48;
+/** Between the list's card and the top of what scrolls. */
+const MARGIN = 16;
+
+export function AgendaList({ groups, scroller, handle, renderRow }: AgendaListProps) {
+  const lines = useMemo(() => linesOf(groups), [groups]);
+  const virtual = useVirtualizer({
+    count: lines.length,
+    getScrollElement: () => scroller.current,
+    estimateSize: (at) => (lines[at]?.type === "heading" ? HEADING_HEIGHT : ROW_HEIGHT),
+    getItemKey: (at) => keyOf(lines[at]),
+    scrollMargin: MARGIN,
+    overscan: 10,
+  });
+  useImperativeHandle(handle, () => ({
+    showGroup(key) {
+      const at = lines.findIndex(({ type, group }) => type === "heading" && group.key === key);
+      if (at >= 0) virtual.scrollToIndex(at, { align: "start", behavior: "smooth" });
+    },
+  }));
+
+  return (
+    <div style={{ height: virtual.getTotalSize() }} className="relative">
+      {virtual.getVirtualItems().map(({ index: at, key, start, size }) => {
+        const line = lines[at];
+        return (
+          <div
+            key={key}
+            style={{ top: start - MARGIN, height: size }}
+            className="absolute inset-x-0"
+          >
+            {line?.type === "row" && renderRow(line.task, line.index, line.group)}
+            {line?.type === "heading" && <GroupHeading group={line.group} isFirst={at === 0} />}
+            {line?.type === "empty" && (
+              <p className="flex h-full items-center border-line border-t px-4 text-muted">
+                Nothing on today.
+              </p>
+            )}
+          </div>
+        );
+      })}
+    </div>
+  );
+}
+
+function linesOf(groups: readonly AgendaGroup[]): Line[] {
+  let index = 0;
+  return groups.flatMap((group): Line[] => [
+    { type: "heading", group },
+    ...group.tasks.map((task): Line => ({ type: "row", group, task, index: index++ })),
+    ...(group.tasks.length === 0 ? [{ type: "empty" as const, group }] : []),
+  ]);
+}
+
+const keyOf = (line: Line | undefined): string =>
+  line?.type === "row" ? line.task.id : `${line?.type} ${line?.group.key}`;
+
+const GroupHeading = ({ group, isFirst }: { group: AgendaGroup; isFirst: boolean }) => (
+  <h2
+    className={classes(
+      "flex h-full items-center gap-2 border-line px-4",
+      !isFirst && "border-t",
+      group.isLate && "text-danger",
+    )}
+  >
+    {group.isLate && <TriangleAlert size={14} />}
+    <span className="text-lead">{group.title}</span>
+    <span className={classes(!group.isLate && "text-second")}>{group.note}</span>
+    {group.isToday && <Badge tone="accent">Today</Badge>}
+  </h2>
+);

@@ -1,0 +1,183 @@
+/** One entry of the agenda. */
+import { Calendar, Pencil, Repeat, Trash2, UsersRound } from "lucide-react";
+import type { KeyboardEvent, MouseEvent, ReactNode } from "react";
+import { Badge } from "../../records/page-states.tsx";
+import type { ShownTask } from "../../records/projected-task.ts";
+import { calendarColourById, SnoozeMenu } from "../../tasks/index.ts";
+import { IconButton } from "../../ui/button.tsx";
+import { Checkbox } from "../../ui/choice.tsx";
+import { classes } from "../../ui/classes.ts";
+import { IconTile } from "../../ui/icon.tsx";
+import { ColourDot } from "../../ui/pill.tsx";
+import { agendaTimeLabel, overdueInfo } from "./groups.ts";
+import type { AgendaActions } from "./use-agenda-actions.tsx";
+
+interface AgendaRowProps {
+  task: ShownTask;
+  now: Date;
+  isLate: boolean;
+  isSelected: boolean;
+  /** Some row is, so that a press selects. */
+  selectionActive: boolean;
+  onSelect: (shift: boolean) => void;
+  onEdit: () => void;
+  onMenu: (event: MouseEvent) => void;
+  actions: AgendaActions;
+}
+
+export function AgendaRow(props: AgendaRowProps) {
+  const { task, now, isLate, isSelected, selectionActive, onSelect, actions } = props;
+  const { kind, title, is_done, due_at, recurrence } = task;
+  const isTask = kind === "task";
+  const done = is_done === 1;
+  const colour = calendarColourById(task.color_id);
+  const late = isLate && due_at ? overdueInfo(due_at, now) : null;
+  const time = agendaTimeLabel(task);
+
+  function press(event: KeyboardEvent) {
+    if (event.target !== event.currentTarget || !["Enter", " "].includes(event.key)) return;
+    event.preventDefault();
+    if (event.key === "Enter" && !selectionActive) actions.open(task);
+    else onSelect(event.shiftKey);
+  }
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a button may not hold others
+    <div
+      role="group"
+      aria-label={title}
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys open and select it
+      tabIndex={0}
+      onKeyDown={press}
+      onClick={(event) => onSelect(event.shiftKey)}
+      // The two presses before it have selected the row and taken that back.
+      onDoubleClick={() => !selectionActive && actions.open(task)}
+      onContextMenu={props.onMenu}
+      className={classes(
+        "group/row flex h-12 items-center gap-3 border-line border-t px-4 focus-visible:-outline-offset-2",
+        isSelected ? "bg-accent-soft" : "hover:bg-quiet",
+      )}
+    >
+      <Apart className="flex">
+        <Checkbox
+          aria-label={`${isSelected ? "Deselect" : "Select"} ${title}`}
+          checked={isSelected}
+          onChange={() => onSelect(false)}
+          className={classes(
+            !selectionActive && "opacity-0 focus-within:opacity-100 group-hover/row:opacity-100",
+          )}
+        />
+      </Apart>
+      <span
+        className={classes(
+          "w-28 shrink-0 truncate text-small max-lg:hidden",
+          done && "text-muted line-through",
+        )}
+      >
+        {!isTask && time}
+      </span>
+      <Apart className="flex w-6 shrink-0 justify-center">
+        {isTask ? (
+          <Checkbox
+            shape="circle"
+            aria-label={done ? `Mark ${title} not done` : `Complete ${title}`}
+            title={done ? "Mark not done" : "Mark done"}
+            checked={done}
+            onChange={() => actions.toggle(task)}
+          />
+        ) : (
+          <IconTile
+            icon={kind === "meeting" ? UsersRound : Calendar}
+            colour={kind === "meeting" ? "blue" : "green"}
+            className={classes(done && "opacity-50")}
+          />
+        )}
+      </Apart>
+      <span className="min-w-0 flex-1">
+        <span className={classes("flex items-center gap-1.5", done && "text-muted line-through")}>
+          {colour && <ColourDot color={colour.hex} title={colour.name} />}
+          {recurrence && <Repeat size={13} aria-label="Repeats" className="shrink-0" />}
+          <span className="truncate">{title}</span>
+        </span>
+        <SecondLine task={task} time={time} late={late?.line} />
+      </span>
+      <Apart
+        className={classes(
+          "flex shrink-0 focus-within:opacity-100 group-hover/row:opacity-100 group-focus/row:opacity-100",
+          !isSelected &&
+            "opacity-0 max-lg:w-0 max-lg:overflow-hidden max-lg:group-hover/row:w-auto max-lg:focus-within:w-auto",
+        )}
+      >
+        {!done && due_at && (
+          <SnoozeMenu
+            onSnooze={(minutes) => actions.snooze(task, minutes)}
+            onSnoozeUntil={(until) => actions.snoozeUntil(task, until)}
+          />
+        )}
+        <IconButton icon={Pencil} title="Edit" label="Edit task" size={28} onClick={props.onEdit} />
+        <IconButton
+          icon={Trash2}
+          title="Delete"
+          label="Delete task"
+          size={28}
+          onClick={() => actions.remove(task)}
+        />
+      </Apart>
+      <span
+        className={classes(
+          "flex min-w-20 shrink-0 justify-end gap-1.5 max-lg:min-w-0 max-lg:group-hover/row:hidden",
+          isSelected && "max-lg:hidden",
+        )}
+      >
+        {late?.days && <Badge tone="danger">{late.days}</Badge>}
+        {kind === "meeting" && task.rsvp_status && <Answer answer={task.rsvp_status} />}
+        {task.is_priority === 1 && !done && <Badge tone="accent">Priority</Badge>}
+      </span>
+    </div>
+  );
+}
+
+/** What is pressed in here has nothing to do with the row. */
+const Apart = ({ className, children }: { className?: string; children: ReactNode }) => (
+  // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps presses from the row
+  // biome-ignore lint/a11y/useKeyWithClickEvents: it only keeps presses from the row
+  <span
+    className={className}
+    onClick={(event) => event.stopPropagation()}
+    onDoubleClick={(event) => event.stopPropagation()}
+  >
+    {children}
+  </span>
+);
+
+const Answer = ({ answer }: { answer: "yes" | "maybe" | "no" }) => {
+  if (answer === "yes") return <Badge tone="success">Confirmed</Badge>;
+  if (answer === "maybe") return <Badge tone="warning">Maybe</Badge>;
+  return <Badge tone="neutral">Declined</Badge>;
+};
+
+interface SecondLineProps {
+  task: ShownTask;
+  time: string;
+  late?: string;
+}
+
+function SecondLine({ task, time, late }: SecondLineProps) {
+  const { kind, location, contact_name, deal_title } = task;
+  const isTask = kind === "task";
+  const rest = [!isTask && location, contact_name, deal_title].filter(Boolean).join(" · ");
+  // A window too narrow for the times' own column has them here.
+  const isNarrowOnly = !late && !isTask && time;
+  const first = late ?? (time || null);
+  if (!first && !rest) return null;
+  return (
+    <span className={classes("block truncate text-small", late ? "text-danger" : "text-second")}>
+      {first && (
+        <span className={classes(isNarrowOnly && "lg:hidden")}>
+          {first}
+          {rest && " · "}
+        </span>
+      )}
+      {rest}
+    </span>
+  );
+}

@@ -1,0 +1,123 @@
+/** Beside the agenda: a small month that leads to its days, and what the week holds. */
+import { addMonths, getDay, getDaysInMonth, startOfMonth } from "date-fns";
+import { ChevronLeft, ChevronRight } from "lucide-react";
+import { type ReactNode, useState } from "react";
+import { apiClient } from "../../api/client.ts";
+import { PageLink } from "../../records/page-link.tsx";
+import type { ShownTask } from "../../records/projected-task.ts";
+import { localDateKey } from "../../tasks/index.ts";
+import { IconButton } from "../../ui/button.tsx";
+import { classes } from "../../ui/classes.ts";
+import { countOf } from "../../ui/counts.ts";
+import { relativeTimeText } from "../../ui/dates.ts";
+import { useLoad } from "../../ui/use-load.ts";
+import { agendaSummary, agendaTimeLabel } from "./groups.ts";
+
+interface MiniMonthProps {
+  todayKey: string;
+  /** The days that the list has. */
+  marked: ReadonlySet<string>;
+  onPick: (day: string) => void;
+}
+
+const LETTERS = ["S", "M", "T", "W", "T", "F", "S"];
+
+export function MiniMonth({ todayKey, marked, onPick }: MiniMonthProps) {
+  const [month, setMonth] = useState(() => startOfMonth(new Date()));
+  const blanks = getDay(month);
+  const days = Array.from({ length: getDaysInMonth(month) }, (_, day) =>
+    localDateKey(new Date(month.getFullYear(), month.getMonth(), day + 1)),
+  );
+  const step = (months: number) => () => setMonth(addMonths(month, months));
+  return (
+    <section aria-label="Month" className="rounded-lg border border-line px-4 pt-2.5 pb-3">
+      <header className="flex h-8 items-center">
+        <h2 className="flex-1 font-semibold">
+          {month.toLocaleDateString(undefined, { month: "long", year: "numeric" })}
+        </h2>
+        <IconButton icon={ChevronLeft} label="Previous month" size={28} onClick={step(-1)} />
+        <IconButton icon={ChevronRight} label="Next month" size={28} onClick={step(1)} />
+      </header>
+      <div className="mt-1 grid grid-cols-7 justify-items-center gap-y-0.5">
+        {LETTERS.map((letter, at) => (
+          <span key={at} className="text-muted text-small leading-6">
+            {letter}
+          </span>
+        ))}
+        {blanks > 0 && <span style={{ gridColumn: `span ${blanks}` }} />}
+        {days.map((day) => {
+          const isToday = day === todayKey;
+          const isMarked = marked.has(day);
+          return (
+            <button
+              key={day}
+              type="button"
+              disabled={!isMarked}
+              onClick={() => onPick(day)}
+              className={classes(
+                "relative size-7.5 rounded-full",
+                isToday && "bg-accent font-semibold text-on-accent",
+                !isToday && (isMarked ? "font-medium hover:bg-fill" : "text-muted"),
+              )}
+            >
+              {Number(day.slice(8))}
+              {isMarked && !isToday && (
+                <span className="absolute inset-x-0 bottom-0.5 mx-auto size-1 rounded-full bg-success" />
+              )}
+            </button>
+          );
+        })}
+      </div>
+    </section>
+  );
+}
+
+export function AgendaSummary({ tasks, now }: { tasks: readonly ShownTask[]; now: Date }) {
+  const { appointments, tasks: due, next } = agendaSummary(tasks, now);
+  const google = useLoad(() => apiClient.googleCalendar.status(), []);
+  return (
+    <section aria-label="Summary" className="rounded-lg border border-line px-4 py-1">
+      <Fact label="This week">
+        {countOf(appointments, "appointment")} · {countOf(due, "task")}
+      </Fact>
+      <Fact label="Next appointment">
+        {next ? `${next.title} · ${agendaTimeLabel(next)}` : "Nothing booked"}
+      </Fact>
+      {google.state === "there" && google.value && (
+        <Fact label="Google Calendar">
+          <GoogleState {...google.value} now={now} />
+        </Fact>
+      )}
+    </section>
+  );
+}
+
+interface GoogleStateProps {
+  connected: boolean;
+  last_sync_at?: number | null;
+  last_sync_error?: string | null;
+  now: Date;
+}
+
+function GoogleState({ connected, last_sync_at, last_sync_error, now }: GoogleStateProps) {
+  if (!connected) {
+    return (
+      <PageLink to="/settings/googleCalendar" className="font-medium [a&]:hover:underline">
+        Not connected
+      </PageLink>
+    );
+  }
+  if (last_sync_error) return <span className="text-warning">Needs attention</span>;
+  return (
+    <span className="text-success">
+      {last_sync_at ? `Synced ${relativeTimeText(last_sync_at, now.getTime())}` : "Connected"}
+    </span>
+  );
+}
+
+const Fact = ({ label, children }: { label: string; children: ReactNode }) => (
+  <div className="border-line py-2.5 not-first:border-t">
+    <div className="text-second text-small">{label}</div>
+    <div className="[overflow-wrap:anywhere]">{children}</div>
+  </div>
+);

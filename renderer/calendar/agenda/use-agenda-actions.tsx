@@ -1,0 +1,203 @@
+/** What can be done with entries of the agenda, one or many. A date of a series becomes a task of its own first. */
+import { format } from "date-fns";
+import { type ReactNode, useState } from "react";
+import { useNavigate } from "react-router";
+import { toast } from "sonner";
+import type { DeleteScope } from "../../../bridge/contract/tasks.ts";
+import type { Task, TaskDeletion } from "../../../domain/api/tasks.ts";
+import { apiClient } from "../../api/client.ts";
+import { confirmDelete } from "../../records/confirm-delete.ts";
+import { materializeIfProjected, type ShownTask, taskPage } from "../../records/projected-task.ts";
+import { useAppStore } from "../../stores/app.ts";
+import {
+  confirmTaskDelete,
+  googleDeleteNotice,
+  RecurringDeleteDialog,
+  snoozeDurationLabel,
+} from "../../tasks/index.ts";
+import { countOf } from "../../ui/counts.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+
+interface AgendaActionsOptions {
+  change: (id: string, fields: Partial<ShownTask>) => void;
+  clearSelection: () => void;
+}
+
+export interface AgendaActions {
+  open: (task: ShownTask) => void;
+  toggle: (task: ShownTask) => Promise<void>;
+  snooze: (task: ShownTask, minutes: number) => Promise<void>;
+  snoozeUntil: (task: ShownTask, time: Date) => Promise<void>;
+  remove: (task: ShownTask) => Promise<void>;
+  completeAll: (tasks: readonly ShownTask[]) => Promise<void>;
+  removeAll: (tasks: readonly ShownTask[]) => Promise<void>;
+  dialogs: ReactNode;
+}
+
+const refreshBadges = () => void useAppStore.getState().refreshBadges();
+
+function tellAboutGoogle(deletion: TaskDeletion): void {
+  const notice = googleDeleteNotice(deletion);
+  if (notice) toast(notice);
+}
+
+export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
+  const { change, clearSelection } = options;
+  const navigate = useNavigate();
+  /** Some of them repeat, so it has to be asked how much is to go. */
+  const [removing, setRemoving] = useState<readonly Task[] | null>(null);
+
+  /** All as stored tasks; null, and a word about it, where that fails. */
+  async function storedOnes(tasks: readonly ShownTask[], failed: string): Promise<Task[] | null> {
+    try {
+      const stored: Task[] = [];
+      for (const task of tasks) stored.push(await materializeIfProjected(task));
+      return stored;
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, failed));
+      return null;
+    }
+  }
+
+  async function toggle(task: ShownTask) {
+    const { id, is_done, completed_at } = task;
+    change(id, {
+      is_done: is_done ? 0 : 1,
+      completed_at: is_done ? null : new Date().toISOString(),
+    });
+    try {
+      await apiClient.tasks.toggle((await materializeIfProjected(task)).id);
+      refreshBadges();
+    } catch {
+      change(id, { is_done, completed_at });
+      toast.error("Could not update the task.");
+    }
+  }
+
+  async function putOff(task: ShownTask, done: string, write: (id: string) => Promise<unknown>) {
+    try {
+      await write((await materializeIfProjected(task)).id);
+      toast(done);
+      refreshBadges();
+    } catch {
+      toast.error("Failed to snooze task.");
+    }
+  }
+
+  async function remove(task: ShownTask) {
+    const [stored] = (await storedOnes([task], "Could not open this date.")) ?? [];
+    if (!stored) return;
+    if (stored.recurrence) return setRemoving([stored]);
+    const answer = await confirmTaskDelete({
+      id: stored.id,
+      title: "Delete this task?",
+      body: `"${stored.title}" will be permanently removed.`,
+      honorSetting: true,
+    });
+    if (!answer) return;
+    try {
+      tellAboutGoogle(await apiClient.tasks.delete(stored.id, undefined, answer));
+      refreshBadges();
+    } catch {
+      toast.error("Failed to delete task.");
+    }
+  }
+
+  async function removeAll(tasks: readonly ShownTask[]) {
+    const stored = await storedOnes(tasks, "Could not open a repeating date.");
+    if (!stored) return;
+    if (stored.some((task) => task.recurrence)) return setRemoving(stored);
+    const what = countOf(stored.length, "task");
+    const asked = await confirmDelete({
+      title: `Delete ${what}?`,
+      body: "This cannot be undone.",
+      confirmLabel: `Delete ${stored.length}`,
+    });
+    if (!asked) return;
+    if (await removePlain(stored)) toast(`Deleted ${what}.`);
+  }
+
+  async function removePlain(tasks: readonly Task[]): Promise<boolean> {
+    try {
+      const ids = tasks.map(({ id }) => id);
+      const result = ids.length > 0 ? await apiClient.tasks.bulkDelete(ids) : undefined;
+      clearSelection();
+      refreshBadges();
+      if (result?.error) throw new Error(result.error);
+      return true;
+    } catch (failure) {
+      toast.error("Failed to delete tasks.", { description: cleanErrorMessage(failure) });
+      return false;
+    }
+  }
+
+  async function removeScope(
+    tasks: readonly Task[],
+    scope: DeleteScope,
+    removeFromGoogle: boolean,
+  ) {
+    const repeating = tasks.filter((task) => task.recurrence);
+    try {
+      if (!(await removePlain(tasks.filter((task) => !task.recurrence)))) return;
+      for (const { id } of repeating) {
+        tellAboutGoogle(await apiClient.tasks.delete(id, scope, { removeFromGoogle }));
+      }
+      const what = countOf(tasks.length, "task");
+      if (scope === "all") toast("Deleted entire series.");
+      else toast(scope === "future" ? `Deleted ${what} + ended series.` : `Deleted ${what}.`);
+      refreshBadges();
+    } catch (failure) {
+      toast.error("Failed to delete tasks.", { description: cleanErrorMessage(failure) });
+    } finally {
+      setRemoving(null);
+    }
+  }
+
+  async function completeAll(tasks: readonly ShownTask[]) {
+    clearSelection();
+    const open = tasks.filter((task) => !task.is_done);
+    let failures = 0;
+    for (const task of open) {
+      try {
+        await apiClient.tasks.toggle((await materializeIfProjected(task)).id);
+      } catch {
+        failures++;
+      }
+    }
+    if (open.length === 0) return;
+    refreshBadges();
+    const done = open.length - failures;
+    if (failures === 0) toast(`Marked ${countOf(done, "task")} done.`);
+    else toast.error(`Marked ${done} done; ${failures} could not be updated.`);
+  }
+
+  const [single] = removing ?? [];
+  return {
+    open: (task) => navigate(taskPage(task)),
+    toggle,
+    snooze: (task, minutes) =>
+      putOff(task, `Snoozed: ${snoozeDurationLabel(minutes)}`, (id) =>
+        apiClient.tasks.snooze(id, minutes),
+      ),
+    snoozeUntil: (task, time) =>
+      putOff(task, `Snoozed until ${format(time, "MMM d, h:mmaaa")}`, (id) =>
+        apiClient.tasks.update(id, { due_at: time.toISOString() }),
+      ),
+    remove,
+    removeAll,
+    completeAll,
+    dialogs: removing && single && (
+      <RecurringDeleteDialog
+        taskLabel={
+          removing.length > 1 ? `${countOf(removing.length, "task")} selected` : single.title
+        }
+        count={removing.length}
+        recurringCount={removing.filter((task) => task.recurrence).length}
+        googleTaskId={removing.length === 1 ? single.id : undefined}
+        firstDate={removing.length === 1 && single.recurrence_root === single.id}
+        onCancel={() => setRemoving(null)}
+        onConfirm={(scope, google) => removeScope(removing, scope, google)}
+      />
+    ),
+  };
+}

@@ -1,0 +1,68 @@
+/** What the agenda lists: what is stored, and the dates of series in the weeks to come. */
+import { useMemo } from "react";
+import type { TaskCounts } from "../../../bridge/contract/tasks.ts";
+import { apiClient } from "../../api/client.ts";
+import { loadOrFallback } from "../../records/partial-load.ts";
+import type { ShownTask } from "../../records/projected-task.ts";
+import { localDateKey } from "../../tasks/index.ts";
+import { useLoad } from "../../ui/use-load.ts";
+import { useReloadAfterWrites } from "../use-calendar.ts";
+import { type AgendaChip, agendaWindow } from "./groups.ts";
+
+interface Loaded {
+  tasks: ShownTask[];
+  counts: TaskCounts;
+  failed: string[];
+}
+
+const NOTHING: Loaded = { tasks: [], counts: { all: 0, open: 0, priority: 0 }, failed: [] };
+
+export function useAgenda(chip: AgendaChip, now: Date) {
+  // What is done is most of what an account of some years holds, and few look at it.
+  const onlyOpen = chip === "open" || chip === "priority";
+  const load = useLoad(() => loadAgenda(onlyOpen, now), [onlyOpen, localDateKey(now)], {
+    keep: true,
+  });
+  useReloadAfterWrites(load.reload);
+  const { tasks, counts, failed } = load.state === "there" ? load.value : NOTHING;
+  const counted = useMemo(() => withProjected(counts, tasks), [counts, tasks]);
+  return {
+    tasks,
+    counts: counted,
+    loading: load.state === "loading",
+    failed: load.state === "failed" || (load.state === "there" && load.error) ? ["tasks"] : failed,
+    reload: load.reload,
+    /** Shows a change at once. */
+    change(id: string, fields: Partial<ShownTask>) {
+      if (load.state !== "there") return;
+      const edit = (task: ShownTask) =>
+        task.id === id ? ({ ...task, ...fields } as ShownTask) : task;
+      load.change((value) => ({ ...value, tasks: value.tasks.map(edit) }));
+    },
+  };
+}
+
+async function loadAgenda(onlyOpen: boolean, now: Date): Promise<Loaded> {
+  const failed: string[] = [];
+  const { list, counts, projectOccurrences } = apiClient.tasks;
+  const [stored, counted, projected] = await Promise.all([
+    list(onlyOpen ? { open: true } : {}),
+    counts(),
+    loadOrFallback(projectOccurrences(agendaWindow(now)), [], "repeating tasks", failed),
+  ]);
+  return { tasks: [...stored, ...projected], counts: counted, failed };
+}
+
+function withProjected(
+  stored: TaskCounts,
+  tasks: readonly ShownTask[],
+): Record<AgendaChip, number> {
+  const projected = tasks.filter((task) => "is_virtual" in task);
+  const priority = projected.filter((task) => task.is_priority).length;
+  return {
+    all: stored.all + projected.length,
+    open: stored.open + projected.length,
+    priority: stored.priority + priority,
+    done: stored.all - stored.open,
+  };
+}

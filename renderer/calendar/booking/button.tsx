@@ -1,0 +1,19 @@
+/** "Book": opens the steps to a booked meeting with the contact of the page. */
+import { CalendarCheck } from "lucide-react";
+import { canCreate, createRecord } from "../../stores/create.ts";
+import type { RecordPartProps } from "../../stores/record-parts.ts";
+import { SecondaryButton } from "../../ui/button.tsx";
+
+export function BookContactButton({ record, onChanged }: RecordPartProps) {
+  if (record.kind !== "contact" || !canCreate("meeting")) return null;
+  const options = { initialContactId: record.contact.id, onSaved: onChanged };
+  return (
+    <SecondaryButton
+      icon={CalendarCheck}
+      title="Book a meeting"
+      onClick={() => createRecord("meeting", options)}
+    >
+      Book
+    </SecondaryButton>
+  );
+}

@@ -1,0 +1,64 @@
+/** Everything once more before it is booked, and what is in the way. */
+import type { BookingConflict } from "../../../domain/api/calendar.ts";
+import { MEETING_LOCATIONS, makesOwnLink } from "../../../domain/meetings.ts";
+import { clockTime } from "../../tasks/index.ts";
+import { FormNotice } from "../../ui/form.tsx";
+import type { BookingPlan } from "./plan.ts";
+
+interface ConfirmStepProps {
+  plan: BookingPlan;
+  conflicts: readonly BookingConflict[] | null;
+  /** Whether a mail server tells the guest. */
+  sendsMail: boolean;
+}
+
+const MOMENT = {
+  weekday: "long",
+  month: "long",
+  day: "numeric",
+  hour: "numeric",
+  minute: "2-digit",
+} as const;
+
+export function ConfirmStep({ plan, conflicts, sendsMail }: ConfirmStepProps) {
+  const { type, start, locationType, location, contact, person } = plan;
+  const place = !makesOwnLink(locationType) && location.trim();
+  const facts = [
+    ["Meeting", `${type?.name} · ${type?.duration_min} min`],
+    ["When", start && new Date(start).toLocaleString(undefined, MOMENT)],
+    ["Where", [MEETING_LOCATIONS[locationType].label, place].filter(Boolean).join(" · ")],
+    ["With", contact?.label ?? person?.name.trim()],
+  ];
+  return (
+    <>
+      <dl className="grid grid-cols-[80px_minmax(0,1fr)] gap-y-2">
+        {facts.map(([label, value]) => (
+          <div key={label} className="contents">
+            <dt className="text-second">{label}</dt>
+            <dd className="font-medium [overflow-wrap:anywhere]">{value}</dd>
+          </div>
+        ))}
+      </dl>
+      <p className="mt-4 text-second">
+        {sendsMail
+          ? "They get a confirmation and the usual reminders."
+          : "Halvery has no mail server yet, so nothing is sent to them."}
+      </p>
+      {conflicts && (
+        <div className="mt-4">
+          <FormNotice tone="warn">
+            <p className="font-semibold">That overlaps something already on your calendar:</p>
+            <ul>
+              {conflicts.map(({ title, start_at }) => (
+                <li key={title + start_at}>
+                  {title} · {clockTime(start_at)}
+                </li>
+              ))}
+            </ul>
+            <p>Book anyway, or go back and pick another time.</p>
+          </FormNotice>
+        </div>
+      )}
+    </>
+  );
+}

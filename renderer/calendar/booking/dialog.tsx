@@ -1,0 +1,237 @@
+/** Books a meeting of one of the user's types for a contact or a new person, step by step. */
+import { CalendarCheck } from "lucide-react";
+import { useState } from "react";
+import { toast } from "sonner";
+import type { BookingConflict, MeetingType } from "../../../domain/api/calendar.ts";
+import { MEETING_LOCATIONS } from "../../../domain/meetings.ts";
+import { apiClient } from "../../api/client.ts";
+import { contactFullName } from "../../records/contact-name.ts";
+import type { CreateDialogProps } from "../../stores/create.ts";
+import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { Modal } from "../../ui/modal.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { ConfirmStep } from "./confirm-step.tsx";
+import {
+  type BookingPlan,
+  bookingFields,
+  isKnown,
+  type Person,
+  pickedStart,
+  planFor,
+} from "./plan.ts";
+import { WhenStep } from "./when-step.tsx";
+import { WhereStep } from "./where-step.tsx";
+import { WhoStep } from "./who-step.tsx";
+
+interface BookMeetingDialogProps extends Omit<CreateDialogProps, "onSaved"> {
+  onSaved?: () => void;
+  /** Else the user chooses, unless there is but one. */
+  meetingTypeId?: string;
+}
+
+export interface StepProps {
+  plan: BookingPlan;
+  set: (change: Partial<BookingPlan>) => void;
+}
+
+const TITLES = {
+  type: "Which meeting?",
+  when: "When?",
+  where: "Where?",
+  who: "With who?",
+  confirm: "Check and book",
+};
+type Step = keyof typeof TITLES;
+
+export function BookMeetingDialog({ open, ...props }: BookMeetingDialogProps) {
+  return open ? <OpenDialog {...props} /> : null;
+}
+
+type OpenProps = Omit<BookMeetingDialogProps, "open">;
+
+function OpenDialog(props: OpenProps) {
+  const load = useLoad(() => loadChoices(props.initialContactId), []);
+  if (load.state === "there") return <Steps {...props} {...load.value} />;
+  return (
+    <Modal open onClose={props.onClose} icon={CalendarCheck} title="Book a meeting">
+      {load.state === "failed" ? (
+        <p className="text-danger">{load.error}</p>
+      ) : (
+        <p className="text-muted">Loading…</p>
+      )}
+    </Modal>
+  );
+}
+
+interface Choices {
+  types: readonly MeetingType[];
+  contact: Person | null;
+  sendsMail: boolean;
+}
+
+async function loadChoices(contactId?: string): Promise<Choices> {
+  const [answer, contact] = await Promise.all([
+    apiClient.meetingTypes.list(),
+    contactId ? apiClient.contacts.get(contactId) : null,
+  ]);
+  return {
+    types: answer.ok ? answer.items : [],
+    sendsMail: answer.ok && answer.site.sends_mail,
+    contact: contact && {
+      id: contact.id,
+      label: contactFullName(contact),
+      detail: contact.email || contact.phone,
+    },
+  };
+}
+
+function Steps(props: OpenProps & Choices) {
+  const { types, meetingTypeId, contact, onClose, onSaved } = props;
+  const active = types.filter((type) => type.is_active !== 0);
+  const given = meetingTypeId
+    ? types.find(({ id }) => id === meetingTypeId)
+    : active.length === 1
+      ? active[0]
+      : undefined;
+  const steps: Step[] = [...(given ? [] : ["type" as const]), "when", "where", "who", "confirm"];
+  const [at, setAt] = useState(0);
+  const [plan, setPlan] = useState(() => planFor(given ?? null, contact));
+  const [conflicts, setConflicts] = useState<readonly BookingConflict[] | null>(null);
+  const [booking, setBooking] = useState(false);
+  const step = steps[at] ?? "confirm";
+  const set = (change: Partial<BookingPlan>) => setPlan((now) => ({ ...now, ...change }));
+
+  if (!given && active.length === 0) {
+    return (
+      <Modal open onClose={onClose} icon={CalendarCheck} title="Book a meeting">
+        <p className="text-second">
+          You have no meeting types switched on yet. Add one in{" "}
+          <strong className="font-semibold text-ink">Bookings</strong> first: it sets how long a
+          meeting is and when you're free.
+        </p>
+      </Modal>
+    );
+  }
+
+  const isReady = {
+    type: plan.type !== null,
+    when: plan.start !== null || plan.anyTime !== null,
+    where: true,
+    who: isKnown(plan),
+    confirm: true,
+  }[step];
+
+  function next() {
+    if (step === "confirm") return void book();
+    if (step === "when" && plan.anyTime) {
+      const picked = pickedStart(plan.anyTime);
+      if ("problem" in picked) return void toast.error(picked.problem);
+      set(picked);
+    }
+    setAt(at + 1);
+  }
+
+  async function book() {
+    if (!plan.type) return;
+    setBooking(true);
+    try {
+      const fields = bookingFields(plan, conflicts !== null);
+      const answer = await apiClient.meetingTypes.bookFor(plan.type.id, fields);
+      if (answer.ok) {
+        toast(answer.message || "Booked.", { duration: 5000 });
+        onSaved?.();
+        onClose();
+      } else if (answer.conflict) setConflicts(answer.conflicts ?? []);
+      else toast.error(answer.message || "Could not book that.");
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Could not book that."));
+    }
+    setBooking(false);
+  }
+
+  const about = step !== "type" && plan.type ? ` · ${plan.type.name}` : "";
+  return (
+    <Modal
+      open
+      onClose={onClose}
+      dismissable={!booking}
+      icon={CalendarCheck}
+      title={TITLES[step]}
+      subtitle={`Step ${at + 1} of ${steps.length}${about}`}
+      footer={
+        <>
+          {at > 0 && (
+            <SecondaryButton
+              disabled={booking}
+              onClick={() => {
+                setAt(at - 1);
+                setConflicts(null);
+              }}
+            >
+              Back
+            </SecondaryButton>
+          )}
+          {step !== "type" && (
+            <PrimaryButton
+              form="booking-form"
+              disabled={!isReady}
+              loading={booking}
+              loadingLabel="Booking…"
+            >
+              {step !== "confirm" ? "Next" : conflicts ? "Book anyway" : "Book it"}
+            </PrimaryButton>
+          )}
+        </>
+      }
+    >
+      <form
+        id="booking-form"
+        noValidate
+        onSubmit={(event) => {
+          event.preventDefault();
+          if (isReady && !booking) next();
+        }}
+      >
+        {step === "type" && (
+          <TypeStep
+            types={active}
+            onPick={(type) => {
+              setPlan({ ...planFor(type, plan.contact), person: plan.person });
+              setAt(at + 1);
+            }}
+          />
+        )}
+        {step === "when" && <WhenStep plan={plan} set={set} />}
+        {step === "where" && <WhereStep plan={plan} set={set} />}
+        {step === "who" && <WhoStep plan={plan} set={set} />}
+        {step === "confirm" && (
+          <ConfirmStep plan={plan} conflicts={conflicts} sendsMail={props.sendsMail} />
+        )}
+      </form>
+    </Modal>
+  );
+}
+
+interface TypeStepProps {
+  types: readonly MeetingType[];
+  onPick: (type: MeetingType) => void;
+}
+
+const TypeStep = ({ types, onPick }: TypeStepProps) => (
+  <div className="flex flex-col gap-2">
+    {types.map((type) => (
+      <button
+        key={type.id}
+        type="button"
+        onClick={() => onPick(type)}
+        className="rounded-md border border-edge px-3 py-2 text-left hover:border-edge-strong hover:bg-quiet"
+      >
+        <span className="block font-semibold">{type.name}</span>
+        <span className="block text-second text-small">
+          {type.duration_min} min · {MEETING_LOCATIONS[type.location_type ?? "video"].label}
+        </span>
+      </button>
+    ))}
+  </div>
+);

@@ -1,0 +1,82 @@
+import { expect, test } from "vitest";
+import type { Task } from "../../domain/api/tasks.ts";
+import { openPage } from "../testing/browser.ts";
+
+const user = { id: "maya", email: "maya@example.test", onboarding_completed_at: "2026-01-05" };
+
+const at = (local: string) => new Date(`${local}:00-05:00`).toISOString();
+const entry = (id: string, title: string, start: string, end: string | null) =>
+  ({ id, title, kind: "event", due_at: at(start), end_at: end && at(end), is_done: 0 }) as Task;
+
+/** A calendar that remembers, in the week before the clocks change. */
+async function openCalendar(tasks: Task[]) {
+  const stored = new Map(tasks.map((task) => [task.id, task]));
+  const writes: object[] = [];
+  const page = await openPage("", {
+    timezoneId: "America/Toronto",
+    api: {
+      auth: { getActiveSession: () => ({ user }) },
+      settings: { getAll: () => ({}), get: () => null, set: () => {} },
+      tasks: {
+        list: () => [...stored.values()],
+        counts: () => ({ all: stored.size, open: stored.size, priority: 0 }),
+        projectOccurrences: () => [],
+        overdueCount: () => 0,
+        update(id: string, times: Partial<Task>) {
+          writes.push({ id, ...times });
+          const task = { ...stored.get(id), ...times } as Task;
+          stored.set(id, task);
+          return task;
+        },
+      },
+    },
+  });
+  await page.getByText("Customize").waitFor();
+  await page.clock.setFixedTime(at("2027-03-10T08:00"));
+  await page.evaluate("location.hash = '#/tasks'");
+  const chip = (name: string) => page.getByRole("button", { name, exact: false });
+  const slot = (place: string) => page.locator(`[data-place="${place}"]`);
+  await chip("Site visit").waitFor();
+  return { page, chip, slot, writes };
+}
+
+test("an appointment is carried by mouse and by keyboard, and stretched, while all others stay", async () => {
+  const { page, chip, slot, writes } = await openCalendar([
+    entry("a", "Site visit", "2027-03-10T10:15", "2027-03-10T11:00"),
+    entry("b", "Veneer panels", "2027-03-10T10:30", "2027-03-10T12:00"),
+  ]);
+  await chip("Site visit").hover();
+  await page.mouse.down();
+  await slot("2027-03-12|13").hover();
+  // The calendar looks where the entry is once it has been lifted.
+  await slot("2027-03-12|13").hover({ position: { x: 30, y: 30 } });
+  await page.mouse.up();
+  await expect.poll(() => writes.length).toBe(1);
+  expect(writes[0]).toEqual({
+    id: "a",
+    due_at: at("2027-03-12T13:15"),
+    end_at: at("2027-03-12T14:00"),
+  });
+
+  await chip("Site visit").focus();
+  await page.keyboard.press("Space");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("ArrowRight");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => writes.length).toBe(2);
+  expect(writes[1]).toEqual({
+    id: "a",
+    due_at: at("2027-03-13T14:15"),
+    end_at: at("2027-03-13T15:00"),
+  });
+
+  await chip("Site visit").focus();
+  await page.keyboard.press("Shift+ArrowDown");
+  await page.keyboard.press("Shift+ArrowDown");
+  await expect.poll(() => writes.length).toBe(4);
+  expect(writes[3]).toMatchObject({ id: "a", end_at: at("2027-03-13T15:30") });
+
+  expect(await chip("Veneer panels").allInnerTexts()).toEqual([
+    expect.stringContaining("10:30 AM – 12:00 PM"),
+  ]);
+});

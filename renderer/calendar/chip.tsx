@@ -1,0 +1,83 @@
+/** An entry of the calendar that can be opened, and carried to another place by mouse or keyboard. */
+import "@fontsource-variable/hanken-grotesk/wght-italic.css";
+import "./chips.css";
+import { useDraggable } from "@dnd-kit/core";
+import { Repeat } from "lucide-react";
+import type { CSSProperties, KeyboardEvent, ReactNode } from "react";
+import type { ShownTask } from "../records/projected-task.ts";
+import { colourOf, taskTimeLabel } from "../tasks/index.ts";
+import { classes } from "../ui/classes.ts";
+
+interface ChipLookProps {
+  task: ShownTask;
+  className?: string;
+  style?: CSSProperties;
+  children: ReactNode;
+}
+
+const lookOf = (task: ShownTask, style?: CSSProperties) => ({
+  style: { "--chip": colourOf(task), ...style } as CSSProperties,
+  "data-done": task.is_done ? "" : undefined,
+  "data-projected": "is_virtual" in task ? "" : undefined,
+});
+
+/** The copy that follows the pointer. */
+export const FloatingChip = ({ task, className, style, children }: ChipLookProps) => (
+  <div {...lookOf(task, style)} className={classes("hv-chip shadow-float", className)}>
+    {children}
+  </div>
+);
+
+interface ChipProps extends ChipLookProps {
+  onSelect: (task: ShownTask) => void;
+  onKeyDown?: (event: KeyboardEvent) => void;
+}
+
+export function Chip({ task, className, style, children, onSelect, onKeyDown }: ChipProps) {
+  const isProjected = "is_virtual" in task;
+  // Nothing is stored that could be moved.
+  const { setNodeRef, attributes, listeners, isDragging } = useDraggable({
+    id: task.id,
+    disabled: isProjected,
+  });
+  return (
+    <button
+      {...lookOf(task, style)}
+      {...(isProjected ? {} : { ...attributes, ...listeners })}
+      ref={setNodeRef}
+      type="button"
+      title={isProjected ? `${task.title} (recurring — click to edit this occurrence)` : undefined}
+      onClick={(event) => {
+        event.stopPropagation();
+        onSelect(task);
+      }}
+      onKeyDown={(event) => {
+        onKeyDown?.(event);
+        if (!event.defaultPrevented && event.key !== "Enter") listeners?.onKeyDown?.(event);
+      }}
+      className={classes(
+        "hv-chip select-none text-left text-small",
+        isDragging && "opacity-30",
+        className,
+      )}
+    >
+      {children}
+    </button>
+  );
+}
+
+export const RepeatMark = ({ task }: { task: ShownTask }) =>
+  task.recurrence && (
+    <Repeat size={11} aria-label="Repeats" className="mr-1 inline-block shrink-0 align-[-1px]" />
+  );
+
+/** The start, which loses AM or PM where there is hardly any room. */
+export function ChipStart({ task }: { task: ShownTask }) {
+  const [, time, half] = /^(.*?)(\s?[ap]\.?m\.?)?$/i.exec(taskTimeLabel(task.due_at)) ?? [];
+  return (
+    <>
+      {time}
+      {half && <span className="@max-[72px]/chip:hidden">{half}</span>}
+    </>
+  );
+}

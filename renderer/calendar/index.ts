@@ -1,0 +1,3 @@
+/** What other areas may use of the calendar. */
+export { BookContactButton } from "./booking/button.tsx";
+export { BookMeetingDialog } from "./booking/dialog.tsx";

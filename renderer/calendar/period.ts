@@ -1,0 +1,63 @@
+/** The days that a view of the calendar shows, and their name. Weeks begin on Sunday. */
+import {
+  addDays,
+  addMonths,
+  eachDayOfInterval,
+  endOfDay,
+  endOfMonth,
+  endOfWeek,
+  isSameMonth,
+  isSameYear,
+  startOfDay,
+  startOfMonth,
+  startOfWeek,
+} from "date-fns";
+
+export const CALENDAR_VIEWS = ["day", "week", "month"] as const;
+export type CalendarView = (typeof CALENDAR_VIEWS)[number];
+
+export interface Period {
+  from: Date;
+  /** Its last moment. */
+  to: Date;
+}
+
+/** A month takes the whole weeks that hold it. */
+export function calendarWindow(view: CalendarView, cursor: Date): Period {
+  switch (view) {
+    case "day":
+      return { from: startOfDay(cursor), to: endOfDay(cursor) };
+    case "week":
+      return { from: startOfWeek(cursor), to: endOfWeek(cursor) };
+    case "month":
+      return { from: startOfWeek(startOfMonth(cursor)), to: endOfWeek(endOfMonth(cursor)) };
+  }
+}
+
+export const daysOf = ({ from, to }: Period): Date[] => eachDayOfInterval({ start: from, end: to });
+
+/** The cursor one view further, or back. */
+export function stepCursor(view: CalendarView, cursor: Date, step: 1 | -1): Date {
+  if (view === "month") return addMonths(startOfMonth(cursor), step);
+  return addDays(cursor, view === "week" ? 7 * step : step);
+}
+
+type DateParts = Intl.DateTimeFormatOptions;
+
+const inWords = (date: Date, parts: DateParts) => date.toLocaleDateString(undefined, parts);
+
+/** "Tuesday, March 4, 2025", "Mar 30 – Apr 5, 2025" or "March 2025". */
+export function periodTitle(view: CalendarView, cursor: Date): string {
+  if (view === "month") return inWords(cursor, { month: "long", year: "numeric" });
+  if (view === "day") {
+    return inWords(cursor, { weekday: "long", month: "long", day: "numeric", year: "numeric" });
+  }
+  const { from, to } = calendarWindow("week", cursor);
+  const day: DateParts = { month: "short", day: "numeric" };
+  if (!isSameYear(from, to)) {
+    const withYear: DateParts = { ...day, year: "numeric" };
+    return `${inWords(from, withYear)} – ${inWords(to, withYear)}`;
+  }
+  const end = isSameMonth(from, to) ? to.getDate() : inWords(to, day);
+  return `${inWords(from, day)} – ${end}, ${to.getFullYear()}`;
+}

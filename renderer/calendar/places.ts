@@ -1,0 +1,77 @@
+/**
+ * The places in the calendar where an entry can be put, as texts: "2026-05-14" is a day of the month view, and in the
+ * others "2026-05-14|allday" its top row and "2026-05-14|9" one of its hours.
+ */
+import { addDays } from "date-fns";
+import type { Task } from "../../domain/api/tasks.ts";
+import { afterWallTime, localDateKey, startOfKey, wallLength } from "../tasks/index.ts";
+
+export type Times = Pick<Task, "due_at" | "end_at">;
+
+const ALL_DAY = "allday";
+export const allDayPlace = (day: string): string => `${day}|${ALL_DAY}`;
+export const hourPlace = (day: string, hour: number): string => `${day}|${hour}`;
+
+/** When something new begins that is put there: a day alone is its midnight. */
+export function startOfPlace(place: string): Date {
+  const [day = "", hour] = place.split("|");
+  return atTime(day, Number(hour) || 0, 0);
+}
+
+function atTime(day: string, hours: number, minutes: number): Date {
+  const date = startOfKey(day);
+  date.setHours(hours, minutes, 0, 0);
+  return date;
+}
+
+/** The times of an entry after it was put there; null where it stays as it is. */
+export function rescheduledTimes({ due_at, end_at }: Times, place: string): Times | null {
+  if (!due_at) return null;
+  const [day = "", hour] = place.split("|");
+  if (hour === ALL_DAY) {
+    const due = startOfKey(day).toISOString();
+    return due === due_at && !end_at ? null : { due_at: due, end_at: null };
+  }
+  const old = new Date(due_at);
+  const hours = hour === undefined ? old.getHours() : Number(hour);
+  if (localDateKey(old) === day && hours === old.getHours()) return null;
+  const due = atTime(day, hours, old.getMinutes());
+  const length = end_at ? wallLength(old, end_at) : 0;
+  return {
+    due_at: due.toISOString(),
+    end_at: length > 0 ? afterWallTime(due, length).toISOString() : null,
+  };
+}
+
+const QUARTER = 15;
+
+/** The times after the end was moved by so many minutes, in quarters of an hour; null where nothing changes. */
+export function stretchedTimes({ due_at, end_at }: Times, minutes: number): Times | null {
+  if (!due_at || !end_at) return null;
+  const length = wallLength(due_at, end_at) / 60_000;
+  const wanted = Math.max(QUARTER, length + Math.round(minutes / QUARTER) * QUARTER);
+  if (wanted === length) return null;
+  return { due_at, end_at: afterWallTime(due_at, wanted * 60_000).toISOString() };
+}
+
+const STEPS: Record<string, [days: number, hours: number] | undefined> = {
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [-7, -1],
+  ArrowDown: [7, 1],
+};
+
+/** Where an arrow key leads from a place; above midnight lies the top row. */
+export function neighbourOf(place: string, key: string): string | null {
+  const step = STEPS[key];
+  if (!step) return null;
+  const [day = "", hour] = place.split("|");
+  const [days, hours] = step;
+  if (hour !== undefined && hours !== 0) {
+    const next = (hour === ALL_DAY ? -1 : Number(hour)) + hours;
+    if (next < -1 || next > 23) return null;
+    return next === -1 ? allDayPlace(day) : hourPlace(day, next);
+  }
+  const other = localDateKey(addDays(startOfKey(day), days));
+  return hour === undefined ? other : `${other}|${hour}`;
+}

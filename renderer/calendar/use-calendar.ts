@@ -1,0 +1,94 @@
+/** What the calendar shows of a period: the tasks stored, the dates of series, and the events of Google Calendar. */
+import { useEffect, useMemo } from "react";
+import type { GoogleCalendarEvent } from "../../domain/api/calendar.ts";
+import type { ProjectedOccurrence, Task } from "../../domain/api/tasks.ts";
+import { apiClient } from "../api/client.ts";
+import { listCache } from "../api/list-cache.ts";
+import { loadOrFallback } from "../records/partial-load.ts";
+import { groupTasksByDay, localDateKey } from "../tasks/index.ts";
+import { useLoad } from "../ui/use-load.ts";
+import type { Period } from "./period.ts";
+import { useReschedule } from "./use-reschedule.ts";
+
+interface Loaded {
+  /** All that are stored, whenever they are. */
+  count: number;
+  tasks: Task[];
+  occurrences: ProjectedOccurrence[];
+  failed: string[];
+}
+
+const NOTHING: Loaded = { count: 0, tasks: [], occurrences: [], failed: [] };
+const NO_EVENTS: GoogleCalendarEvent[] = [];
+
+export function useCalendar({ from, to }: Period) {
+  const span = { from: from.toISOString(), to: to.toISOString() };
+  const load = useLoad(() => loadPeriod(span), [span.from, span.to], { keep: true });
+  useReloadAfterWrites(load.reload);
+  const { count, tasks, occurrences, failed } = load.state === "there" ? load.value : NOTHING;
+  const rescheduling = useReschedule(tasks, (task) => {
+    if (load.state !== "there") return;
+    const replace = (one: Task) => (one.id === task.id ? task : one);
+    load.change((value) => ({ ...value, tasks: value.tasks.map(replace) }));
+  });
+  const tasksByDate = useMemo(
+    () => groupTasksByDay([...rescheduling.tasks, ...occurrences]),
+    [rescheduling.tasks, occurrences],
+  );
+
+  const google = useLoad(() => googleEvents(span), [span.from, span.to], { keep: true });
+  const events = google.state === "there" && !google.error ? google.value : NO_EVENTS;
+  const externalByDate = useMemo(() => groupEventsByDay(events), [events]);
+
+  return {
+    count,
+    tasksByDate,
+    externalByDate,
+    reschedule: rescheduling.reschedule,
+    loading: load.state === "loading" || (load.state === "there" && load.refreshing),
+    failed: load.state === "failed" || (load.state === "there" && load.error) ? ["tasks"] : failed,
+    reload: load.reload,
+  };
+}
+
+/** Whoever wrote: a dialog of the page, one that the frame shows over it, or a drag. After many at once it loads once. */
+export function useReloadAfterWrites(reload: () => void): void {
+  useEffect(() => {
+    let timer = 0;
+    const stop = listCache.onInvalidate("tasks", () => {
+      clearTimeout(timer);
+      timer = window.setTimeout(reload, 30);
+    });
+    return () => {
+      stop();
+      clearTimeout(timer);
+    };
+  }, [reload]);
+}
+
+async function loadPeriod(span: { from: string; to: string }): Promise<Loaded> {
+  const failed: string[] = [];
+  const [tasks, { all }, occurrences] = await Promise.all([
+    apiClient.tasks.list(span),
+    apiClient.tasks.counts(),
+    loadOrFallback(apiClient.tasks.projectOccurrences(span), [], "repeating tasks", failed),
+  ]);
+  return { count: all, tasks, occurrences, failed };
+}
+
+/** Without the account's own tasks, which Google has copies of. */
+async function googleEvents({ from, to }: { from: string; to: string }) {
+  const { events } = await apiClient.googleCalendar.events(from, to);
+  return events.filter((event) => !event.is_halvery);
+}
+
+function groupEventsByDay(events: readonly GoogleCalendarEvent[]) {
+  const dated = events.flatMap((event) => (event.start ? [{ event, start: event.start }] : []));
+  dated.sort((a, b) => Date.parse(a.start) - Date.parse(b.start));
+  const days = new Map<string, GoogleCalendarEvent[]>();
+  for (const { event, start } of dated) {
+    const key = localDateKey(start);
+    days.set(key, [...(days.get(key) ?? []), event]);
+  }
+  return days;
+}

@@ -1,0 +1,74 @@
+/** Opening, deleting and beginning entries, with the dialogs that belong to it. */
+import { type ReactNode, useState } from "react";
+import { toast } from "sonner";
+import type { Task, TaskKind } from "../../domain/api/tasks.ts";
+import { apiClient } from "../api/client.ts";
+import { materializeIfProjected, type ShownTask } from "../records/projected-task.ts";
+import { useAppStore } from "../stores/app.ts";
+import { confirmTaskDelete, googleDeleteNotice, TaskEditorDialog } from "../tasks/index.ts";
+import { cleanErrorMessage } from "../ui/error-text.ts";
+
+type Editing = { initialTask: Task } | { initialKind: TaskKind; initialDueAt?: string };
+
+interface EntryDialogs {
+  /** A date of a series becomes a task of its own first. */
+  open: (task: ShownTask) => Promise<void>;
+  begin: (kind: TaskKind, dueAt?: string) => void;
+  remove: (task: ShownTask) => Promise<void>;
+  dialogs: ReactNode;
+}
+
+export function useEntryDialogs(): EntryDialogs {
+  const [editing, setEditing] = useState<Editing | null>(null);
+
+  async function open(task: ShownTask) {
+    try {
+      setEditing({ initialTask: await materializeIfProjected(task) });
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Could not open this occurrence."));
+    }
+  }
+
+  async function remove(task: ShownTask) {
+    const { id, title, recurrence_root } = task;
+    const isSeries = recurrence_root === id;
+    const answer = await confirmTaskDelete({
+      id,
+      title: `Delete "${title}"?`,
+      body: isSeries
+        ? "This removes the whole series. To delete just this date, use the Tasks list."
+        : undefined,
+      series: isSeries,
+    });
+    if (!answer) return;
+    try {
+      const notice = googleDeleteNotice(await apiClient.tasks.delete(id, undefined, answer));
+      if (notice) toast(notice);
+      void useAppStore.getState().refreshBadges();
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Delete failed"));
+    }
+  }
+
+  return {
+    open,
+    remove,
+    begin: (initialKind, initialDueAt) => setEditing({ initialKind, initialDueAt }),
+    dialogs: editing && (
+      <TaskEditorDialog
+        open
+        {...editing}
+        onClose={() => setEditing(null)}
+        onSaved={() => void useAppStore.getState().refreshBadges()}
+        onDelete={
+          "initialTask" in editing
+            ? () => {
+                setEditing(null);
+                void remove(editing.initialTask);
+              }
+            : undefined
+        }
+      />
+    ),
+  };
+}

@@ -1,0 +1,67 @@
+/** Asking before a task goes, with its copy in Google Calendar, and telling what became of that. */
+import type { GoogleLink, TaskDeletion } from "../../domain/api/tasks.ts";
+import { apiClient } from "../api/client.ts";
+import { useAppStore } from "../stores/app.ts";
+import { confirmWithChoice } from "../ui/confirm.ts";
+import { countOf } from "../ui/counts.ts";
+
+export const GOOGLE_REMOVE_LABEL = "Also remove it from your Google Calendar";
+
+export interface GoogleChoice {
+  /** Offer to remove the copy too. */
+  show: boolean;
+  warning?: string;
+}
+
+/** Offered as well where nobody knows whether there is a copy. */
+export async function googleLinkInfo(id: string, series = false): Promise<GoogleChoice> {
+  try {
+    const link = await apiClient.tasks.googleLink(id, series ? "series" : undefined);
+    return { show: link.linked, warning: link.linked ? guestsCancelWarning(link) : undefined };
+  } catch {
+    return { show: true };
+  }
+}
+
+function guestsCancelWarning({ organizer_is_you, guest_count }: GoogleLink): string | undefined {
+  if (!organizer_is_you || guest_count === 0) return undefined;
+  return `This cancels the meeting for your ${countOf(guest_count, "guest")}.`;
+}
+
+interface TaskDeleteQuestion {
+  id: string;
+  title: string;
+  body?: string;
+  /** The whole series goes. */
+  series?: boolean;
+  /** Don't ask a user who turned such questions off. */
+  honorSetting?: boolean;
+}
+
+/** Null when it stays. */
+export async function confirmTaskDelete(
+  question: TaskDeleteQuestion,
+): Promise<{ removeFromGoogle: boolean } | null> {
+  const { id, title, body, series, honorSetting } = question;
+  const { ok, checked } = await confirmWithChoice({
+    title,
+    body,
+    confirmLabel: "Delete",
+    skip: honorSetting && !useAppStore.getState().confirmDeletes,
+    choice: { label: GOOGLE_REMOVE_LABEL, load: () => googleLinkInfo(id, series) },
+  });
+  return ok ? { removeFromGoogle: checked } : null;
+}
+
+const GOOGLE_NOTICES: Record<NonNullable<TaskDeletion["google"]>, string> = {
+  pending: "Google Calendar is slow — it'll be updated shortly.",
+  not_editable: "Google wouldn't let Halvery change this event — it's not yours to edit.",
+  failed:
+    "The task was deleted, but Google Calendar did not remove the event. Remove it in Google Calendar.",
+  not_yours:
+    "The task was deleted. The Google Calendar event belongs to someone else's calendar, so it was left there.",
+};
+
+/** What to tell after a deletion that went well. */
+export const googleDeleteNotice = ({ google }: TaskDeletion): string | null =>
+  google ? (GOOGLE_NOTICES[google] ?? null) : null;

@@ -1,0 +1,180 @@
+/** The one dialog in which a task, event or meeting is created or changed. */
+import { CalendarPlus } from "lucide-react";
+import { useState } from "react";
+import { toast } from "sonner";
+import type { Task, TaskKind } from "../../../domain/api/tasks.ts";
+import { apiClient } from "../../api/client.ts";
+import { useForm } from "../../records/form/use-form.ts";
+import { pickedContact } from "../../records/picks.ts";
+import type { PickedRecord } from "../../records/record-picker.tsx";
+import { DangerLinkButton, PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { Modal } from "../../ui/modal.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { type ChangeScope, TaskFormFields } from "./fields.tsx";
+import {
+  changedTaskFields,
+  NO_TASK,
+  newTaskFields,
+  problemsOf,
+  type TaskValues,
+  taskValues,
+  withEnd,
+} from "./values.ts";
+
+interface TaskEditorDialogProps {
+  open: boolean;
+  onClose: () => void;
+  onSaved: (task: Task) => void;
+  /** Offered for an existing one. */
+  onDelete?: () => void;
+  /** The one to change; without it, a new one is made. */
+  initialTask?: Task;
+  initialContactId?: string;
+  /** Keeps the contact given, without showing it. */
+  lockContact?: boolean;
+  initialDealId?: string;
+  initialCompanyId?: string;
+  /** ISO text. */
+  initialDueAt?: string;
+  initialKind?: TaskKind;
+}
+
+export function TaskEditorDialog({ open, ...props }: TaskEditorDialogProps) {
+  return open ? <LinkedDialog key={props.initialTask?.id} {...props} /> : null;
+}
+
+type OpenProps = Omit<TaskEditorDialogProps, "open">;
+type Links = Pick<TaskValues, "contact" | "company">;
+
+/** Shows once it is known whom the links given mean. */
+function LinkedDialog(props: OpenProps) {
+  const links = useLoad(() => loadLinks(props), []);
+  return links.state === "there" && <OpenDialog {...props} links={links.value} />;
+}
+
+async function loadLinks(props: OpenProps): Promise<Links> {
+  const { initialTask: task, initialContactId, initialCompanyId } = props;
+  const contactId = task ? task.contact_id : initialContactId;
+  const companyId = task ? task.company_id : initialCompanyId;
+  const [contact, company] = await Promise.all([
+    contactId ? contactOf(contactId, task?.contact_name) : null,
+    companyId ? companyOf(companyId, task ? "Linked company" : "Company") : null,
+  ]);
+  return { contact, company };
+}
+
+async function contactOf(id: string, name?: string | null): Promise<PickedRecord> {
+  if (name) return { id, name };
+  const contact = await apiClient.contacts.get(id).catch(() => null);
+  return contact ? pickedContact(contact) : { id, name: "Linked contact" };
+}
+
+async function companyOf(id: string, otherwise: string): Promise<PickedRecord> {
+  const company = await apiClient.companies.get(id).catch(() => null);
+  return { id, name: company?.name ?? otherwise };
+}
+
+function startValues({ initialTask, initialDueAt, initialKind }: OpenProps, links: Links) {
+  if (initialTask) return { ...NO_TASK, ...taskValues(initialTask), ...links };
+  const start = { ...NO_TASK, ...links, kind: initialKind ?? "task" };
+  return { ...start, ...withEnd(start, { due: initialDueAt ?? null }) };
+}
+
+function OpenDialog({ links, ...props }: OpenProps & { links: Links }) {
+  const { onClose, onSaved, onDelete, initialTask, initialDealId, lockContact } = props;
+  const [start] = useState(() => startValues(props, links));
+  const form = useForm<TaskValues, TaskValues>({
+    name: `task ${initialTask?.id ?? "new"}`,
+    start,
+    origin: start,
+  });
+  const { values, origin } = form;
+  const [scope, setScope] = useState<ChangeScope>("this");
+  const [saving, setSaving] = useState(false);
+  const [showsProblems, setShowsProblems] = useState(false);
+  const { kind } = values;
+  const isSeries = Boolean(initialTask?.recurrence);
+
+  async function close() {
+    if (!saving && (await form.mayClose())) onClose();
+  }
+
+  async function submit() {
+    if (saving || !values.title.trim()) return;
+    setShowsProblems(true);
+    if (Object.keys(problemsOf(values)).length > 0) return;
+    setSaving(true);
+    try {
+      const saved = await save();
+      toast(initialTask ? "Task updated." : "Task created.");
+      form.finish();
+      onSaved(saved);
+      onClose();
+    } catch (failure) {
+      console.error(failure);
+      const what = `Failed to ${initialTask ? "update" : "create"} task.`;
+      toast.error(what, { description: cleanErrorMessage(failure) });
+    } finally {
+      setSaving(false);
+    }
+  }
+
+  async function save(): Promise<Task> {
+    const { create, update } = apiClient.tasks;
+    if (!initialTask) return create(newTaskFields(values, initialDealId ?? null));
+    const changes = changedTaskFields(values, origin);
+    const saved = await (isSeries
+      ? update(initialTask.id, changes, scope)
+      : update(initialTask.id, changes));
+    if (!saved) throw new Error("This task is no longer there.");
+    return saved;
+  }
+
+  return (
+    <Modal
+      open
+      onClose={close}
+      dismissable={!saving}
+      icon={CalendarPlus}
+      title={`${initialTask ? "Edit" : "New"} ${kind}`}
+      footerStart={
+        initialTask &&
+        onDelete && (
+          <DangerLinkButton disabled={saving} onClick={onDelete}>
+            Delete
+          </DangerLinkButton>
+        )
+      }
+      footer={
+        <>
+          <SecondaryButton disabled={saving} onClick={close}>
+            Cancel
+          </SecondaryButton>
+          <PrimaryButton form="task-form" disabled={!values.title.trim()} loading={saving}>
+            {initialTask ? "Save changes" : `Create ${kind}`}
+          </PrimaryButton>
+        </>
+      }
+    >
+      <form
+        id="task-form"
+        noValidate
+        onSubmit={(event) => {
+          event.preventDefault();
+          void submit();
+        }}
+      >
+        <TaskFormFields
+          values={values}
+          set={form.set}
+          showsProblems={showsProblems}
+          isNew={!initialTask}
+          lockContact={lockContact}
+          saving={saving}
+          scope={isSeries ? { value: scope, onChange: setScope } : undefined}
+        />
+      </form>
+    </Modal>
+  );
+}

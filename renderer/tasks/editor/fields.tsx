@@ -1,0 +1,186 @@
+/** The fields of the form for a task, event or meeting. */
+import { MEETING_REMINDERS } from "../../../domain/meetings.ts";
+import { findCompanies, findContacts } from "../../records/picks.ts";
+import { RecordPicker } from "../../records/record-picker.tsx";
+import { Checkbox, SegmentedControl } from "../../ui/choice.tsx";
+import { DateTimeField } from "../../ui/date-time-field.tsx";
+import { FieldGrid, FormField } from "../../ui/form.tsx";
+import { SelectInput, TextArea, TextInput } from "../../ui/input.tsx";
+import { KindDot } from "../kind-dot.tsx";
+import { TASK_KIND_HINTS, TASK_KIND_LABELS, TASK_KINDS } from "../kinds.ts";
+import { ColourSwatchPicker } from "./colour-picker.tsx";
+import { Radio } from "./radio.tsx";
+import { RepeatFields } from "./repeat-fields.tsx";
+import { problemsOf, type TaskValues, withEnd } from "./values.ts";
+
+/** How much of a series a change reaches. */
+export type ChangeScope = "this" | "future";
+
+interface TaskFormFieldsProps {
+  values: TaskValues;
+  set: (change: Partial<TaskValues>) => void;
+  /** What is wrong shows once somebody has tried to save. */
+  showsProblems: boolean;
+  isNew: boolean;
+  lockContact?: boolean;
+  saving: boolean;
+  /** Only for a date of a series. */
+  scope?: { value: ChangeScope; onChange: (scope: ChangeScope) => void };
+}
+
+const TITLE_EXAMPLES = {
+  task: "What needs to happen?",
+  event: "e.g. Team sync",
+  meeting: "e.g. Coffee with Sam",
+};
+
+export function TaskFormFields(props: TaskFormFieldsProps) {
+  const { values, set, showsProblems, isNew, lockContact, saving, scope } = props;
+  const { kind, due } = values;
+  const isTask = kind === "task";
+  const problems = showsProblems ? problemsOf(values) : {};
+  const text = (name: "title" | "location" | "notes") => ({
+    value: values[name],
+    onChange: ({ target }: { target: { value: string } }) => set({ [name]: target.value }),
+  });
+
+  return (
+    <FieldGrid>
+      {isNew && (
+        <FormField label="Type" span>
+          <SegmentedControl
+            aria-label="Type"
+            value={kind}
+            onChange={(next) => set(withEnd(values, { kind: next }))}
+            options={TASK_KINDS.map((one) => ({
+              value: one,
+              label: (
+                <span title={TASK_KIND_HINTS[one]} className="flex items-center gap-2">
+                  <KindDot kind={one} />
+                  {TASK_KIND_LABELS[one]}
+                </span>
+              ),
+            }))}
+          />
+        </FormField>
+      )}
+      <FormField label="Title" required span>
+        <TextInput {...text("title")} placeholder={TITLE_EXAMPLES[kind]} />
+      </FormField>
+      <FormField label={isTask ? "Due date" : "Starts"}>
+        <DateTimeField value={due} onChange={(next) => set(withEnd(values, { due: next }))} />
+      </FormField>
+      {!isTask && (
+        <FormField label="Ends" error={problems.end} hint={!due && "Pick a start time first"}>
+          <DateTimeField
+            value={values.end}
+            onChange={(end) => set({ end })}
+            disabled={!due}
+            placeholder={due ? "1 hour after start" : "—"}
+          />
+        </FormField>
+      )}
+      {kind === "meeting" && (
+        <FormField
+          label="Location"
+          span
+          hint="Address, room, video link — anything that tells you where."
+        >
+          <TextInput
+            {...text("location")}
+            placeholder="e.g. 12 Harbour Row, or a video meeting link"
+          />
+        </FormField>
+      )}
+      {kind === "meeting" && isNew && (
+        <ReminderField value={values.reminders} onChange={(reminders) => set({ reminders })} />
+      )}
+      <RepeatFields values={values} set={set} endError={problems.repeatEnd} />
+      {scope && (
+        <FormField span hint="This task is part of a recurring series.">
+          <fieldset className="flex flex-wrap gap-x-5 gap-y-2">
+            <legend className="mb-1 font-medium text-second text-small">Apply to</legend>
+            <Radio
+              name="scope"
+              label="This task only"
+              checked={scope.value === "this"}
+              onChoose={() => scope.onChange("this")}
+            />
+            <Radio
+              name="scope"
+              label="This and all future"
+              checked={scope.value === "future"}
+              onChoose={() => scope.onChange("future")}
+            />
+          </fieldset>
+        </FormField>
+      )}
+      <FormField label="Priority">
+        <Checkbox
+          checked={values.priority}
+          onChange={(priority) => set({ priority })}
+          label="Mark as priority"
+          className="py-1.5"
+        />
+      </FormField>
+      <FormField label="Colour">
+        <ColourSwatchPicker
+          value={values.colour}
+          kind={kind}
+          onChange={(colour) => set({ colour })}
+          disabled={saving}
+        />
+      </FormField>
+      {!lockContact && (
+        <FormField label="Contact" hint={`Optional — link this ${kind} to a contact.`}>
+          <RecordPicker
+            value={values.contact}
+            onChange={(contact) => set({ contact })}
+            find={findContacts}
+            placeholder="Search contacts…"
+          />
+        </FormField>
+      )}
+      <FormField
+        label="Company"
+        span={lockContact}
+        hint={`Optional — link this ${kind} to a company.`}
+      >
+        <RecordPicker
+          value={values.company}
+          onChange={(company) => set({ company })}
+          find={findCompanies}
+          square
+          placeholder="Search companies…"
+        />
+      </FormField>
+      <FormField label="Notes" span>
+        <TextArea {...text("notes")} rows={3} placeholder={`Any notes about this ${kind}…`} />
+      </FormField>
+    </FieldGrid>
+  );
+}
+
+interface ReminderFieldProps {
+  value: number[];
+  onChange: (hours: number[]) => void;
+}
+
+const ReminderField = ({ value, onChange }: ReminderFieldProps) => (
+  <FormField
+    label="Reminders"
+    span
+    hint="The linked contact gets a confirmation now and reminders before it: by email if they have an email address, and by text too if they have a mobile number and you have a number to text from. No reminders sends them nothing."
+  >
+    <SelectInput
+      value={value.join()}
+      onChange={({ target }) => onChange(target.value.split(",").filter(Boolean).map(Number))}
+    >
+      {MEETING_REMINDERS.map(({ hours, label }) => (
+        <option key={label} value={hours.join()}>
+          {label}
+        </option>
+      ))}
+    </SelectInput>
+  </FormField>
+);

@@ -1,0 +1,122 @@
+/** What the form for a task, event or meeting holds, and what it sends. */
+import { isAfter } from "date-fns";
+import type { Task, TaskFields, TaskKind } from "../../../domain/api/tasks.ts";
+import type { RepeatPreset } from "../../../domain/recurrence.ts";
+import type { PickedRecord } from "../../records/record-picker.tsx";
+import { afterWallTime, isAllDayTask, localDateKey, wallLength } from "../times.ts";
+
+export interface TaskValues {
+  kind: TaskKind;
+  title: string;
+  notes: string;
+  /** When it is due or starts, as ISO text; local midnight stands for the day alone. */
+  due: string | null;
+  end: string | null;
+  location: string;
+  priority: boolean;
+  colour: string | null;
+  repeat: RepeatPreset | "";
+  /** `YYYY-MM-DD`. */
+  repeatEnd: string | null;
+  contact: PickedRecord | null;
+  company: PickedRecord | null;
+  /** Hours before a new meeting. */
+  reminders: number[];
+}
+
+export const NO_TASK: TaskValues = {
+  kind: "task",
+  title: "",
+  notes: "",
+  due: null,
+  end: null,
+  location: "",
+  priority: false,
+  colour: null,
+  repeat: "",
+  repeatEnd: null,
+  contact: null,
+  company: null,
+  reminders: [24, 1],
+};
+
+export function taskValues(task: Task): Omit<TaskValues, "contact" | "company" | "reminders"> {
+  return {
+    kind: task.kind,
+    title: task.title,
+    notes: task.notes ?? "",
+    due: task.due_at,
+    end: task.end_at,
+    location: task.location ?? "",
+    priority: task.is_priority === 1,
+    colour: task.color_id,
+    repeat: task.recurrence ?? "",
+    repeatEnd: task.recurrence_end_date,
+  };
+}
+
+const HOUR = 3_600_000;
+
+/** What follows when the user gives another kind or start: an hour to begin with, later the length it had. */
+export function withEnd(
+  before: TaskValues,
+  change: Partial<Pick<TaskValues, "kind" | "due">>,
+): Partial<TaskValues> {
+  const { kind, due, end } = { ...before, ...change };
+  if (kind === "task" || !due)
+    return { ...change, ...(!due && { end: null, repeat: "", repeatEnd: null }) };
+  if (end && before.due && before.due !== due) {
+    return { ...change, end: afterWallTime(due, wallLength(before.due, end)).toISOString() };
+  }
+  // A start without a time of day stands for the whole day.
+  if (end || isAllDayTask({ due_at: due, end_at: null })) return change;
+  return { ...change, end: afterWallTime(due, HOUR).toISOString() };
+}
+
+export function problemsOf(values: TaskValues): { end?: string; repeatEnd?: string } {
+  const { kind, due, end, repeat, repeatEnd } = values;
+  return {
+    ...(kind !== "task" && due && end && isAfter(due, end) && { end: "This is before the start." }),
+    ...(repeat &&
+      due &&
+      repeatEnd &&
+      repeatEnd < localDateKey(due) && { repeatEnd: "This is before the first date." }),
+  };
+}
+
+export function newTaskFields(values: TaskValues, dealId: string | null) {
+  const { color_id, ...fields } = fieldsOf(values);
+  return {
+    ...fields,
+    deal_id: dealId,
+    ...(color_id && { color_id }),
+    ...(values.kind === "meeting" && { reminder_sms_hours: values.reminders }),
+  };
+}
+
+/** Only what the user changed, so that a series keeps its rule, and what others changed stays. */
+export function changedTaskFields(values: TaskValues, before: TaskValues): TaskFields {
+  const former = new Map<string, unknown>(Object.entries(fieldsOf(before)));
+  const entries = Object.entries(fieldsOf(values)).filter(
+    ([name, value]) => value !== former.get(name),
+  );
+  return Object.fromEntries(entries);
+}
+
+function fieldsOf(values: TaskValues) {
+  const { kind, repeat } = values;
+  return {
+    kind,
+    title: values.title.trim(),
+    notes: values.notes.trim() || null,
+    due_at: values.due,
+    end_at: kind === "task" ? null : values.end,
+    location: (kind === "meeting" && values.location.trim()) || null,
+    is_priority: values.priority ? 1 : 0,
+    color_id: values.colour,
+    contact_id: values.contact?.id ?? null,
+    company_id: values.company?.id ?? null,
+    recurrence: repeat || null,
+    recurrence_end_date: repeat ? values.repeatEnd : null,
+  };
+}

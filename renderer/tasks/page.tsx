@@ -1,0 +1,271 @@
+/** One stored task, event or meeting. */
+import { ArrowLeft, Pencil, Star, Trash2 } from "lucide-react";
+import { type ReactNode, useState } from "react";
+import { Link, useNavigate, useParams } from "react-router";
+import { toast } from "sonner";
+import type { Task, TaskDetail } from "../../domain/api/tasks.ts";
+import { apiClient } from "../api/client.ts";
+import { contactFullName } from "../records/contact-name.ts";
+import { RecordAbsent } from "../records/page/absent.tsx";
+import { FieldRow } from "../records/page/panel.tsx";
+import { PageLink } from "../records/page-link.tsx";
+import { isTaskOverdue } from "../records/task-due.ts";
+import { useAppStore } from "../stores/app.ts";
+import { IconButton, SecondaryButton } from "../ui/button.tsx";
+import { Checkbox } from "../ui/choice.tsx";
+import { classes } from "../ui/classes.ts";
+import { alertDialog } from "../ui/confirm.ts";
+import { formatDateText, formatRelativeTime, relativeTimeText } from "../ui/dates.ts";
+import { cleanErrorMessage } from "../ui/error-text.ts";
+import { useLoad } from "../ui/use-load.ts";
+import { useNow } from "../ui/use-now.ts";
+import { confirmTaskDelete, googleDeleteNotice } from "./delete.ts";
+import { ColourSwatchPicker } from "./editor/colour-picker.tsx";
+import { TaskEditorDialog } from "./editor/dialog.tsx";
+import { calendarColourById, TASK_KIND_LABELS } from "./kinds.ts";
+import { recurrenceLabel } from "./repeats.ts";
+import { timeSpan } from "./times.ts";
+
+interface Linked {
+  contact: string | null;
+  company: string | null;
+  deal: string | null;
+}
+
+export function TaskDetailPage() {
+  const { id = "" } = useParams();
+  return <TaskOf key={id} id={id} />;
+}
+
+async function loadTask(id: string) {
+  const task = await apiClient.tasks.get(id);
+  if (!task) return null;
+  const { contact_id, company_id, deal_id } = task;
+  const [contact, company, deal] = await Promise.all([
+    contact_id && apiClient.contacts.get(contact_id).catch(() => null),
+    company_id && apiClient.companies.get(company_id).catch(() => null),
+    deal_id && apiClient.deals.get(deal_id).catch(() => null),
+  ]);
+  const linked: Linked = {
+    contact: contact ? contactFullName(contact) : null,
+    company: company ? company.name : null,
+    deal: deal ? deal.title : null,
+  };
+  return { task, linked };
+}
+
+function TaskOf({ id }: { id: string }) {
+  const navigate = useNavigate();
+  const now = useNow().getTime();
+  const load = useLoad(() => loadTask(id), [id]);
+  const [busy, setBusy] = useState(false);
+  const [editing, setEditing] = useState(false);
+  const found = load.state === "there" ? load.value : null;
+  if (!found)
+    return <RecordAbsent load={load} noun="task" list={{ to: "/tasks", name: "calendar" }} />;
+  const { task, linked } = found;
+  const done = task.is_done === 1;
+
+  async function change(write: () => Promise<Task | null>, failed: string) {
+    if (busy) return;
+    setBusy(true);
+    try {
+      const saved = await write();
+      // The rule of its series comes with the page alone.
+      if (saved && load.state === "there") {
+        load.change((now) => now && { ...now, task: { ...saved, rule: now.task.rule } });
+      } else if (!saved) load.reload();
+      void useAppStore.getState().refreshBadges();
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, failed));
+    }
+    setBusy(false);
+  }
+  const update = (fields: Partial<Task>, failed = "Could not update the task.") =>
+    change(() => apiClient.tasks.update(id, fields), failed);
+
+  async function remove() {
+    const series = Boolean(task.recurrence);
+    const answer = await confirmTaskDelete({
+      id,
+      series,
+      title: `Delete "${task.title}"?`,
+      body: series
+        ? "This removes the whole series. This cannot be undone. To delete just one date, use the Tasks list."
+        : "This cannot be undone.",
+    });
+    if (!answer || busy) return;
+    setBusy(true);
+    try {
+      const deletion = await apiClient.tasks.delete(id, series ? "all" : undefined, answer);
+      const notice = googleDeleteNotice(deletion);
+      if (notice) toast(notice);
+      void useAppStore.getState().refreshBadges();
+      navigate("/tasks");
+    } catch (failure) {
+      setBusy(false);
+      await alertDialog({ title: "Delete failed", body: cleanErrorMessage(failure, "Try again.") });
+    }
+  }
+
+  return (
+    <div className="px-(--content-inset) pt-4 pb-8">
+      <nav aria-label="Back" className="flex items-center gap-2 text-second text-small">
+        <Link to="/tasks" className="flex items-center gap-2 font-medium text-ink">
+          <ArrowLeft size={14} />
+          Calendar
+        </Link>
+        <span aria-hidden="true">/</span>
+        <span className="truncate">{task.title}</span>
+      </nav>
+      <header className="mt-3.5 flex flex-wrap items-start gap-x-4 gap-y-3">
+        <Checkbox
+          shape="circle"
+          aria-label={done ? "Mark not done" : "Mark done"}
+          checked={done}
+          onChange={() => change(() => apiClient.tasks.toggle(id), "Could not update the task.")}
+          className="mt-1.75"
+        />
+        <div className="min-w-0 flex-1">
+          <h1
+            className={classes(
+              "text-title [overflow-wrap:anywhere]",
+              done && "text-muted line-through",
+            )}
+          >
+            {task.title}
+          </h1>
+          <DueLine task={task} now={now} />
+        </div>
+        <div className="flex items-center gap-2">
+          <IconButton
+            icon={Star}
+            bordered
+            size={34}
+            label={task.is_priority ? "Remove priority" : "Mark as priority"}
+            aria-pressed={task.is_priority === 1}
+            onClick={() => update({ is_priority: task.is_priority ? 0 : 1 })}
+            className={classes(task.is_priority === 1 && "text-star! *:fill-current")}
+          />
+          <SecondaryButton icon={Pencil} onClick={() => !busy && setEditing(true)}>
+            Edit
+          </SecondaryButton>
+          <SecondaryButton icon={Trash2} onClick={remove}>
+            Delete
+          </SecondaryButton>
+        </div>
+      </header>
+      <div className="mt-5 max-w-180 border-line border-b">
+        <TaskFacts
+          task={task}
+          linked={linked}
+          colour={
+            <span className="flex items-center gap-4">
+              <ColourSwatchPicker
+                value={task.color_id}
+                kind={task.kind}
+                disabled={busy}
+                onChange={(color_id) =>
+                  color_id !== task.color_id && update({ color_id }, "Could not change the colour.")
+                }
+              />
+              {calendarColourById(task.color_id)?.name ?? "Default"}
+            </span>
+          }
+        />
+      </div>
+      <TaskEditorDialog
+        open={editing}
+        initialTask={task}
+        onClose={() => setEditing(false)}
+        onSaved={load.reload}
+      />
+    </div>
+  );
+}
+
+function DueLine({ task, now }: { task: Task; now: number }) {
+  const { is_done, completed_at, due_at } = task;
+  if (is_done && completed_at) {
+    return <p className="text-second">Completed {relativeTimeText(completed_at, now)}</p>;
+  }
+  if (!due_at) return <p className="text-second">No due date</p>;
+  const overdue = !is_done && isTaskOverdue(due_at, now);
+  return (
+    <p className="text-second">
+      <span className={classes(overdue && "text-danger")}>
+        {overdue && "Overdue · "}
+        {formatRelativeTime(due_at, now)}
+      </span>
+      {` · ${formatDateText(due_at, "EEE, MMM d, yyyy")} · ${timeSpan(task)}`}
+    </p>
+  );
+}
+
+const ANSWERS = { yes: "Yes", no: "No — they can’t make it", maybe: "Maybe" };
+
+interface TaskFactsProps {
+  task: TaskDetail;
+  linked: Linked;
+  colour: ReactNode;
+}
+
+function TaskFacts({ task, linked, colour }: TaskFactsProps) {
+  const { kind, recurrence, due_at, end_at } = task;
+  const isTask = kind === "task";
+  const repeats = recurrenceLabel(task.rule, recurrence, due_at);
+  return (
+    <>
+      <FieldRow label="Contact">
+        {linked.contact ? (
+          <RecordLink to={`/contacts/${task.contact_id}`}>{linked.contact}</RecordLink>
+        ) : (
+          task.contact_name
+        )}
+      </FieldRow>
+      <FieldRow label="Company">
+        {linked.company && (
+          <RecordLink to={`/companies/${task.company_id}`}>{linked.company}</RecordLink>
+        )}
+      </FieldRow>
+      <FieldRow label="Deal">
+        {linked.deal ? (
+          <RecordLink to={`/deals/${task.deal_id}`}>{linked.deal}</RecordLink>
+        ) : (
+          task.deal_title
+        )}
+      </FieldRow>
+      <FieldRow label="Colour">{colour}</FieldRow>
+      <FieldRow label="Created">{formatRelativeTime(task.created_at)}</FieldRow>
+      {task.completed_at && (
+        <FieldRow label="Completed">{formatRelativeTime(task.completed_at)}</FieldRow>
+      )}
+      {!isTask && (
+        <>
+          <FieldRow label="Type">{TASK_KIND_LABELS[kind]}</FieldRow>
+          <FieldRow label="Ends">{formatRelativeTime(end_at)}</FieldRow>
+          <FieldRow label="Location">{task.location}</FieldRow>
+        </>
+      )}
+      {kind === "meeting" && task.contact_id && (
+        <FieldRow label="Attending">
+          {task.rsvp_status ? ANSWERS[task.rsvp_status] : "No answer yet"}
+        </FieldRow>
+      )}
+      {(!isTask || recurrence) && <FieldRow label="Repeats">{repeats}</FieldRow>}
+      <FieldRow label="Notes">
+        {task.notes ? (
+          <span className="whitespace-pre-wrap">{task.notes}</span>
+        ) : (
+          <span className="text-muted">Nothing written down.</span>
+        )}
+      </FieldRow>
+    </>
+  );
+}
+
+const RecordLink = ({ to, children }: { to: string; children: ReactNode }) => (
+  <PageLink to={to} className="font-medium [a&]:hover:underline">
+    {children}
+  </PageLink>
+);

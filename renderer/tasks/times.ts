@@ -1,0 +1,70 @@
+/**
+ * Times of day as people read them, and lengths as the clock on the wall shows them: an appointment from 10 to 12
+ * stays that, on whatever day it is put, also where the clocks change.
+ */
+import { format, startOfDay } from "date-fns";
+import type { Task } from "../../domain/api/tasks.ts";
+import type { ShownTask } from "../records/projected-task.ts";
+
+type Time = string | Date;
+
+/** The local `YYYY-MM-DD`. */
+export const localDateKey = (time: Time): string => format(time, "yyyy-MM-dd");
+
+/** The local midnight with which a day begins. */
+export const startOfKey = (key: string): Date => startOfDay(`${key}T00:00`);
+
+/** Within the first minute of its day, wherever the clocks let that begin. */
+const isMidnight = (time: Time): boolean =>
+  new Date(time).getTime() - startOfDay(time).getTime() < 60_000;
+
+/** "9:30 AM" by the user's clock; empty at midnight, which stands for the day alone. */
+export const taskTimeLabel = (time: Time | null | undefined): string =>
+  time && !isMidnight(time) ? clockTime(time) : "";
+
+export const clockTime = (time: Time): string =>
+  new Date(time).toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" });
+
+/** Whether it takes the day rather than an hour of it. */
+export const isAllDayTask = ({ due_at, end_at }: Pick<Task, "due_at" | "end_at">): boolean =>
+  !due_at || (!end_at && isMidnight(due_at));
+
+/** "All day", "9:30 AM", or "9:30 AM – 11:00 AM". */
+export function timeSpan({ due_at, end_at }: Pick<Task, "due_at" | "end_at">): string {
+  if (!due_at) return "";
+  if (isAllDayTask({ due_at, end_at })) return "All day";
+  return end_at ? `${clockTime(due_at)} – ${clockTime(end_at)}` : clockTime(due_at);
+}
+
+/** How long it takes by the clock on the wall, in milliseconds. */
+export function wallLength(start: Time, end: Time): number {
+  const [from, to] = [new Date(start), new Date(end)];
+  const real = to.getTime() - from.getTime();
+  const wall = real - (to.getTimezoneOffset() - from.getTimezoneOffset()) * 60_000;
+  // In the hour that comes twice in autumn, the clock can show an end before the start.
+  return wall > 0 || real <= 0 ? wall : real;
+}
+
+/** When the clock on the wall shows so much more. */
+export function afterWallTime(start: Time, length: number): Date {
+  const end = new Date(start);
+  end.setMinutes(end.getMinutes(), end.getSeconds(), end.getMilliseconds() + length);
+  // The hour that spring skips can swallow a short one whole.
+  return length > 0 && end <= new Date(start) ? new Date(new Date(start).getTime() + length) : end;
+}
+
+/** By their local days, each day's in the order of time. What has no date is left out. */
+export function groupTasksByDay(tasks: readonly ShownTask[]): Map<string, ShownTask[]> {
+  const dated = tasks.flatMap((task) =>
+    task.due_at ? [{ task, due: Date.parse(task.due_at) }] : [],
+  );
+  dated.sort((a, b) => a.due - b.due);
+  const days = new Map<string, ShownTask[]>();
+  for (const { task, due } of dated) {
+    const key = localDateKey(new Date(due));
+    const day = days.get(key);
+    if (day) day.push(task);
+    else days.set(key, [task]);
+  }
+  return days;
+}
