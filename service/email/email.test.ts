@@ -54,6 +54,25 @@ mailTest("what is read, archived and deleted stays so, here and on the server", 
   expect(await threads()).toMatchObject(left);
 });
 
+mailTest("a message follows its way between the folders of the server", async () => {
+  const { connect, receive, fetch, threads, atServer } = await mailAccount();
+  await receive(rawMail({ Subject: "One", "Message-ID": "<one@far.test>" }));
+  await atServer((imap) => imap.mailboxCreate("Customers"));
+  await connect();
+  await fetch();
+  const after = async (from: string, what: "messageCopy" | "messageMove", to: string) => {
+    await atServer(async (imap) => {
+      await imap.mailboxOpen(from);
+      await imap[what]("1", to);
+    });
+    await fetch();
+    return (await threads()).map(({ folder, message_count }) => [folder, message_count]);
+  };
+  expect(await after("INBOX", "messageCopy", "Archive")).toEqual([["inbox", 1]]);
+  expect(await after("INBOX", "messageMove", "Customers")).toEqual([["archive", 1]]);
+  expect(await after("Customers", "messageMove", "INBOX")).toEqual([["inbox", 1]]);
+});
+
 mailTest(
   "a reply reaches everybody with its files, and stands once in its conversation",
   async () => {

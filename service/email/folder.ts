@@ -1,7 +1,9 @@
 /** How far a folder of a mail server has been read, and reading on from there. */
 import { setImmediate } from "node:timers/promises";
+import type { MailboxObject, StatusObject } from "imapflow";
 import type { ImapFlow } from "../providers/mail-servers.ts";
 import { type Account, insert, type Tx, update } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
 import { type FetchedMail, fetchMails } from "./fetch.ts";
 import { type Found, fileMessage } from "./file-message.ts";
 import { ownAddresses } from "./mailboxes.ts";
@@ -15,6 +17,8 @@ export interface Place {
 export interface FolderReader {
   /** Reads what has arrived since, and takes over what has changed. Answers how many messages weren't known. */
   news(): Promise<number>;
+  /** Nothing of it was read yet. */
+  isFresh(): boolean;
   /** Whether there is older mail to be read. */
   hasHistory(): boolean;
   /** Reads a portion of it, the newest first. */
@@ -41,7 +45,10 @@ export function folderReader(
   mailboxId: string,
   { path, folder }: Place,
 ): FolderReader {
-  const state = account.write((tx) => stateOf(tx, client, mailboxId, path));
+  if (!client.mailbox) throw new Error(`${path} isn't open.`);
+  // What changes from now on is seen the next time.
+  const opened = stateAt(client.mailbox);
+  const state = account.write((tx) => stateOf(tx, opened, mailboxId, path));
   const own = ownAddresses(account);
   let older: number[] | undefined;
 
@@ -91,13 +98,13 @@ export function folderReader(
         save({ last_uid: some.at(-1) });
       }
       await takeReadMarks(client, account, mailboxId, state.modseq);
-      const { exists = 0, highestModseq } = client.mailbox || {};
-      if (exists < state.message_count + uids.length) {
+      if (opened.message_count < state.message_count + uids.length) {
         await letGo(client, account, mailboxId, path);
       }
-      save({ message_count: exists, modseq: highestModseq?.toString() ?? null });
+      save({ ...opened, last_uid: Math.max(state.last_uid, opened.last_uid) });
       return inserted;
     },
+    isFresh: () => state.first_uid > state.last_uid,
     hasHistory: () => state.first_uid > 1,
     async history() {
       if (state.first_uid <= 1) return 0;
@@ -111,24 +118,50 @@ export function folderReader(
   };
 }
 
-/** A folder that is new to us, or that the server has numbered anew, is read from its end back to its beginning. */
-function stateOf(tx: Tx, client: ImapFlow, account_id: string, path: string): State {
-  if (!client.mailbox) throw new Error(`${path} isn't open.`);
-  const { uidValidity, uidNext, exists, highestModseq } = client.mailbox;
-  const known = tx.get<State>(
-    `SELECT id, uid_validity, last_uid, first_uid, message_count, modseq FROM email_folders
-     WHERE account_id = ? AND path = ?`,
-    account_id,
-    path,
-  );
-  if (known?.uid_validity === uidValidity.toString()) return known;
-  const fresh = {
+type Opened = Pick<State, "uid_validity" | "last_uid" | "message_count" | "modseq">;
+
+function stateAt({ uidValidity, uidNext, exists, highestModseq }: MailboxObject): Opened {
+  return {
     uid_validity: uidValidity.toString(),
     last_uid: uidNext - 1,
-    first_uid: uidNext,
     message_count: exists,
     modseq: highestModseq?.toString() ?? null,
   };
+}
+
+const STATE = "id, uid_validity, last_uid, first_uid, message_count, modseq";
+
+function knownState(db: Db, accountId: string, path: string): State | undefined {
+  return db.get<State>(
+    `SELECT ${STATE} FROM email_folders WHERE account_id = ? AND path = ?`,
+    accountId,
+    path,
+  );
+}
+
+/** Whether there is nothing to be read: the folder needn't even be opened then. */
+export function isUpToDate(
+  db: Db,
+  accountId: string,
+  path: string,
+  { uidValidity, uidNext, messages, highestModseq }: StatusObject,
+): boolean {
+  const known = knownState(db, accountId, path);
+  return (
+    known?.first_uid === 1 &&
+    known.uid_validity === uidValidity?.toString() &&
+    known.last_uid + 1 === uidNext &&
+    known.message_count === messages &&
+    known.modseq !== null &&
+    known.modseq === highestModseq?.toString()
+  );
+}
+
+/** A folder that is new to us, or that the server has numbered anew, is read from its end back to its beginning. */
+function stateOf(tx: Tx, opened: Opened, account_id: string, path: string): State {
+  const known = knownState(tx, account_id, path);
+  if (known?.uid_validity === opened.uid_validity) return known;
+  const fresh = { ...opened, first_uid: opened.last_uid + 1 };
   if (!known) return { ...fresh, id: insert(tx, "email_folders", { ...fresh, account_id, path }) };
   tx.run(
     "UPDATE email_messages SET server_uid = NULL WHERE account_id = ? AND server_path = ?",

@@ -146,6 +146,13 @@ mailTest("drafts and planned mails can be changed and taken back, sent ones can'
   const late = await client.call("DELETE", `/email-messages/${planned.id}`);
   expect(late.body).toMatchObject({ error: "CONFLICT" });
 
+  // As it comes back with a backup.
+  const lost = await post({ subject: "Lost", scheduled_send_at: "2027-04-01T09:00:00.000Z" });
+  client.account.write((tx) => tx.run("DELETE FROM jobs WHERE key = ?", lost.id));
+  await halvery.passDays(1);
+  expect((await mail.threads())[0]).toMatchObject({ subject: "Lost", folder: "outbox-failed" });
+  await client.call("DELETE", `/email-messages/${lost.id}`);
+
   // A copy lies on the server, and isn't taken for another message.
   await halvery.passDays(1);
   const copies = await mail.atServer(async (imap) => (await imap.mailboxOpen("Sent")).exists);

@@ -2,13 +2,15 @@
  * Keeps a mailbox and its server equal. New mail comes first; what was there before follows from the newest back to the
  * oldest, a little at a time, so that a mailbox of any size can be used at once.
  */
+import type { ListResponse, StatusObject } from "imapflow";
 import { type JobHandler, schedule, timeAfter } from "../jobs/jobs.ts";
 import type { ImapFlow } from "../providers/mail-servers.ts";
 import type { Service } from "../service.ts";
 import { type Account, type Tx, update } from "../store/account.ts";
 import { accessTo } from "./access.ts";
-import { folderReader, type Place } from "./folder.ts";
-import { type Mailbox, mailboxes } from "./mailboxes.ts";
+import { folderReader, isUpToDate, type Place } from "./folder.ts";
+import { type Mailbox, mailboxes, secretOf } from "./mailboxes.ts";
+import { giveUpLost } from "./queue.ts";
 import { sendReadMarks } from "./read-marks.ts";
 
 const MINUTE = 60_000;
@@ -54,13 +56,17 @@ async function readFolders(
   const result: Synced = { inserted: 0, hasMore: false };
   await sendReadMarks(client, account, mailboxId);
   const until = performance.now() + timeForHistory;
-  for (const place of await placesOf(client)) {
+  for (const { status, ...place } of await placesOf(client)) {
+    if (status && isUpToDate(account, mailboxId, place.path, status)) continue;
     const lock = await client.getMailboxLock(place.path, { readOnly: true });
     try {
       const reader = folderReader(client, account, mailboxId, place);
       result.inserted += await reader.news();
-      do result.inserted += await reader.history();
-      while (reader.hasHistory() && performance.now() < until);
+      // Whoever waits for new mail sees the latest of a mailbox that was just connected, and no more.
+      if (timeForHistory > 0 || reader.isFresh()) {
+        do result.inserted += await reader.history();
+        while (reader.hasHistory() && performance.now() < until);
+      }
       result.hasMore ||= reader.hasHistory();
     } finally {
       lock.release();
@@ -69,16 +75,33 @@ async function readFolders(
   return result;
 }
 
-/** The inbox, what was sent, and the archive, which some providers have only as one folder with everything. */
-async function placesOf(client: ImapFlow): Promise<Place[]> {
-  const list = await client.list();
-  const pathOf = (use: string) => list.find(({ specialUse }) => specialUse === use)?.path;
-  const places: [path: string | undefined, folder: Place["folder"]][] = [
-    ["INBOX", "inbox"],
-    [pathOf("\\Sent"), "sent"],
-    [pathOf("\\Archive") ?? pathOf("\\All"), "archive"],
-  ];
-  return places.flatMap(([path, folder]) => (path ? [{ path, folder }] : []));
+const UNREAD = ["\\Junk", "\\Trash", "\\Drafts", "\\All", "\\Flagged"];
+const MOST_FOLDERS = 200;
+
+/**
+ * The inbox first, then what was sent, then wherever else mail is kept. A provider that has everything in one folder shows
+ * the same messages in all the others.
+ */
+async function placesOf(client: ImapFlow): Promise<(Place & { status?: StatusObject })[]> {
+  const list = await client.list({
+    statusQuery: { messages: true, uidNext: true, uidValidity: true, highestModseq: true },
+  });
+  const all = list.find(({ specialUse }) => specialUse === "\\All");
+  const kindOf = ({ path, specialUse = "" }: ListResponse): Place["folder"] | undefined => {
+    if (path.toUpperCase() === "INBOX") return "inbox";
+    if (specialUse === "\\Sent") return "sent";
+    if (all) return path === all.path ? "archive" : undefined;
+    return UNREAD.includes(specialUse) ? undefined : "archive";
+  };
+  const order = ["inbox", "sent", "archive"];
+  return list
+    .filter(({ flags }) => !flags.has("\\Noselect") && !flags.has("\\NonExistent"))
+    .flatMap((entry) => {
+      const folder = kindOf(entry);
+      return folder ? [{ path: entry.path, folder, status: entry.status }] : [];
+    })
+    .sort((a, b) => order.indexOf(a.folder) - order.indexOf(b.folder))
+    .slice(0, MOST_FOLDERS);
 }
 
 /** From then on the mailbox is looked at every few minutes. */
@@ -105,8 +128,9 @@ interface Payload {
 export const syncJob: JobHandler<Payload> = {
   async run({ service, account, payload: { id, failures = 0 } }) {
     const mailbox = mailboxes(account).find((one) => one.id === id);
-    // It was disconnected.
-    if (!mailbox) return;
+    // It was disconnected, or its password has to be entered again; both start this anew.
+    if (!mailbox || !secretOf(account, service.secrets, mailbox)) return;
+    giveUpLost(account);
     const next = (dueAt: number, failed = 0) => {
       const payload = { id, failures: failed };
       return (tx: Tx) => schedule(tx, { kind: "email.sync", key: id, dueAt, payload });
