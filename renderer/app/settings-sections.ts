@@ -84,13 +84,21 @@ const ALL: SettingsSection[] = [
   ...group(
     "Channels",
     ["emailIntegration", "Email", Mail, "green", "The mailboxes Halvery sends and syncs from"],
-    ["twilio", "Phone numbers", Phone, "green", "Numbers, forwarding and recording"],
+    [
+      "twilio",
+      "Phone numbers",
+      Phone,
+      "green",
+      "The numbers you text from, and your Twilio account",
+      async () => (await import("../phone/settings/page.tsx")).PhoneNumbersSettings,
+    ],
     [
       "smsCompliance",
       "SMS compliance",
       ShieldCheck,
       "green",
       "Campaign registration and opt-out handling",
+      async () => (await import("../texts/settings/compliance.tsx")).SmsComplianceSettings,
     ],
     [
       "emailSuppression",
@@ -98,6 +106,7 @@ const ALL: SettingsSection[] = [
       Ban,
       "green",
       "Addresses campaigns never email: unsubscribes, bounces, imports",
+      async () => (await import("../email/settings/suppression.tsx")).EmailSuppressionSettings,
     ],
     [
       "voicemailDrops",
@@ -126,7 +135,14 @@ const ALL: SettingsSection[] = [
       "Custom fields, tags, deal stages, saved views, dashboard",
       fieldsAndPipeline,
     ],
-    ["templates", "Templates", FileText, "purple", "Reusable email and SMS bodies with merge tags"],
+    [
+      "templates",
+      "Templates",
+      FileText,
+      "purple",
+      "Reusable email and SMS bodies with merge tags",
+      async () => (await import("../settings/templates/page.tsx")).TemplatesSettings,
+    ],
     ["invoicing", "Invoicing", Receipt, "brick", "Payment terms, tax, numbering and card payments"],
     [
       "googleCalendar",

@@ -24,6 +24,7 @@ export type Change<Data> = <Reply>(
 interface SettingsData<Data> {
   data: Data | null;
   change: Change<Data>;
+  reload: () => void;
   /** Stands in place of the data while it can't be shown. */
   state: ReactNode | null;
 }
@@ -52,6 +53,7 @@ export function useSettingsData<Data>(read: () => Promise<Data>): SettingsData<D
   return {
     data,
     change,
+    reload: load.reload,
     state:
       load.state === "loading" ? (
         <p className="mt-5 text-muted">Loading…</p>

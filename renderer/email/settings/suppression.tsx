@@ -1,0 +1,127 @@
+/** The addresses that campaigns never write to. */
+import { useState } from "react";
+import { toast } from "sonner";
+import type { EmailSuppression } from "../../../domain/api/email.ts";
+import { apiClient } from "../../api/client.ts";
+import { AddToList, BlockedTable } from "../../records/messages/blocked-list.tsx";
+import { DangerLinkButton } from "../../ui/button.tsx";
+import { Checkbox } from "../../ui/choice.tsx";
+import { confirm } from "../../ui/confirm.ts";
+import { countOf } from "../../ui/counts.ts";
+import { formatDateText } from "../../ui/dates.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { SearchInput } from "../../ui/input.tsx";
+import { PageHeader, SettingsSection } from "../../ui/page.tsx";
+import { matchesSearch } from "../../ui/search.ts";
+import { useLoad } from "../../ui/use-load.ts";
+
+const SUPPRESSION_SOURCE_LABELS: Record<string, string | undefined> = {
+  manual: "Added here",
+  imported: "Imported",
+  unsubscribed: "Unsubscribed",
+  bounced: "Bounced",
+};
+/** Fewer are found by looking. */
+const SEARCHED_FROM = 11;
+
+export function EmailSuppressionSettings() {
+  const list = useLoad(async () => (await apiClient.emailSuppressions.list()).suppressions, []);
+  const [isImported, setImported] = useState(false);
+  const [query, setQuery] = useState("");
+  const all = list.state === "there" ? list.value : [];
+  const shown = all.filter((one) => matchesSearch([one.email, one.contact_name], query));
+
+  async function remove({ email }: EmailSuppression) {
+    const sure = await confirm({
+      title: `Remove ${email} from the suppression list?`,
+      body: "Only do this if they asked to hear from you again. Campaigns will be able to email them.",
+      confirmLabel: "Remove",
+      danger: true,
+    });
+    if (!sure) return;
+    try {
+      const { still_bounced, message } = await apiClient.emailSuppressions.remove(email);
+      if (still_bounced) toast.warning(message);
+      else toast.success(message);
+      list.reload();
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Could not remove that address."));
+    }
+  }
+
+  return (
+    <>
+      <PageHeader title="Email suppression" sub="Addresses campaigns will never email." />
+      <SettingsSection
+        title="Do-not-email list"
+        sub="Campaigns skip every address here, whichever contact holds it, including contacts you import later. People who unsubscribe or whose address bounces are listed automatically. Add addresses when someone opted out somewhere else, such as an unsubscribe list exported from your old email tool. Emails you send one at a time are not blocked."
+      >
+        <AddToList
+          label="Addresses"
+          placeholder="maria@example.com, sam@example.com, or one per line"
+          between={/[\s,;]+/}
+          add={(emails) =>
+            apiClient.emailSuppressions.add(emails, isImported ? "imported" : "manual")
+          }
+          onAdded={list.reload}
+          refused="Not added. These could not be read as email addresses:"
+          failed="Could not add those addresses."
+          count={
+            list.state === "loading" ? "Loading…" : countOf(all.length, "address", "addresses")
+          }
+        >
+          <Checkbox
+            checked={isImported}
+            onChange={setImported}
+            label="From another tool's unsubscribe list"
+          />
+        </AddToList>
+        {list.state === "failed" && (
+          <p role="alert" className="mt-4 text-danger">
+            The suppression list didn’t load ({list.error}).{" "}
+            <button type="button" onClick={list.reload} className="font-medium underline">
+              Try again
+            </button>
+          </p>
+        )}
+        {all.length >= SEARCHED_FROM && (
+          <SearchInput
+            placeholder="Search addresses"
+            aria-label="Search addresses"
+            value={query}
+            onChange={(event) => setQuery(event.target.value)}
+            className="mt-4 w-60"
+          />
+        )}
+        {all.length > 0 && (
+          <BlockedTable
+            columns={["Address", "Contact", "Why"]}
+            rows={shown.map((one) => ({
+              key: one.email,
+              cells: [
+                one.email,
+                one.contact_name || "—",
+                <>
+                  {SUPPRESSION_SOURCE_LABELS[one.source] ?? one.source}
+                  {one.since && <span className="text-muted"> · {formatDateText(one.since)}</span>}
+                </>,
+                one.removable ? (
+                  <DangerLinkButton key="remove" onClick={() => remove(one)}>
+                    Remove
+                  </DangerLinkButton>
+                ) : (
+                  <span
+                    title="Remove the bounced tag from the contact once the address is fixed."
+                    className="text-muted"
+                  >
+                    Tagged
+                  </span>
+                ),
+              ],
+            }))}
+          />
+        )}
+      </SettingsSection>
+    </>
+  );
+}

@@ -1,0 +1,169 @@
+/** The way from no Twilio account to a connected one. */
+import { type ReactNode, useState } from "react";
+import { toast } from "sonner";
+import type { ImportPreview } from "../../../domain/api/phone.ts";
+import { apiClient } from "../../api/client.ts";
+import { PrimaryButton } from "../../ui/button.tsx";
+import { Card } from "../../ui/card.tsx";
+import { countOf } from "../../ui/counts.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { ExternalLink } from "../../ui/external-link.tsx";
+import { FormField } from "../../ui/form.tsx";
+import { TextInput } from "../../ui/input.tsx";
+import { TwilioImportPicker } from "./import-picker.tsx";
+import { TWILIO_PAGES } from "./twilio-pages.ts";
+
+const ACCOUNT_SID = /^AC[0-9a-z]{32}$/i;
+const SHORTEST_TOKEN = 16;
+
+/** As typed: nothing may correct them. */
+const KEY_FIELD = {
+  spellCheck: false,
+  autoCapitalize: "off",
+  autoCorrect: "off",
+  autoComplete: "off",
+};
+
+export function TwilioConnectCard({ onConnected }: { onConnected: () => void }) {
+  const [sid, setSid] = useState("");
+  const [token, setToken] = useState("");
+  const [isShown, setShown] = useState(false);
+  const [isChecking, setChecking] = useState(false);
+  const [preview, setPreview] = useState<ImportPreview | null>(null);
+  const login = [sid.trim(), token.trim()] as const;
+  const isReady = ACCOUNT_SID.test(login[0]) && login[1].length >= SHORTEST_TOKEN;
+
+  async function check() {
+    setChecking(true);
+    try {
+      const found = await apiClient.twilio.previewImport(...login);
+      if (found.numbers.length > 0) return setPreview(found);
+      await apiClient.twilio.connectAccount(...login, []);
+      const to = found.account_friendly_name && ` to ${found.account_friendly_name}`;
+      toast.success(
+        `Connected${to}. No phone numbers on it yet: the next step is to buy one, right here.`,
+      );
+      onConnected();
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Connect failed."));
+    } finally {
+      setChecking(false);
+    }
+  }
+  async function bringIn(sids: string[]) {
+    try {
+      const { friendly_name, numbers_imported: count } = await apiClient.twilio.connectAccount(
+        ...login,
+        sids,
+      );
+      const name = friendly_name && ` (${friendly_name})`;
+      const brought = count > 0 ? `imported ${countOf(count, "number")}` : "no numbers imported";
+      toast.success(`Connected${name} — ${brought}.`);
+      onConnected();
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Import failed."));
+    }
+  }
+
+  return (
+    <Card className="mt-6 p-5">
+      <h2 className="text-heading">Connect your Twilio account</h2>
+      <p className="mt-1 text-second">
+        Texts and calls go through a Twilio account that is yours: Twilio bills you at its own rates
+        and Halvery adds nothing. Three steps, about ten minutes.
+      </p>
+      <ol className="mt-5 flex flex-col gap-5">
+        <Step number={1} title="Create a Twilio account, or sign in">
+          <p className="text-second">
+            Signing up is free and needs no card. Twilio's free trial can only text numbers you
+            verify with them and stamps every text with "Sent from a Twilio trial account", so
+            upgrade (add a card and a small balance) before texting customers.
+          </p>
+          <ExternalLink href={TWILIO_PAGES.signUp}>twilio.com ↗</ExternalLink>
+        </Step>
+        <Step number={2} title="Copy the two keys from the Twilio Console">
+          <p className="text-second">
+            On the Console home page, scroll to the <strong>Account Info</strong> card. Copy the{" "}
+            <strong>Account SID</strong> (starts with AC), then click <strong>View</strong> beside{" "}
+            <strong>Auth Token</strong> and copy that too.
+          </p>
+          <ExternalLink href={TWILIO_PAGES.console}>Open the Twilio Console ↗</ExternalLink>
+        </Step>
+        <Step number={3} title="Paste them here">
+          <form
+            className="mt-2 flex max-w-110 flex-col gap-3"
+            onSubmit={(event) => {
+              event.preventDefault();
+              check();
+            }}
+          >
+            <FormField label="Account SID" hint='Starts with "AC", 34 characters.'>
+              <TextInput
+                {...KEY_FIELD}
+                value={sid}
+                disabled={isChecking}
+                placeholder={`AC${"x".repeat(32)}`}
+                onChange={(event) => setSid(event.target.value)}
+              />
+            </FormField>
+            <div className="relative">
+              <FormField
+                label="Auth Token"
+                hint="32 characters. Stored encrypted; Halvery never shows it again after this screen."
+              >
+                <TextInput
+                  {...KEY_FIELD}
+                  type={isShown ? "text" : "password"}
+                  value={token}
+                  disabled={isChecking}
+                  placeholder={"•".repeat(32)}
+                  onChange={(event) => setToken(event.target.value)}
+                />
+              </FormField>
+              <button
+                type="button"
+                onClick={() => setShown(!isShown)}
+                className="absolute top-0 right-0 font-medium text-small hover:underline"
+              >
+                {isShown ? "Hide" : "Show"}
+              </button>
+            </div>
+            <div className="flex items-start gap-4">
+              <PrimaryButton
+                loading={isChecking}
+                loadingLabel="Checking with Twilio…"
+                disabled={!isReady}
+              >
+                Connect Twilio
+              </PrimaryButton>
+              <p className="text-muted text-small">
+                Halvery checks the keys with Twilio, lists any numbers already on the account for
+                you to bring in, and if there are none, the next step is a{" "}
+                <strong>Buy a number</strong> button right here.
+              </p>
+            </div>
+          </form>
+        </Step>
+      </ol>
+      {preview && (
+        <TwilioImportPicker
+          preview={preview}
+          onCancel={() => setPreview(null)}
+          onImport={bringIn}
+        />
+      )}
+    </Card>
+  );
+}
+
+const Step = (props: { number: number; title: string; children: ReactNode }) => (
+  <li className="flex gap-3">
+    <span className="flex size-6 shrink-0 items-center justify-center rounded-full bg-fill font-semibold text-small">
+      {props.number}
+    </span>
+    <div className="min-w-0 flex-1">
+      <h3 className="pt-0.5 font-semibold">{props.title}</h3>
+      {props.children}
+    </div>
+  </li>
+);

@@ -1,0 +1,140 @@
+/** The user's numbers: in order, named, and which of them texts go out from. */
+import { Pencil, Star, Trash2 } from "lucide-react";
+import { useState } from "react";
+import type { TwilioNumber } from "../../../domain/api/phone.ts";
+import { formatPhone } from "../../../domain/phone.ts";
+import { apiClient } from "../../api/client.ts";
+import { confirmDelete } from "../../records/confirm-delete.ts";
+import {
+  type Change,
+  inOrder,
+  RowForm,
+  RowFormButtons,
+  SettingsListRow,
+  SortableList,
+  toolClass,
+} from "../../settings/index.ts";
+import { IconButton } from "../../ui/button.tsx";
+import { TextInput } from "../../ui/input.tsx";
+import { StatusPill } from "../../ui/pill.tsx";
+
+interface NumbersListProps {
+  numbers: readonly TwilioNumber[];
+  change: Change<TwilioNumber[]>;
+}
+
+export function NumbersList({ numbers, change }: NumbersListProps) {
+  const [naming, setNaming] = useState<string | null>(null);
+
+  async function remove({ id, phone_number }: TwilioNumber) {
+    const last = numbers.length === 1 ? " and you will have no number here" : "";
+    const sure = await confirmDelete({
+      title: "Remove number from Halvery?",
+      body: `${formatPhone(phone_number)} will be removed from Halvery${last}. The number stays in your Twilio account — to stop paying Twilio for it, release it from the Twilio Console. If it pointed somewhere else before you connected it to Halvery, its calls and texts go back there. Message history is kept.`,
+      confirmLabel: "Remove",
+    });
+    if (!sure) return;
+    await change(() => apiClient.numbers.release(id), {
+      done: "Number removed from Halvery. It is still on your Twilio account.",
+      failed: "Could not remove the number.",
+    });
+  }
+  async function rename({ id, label }: TwilioNumber, typed: string) {
+    const next = typed.trim() || null;
+    const isStored =
+      next === label ||
+      (await change(() => apiClient.twilio.numbers.updateLabel(id, next), {
+        failed: "Failed to update label.",
+      }));
+    if (isStored) setNaming(null);
+  }
+
+  if (numbers.length === 0) return null;
+  return (
+    <SortableList
+      items={[...numbers].sort((one, other) => one.position - other.position)}
+      onReorder={(ids) =>
+        change(() => apiClient.twilio.numbers.reorder(ids), {
+          failed: "Reorder failed.",
+          now: (all) => inOrder(all, ids),
+        })
+      }
+    >
+      {(number) => {
+        if (number.id === naming) {
+          return (
+            <LabelForm
+              number={number}
+              onCancel={() => setNaming(null)}
+              onSave={(label) => rename(number, label)}
+            />
+          );
+        }
+        const isDefault = number.is_default === 1;
+        return (
+          <SettingsListRow
+            tools={
+              <>
+                <IconButton
+                  icon={Star}
+                  size={28}
+                  label={isDefault ? "Texts go out from this number" : "Set as default"}
+                  aria-pressed={isDefault}
+                  onClick={() =>
+                    isDefault ||
+                    change(() => apiClient.twilio.numbers.setDefault(number.id), {
+                      failed: "Failed to set default.",
+                    })
+                  }
+                  className={isDefault ? "text-accent-ink!" : toolClass}
+                />
+                <IconButton
+                  icon={Pencil}
+                  size={28}
+                  label="Rename"
+                  onClick={() => setNaming(number.id)}
+                  className={toolClass}
+                />
+                <IconButton
+                  icon={Trash2}
+                  size={28}
+                  label="Remove from Halvery"
+                  onClick={() => remove(number)}
+                  className={toolClass}
+                />
+              </>
+            }
+          >
+            <span className="font-medium">{formatPhone(number.phone_number)}</span>
+            <span className="truncate text-second">{number.label}</span>
+            {isDefault && <StatusPill>Default</StatusPill>}
+          </SettingsListRow>
+        );
+      }}
+    </SortableList>
+  );
+}
+
+interface LabelFormProps {
+  number: TwilioNumber;
+  onSave: (label: string) => void;
+  onCancel: () => void;
+}
+
+function LabelForm({ number, onSave, onCancel }: LabelFormProps) {
+  const [label, setLabel] = useState(number.label ?? "");
+  return (
+    <RowForm onSubmit={() => onSave(label)} onEscape={onCancel}>
+      <span className="font-medium">{formatPhone(number.phone_number)}</span>
+      <TextInput
+        autoFocus
+        aria-label="Label"
+        placeholder="e.g. Sales line"
+        value={label}
+        onChange={(event) => setLabel(event.target.value)}
+        className="max-w-60"
+      />
+      <RowFormButtons disabled={false} onCancel={onCancel} />
+    </RowForm>
+  );
+}

@@ -1,0 +1,121 @@
+/** The user's phone numbers and the Twilio account that they are on. */
+import { TriangleAlert } from "lucide-react";
+import { useState } from "react";
+import type { TwilioBalance } from "../../../domain/api/phone.ts";
+import { apiClient } from "../../api/client.ts";
+import { useSettingsData } from "../../settings/index.ts";
+import { Button } from "../../ui/button.tsx";
+import { ExternalLink } from "../../ui/external-link.tsx";
+import { Callout, PageHeader, SettingsSection } from "../../ui/page.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { AddExistingNumberForm } from "./add-existing.tsx";
+import { TwilioBalanceBanner } from "./balance.tsx";
+import { BuyNumberDialog } from "./buy-dialog.tsx";
+import { TwilioConnectCard } from "./connect-card.tsx";
+import { DisconnectButton } from "./disconnect.tsx";
+import { NumbersList } from "./numbers.tsx";
+import { TWILIO_PAGES } from "./twilio-pages.ts";
+
+type Adding = "existing" | "buying";
+
+export function PhoneNumbersSettings() {
+  const {
+    data: numbers,
+    change,
+    state,
+    reload,
+  } = useSettingsData(() => apiClient.twilio.numbers.list());
+  const account = useLoad(() => apiClient.twilio.balance(true), []);
+  const [adding, setAdding] = useState<Adding | null>(null);
+  const balance = account.state === "there" ? account.value : null;
+  const isKnown = numbers !== null && account.state !== "loading";
+  const isRefused = balance?.reason === "auth_rejected";
+  const isConnected = isOpen(balance) || (numbers ?? []).length > 0;
+
+  function reloadAll() {
+    reload();
+    account.reload();
+  }
+  return (
+    <>
+      {balance?.available && balance.balance && (
+        <TwilioBalanceBanner amount={balance.balance} currency={balance.currency} />
+      )}
+      <PageHeader
+        title="Phone numbers"
+        sub={
+          <>
+            Connect your Twilio account to import your numbers. Manage purchases, releases, and
+            billing directly in your{" "}
+            <ExternalLink href={TWILIO_PAGES.console}>Twilio Console</ExternalLink>. You pay Twilio
+            directly at their rates; we don't markup or intermediate.
+          </>
+        }
+      />
+      {isKnown && isRefused && (
+        <div role="alert" className="mt-5">
+          <Callout
+            icon={TriangleAlert}
+            tone="danger"
+            title="Twilio refused your saved login"
+            body="This usually means the Auth Token was changed in Twilio. Texts and calls can't go out until you reconnect: paste your current Account SID and Auth Token below. Your numbers stay as they are."
+            action={<DisconnectButton onDisconnected={reloadAll} />}
+          />
+        </div>
+      )}
+      {isKnown && (isRefused || !isConnected) && <TwilioConnectCard onConnected={reloadAll} />}
+      {(!isKnown || isConnected) && (
+        <SettingsSection title="Your phone numbers">
+          {state}
+          {numbers && <NumbersList numbers={numbers} change={change} />}
+          {isKnown && numbers.length === 0 && <GetNumberPrompt />}
+          {isKnown && !isRefused && (
+            <div className="mt-4 flex flex-wrap gap-2">
+              <Button variant="accent" onClick={() => setAdding("buying")}>
+                Buy a number
+              </Button>
+              <Button onClick={() => setAdding("existing")}>Add existing</Button>
+            </div>
+          )}
+          {adding === "existing" && (
+            <AddExistingNumberForm
+              onCancel={() => setAdding(null)}
+              onAdded={() => {
+                setAdding(null);
+                reloadAll();
+              }}
+            />
+          )}
+        </SettingsSection>
+      )}
+      {isKnown && isConnected && !isRefused && (
+        <SettingsSection title="Your Twilio account">
+          <Callout
+            tone="info"
+            title="Twilio connected"
+            body="Disconnecting clears your saved credentials here. Your numbers stay in your Twilio account."
+            action={<DisconnectButton onDisconnected={reloadAll} />}
+          />
+        </SettingsSection>
+      )}
+      {adding === "buying" && (
+        <BuyNumberDialog onClose={() => setAdding(null)} onPurchased={reloadAll} />
+      )}
+    </>
+  );
+}
+
+const isOpen = (balance: TwilioBalance | null) =>
+  balance !== null && (balance.available || balance.reason !== "not_connected");
+
+const GetNumberPrompt = () => (
+  <div>
+    <h3 className="text-lead">Next: get a number</h3>
+    <p className="mt-1 text-second">
+      Your Twilio account has no phone numbers yet. Buy one here, on your own Twilio account (Twilio
+      bills about US$1–2 a month for it), or add a number you already own. Texting US phones? Pick a{" "}
+      <strong>toll-free</strong> number in the next step: it needs one verification form instead of
+      A2P 10DLC registration.
+    </p>
+  </div>
+);

@@ -1,0 +1,10 @@
+/** What the sections that other areas add to the settings are built with. */
+
+export { RowForm, RowFormButtons } from "./row-form.tsx";
+export {
+  inOrder,
+  SettingsListRow,
+  SortableList,
+  toolClass,
+} from "./sortable-list.tsx";
+export { type Change, useSettingsData } from "./use-settings-data.tsx";

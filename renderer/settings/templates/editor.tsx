@@ -1,0 +1,152 @@
+/** Writes a text or a letter that will be used again. */
+import { useRef, useState } from "react";
+import { toast } from "sonner";
+import { templateVariables } from "../../../domain/placeholders.ts";
+import { useForm } from "../../records/form/use-form.ts";
+import { MergeFieldPicker } from "../../records/messages/merge-field-picker.tsx";
+import { TextLength } from "../../records/messages/text-length.tsx";
+import { DangerLinkButton, PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { FormField, FormNotice } from "../../ui/form.tsx";
+import { TextArea, TextInput } from "../../ui/input.tsx";
+import { Modal } from "../../ui/modal.tsx";
+import { KINDS, type Kind, type Template } from "./kinds.ts";
+
+interface TemplateEditorProps {
+  kind: Kind;
+  /** Null for a new one. */
+  template: Template | null;
+  onClose: () => void;
+  onSaved: () => void;
+  onDelete: (template: Template) => void;
+}
+
+export function TemplateEditor(props: TemplateEditorProps) {
+  const { kind, template, onClose, onSaved, onDelete } = props;
+  const { titles, save: store } = KINDS[kind];
+  const isLetter = kind === "email";
+  const form = useForm({
+    name: `${kind} template ${template?.id ?? "new"}`,
+    start: {
+      name: template?.name ?? "",
+      subject: template?.subject ?? "",
+      body: template?.body ?? "",
+    },
+    origin: null,
+  });
+  const [isSaving, setSaving] = useState(false);
+  const subject = useRef<HTMLInputElement>(null);
+  const body = useRef<HTMLTextAreaElement>(null);
+  const { values, set } = form;
+  const isComplete =
+    values.name.trim() !== "" &&
+    values.body.trim() !== "" &&
+    (!isLetter || values.subject.trim() !== "");
+  const unknown = isLetter ? unknownVariables(`${values.subject} ${values.body}`) : [];
+
+  async function save() {
+    setSaving(true);
+    try {
+      await store(template?.id, {
+        ...values,
+        name: values.name.trim(),
+        subject: values.subject.trim(),
+      });
+      form.finish();
+      toast.success(template ? "Template updated." : "Template created.");
+      onSaved();
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Failed to save template."));
+      setSaving(false);
+    }
+  }
+  const close = async () => {
+    if (await form.mayClose()) onClose();
+  };
+
+  return (
+    <Modal
+      open
+      onClose={close}
+      size="wide"
+      dismissable={!isSaving}
+      title={template ? titles.edit : titles.create}
+      footerStart={
+        template && (
+          <DangerLinkButton disabled={isSaving} onClick={() => onDelete(template)}>
+            Delete
+          </DangerLinkButton>
+        )
+      }
+      footer={
+        <>
+          <SecondaryButton disabled={isSaving} onClick={close}>
+            Cancel
+          </SecondaryButton>
+          <PrimaryButton type="button" loading={isSaving} disabled={!isComplete} onClick={save}>
+            {template ? "Save changes" : "Create template"}
+          </PrimaryButton>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-3">
+        <FormField label="Name" hint={isLetter ? "Internal only — not sent." : undefined}>
+          <TextInput
+            placeholder="e.g. Initial outreach"
+            value={values.name}
+            onChange={(event) => set({ name: event.target.value })}
+          />
+        </FormField>
+        {isLetter && (
+          <FormField label="Subject">
+            <TextInput
+              ref={subject}
+              placeholder="Quick intro from {{first_name}}'s referral"
+              value={values.subject}
+              onChange={(event) => set({ subject: event.target.value })}
+            />
+          </FormField>
+        )}
+        <FormField label="Body">
+          <TextArea
+            ref={body}
+            rows={isLetter ? 12 : 6}
+            placeholder={
+              isLetter ? "Hi {{first_name}},\n\nWanted to reach out about…" : "Hi {{first_name}}, …"
+            }
+            value={values.body}
+            onChange={(event) => set({ body: event.target.value })}
+          />
+        </FormField>
+        {!isLetter && (
+          <span className="-mt-2 flex justify-end">
+            <TextLength text={values.body} />
+          </span>
+        )}
+        {unknown.length > 0 && (
+          <FormNotice tone="warn">
+            Unrecognized variables: {unknown.map((name) => `{{${name}}}`).join(", ")} — these will
+            be left blank. Use one of the recognized variables below.
+          </FormNotice>
+        )}
+        <MergeFieldPicker
+          body={body}
+          onBody={(edit) => set({ body: edit(values.body) })}
+          subject={isLetter ? subject : undefined}
+          onSubject={(edit) => set({ subject: edit(values.subject) })}
+        />
+        <p className="text-muted text-small">
+          Missing values render blank — write so it reads naturally if a field is empty.
+        </p>
+      </div>
+    </Modal>
+  );
+}
+
+const KNOWN = new Set(templateVariables.map(({ token }) => token.slice(2, -2)));
+
+/** Names that are probably misspelt, each once. */
+function unknownVariables(text: string): string[] {
+  const names = [...text.matchAll(/\{\{([\w.]+)\}\}/g)].map(([, name = ""]) => name);
+  return [...new Set(names)].filter((name) => !KNOWN.has(name) && !name.startsWith("cf."));
+}

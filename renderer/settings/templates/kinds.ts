@@ -1,0 +1,59 @@
+/** What differs between saved texts and saved letters. */
+import { apiClient } from "../../api/client.ts";
+
+export type Kind = "sms" | "email";
+
+export interface Template {
+  id: string;
+  name: string;
+  /** Of letters. */
+  subject?: string | null;
+  body: string;
+  updated_at: string;
+}
+
+export interface TemplateWords {
+  name: string;
+  subject: string;
+  body: string;
+}
+
+interface KindOf {
+  badge: string;
+  none: string;
+  hint: string;
+  onDelete: string;
+  titles: { create: string; edit: string };
+  list: () => Promise<Template[]>;
+  save: (id: string | undefined, words: TemplateWords) => Promise<unknown>;
+  remove: (id: string) => Promise<void>;
+}
+
+const { templates: texts } = apiClient.sms;
+const letters = apiClient.emailTemplates;
+
+export const KINDS: Record<Kind, KindOf> = {
+  sms: {
+    badge: "SMS",
+    none: "No SMS templates yet.",
+    hint: "Create one to re-use across the SMS composer + bulk sends.",
+    onDelete: "The template will be removed. Messages already sent with it are not affected.",
+    titles: { create: "New SMS template", edit: "Edit SMS template" },
+    list: () => texts.list(),
+    save: (id, { name, body }) =>
+      id
+        ? texts.update(id, { name, body: body.trim() })
+        : texts.create({ name, body: body.trim() }),
+    remove: (id) => texts.delete(id),
+  },
+  email: {
+    badge: "Email",
+    none: "No templates yet.",
+    hint: "Save an email you send often, with merge fields like the contact's first name filled in automatically at send time.",
+    onDelete: "The template will be removed. Emails already sent with it are not affected.",
+    titles: { create: "New template", edit: "Edit template" },
+    list: () => letters.list(),
+    save: (id, words) => (id ? letters.update(id, words) : letters.create(words)),
+    remove: (id) => letters.delete(id),
+  },
+};

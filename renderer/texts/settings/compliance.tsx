@@ -1,0 +1,201 @@
+/** What texts say about opting out, and who has opted out. */
+import { TriangleAlert } from "lucide-react";
+import { useState } from "react";
+import { toast } from "sonner";
+import { countSmsSegments } from "../../../domain/segments.ts";
+import { apiClient } from "../../api/client.ts";
+import { bridge } from "../../api/forward.ts";
+import {
+  DEFAULT_OPTOUT_DISCLOSURE,
+  type OptOutFooterSettings,
+  optOutFooterOf,
+} from "../../records/messages/opt-out-settings.ts";
+import { PrimaryButton } from "../../ui/button.tsx";
+import { Switch } from "../../ui/choice.tsx";
+import { classes } from "../../ui/classes.ts";
+import { countOf } from "../../ui/counts.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { FormField } from "../../ui/form.tsx";
+import { TextInput } from "../../ui/input.tsx";
+import { Callout, PageHeader, SettingsSection } from "../../ui/page.tsx";
+import { chooseByArrows } from "../../ui/radio-keys.ts";
+import { useUnsavedChanges } from "../../ui/unsaved.ts";
+import { useLoad } from "../../ui/use-load.ts";
+import { DoNotTextList } from "./do-not-text.tsx";
+
+export function SmsComplianceSettings() {
+  const session = useLoad(() => bridge.auth.getActiveSession(), []);
+  return (
+    <>
+      <PageHeader
+        title="SMS compliance"
+        sub="Auto-append an opt-out disclosure to outbound SMS messages."
+      />
+      {session.state === "loading" && <p className="mt-5 text-muted">Loading…</p>}
+      {session.state === "failed" && (
+        <p role="alert" className="mt-5 text-danger">
+          The opt-out language didn’t load ({session.error}).{" "}
+          <button type="button" onClick={session.reload} className="font-medium underline">
+            Try again
+          </button>
+        </p>
+      )}
+      {session.state === "there" && <OptOutFooter stored={optOutFooterOf(session.value?.user)} />}
+      <DoNotTextList />
+    </>
+  );
+}
+
+const SHORTEST = 5;
+const LONGEST = 60;
+const SAMPLE = "Hi Maria, confirming your appointment Thursday 2pm.";
+
+function OptOutFooter({ stored }: { stored: OptOutFooterSettings }) {
+  const [saved, setSaved] = useState(stored);
+  const [now, setNow] = useState(stored);
+  const [isSaving, setSaving] = useState(false);
+  const text = now.text.trim();
+  const isValid = text.length >= SHORTEST && text.length <= LONGEST;
+  const isChanged = now.enabled !== saved.enabled || now.mode !== saved.mode || text !== saved.text;
+  useUnsavedChanges(isChanged, () => setNow(saved));
+
+  async function save() {
+    setSaving(true);
+    // Switched off, the words are out of sight, and may be half typed.
+    const next = { ...now, text: isValid ? text : saved.text };
+    try {
+      await apiClient.onboarding.updateProfile({
+        sms_optout_append_enabled: next.enabled ? 1 : 0,
+        sms_optout_append_mode: next.mode,
+        sms_optout_disclosure_text: next.text,
+      });
+      setSaved(next);
+      setNow(next);
+      toast.success("Saved.");
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Failed to save"));
+    } finally {
+      setSaving(false);
+    }
+  }
+
+  const preview = now.enabled && text ? `${SAMPLE} ${text}` : SAMPLE;
+  const { segments } = countSmsSegments(preview);
+  return (
+    <SettingsSection>
+      <div className="rounded-lg border border-line p-5">
+        <div className="flex items-start gap-6">
+          <div className="flex-1">
+            <h2 className="text-lead">Append opt-out language</h2>
+            <p className="mt-1 text-second">
+              When on, your outbound SMS gets a short opt-out note added automatically. Recipients
+              see "…{text || DEFAULT_OPTOUT_DISCLOSURE}" at the end of the message you composed.
+            </p>
+          </div>
+          <Switch
+            label="Append opt-out language"
+            checked={now.enabled}
+            onChange={(enabled) => setNow({ ...now, enabled })}
+          />
+        </div>
+        {now.enabled && (
+          <div className="mt-5 flex flex-col gap-5 border-line border-t pt-5">
+            <div role="radiogroup" aria-label="When to append" onKeyDown={chooseByArrows}>
+              <h3 className="mb-1 font-medium text-second text-small">When to append</h3>
+              <RadioCard
+                isChosen={now.mode === "first"}
+                onChoose={() => setNow({ ...now, mode: "first" })}
+                label="First message in a thread"
+                about="Appends only to your first SMS to a contact you haven't messaged before. Follow-ups stay clean. Carrier minimum for customer-care / transactional use."
+              />
+              <RadioCard
+                isChosen={now.mode === "every"}
+                onChoose={() => setNow({ ...now, mode: "every" })}
+                label="Every outbound message"
+                about="Appends to every SMS, including replies. Required by major U.S. carriers for marketing-categorized A2P 10DLC campaigns."
+              />
+            </div>
+            <FormField
+              label="Disclosure text"
+              error={
+                isValid
+                  ? undefined
+                  : `Disclosure text must be 5–60 characters. ${text.length} / ${LONGEST}`
+              }
+              hint={`Carrier-recognized opt-out keywords: STOP, UNSUBSCRIBE, CANCEL, END, QUIT. ${text.length} / ${LONGEST}`}
+            >
+              <TextInput
+                maxLength={LONGEST}
+                placeholder={DEFAULT_OPTOUT_DISCLOSURE}
+                value={now.text}
+                onChange={(event) => setNow({ ...now, text: event.target.value })}
+              />
+            </FormField>
+            <div>
+              <h3 className="mb-1 font-medium text-second text-small">Preview</h3>
+              <p className="w-fit max-w-full rounded-lg rounded-br-sm bg-accent-soft px-3 py-1.5">
+                {preview}
+              </p>
+              <p className="mt-1 text-muted text-small">
+                {preview.length} chars · {countOf(segments, "segment")}
+              </p>
+            </div>
+          </div>
+        )}
+      </div>
+      {now.enabled && (
+        <div className="mt-4">
+          <Callout
+            icon={TriangleAlert}
+            title={'The composer will show an "Auto-appending" badge while this is on'}
+            body={
+              "So you don't accidentally send a customer-care or personal reply with the STOP footer attached. Turn off here when you don't want it for a thread, or switch to \"First message\" mode."
+            }
+          />
+        </div>
+      )}
+      <PrimaryButton
+        type="button"
+        className="mt-4"
+        loading={isSaving}
+        disabled={!isChanged || (now.enabled && !isValid)}
+        onClick={save}
+      >
+        Save
+      </PrimaryButton>
+    </SettingsSection>
+  );
+}
+
+interface RadioCardProps {
+  isChosen: boolean;
+  onChoose: () => void;
+  label: string;
+  about: string;
+}
+
+const RadioCard = ({ isChosen, onChoose, label, about }: RadioCardProps) => (
+  // biome-ignore lint/a11y/useSemanticElements: the whole card is the choice
+  <button
+    type="button"
+    role="radio"
+    aria-checked={isChosen}
+    tabIndex={isChosen ? 0 : -1}
+    onClick={onChoose}
+    className={classes(
+      "mt-2 flex w-full items-start gap-3 rounded-lg border p-3 text-left transition-colors",
+      isChosen ? "border-accent bg-accent-soft" : "border-edge hover:border-edge-strong",
+    )}
+  >
+    <span
+      className={classes(
+        "mt-0.5 size-4 shrink-0 rounded-full border bg-sheet",
+        isChosen ? "border-5 border-accent" : "border-edge-strong",
+      )}
+    />
+    <span>
+      <span className="block font-medium">{label}</span>
+      <span className="block text-second">{about}</span>
+    </span>
+  </button>
+);
