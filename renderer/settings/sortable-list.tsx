@@ -105,7 +105,7 @@ function SortableRow({ id, movable, children }: SortableRowProps) {
           {...attributes}
           {...listeners}
           aria-label="Drag to reorder"
-          className="absolute left-1 flex size-5 cursor-grab items-center justify-center rounded-sm text-second opacity-0 focus-visible:opacity-100 group-hover:opacity-100"
+          className={`absolute left-1 flex size-5 cursor-grab touch-none items-center justify-center rounded-sm text-second ${toolClass}`}
         >
           <GripVertical size={14} />
         </button>
@@ -142,4 +142,5 @@ export const SettingsListRow = ({ children, count, tools }: SettingsListRowProps
 );
 
 /** For a tool that shows with the pointer or the focus. */
-export const toolClass = "opacity-0 focus-visible:opacity-100 group-hover:opacity-100";
+export const toolClass =
+  "opacity-0 focus-visible:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100";

@@ -9,9 +9,9 @@ import { cloudDb } from "../../account/cloud-db.ts";
 import type { SqlValue } from "../../account/cloud-query.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
 
-// What one change tells in several entries has one time: there their own order counts.
 const limitOf = (limit = 50) => Math.max(0, Math.min(limit, 200));
 
+// What one change tells in several entries has one time: there their own order counts.
 async function listFor(kind: Logged, id: string, limit?: number): Promise<ActivityEntry[]> {
   return cloudDb.raw(
     `SELECT * FROM activity WHERE +user_id = ? AND deleted_at IS NULL AND ${concerns(kind)}

@@ -42,7 +42,7 @@ export function NewStageForm({ stages, onCreate }: NewStageFormProps) {
         placeholder="New stage name…"
         value={name}
         onChange={({ target }) => setName(target.value)}
-        className="min-w-48 flex-1"
+        className="min-w-48 flex-1 max-lg:basis-full"
       />
       <StageColourPicker value={color} onChange={setColor} />
       <PrimaryButton disabled={!name.trim()} loading={saving}>

@@ -35,27 +35,30 @@ export function FieldsPipelineSettings() {
         title="Fields & pipeline"
         sub="The shape of your own data — what a record can hold, how deals move, and what the lists and dashboard show."
       />
-      <nav
-        ref={tabs}
-        aria-label="Fields & pipeline"
-        className="mt-4 mb-6 flex gap-6 overflow-x-auto whitespace-nowrap shadow-[inset_0_-1px_var(--line)] [scrollbar-width:none]"
-      >
-        {TABS.map(({ id, label }) => (
-          <Link
-            key={id}
-            to={`/settings/${id}`}
-            aria-current={id === tab.id ? "page" : undefined}
-            className={classes(
-              "flex h-9 shrink-0 items-center border-b-2 font-medium",
-              id === tab.id
-                ? "border-accent text-accent-ink"
-                : "border-transparent text-second hover:text-ink",
-            )}
-          >
-            {label}
-          </Link>
-        ))}
-      </nav>
+      <div className="mt-3 mb-6 shadow-[inset_0_-1px_var(--line)]">
+        {/* Room for the ring of the focus, which would be cut off. */}
+        <nav
+          ref={tabs}
+          aria-label="Fields & pipeline"
+          className="-mx-1 flex gap-6 overflow-x-auto whitespace-nowrap px-1 pt-1 [scrollbar-width:none]"
+        >
+          {TABS.map(({ id, label }) => (
+            <Link
+              key={id}
+              to={`/settings/${id}`}
+              aria-current={id === tab.id ? "page" : undefined}
+              className={classes(
+                "flex h-9 shrink-0 items-center border-b-2 font-medium",
+                id === tab.id
+                  ? "border-accent text-accent-ink"
+                  : "border-transparent text-second hover:text-ink",
+              )}
+            >
+              {label}
+            </Link>
+          ))}
+        </nav>
+      </div>
       <tab.Content key={tab.id} />
     </>
   );

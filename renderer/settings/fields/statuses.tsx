@@ -127,7 +127,7 @@ function NewStatusForm({ statuses, onCreate }: NewStatusFormProps) {
         placeholder="New status name…"
         value={typed}
         onChange={({ target }) => setTyped(target.value)}
-        className="min-w-48 flex-1"
+        className="min-w-48 flex-1 max-lg:basis-full"
       />
       <StatusColourPicker value={color} onChange={setColor} />
       <PrimaryButton loading={saving}>Add status</PrimaryButton>

@@ -191,7 +191,7 @@ function NewTagForm({ tags, onCreate }: NewTagFormProps) {
         placeholder="New tag name…"
         value={name}
         onChange={({ target }) => setName(target.value)}
-        className="min-w-48 flex-1"
+        className="min-w-48 flex-1 max-lg:basis-full"
       />
       <TagColourPicker value={color} onChange={setColor} />
       <PrimaryButton disabled={!name.trim()} loading={saving}>
