@@ -83,6 +83,7 @@ export const PAGES: readonly Page[] = [
   },
   {
     routes: ["/bookings"],
+    load: async () => (await import("../bookings/page.tsx")).BookingsPage,
     title: "Bookings",
     sidebar: { key: "bookings", icon: CalendarCheck, tile: "amber", place: "main" },
     jump: {},

@@ -1,0 +1,216 @@
+/** The dialog that makes or changes a meeting type. Nothing is written before it is saved. */
+import { CalendarCheck } from "lucide-react";
+import { useState } from "react";
+import { toast } from "sonner";
+import type { MeetingLocation, MeetingType } from "../../../domain/api/calendar.ts";
+import { MEETING_LOCATIONS, makesOwnLink } from "../../../domain/meetings.ts";
+import { apiClient } from "../../api/client.ts";
+import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { FieldGrid, FormField } from "../../ui/form.tsx";
+import { SelectInput, TextArea, TextInput } from "../../ui/input.tsx";
+import { Modal } from "../../ui/modal.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { HoursFields } from "./hours.tsx";
+import { IntakeQuestionsEditor } from "./questions.tsx";
+import { LengthField, NumberSelect, RemindersField } from "./selects.tsx";
+import { type EditorValues, fieldsOf, named, problemOf, valuesOf } from "./values.ts";
+
+interface MeetingTypeEditorProps {
+  /** Null for a new one. */
+  type: MeetingType | null;
+  /** The user's part of the link. */
+  slug: string;
+  onClose: () => void;
+  onSaved: () => void;
+}
+
+export interface PartProps {
+  values: EditorValues;
+  set: (change: Partial<EditorValues>) => void;
+}
+
+const FORM = "meeting-type";
+
+export function MeetingTypeEditor({ type, slug, onClose, onSaved }: MeetingTypeEditorProps) {
+  const [values, setValues] = useState(() => valuesOf(type));
+  const [saving, setSaving] = useState(false);
+  const set = (change: Partial<EditorValues>) => setValues((now) => ({ ...now, ...change }));
+
+  async function save() {
+    const problem = problemOf(values);
+    if (problem) return void toast.error(problem);
+    setSaving(true);
+    const fields = fieldsOf(values);
+    const { meetingTypes } = apiClient;
+    const reply = await (type ? meetingTypes.update(type.id, fields) : meetingTypes.create(fields));
+    setSaving(false);
+    if (!reply.ok) return void toast.error(reply.message);
+    toast.success(type ? "Saved." : "Created.");
+    onSaved();
+  }
+
+  return (
+    <Modal
+      open
+      onClose={onClose}
+      dismissOnClickOutside
+      icon={CalendarCheck}
+      size="wide"
+      title={type ? `Edit "${type.name}"` : "New meeting"}
+      footer={
+        <>
+          <SecondaryButton onClick={onClose}>Cancel</SecondaryButton>
+          <PrimaryButton form={FORM} loading={saving}>
+            {type ? "Save changes" : "Create"}
+          </PrimaryButton>
+        </>
+      }
+    >
+      <form
+        id={FORM}
+        noValidate
+        onSubmit={(event) => {
+          event.preventDefault();
+          save();
+        }}
+      >
+        <FieldGrid>
+          <FormField label="Name" required>
+            <TextInput
+              placeholder="30-minute consultation"
+              value={values.name}
+              onChange={(event) => setValues(named(values, event.target.value))}
+            />
+          </FormField>
+          <SlugField {...{ values, set, slug }} />
+          <FormField label="Description (shown to bookers)" span>
+            <TextArea
+              rows={2}
+              placeholder="Quick chat about your needs."
+              value={values.description}
+              onChange={(event) => set({ description: event.target.value })}
+            />
+          </FormField>
+          <LengthField {...{ values, set }} />
+          <NumberSelect
+            label="Buffer between meetings"
+            value={values.buffer_min}
+            options={{
+              None: 0,
+              "5 minutes": 5,
+              "10 minutes": 10,
+              "15 minutes": 15,
+              "30 minutes": 30,
+            }}
+            other={(minutes) => `${minutes} minutes`}
+            onChange={(buffer_min) => set({ buffer_min })}
+          />
+          <HoursFields {...{ values, set }} />
+          <NumberSelect
+            label="Minimum notice"
+            hint="Block bookings within this window."
+            value={values.min_notice_hours}
+            options={{ "No minimum": 0, "2 hours": 2, "4 hours": 4, "24 hours": 24, "2 days": 48 }}
+            other={(hours) => `${hours} hours`}
+            onChange={(min_notice_hours) => set({ min_notice_hours })}
+          />
+          <NumberSelect
+            label="Max advance"
+            hint="How far ahead bookers can pick."
+            value={values.max_advance_days}
+            options={{ "1 week": 7, "2 weeks": 14, "1 month": 30, "2 months": 60, "3 months": 90 }}
+            other={(days) => `${days} days`}
+            onChange={(max_advance_days) => set({ max_advance_days })}
+          />
+          <LocationFields {...{ values, set }} />
+          <RemindersField {...{ values, set }} />
+          <StatusField {...{ values, set }} />
+          <IntakeQuestionsEditor
+            questions={values.intake_questions}
+            onChange={(intake_questions) => set({ intake_questions })}
+          />
+        </FieldGrid>
+      </form>
+    </Modal>
+  );
+}
+
+const SlugField = ({ values, set, slug }: PartProps & { slug: string }) => (
+  <FormField
+    label="URL slug"
+    required
+    hint={`Appears in the public link: /book/${slug || "you"}/${values.slug || "…"}`}
+  >
+    <TextInput
+      className="font-mono"
+      placeholder="30min"
+      value={values.slug}
+      onChange={(event) => set({ slug: event.target.value.toLowerCase(), slugIsOwn: true })}
+    />
+  </FormField>
+);
+
+const LINK_NOTES: Partial<Record<MeetingLocation, string>> = {
+  "google-meet":
+    "Each booking gets its own Meet link through Google Calendar (Settings → Google Calendar must be connected).",
+  zoom: "Each booking gets its own Zoom meeting, made in your Zoom account (the Zoom card on this page must be connected).",
+  teams:
+    "Each booking gets its own Microsoft Teams meeting on your Outlook calendar. Settings → Calendar must have a Microsoft calendar connected; a personal Microsoft account may offer no Teams.",
+};
+
+function LocationFields({ values, set }: PartProps) {
+  const { location_type, location } = values;
+  return (
+    <>
+      <FormField label="Location type">
+        <SelectInput
+          value={location_type}
+          onChange={(event) => set({ location_type: event.target.value as MeetingLocation })}
+        >
+          {Object.entries(MEETING_LOCATIONS).map(([kind, { label }]) => (
+            <option key={kind} value={kind}>
+              {label}
+            </option>
+          ))}
+        </SelectInput>
+      </FormField>
+      {makesOwnLink(location_type) ? (
+        <p className="self-center text-muted text-small">{LINK_NOTES[location_type]}</p>
+      ) : (
+        <FormField label="Details" hint="Link, address, or instructions shown to booker.">
+          <TextInput
+            placeholder="https://meet.example.com/your-room"
+            value={location}
+            onChange={(event) => set({ location: event.target.value })}
+          />
+        </FormField>
+      )}
+    </>
+  );
+}
+
+/** Left out where the account has no statuses, or they can't be read. */
+function StatusField({ values, set }: PartProps) {
+  const load = useLoad(() => apiClient.contactStatuses.list(), []);
+  const statuses = load.state === "there" ? load.value.statuses : [];
+  if (statuses.length === 0) return null;
+  const usual = statuses.find(({ is_default }) => is_default);
+  return (
+    <FormField
+      label="Status for new bookers"
+      hint="Someone new who books gets this status. Contacts you already have keep theirs."
+    >
+      <SelectInput
+        value={values.status_id ?? ""}
+        onChange={(event) => set({ status_id: event.target.value || null })}
+      >
+        <option value="">{usual ? `The default (${usual.name})` : "No status"}</option>
+        {statuses.map(({ id, name }) => (
+          <option key={id} value={id}>
+            {name}
+          </option>
+        ))}
+      </SelectInput>
+    </FormField>
+  );
+}

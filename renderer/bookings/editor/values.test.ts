@@ -1,0 +1,75 @@
+import { expect, test } from "vitest";
+import { fieldsOf, named, nextOverride, problemOf, valuesOf } from "./values.ts";
+
+const blank = valuesOf(null);
+const ready = { ...blank, name: " Call ", slug: "call" };
+
+test.each([
+  ["30-minute consultation!", "30-minute-consultation"],
+  ["?!", ""],
+  ["A name that is much longer than a slug may be", "a-name-that-is-much-longer-than-"],
+])("the slug follows the name %j as it is typed, until it is changed", (name, slug) => {
+  const typed = [...name].reduce((values, _, i) => named(values, name.slice(0, i + 1)), blank);
+  expect(typed.slug).toBe(slug);
+  expect(named({ ...typed, slug: "mine", slugIsOwn: true }, "Other").slug).toBe("mine");
+});
+
+test.each([
+  ["7", 7],
+  ["600", 480],
+  ["47.6", 48],
+  ["2", 5],
+  ["0", 30],
+  ["-5", 30],
+  ["", 30],
+  ["long", 30],
+])("a length typed as %j is saved as %i", (customLength, minutes) => {
+  expect(fieldsOf({ ...ready, customLength }).duration_min).toBe(minutes);
+});
+
+test("what can't be saved is named, the first thing first", () => {
+  const { availability } = ready;
+  const question = { type: "text", required: false } as const;
+  expect(
+    [
+      blank,
+      { ...ready, slug: "-a" },
+      { ...ready, availability: { ...availability, days: [] } },
+      { ...ready, availability: { ...availability, extra_windows: [{ start: "09:00", end: "" }] } },
+      {
+        ...ready,
+        availability: {
+          ...availability,
+          overrides: [{ date: "2027-01-02" }, { date: "2027-01-02", start: "09:00" }],
+        },
+      },
+      {
+        ...ready,
+        intake_questions: [
+          { ...question, label: "Budget?" },
+          { ...question, label: "budget? " },
+        ],
+      },
+      ready,
+    ].map(problemOf),
+  ).toEqual([
+    "Name is required.",
+    "Slug must be 1-32 lowercase letters/numbers/dashes.",
+    "Pick at least one available day.",
+    "Give each extra block of hours a start and an end.",
+    "2027-01-02 is listed twice.",
+    expect.stringContaining('Two questions say "budget?".'),
+    undefined,
+  ]);
+});
+
+test("a place that gets its own link for each booking keeps no details", () => {
+  const there = { ...ready, location_type: "in-person", location: " 1 Main St " } as const;
+  expect(fieldsOf(there).location).toBe("1 Main St");
+  expect(fieldsOf({ ...there, location_type: "zoom" }).location).toBeNull();
+});
+
+test("a new date follows the last one, also over a change of the clock, and is never past", () => {
+  expect(nextOverride([{ date: "2027-03-13" }], "2027-03-01")).toEqual({ date: "2027-03-14" });
+  expect(nextOverride([{ date: "2026-01-01" }], "2027-02-28")).toEqual({ date: "2027-03-01" });
+});

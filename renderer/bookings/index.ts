@@ -1,0 +1,2 @@
+/** What other areas may use of the bookings. */
+export { copyEmbedCode } from "./embed.ts";

@@ -1,0 +1,162 @@
+/** Bookings: what people can book through public links, and the links themselves. */
+import { CalendarCheck, CalendarPlus, FileUp, Plus } from "lucide-react";
+import { useState } from "react";
+import { toast } from "sonner";
+import type { MeetingType } from "../../domain/api/calendar.ts";
+import { apiClient } from "../api/client.ts";
+import { bridge } from "../api/forward.ts";
+import { BookMeetingDialog } from "../calendar/index.ts";
+import { EmptyState } from "../records/page-states.tsx";
+import { PrimaryButton, SecondaryButton } from "../ui/button.tsx";
+import { confirm } from "../ui/confirm.ts";
+import { countOf } from "../ui/counts.ts";
+import { PageHeader } from "../ui/page.tsx";
+import { useLoad } from "../ui/use-load.ts";
+import { MeetingTypeEditor } from "./editor/dialog.tsx";
+import { CalendlyImportDialog } from "./import/dialog.tsx";
+import { PublicLinkCard } from "./public-link.tsx";
+import { SiteNotes } from "./site-notes.tsx";
+import { TypeRow } from "./type-row.tsx";
+
+/** A type stands for the dialog about it, null for one about none. */
+type OpenDialog =
+  { kind: "editor" | "book"; type: MeetingType | null } | { kind: "import" } | undefined;
+
+export function BookingsPage() {
+  const load = useLoad(async () => {
+    const reply = await apiClient.meetingTypes.list();
+    if (!reply.ok) throw new Error(reply.message);
+    return reply;
+  }, []);
+  const session = useLoad(() => bridge.auth.getActiveSession(), []);
+  const slug = (session.state === "there" && session.value?.user.slug) || "";
+  const [dialog, setDialog] = useState<OpenDialog>();
+  const close = () => setDialog(undefined);
+  const { site, items: types } = load.state === "there" ? load.value : { items: [] };
+
+  const change = (id: string, edit: (type: MeetingType) => MeetingType[]) => {
+    if (load.state !== "there") return;
+    load.change(({ items, ...reply }) => ({
+      ...reply,
+      items: items.flatMap((type) => (type.id === id ? edit(type) : [type])),
+    }));
+  };
+
+  async function pause({ id }: MeetingType, is_active: boolean) {
+    const show = (on: boolean) => change(id, (type) => [{ ...type, is_active: on ? 1 : 0 }]);
+    show(is_active);
+    const reply = await apiClient.meetingTypes.update(id, { is_active });
+    if (reply.ok) return change(id, () => [reply.item]);
+    // Only this row: another one may have changed meanwhile.
+    show(!is_active);
+    toast.error(reply.message);
+  }
+
+  async function remove({ id, name }: MeetingType) {
+    const sure = await confirm({
+      title: `Delete "${name}"?`,
+      body: "Existing booked appointments stay; future bookings will be disabled.",
+      confirmLabel: "Delete",
+    });
+    if (!sure) return;
+    const reply = await apiClient.meetingTypes.delete(id);
+    if (!reply.ok) return void toast.error(reply.message);
+    change(id, () => []);
+    toast.success(`Deleted "${name}".`);
+  }
+
+  return (
+    <div className="max-w-180 px-(--content-inset) py-5">
+      <PageHeader
+        title="Bookings"
+        sub="Public links people use to book time with you. They get a confirmation and reminders by email."
+      />
+      {site && (
+        <>
+          <PublicLinkCard site={site} slug={slug} onSaved={() => session.reload()} />
+          <SiteNotes site={site} />
+        </>
+      )}
+
+      <div className="mt-8 mb-3 flex flex-wrap items-center gap-2">
+        <h2 className="mr-auto text-lead">
+          {load.state === "there" ? countOf(types.length, "meeting type") : "Meeting types"}
+        </h2>
+        <SecondaryButton
+          icon={FileUp}
+          title="Bring your Calendly event types, invitees and bookings in from its export"
+          onClick={() => setDialog({ kind: "import" })}
+        >
+          Import from Calendly
+        </SecondaryButton>
+        <PrimaryButton
+          type="button"
+          icon={CalendarPlus}
+          onClick={() => setDialog({ kind: "book", type: null })}
+        >
+          Book a meeting
+        </PrimaryButton>
+        <SecondaryButton icon={Plus} onClick={() => setDialog({ kind: "editor", type: null })}>
+          New meeting
+        </SecondaryButton>
+      </div>
+
+      {load.state === "loading" && <p className="text-muted">Loading…</p>}
+      {load.state === "failed" && (
+        <EmptyState
+          tone="error"
+          variant="plain"
+          title={load.error}
+          actionLabel="Try again"
+          onAction={load.reload}
+        />
+      )}
+      {load.state === "there" && types.length === 0 && (
+        <EmptyState
+          icon={CalendarCheck}
+          variant="plain"
+          title="No meeting types yet."
+          hint="One says how long a meeting takes, when you're free, and what you ask."
+          actionLabel="Create the first one"
+          onAction={() => setDialog({ kind: "editor", type: null })}
+        />
+      )}
+      {site && types.length > 0 && (
+        <ul className="rounded-lg border border-line">
+          {types.map((type) => (
+            <TypeRow
+              key={type.id}
+              type={type}
+              site={site}
+              slug={slug}
+              onPause={(on) => pause(type, on)}
+              onBook={() => setDialog({ kind: "book", type })}
+              onEdit={() => setDialog({ kind: "editor", type })}
+              onDelete={() => remove(type)}
+            />
+          ))}
+        </ul>
+      )}
+
+      {dialog?.kind === "editor" && (
+        <MeetingTypeEditor
+          type={dialog.type}
+          slug={slug}
+          onClose={close}
+          onSaved={() => {
+            close();
+            load.reload();
+          }}
+        />
+      )}
+      {dialog?.kind === "import" && (
+        <CalendlyImportDialog onClose={close} onImported={load.reload} />
+      )}
+      <BookMeetingDialog
+        open={dialog?.kind === "book"}
+        onClose={close}
+        meetingTypeId={dialog?.kind === "book" ? dialog.type?.id : undefined}
+      />
+    </div>
+  );
+}

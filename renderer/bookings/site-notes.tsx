@@ -1,0 +1,26 @@
+/** What doesn't reach the people who book, as long as the service isn't set up for it. */
+import { Globe, MailX } from "lucide-react";
+import type { BookingSite } from "../../domain/api/calendar.ts";
+import { Callout } from "../ui/page.tsx";
+
+export function SiteNotes({ site: { reach, sends_mail } }: { site: BookingSite }) {
+  if (reach === "everybody" && sends_mail) return null;
+  return (
+    <div className="mt-3 flex flex-col gap-2">
+      {reach !== "everybody" && (
+        <Callout
+          icon={Globe}
+          title={`These links work ${reach === "this computer" ? "on this computer" : "in this network"} only`}
+          body="For links that others can open, whoever runs your Halvery service gives it a public address."
+        />
+      )}
+      {!sends_mail && (
+        <Callout
+          icon={MailX}
+          title="No emails are sent"
+          body="Halvery has no mail server yet. People see their confirmation on the page, and get no reminders."
+        />
+      )}
+    </div>
+  );
+}
