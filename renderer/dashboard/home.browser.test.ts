@@ -116,6 +116,33 @@ test("cards are moved and resized by mouse and by keys, added and removed, and k
   expect(saved[1]).toBe("default");
 });
 
+test("a card dragged onto a wider neighbour leaves no hole", async () => {
+  let saved: DashboardLayoutItem[] = [];
+  const layout = [
+    { key: "today", x: 0, y: 0, w: 7, h: 8 },
+    { key: "pipeline", x: 7, y: 0, w: 5, h: 8 },
+  ];
+  const page = await open({
+    layoutGet: () => ({ layout }),
+    layoutSave: (next: DashboardLayoutItem[]) => {
+      saved = next;
+    },
+  });
+  await page.getByRole("button", { name: "Customize" }).click();
+  const card = await arrange(page, "Pipeline").boundingBox();
+  if (!card) throw new Error("The card is not there.");
+  await page.mouse.move(card.x + 200, card.y + 50);
+  await page.mouse.down();
+  await page.mouse.move(card.x - 300, card.y + 60, { steps: 8 });
+  await page.mouse.up();
+  await page.getByRole("button", { name: "Done" }).click();
+  await page.getByText("Dashboard saved.").waitFor();
+  expect(saved.map(({ key, x, y }) => [key, x, y])).toEqual([
+    ["today", 5, 0],
+    ["pipeline", 0, 0],
+  ]);
+});
+
 test("an arrangement that could not be read is read again before anyone changes it", async () => {
   const own = [{ key: "pipeline", x: 0, y: 0, w: 12, h: 7 }];
   const unreadable = { layout: null, unreadable: true };
