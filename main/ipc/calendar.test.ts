@@ -34,7 +34,7 @@ test("meeting types are kept and booked, and every refusal is an answer", async 
   expect(await api.meetingTypes.bookFor(id, booking)).toMatchObject({
     ok: false,
     conflict: true,
-    conflicts: [{ title: "Call: Ana", start_at: booking.start_at }],
+    conflicts: [{ title: "Call — with Ana", start_at: booking.start_at }],
   });
   expect(await api.meetingTypes.updateSlug("maya")).toMatchObject({
     ok: true,

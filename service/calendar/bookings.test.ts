@@ -22,7 +22,7 @@ test("a stranger books an open time; nobody else gets it, nor who presses twice 
   expect(maya.account.all("SELECT kind, title, due_at, end_at, description FROM tasks")).toEqual([
     {
       kind: "meeting",
-      title: "Site visit: Ruth Castellan",
+      title: "Site visit — with Ruth Castellan",
       due_at: at,
       end_at: "2027-03-02T16:00:00.000Z",
       description: expect.stringContaining("What for?\n<b>Shelves</b>"),

@@ -93,7 +93,7 @@ export function book(tx: Tx, booking: NewBooking): { id: string; task_id: string
   const contact_id = booking.contact_id ?? contactOfGuest(tx, guest, type.status_id).id;
   const start_at = new Date(start).toISOString();
   const { id: task_id } = createTask(tx, {
-    title: `${type.name}: ${guest.name}`.slice(0, 1_000),
+    title: titleOf(type.name, guest.name),
     kind: "meeting",
     due_at: start_at,
     end_at: new Date(start + type.duration_min * MINUTE).toISOString(),
@@ -131,6 +131,10 @@ export function cancelBooking(tx: Tx, booking: Booking, type: MeetingType | unde
   });
   deleteTask(tx, booking.task_id);
 }
+
+/** Where the contact's name stands beside it, screens leave the end out. */
+export const titleOf = (type: string, name: string): string =>
+  `${type} — with ${name}`.slice(0, 1_000);
 
 /** "Phone call", "31 Wentworth St N": what calendars show as the place. */
 export function placeOf({ location_type, location }: MeetingType): string {

@@ -13,6 +13,7 @@ import { insert, type Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
 import { createTask } from "../tasks/tasks.ts";
+import { titleOf } from "./bookings.ts";
 import { contactOfGuest } from "./guests.ts";
 import { columnsOf, type ImportedBooking, readRows } from "./import-rows.ts";
 import { createMeetingType, meetingTypes } from "./meeting-types.ts";
@@ -121,7 +122,7 @@ function storeMeeting(tx: Tx, booking: ImportedBooking, place: Place): void {
     new Date(time).toISOString(),
   );
   const { id } = createTask(tx, {
-    title: `${booking.type}: ${booking.name}`.slice(0, 1_000),
+    title: titleOf(booking.type, booking.name),
     kind: "meeting",
     due_at,
     end_at,

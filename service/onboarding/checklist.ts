@@ -22,6 +22,7 @@ export function setupChecklist(db: Db): SetupChecklist {
     twilio: capabilities.sms,
     email: capabilities.email,
     invoice: capabilities.invoicing,
+    booking: has(db, "meeting_types", "is_active = 1"),
   };
 
   const place = (key: string) => (first.includes(key) ? first.indexOf(key) : first.length);
@@ -46,15 +47,18 @@ export function chooseGoals(tx: Tx, goals: string[]): void {
 }
 
 function capabilitiesOf(db: Db): SetupCapabilities {
-  const has = (table: string) =>
-    db.get(`SELECT 1 FROM ${table} WHERE deleted_at IS NULL LIMIT 1`) !== undefined;
   return {
-    sms: has("twilio_numbers"),
-    email: has("email_accounts"),
+    sms: has(db, "twilio_numbers"),
+    email: has(db, "email_accounts"),
     // Neither can be set up yet.
     invoicing: false,
     calendar: false,
   };
+}
+
+function has(db: Db, table: string, condition = "true"): boolean {
+  const sql = `SELECT 1 FROM ${table} WHERE deleted_at IS NULL AND ${condition} LIMIT 1`;
+  return db.get(sql) !== undefined;
 }
 
 function hasOwnContacts(db: Db): boolean {

@@ -155,5 +155,8 @@ test("the checklist follows the goals, finds what is done, and keeps ticks", asy
 
   await client.call("POST", "/contacts", { first_name: "Ana" });
   await client.call("POST", "/setup-checklist/check", { key: "mcp", checked: false });
-  expect((await states()).slice(0, 2)).toEqual(["contacts done", "mcp"]);
+  const hours = { days: [1], start: "09:00", end: "17:00", timezone: "UTC" };
+  await client.call("POST", "/meeting-types", { name: "Call", slug: "call", availability: hours });
+  const now = await states();
+  expect([...now.slice(0, 2), now.at(-1)]).toEqual(["contacts done", "mcp", "booking? done"]);
 });
