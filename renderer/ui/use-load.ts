@@ -4,7 +4,9 @@
  *   const contact = useLoad(() => apiClient.contacts.get(id), [id]);
  *   if (contact.state === "loading") …   if (contact.state === "failed") … contact.error, contact.reload()
  *
- * It loads again when a dependency changes, and drops answers that come too late.
+ * It loads again when a dependency changes, and drops answers that come too late. A long list needn't even come:
+ *
+ *   useLoad((unneeded) => neededUntil(unneeded, () => apiClient.contacts.list()), []);
  */
 import { type DependencyList, useCallback, useEffect, useRef, useState } from "react";
 import { cleanErrorMessage } from "./error-text.ts";
@@ -35,25 +37,27 @@ type Outcome<T> =
   | { state: "there"; value: T; refreshing: boolean; error?: string };
 
 export function useLoad<T>(
-  load: () => Promise<T>,
+  load: (unneeded: AbortSignal) => Promise<T>,
   dependencies: DependencyList,
   { keep = false }: LoadOptions = {},
 ): Load<T> {
   const [outcome, setOutcome] = useState<Outcome<T>>({ state: "loading" });
   const latest = useRef(load);
   latest.current = load;
-  const run = useRef(0);
+  const run = useRef<AbortController>(null);
 
   const start = useCallback(async (keepValue: boolean) => {
-    const mine = ++run.current;
+    run.current?.abort();
+    run.current = new AbortController();
+    const { signal } = run.current;
     const settle = (next: (old: Outcome<T>) => Outcome<T>) => {
-      if (mine === run.current) setOutcome(next);
+      if (!signal.aborted) setOutcome(next);
     };
     settle((old) =>
       old.state === "there" && keepValue ? { ...old, refreshing: true } : { state: "loading" },
     );
     try {
-      const value = await latest.current();
+      const value = await latest.current(signal);
       settle(() => ({ state: "there", value, refreshing: false }));
     } catch (failure) {
       const error = cleanErrorMessage(failure);
@@ -66,9 +70,7 @@ export function useLoad<T>(
   // The caller says what the load depends on.
   useEffect(() => {
     start(keep);
-    return () => {
-      run.current++;
-    };
+    return () => run.current?.abort();
   }, dependencies);
 
   const reload = useCallback(() => void start(true), [start]);
