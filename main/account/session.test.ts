@@ -4,9 +4,11 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import {
   clearSessionToken,
+  loadKnownComputer,
   loadSessionToken,
   openSession,
   resolveUserId,
+  saveKnownComputer,
   saveSessionToken,
 } from "./session.ts";
 
@@ -28,6 +30,17 @@ afterEach(() => rmSync(folder, { recursive: true }));
 function token(claims: object): string {
   return `h.${Buffer.from(JSON.stringify(claims)).toString("base64url")}.s`;
 }
+
+test("a computer stays known after signing out, and nothing depends on that", () => {
+  openSession(folder, credentials);
+  expect(loadKnownComputer()).toBeUndefined();
+  saveKnownComputer("abc");
+  clearSessionToken();
+  openSession(folder, credentials);
+  expect(loadKnownComputer()).toBe("abc");
+  openSession(folder, locked);
+  expect(loadKnownComputer()).toBeUndefined();
+});
 
 test("a session survives a restart, encrypted and for its owner only", () => {
   openSession(folder, credentials);
