@@ -174,6 +174,8 @@ export interface NewMessage {
   in_reply_to?: string;
   from_email?: string;
   from_name?: string | null;
+  /** Who gets the replies instead of the sender. */
+  reply_to?: string;
   track_opens?: boolean;
   scheduled_send_at?: string;
   attachments?: SentAttachment[];
@@ -195,6 +197,7 @@ export interface BulkEmailBody {
   body_html?: string | null;
   account_id?: string | null;
   from_email?: string | null;
+  reply_to?: string | null;
   scheduled_send_at?: string | null;
 }
 

@@ -24,6 +24,7 @@ interface Bulk extends Text {
   id: string;
   account_id: string;
   from_email: string | null;
+  reply_to: string | null;
   scheduled_send_at: string;
   recipients_json: string;
 }
@@ -43,6 +44,7 @@ export function sendBulk(tx: Tx, body: BulkEmailBody): BulkEmailResult {
   const id = insert(tx, "email_bulks", {
     account_id: mailbox.id,
     from_email,
+    reply_to: body.reply_to,
     subject,
     body_text,
     body_html,
@@ -112,6 +114,7 @@ function makeSome(tx: Tx, id: string): boolean {
       contact_id,
       bulk_id: id,
       from_email: bulk.from_email,
+      reply_to: bulk.reply_to,
       scheduled_send_at: dueAt,
     });
     queue(tx, { id: message, dueAt, isBulk: true });

@@ -20,6 +20,8 @@ export interface Written {
   in_reply_to?: string | null;
   from_email?: string | null;
   from_name?: string | null;
+  /** Who gets the replies instead of the sender. */
+  reply_to?: string | null;
   track_opens?: boolean;
   scheduled_send_at?: string | null;
   bulk_id?: string | null;
@@ -53,7 +55,7 @@ export function addUnsent(
   written: Written,
   hasAttachments = false,
 ): string {
-  const { to, cc = [], bcc = [], body_html, from_email, from_name, ...fields } = written;
+  const { to, cc = [], bcc = [], body_html, from_email, from_name, reply_to, ...fields } = written;
   const sender = senderOf(tx, mailbox, from_email);
   const isDraft = folder === "drafts";
   const signed = isDraft
@@ -72,6 +74,7 @@ export function addUnsent(
     to_json: JSON.stringify(to),
     cc_json: JSON.stringify(cc),
     bcc_json: JSON.stringify(bcc),
+    reply_to_json: JSON.stringify(reply_to ? [{ email: reply_to }] : []),
     contact_id: written.contact_id ?? contactWith(tx, to[0]?.email),
     has_attachments: hasAttachments,
     received_at: tx.now,

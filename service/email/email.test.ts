@@ -87,6 +87,7 @@ mailTest(
       subject: "Re: Offer 7 ✓",
       body_text: "See the file.",
       in_reply_to: "<a@far.test>",
+      reply_to: "maya@home.test",
       attachments: [{ filename: "Preise ä.txt", content_type: "text/plain", content_b64: "SGk=" }],
     });
     expect(status).toBe(201);
@@ -94,6 +95,7 @@ mailTest(
     expect(more).toEqual([]);
     expect(raw).toContain(`Message-ID: ${body.message_id}`);
     expect(raw).toContain("In-Reply-To: <a@far.test>");
+    expect(raw).toContain("Reply-To: maya@home.test");
     expect(raw).toContain("References: <a@far.test>");
     expect(raw).toMatch(/X-RcptTo: .*ada@far.test.*boss@shop.test/);
     expect(raw).not.toMatch(/^bcc:/im);

@@ -46,6 +46,7 @@ const message = z.object({
   in_reply_to: headerLine().optional(),
   from_email: headerLine(320).optional(),
   from_name: headerLine(200).nullish(),
+  reply_to: headerLine(320).optional(),
   track_opens: flag,
   scheduled_send_at: time.optional(),
   as_draft: flag,
@@ -68,6 +69,7 @@ const bulk = z.object({
   body_html: longText.nullish(),
   account_id: text(100).nullish(),
   from_email: headerLine(320).nullish(),
+  reply_to: headerLine(320).nullish(),
   scheduled_send_at: time.nullish(),
 });
 

@@ -21,6 +21,7 @@ export interface Outgoing {
   to_json: string;
   cc_json: string;
   bcc_json: string;
+  reply_to_json: string;
   subject: string;
   body_text: string;
   contact_id: string | null;
@@ -33,7 +34,7 @@ export interface Outgoing {
 export function outgoingById(db: Db, id: string): Outgoing | undefined {
   return db.get<Outgoing>(
     `SELECT id, account_id, folder, header_id, in_reply_to, from_address, from_name, to_json, cc_json, bcc_json,
-       subject, body_text, contact_id, bulk_id, scheduled_send_at, sent_at, track_opens
+       reply_to_json, subject, body_text, contact_id, bulk_id, scheduled_send_at, sent_at, track_opens
      FROM email_messages WHERE id = ? AND deleted_at IS NULL`,
     id,
   );
@@ -62,6 +63,7 @@ export function mailOf(service: Service, account: Account, message: Outgoing): S
     to: people(message.to_json),
     cc: people(message.cc_json),
     bcc: people(message.bcc_json),
+    replyTo: people(message.reply_to_json),
     subject: message.subject,
     text: message.body_text,
     ...(html && {

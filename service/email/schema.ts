@@ -133,6 +133,11 @@ export const emailSteps: Step[] = [
         WHERE folder IN ('drafts', 'scheduled', 'outbox-failed') AND deleted_at IS NULL;
     `,
   },
+  {
+    name: "email:4",
+    landed: "2026-12-31T13:00",
+    run: columns("email_bulks", "reply_to TEXT"),
+  },
 ];
 
 /** One statement for each column, as SQLite wants it. */

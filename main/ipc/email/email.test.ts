@@ -3,6 +3,8 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { deliver, mailServer, rawMail } from "../../../service/email/testing.ts";
+import { getDb, initDb } from "../../store/db.ts";
+import { setSetting } from "../../store/settings.ts";
 import { testDesktop } from "../testing.ts";
 import { isInsideFolder, isRiskyFile, safeAttachmentPath } from "./file-names.ts";
 import { registerEmailHandlers } from "./index.ts";
@@ -10,7 +12,11 @@ import { registerEmailHandlers } from "./index.ts";
 async function desktop() {
   const folder = mkdtempSync(join(tmpdir(), "halvery-desktop-"));
   vi.stubEnv("HALVERY_DATA_DIR", folder);
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+  initDb(folder);
+  onTestFinished(() => {
+    getDb().close();
+    rmSync(folder, { recursive: true });
+  });
   const shell = {
     openExternal: vi.fn(async (_url: string) => {}),
     showInFolder: vi.fn(async (_path: string) => {}),
@@ -115,6 +121,7 @@ test.skipIf(!mailServer)(
       signature_text: "Maya",
       signature_html: "<b>Maya</b>",
     });
+    setSetting("email", " maya@home.test ");
     const sent = await api.email.send({
       to: "Ada <ADA@far.test>",
       subject: "Hi",
@@ -128,8 +135,11 @@ test.skipIf(!mailServer)(
       body_text: "Hello\n\nMaya",
       body_html: expect.stringContaining("<b>Maya</b>"),
     });
-    // Nobody could load the picture that tells of it.
-    expect((await api.email.threadMessages(answered?.thread_id ?? ""))[0]?.track_opens).toBe(0);
+    expect((await api.email.threadMessages(answered?.thread_id ?? ""))[0]).toMatchObject({
+      // Nobody could load the picture that tells of it.
+      track_opens: 0,
+      reply_to: JSON.stringify([{ email: "maya@home.test" }]),
+    });
     expect(await api.email.lastUsedAccount({ email: "ada@far.test" })).toEqual({
       account_id: again.id,
     });

@@ -15,9 +15,14 @@ import type {
   SentReply,
   ThreadPatch,
 } from "../../../domain/api/email.ts";
-import { firstRecipientAddress, plainTextToHtml } from "../../../domain/email-text.ts";
+import {
+  firstRecipientAddress,
+  isEmailAddress,
+  plainTextToHtml,
+} from "../../../domain/email-text.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import { workerApi } from "../../account/worker-api.ts";
+import { getSetting } from "../../store/settings.ts";
 
 export const messagePath = (id: string) => `/email-messages/${encodeURIComponent(id)}`;
 
@@ -71,6 +76,7 @@ export async function sendEmail(message: EmailToSend): Promise<EmailSent> {
     in_reply_to: message.in_reply_to ?? undefined,
     from_email: message.from_email || undefined,
     from_name: from_name?.trim() || undefined,
+    reply_to: replyTo(),
     track_opens: message.track_opens,
     scheduled_send_at: message.scheduled_send_at || undefined,
     attachments:
@@ -88,6 +94,12 @@ export async function sendEmail(message: EmailToSend): Promise<EmailSent> {
     email_id: reply.id,
     ...(reply.scheduled && { scheduled: true }),
   };
+}
+
+/** The address of the preferences. */
+function replyTo(): string | undefined {
+  const typed = getSetting("email")?.trim() ?? "";
+  return isEmailAddress(typed) ? typed : undefined;
 }
 
 /** The oldest contact with the first address of the list. */
@@ -115,7 +127,7 @@ export async function sendBulk(message: BulkEmailBody): Promise<BulkEmailResult>
   const { body_html, account_id, from_email, scheduled_send_at } = message;
   const optional = { body_html, account_id, from_email, scheduled_send_at };
   const given = Object.fromEntries(Object.entries(optional).filter(([, value]) => value));
-  const body = { contact_ids, subject, body_text, ...given };
+  const body = { contact_ids, subject, body_text, reply_to: replyTo(), ...given };
   return workerApi<BulkEmailResult>("/email-messages/bulk", { method: "POST", body });
 }
 
