@@ -6,6 +6,7 @@ import type { SmsThread } from "../../bridge/contract/texts.ts";
 import { apiClient } from "../api/client.ts";
 import { SetupBar } from "../dashboard/index.ts";
 import { ListPage } from "../records/list/page-frame.tsx";
+import { ThreadColumn } from "../records/messages/threads/column.tsx";
 import { EmptyState } from "../records/page-states.tsx";
 import { useAppStore } from "../stores/app.ts";
 import { readDraft } from "../stores/drafts.ts";
@@ -109,23 +110,22 @@ export function TextsPage() {
     <ListPage>
       <SetupBar needs={["sms"]} />
       <div className="flex min-h-0 flex-1">
-        <div
-          className={classes(
-            "flex w-93 shrink-0 flex-col border-line border-r max-md:w-full max-lg:w-70",
-            isChosen && "max-md:hidden",
-          )}
+        <ThreadColumn
+          isLeft={isChosen}
+          head={
+            <>
+              {header}
+              <ThreadTabs
+                threads={all}
+                scheduled={pending.length}
+                tab={tab}
+                onTab={changeTab}
+                search={search}
+                onSearch={setSearch}
+              />
+            </>
+          }
         >
-          <div className="flex flex-col gap-3 pt-5 pr-4 pb-3 pl-(--content-inset) max-lg:pl-4">
-            {header}
-            <ThreadTabs
-              threads={all}
-              scheduled={pending.length}
-              tab={tab}
-              onTab={changeTab}
-              search={search}
-              onSearch={setSearch}
-            />
-          </div>
           {tab === "scheduled" ? (
             <ScheduledList texts={pending} onCancelled={reloadAll} />
           ) : (
@@ -138,7 +138,7 @@ export function TextsPage() {
               onSelect={select}
             />
           )}
-        </div>
+        </ThreadColumn>
         {tab === "scheduled" && <ScheduledHint count={pending.length} />}
         {tab !== "scheduled" && !selected && (
           <p className="flex flex-1 items-center justify-center text-muted max-md:hidden">

@@ -1,8 +1,7 @@
 /** Search and tabs over the list of conversations. */
 import { Clock, Megaphone } from "lucide-react";
-import type { ReactNode } from "react";
 import type { SmsThread } from "../../../bridge/contract/texts.ts";
-import { classes } from "../../ui/classes.ts";
+import { ThreadTab as Tab, ThreadTabList } from "../../records/messages/threads/tabs.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { SearchInput } from "../../ui/input.tsx";
 import { countIn, type ThreadTab } from "./tabs.ts";
@@ -28,11 +27,7 @@ export function ThreadTabs({ threads, scheduled, tab, onTab, search, onSearch }:
         value={search}
         onChange={(event) => onSearch(event.target.value)}
       />
-      <div
-        role="tablist"
-        aria-label="Conversation filter"
-        className="-ml-1.75 flex items-center gap-0.5 overflow-x-auto [scrollbar-width:none]"
-      >
+      <ThreadTabList label="Conversation filter">
         <Tab {...own("conversations")} count={countIn(threads, "conversations")}>
           Conversations
         </Tab>
@@ -62,35 +57,7 @@ export function ThreadTabs({ threads, scheduled, tab, onTab, search, onSearch }:
         >
           <Clock size={14} />
         </Tab>
-      </div>
+      </ThreadTabList>
     </>
   );
 }
-
-interface TabProps {
-  isOpen: boolean;
-  onOpen: () => void;
-  count?: number | string;
-  /** Of one that shows only an icon. */
-  label?: string;
-  hint?: string;
-  children: ReactNode;
-}
-
-const Tab = ({ isOpen, onOpen, count, label, hint, children }: TabProps) => (
-  <button
-    type="button"
-    role="tab"
-    aria-selected={isOpen}
-    aria-label={label}
-    title={hint}
-    onClick={onOpen}
-    className={classes(
-      "flex h-6.5 shrink-0 items-center gap-1.5 rounded-full px-1.75 text-small transition-colors",
-      isOpen ? "bg-accent-soft font-semibold text-accent-ink" : "text-second hover:bg-fill",
-    )}
-  >
-    {children}
-    {count !== undefined && <span className={classes(!isOpen && "text-muted")}>{count}</span>}
-  </button>
-);

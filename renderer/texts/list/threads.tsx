@@ -1,10 +1,12 @@
-/** The conversations of a tab. Only those in sight are drawn. */
-import { useVirtualizer } from "@tanstack/react-virtual";
-import { useRef } from "react";
+/** The conversations of a tab. */
 import type { SmsThread } from "../../../bridge/contract/texts.ts";
+import {
+  ThreadRows,
+  ThreadsLoading,
+  threadRowClass,
+} from "../../records/messages/threads/rows.tsx";
 import { classes } from "../../ui/classes.ts";
 import { relativeTimeText } from "../../ui/dates.ts";
-import { Bone } from "../../ui/loading.tsx";
 import { CountBadge } from "../../ui/pill.tsx";
 import type { Load } from "../../ui/use-load.ts";
 import { threadName } from "../name.ts";
@@ -24,14 +26,7 @@ const ROW_HEIGHT = 64;
 
 export function ThreadList(props: ThreadListProps) {
   const { threads, state, tab, search, selected, onSelect } = props;
-  const frame = useRef<HTMLDivElement>(null);
-  const lines = useVirtualizer({
-    count: threads.length,
-    getScrollElement: () => frame.current,
-    estimateSize: () => ROW_HEIGHT,
-    overscan: 6,
-  });
-  if (state.state === "loading") return <Loading />;
+  if (state.state === "loading") return <ThreadsLoading height={ROW_HEIGHT} />;
   if (state.state === "failed") {
     return (
       <p role="alert" className="px-(--content-inset) py-3 text-second">
@@ -44,27 +39,20 @@ export function ThreadList(props: ThreadListProps) {
   }
   const words = wordsFor(tab, search, threads.length === 0);
   return (
-    <div ref={frame} className="min-h-0 flex-1 overflow-y-auto border-line border-t">
-      {words && <p className="px-(--content-inset) py-3 text-muted text-small">{words}</p>}
-      <ul className="relative" style={{ height: lines.getTotalSize() }}>
-        {lines.getVirtualItems().map(({ index, start }) => {
-          const thread = threads[index] as SmsThread;
-          return (
-            <li
-              key={thread.thread_key}
-              style={{ height: ROW_HEIGHT, transform: `translateY(${start}px)` }}
-              className="absolute inset-x-0"
-            >
-              <ThreadRow
-                thread={thread}
-                isOpen={thread.thread_key === selected?.thread_key}
-                onSelect={() => onSelect(thread.thread_key)}
-              />
-            </li>
-          );
-        })}
-      </ul>
-    </div>
+    <ThreadRows
+      threads={threads}
+      keyOf={({ thread_key }) => thread_key}
+      height={ROW_HEIGHT}
+      before={words && <p className="px-(--content-inset) py-3 text-muted text-small">{words}</p>}
+    >
+      {(thread) => (
+        <ThreadRow
+          thread={thread}
+          isOpen={thread.thread_key === selected?.thread_key}
+          onSelect={() => onSelect(thread.thread_key)}
+        />
+      )}
+    </ThreadRows>
   );
 }
 
@@ -95,12 +83,7 @@ function ThreadRow({ thread, isOpen, onSelect }: ThreadRowProps) {
       type="button"
       aria-current={isOpen}
       onClick={onSelect}
-      className={classes(
-        "relative flex size-full items-center gap-3 border-line border-b pr-4 pl-(--content-inset) text-left outline-offset-[-2px] transition-colors max-lg:pl-4",
-        isOpen
-          ? "bg-accent-soft before:absolute before:top-4 before:left-0 before:h-8 before:w-0.75 before:rounded-r-sm before:bg-accent"
-          : "hover:bg-quiet",
-      )}
+      className={threadRowClass(isOpen)}
     >
       <OtherSide thread={thread} />
       <span className="min-w-0 flex-1">
@@ -128,20 +111,3 @@ function ThreadRow({ thread, isOpen, onSelect }: ThreadRowProps) {
     </button>
   );
 }
-
-const Loading = () => (
-  <div role="status" aria-label="Loading" className="border-line border-t">
-    {Array.from({ length: 8 }, (_, index) => (
-      <div
-        key={index}
-        className="flex h-16 items-center gap-3 border-line border-b px-(--content-inset)"
-      >
-        <Bone className="size-9 rounded-full" />
-        <div className="flex flex-1 flex-col gap-2">
-          <Bone className="h-2 w-1/2" />
-          <Bone className="h-2 w-3/4" />
-        </div>
-      </div>
-    ))}
-  </div>
-);

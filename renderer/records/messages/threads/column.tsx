@@ -1,0 +1,77 @@
+/** The column of conversations at the left of a page of messages. In small windows it makes way for the open one. */
+import { Plus, RefreshCw } from "lucide-react";
+import { type ReactNode, useState } from "react";
+import { IconButton, SecondaryButton } from "../../../ui/button.tsx";
+import { classes } from "../../../ui/classes.ts";
+
+interface ThreadColumnProps {
+  /** Heading line, search and tabs. */
+  head: ReactNode;
+  /** The user has opened a conversation. */
+  isLeft: boolean;
+  children: ReactNode;
+}
+
+export const ThreadColumn = ({ head, isLeft, children }: ThreadColumnProps) => (
+  <div
+    className={classes(
+      "flex w-93 shrink-0 flex-col border-line border-r max-md:w-full max-lg:w-70",
+      isLeft && "max-md:hidden",
+    )}
+  >
+    <div className="relative flex flex-col gap-3 pt-5 pr-4 pb-3 pl-(--content-inset) max-lg:pl-4">
+      {head}
+    </div>
+    {children}
+  </div>
+);
+
+interface ColumnHeadingProps {
+  title: string;
+  /** How much there is, where there is room for it. */
+  count: ReactNode;
+  /** Icon buttons. */
+  children: ReactNode;
+  onNew?: () => void;
+}
+
+export const ColumnHeading = ({ title, count, children, onNew }: ColumnHeadingProps) => (
+  <header className="flex h-8.5 items-center gap-1">
+    <h1 className="text-title">{title}</h1>
+    <span className="mr-auto whitespace-nowrap pt-1.5 pl-1 text-muted">
+      <span className="max-lg:hidden">{count}</span>
+    </span>
+    {children}
+    {onNew && (
+      <SecondaryButton icon={Plus} aria-label="New" onClick={onNew} className="ml-1 max-lg:px-2.5">
+        <span className="max-lg:hidden">New</span>
+      </SecondaryButton>
+    )}
+  </header>
+);
+
+interface RefreshButtonProps {
+  label: string;
+  title?: string;
+  /** Tells of its failures itself. */
+  onRefresh: () => Promise<void>;
+}
+
+export function RefreshButton({ label, title = label, onRefresh }: RefreshButtonProps) {
+  const [isRefreshing, setRefreshing] = useState(false);
+  async function refresh() {
+    setRefreshing(true);
+    await onRefresh().catch(() => {});
+    setRefreshing(false);
+  }
+  return (
+    <IconButton
+      icon={RefreshCw}
+      label={label}
+      title={title}
+      disabled={isRefreshing}
+      onClick={refresh}
+      className={classes(isRefreshing && "[&>svg]:animate-spin")}
+    />
+  );
+}

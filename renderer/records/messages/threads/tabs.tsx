@@ -1,0 +1,44 @@
+/** The tabs over a list of conversations. */
+import type { ReactNode } from "react";
+import { classes } from "../../../ui/classes.ts";
+
+export const ThreadTabList = ({ label, children }: { label: string; children: ReactNode }) => (
+  <div
+    role="tablist"
+    aria-label={label}
+    className="-ml-1.75 flex items-center gap-0.5 overflow-x-auto [scrollbar-width:none]"
+  >
+    {children}
+  </div>
+);
+
+interface ThreadTabProps {
+  isOpen: boolean;
+  onOpen: () => void;
+  count?: number | string;
+  /** Of one that shows only an icon. */
+  label?: string;
+  hint?: string;
+  children: ReactNode;
+}
+
+export const ThreadTab = (props: ThreadTabProps) => {
+  const { isOpen, onOpen, count, label, hint, children } = props;
+  return (
+    <button
+      type="button"
+      role="tab"
+      aria-selected={isOpen}
+      aria-label={label}
+      title={hint}
+      onClick={onOpen}
+      className={classes(
+        "flex h-6.5 shrink-0 items-center gap-1.5 rounded-full px-1.75 text-small transition-colors",
+        isOpen ? "bg-accent-soft font-semibold text-accent-ink" : "text-second hover:bg-fill",
+      )}
+    >
+      {children}
+      {count !== undefined && <span className={classes(!isOpen && "text-muted")}>{count}</span>}
+    </button>
+  );
+};

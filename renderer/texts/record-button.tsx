@@ -1,0 +1,36 @@
+/** Writes a text to the contact whose page is open. */
+import { MessageCircle } from "lucide-react";
+import { useState } from "react";
+import { smsPhoneOf } from "../../domain/phone.ts";
+import type { RecordPartProps } from "../stores/record-parts.ts";
+import { SecondaryButton } from "../ui/button.tsx";
+import { ComposeSmsDialog } from "./compose/dialog.tsx";
+
+export function TextButton({ record, onChanged }: RecordPartProps) {
+  const [isOpen, setOpen] = useState(false);
+  if (record.kind !== "contact") return null;
+  const { contact } = record;
+  const isOut = contact.unsubscribed_channels.includes("sms");
+  return (
+    <>
+      <SecondaryButton
+        icon={MessageCircle}
+        disabled={isOut || !smsPhoneOf(contact)}
+        title={
+          isOut ? "Opted out of texts — remove them from the do-not-text list first" : undefined
+        }
+        onClick={() => setOpen(true)}
+      >
+        Text
+      </SecondaryButton>
+      {isOpen && (
+        <ComposeSmsDialog
+          open
+          initialContactId={contact.id}
+          onClose={() => setOpen(false)}
+          onSent={onChanged}
+        />
+      )}
+    </>
+  );
+}
