@@ -1,5 +1,5 @@
 /** What areas add to the pages of contacts and companies and to the drawer of a deal, one row each. */
-import { Paperclip } from "lucide-react";
+import { MessageCircle, Paperclip } from "lucide-react";
 import { lazy } from "react";
 import { type RecordPart, type RecordParts, setRecordParts } from "../stores/record-parts.ts";
 
@@ -20,6 +20,11 @@ const RECORD_PARTS: RecordParts = {
   ],
   actions: [
     {
+      id: "text",
+      on: ["contact"],
+      Button: part(async () => (await import("../texts/record-button.tsx")).TextButton),
+    },
+    {
       id: "book",
       on: ["contact"],
       Button: part(async () => (await import("../calendar/index.ts")).BookContactButton),
@@ -31,5 +36,15 @@ const RECORD_PARTS: RecordParts = {
     },
   ],
   figures: [],
+  selection: [
+    {
+      id: "text",
+      label: "Send SMS",
+      icon: MessageCircle,
+      Dialog: lazy(async () => ({
+        default: (await import("../texts/bulk/selection.tsx")).TextSelection,
+      })),
+    },
+  ],
 };
 setRecordParts(RECORD_PARTS);

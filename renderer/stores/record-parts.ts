@@ -41,21 +41,33 @@ export interface JoinedTab extends Joined {
   Action?: RecordPart;
 }
 
+/** What can be done with many contacts at once. */
+export interface SelectionAction {
+  id: string;
+  label: string;
+  icon: IconType;
+  Dialog: ComponentType<{ contactIds: readonly string[]; onClose: () => void }>;
+}
+
 export interface RecordParts {
   tabs: readonly JoinedTab[];
   /** Buttons of the head, from left to right. */
   actions: readonly (Joined & { Button: RecordPart })[];
   /** Beside the figures of the page itself. */
   figures: readonly (Joined & { Figure: RecordPart })[];
+  /** In the list of contacts. */
+  selection: readonly SelectionAction[];
 }
 
-let parts: RecordParts = { tabs: [], actions: [], figures: [] };
+let parts: RecordParts = { tabs: [], actions: [], figures: [], selection: [] };
 
 export const setRecordParts = (table: RecordParts): void => {
   parts = table;
 };
 
-export function recordPartsFor(kind: PageRecord["kind"]): RecordParts {
+export const selectionActions = (): readonly SelectionAction[] => parts.selection;
+
+export function recordPartsFor(kind: PageRecord["kind"]): Omit<RecordParts, "selection"> {
   const belongs = ({ on }: Joined) => on.includes(kind);
   return {
     tabs: parts.tabs.filter(belongs),

@@ -1,6 +1,6 @@
 /** What can be done with many contacts at once. */
-import { Download, Pencil, Tag, Trash2 } from "lucide-react";
-import { useState } from "react";
+import { Download, Pencil, Send, Tag, Trash2 } from "lucide-react";
+import { Suspense, useState } from "react";
 import { toast } from "sonner";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
 import { deleteRecords } from "../../records/delete.ts";
@@ -8,6 +8,7 @@ import { exportRecords } from "../../records/export.ts";
 import { ListSecondaryAction } from "../../records/list/buttons.tsx";
 import { SelectionBar } from "../../records/list/page-frame.tsx";
 import type { Selection } from "../../records/list/selection.ts";
+import { type SelectionAction, selectionActions } from "../../stores/record-parts.ts";
 import { countOf } from "../../ui/counts.ts";
 import { SelectionMenuButton } from "../../ui/menu.tsx";
 import { BulkEditContactsDialog } from "./bulk-edit-dialog.tsx";
@@ -19,13 +20,14 @@ interface ContactSelectionBarProps {
   hasPlace: boolean;
 }
 
-type Task = "edit" | "add" | "remove";
+type Task = "edit" | "add" | "remove" | SelectionAction;
 
 export function ContactSelectionBar(props: ContactSelectionBarProps) {
   const { selection, customFields, hasPlace } = props;
   const [task, setTask] = useState<Task | null>(null);
   const ids = [...selection.ids];
   const close = () => setTask(null);
+  const sending = selectionActions();
 
   return (
     <SelectionBar
@@ -45,6 +47,17 @@ export function ContactSelectionBar(props: ContactSelectionBarProps) {
       <ListSecondaryAction icon={Pencil} onClick={() => setTask("edit")}>
         Edit
       </ListSecondaryAction>
+      {sending.length > 0 && (
+        <SelectionMenuButton
+          label="Send"
+          icon={Send}
+          items={sending.map((action) => ({
+            label: action.label,
+            icon: action.icon,
+            onClick: () => setTask(action),
+          }))}
+        />
+      )}
       <SelectionMenuButton
         label="Export"
         icon={Download}
@@ -80,6 +93,11 @@ export function ContactSelectionBar(props: ContactSelectionBarProps) {
             toast(`${task === "add" ? "Tagged" : "Untagged"} ${countOf(ids.length, "contact")}.`)
           }
         />
+      )}
+      {typeof task === "object" && task && (
+        <Suspense>
+          <task.Dialog contactIds={ids} onClose={close} />
+        </Suspense>
       )}
     </SelectionBar>
   );

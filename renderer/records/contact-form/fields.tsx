@@ -10,6 +10,7 @@ import { findCompanies } from "../picks.ts";
 import { RecordPicker } from "../record-picker.tsx";
 import { TagAdder } from "../tag-adder.tsx";
 import { PhoneNumberField } from "./phone-field.tsx";
+import { SmsSenderSelect } from "./sender-select.tsx";
 import type { ContactForm } from "./use-contact-form.ts";
 import { type ContactValues, WITHOUT_STATUS } from "./values.ts";
 
@@ -61,6 +62,10 @@ export function ContactFormFields({ contactForm }: { contactForm: ContactForm })
       >
         <PhoneNumberField {...phone("phone_secondary")} placeholder="(555) 555-0199" />
       </FormField>
+      <SmsSenderSelect
+        value={values.preferred_twilio_number_id}
+        onChange={(id) => set({ preferred_twilio_number_id: id })}
+      />
       <FormField label="Company" error={errorOf("company_id")}>
         <RecordPicker
           value={values.company}
