@@ -88,6 +88,7 @@ export interface BookingSite {
 /** A private address at which calendar programs read the account's meetings and events; null without one. */
 export interface CalendarFeedReply {
   url: string | null;
+  reach: Reach;
 }
 
 /** What an import of bookings from another program would do. */

@@ -149,7 +149,8 @@ const ALL: SettingsSection[] = [
       "Calendar",
       Calendar,
       "amber",
-      "Sync tasks and appointments with your calendar",
+      "Your meetings and events in other calendar apps",
+      async () => (await import("../calendar/settings/page.tsx")).CalendarSettings,
     ],
   ),
   ...group(

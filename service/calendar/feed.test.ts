@@ -42,5 +42,5 @@ test("any calendar program reads the feed: series with their exceptions, whole d
 
   await maya.call("DELETE", "/calendar-feed");
   expect((await open(url)).status).toBe(404);
-  expect((await maya.call("GET", "/calendar-feed")).body).toEqual({ url: null });
+  expect((await maya.call("GET", "/calendar-feed")).body).toMatchObject({ url: null });
 });

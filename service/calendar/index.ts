@@ -99,7 +99,7 @@ function meetingTypeRoutes(app: App, service: Service): void {
 
 function feedRoutes(app: App, service: Service): void {
   const path = "/calendar-feed";
-  const reply = (url: string | null): CalendarFeedReply => ({ url });
+  const reply = (url: string | null): CalendarFeedReply => ({ url, reach: reachOf(service) });
   app.get(path, (c) => c.json(reply(feedAddress(service, c.var.account))));
   app.post(path, (c) => {
     c.var.account.write(createFeed);

@@ -50,9 +50,10 @@ function capabilitiesOf(db: Db): SetupCapabilities {
   return {
     sms: has(db, "twilio_numbers"),
     email: has(db, "email_accounts"),
-    // Neither can be set up yet.
+    // It can't be set up yet.
     invoicing: false,
-    calendar: false,
+    // There is none elsewhere yet that could be connected, and bookings need none.
+    calendar: true,
   };
 }
 

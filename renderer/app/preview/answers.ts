@@ -233,6 +233,9 @@ export const answers: Answers<Bridge> = {
     list: () => ({ ok: true, items: business.meetingTypes, site: business.bookingSite }),
     slots: (_id, day) => ({ ok: true, slots: calendar.openTimes(day) }),
   },
+  calendarFeed: {
+    get: () => ({ url: `${business.bookingSite.base_url}/calendar/kX3v.ics`, reach: "everybody" }),
+  },
   googleCalendar: {
     status: () => ({ connected: false }),
     events: () => ({ events: calendar.googleEvents }),
