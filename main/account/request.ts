@@ -4,7 +4,9 @@ import { setTimeout as pause, setImmediate } from "node:timers/promises";
 import program from "../../package.json" with { type: "json" };
 import { isRestarting, serviceAddress } from "./service-process.ts";
 
-interface Request extends RequestInit {
+interface Request extends Omit<RequestInit, "body"> {
+  /** Browsers take no pieces, and their types, with which tests of pages are checked, know of none. */
+  body?: string | AsyncIterable<Uint8Array>;
   headers?: Record<string, string>;
   /**
    * Milliseconds until the reply has to begin. Only reads have a limit, and a GET has it by itself: a write may be under
@@ -53,7 +55,7 @@ export async function requestService(
     const base = await serviceAddress();
     try {
       const response = await begun(limit, (signal) =>
-        fetch(base + path, { ...init, headers, signal }),
+        fetch(base + path, { ...init, headers, signal } as RequestInit),
       );
       const { ok, status, body } = response;
       const contentType = response.headers.get("content-type");

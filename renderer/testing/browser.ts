@@ -96,9 +96,14 @@ function windowOptions({ api: _, ...options }: PageOptions): BrowserContextOptio
   };
 }
 
+/** Looked up once, also while somebody goes on writing the page. */
+const folders: { production?: string; gallery?: string } = {};
+
 async function show(context: BrowserContext, address: string, api?: StubApi): Promise<Page> {
   const url = new URL(address, "http://localhost/index.html");
-  const folder = builtPage(url.pathname === "/gallery.html" ? "gallery" : "production");
+  const mode = url.pathname === "/gallery.html" ? "gallery" : "production";
+  folders[mode] ??= builtPage(mode);
+  const folder = folders[mode];
   await context.route("**", (route) => {
     const path = join(folder, new URL(route.request().url()).pathname);
     return route.fulfill(existsSync(path) ? { path } : { status: 404 });

@@ -5,13 +5,14 @@ import { filePieces, STORED_FILES } from "../files/backup.ts";
 import type { Account } from "../store/account.ts";
 import { readerOf } from "../store/sqlite.ts";
 import { tablesWhere } from "../store/tables.ts";
+import { streamOf } from "../stream.ts";
 
 export function backupTables(account: Account): string[] {
   return tablesWhere(account.tables, ({ backup }) => backup !== "none");
 }
 
 export function backupStream(account: Account): ReadableStream<Uint8Array> {
-  return ReadableStream.from(backupText(account));
+  return streamOf(backupText(account));
 }
 
 const CHUNK = 256 * 1024;

@@ -15,6 +15,7 @@ import type { Account, Tx } from "../store/account.ts";
 import { copiesOf } from "../store/copies.ts";
 import { type Db, readerOf } from "../store/sqlite.ts";
 import type { Tables } from "../store/tables.ts";
+import { streamOf } from "../stream.ts";
 
 /** What the name of the folder ends in, behind that of the account's database. */
 export const FILES_END = "-files";
@@ -83,7 +84,7 @@ export async function fileStream(
     throw refuse("NOT_FOUND", "The content of this file is no longer there.");
   }
   const file = await open(pathOf(account, id));
-  return ReadableStream.from<Uint8Array>(file.createReadStream());
+  return streamOf(file.createReadStream());
 }
 
 /** Deletes those of the files that no row names any more. To be called after the rows went. */
