@@ -28,6 +28,9 @@ test("a stranger books an open time; nobody else gets it, nor who presses twice 
       description: expect.stringContaining("What for?\n<b>Shelves</b>"),
     },
   ]);
+  expect(
+    maya.account.all("SELECT action FROM activity WHERE entity_type = 'task'").map(Object.values),
+  ).toEqual([["booked"]]);
   expect(maya.account.all("SELECT first_name, last_name FROM contacts")).toEqual([
     { first_name: "Ruth", last_name: "Castellan" },
   ]);
@@ -107,4 +110,28 @@ test("the owner books over other entries when asked to, and learns what was sent
   expect(
     (await book({ start_at: "2027-03-09T15:30:00.000Z", email: "a@b.test" })).body,
   ).toMatchObject({ confirmation_message: expect.stringContaining("no mail server") });
+});
+
+test("a contact whom the owner meets every week is told once, and reminded of each date", async () => {
+  const mails = await mailServer();
+  const { service, maya } = await shop({}, { HALVERY_SMTP_URL: mails.url });
+  const { body } = await maya.call<{ contact: { id: string } }>("POST", "/contacts", {
+    first_name: "Ana",
+    email: "ana@b.test",
+  });
+  const meeting = {
+    title: "Weekly talk",
+    kind: "meeting",
+    due_at: "2027-03-02T15:00:00.000Z",
+    recurrence: "weekly",
+    contact_id: body.contact.id,
+  };
+  await addEvent(maya, { ...meeting, title: "Unasked", reminder_sms_hours: [] });
+  await addEvent(maya, { ...meeting, reminder_sms_hours: [12] });
+  await service.service.tick();
+  await service.service.tick();
+  await service.passDays(16);
+  const title = "Weekly talk with Maya's";
+  expect(mails.subjects()).toEqual([`Confirmed: ${title}`, ...Array(3).fill(`Reminder: ${title}`)]);
+  expect(mails.last()).toContain("Tuesday, March 16, 2027 at 10:00 AM");
 });

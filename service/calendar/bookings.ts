@@ -9,6 +9,7 @@ import { insert, type Tx } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";
 import { deleteTask } from "../tasks/deletion.ts";
+import { projectDates } from "../tasks/projection.ts";
 import { shownTask } from "../tasks/rows.ts";
 import { createTask, updateTask } from "../tasks/tasks.ts";
 import { busyTimes } from "./busy.ts";
@@ -60,6 +61,31 @@ export const bookingById = (db: Db, id: string): Booking | undefined =>
 export const bookingOf = (db: Db, taskId: string): Booking | undefined =>
   db.get<Booking>(bookingRow("b.task_id = ?"), taskId);
 
+const YEAR = 365 * DAY;
+
+/** The first start after a time; of a series, that of its next date. */
+export function nextStart(
+  db: Db,
+  { task_id, start_at }: Pick<Booking, "task_id" | "start_at">,
+  after: string,
+): string | undefined {
+  if (!start_at) return undefined;
+  const series = db.get<{ root: string | null; at: string | null }>(
+    `SELECT recurrence_root AS root, (
+       SELECT min(due_at) FROM tasks WHERE recurrence_root = t.recurrence_root AND due_at > ?
+         AND deleted_at IS NULL) AS at
+     FROM tasks t WHERE id = ?`,
+    after,
+    task_id,
+  );
+  if (!series?.root) return start_at > after ? start_at : undefined;
+  const to = new Date(Date.parse(after) + YEAR).toISOString();
+  const dates = projectDates(db, { from: after, to }).filter(
+    ({ root_id, due_at }) => root_id === series.root && due_at > after,
+  );
+  return [...(series.at ? [series.at] : []), ...dates.map(({ due_at }) => due_at)].sort()[0];
+}
+
 /** The times at which a type can be booked, or one of its meetings be moved to. */
 export function openStarts(
   db: Db,
@@ -92,7 +118,7 @@ export function book(tx: Tx, booking: NewBooking): { id: string; task_id: string
   const { type, start, guest, timezone, answers = [] } = booking;
   const contact_id = booking.contact_id ?? contactOfGuest(tx, guest, type.status_id).id;
   const start_at = new Date(start).toISOString();
-  const { id: task_id } = createTask(tx, {
+  const meeting: Parameters<typeof createTask>[1] = {
     title: titleOf(type.name, guest.name),
     kind: "meeting",
     due_at: start_at,
@@ -100,7 +126,8 @@ export function book(tx: Tx, booking: NewBooking): { id: string; task_id: string
     location: placeOf(type),
     notes: notesOf(guest, type, answers),
     contact_id,
-  });
+  };
+  const { id: task_id } = createTask(tx, meeting, false);
   const id = insert(tx, "bookings", {
     task_id,
     meeting_type_id: type.id,

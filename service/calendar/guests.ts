@@ -2,9 +2,11 @@
 
 import { normalizePhone } from "../../domain/phone.ts";
 import { foldText } from "../../domain/text.ts";
-import { createContact } from "../contacts/contacts.ts";
+import { contactById, createContact, fullName } from "../contacts/contacts.ts";
 import { findPerson } from "../import/person.ts";
 import type { Tx } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { accountZone } from "../tasks/dates.ts";
 
 export interface Guest {
   name: string;
@@ -29,4 +31,22 @@ export function contactOfGuest(
   if (known) return { id: known, isNew: false };
   const fields = { first_name, last_name, email, phone, ...(status && { status_id: status }) };
   return { id: createContact(tx, fields).id, isNew: true };
+}
+
+/** The contact of a meeting that its owner made, as a guest who is told of it; nothing for one who isn't to be. */
+export function invited(db: Db, taskId: string): object | undefined {
+  const meeting = db.get<{ contact_id: string; reminder_hours: string | null }>(
+    "SELECT contact_id, reminder_sms_hours AS reminder_hours FROM tasks WHERE id = ? AND deleted_at IS NULL",
+    taskId,
+  );
+  if (!meeting?.reminder_hours || meeting.reminder_hours === "[]") return undefined;
+  const contact = contactById(db, meeting.contact_id);
+  if (!contact.email) return undefined;
+  return {
+    task_id: taskId,
+    name: fullName(contact) || contact.email,
+    email: contact.email,
+    timezone: accountZone(db),
+    reminder_hours: meeting.reminder_hours,
+  };
 }

@@ -23,7 +23,7 @@ import {
   meetingTypes,
   updateMeetingType,
 } from "./meeting-types.ts";
-import { followingMeetings, noticeJobs } from "./notices.ts";
+import { followingMeetings, invitingContacts, noticeJobs } from "./notices.ts";
 import { bookForSomebody, ownBooking } from "./own-bookings.ts";
 import { serveBookingPages } from "./pages/booking-pages.ts";
 import { servePageFiles } from "./pages/frame.ts";
@@ -35,7 +35,7 @@ export const calendar: Area = {
   steps: calendarSteps,
   tables: calendarTables,
   jobs: noticeJobs,
-  listeners: { "calendar.follow": followingMeetings },
+  listeners: { "calendar.invite": invitingContacts, "calendar.follow": followingMeetings },
   publicRoutes(app, service) {
     servePageFiles(app);
     serveManagePages(app, service);

@@ -13,9 +13,10 @@ import {
 } from "../jobs/jobs.ts";
 import { type OwnMail, sendOwnMail, withoutMailServer } from "../mail/mail.ts";
 import { Refusal } from "../refusal.ts";
-import { type Tx, update } from "../store/account.ts";
+import { insert, type Tx, update } from "../store/account.ts";
 import { updateTask } from "../tasks/tasks.ts";
-import { type Booking, bookingById, bookingOf } from "./bookings.ts";
+import { type Booking, bookingById, bookingOf, nextStart } from "./bookings.ts";
+import { invited } from "./guests.ts";
 import { newsMail, reminderMail } from "./mails.ts";
 
 const HOUR = 3_600_000;
@@ -25,7 +26,8 @@ const MOST_TRIES = 8;
 
 interface Reminder {
   id: string;
-  /** Those of a time that no longer holds are dropped. */
+  hours: number;
+  /** One for a time that no longer holds is dropped. */
   start_at: string;
 }
 
@@ -33,18 +35,36 @@ interface Reminder {
 export function planNotices(tx: Tx, id: string, wait = 0): void {
   const booking = bookingById(tx, id);
   if (!booking?.email) return;
-  const lane = `booking ${id}`;
   const dueAt = timeAfter(tx.now, wait);
+  const lane = laneOf(booking);
   schedule(tx, { kind: "calendar.tell", key: `${id} ${dueAt}`, dueAt, payload: { id }, lane });
-  const { start_at, reminder_hours } = booking;
-  if (!start_at) return;
-  for (const hours of JSON.parse(reminder_hours) as number[]) {
-    const dueAt = timeAfter(start_at, -hours * HOUR);
-    if (dueAt <= tx.now) continue;
-    const payload: Reminder = { id, start_at };
-    schedule(tx, { kind: "calendar.remind", key: `${id} ${dueAt}`, dueAt, payload, lane });
+  for (const hours of JSON.parse(booking.reminder_hours) as number[]) {
+    planReminder(tx, booking, hours);
   }
 }
+
+/** For the next start that is still so far away. A series has another one after each. */
+function planReminder(tx: Tx, booking: Booking, hours: number): void {
+  const start_at = nextStart(tx, booking, timeAfter(tx.now, hours * HOUR));
+  if (!start_at) return;
+  const dueAt = timeAfter(start_at, -hours * HOUR);
+  const payload: Reminder = { id: booking.id, hours, start_at };
+  const key = `${booking.id} ${dueAt}`;
+  schedule(tx, { kind: "calendar.remind", key, dueAt, payload, lane: laneOf(booking) });
+}
+
+const laneOf = ({ id }: Booking) => `booking ${id}`;
+
+/** A meeting that its owner makes with a contact has a guest, too, if the contact is to be reminded. */
+export const invitingContacts: Listener = listen(
+  ["task.created"],
+  ({ payload: { id, kind, contact_id } }, { account }) => {
+    if (kind !== "meeting" || !contact_id || bookingOf(account, id)) return;
+    const guest = invited(account, id);
+    if (!guest) return;
+    return (tx) => planNotices(tx, insert(tx, "bookings", { ...guest }));
+  },
+);
 
 /** What the owner does in the calendar reaches the guest, too. */
 export const followingMeetings: Listener = listen(
@@ -68,11 +88,18 @@ const telling: JobHandler<{ id: string }> = {
 };
 
 const reminding: JobHandler<Reminder> = {
-  run(work) {
-    const { id, start_at } = work.payload;
+  async run(work) {
+    const { id, hours, start_at } = work.payload;
     const booking = bookingById(work.account, id);
-    if (booking?.start_at !== start_at) return;
-    return send(work, booking, reminderMail(work.service, work.account, booking));
+    if (!booking) return;
+    const isSame = nextStart(work.account, booking, timeAfter(start_at, -1)) === start_at;
+    const next = { ...booking, due_at: start_at };
+    const finish =
+      isSame && (await send(work, next, reminderMail(work.service, work.account, next)));
+    return (tx) => {
+      if (finish) finish(tx);
+      planReminder(tx, booking, hours);
+    };
   },
   uncertain: noteUncertain,
 };

@@ -14,7 +14,12 @@ import { searchText, shownTask, type TaskRow, taskById, taskKind } from "./rows.
 
 type NewTask = TaskFields & { title: string };
 
-export function createTask(tx: Tx, { reminder_sms_hours, ...fields }: NewTask): TaskRow {
+/** `logged` is false for who tells it in words of their own. */
+export function createTask(
+  tx: Tx,
+  { reminder_sms_hours, ...fields }: NewTask,
+  logged = true,
+): TaskRow {
   const given = { title: fields.title, ...settle(tx, BLANK, taskPatchToCloud(fields, tx.now)) };
   const { recurrence, recurrence_end_date, ...columns } = given;
   const id = insert(tx, "tasks", {
@@ -24,7 +29,7 @@ export function createTask(tx: Tx, { reminder_sms_hours, ...fields }: NewTask): 
   });
   if (recurrence) startSeries(tx, taskById(tx, id), recurrence, recurrence_end_date ?? null);
   const task = taskById(tx, id);
-  tell(tx, task, "created");
+  tell(tx, task, "created", logged);
   if (task.completed_at) complete(tx, task);
   return task;
 }
