@@ -1,0 +1,116 @@
+/** What a letter says: as it was designed, or as plain text. */
+import { ImageOff } from "lucide-react";
+import { type ReactNode, useMemo, useState } from "react";
+import type { EmailMessage } from "../../../bridge/contract/email.ts";
+import { apiClient } from "../../api/client.ts";
+import { SecondaryButton } from "../../ui/button.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { allowImagesFrom, isImageSenderAllowed } from "./image-senders.ts";
+import { LetterFrame } from "./letter-frame.tsx";
+import { hasRemoteContent, sanitizeEmailHtml } from "./letter-html.ts";
+
+type Letter = Pick<EmailMessage, "id" | "direction" | "from_address" | "body_text">;
+
+export function EmailMessageBody({ message }: { message: Letter }) {
+  const { id, direction, from_address: sender } = message;
+  const body = useLoad(() => apiClient.email.messageBody(id), [id]);
+  const [isRich, setRich] = useState(true);
+  const [imagesAllowed, setImagesAllowed] = useState(
+    () => direction !== "inbound" || isImageSenderAllowed(sender),
+  );
+  const html = body.state === "there" ? body.value.body_html : null;
+  const letter = useMemo(() => {
+    const sanitized = html && sanitizeEmailHtml(html);
+    return sanitized ? { sanitized, isRemote: hasRemoteContent(sanitized) } : null;
+  }, [html]);
+
+  if (body.state === "loading") return <p className="py-1 text-muted">Loading message…</p>;
+  if (body.state === "failed") {
+    return (
+      <p role="alert" className="py-1 text-second">
+        {body.error || "Could not load this message"}{" "}
+        <button type="button" onClick={body.reload} className="font-medium text-ink underline">
+          Try again
+        </button>
+      </p>
+    );
+  }
+  const text = body.value.body_text;
+  if (!letter || !isRich) {
+    return (
+      <>
+        <Paper>
+          <p className="wrap-anywhere whitespace-pre-wrap">{text || "(empty body)"}</p>
+        </Paper>
+        {letter && <ViewLink onClick={() => setRich(true)}>View rich version</ViewLink>}
+      </>
+    );
+  }
+  return (
+    <>
+      {letter.isRemote && !imagesAllowed && (
+        <HiddenImages
+          sender={sender}
+          onShow={() => setImagesAllowed(true)}
+          onAlways={(address) => {
+            allowImagesFrom(address);
+            setImagesAllowed(true);
+          }}
+        />
+      )}
+      <Paper>
+        <LetterFrame sanitized={letter.sanitized} imagesAllowed={imagesAllowed} />
+      </Paper>
+      {text && <ViewLink onClick={() => setRich(false)}>View plain text</ViewLink>}
+    </>
+  );
+}
+
+/** Letters are written for white paper, so they keep it in the dark theme, too. */
+const Paper = ({ children }: { children: ReactNode }) => (
+  <div className="max-w-170 rounded-lg text-[14px] text-[#0f172a] leading-[1.6] [font-family:system-ui,sans-serif] in-data-[theme=dark]:bg-white in-data-[theme=dark]:p-4">
+    {children}
+  </div>
+);
+
+const ViewLink = ({ onClick, children }: { onClick: () => void; children: string }) => (
+  <button
+    type="button"
+    onClick={onClick}
+    className="mt-2 self-start font-medium text-second text-small underline decoration-edge underline-offset-4 hover:text-ink"
+  >
+    {children}
+  </button>
+);
+
+interface HiddenImagesProps {
+  sender: string | null;
+  onShow: () => void;
+  onAlways: (address: string) => void;
+}
+
+const HiddenImages = ({ sender, onShow, onAlways }: HiddenImagesProps) => (
+  <div className="mb-4 flex gap-2.5 rounded-md bg-quiet px-3 py-2.5 text-second">
+    <ImageOff size={16} className="mt-0.5 shrink-0" />
+    <div className="min-w-0">
+      <p>
+        Images from the internet are hidden, because senders can use them to see when you open an
+        email.
+      </p>
+      <div className="mt-2 flex flex-wrap items-center gap-x-4 gap-y-2">
+        <SecondaryButton size="sm" onClick={onShow}>
+          Show images
+        </SecondaryButton>
+        {sender && (
+          <button
+            type="button"
+            onClick={() => onAlways(sender)}
+            className="wrap-anywhere text-left font-medium hover:text-ink"
+          >
+            Always show from {sender}
+          </button>
+        )}
+      </div>
+    </div>
+  </div>
+);

@@ -1,0 +1,73 @@
+/** One e-mail of a conversation: its head, and once it is open what it says. */
+import type { EmailMessage } from "../../../bridge/contract/email.ts";
+import { Avatar } from "../../ui/avatar.tsx";
+import { classes } from "../../ui/classes.ts";
+import { formatDateText } from "../../ui/dates.ts";
+import { initialsFor, parseAddressList, senderName } from "./addresses.ts";
+import { AttachmentList } from "./attachments.tsx";
+import { EmailMessageBody } from "./body.tsx";
+import { EmailTrackingBadge } from "./tracking.tsx";
+
+interface EmailMessageCardProps {
+  message: EmailMessage;
+  expanded: boolean;
+  /** Always open. */
+  last: boolean;
+  onToggle: () => void;
+}
+
+export function EmailMessageCard({ message, expanded, last, onToggle }: EmailMessageCardProps) {
+  const head = <Head message={message} />;
+  const look = "@container flex h-13 w-full items-center gap-3 text-left";
+  return (
+    <>
+      {last ? (
+        <div className={look}>{head}</div>
+      ) : (
+        <button
+          type="button"
+          aria-expanded={expanded}
+          onClick={onToggle}
+          className={classes(look, "rounded-sm outline-offset-[-2px]")}
+        >
+          {head}
+        </button>
+      )}
+      {expanded && (
+        <div className="flex flex-col pb-6 pl-10 max-md:pl-0">
+          <EmailMessageBody message={message} />
+          {message.has_attachments === 1 && <AttachmentList messageId={message.id} />}
+        </div>
+      )}
+    </>
+  );
+}
+
+function Head({ message }: { message: EmailMessage }) {
+  const { from_name: name, from_address: address } = message;
+  return (
+    <>
+      <Avatar size={28} initials={initialsFor(name, address)} seed={address ?? "?"} />
+      <span className="flex min-w-0 flex-1 items-baseline gap-3">
+        <span className="max-w-full shrink-0 truncate font-semibold">{senderName(message)}</span>
+        <span className="min-w-0 truncate text-muted">{otherSide(message)}</span>
+      </span>
+      <span className="flex shrink-0 gap-1.5 @max-[520px]:hidden">
+        <EmailTrackingBadge message={message} />
+      </span>
+      <time className="shrink-0 text-second text-small">
+        {formatDateText(message.received_at, "MMM d, yyyy · h:mm a")}
+      </time>
+    </>
+  );
+}
+
+const MOST_NAMED = 3;
+
+function otherSide({ direction, from_name, from_address, to_addresses }: EmailMessage): string {
+  if (direction === "inbound") return from_name && from_address ? from_address : "";
+  const names = parseAddressList(to_addresses)
+    .slice(0, MOST_NAMED)
+    .map((address) => address.split("@")[0]);
+  return `to ${names.join(", ") || "…"}`;
+}

@@ -1,0 +1,74 @@
+/**
+ * The HTML of a letter, made harmless: what could act is taken out of it, and the frame that shows it may load nothing
+ * but pictures, once the user wants them.
+ */
+import createDOMPurify, { type DOMPurify } from "dompurify";
+
+const ALWAYS_OUT = {
+  WHOLE_DOCUMENT: true,
+  FORBID_TAGS: ["form", "input", "button", "select", "option", "textarea"],
+  FORBID_ATTR: ["action", "formaction"],
+};
+
+let sanitizer: DOMPurify | undefined;
+
+/** An instance of its own, so that its rules hold for letters alone. */
+function emailSanitizer(): DOMPurify {
+  if (sanitizer) return sanitizer;
+  sanitizer = createDOMPurify(window);
+  sanitizer.addHook("beforeSanitizeElements", (node) => {
+    // Wrapped into a comment, as for the browsers of old, the rules would be lost.
+    if (node instanceof HTMLStyleElement && node.textContent) {
+      node.textContent = node.textContent.replace(/<!--|-->/g, "");
+    }
+  });
+  sanitizer.addHook("afterSanitizeAttributes", (node) => {
+    // Links within drawings aren't what whoever follows a click expects.
+    if (!(node instanceof HTMLElement)) {
+      node.removeAttribute("href");
+      node.removeAttribute("xlink:href");
+    }
+    if (!node.hasAttribute("href")) return;
+    node.setAttribute("target", "_blank");
+    node.setAttribute("rel", "noopener noreferrer");
+  });
+  return sanitizer;
+}
+
+export const sanitizeEmailHtml = (html: string): string =>
+  emailSanitizer().sanitize(html, ALWAYS_OUT);
+
+const REMOTE_CONTENT_PATTERN =
+  /(?:(?:src|background)\s*=|url\()(?:["'\s]|&quot;)*(?:https?:)?\/\//i;
+
+/** Whether it wants something from the internet, by which the sender would learn that it was opened. */
+export const hasRemoteContent = (html: string): boolean => REMOTE_CONTENT_PATTERN.test(html);
+
+export const emailBodyCsp = (imagesAllowed: boolean): string =>
+  imagesAllowed
+    ? "default-src 'none'; img-src data: cid: https:; media-src data: https:; style-src 'unsafe-inline'; font-src data:"
+    : "default-src 'none'; img-src data: cid:; media-src data:; style-src 'unsafe-inline'; font-src data:";
+
+const PICTURE_ICON = `<svg x="50%" y="50%" overflow="visible"><g transform="translate(-8 -8) scale(.667)" fill="none" stroke="#544c45" stroke-width="2.25" stroke-linecap="round" stroke-linejoin="round"><rect width="18" height="18" x="3" y="3" rx="2"/><circle cx="9" cy="9" r="2"/><path d="m21 15-3.1-3.1a2 2 0 0 0-2.8 0L6 21"/></g></svg>`;
+const HELD_BACK = `data:image/svg+xml,${encodeURIComponent(
+  `<svg xmlns="http://www.w3.org/2000/svg">${PICTURE_ICON}</svg>`,
+)}`;
+
+/** Pictures that may not load keep their place as a quiet box. */
+function letterStyle(imagesAllowed: boolean): string {
+  const heldBack = `img:not([src^="data:" i]${imagesAllowed ? ', [src^="https:" i]' : ""})`;
+  return `
+html, body { height: auto !important; min-height: 0 !important; }
+body { margin: 0; padding: 0; font: 14px/1.6 system-ui, sans-serif; color: #0f172a; overflow-wrap: break-word; }
+img { max-width: 100%; height: auto; }
+${heldBack} { content: url("${HELD_BACK}") !important; background: #f2eee9 !important; border-radius: 4px; }
+${heldBack}:not([width][height]) { aspect-ratio: 4; }
+${heldBack}:not([width], [style*="width" i]) { width: 176px; }`;
+}
+
+/** The document of the frame; the letter has to be sanitized. */
+export const letterDocument = (sanitized: string, imagesAllowed: boolean): string =>
+  `<!doctype html><html><head>
+<meta http-equiv="Content-Security-Policy" content="${emailBodyCsp(imagesAllowed)}">
+<base target="_blank"><style>${letterStyle(imagesAllowed)}</style>
+</head><body>${sanitized}</body></html>`;
