@@ -1,13 +1,13 @@
 /**
  * A real mail server for tests: Dovecot in a folder of its own, with any address as a mailbox and "secret" as every
- * password. What is sent lands in the mailbox "world", with its true recipients in the header X-RcptTo. Debian's packages
- * are installed where that can be done; elsewhere, tests that need the server are left out.
+ * password. What is sent lands in the mailbox "world", with its true recipients in the header X-RcptTo. Where there is no
+ * Dovecot, tests that need the server are left out.
  *
  *   const server = await startMailServer();
  *   test.skipIf(!server)("…", …);
  */
 import { type ChildProcess, spawn, spawnSync } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { type AddressInfo, connect, createServer } from "node:net";
 import { tmpdir, userInfo } from "node:os";
 import { join } from "node:path";
@@ -20,7 +20,6 @@ export interface MailServer {
   mailbox(address: string, host?: string): ReturnType<typeof mailboxAt>;
 }
 
-const PACKAGES = ["dovecot-imapd", "dovecot-submissiond", "python3-aiosmtpd"];
 const isRoot = process.getuid?.() === 0;
 
 export async function startMailServer(): Promise<MailServer | null> {
@@ -63,31 +62,24 @@ function mailboxAt(address: string, host: string, [imap, imaps, smtp]: number[])
   };
 }
 
+/** `scripts/mail-server.ts` sees to it. Later versions name their settings otherwise. */
 function isInstalled(): boolean {
-  const found = () =>
-    ["dovecot", "aiosmtpd"].every((name) => spawnSync("which", [name]).status === 0);
-  if (!found() && isRoot && existsSync("/etc/debian_version")) {
-    const quiet = ["-q", "-y", "-o", "DPkg::Lock::Timeout=120"];
-    spawnSync("apt-get", ["update", "-q"]);
-    spawnSync("apt-get", ["install", ...quiet, "--no-install-recommends", ...PACKAGES], {
-      env: { ...process.env, DEBIAN_FRONTEND: "noninteractive" },
-    });
-  }
-  // Later versions name their settings otherwise.
-  return found() && /^2\.3\./.test(String(spawnSync("dovecot", ["--version"]).stdout));
+  const version = (name: string) => String(spawnSync(name, ["--version"]).stdout ?? "");
+  return version("dovecot").startsWith("2.3.") && version("aiosmtpd") !== "";
 }
 
-function run(command: string, ...args: string[]): ChildProcess {
-  const whole = isRoot
-    ? ["setpriv", "--reuid=nobody", "--regid=nogroup", "--clear-groups", command, ...args]
-    : [command, ...args];
-  return spawn(whole[0] as string, whole.slice(1), { stdio: "ignore" });
+/** It ends when this process does, however that ends. */
+function run(...command: string[]): ChildProcess {
+  const asNobody = ["setpriv", "--reuid=nobody", "--regid=nogroup", "--clear-groups"];
+  const whole = isRoot ? [...asNobody, ...command] : command;
+  return spawn("sh", ["-c", '"$@" & cat; kill $!; wait', "sh", ...whole], {
+    stdio: ["pipe", "ignore", "ignore"],
+  });
 }
 
 async function ended(child: ChildProcess): Promise<void> {
-  if (child.exitCode !== null) return;
   const end = new Promise((resolve) => child.once("exit", resolve));
-  child.kill();
+  child.stdin?.end();
   await end;
 }
 
@@ -102,7 +94,7 @@ async function freePorts(many: number): Promise<number[]> {
 }
 
 async function answers(port: number): Promise<void> {
-  for (;;) {
+  for (let tries = 0; tries < 300; tries++) {
     const socket = connect(port, "127.0.0.1");
     const isThere = await new Promise((resolve) => {
       socket.once("connect", () => resolve(true)).once("error", () => resolve(false));
@@ -111,6 +103,7 @@ async function answers(port: number): Promise<void> {
     if (isThere) return;
     await pause(100);
   }
+  throw new Error("The mail server doesn't answer.");
 }
 
 function makeCertificate(dir: string): void {
