@@ -25,6 +25,11 @@ const RECORD_PARTS: RecordParts = {
       Button: part(async () => (await import("../texts/record-button.tsx")).TextButton),
     },
     {
+      id: "email",
+      on: ["contact"],
+      Button: part(async () => (await import("../email/compose/record-button.tsx")).EmailButton),
+    },
+    {
       id: "book",
       on: ["contact"],
       Button: part(async () => (await import("../calendar/index.ts")).BookContactButton),

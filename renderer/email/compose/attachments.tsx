@@ -1,0 +1,176 @@
+/** The files that go with a letter: chosen, dropped on the dialog or pasted. */
+import { Paperclip } from "lucide-react";
+import { type ClipboardEvent, type DragEvent, useEffect, useRef, useState } from "react";
+import { toast } from "sonner";
+import type { EmailToSend } from "../../../bridge/contract/email.ts";
+import { SecondaryButton } from "../../ui/button.tsx";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { readFileAsDataUrl } from "../../ui/media.ts";
+import { ChipRemoveButton } from "../../ui/pill.tsx";
+import { formatByteSize } from "../../ui/sizes.ts";
+
+const MEGABYTE = 1024 * 1024;
+const MAX_MEGABYTES = 18;
+export const MAX_EMAIL_ATTACHMENT_BYTES = MAX_MEGABYTES * MEGABYTE;
+
+type Sent = NonNullable<EmailToSend["attachments"]>[number];
+
+interface Attachment extends Sent {
+  id: string;
+  size: number;
+}
+
+export interface Attachments {
+  items: readonly Attachment[];
+  add: (files: readonly File[]) => Promise<void>;
+  remove: (id: string) => void;
+}
+
+export function useAttachments(initial: readonly File[] = []): Attachments {
+  const [items, setItems] = useState<readonly Attachment[]>([]);
+  /** Files that are read at the same time count together. */
+  const latest = useRef(items);
+  function change(next: readonly Attachment[]) {
+    latest.current = next;
+    setItems(next);
+  }
+  async function add(files: readonly File[]) {
+    const read = (await Promise.all(files.map(readAttachment))).filter((one) => one !== null);
+    const next = [...latest.current, ...read];
+    const total = sizeOf(next);
+    if (total > MAX_EMAIL_ATTACHMENT_BYTES) {
+      toast.error(
+        `Total attachment size ${(total / MEGABYTE).toFixed(1)} MB is over the ${MAX_MEGABYTES} MB limit — Gmail and most providers reject larger mail.`,
+      );
+      return;
+    }
+    change(next);
+  }
+  const start = useRef({ initial, add });
+  useEffect(() => {
+    const { initial, add } = start.current;
+    if (initial.length > 0) add(initial);
+  }, []);
+  return {
+    items,
+    add,
+    remove: (id) => change(latest.current.filter((one) => one.id !== id)),
+  };
+}
+
+async function readAttachment(file: File): Promise<Attachment | null> {
+  try {
+    const address = await readFileAsDataUrl(file);
+    return {
+      id: crypto.randomUUID(),
+      filename: file.name,
+      content_type: file.type || null,
+      size: file.size,
+      data_base64: address.slice(address.indexOf(",") + 1),
+    };
+  } catch (failure) {
+    const reason = cleanErrorMessage(failure, "Could not read file");
+    toast.error(`Could not attach ${file.name}: ${reason}`);
+    return null;
+  }
+}
+
+const sizeOf = (items: readonly Attachment[]) => items.reduce((sum, { size }) => sum + size, 0);
+
+export function AttachButton(props: { add: Attachments["add"]; disabled: boolean }) {
+  const chooser = useRef<HTMLInputElement>(null);
+  return (
+    <>
+      <SecondaryButton
+        icon={Paperclip}
+        title="Attach files"
+        disabled={props.disabled}
+        onClick={() => chooser.current?.click()}
+      >
+        Attach
+      </SecondaryButton>
+      <input
+        ref={chooser}
+        type="file"
+        multiple
+        hidden
+        onChange={({ target }) => {
+          const files = [...(target.files ?? [])];
+          target.value = "";
+          props.add(files);
+        }}
+      />
+    </>
+  );
+}
+
+export function AttachmentChips({ items, remove }: Attachments) {
+  if (items.length === 0) return null;
+  return (
+    <ul className="flex min-w-0 flex-wrap items-center gap-2">
+      {items.map(({ id, filename, size }) => (
+        <li
+          key={id}
+          title={`${filename} (${formatByteSize(size)})`}
+          className="flex h-7 min-w-0 max-w-full items-center gap-2 rounded-sm bg-fill pr-1.5 pl-2 text-small"
+        >
+          <Paperclip size={12} className="text-second" />
+          <span className="min-w-0 truncate font-medium">{filename}</span>
+          <span className="shrink-0 text-second">{formatByteSize(size)}</span>
+          <ChipRemoveButton
+            label={`Remove ${filename}`}
+            onClick={() => remove(id)}
+            className="text-second hover:bg-pressed hover:text-ink"
+          />
+        </li>
+      ))}
+      <li className="text-muted text-small">
+        {formatByteSize(sizeOf(items))} of {MAX_MEGABYTES} MB
+      </li>
+    </ul>
+  );
+}
+
+/** For an element around the dialog: React hands it the events of all that is drawn inside. */
+export function useFileDrop(add: Attachments["add"]) {
+  const [isOver, setOver] = useState(false);
+  const carriesFiles = (event: DragEvent) => event.dataTransfer.types.includes("Files");
+  return {
+    isOver,
+    props: {
+      onDragOver(event: DragEvent) {
+        if (!carriesFiles(event)) return;
+        event.preventDefault();
+        event.dataTransfer.dropEffect = "copy";
+        setOver(true);
+      },
+      onDragLeave({ relatedTarget }: DragEvent) {
+        const isInside =
+          relatedTarget instanceof Element && relatedTarget.closest('[role="dialog"]');
+        if (!isInside) setOver(false);
+      },
+      onDrop(event: DragEvent) {
+        setOver(false);
+        if (!carriesFiles(event)) return;
+        event.preventDefault();
+        add([...event.dataTransfer.files]);
+      },
+      onPaste(event: ClipboardEvent) {
+        const { files: pasted, types } = event.clipboardData;
+        const files = [...pasted];
+        // Words copied from a document bring a picture of themselves along.
+        if (files.length === 0 || types.includes("text/plain")) return;
+        event.preventDefault();
+        add(files);
+      },
+    },
+  };
+}
+
+export const DropOverlay = () => (
+  <div className="pointer-events-none absolute inset-0 bg-accent-soft">
+    <div className="absolute inset-2 flex items-center justify-center rounded-md border border-accent border-dashed text-accent-ink text-lead">
+      Drop files to attach
+    </div>
+  </div>
+);

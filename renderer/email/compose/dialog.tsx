@@ -1,0 +1,143 @@
+/**
+ * Writes one e-mail: a new one, an answer, or a draft opened again. It is drawn while it is open:
+ *
+ *   {isWriting && <ComposeEmailDialog open onClose={close} onSent={reload} initialTo="ada@example.com" />}
+ */
+import { CircleAlert, Mail } from "lucide-react";
+import { SetupNotice, useSetupCapabilities } from "../../dashboard/index.ts";
+import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { Checkbox } from "../../ui/choice.tsx";
+import { Modal } from "../../ui/modal.tsx";
+import { AttachButton, AttachmentChips, DropOverlay, useFileDrop } from "./attachments.tsx";
+import { FollowUpLine } from "./follow-up.tsx";
+import { LetterFields } from "./letter-fields.tsx";
+import { ScheduleButton } from "./schedule.tsx";
+import { useCompose } from "./use-compose.ts";
+
+export interface ComposeEmailDialogProps {
+  open: boolean;
+  onClose: () => void;
+  /** After a send, and after each time that a draft was saved. */
+  onSent: () => void;
+  /** Addresses separated by commas. */
+  initialTo?: string;
+  initialCc?: string;
+  initialBcc?: string;
+  initialSubject?: string;
+  /** Placeholders in it are filled only in a draft: elsewhere it quotes what somebody else wrote. */
+  initialBody?: string;
+  /** What is forwarded along. */
+  initialAttachments?: readonly File[];
+  /** The `message_id` of the e-mail that this one answers. */
+  inReplyTo?: string | null;
+  /** Whose values fill the placeholders. */
+  recipientContact?: { id: string; email?: string | null } | null;
+  /** The mailbox to send from. */
+  accountId?: string | null;
+  /** A stored draft that is worked on; it goes when the e-mail has been sent. */
+  draftId?: string | null;
+  draftFromEmail?: string | null;
+  draftFromName?: string | null;
+}
+
+export function ComposeEmailDialog(props: ComposeEmailDialogProps) {
+  const capabilities = useSetupCapabilities();
+  if (!props.open) return null;
+  if (capabilities?.email === false) {
+    return (
+      <Modal open onClose={props.onClose} title={titleOf(props)} icon={Mail}>
+        <SetupNotice need="email" />
+      </Modal>
+    );
+  }
+  return <Writing {...props} />;
+}
+
+const titleOf = ({ inReplyTo }: ComposeEmailDialogProps) => (inReplyTo ? "Reply" : "New email");
+
+function Writing(props: ComposeEmailDialogProps) {
+  const compose = useCompose(props);
+  const { letter, attachments, sendAt, busy } = compose;
+  const drop = useFileDrop(attachments.add);
+  const isSending = busy === "sending";
+  const isBlank = (text: string) => text.trim() === "";
+  const { to, subject, body } = letter;
+
+  const sendButton = (
+    <PrimaryButton
+      type="button"
+      loading={isSending}
+      loadingLabel={sendAt ? "Scheduling…" : "Sending…"}
+      disabled={busy !== null || [to, subject, body].some(isBlank)}
+      onClick={compose.send}
+    >
+      {sendAt ? "Schedule" : props.inReplyTo ? "Send reply" : "Send"}
+    </PrimaryButton>
+  );
+  const draftButton = (className?: string) => (
+    <SecondaryButton
+      title="Save it to Drafts and finish later"
+      disabled={busy !== null || [to, subject, body].every(isBlank)}
+      onClick={compose.saveDraft}
+      className={className}
+    >
+      {busy === "saving" ? "Saving…" : compose.draftId ? "Update draft" : "Save draft"}
+    </SecondaryButton>
+  );
+  return (
+    <div className="contents" {...drop.props}>
+      <Modal
+        open
+        onClose={props.onClose}
+        title={titleOf(props)}
+        icon={Mail}
+        size="wide"
+        dismissable={!isSending}
+        sheetPrimary={sendButton}
+        footerStart={
+          <div className="flex flex-wrap items-center gap-2">
+            <AttachButton add={attachments.add} disabled={isSending} />
+            <ScheduleButton value={sendAt} onChange={compose.setSendAt} disabled={isSending} />
+            {draftButton("md:hidden")}
+          </div>
+        }
+        footer={
+          <>
+            <SecondaryButton disabled={isSending} onClick={props.onClose}>
+              Cancel
+            </SecondaryButton>
+            {draftButton()}
+            {sendButton}
+          </>
+        }
+      >
+        <div className="flex flex-col gap-2">
+          <LetterFields compose={compose} {...props} />
+          {props.recipientContact?.id && (
+            <FollowUpLine value={compose.followUp} onChange={compose.setFollowUp} />
+          )}
+          <div className="mt-1 flex flex-wrap items-center gap-x-4 gap-y-2">
+            <AttachmentChips {...attachments} />
+            <span
+              title="Embeds a 1x1 image. Approximate — Gmail proxies and Apple Mail Privacy can mask the signal."
+              className="ml-auto"
+            >
+              <Checkbox
+                checked={compose.tracksOpens}
+                onChange={compose.setTracksOpens}
+                label="Track if recipient opens this email"
+              />
+            </span>
+          </div>
+          {sendAt && attachments.items.length > 0 && (
+            <p className="flex items-center gap-2 text-small text-warning">
+              <CircleAlert size={14} />
+              Attachments are not supported on scheduled sends — remove them, or send now.
+            </p>
+          )}
+        </div>
+        {drop.isOver && <DropOverlay />}
+      </Modal>
+    </div>
+  );
+}

@@ -1,0 +1,63 @@
+/** A task that reminds the user of a letter without an answer. */
+import { addDays, setHours, startOfDay } from "date-fns";
+import { apiClient } from "../../api/client.ts";
+import { Checkbox } from "../../ui/choice.tsx";
+import { TextInput } from "../../ui/input.tsx";
+
+export interface FollowUp {
+  isOn: boolean;
+  days: number;
+}
+
+interface FollowUpLineProps {
+  value: FollowUp;
+  onChange: (followUp: FollowUp) => void;
+}
+
+const LATEST = 30;
+const HOUR = 9;
+
+export function FollowUpLine({ value, onChange }: FollowUpLineProps) {
+  const { isOn, days } = value;
+  return (
+    <div className="flex items-center gap-2">
+      <Checkbox
+        checked={isOn}
+        onChange={(on) => onChange({ ...value, isOn: on })}
+        label="Remind me to follow up in"
+      />
+      <TextInput
+        type="number"
+        aria-label="Days until the reminder"
+        min={1}
+        max={LATEST}
+        value={days}
+        disabled={!isOn}
+        onChange={({ target }) => {
+          const typed = Math.round(target.valueAsNumber) || 1;
+          onChange({ ...value, days: Math.min(LATEST, Math.max(1, typed)) });
+        }}
+        className="h-7! w-15!"
+      />
+      <span className={isOn ? undefined : "text-muted"}>
+        {days === 1 ? "day" : "days"} if no reply
+      </span>
+    </div>
+  );
+}
+
+/** The letter has gone out by then, so nothing may fail any more. */
+export async function createFollowUp(days: number, subject: string, contactId: string) {
+  const named = subject.trim() || "(no subject)";
+  try {
+    await apiClient.tasks.create({
+      title: `Follow up: ${named}`,
+      contact_id: contactId,
+      due_at: setHours(startOfDay(addDays(new Date(), days)), HOUR).toISOString(),
+      kind: "task",
+      notes: `Auto-created when you sent the email "${named}". Mark done once they reply.`,
+    });
+  } catch (failure) {
+    console.error("[compose] follow-up task create failed (non-fatal):", failure);
+  }
+}

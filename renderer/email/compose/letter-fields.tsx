@@ -1,0 +1,148 @@
+/** Who writes to whom, about what. */
+import { Check } from "lucide-react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
+import { MergeFieldPicker } from "../../records/messages/merge-field-picker.tsx";
+import { TextArea, TextInput } from "../../ui/input.tsx";
+import { SenderSelect } from "../senders.tsx";
+import type { ComposeEmailDialogProps } from "./dialog.tsx";
+import { EmailRecipientInput } from "./recipient-input.tsx";
+import { TemplateButton } from "./template-button.tsx";
+import type { Compose } from "./use-compose.ts";
+
+interface LetterFieldsProps extends ComposeEmailDialogProps {
+  compose: Compose;
+}
+
+export function LetterFields(props: LetterFieldsProps) {
+  const { compose, initialTo, initialSubject, initialBody, inReplyTo, recipientContact } = props;
+  const { letter, set, senders, linked, busy } = compose;
+  const [hasCopies, setCopies] = useState(letter.cc !== "" || letter.bcc !== "");
+  const subject = useRef<HTMLInputElement>(null);
+  const body = useRef<HTMLTextAreaElement>(null);
+  const isSending = busy === "sending";
+
+  // An answer stands above what it quotes.
+  const quotes = useRef(Boolean(initialBody) && !props.draftId);
+  useEffect(() => {
+    if (quotes.current) body.current?.setSelectionRange(0, 0);
+  }, []);
+
+  return (
+    <>
+      {senders.length > 1 && (
+        <Row label="From">
+          <SenderSelect
+            senders={senders}
+            value={compose.sender}
+            onChange={compose.pickSender}
+            disabled={isSending}
+          />
+        </Row>
+      )}
+      <Row label="To">
+        <div className="flex items-center gap-2">
+          <div className="min-w-0 flex-1">
+            <EmailRecipientInput
+              label="To"
+              value={letter.to}
+              onChange={compose.setTo}
+              onPick={compose.setLinked}
+              placeholder="ada@example.com"
+              autoFocus={!initialTo}
+            />
+          </div>
+          {!hasCopies && (
+            <button
+              type="button"
+              onClick={() => setCopies(true)}
+              className="px-2 font-medium text-second hover:text-ink"
+            >
+              + Add Cc / Bcc
+            </button>
+          )}
+        </div>
+        {linked && !recipientContact && (
+          <p className="mt-1 flex flex-wrap items-center gap-x-1 text-second text-small">
+            <Check size={13} className="mr-1 text-success" />
+            Linked to <strong className="font-semibold text-ink">{nameOf(linked)}</strong>— merge
+            tags will use this contact.
+            <button
+              type="button"
+              onClick={() => compose.setLinked(null)}
+              className="ml-1 underline underline-offset-2 hover:text-ink"
+            >
+              unlink
+            </button>
+          </p>
+        )}
+      </Row>
+      {hasCopies && (
+        <>
+          <Row label="Cc">
+            <EmailRecipientInput
+              label="Cc"
+              value={letter.cc}
+              onChange={(cc) => set({ cc })}
+              placeholder="comma-separated emails"
+            />
+          </Row>
+          <Row label="Bcc">
+            <EmailRecipientInput
+              label="Bcc"
+              value={letter.bcc}
+              onChange={(bcc) => set({ bcc })}
+              placeholder="comma-separated emails"
+            />
+          </Row>
+        </>
+      )}
+      <Row label="Subject">
+        <div className="flex items-center gap-2">
+          <TextInput
+            ref={subject}
+            aria-label="Subject"
+            placeholder="Subject"
+            autoFocus={Boolean(initialTo) && !initialSubject}
+            readOnly={isSending}
+            value={letter.subject}
+            onChange={({ target }) => set({ subject: target.value })}
+          />
+          {!inReplyTo && <TemplateButton onChoose={compose.applyTemplate} />}
+        </div>
+      </Row>
+      <MergeFieldPicker
+        label="Merge fields"
+        subject={subject}
+        onSubject={(edit) => set({ subject: edit(letter.subject) })}
+        body={body}
+        onBody={(edit) => set({ body: edit(letter.body) })}
+      />
+      <TextArea
+        ref={body}
+        rows={14}
+        aria-label="Message"
+        placeholder="Write your message…"
+        autoFocus={Boolean(initialTo && initialSubject)}
+        readOnly={isSending}
+        value={letter.body}
+        onChange={({ target }) => set({ body: target.value })}
+      />
+    </>
+  );
+}
+
+interface Named {
+  first_name: string | null;
+  last_name: string | null;
+  email: string | null;
+}
+
+const nameOf = ({ first_name, last_name, email }: Named) =>
+  `${first_name ?? ""} ${last_name ?? ""}`.trim() || email;
+
+const Row = ({ label, children }: { label: string; children: ReactNode }) => (
+  <div className="flex items-start gap-2">
+    <span className="w-14 shrink-0 pt-2 text-second text-small max-md:pt-3.5">{label}</span>
+    <div className="min-w-0 flex-1">{children}</div>
+  </div>
+);

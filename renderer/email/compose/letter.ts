@@ -1,0 +1,57 @@
+/** What is typed into a letter. It outlives the dialog, the window and a crash, until it is sent. */
+import { useEffect, useRef, useState } from "react";
+import { readDraft, writeDraft } from "../../stores/drafts.ts";
+
+export interface Letter {
+  /** Addresses, separated by commas. */
+  to: string;
+  cc: string;
+  bcc: string;
+  subject: string;
+  body: string;
+}
+
+interface Typed {
+  letter: Letter;
+  /** The text that it began from: with another one, the letter has changed elsewhere since. */
+  began: string;
+}
+
+interface Kept {
+  letter: Letter;
+  set: (change: Partial<Letter>) => void;
+  /** It lies safe elsewhere. What is typed from now on is kept under this name. */
+  settle: (name: string) => void;
+  /** It has been sent. */
+  forget: () => void;
+}
+
+/** `name` tells which letter it is, so that what was written to one person never shows up in another's. */
+export function useLetter(name: string, start: Letter): Kept {
+  const [letter, setLetter] = useState(() => {
+    const typed = readDraft<Typed>(name);
+    return typed?.began === start.body ? typed.letter : start;
+  });
+  const base = useRef({ name, start });
+
+  useEffect(() => {
+    const { name, start } = base.current;
+    writeDraft(name, isSame(letter, start) ? null : { letter, began: start.body });
+  }, [letter]);
+
+  const forget = () => writeDraft(base.current.name, null);
+  return {
+    letter,
+    set: (change) => setLetter((now) => ({ ...now, ...change })),
+    settle(name) {
+      forget();
+      base.current = { name, start: letter };
+      // More may have been typed meanwhile.
+      setLetter((now) => ({ ...now }));
+    },
+    forget,
+  };
+}
+
+const isSame = (one: Letter, other: Letter) =>
+  Object.entries(one).every(([field, text]) => text === other[field as keyof Letter]);

@@ -1,0 +1,118 @@
+/** Addresses separated by commas; contacts are offered for the one being typed. */
+import { type KeyboardEvent, useState } from "react";
+import type { OfferedContact } from "../../../bridge/contract/contacts.ts";
+import { apiClient } from "../../api/client.ts";
+import { contactFullName } from "../../records/contact-name.ts";
+import { Avatar } from "../../ui/avatar.tsx";
+import { classes } from "../../ui/classes.ts";
+import { TextInput } from "../../ui/input.tsx";
+import { Suggestions } from "../../ui/menu.tsx";
+import { useLater } from "../../ui/use-later.ts";
+import { useLoad } from "../../ui/use-load.ts";
+
+interface EmailRecipientInputProps {
+  label: string;
+  value: string;
+  onChange: (addresses: string) => void;
+  onPick?: (contact: OfferedContact) => void;
+  placeholder: string;
+  autoFocus?: boolean;
+}
+
+const MOST_OFFERED = 20;
+
+export function EmailRecipientInput(props: EmailRecipientInputProps) {
+  const { label, value, onChange, onPick, placeholder, autoFocus } = props;
+  const [isOpen, setOpen] = useState(false);
+  const { before, token } = lastAddress(value);
+  const sought = useLater(token);
+  const found = useLoad(
+    async () => (isOpen ? (await apiClient.contacts.pick(sought)).filter(hasAddress) : []),
+    [sought, isOpen],
+    { keep: true },
+  );
+  const offered = found.state === "there" ? found.value.slice(0, MOST_OFFERED) : [];
+  const [marked, setMarked] = useState({ among: offered.length, at: 0 });
+  const at = marked.among === offered.length ? marked.at : 0;
+  const mark = (place: number) => setMarked({ among: offered.length, at: place });
+
+  function pick(contact: OfferedContact) {
+    onChange(`${before}${contact.email}, `);
+    onPick?.(contact);
+    setOpen(false);
+  }
+  function onKeyDown(event: KeyboardEvent) {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    const chosen = offered[at];
+    if (!isOpen || !chosen) return;
+    if (step) {
+      event.preventDefault();
+      event.stopPropagation();
+      mark(Math.min(offered.length - 1, Math.max(0, at + step)));
+    } else if (event.key === "Enter" && token) {
+      event.preventDefault();
+      pick(chosen);
+    }
+  }
+
+  return (
+    <Suggestions
+      open={isOpen && offered.length > 0}
+      onClose={() => setOpen(false)}
+      label={`Contacts for ${label}`}
+      field={
+        <TextInput
+          aria-label={label}
+          autoComplete="off"
+          spellCheck={false}
+          autoFocus={autoFocus}
+          value={value}
+          placeholder={placeholder}
+          onFocus={() => setOpen(true)}
+          onKeyDown={onKeyDown}
+          onChange={({ target }) => {
+            onChange(target.value);
+            setOpen(true);
+          }}
+        />
+      }
+    >
+      {offered.map((contact, index) => (
+        <button
+          key={contact.id}
+          type="button"
+          tabIndex={-1}
+          aria-current={index === at}
+          // The field keeps the focus.
+          onMouseDown={(event) => event.preventDefault()}
+          onMouseMove={() => index !== at && mark(index)}
+          onClick={() => pick(contact)}
+          className={classes(
+            "flex h-10 w-full items-center gap-2.5 rounded-md px-2 text-left",
+            index === at && "bg-fill",
+          )}
+        >
+          <Avatar
+            size={28}
+            contactId={contact.id}
+            firstName={contact.first_name}
+            lastName={contact.last_name}
+            color={contact.avatar_color}
+          />
+          <span className="min-w-0 truncate">{contactFullName(contact)}</span>
+          <span className="min-w-0 flex-1 truncate text-muted text-small">{contact.email}</span>
+        </button>
+      ))}
+    </Suggestions>
+  );
+}
+
+const hasAddress = ({ email }: OfferedContact) => Boolean(email);
+
+/** The address being typed, and all that stands before it. */
+export function lastAddress(text: string): { before: string; token: string } {
+  const comma = text.lastIndexOf(",") + 1;
+  const rest = text.slice(comma);
+  const before = text.slice(0, comma) + (comma > 0 && rest.startsWith(" ") ? " " : "");
+  return { before, token: rest.trim() };
+}

@@ -1,0 +1,211 @@
+/** A letter on its way from the first key to the mail server. */
+import { useRef, useState } from "react";
+import { toast } from "sonner";
+import type { OfferedContact } from "../../../bridge/contract/contacts.ts";
+import type { EmailTemplate } from "../../../bridge/contract/email.ts";
+import { renderMessageTemplate, templateContactOf } from "../../../domain/placeholders.ts";
+import { apiClient } from "../../api/client.ts";
+import { mergeValuesOf } from "../../records/messages/merge-fields.ts";
+import { isTooLate } from "../../records/messages/sending-time.ts";
+import { useAppStore } from "../../stores/app.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { useAttachments } from "./attachments.tsx";
+import type { ComposeEmailDialogProps } from "./dialog.tsx";
+import { createFollowUp } from "./follow-up.tsx";
+import { type Letter, useLetter } from "./letter.ts";
+import { sendingTimeLabel } from "./schedule.tsx";
+import { rememberMailbox, useSender } from "./use-sender.ts";
+
+export function useCompose(props: ComposeEmailDialogProps) {
+  const { inReplyTo, recipientContact, accountId, onSent, onClose } = props;
+  const start = useRef(startOf(props)).current;
+  const { letter, set, settle, forget } = useLetter(nameOf(props), start);
+  const attachments = useAttachments(props.initialAttachments);
+  const { senders, sender, pickSender, isOtherSender } = useSender({
+    accountId,
+    contactId: recipientContact?.id,
+    address: recipientContact?.email ?? props.initialTo,
+    fromEmail: props.draftFromEmail,
+  });
+  const [draftId, setDraftId] = useState(props.draftId ?? null);
+  const [linked, setLinked] = useState<OfferedContact | null>(null);
+  const [followUp, setFollowUp] = useState({ isOn: false, days: 3 });
+  const [tracksOpens, setTracksOpens] = useState(true);
+  const [sendAt, setSendAt] = useState<string | null>(null);
+  const [busy, setBusy] = useState<"sending" | "saving" | null>(null);
+  const contactId = linked?.id ?? recipientContact?.id ?? null;
+
+  /** With what is known of the contact just now. */
+  const fillFrom = async () => {
+    const values = await mergeValuesOf(contactId, linked ? templateContactOf(linked) : {});
+    const my_name = useAppStore.getState().displayName;
+    const fill = (text: Pick<Letter, "subject" | "body">) =>
+      renderMessageTemplate(text, values, { my_name });
+    return { fill, holdsBraces: JSON.stringify([values, my_name]).includes("{{") };
+  };
+
+  function setTo(to: string) {
+    set({ to });
+    const address = linked?.email?.toLowerCase() ?? "";
+    if (!to.toLowerCase().includes(address)) setLinked(null);
+  }
+
+  async function applyTemplate({ subject, body }: EmailTemplate) {
+    const { fill, holdsBraces } = await fillFrom();
+    // Sending fills what is left. Until somebody is chosen, and where a name would be read as a placeholder, that is all.
+    set(contactId && !holdsBraces ? fill({ subject, body }) : { subject, body });
+  }
+
+  /** What was quoted from somebody else stays as they wrote it. */
+  async function filledLetter() {
+    const { fill } = await fillFrom();
+    const isQuoting = !props.draftId;
+    const quoted = isQuoting && letter.body.endsWith(start.body) ? start.body : "";
+    const own = letter.body.slice(0, letter.body.length - quoted.length);
+    const subject = letter.subject.trim();
+    const filled = fill({ subject, body: own });
+    return {
+      subject: isQuoting && letter.subject === start.subject ? subject : filled.subject,
+      body: filled.body + quoted,
+    };
+  }
+
+  async function send() {
+    const refusal = whyNotAt(sendAt, attachments.items.length > 0);
+    if (refusal) return void toast.error(refusal);
+    setBusy("sending");
+    try {
+      await apiClient.email.send({
+        account_id: sender?.accountId ?? accountId ?? undefined,
+        to: letter.to.trim(),
+        cc: addressesIn(letter.cc),
+        bcc: addressesIn(letter.bcc),
+        ...(await filledLetter()),
+        contact_id: contactId,
+        in_reply_to: inReplyTo ?? undefined,
+        from_email: sender?.fromEmail || undefined,
+        from_name: (!isOtherSender && props.draftFromName) || undefined,
+        attachments:
+          attachments.items.length > 0
+            ? attachments.items.map(({ filename, content_type, data_base64 }) => ({
+                filename,
+                content_type,
+                data_base64,
+              }))
+            : undefined,
+        track_opens: tracksOpens,
+        scheduled_send_at: sendAt ?? undefined,
+      });
+    } catch (failure) {
+      toast.error(describeSendFailure(failure));
+      setBusy(null);
+      return;
+    }
+    forget();
+    if (draftId) await apiClient.email.cancelScheduled(draftId).catch(() => {});
+    toast.success(
+      sendAt
+        ? `Email scheduled for ${sendingTimeLabel(sendAt)}. It is under Scheduled until then.`
+        : "Email sent.",
+    );
+    if (sender) rememberMailbox(sender);
+    if (followUp.isOn && contactId) {
+      await createFollowUp(followUp.days, letter.subject, contactId);
+    }
+    onSent();
+    onClose();
+  }
+
+  async function saveDraft() {
+    setBusy("saving");
+    try {
+      const { id } = await apiClient.email.saveDraft({
+        ...letter,
+        id: draftId,
+        account_id: sender?.accountId ?? accountId ?? null,
+        contact_id: contactId,
+        in_reply_to: inReplyTo ?? null,
+        from_email: sender?.fromEmail ?? null,
+        ...(isOtherSender && { from_name: null }),
+      });
+      setDraftId(id);
+      settle(draftName(id));
+      toast(
+        attachments.items.length > 0
+          ? "Draft saved. Attachments are not kept with a draft."
+          : "Draft saved.",
+      );
+      onSent();
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Could not save the draft."));
+    } finally {
+      setBusy(null);
+    }
+  }
+
+  return {
+    letter,
+    set,
+    setTo,
+    attachments,
+    senders,
+    sender,
+    pickSender,
+    draftId,
+    linked,
+    setLinked,
+    followUp,
+    setFollowUp,
+    tracksOpens,
+    setTracksOpens,
+    sendAt,
+    setSendAt,
+    busy,
+    applyTemplate,
+    send,
+    saveDraft,
+  };
+}
+
+export type Compose = ReturnType<typeof useCompose>;
+
+const startOf = (props: ComposeEmailDialogProps): Letter => ({
+  to: props.initialTo ?? "",
+  cc: props.initialCc ?? "",
+  bcc: props.initialBcc ?? "",
+  subject: props.initialSubject ?? "",
+  body: props.initialBody ?? "",
+});
+
+const draftName = (id: string) => `email draft ${id}`;
+
+/** A blank letter is the same whenever it is opened. */
+function nameOf(props: ComposeEmailDialogProps): string {
+  if (props.draftId) return draftName(props.draftId);
+  const { inReplyTo, initialTo, initialCc, initialSubject } = props;
+  return ["email", inReplyTo, initialTo, initialCc, initialSubject].filter(Boolean).join(" ");
+}
+
+const addressesIn = (text: string): string[] | undefined => {
+  const list = text.split(",").flatMap((address) => address.trim() || []);
+  return list.length > 0 ? list : undefined;
+};
+
+function whyNotAt(sendAt: string | null, hasFiles: boolean): string | null {
+  if (!sendAt) return null;
+  if (isTooLate(sendAt)) return "The send-at time must be in the future.";
+  return hasFiles
+    ? "Attachments on scheduled emails aren’t supported yet. Remove the files or send now."
+    : null;
+}
+
+function describeSendFailure(failure: unknown): string {
+  const message = cleanErrorMessage(failure);
+  if (message.includes("No email account configured")) {
+    return "Connect an email account in Settings → Email.";
+  }
+  if (/no SMTP password stored/i.test(message)) {
+    return "Re-enter your mailbox password so Halvery can send from it (Settings → Email).";
+  }
+  return message;
+}
