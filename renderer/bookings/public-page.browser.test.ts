@@ -1,0 +1,83 @@
+import { expect, test } from "vitest";
+import { mailServer, shop } from "../../service/calendar/testing.ts";
+import { openPage } from "../testing/browser.ts";
+
+/** The page that a shop's guests see, in a time zone of their own. */
+async function visit(timezoneId: string, options: Parameters<typeof shop>[1] = {}) {
+  const booked = await shop({ intake_questions: [] }, options);
+  const page = await openPage("", {
+    timezoneId,
+    locale: "en-US",
+    viewport: { width: 900, height: 900 },
+  });
+  const context = page.context();
+  await context.unrouteAll();
+  await context.route("**", async (route) => {
+    const request = route.request();
+    const reply = await booked.service.service.fetch(
+      new Request(request.url(), {
+        method: request.method(),
+        headers: request.headers(),
+        body: request.postData(),
+      }),
+    );
+    const headers = Object.fromEntries(reply.headers);
+    await route.fulfill({
+      status: reply.status,
+      headers,
+      body: Buffer.from(await reply.arrayBuffer()),
+    });
+  });
+  await page.clock.setFixedTime("2027-03-10T12:00:00Z");
+  booked.service.setTime("2027-03-10T12:00:00Z");
+  await page.goto("https://crm.test/book/maya/site-visit");
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  async function fill() {
+    await page.getByLabel("Name").fill("Aroha Ngata");
+    await page.getByLabel("Email").fill("aroha@example.test");
+    await page.getByLabel("Phone").fill("+64 21 555 018");
+  }
+  return { ...booked, page, press, fill };
+}
+
+test("in the week when the clocks change, guest and shop read the same hour on their own clocks", async () => {
+  const mails = await mailServer();
+  const { page, press, fill, meetings, service } = await visit("Pacific/Auckland", {
+    HALVERY_SMTP_URL: mails.url,
+  });
+  await page.getByText("Auckland time").waitFor();
+  // Monday, 15 March, 9 in the morning in Toronto, which changed its clocks the night before.
+  await press("Tuesday, March 16");
+  await press("2:00 AM");
+  await fill();
+  await press("Book Tuesday, March 16 at 2:00 AM");
+  await page.getByText("You're booked").waitFor();
+  await page.getByText("Tuesday, March 16 at 2:00 AM").waitFor();
+  expect(meetings().map(({ due_at }) => due_at)).toEqual(["2027-03-15T13:00:00.000Z"]);
+  await service.service.tick();
+  expect(mails.last()).toContain("Tuesday, March 16, 2027 at 2:00 AM, Auckland time");
+});
+
+test("who comes too late keeps what was entered, and sees the other times", async () => {
+  const { page, press, fill, book, meetings } = await visit("America/Toronto");
+  await press("Monday, March 15");
+  await press("10:00 AM");
+  await fill();
+  expect((await book("2027-03-15T14:00:00.000Z")).status).toBe(201);
+  await press("Book Monday, March 15 at 10:00 AM");
+  await page.getByText("This time was taken a moment ago.", { exact: false }).waitFor();
+  expect(await page.getByRole("button", { name: "10:00 AM", exact: true }).count()).toBe(0);
+  await press("11:00 AM");
+  await press("Book Monday, March 15 at 11:00 AM");
+  await page.getByText("You're booked").waitFor();
+
+  await page.getByText("Pick another time").click();
+  await press("Friday, March 12");
+  await press("9:00 AM");
+  await press("Move to Friday, March 12 at 9:00 AM");
+  await page.getByText("Friday, March 12 at 9:00 AM").waitFor();
+  await page.getByText("Cancel it…").click();
+  await press("Cancel the meeting");
+  await page.getByText("This is cancelled").waitFor();
+  expect(meetings().map(({ title }) => title)).toEqual(["Site visit — with Ruth Castellan"]);
+});
