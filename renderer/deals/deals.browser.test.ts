@@ -1,12 +1,6 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import type { Deal, DealStageRecord } from "../../domain/api/deals.ts";
-import { openStage, type Stage, type StubApi } from "../testing/browser.ts";
-
-let stage: Stage;
-beforeAll(async () => {
-  stage = await openStage("index.html");
-});
-afterAll(() => stage.close());
+import { openPage, type StubApi } from "../testing/browser.ts";
 
 const user = { id: "maya", email: "maya@example.test", onboarding_completed_at: "2026-01-05" };
 
@@ -53,7 +47,7 @@ async function openBoard(move: Move, list: () => unknown = () => [wardrobe]) {
       pipelines: { list: () => [{ id: "p", name: "Shop", is_default: true }] },
     },
   };
-  const page = await stage.open("", { api });
+  const page = await openPage("", { api });
   await page.getByText("Customize").waitFor();
   await page.evaluate("location.hash = '#/deals'");
   const card = page.getByRole("button", { name: wardrobe.title });
