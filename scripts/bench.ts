@@ -1,5 +1,6 @@
 // `npm run bench`: what the program does with a large account, each figure beside what it may be at most.
 import { contactFigures } from "./bench/contacts.ts";
+import { emailFigures } from "./bench/email.ts";
 import { sharedFigures } from "./bench/shared.ts";
 import { startFigures } from "./bench/start.ts";
 import { ensureBrowser } from "./browser.ts";
@@ -16,6 +17,7 @@ ensureBrowser();
 const figures = [
   ...(await startFigures()),
   ...(await contactFigures()),
+  ...(await emailFigures()),
   ...(await sharedFigures()),
 ];
 const width = Math.max(...figures.map((figure) => figure.name.length));

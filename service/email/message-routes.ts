@@ -99,8 +99,11 @@ export function messageRoutes(app: App, service: Service): void {
     c.var.account.write((tx) => {
       const draft = outgoingById(tx, id);
       if (draft?.folder !== "drafts") throw refuse("NOT_FOUND", "This draft is no longer there.");
-      updateDraft(tx, id, mailboxById(tx, patch.account_id ?? draft.account_id), {
+      const mailbox = mailboxById(tx, patch.account_id ?? draft.account_id);
+      const isMoved = mailbox.id !== draft.account_id;
+      updateDraft(tx, id, mailbox, {
         ...patch,
+        from_email: patch.from_email ?? (isMoved ? mailbox.email_address : undefined),
         ...draftLists(patch),
       });
     });

@@ -10,7 +10,8 @@ export interface ThreadQuery {
 }
 
 const UNSENT = "('drafts', 'scheduled', 'outbox-failed')";
-const MOST_UNSENT = 200;
+/** A bulk send can be taken back as long as it waits. */
+const MOST_UNSENT = 2_000;
 
 /**
  * A conversation stands where its latest message does, which is found by looking back from now: the cost is that of the
@@ -93,7 +94,8 @@ const COMMON = 1_000;
 
 /**
  * Conversations in which a message has the words. Rare ones are looked up; for those that stand everywhere it is faster to
- * look at one conversation after the other until the page is full.
+ * look at one conversation after the other until the page is full. The plus keeps SQLite from trying all that was found for
+ * each message.
  */
 function matching(db: Db, words: string): string {
   const found = db.all(
@@ -106,7 +108,7 @@ function matching(db: Db, words: string): string {
          WHERE n.number IN (${MATCHES}) AND f.deleted_at IS NULL)`
     : `EXISTS (
          SELECT 1 FROM email_messages o JOIN email_numbers n ON n.message_id = o.id
-         WHERE o.thread_id = m.thread_id AND o.deleted_at IS NULL AND n.number IN (${MATCHES}))`;
+         WHERE o.thread_id = m.thread_id AND o.deleted_at IS NULL AND +n.number IN (${MATCHES}))`;
 }
 
 /** Each word as typed, the last letters of a word left open; what signs the search itself knows mean nothing. */

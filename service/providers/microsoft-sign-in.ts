@@ -82,7 +82,7 @@ export function serveMicrosoftReturn(app: Hono, service: Service): void {
         <form method="post" action="/auth/microsoft/callback"><input type="hidden" name="question" value="${login.question}"><button>${login.what}</button></form>`,
     };
   });
-  app.get("/", returned);
+  app.get("/", (c, next) => (c.req.query("state") ? returned(c, next) : next()));
   app.get("/auth/microsoft/callback", returned);
   app.post(
     "/auth/microsoft/callback",
