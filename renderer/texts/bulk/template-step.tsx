@@ -5,9 +5,9 @@ import type { SmsTemplate } from "../../../bridge/contract/texts.ts";
 import { apiClient } from "../../api/client.ts";
 import { MergeFieldMenu } from "../../records/messages/merge-menu.tsx";
 import { OptOutFooterIndicator } from "../../records/messages/opt-out-footer.tsx";
+import { TemplateOption } from "../../records/messages/template-option.tsx";
 import { TextLength } from "../../records/messages/text-length.tsx";
 import { ToolButton } from "../../records/messages/tool-button.tsx";
-import { classes } from "../../ui/classes.ts";
 import { TextArea } from "../../ui/input.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 
@@ -31,17 +31,19 @@ export function TemplateStep(props: TemplateStepProps) {
     return (
       <>
         <h3 className="mb-2 text-lead">Pick a template or write fresh</h3>
-        <Choice
+        <TemplateOption
+          icon={PencilLine}
           name="Write fresh"
-          body="Compose a one-off message for this send. Merge fields still work."
+          about="Compose a one-off message for this send. Merge fields still work."
+          isChosen={false}
           onChoose={() => onTemplate(null)}
         />
         <h4 className="mt-4 mb-1 font-medium text-second text-small">Saved templates</h4>
         {templates.map((one) => (
-          <Choice
+          <TemplateOption
             key={one.id}
             name={one.name}
-            body={one.body}
+            about={one.body}
             isChosen={one.id === template.id}
             onChoose={() => onTemplate(one)}
           />
@@ -84,28 +86,3 @@ export function TemplateStep(props: TemplateStepProps) {
     </div>
   );
 }
-
-interface ChoiceProps {
-  name: string;
-  body: string;
-  isChosen?: boolean;
-  onChoose: () => void;
-}
-
-const Choice = ({ name, body, isChosen, onChoose }: ChoiceProps) => (
-  <button
-    type="button"
-    aria-pressed={isChosen ?? false}
-    onClick={onChoose}
-    className={classes(
-      "mt-1 flex w-full items-center gap-3 rounded-md px-3 py-2 text-left transition-colors",
-      isChosen ? "bg-accent-soft" : "hover:bg-quiet",
-    )}
-  >
-    {isChosen === undefined && <PencilLine size={14} className="text-second" />}
-    <span className="min-w-0">
-      <span className="block truncate font-medium">{name}</span>
-      <span className="block truncate text-second">{body}</span>
-    </span>
-  </button>
-);

@@ -1,0 +1,89 @@
+import { expect, test } from "vitest";
+import type { SmsThread } from "../../bridge/contract/texts.ts";
+import { openPage } from "../testing/browser.ts";
+
+const user = { id: "maya", email: "maya@example.test", onboarding_completed_at: "2026-01-05" };
+
+const thread = (name: string, minute: number): SmsThread => ({
+  thread_key: `c:${name}`,
+  contact_id: name,
+  first_name: name,
+  last_name: null,
+  avatar_color: null,
+  phone: "+14165550111",
+  last_body: "Hello",
+  last_direction: "inbound",
+  last_sent_at: `2026-01-05T09:0${minute}:00.000Z`,
+  unread_count: 0,
+  has_inbound: 1,
+  is_mass: 0,
+});
+
+async function openTexts(threads: () => SmsThread[], send: (...text: unknown[]) => unknown) {
+  const page = await openPage("", {
+    api: {
+      auth: { getActiveSession: () => ({ user }) },
+      settings: { getAll: () => ({}), get: () => null, set: () => {} },
+      contacts: { get: (id: string) => ({ id, first_name: "{{cf.secret}}", tags: [] }) },
+      twilio: { numbers: { list: () => [{ id: "n1", phone_number: "+14165550100" }] } },
+      sms: { threads, list: () => [], listScheduled: () => [], pollInbound: () => {}, send },
+    },
+  });
+  const message = page.getByRole("textbox", { name: "Message", exact: true });
+  async function show() {
+    await page.getByText("Customize").waitFor();
+    await page.evaluate("location.hash = '#/sms'");
+    await message.waitFor();
+  }
+  await show();
+  const open = (name: string) =>
+    page.getByRole("listitem").getByText(name, { exact: true }).click();
+  return { page, message, open, show };
+}
+
+test("words wait for their conversation, and are gone only once they were taken", async () => {
+  const sent: unknown[][] = [];
+  let refusal: string | null = "They asked for no more texts.";
+  const { page, message, open, show } = await openTexts(
+    () => [thread("Ada", 2), thread("Bob", 1)],
+    (...text) => {
+      sent.push(text);
+      if (refusal) throw new Error(refusal);
+      return {};
+    },
+  );
+  await message.fill("Hi {{first_name|there}}");
+  await open("Bob");
+  expect(await message.inputValue()).toBe("");
+  await page.reload();
+  await show();
+  await open("Ada");
+  await message.press("Control+Enter");
+  await page.getByText("Not sent: They asked for no more texts.").waitFor();
+  expect(await message.inputValue()).toBe("Hi {{first_name|there}}");
+
+  refusal = null;
+  await page.getByRole("button", { name: "Send", exact: true }).click();
+  await expect.poll(() => message.inputValue()).toBe("");
+  // What stands in the braces of a name is that name, and no field of ours.
+  expect(sent[1]).toEqual(["+14165550111", "Hi {{cf.secret}}", "Ada", null, null, []]);
+});
+
+test("a text in another conversation leaves the open one open, and a notice's link waits for its own", async () => {
+  let threads = [thread("Ada", 2), thread("Bob", 1)];
+  const { page } = await openTexts(
+    () => threads,
+    () => ({}),
+  );
+  const title = page.getByRole("heading", { level: 2 }).first();
+  expect(await title.textContent()).toBe("Ada");
+  threads = [thread("Bob", 3), thread("Ada", 2)];
+  await page.getByRole("button", { name: "Check for new texts" }).click();
+  await expect.poll(() => page.getByRole("listitem").first().textContent()).toContain("Bob");
+  expect(await title.textContent()).toBe("Ada");
+
+  await page.evaluate("location.hash = '#/sms?thread=c%3ACleo'");
+  threads = [thread("Cleo", 4), ...threads];
+  await page.getByRole("button", { name: "Check for new texts" }).click();
+  await expect.poll(() => title.textContent()).toBe("Cleo");
+});

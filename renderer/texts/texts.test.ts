@@ -1,0 +1,105 @@
+import { expect, test } from "vitest";
+import type { PickedContact } from "../../bridge/contract/contacts.ts";
+import { priceText } from "../phone/settings/buy-dialog.tsx";
+import { type Audience, resolveAudience } from "../records/messages/audience/audience.ts";
+import { costInDollars, minutesFor } from "./bulk/estimate.ts";
+import { groupMessagesByDay } from "./conversation/days.ts";
+import { deliveryOf } from "./conversation/delivery.ts";
+import { attachmentName, parseMediaList } from "./conversation/media.tsx";
+import { isNorthAmerican } from "./pictures/country.ts";
+import { MMS_MAX_TOTAL_BYTES, pictureLimit } from "./pictures/prepare.ts";
+
+const NOON = new Date(2026, 4, 15, 12).toISOString();
+const text = {
+  direction: "outbound" as const,
+  status: "sent" as const,
+  twilio_sid: "SM1",
+  sent_at: NOON,
+  scheduled_send_at: null,
+  error_code: null,
+  error_message: null,
+};
+
+test.each([
+  [{}, "gone", "Sent · 12:00 PM"],
+  [{ status: "delivered" }, "gone", "Delivered · 12:00 PM"],
+  [{ direction: "inbound", status: null, twilio_sid: null }, "theirs", "12:00 PM"],
+  // Not handed to anyone yet, but it will be: nobody should send it again.
+  [{ status: "queued", twilio_sid: null }, "waiting", "Sending… · 12:00 PM"],
+  [
+    { status: "scheduled", twilio_sid: null, scheduled_send_at: NOON },
+    "waiting",
+    "Scheduled · Fri, May 15, 12:00 PM",
+  ],
+  [{ status: "undelivered" }, "failed", "Not delivered · 12:00 PM"],
+  [{ status: "local", twilio_sid: null }, "local", "12:00 PM"],
+  [{ twilio_sid: "" }, "local", "12:00 PM"],
+])("a text with %j looks %s", (fields, look, line) => {
+  expect(deliveryOf({ ...text, ...fields } as typeof text)).toMatchObject({ look, line });
+});
+
+test("days begin at midnight, and last week's have a date", () => {
+  const now = new Date(2026, 4, 14, 9);
+  const at = (day: number, hour: number) => ({
+    sent_at: new Date(2026, 4, day, hour).toISOString(),
+  });
+  const days = groupMessagesByDay([at(8, 9), at(11, 9), at(13, 23), at(14, 0), at(14, 8)], now);
+  expect(days.map(({ label, messages }) => [label, messages.length])).toEqual([
+    ["May 8, 2026", 1],
+    ["Monday", 1],
+    ["Yesterday", 1],
+    ["Today", 2],
+  ]);
+});
+
+test("an audience holds only whom the channel reaches", () => {
+  const contact = (id: string, fields: object) =>
+    ({ id, tags: [], phone: "+14165550111", email: "a@example.test", ...fields }) as never;
+  const lead = { id: "t1", name: "lead" };
+  const MONTH = 30 * 24 * 60 * 60 * 1000;
+  const contacts: PickedContact[] = [
+    contact("mute", { phone: null, tags: [lead] }),
+    contact("cold", { tags: [lead], last_contacted_at: null }),
+    contact("warm", { tags: [lead], last_contacted_at: new Date().toISOString() }),
+    contact("old", { tags: [lead], last_contacted_at: new Date(Date.now() - MONTH).toISOString() }),
+    contact("other", { tags: [{ id: "t2", name: "Lead" }], email: null }),
+  ];
+  const ids = (audience: Audience, channel: "phone" | "email" = "phone") =>
+    resolveAudience(audience, contacts, channel).map(({ id }) => id);
+  expect(ids({ kind: "preset", id: "leads" })).toEqual(["cold", "warm", "old"]);
+  expect(ids({ kind: "preset", id: "cold" })).toEqual(["cold", "old"]);
+  expect(ids({ kind: "preset", id: "all" }, "email")).toEqual(["mute", "cold", "warm", "old"]);
+  expect(ids({ kind: "selected", contactIds: ["other", "mute"] })).toEqual(["other"]);
+  expect(ids({ kind: "tags", tagIds: [] })).toEqual([]);
+});
+
+test("what a bulk send takes", () => {
+  expect(costInDollars("x".repeat(161), 3)).toBe("$0.05");
+  expect(costInDollars("Hello", 500)).toBe("$4.15");
+  expect([1, 60, 61, 500].map(minutesFor)).toEqual([1, 1, 2, 9]);
+});
+
+test("pictures travel within the US and Canada, three at a time", () => {
+  const numbers = ["+1 604 555 0100", "604 555 0100", "00 1 604 555 0100", "+44 7700 900123"];
+  expect(numbers.map(isNorthAmerican)).toEqual([true, true, true, false]);
+  expect(pictureLimit([1, 1], MMS_MAX_TOTAL_BYTES - 2)).toBeNull();
+  expect(pictureLimit([1, 1], MMS_MAX_TOTAL_BYTES - 1)).toMatch("add up to 5 MB");
+  expect(pictureLimit([1, 1, 1], 1)).toMatch("at most 3");
+});
+
+test("what came with a text is named by its kind", () => {
+  const [picture, other] = parseMediaList('[{"content_type":"image/HEIC"},{}]');
+  expect(picture && attachmentName(picture)).toBe("attachment-1.heic");
+  expect(other && attachmentName(other)).toBe("attachment-2.bin");
+  expect(parseMediaList('{"content_type":"image/png"}')).toEqual([]);
+  expect(parseMediaList("[{")).toEqual([]);
+});
+
+test.each([
+  [{ amount: "1.15", currency: "USD" }, "$1.15 USD a month"],
+  [{ amount: "0.9", currency: "EUR" }, "0.9 EUR a month"],
+  [{ amount: "1.15001", currency: "USD" }, null],
+  [undefined, null],
+])("a price of %j reads %s", (price, words) => {
+  expect(priceText(price)).toBe(words);
+});
