@@ -58,7 +58,7 @@ export const templateVariables: readonly TemplateVariable[] = [
   variable("my_name", "Your name", "Your own display name from Settings → Preferences", "global"),
 ];
 
-const PLACEHOLDER = /\{\{\s*([\w.]+)\s*(?:\|([^{}]*))?\}\}/g;
+export const PLACEHOLDER = /\{\{\s*([\w.]+)\s*(?:\|([^{}]*))?\}\}/g;
 
 const NAMED: Record<string, (contact: TemplateContact, options: TemplateOptions) => unknown> = {
   first_name: (contact) => contact.first_name,

@@ -1,5 +1,5 @@
 /** What areas add to the pages of contacts and companies and to the drawer of a deal, one row each. */
-import { MessageCircle, Paperclip } from "lucide-react";
+import { Mail, MessageCircle, Paperclip } from "lucide-react";
 import { lazy } from "react";
 import { type RecordPart, type RecordParts, setRecordParts } from "../stores/record-parts.ts";
 
@@ -48,6 +48,14 @@ const RECORD_PARTS: RecordParts = {
       icon: MessageCircle,
       Dialog: lazy(async () => ({
         default: (await import("../texts/bulk/selection.tsx")).TextSelection,
+      })),
+    },
+    {
+      id: "email",
+      label: "Send email",
+      icon: Mail,
+      Dialog: lazy(async () => ({
+        default: (await import("../email/bulk/selection.tsx")).EmailSelection,
       })),
     },
   ],

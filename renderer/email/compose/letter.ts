@@ -33,8 +33,11 @@ export function useLetter(name: string, start: Letter): Kept {
     return typed?.began === start.body ? typed.letter : start;
   });
   const base = useRef({ name, start });
+  const opened = useRef(letter);
 
   useEffect(() => {
+    // Opening a letter is no reason to forget another.
+    if (letter === opened.current) return;
     const { name, start } = base.current;
     writeDraft(name, isSame(letter, start) ? null : { letter, began: start.body });
   }, [letter]);

@@ -15,18 +15,20 @@ const toggled = (ids: readonly string[], id: string) =>
   ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id];
 
 interface AudienceTagPickerProps {
+  requires: Channel;
   tagIds: readonly string[];
   onChange: (tagIds: string[]) => void;
   reachable: readonly PickedContact[];
 }
 
-export function AudienceTagPicker({ tagIds, onChange, reachable }: AudienceTagPickerProps) {
+export function AudienceTagPicker(props: AudienceTagPickerProps) {
+  const { requires, tagIds, onChange, reachable } = props;
   const [query, setQuery] = useState("");
   const tags = useLoad(() => apiClient.tags.list(), []);
   const matching = (tags.state === "there" ? tags.value : []).filter(({ name }) =>
     name.toLowerCase().includes(query.trim().toLowerCase()),
   );
-  const count = resolveAudience({ kind: "tags", tagIds }, reachable, "phone").length;
+  const count = resolveAudience({ kind: "tags", tagIds }, reachable, requires).length;
   return (
     <>
       <SearchInput
@@ -86,12 +88,14 @@ export function CurrentFilterSummary(props: CurrentFilterSummaryProps) {
 }
 
 interface ManualContactPickerProps {
+  requires: Channel;
   contactIds: readonly string[];
   onChange: (contactIds: string[]) => void;
   reachable: readonly PickedContact[];
 }
 
-export function ManualContactPicker({ contactIds, onChange, reachable }: ManualContactPickerProps) {
+export function ManualContactPicker(props: ManualContactPickerProps) {
+  const { requires, contactIds, onChange, reachable } = props;
   const [query, setQuery] = useState("");
   const chosen = useMemo(() => new Set(contactIds), [contactIds]);
   const shown = useMemo(() => {
@@ -127,7 +131,9 @@ export function ManualContactPicker({ contactIds, onChange, reachable }: ManualC
         isChosen={({ id }) => chosen.has(id)}
         onToggle={({ id }) => onChange(toggled(contactIds, id))}
         nameOf={contactFullName}
-        noteOf={(contact) => formatPhone(smsPhoneOf(contact))}
+        noteOf={(contact) =>
+          requires === "phone" ? formatPhone(smsPhoneOf(contact)) : contact.email
+        }
         empty="No contacts match."
       />
       <p className="mt-2 text-muted text-small">

@@ -142,6 +142,7 @@ function CustomAudience({ requires, audience, onChange, contacts }: AudiencePick
       </div>
       {audience.kind === "tags" && (
         <AudienceTagPicker
+          requires={requires}
           tagIds={tagIds}
           onChange={(ids) => onChange({ kind: "tags", tagIds: ids })}
           reachable={reachable}
@@ -157,6 +158,7 @@ function CustomAudience({ requires, audience, onChange, contacts }: AudiencePick
       )}
       {audience.kind === "manual" && (
         <ManualContactPicker
+          requires={requires}
           contactIds={contactIds}
           onChange={(ids) => onChange({ kind: "manual", contactIds: ids })}
           reachable={reachable}

@@ -1,0 +1,15 @@
+import { expect, test } from "vitest";
+import { plainTextToEmailHtml } from "./letter-html.ts";
+
+test.each([
+  ["Hi\n\nbye", "<div>Hi</div><div>&nbsp;</div><div>bye</div>"],
+  ['a < b & "c"', '<div>a &lt; b &amp; "c"</div>'],
+  [
+    'see https://a.test/?x=1&y="><script> now',
+    '<div>see <a href="https://a.test/?x=1&amp;y=&quot;&gt;&lt;script&gt;">https://a.test/?x=1&amp;y="&gt;&lt;script&gt;</a> now</div>',
+  ],
+  // The service writes these words as HTML when it fills them in.
+  ["{{company|you & yours}} {{<b>}}", "<div>{{company|you & yours}} {{&lt;b&gt;}}</div>"],
+])("%j stays the same text as HTML", (text, html) => {
+  expect(plainTextToEmailHtml(text)).toContain(`1.5">${html}</body></html>`);
+});

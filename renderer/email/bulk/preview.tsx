@@ -1,0 +1,45 @@
+/** The e-mail as the first recipient will read it. */
+import type { ReactNode } from "react";
+import type { PickedContact } from "../../../bridge/contract/contacts.ts";
+import { renderMessageTemplate, templateContactOf } from "../../../domain/placeholders.ts";
+import { RecipientCard } from "../../records/messages/recipient-card.tsx";
+import { useAppStore } from "../../stores/app.ts";
+import type { LetterText } from "./template-step.tsx";
+
+interface PreviewProps {
+  first: PickedContact | undefined;
+  text: LetterText;
+}
+
+export function Preview({ first, text }: PreviewProps) {
+  const my_name = useAppStore((state) => state.displayName);
+  const letter = first && renderMessageTemplate(text, templateContactOf(first), { my_name });
+  return (
+    <>
+      <h3 className="mb-2 text-lead">Preview · rendered against the first recipient</h3>
+      {letter ? (
+        <RecipientCard contact={first} address={`→ ${first.email ?? "—"}`}>
+          <dl>
+            <Part label="Subject">
+              <span className="font-medium">{letter.subject || "(empty)"}</span>
+            </Part>
+            <Part label="Body">{letter.body}</Part>
+          </dl>
+        </RecipientCard>
+      ) : (
+        <p className="text-second">No recipients selected.</p>
+      )}
+      <p className="mt-3 text-muted text-small">
+        Each recipient gets their own rendering — variables substitute against their own data at
+        send time.
+      </p>
+    </>
+  );
+}
+
+const Part = ({ label, children }: { label: string; children: ReactNode }) => (
+  <div className="mt-3">
+    <dt className="text-muted text-small">{label}</dt>
+    <dd className="wrap-anywhere whitespace-pre-wrap">{children}</dd>
+  </div>
+);

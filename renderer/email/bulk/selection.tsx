@@ -1,0 +1,11 @@
+/** An e-mail to the contacts ticked in their list. */
+import { BulkEmailWizard } from "./wizard.tsx";
+
+interface EmailSelectionProps {
+  contactIds: readonly string[];
+  onClose: () => void;
+}
+
+export const EmailSelection = (props: EmailSelectionProps) => (
+  <BulkEmailWizard open onSent={() => {}} {...props} />
+);

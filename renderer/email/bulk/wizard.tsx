@@ -1,0 +1,188 @@
+/** One e-mail to many contacts, each alone and with their own name in it. */
+import { useState } from "react";
+import { toast } from "sonner";
+import type { EmailTemplate } from "../../../bridge/contract/email.ts";
+import type { BulkEmailResult } from "../../../domain/api/email.ts";
+import { apiClient } from "../../api/client.ts";
+import {
+  type Audience,
+  isReachableOn,
+  resolveAudience,
+} from "../../records/messages/audience/audience.ts";
+import { AudiencePicker } from "../../records/messages/audience/picker.tsx";
+import { useAppStore } from "../../stores/app.ts";
+import { readDraft, writeDraft } from "../../stores/drafts.ts";
+import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { countOf } from "../../ui/counts.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { FormField, FormNotice } from "../../ui/form.tsx";
+import { Modal } from "../../ui/modal.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { WizardStepIndicator } from "../../ui/wizard-steps.tsx";
+import { loadSenders, type Sender, SenderSelect } from "../senders.tsx";
+import { plainTextToEmailHtml } from "./letter-html.ts";
+import { Preview } from "./preview.tsx";
+import { BulkResult, type Sending } from "./result.tsx";
+import { type LetterText, TemplateStep } from "./template-step.tsx";
+
+interface BulkEmailWizardProps {
+  open: boolean;
+  onClose: () => void;
+  onSent: () => void;
+  /** Ticked in the list of contacts. */
+  contactIds?: readonly string[];
+}
+
+const STEPS = ["Recipients", "Template", "Preview", "Send"];
+/** The last one only tells what became of it. */
+const LAST_STEP = 3;
+
+const DRAFT = "bulk email";
+const BLANK: LetterText = { subject: "", body: "" };
+
+export function BulkEmailWizard({ open, onClose, onSent, contactIds = [] }: BulkEmailWizardProps) {
+  const [step, setStep] = useState(1);
+  const [audience, setAudience] = useState<Audience>(
+    contactIds.length > 0 ? { kind: "selected", contactIds } : { kind: "preset", id: "all" },
+  );
+  /** Null is the text typed here. */
+  const [template, setTemplate] = useState<EmailTemplate | null>(null);
+  const [fresh, setFresh] = useState(() => readDraft<LetterText>(DRAFT) ?? BLANK);
+  const [picked, setPicked] = useState<Sender | null>(null);
+  const [sending, setSending] = useState<Sending | null>(null);
+
+  const load = useLoad(() => apiClient.contacts.pickerList(), []);
+  const contacts = load.state === "there" ? load.value : [];
+  const recipients = resolveAudience(audience, contacts, "email");
+  const count = recipients.length;
+  const { subject, body } = template ?? fresh;
+  const isWritten = template !== null || [subject, body].every((text) => text.trim() !== "");
+
+  const connected = useLoad(() => apiClient.email.isConfigured().catch(() => false), []);
+  const isConnected = connected.state === "there" ? connected.value : null;
+  const found = useLoad(loadSenders, []);
+  const senders = found.state === "there" ? found.value : [];
+  const sender = picked ?? senders[0];
+  const isRunning = sending?.state === "running";
+
+  function write(text: LetterText) {
+    setFresh(text);
+    writeDraft(DRAFT, text.subject || text.body ? text : null);
+  }
+  async function send() {
+    setSending({ state: "running", count });
+    try {
+      const result = await apiClient.email.bulk({
+        contact_ids: recipients.map(({ id }) => id),
+        account_id: sender?.accountId,
+        from_email: sender?.fromEmail || undefined,
+        subject,
+        body_text: body,
+        body_html: plainTextToEmailHtml(body),
+      });
+      setSending({ state: "queued", result });
+      tell(result);
+      if (result.queued === 0) return;
+      if (!template) writeDraft(DRAFT, null);
+      onSent();
+      useAppStore.getState().refreshBadges();
+    } catch (failure) {
+      const error = cleanErrorMessage(failure, "The send could not be queued.");
+      setSending({ state: "failed", error });
+      toast.error(error);
+    }
+  }
+
+  const footer = sending ? (
+    <PrimaryButton type="button" disabled={isRunning} onClick={onClose}>
+      Done
+    </PrimaryButton>
+  ) : (
+    <>
+      <SecondaryButton onClick={() => (step > 1 ? setStep(step - 1) : onClose())}>
+        {step > 1 ? "Back" : "Cancel"}
+      </SecondaryButton>
+      {step < LAST_STEP ? (
+        <PrimaryButton
+          type="button"
+          disabled={step === 1 ? count === 0 : !isWritten}
+          onClick={() => setStep(step + 1)}
+        >
+          Continue
+        </PrimaryButton>
+      ) : (
+        <PrimaryButton
+          type="button"
+          disabled={count === 0 || !isWritten || !isConnected}
+          title={isConnected === false ? "Connect an email account first" : undefined}
+          onClick={send}
+        >
+          Queue for {count.toLocaleString()}
+        </PrimaryButton>
+      )}
+    </>
+  );
+  return (
+    <Modal
+      open={open}
+      onClose={onClose}
+      size="wide"
+      title="Bulk email"
+      dismissable={!isRunning}
+      band={<WizardStepIndicator step={sending ? STEPS.length : step} labels={STEPS} />}
+      footerStart={!sending && `step ${step} of ${LAST_STEP}`}
+      footer={footer}
+    >
+      {isConnected === false && (
+        <div className="mb-4">
+          <FormNotice tone="warn">
+            No email account connected. Connect one in Settings → Email before sending.
+          </FormNotice>
+        </div>
+      )}
+      {sending ? (
+        <BulkResult sending={sending} contacts={contacts} />
+      ) : step === 1 ? (
+        <>
+          <h3 className="mb-2 text-lead">Choose an audience</h3>
+          <AudiencePicker
+            requires="email"
+            selectedIds={contactIds}
+            audience={audience}
+            onChange={setAudience}
+            contacts={contacts}
+          />
+          <p className="mt-3 text-muted text-small">
+            Skips contacts with no email address.
+            {audience.kind === "selected" && skippedNote(contactIds, contacts)}
+          </p>
+        </>
+      ) : step === 2 ? (
+        <TemplateStep template={template} onTemplate={setTemplate} fresh={fresh} onFresh={write} />
+      ) : (
+        <>
+          {senders.length > 1 && (
+            <FormField label="From" className="mb-4">
+              <SenderSelect senders={senders} value={sender} onChange={setPicked} />
+            </FormField>
+          )}
+          <Preview first={recipients[0]} text={{ subject, body }} />
+        </>
+      )}
+    </Modal>
+  );
+}
+
+function skippedNote(ids: readonly string[], contacts: Parameters<typeof resolveAudience>[1]) {
+  const selected = new Set(ids);
+  const unreachable = contacts.filter(
+    (contact) => selected.has(contact.id) && !isReachableOn(contact, "email"),
+  );
+  return unreachable.length > 0 && ` ${unreachable.length} in your selection will be skipped.`;
+}
+
+function tell({ queued, skipped }: BulkEmailResult) {
+  if (skipped.length === 0) return void toast.success(`Queued ${countOf(queued, "email")}.`);
+  const reasons = [...new Set(skipped.map(({ reason }) => reason))].join("; ");
+  toast(`${queued} queued, ${skipped.length} skipped — ${reasons}`, { duration: 8_000 });
+}
