@@ -194,6 +194,8 @@ export const email = {
     downloadAttachment: request<(id: string) => EmailAttachment>({
       channel: "email:download_attachment",
     }),
+    /** For sending it along with another message. */
+    attachmentBytes: request<(id: string) => Uint8Array>({ channel: "email:attachment_bytes" }),
     /** What could run a program is only shown in its folder: `revealed`. */
     openAttachment: request<(id: string) => { ok: true; revealed?: true }>({
       channel: "email:open_attachment",

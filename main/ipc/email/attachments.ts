@@ -74,6 +74,11 @@ async function ownName({ id, email_id, filename }: EmailAttachment): Promise<str
   return `${name.slice(0, name.length - ending.length)} (${place + 1})${ending}`;
 }
 
+export async function readAttachment(id: string): Promise<Uint8Array> {
+  const { local_path } = await ensureAttachmentDownloaded(id);
+  return readFile(local_path);
+}
+
 export async function openAttachment(
   shell: Pick<Shell, "openExternal" | "showInFolder">,
   id: string,

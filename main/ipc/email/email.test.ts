@@ -98,6 +98,8 @@ test.skipIf(!mailServer)(
       "one",
       "two",
     ]);
+    const bytes = await api.email.attachmentBytes(files[1]?.id ?? "");
+    expect(Buffer.from(bytes).toString().trim()).toBe("two");
     expect(dirname(dirname(script ?? ""))).toBe(join(folder, "attachments"));
     expect(await api.email.openAttachment(files[2]?.id ?? "")).toEqual({
       ok: true,

@@ -26,6 +26,7 @@ import {
   ensureAttachmentDownloaded,
   listAttachments,
   openAttachment,
+  readAttachment,
   saveAttachmentAs,
 } from "./attachments.ts";
 import { testEmailConnection } from "./connection-test.ts";
@@ -105,6 +106,7 @@ export function registerEmailHandlers(endpoint: Endpoint, shell: EmailShell): vo
 
     listAttachments,
     downloadAttachment: ensureAttachmentDownloaded,
+    attachmentBytes: readAttachment,
     openAttachment: (id) => openAttachment(shell, id),
     saveAttachmentAs: (id) => saveAttachmentAs(shell, id),
   });
