@@ -46,9 +46,10 @@ export async function contactFigures(): Promise<Figure[]> {
 async function loadAll({ inPage, report, memory }: Program): Promise<Figure[]> {
   const load = () => timeInPage(inPage, "contacts.list()");
   const blocks: number[] = [];
+  const freezes: number[] = [];
   for (let i = 0; i < LOADS; i++) {
     await report();
-    await load();
+    freezes.push(await longestFreeze(inPage, "contacts.list()"));
     blocks.push((await report()).longestBlock);
   }
   const used = memory();
@@ -64,16 +65,22 @@ async function loadAll({ inPage, report, memory }: Program): Promise<Figure[]> {
     {
       name: `all ${SIZE.contacts} contacts in the page, against reading and coding them once`,
       value: Math.min(...took) / Math.min(...least),
-      most: 4,
+      most: 1.5,
       unit: "×",
+    },
+    {
+      name: "  the longest time in which the page draws nothing",
+      value: Math.min(...freezes),
+      most: 50,
+      unit: "ms",
     },
     {
       name: "  the main process's longest block",
       value: Math.min(...blocks),
-      most: 50,
+      most: 20,
       unit: "ms",
     },
-    { name: "  memory of main process and service", value: used, most: 600, unit: "MB" },
+    { name: "  memory of main process and service", value: used, most: 400, unit: "MB" },
   ];
 }
 
@@ -107,7 +114,7 @@ async function askAll({ inPage, report }: Program): Promise<Figure[]> {
     figures.push({
       name: `service: ${operation}`,
       value: Math.min(...took),
-      most: 100,
+      most: operation.includes("query:") ? 30 : 60,
       unit: "ms",
     });
   }
@@ -119,5 +126,25 @@ function timeInPage(inPage: Program["inPage"], operation: string): Promise<numbe
     const start = performance.now();
     await api.${operation};
     return performance.now() - start;
+  })()`);
+}
+
+/** Between two frames that the page could draw while it waits. */
+function longestFreeze(inPage: Program["inPage"], operation: string): Promise<number> {
+  return inPage(`(async () => {
+    let last = performance.now();
+    let longest = 0;
+    let isWaiting = true;
+    const frame = () => {
+      const now = performance.now();
+      longest = Math.max(longest, now - last);
+      last = now;
+      if (isWaiting) requestAnimationFrame(frame);
+    };
+    requestAnimationFrame(frame);
+    await api.${operation};
+    isWaiting = false;
+    await new Promise(requestAnimationFrame);
+    return longest;
   })()`);
 }

@@ -5,6 +5,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { textPieces } from "../../bridge/json-text.ts";
 import { signIn } from "../../main/account/auth-service.ts";
 import { openSession, saveSessionToken } from "../../main/account/session.ts";
 import { workerApi } from "../../main/account/worker-api.ts";
@@ -60,7 +61,7 @@ async function loadLists(token: string): Promise<void> {
   saveSessionToken(token);
   const desktop = async () => {
     for (;;) {
-      await listContacts();
+      await textPieces(await listContacts());
       process.send?.("loaded");
     }
   };

@@ -8,34 +8,57 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { usualFlags } from "../../shell/browser.ts";
 import { findBrowser } from "../../shell/find-browser.ts";
 import type { Figure } from "../bench.ts";
-import { openPage, startProgram } from "./program.ts";
+import { openPage, PERSON, prepareAccount, startProgram } from "./program.ts";
 
 const TIMES = 4;
 
+const SIGN_IN = "document.querySelector('form input') !== null";
+const HOME = `document.querySelector("main h1") !== null && !document.querySelector("main [aria-label='Loading…']")`;
+
 export async function startFigures(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), "halvery-bench-"));
-  const program: number[] = [];
+  await signIn(join(folder, "home"));
+  const signedOut: number[] = [];
+  const signedIn: number[] = [];
   const browser: number[] = [];
   // The first start makes what later ones find.
   for (let i = 0; i <= TIMES; i++) {
-    program.push(await timeProgram(join(folder, "program")));
+    signedOut.push(await timeProgram(join(folder, "program"), SIGN_IN));
+    signedIn.push(await timeProgram(join(folder, "home"), HOME));
     browser.push(await timeBrowser(join(folder, "browser")));
   }
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+  const against = (took: number[]) => Math.min(...took.slice(1)) / Math.min(...browser.slice(1));
   return [
     {
       name: "from the start to the sign-in screen, against a bare browser",
-      value: Math.min(...program.slice(1)) / Math.min(...browser.slice(1)),
-      most: 3,
+      value: against(signedOut),
+      most: 2,
+      unit: "×",
+    },
+    {
+      name: "  to the finished home screen of a large account",
+      value: against(signedIn),
+      most: 2.5,
       unit: "×",
     },
   ];
 }
 
-async function timeProgram(folder: string): Promise<number> {
+/** Leaves a large account signed in. */
+async function signIn(folder: string): Promise<void> {
+  await prepareAccount(join(folder, "service"));
+  const { page, close } = await startProgram(folder);
+  while (!(await page.run("window.api !== undefined"))) await sleep(50);
+  await page.run(`api.auth.signIn("${PERSON.email}", "${PERSON.password}")`);
+  await page.run("api.onboarding.complete()");
+  await close();
+}
+
+async function timeProgram(folder: string, isThere: string): Promise<number> {
   const start = performance.now();
   const { page, close } = await startProgram(folder);
-  while (!(await page.run("document.querySelector('form input') !== null"))) await sleep(5);
+  while (!(await page.run(isThere))) await sleep(5);
   const took = performance.now() - start;
   await close();
   return took;
