@@ -1,8 +1,8 @@
 /** Mailboxes at Microsoft, which take no passwords from programs any more: the user signs in there. */
 import type { ConnectUrlReply, MicrosoftMailReply } from "../../domain/api/email.ts";
 import type { App } from "../area.ts";
+import { startConnecting } from "../providers/connecting.ts";
 import { microsoft } from "../providers/microsoft.ts";
-import { startMicrosoftSignIn } from "../providers/microsoft-sign-in.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { connectMailbox } from "./mailboxes.ts";
@@ -25,7 +25,8 @@ export function microsoftRoutes(app: App, service: Service): void {
 
   app.get("/integrations/microsoft-mail/connect-url", (c) => {
     const { id } = c.var.account;
-    const connect_url = startMicrosoftSignIn(service, {
+    const connect_url = startConnecting(service, {
+      party: microsoft(service.env),
       scopes: MICROSOFT_MAIL_SCOPES,
       what: "Connect this mailbox",
       done({ email, name, refresh_token }) {

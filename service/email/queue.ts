@@ -1,6 +1,6 @@
 /** What waits to be sent. */
 import { schedule, unschedule } from "../jobs/jobs.ts";
-import type { Account, Tx } from "../store/account.ts";
+import { type Account, type Tx, update } from "../store/account.ts";
 
 export const BULK_PER_MINUTE = 120;
 
@@ -30,15 +30,17 @@ export function unqueue(tx: Tx, id: string): void {
  * computer that it was made on, so the user decides.
  */
 export function giveUpLost(account: Account): void {
-  const lost = `folder = 'scheduled' AND deleted_at IS NULL AND NOT EXISTS (
-    SELECT 1 FROM jobs WHERE key = email_messages.id AND kind IN ('email.send', 'email.bulk'))`;
-  if (!account.get(`SELECT 1 FROM email_messages WHERE ${lost} LIMIT 1`)) return;
-  account.write((tx) =>
-    tx.run(
-      `UPDATE email_messages SET folder = 'outbox-failed', send_error = ? WHERE ${lost}`,
-      LOST,
-    ),
+  const lost = account.all<{ id: string }>(
+    `SELECT id FROM email_messages m INDEXED BY email_messages_unsent
+     WHERE folder IN ('drafts', 'scheduled', 'outbox-failed') AND deleted_at IS NULL AND folder = 'scheduled'
+       AND NOT EXISTS (SELECT 1 FROM jobs WHERE key = m.id AND kind IN ('email.send', 'email.bulk'))`,
   );
+  if (lost.length === 0) return;
+  account.write((tx) => {
+    for (const { id } of lost) {
+      update(tx, "email_messages", id, { folder: "outbox-failed", send_error: LOST });
+    }
+  });
 }
 
 const LOST =

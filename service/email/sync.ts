@@ -5,6 +5,7 @@
 import type { ListResponse, StatusObject } from "imapflow";
 import { type JobHandler, schedule, timeAfter } from "../jobs/jobs.ts";
 import type { ImapFlow } from "../providers/mail-servers.ts";
+import { Refusal } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { type Account, type Tx, update } from "../store/account.ts";
 import { accessTo } from "./access.ts";
@@ -15,7 +16,7 @@ import { sendReadMarks } from "./read-marks.ts";
 
 const MINUTE = 60_000;
 const EVERY = 5 * MINUTE;
-/** After so many failures in a row it is tried no more rarely. */
+/** After so many refused sign-ins in a row it is tried no more rarely. */
 const MOST_DOUBLINGS = 3;
 const TIME_FOR_HISTORY = 30_000;
 
@@ -140,7 +141,9 @@ export const syncJob: JobHandler<Payload> = {
       return next(hasMore ? 0 : EVERY);
     } catch (error) {
       console.warn(`[email] ${mailbox.email_address}: ${(error as Error).message}`);
-      const failed = Math.min(failures + 1, MOST_DOUBLINGS);
+      // A computer without a network has one again sooner than a mailbox its password.
+      const isRefused = error instanceof Refusal && Object(error.details).signInRefused;
+      const failed = isRefused ? Math.min(failures + 1, MOST_DOUBLINGS) : 0;
       return next(EVERY * 2 ** failed, failed);
     }
   },

@@ -30,20 +30,21 @@ export async function withImap<T>(
     return result;
   } catch (error) {
     client.close();
-    throw error instanceof Refusal ? error : refuse("MAILBOX_FAILED", wordsFor(error));
+    throw error instanceof Refusal ? error : refusalFor(error);
   }
 }
 
-function wordsFor(error: unknown): string {
+/** Its details say whether the sign-in was refused: asking again and again could lock the user out. */
+function refusalFor(error: unknown): unknown {
   const { authenticationFailed, responseText, message, code } = error as Error & {
     authenticationFailed?: boolean;
     responseText?: string;
     code?: string;
   };
   // A fault of our own, such as a full disk, is told as one.
-  if (!responseText && (!code || code.startsWith("ERR_SQLITE"))) throw error;
-  if (authenticationFailed) {
-    return `The mail server refuses the password: ${responseText || "sign-in failed"}`;
-  }
-  return `The mail server could not be used: ${responseText || message}`;
+  if (!responseText && (!code || code.startsWith("ERR_SQLITE"))) return error;
+  const words = authenticationFailed
+    ? `The mail server refuses the password: ${responseText || "sign-in failed"}`
+    : `The mail server could not be used: ${responseText || message}`;
+  return refuse("MAILBOX_FAILED", words, { signInRefused: Boolean(authenticationFailed) });
 }
