@@ -110,6 +110,8 @@ export interface EmailChangeBody {
 export interface EmailChangeReply {
   /** The address whose link is still to be followed; null when the login has changed already. */
   pending_email: string | null;
+  /** Where to find the link, when no mail server sends it. */
+  message?: string;
 }
 
 export interface SessionsReply {

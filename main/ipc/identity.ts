@@ -97,11 +97,11 @@ export function registerIdentityHandlers(
         resultOf("Change failed", () => authService.changePassword(currentPassword, newPassword)),
       requestEmailChange: (body) =>
         resultOf("Could not start the change", async () => {
-          const { pending_email } = await workerApi<EmailChangeReply>("/me/email-change", {
+          const { pending_email, message } = await workerApi<EmailChangeReply>("/me/email-change", {
             method: "POST",
             body,
           });
-          return { pending_email };
+          return { pending_email, message };
         }),
       deleteAccount: (body) =>
         resultOf("Could not delete the account", async () => {

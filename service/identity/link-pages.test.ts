@@ -123,7 +123,10 @@ test("the login moves to a new address when its link is followed within a day", 
   const maya = service.as((await service.signIn()).body.token);
   const change = () => maya("POST", "/me/email-change", { new_email: "new@shop.test", password });
 
-  expect((await change()).body).toEqual({ pending_email: "new@shop.test" });
+  expect((await change()).body).toEqual({
+    pending_email: "new@shop.test",
+    message: expect.stringContaining("no mail server"),
+  });
   service.setTime(25 * 60 * 60_000);
   expect((await service.press(service.linksTo("new@shop.test")[0] ?? "")).status).toBe(410);
 

@@ -9,6 +9,7 @@ import type {
 } from "../../domain/api/identity.ts";
 import type { App } from "../area.ts";
 import { readBody, text } from "../http/read.ts";
+import { withoutMailServer } from "../mail/mail.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { deleteAccount } from "./accounts.ts";
@@ -53,7 +54,8 @@ export function serveSecurity(app: App, service: Service): void {
     );
     const identity = await proveUser(service, c.var.session.userId, body);
     const pending_email = await startEmailChange(service, identity, body.new_email);
-    return c.json({ pending_email } satisfies EmailChangeReply);
+    const message = pending_email ? withoutMailServer(service) : undefined;
+    return c.json({ pending_email, message } satisfies EmailChangeReply);
   });
 
   app.post("/me/delete-account", async (c) => {
