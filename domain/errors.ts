@@ -29,6 +29,9 @@ export const REFUSALS = {
   GOOGLE_NEEDS_CODE: 409,
   GOOGLE_UNCONFIRMED: 409,
   GOOGLE_FAILED: 502,
+  /** The connection to Google Calendar has ended, and the user has to sign in anew. */
+  GOOGLE_SIGNED_OUT: 409,
+  ZOOM_FAILED: 502,
   MICROSOFT_FAILED: 502,
   /** The sign-in with Microsoft has ended, and the user has to sign in anew. */
   MICROSOFT_SIGNED_OUT: 409,

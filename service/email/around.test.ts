@@ -157,7 +157,7 @@ test("a mailbox at Microsoft is connected by signing in there, and agreeing here
     client.account.all("SELECT id, email_address FROM email_accounts WHERE provider <> 'imap'");
   expect(mailboxes()).toEqual([]);
   const agree = { method: "POST", body: new URLSearchParams({ question }) };
-  const done = await service.fetch(new Request("http://service/auth/microsoft/callback", agree));
+  const done = await service.fetch(new Request("http://service/auth/connect/callback", agree));
   expect(done.status).toBe(200);
   const [mailbox] = mailboxes() as { id: string }[];
   expect(mailbox).toMatchObject({ email_address: "maya@shop.test" });

@@ -1,7 +1,6 @@
 /** The user's mail: mailboxes kept equal with their servers, conversations, sending, and who is never written to. */
 import type { Area } from "../area.ts";
 import type { JobHandler } from "../jobs/jobs.ts";
-import { serveMicrosoftReturn } from "../providers/microsoft-sign-in.ts";
 import { spreadJob } from "./bulk.ts";
 import { mailboxRoutes } from "./mailbox-routes.ts";
 import { messageRoutes } from "./message-routes.ts";
@@ -21,7 +20,6 @@ export const email: Area = {
   tables: emailTables,
   publicRoutes(app, service) {
     serveTracking(app, service);
-    serveMicrosoftReturn(app, service);
   },
   routes(app, service) {
     mailboxRoutes(app, service);

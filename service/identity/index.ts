@@ -1,6 +1,7 @@
 /** Who may sign in: accounts, passwords, codes and sessions. */
 import type { Area } from "../area.ts";
 import { servePageFont } from "../http/page.ts";
+import { serveConnecting } from "../providers/connecting.ts";
 import { serveGoogleSignIn } from "./google.ts";
 import { serveLinkPages } from "./link-pages.ts";
 import { serveSecurity } from "./security.ts";
@@ -12,6 +13,7 @@ export const identity: Area = {
     serveSignIn(app, service);
     serveLinkPages(app, service);
     serveGoogleSignIn(app, service);
+    serveConnecting(app, service);
   },
   routes: serveSecurity,
 };

@@ -1,7 +1,8 @@
 /**
- * The way to Microsoft's page and back, for whoever connects something there:
+ * The way to somebody else's sign-in page and back, for whoever connects something there:
  *
- *   const url = startMicrosoftSignIn(service, {
+ *   const url = startConnecting(service, {
+ *     party: microsoft(service.env),
  *     scopes: ["Calendars.ReadWrite"],
  *     what: "Connect this calendar",
  *     done: (tokens) => { … },
@@ -17,19 +18,22 @@ import { pageRoute } from "../http/page.ts";
 import { readForm, readQuery, text } from "../http/read.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
-import { type MicrosoftLogin, type MicrosoftTokens, microsoft } from "./microsoft.ts";
+import type { OAuthLogin, OAuthParty, OAuthTokens } from "./oauth.ts";
 
 interface Wish {
+  /** Null where the service isn't set up for it. */
+  party: OAuthParty | null;
   scopes: string[];
   /** Names the button with which the user agrees. */
   what: string;
   /** A refusal is shown to the user. */
-  done(tokens: MicrosoftTokens): void;
+  done(tokens: OAuthTokens): void;
 }
 
-interface Pending extends Wish, MicrosoftLogin {
+interface Pending extends Wish, OAuthLogin {
+  party: OAuthParty;
   since: number;
-  tokens?: MicrosoftTokens;
+  tokens?: OAuthTokens;
   /** Stands only in the page that asks the user: others may know the state. */
   question?: string;
 }
@@ -39,30 +43,32 @@ const LASTS = 10 * 60_000;
 const pendingOf = new WeakMap<Service, Pending[]>();
 const makeRandom = () => randomBytes(32).toString("base64url");
 
-export function startMicrosoftSignIn(service: Service, wish: Wish): string {
-  const provider = signIn(service);
+export function startConnecting(service: Service, wish: Wish): string {
+  const { party } = wish;
+  if (!party) throw refuse("NOT_FOUND", "This isn't set up on this service.");
   const login: Pending = {
     ...wish,
+    party,
     since: service.now().getTime(),
     state: makeRandom(),
     verifier: makeRandom(),
     redirectUri: returnAddress(service),
   };
   pendingOf.set(service, [...lasting(service), login]);
-  return provider.pageUrl(login);
+  return party.pageUrl(login);
 }
 
-/** Microsoft lets programs on the user's own computer come back to "localhost" and nothing more, at any port. */
+/** Programs on the user's own computer may come back to "localhost" and, to Microsoft, nothing more, at any port. */
 function returnAddress({ ownComputer, publicUrl }: Service): string {
-  if (!ownComputer) return `${publicUrl}/auth/microsoft/callback`;
+  if (!ownComputer) return `${publicUrl}/auth/connect/callback`;
   return `http://localhost:${new URL(publicUrl).port}`;
 }
 
-export function serveMicrosoftReturn(app: Hono, service: Service): void {
+export function serveConnecting(app: Hono, service: Service): void {
   const find = (by: "state" | "question", value: string): Pending => {
     const login = lasting(service).find((one) => one[by] === value);
     if (login) return login;
-    throw refuse("LINK_EXPIRED", "This took too long. Press Sign in with Microsoft again.");
+    throw refuse("LINK_EXPIRED", "This took too long. Start again in Halvery.");
   };
   const returned = pageRoute(async (c) => {
     const query = readQuery(c, z.object({ state: text(100), code: text().optional() }));
@@ -70,22 +76,22 @@ export function serveMicrosoftReturn(app: Hono, service: Service): void {
     if (!query.code) {
       return {
         title: "Not connected",
-        body: "Microsoft didn't sign you in. Try again in Halvery.",
+        body: `${login.party.name} didn't sign you in. Try again in Halvery.`,
       };
     }
-    login.tokens = await signIn(service).redeem(login, query.code);
+    login.tokens = await login.party.redeem(login, query.code);
     login.question = makeRandom();
-    const whose = login.tokens.email ?? "your Microsoft account";
+    const whose = login.tokens.email ?? `your ${login.party.name} account`;
     return {
       title: `${login.what}?`,
-      body: html`<p>Go on with ${whose} only if you pressed Sign in with Microsoft in Halvery just now.</p>
-        <form method="post" action="/auth/microsoft/callback"><input type="hidden" name="question" value="${login.question}"><button>${login.what}</button></form>`,
+      body: html`<p>Go on with ${whose} only if you began this in Halvery just now.</p>
+        <form method="post" action="/auth/connect/callback"><input type="hidden" name="question" value="${login.question}"><button>${login.what}</button></form>`,
     };
   });
   app.get("/", (c, next) => (c.req.query("state") ? returned(c, next) : next()));
-  app.get("/auth/microsoft/callback", returned);
+  app.get("/auth/connect/callback", returned);
   app.post(
-    "/auth/microsoft/callback",
+    "/auth/connect/callback",
     pageRoute(async (c) => {
       const { question } = await readForm(c, z.object({ question: text(100).min(1) }));
       const login = find("question", question);
@@ -97,12 +103,6 @@ export function serveMicrosoftReturn(app: Hono, service: Service): void {
       return { title: "Connected", body: "Go back to Halvery. You can close this page." };
     }),
   );
-}
-
-function signIn({ env }: Service) {
-  const provider = microsoft(env);
-  if (provider) return provider;
-  throw refuse("NOT_FOUND", "Signing in with Microsoft isn't set up on this service.");
 }
 
 function lasting(service: Service): Pending[] {
