@@ -28,7 +28,7 @@ test("sends the token, the query and the body, and answers the reply", async () 
   expect(received).toEqual([
     {
       method: "PATCH",
-      path: "/contacts?a=%C3%A9%26&limit=50&none=null",
+      path: "/contacts?a=%C3%A9%26&limit=50",
       token,
       body: { email: null },
     },

@@ -108,7 +108,7 @@ function assertSafeWorkerPath(path: string): void {
 }
 
 function withQuery(path: string, query: NonNullable<WorkerOptions["query"]>): string {
-  const given = Object.entries(query).filter(([, value]) => value !== undefined && value !== "");
+  const given = Object.entries(query).filter(([, value]) => (value ?? "") !== "");
   if (given.length === 0) return path;
   const { pathname, searchParams } = new URL(path, "http://service");
   for (const [name, value] of given) searchParams.set(name, String(value));
