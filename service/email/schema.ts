@@ -138,6 +138,11 @@ export const emailSteps: Step[] = [
     landed: "2026-12-31T13:00",
     run: columns("email_bulks", "reply_to TEXT"),
   },
+  {
+    name: "email:5",
+    landed: "2026-12-31T13:10",
+    run: "CREATE INDEX email_messages_marks ON email_messages (account_id) WHERE seen_waits = 1",
+  },
 ];
 
 /** One statement for each column, as SQLite wants it. */
