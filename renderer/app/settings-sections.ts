@@ -64,6 +64,7 @@ const ALL: SettingsSection[] = [
       CircleUserRound,
       "grey",
       "Login email, password, two-factor sign-in and devices",
+      async () => (await import("../settings/account/page.tsx")).AccountSettings,
     ],
     [
       "general",
@@ -83,7 +84,14 @@ const ALL: SettingsSection[] = [
   ),
   ...group(
     "Channels",
-    ["emailIntegration", "Email", Mail, "green", "The mailboxes Halvery sends and syncs from"],
+    [
+      "emailIntegration",
+      "Email",
+      Mail,
+      "green",
+      "The mailboxes Halvery sends and syncs from",
+      async () => (await import("../email/settings/page.tsx")).EmailSettings,
+    ],
     [
       "twilio",
       "Phone numbers",
@@ -169,6 +177,7 @@ const ALL: SettingsSection[] = [
       DatabaseBackup,
       "blue",
       "Download everything, or restore from a backup",
+      async () => (await import("../settings/data/backup.tsx")).BackupExportSettings,
     ],
   ),
   ...group("Data", [
@@ -177,6 +186,7 @@ const ALL: SettingsSection[] = [
     Trash2,
     "grey",
     "Restore contacts, companies and deals for 30 days",
+    async () => (await import("../settings/data/recently-deleted.tsx")).RecentlyDeletedSettings,
   ]),
   ...group("Data", [
     "admin",
@@ -190,7 +200,10 @@ const ALL: SettingsSection[] = [
     within: "customize",
     load: fieldsAndPipeline,
   })),
-  { id: "about" },
+  {
+    id: "about",
+    load: async () => (await import("../settings/about/page.tsx")).AboutSettings,
+  },
   { id: "help" },
   { id: "whatsNew" },
 ];

@@ -1,0 +1,239 @@
+/** Connects a mailbox with its password, or stores a new password for one that is there. */
+import { type ComponentProps, useState } from "react";
+import { toast } from "sonner";
+import type { EmailAccount } from "../../../bridge/contract/email.ts";
+import type { MailServers } from "../../../domain/api/email.ts";
+import { apiClient } from "../../api/client.ts";
+import { PrimaryButton } from "../../ui/button.tsx";
+import { Switch } from "../../ui/choice.tsx";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { ExternalLink } from "../../ui/external-link.tsx";
+import { FormNotice } from "../../ui/form.tsx";
+import { SelectInput, TextInput } from "../../ui/input.tsx";
+import { SettingRow } from "../../ui/page.tsx";
+import { CUSTOM, MAIL_PROVIDER_PRESETS } from "./providers.ts";
+
+interface MailboxConnectFormProps {
+  onConnected: () => void;
+  /** Whose password is entered again. */
+  prefill?: EmailAccount;
+}
+
+type Servers = Omit<MailServers, "username">;
+
+export function MailboxConnectForm({ onConnected, prefill }: MailboxConnectFormProps) {
+  const [providerId, setProviderId] = useState(prefill ? CUSTOM.id : "gmail");
+  const [email, setEmail] = useState(prefill?.email ?? "");
+  const [name, setName] = useState(prefill?.display_name ?? "");
+  /** Follows the address until it is typed. */
+  const [username, setUsername] = useState<string | null>(prefill?.username ?? null);
+  const [password, setPassword] = useState("");
+  const [custom, setCustom] = useState<Servers>(prefill ?? CUSTOM);
+  const [isSaving, setSaving] = useState(false);
+  const provider = MAIL_PROVIDER_PRESETS.find(({ id }) => id === providerId) ?? CUSTOM;
+  const isCustom = provider === CUSTOM;
+
+  async function save() {
+    const servers = isCustom ? custom : provider;
+    const mailbox = {
+      email: email.trim(),
+      display_name: name.trim() || null,
+      imap_host: servers.imap_host.trim(),
+      imap_port: servers.imap_port,
+      imap_secure: servers.imap_secure,
+      smtp_host: servers.smtp_host.trim(),
+      smtp_port: servers.smtp_port,
+      smtp_secure: servers.smtp_secure,
+      username: username?.trim() || email.trim(),
+      password,
+    };
+    const missing = [
+      [mailbox.email, "Email"],
+      [password, "Password"],
+      [mailbox.imap_host, "IMAP host"],
+      [mailbox.smtp_host, "SMTP host"],
+    ].find(([value]) => !value);
+    if (missing) return void toast.error(`${missing[1]} is required.`);
+    setSaving(true);
+    try {
+      await apiClient.email.configure(mailbox);
+      toast("Email account connected.");
+      onConnected();
+    } catch (failure) {
+      // It says what to do about it.
+      toast.error(cleanErrorMessage(failure, "Could not connect."), { duration: 10_000 });
+    } finally {
+      setSaving(false);
+    }
+  }
+
+  return (
+    <form
+      noValidate
+      onSubmit={(event) => {
+        event.preventDefault();
+        save();
+      }}
+    >
+      <SettingRow label="Provider">
+        <SelectInput
+          aria-label="Provider"
+          value={providerId}
+          onChange={({ target }) => {
+            setProviderId(target.value);
+            if (target.value === CUSTOM.id) setCustom(CUSTOM);
+          }}
+        >
+          {MAIL_PROVIDER_PRESETS.map(({ id, name: label }) => (
+            <option key={id} value={id}>
+              {label}
+            </option>
+          ))}
+        </SelectInput>
+      </SettingRow>
+      {provider.note && (
+        <div className="pb-3">
+          <FormNotice>
+            {provider.note}{" "}
+            {provider.app_password_url && (
+              <ExternalLink href={provider.app_password_url} className="whitespace-nowrap">
+                Setup guide ↗
+              </ExternalLink>
+            )}
+          </FormNotice>
+        </div>
+      )}
+      <TextRow
+        label="Email address"
+        hint="Used in the From header and IMAP/SMTP login by default."
+        type="email"
+        autoComplete="off"
+        placeholder="you@example.com"
+        value={email}
+        onText={setEmail}
+      />
+      <TextRow
+        label="Display name"
+        hint="Optional — shown to recipients, like Ada Reyes <ada@example.com>."
+        value={name}
+        onText={setName}
+      />
+      <TextRow
+        label="Username"
+        hint="Usually your full email address. Some providers use just the part before @."
+        autoComplete="off"
+        placeholder="you@example.com"
+        value={username ?? email}
+        onText={setUsername}
+      />
+      <TextRow
+        label="Password"
+        hint="App-specific password for Gmail / iCloud / Yahoo. Stored encrypted on Halvery's server, which syncs and sends your mail."
+        type="password"
+        autoComplete="new-password"
+        autoFocus={Boolean(prefill)}
+        placeholder={"•".repeat(12)}
+        value={password}
+        onText={setPassword}
+      />
+      {isCustom && <ServerRows servers={custom} onChange={setCustom} />}
+      <div className="flex flex-wrap items-center gap-x-4 gap-y-2 border-line border-t pt-4">
+        <PrimaryButton loading={isSaving} loadingLabel="Testing & saving…">
+          Test & save
+        </PrimaryButton>
+        <span role="status" className="text-muted text-small">
+          {isSaving
+            ? "Verifying IMAP + SMTP connections…"
+            : "We'll verify both inboxes before saving. Nothing is stored on failure."}
+        </span>
+      </div>
+    </form>
+  );
+}
+
+interface ServerRowsProps {
+  servers: Servers;
+  onChange: (servers: Servers) => void;
+}
+
+function ServerRows({ servers, onChange }: ServerRowsProps) {
+  const set = (change: Partial<Servers>) => onChange({ ...servers, ...change });
+  const portOf = (text: string) => Number.parseInt(text, 10) || 0;
+  return (
+    <>
+      <TextRow
+        label="IMAP host"
+        mono
+        placeholder="imap.example.com"
+        value={servers.imap_host}
+        onText={(imap_host) => set({ imap_host })}
+      />
+      <TextRow
+        label="IMAP port"
+        mono
+        inputMode="numeric"
+        value={servers.imap_port}
+        onText={(text) => set({ imap_port: portOf(text) })}
+      />
+      <SecurityRow
+        label="IMAP security"
+        words={["SSL/TLS (993)", "STARTTLS (143)"]}
+        isOn={servers.imap_secure}
+        onChange={(imap_secure) => set({ imap_secure })}
+      />
+      <TextRow
+        label="SMTP host"
+        mono
+        placeholder="smtp.example.com"
+        value={servers.smtp_host}
+        onText={(smtp_host) => set({ smtp_host })}
+      />
+      <TextRow
+        label="SMTP port"
+        mono
+        inputMode="numeric"
+        value={servers.smtp_port}
+        onText={(text) => set({ smtp_port: portOf(text) })}
+      />
+      <SecurityRow
+        label="SMTP security"
+        words={["SSL/TLS (465)", "STARTTLS (587)"]}
+        isOn={servers.smtp_secure}
+        onChange={(smtp_secure) => set({ smtp_secure })}
+      />
+    </>
+  );
+}
+
+interface TextRowProps extends ComponentProps<"input"> {
+  label: string;
+  hint?: string;
+  mono?: boolean;
+  onText: (text: string) => void;
+}
+
+const TextRow = ({ label, hint, mono, onText, ...input }: TextRowProps) => (
+  <SettingRow label={label} hint={hint}>
+    <TextInput
+      aria-label={label}
+      spellCheck={false}
+      {...input}
+      onChange={({ target }) => onText(target.value)}
+      className={mono ? "font-mono" : undefined}
+    />
+  </SettingRow>
+);
+
+interface SecurityRowProps {
+  label: string;
+  words: [on: string, off: string];
+  isOn: boolean;
+  onChange: (on: boolean) => void;
+}
+
+const SecurityRow = ({ label, words: [on, off], isOn, onChange }: SecurityRowProps) => (
+  <SettingRow label={label}>
+    <Switch small checked={isOn} onChange={onChange} label={label} />
+    <span className="text-second">{isOn ? on : off}</span>
+  </SettingRow>
+);
