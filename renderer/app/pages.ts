@@ -173,6 +173,11 @@ export const PAGES: readonly Page[] = [
     title: "Import",
   },
   {
+    routes: ["/import/email"],
+    load: async () => (await import("../import/mailbox/page.tsx")).ImportFromEmailPage,
+    title: "Import",
+  },
+  {
     routes: ["/settings", ...SETTINGS_SECTIONS.map(({ id }) => `/settings/${id}`)],
     load: async () => (await import("../settings/page.tsx")).SettingsPage,
     title: "Settings",
