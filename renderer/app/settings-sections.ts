@@ -64,7 +64,6 @@ const ALL: SettingsSection[] = [
       CircleUserRound,
       "grey",
       "Login email, password, two-factor sign-in and devices",
-      async () => (await import("../settings/account/page.tsx")).AccountSettings,
     ],
     [
       "general",
@@ -177,7 +176,6 @@ const ALL: SettingsSection[] = [
       DatabaseBackup,
       "blue",
       "Download everything, or restore from a backup",
-      async () => (await import("../settings/data/backup.tsx")).BackupExportSettings,
     ],
   ),
   ...group("Data", [
@@ -186,7 +184,6 @@ const ALL: SettingsSection[] = [
     Trash2,
     "grey",
     "Restore contacts, companies and deals for 30 days",
-    async () => (await import("../settings/data/recently-deleted.tsx")).RecentlyDeletedSettings,
   ]),
   ...group("Data", [
     "admin",
@@ -200,10 +197,7 @@ const ALL: SettingsSection[] = [
     within: "customize",
     load: fieldsAndPipeline,
   })),
-  {
-    id: "about",
-    load: async () => (await import("../settings/about/page.tsx")).AboutSettings,
-  },
+  { id: "about" },
   { id: "help" },
   { id: "whatsNew" },
 ];
