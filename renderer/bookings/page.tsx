@@ -69,7 +69,7 @@ export function BookingsPage() {
     <div className="max-w-180 px-(--content-inset) py-5">
       <PageHeader
         title="Bookings"
-        sub="Public links people use to book time with you. They get a confirmation and reminders by email."
+        sub={`Public links people use to book time with you.${site?.sends_mail ? " They get a confirmation and reminders by email." : ""}`}
       />
       {site && (
         <>

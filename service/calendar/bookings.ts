@@ -175,7 +175,9 @@ function notesOf(
   type: MeetingType,
   answers: NonNullable<NewBooking["answers"]>,
 ): string {
-  const link = makesOwnLink(type.location_type) && `Send ${name} the link to the video meeting.`;
+  const { location_type, location } = type;
+  const hasNoLink = makesOwnLink(location_type) || (location_type === "video" && !location);
+  const link = hasNoLink && `Send ${name} the link to the video meeting.`;
   return [
     ...answers.map(({ question, answer }) => `${question.label}\n${answer}`),
     ["Booked by", [name, email, phone].filter(Boolean).join(", ")].join(" "),

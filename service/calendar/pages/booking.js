@@ -1,9 +1,10 @@
-// Days, times and the button of the booking pages, in the visitor's own time zone.
+// Days, times and the button of the booking pages, in the visitor's own time zone. Guests come with phones that are a
+// few years old, so it keeps to what these know.
 
 const WEEKS = 5;
 const form = document.querySelector("form[data-open-times]");
 const zone = Intl.DateTimeFormat().resolvedOptions().timeZone;
-const narrow = matchMedia("(width < 768px)");
+const narrow = matchMedia("(max-width: 767px)");
 const find = (name) => document.querySelector(`[data-part="${name}"]`);
 const inWords = (options) => (date) => date.toLocaleString(undefined, options);
 
@@ -94,7 +95,7 @@ function showOpenTimes(minutes) {
     find("day").textContent = day
       ? longDay(new Date(`${day}T00:00`))
       : "There are no open times at the moment.";
-    const groups = Map.groupBy(days.get(day) ?? [], (time) => partOfDay(time.getHours()));
+    const groups = groupBy(days.get(day) ?? [], (time) => partOfDay(time.getHours()));
     fill(
       find("times"),
       [...groups].map(([title, times]) => {
@@ -157,7 +158,16 @@ function say(text) {
 
 function byDay(minutes) {
   const times = minutes.map((minute) => new Date(minute * 60_000));
-  return Map.groupBy(times, keyOf);
+  return groupBy(times, keyOf);
+}
+
+function groupBy(list, nameOf) {
+  const groups = new Map();
+  for (const one of list) {
+    const name = nameOf(one);
+    groups.set(name, [...(groups.get(name) ?? []), one]);
+  }
+  return groups;
 }
 
 function partOfDay(hour) {
@@ -187,10 +197,10 @@ function choice(className, label, isChosen, onclick) {
   const button = element("button", {
     className,
     type: "button",
-    ariaPressed: String(isChosen),
     onclick,
   });
   button.setAttribute("aria-label", label);
+  button.setAttribute("aria-pressed", isChosen);
   return button;
 }
 
@@ -200,11 +210,12 @@ function element(name, properties) {
 
 /** What was chosen keeps the focus, and stands in view where a strip scrolls. */
 function fill(place, content) {
-  const focused = place.contains(document.activeElement) && document.activeElement.ariaLabel;
+  const labelOf = (button) => button.getAttribute("aria-label");
+  const focused = place.contains(document.activeElement) && labelOf(document.activeElement);
   place.replaceChildren(...content);
   const buttons = [...place.querySelectorAll("button")];
-  buttons.find((button) => button.ariaLabel === focused)?.focus();
-  const chosen = buttons.find((button) => button.ariaPressed === "true");
+  buttons.find((button) => labelOf(button) === focused)?.focus();
+  const chosen = place.querySelector("[aria-pressed=true]");
   const strip = narrow.matches && place;
   if (strip && chosen) strip.scrollLeft = chosen.offsetLeft - (strip.clientWidth - 60) / 2;
 }
