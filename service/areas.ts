@@ -25,6 +25,7 @@ import { tags } from "./tags/index.ts";
 import { tasks } from "./tasks/index.ts";
 import { texts } from "./texts/index.ts";
 import { takeInText } from "./texts/receiving.ts";
+import { timeTracking } from "./time/index.ts";
 
 export const areas: Area[] = [
   { steps: storeSteps, tables: storeTables },
@@ -37,6 +38,7 @@ export const areas: Area[] = [
   tasks,
   tags,
   calendar,
+  timeTracking,
   files,
   onboarding,
   dashboard,

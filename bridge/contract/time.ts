@@ -1,29 +1,28 @@
 /** Time that was worked. */
 import type {
-  TimeEntry,
+  TimeEntriesReply,
   TimeEntryFields,
   TimeEntryFilter,
+  TimeEntryReply,
   TimeLine,
+  TimeRunningReply,
   TimeStartReply,
+  TimeStopReply,
   TimeSummary,
 } from "../../domain/api/time.ts";
-import { group, later } from "../operation.ts";
-
-interface EntryReply {
-  entry: TimeEntry;
-}
+import { group, later, request } from "../operation.ts";
 
 export const timeEntries = group("time-entries", {
-  list: later<(filter?: TimeEntryFilter) => { entries: TimeEntry[] }>(),
-  running: later<() => { running: TimeEntry | null }>(),
-  summary: later<(period?: Pick<TimeEntryFilter, "from" | "to">) => TimeSummary>(),
-  create: later<(fields: TimeEntryFields) => EntryReply>(),
-  start: later<(fields?: TimeEntryFields) => TimeStartReply>(),
-  stop: later<() => { stopped: TimeEntry | null }>(),
+  list: request<(filter?: TimeEntryFilter) => TimeEntriesReply>(),
+  running: request<() => TimeRunningReply>(),
+  summary: request<(period?: Pick<TimeEntryFilter, "from" | "to">) => TimeSummary>(),
+  create: request<(fields: TimeEntryFields) => TimeEntryReply>(),
+  start: request<(fields?: TimeEntryFields) => TimeStartReply>(),
+  stop: request<() => TimeStopReply>(),
   bill: later<(invoiceId: string, entryIds: string[]) => unknown>(),
   /** The invoice lines that the entries would become. */
   lines: later<(entryIds: string[], currency: string) => { lines: TimeLine[] }>(),
-  unbill: later<(id: string) => EntryReply>(),
-  update: later<(id: string, fields: TimeEntryFields) => EntryReply>(),
-  delete: later<(id: string) => unknown>(),
+  unbill: later<(id: string) => TimeEntryReply>(),
+  update: request<(id: string, fields: TimeEntryFields) => TimeEntryReply>(),
+  delete: request<(id: string) => unknown>(),
 });

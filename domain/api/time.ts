@@ -3,7 +3,7 @@
 export interface TimeEntry {
   id: string;
   started_at: string;
-  /** Whole seconds; says nothing yet while the entry runs. */
+  /** Whole seconds; those so far while the entry runs. */
   duration_sec: number;
   /** At most one entry of an account runs. */
   running: boolean;
@@ -43,9 +43,25 @@ export interface TimeEntryFields {
   started_at?: string;
 }
 
+export interface TimeEntryReply {
+  entry: TimeEntry;
+}
+
+export interface TimeEntriesReply {
+  entries: TimeEntry[];
+}
+
+export interface TimeRunningReply {
+  running: TimeEntry | null;
+}
+
 /** Starting a timer stops and keeps the one that was running. */
 export interface TimeStartReply {
   running: TimeEntry;
+  stopped: TimeEntry | null;
+}
+
+export interface TimeStopReply {
   stopped: TimeEntry | null;
 }
 
@@ -53,14 +69,13 @@ export interface TimeEntryFilter {
   contact_id?: string;
   company_id?: string;
   deal_id?: string;
-  invoice_id?: string;
-  status?: string;
+  status?: "unbilled";
   from?: string;
   to?: string;
   limit?: number;
 }
 
-interface WorkedTime {
+export interface WorkedTime {
   total_sec: number;
   unbilled_sec: number;
   /** Billable and not on an invoice yet, by currency, as decimal text. */

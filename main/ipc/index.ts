@@ -19,6 +19,7 @@ import { registerSettingsHandlers } from "./settings.ts";
 import { registerTagsHandlers } from "./tags/index.ts";
 import { registerTasksHandlers } from "./tasks/index.ts";
 import { registerTextsHandlers } from "./texts/index.ts";
+import { registerTimeHandlers } from "./time.ts";
 
 /** Called once at start, when crm.db and the session are open. */
 export function registerAllHandlers(endpoint: Endpoint, shell: Shell): void {
@@ -32,9 +33,10 @@ export function registerAllHandlers(endpoint: Endpoint, shell: Shell): void {
   registerCompaniesHandlers(endpoint);
   registerDealsHandlers(endpoint);
   registerTasksHandlers(endpoint);
-  registerCalendarHandlers(endpoint);
+  registerCalendarHandlers(endpoint, shell);
   registerTagsHandlers(endpoint);
   registerTextsHandlers(endpoint);
+  registerTimeHandlers(endpoint);
   registerPhoneHandlers(endpoint, shell);
   registerFilesHandlers(endpoint, shell);
   registerImportHandlers(endpoint, shell);

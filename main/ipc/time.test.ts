@@ -1,0 +1,18 @@
+import { expect, test } from "vitest";
+import { testDesktop } from "./testing.ts";
+import { registerTimeHandlers } from "./time.ts";
+
+test("time is logged, timed, listed, changed and deleted through the page's api", async () => {
+  const { api } = await testDesktop(registerTimeHandlers);
+  const { entry } = await api.timeEntries.create({ duration: "45m", description: "Site visit" });
+  const { running } = await api.timeEntries.start();
+  expect((await api.timeEntries.running()).running?.id).toBe(running.id);
+  expect((await api.timeEntries.stop()).stopped?.id).toBe(running.id);
+  await api.timeEntries.delete(running.id);
+
+  const changed = await api.timeEntries.update(entry.id, { rate: "80" });
+  expect(changed.entry.amount).toBe("60.00");
+  expect((await api.timeEntries.summary()).totals.total_sec).toBe(2700);
+  const { entries } = await api.timeEntries.list({ status: "unbilled", contact_id: "", limit: 5 });
+  expect(entries).toEqual([changed.entry]);
+});

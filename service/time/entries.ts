@@ -1,0 +1,84 @@
+/** Time that was worked: logged afterwards, or by the timer. */
+import type { TimeEntryFields } from "../../domain/api/time.ts";
+import { dateKeyInZone, zonedTimeToInstant } from "../../domain/zones.ts";
+import { refuse } from "../refusal.ts";
+import { insert, type Tx, update } from "../store/account.ts";
+import type { Db, Value } from "../store/sqlite.ts";
+import { accountZone } from "../tasks/dates.ts";
+import { readLength } from "./length.ts";
+import { type Links, resolveLinks } from "./links.ts";
+import { type Rate, readRate, usualRate } from "./rates.ts";
+
+export interface EntryRow extends Links, Rate {
+  id: string;
+  started_at: string;
+  /** Null while its timer runs. */
+  duration_sec: number | null;
+  seen_at: string | null;
+}
+
+export function entryById(db: Db, id: string): EntryRow {
+  const entry = db.get<EntryRow>("SELECT * FROM time_entries WHERE id = ?", id);
+  if (!entry) throw entryGone();
+  return entry;
+}
+
+export const entryGone = () => refuse("NOT_FOUND", "This time entry is no longer there.");
+
+/** Without a start it has just ended, but began today. */
+export function logTime(tx: Tx, { duration, started_at, ...fields }: TimeEntryFields): string {
+  const duration_sec = lengthOf(duration);
+  return addEntry(tx, fields, {
+    duration_sec,
+    started_at: started_at ?? latestStart(tx, duration_sec),
+  });
+}
+
+export function addEntry(
+  tx: Tx,
+  { description = null, billable = true, rate, ...given }: TimeEntryFields,
+  time: Record<string, Value>,
+): string {
+  const links = resolveLinks(tx, given);
+  const price = rate === undefined ? usualRate(tx, links) : readRate(rate);
+  return insert(tx, "time_entries", {
+    ...time,
+    ...links,
+    ...price,
+    description,
+    is_billable: Number(billable),
+  });
+}
+
+export function changeEntry(tx: Tx, id: string, patch: TimeEntryFields): void {
+  const before = entryById(tx, id);
+  const { description, billable, rate, duration, started_at, ...links } = patch;
+  if (before.duration_sec === null && (duration !== undefined || started_at !== undefined)) {
+    throw refuse("CONFLICT", "This timer is still running. Stop it to change its time.");
+  }
+  const { contact_id, company_id, deal_id, currency } = before;
+  update(tx, "time_entries", id, {
+    ...resolveLinks(tx, links, { contact_id, company_id, deal_id }),
+    ...(rate !== undefined && readRate(rate, currency ?? undefined)),
+    ...(description !== undefined && { description }),
+    ...(billable !== undefined && { is_billable: Number(billable) }),
+    ...(duration !== undefined && { duration_sec: lengthOf(duration) }),
+    ...(started_at !== undefined && { started_at }),
+  });
+}
+
+function lengthOf(typed = ""): number {
+  const seconds = readLength(typed);
+  if (seconds === null) throw refuse("INVALID_BODY", "How long? e.g. 1:30, 45m or 1.5h");
+  return seconds;
+}
+
+function latestStart(tx: Tx, seconds: number): string {
+  const now = Date.parse(tx.now);
+  const zone = accountZone(tx);
+  const midnight = zonedTimeToInstant(dateKeyInZone(now, zone), "00:00", zone);
+  return new Date(Math.max(now - seconds * 1000, midnight)).toISOString();
+}
+
+export const secondsBetween = (from: string, to: string): number =>
+  Math.max(0, Math.round((Date.parse(to) - Date.parse(from)) / 1000));

@@ -1,0 +1,121 @@
+/** The endpoints of worked time and its timer. */
+import { z } from "zod";
+import type {
+  TimeEntriesReply,
+  TimeEntryReply,
+  TimeRunningReply,
+  TimeStartReply,
+  TimeStopReply,
+  TimeSummary,
+} from "../../domain/api/time.ts";
+import type { Area } from "../area.ts";
+import { count, line, readBody, readQuery, text } from "../http/read.ts";
+import { time } from "../records/bodies.ts";
+import { changeEntry, logTime } from "./entries.ts";
+import { timeSteps, timeTables } from "./schema.ts";
+import { shownEntries, shownEntry } from "./shown.ts";
+import { summarize } from "./summary.ts";
+import { runningTimer, startTimer, stopTimer, timerJobs } from "./timer.ts";
+
+const id = text(100).nullable().optional();
+const work = z.object({
+  contact_id: id,
+  company_id: id,
+  deal_id: id,
+  description: line(),
+  billable: z.boolean().optional(),
+  rate: text(40).nullable().optional(),
+});
+const entry = work.extend({ duration: text(40).optional(), started_at: time.optional() });
+
+/** From the first time up to, but without, the second. */
+const period = z.object({ from: time.optional(), to: time.optional() });
+const query = period.extend({
+  contact_id: text(100).optional(),
+  company_id: text(100).optional(),
+  deal_id: text(100).optional(),
+  status: z.literal("unbilled", "is not unbilled").optional(),
+  limit: count(50_000, 50_000),
+});
+
+const CONDITIONS: Record<string, string> = {
+  from: "e.started_at >= ?",
+  to: "e.started_at < ?",
+  contact_id: "e.contact_id = ?",
+  company_id: "e.company_id = ?",
+  deal_id: "e.deal_id = ?",
+};
+
+function conditionOf(filter: Record<string, string | undefined>): [sql: string, ...args: string[]] {
+  const given = Object.entries(filter).flatMap(([name, value]) => (value ? [{ name, value }] : []));
+  const conditions = given.map(({ name }) => CONDITIONS[name]);
+  return [["TRUE", ...conditions].join(" AND "), ...given.map(({ value }) => value)];
+}
+
+export const timeTracking: Area = {
+  steps: timeSteps,
+  tables: timeTables,
+  jobs: timerJobs,
+  routes(app) {
+    app.get("/time-entries", (c) => {
+      const { status, limit, ...filter } = readQuery(c, query);
+      const [condition, ...args] = conditionOf(filter);
+      const unbilled = "AND e.is_billable = 1 AND e.duration_sec IS NOT NULL";
+      const entries = shownEntries(
+        c.var.account,
+        `${condition} ${status ? unbilled : ""} ORDER BY e.started_at DESC LIMIT ?`,
+        ...args,
+        limit,
+      );
+      return c.json({ entries } satisfies TimeEntriesReply);
+    });
+
+    app.post("/time-entries", async (c) => {
+      const fields = await readBody(c, entry);
+      const id = c.var.account.write((tx) => logTime(tx, fields));
+      return c.json({ entry: shownEntry(c.var.account, id) } satisfies TimeEntryReply, 201);
+    });
+
+    app.get("/time-entries/running", (c) => {
+      const timer = runningTimer(c.var.account);
+      const running = timer ? shownEntry(c.var.account, timer.id) : null;
+      return c.json({ running } satisfies TimeRunningReply);
+    });
+
+    app.get("/time-entries/summary", (c) => {
+      const summary = summarize(c.var.account, ...conditionOf(readQuery(c, period)));
+      return c.json(summary satisfies TimeSummary);
+    });
+
+    app.post("/time-entries/start", async (c) => {
+      const fields = await readBody(c, work);
+      const { account } = c.var;
+      const { running, stopped } = account.write((tx) => startTimer(tx, fields));
+      return c.json({
+        running: shownEntry(account, running),
+        stopped: stopped ? shownEntry(account, stopped) : null,
+      } satisfies TimeStartReply);
+    });
+
+    app.post("/time-entries/stop", (c) => {
+      const stopped = c.var.account.write(stopTimer);
+      return c.json({
+        stopped: stopped ? shownEntry(c.var.account, stopped) : null,
+      } satisfies TimeStopReply);
+    });
+
+    app.patch("/time-entries/:id", async (c) => {
+      const patch = await readBody(c, entry);
+      const id = c.req.param("id");
+      c.var.account.write((tx) => changeEntry(tx, id, patch));
+      return c.json({ entry: shownEntry(c.var.account, id) } satisfies TimeEntryReply);
+    });
+
+    app.delete("/time-entries/:id", (c) => {
+      c.var.account.write((tx) =>
+        tx.run("DELETE FROM time_entries WHERE id = ?", c.req.param("id")),
+      );
+      return c.json({ ok: true });
+    });
+  },
+};

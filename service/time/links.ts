@@ -1,0 +1,25 @@
+/** Whom worked time was for. */
+import { checkLinks } from "../records/links.ts";
+import type { Tx } from "../store/account.ts";
+
+export interface Links {
+  contact_id: string | null;
+  company_id: string | null;
+  deal_id: string | null;
+}
+
+/**
+ * A deal brings its contact and company with it, a contact its company, so that the hours count for all of them. Links
+ * that stand already may name a record that was deleted since.
+ */
+export function resolveLinks(tx: Tx, given: Partial<Links>, before?: Links): Links {
+  const isNew = ([name, id]: [string, unknown]) => id !== before?.[name as keyof Links];
+  checkLinks(tx, Object.fromEntries(Object.entries(given).filter(isNew)));
+
+  const own = { contact_id: null, company_id: null, deal_id: null, ...before, ...given };
+  const deal = tx.get<Links>("SELECT contact_id, company_id FROM deals WHERE id = ?", own.deal_id);
+  const contact_id = deal?.contact_id ?? own.contact_id;
+  const contact = tx.get<Links>("SELECT company_id FROM contacts WHERE id = ?", contact_id);
+  const company_id = deal?.company_id ?? own.company_id ?? contact?.company_id ?? null;
+  return { contact_id, company_id, deal_id: own.deal_id };
+}

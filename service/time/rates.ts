@@ -1,0 +1,42 @@
+/** What an hour costs, in the smallest unit of a currency. */
+import { toMinor } from "../../domain/money.ts";
+import { refuse } from "../refusal.ts";
+import type { Db } from "../store/sqlite.ts";
+import type { Links } from "./links.ts";
+
+export interface Rate {
+  rate_minor: number | null;
+  currency: string | null;
+}
+
+/** So that what an entry comes to is always exact. */
+export const MOST_RATE = 100_000_000;
+
+/** What amounts are in as long as the account has no currency of its own to set. */
+const HOME_CURRENCY = "USD";
+
+const NO_RATE: Rate = { rate_minor: null, currency: null };
+
+export function readRate(typed: string | null, currency = HOME_CURRENCY): Rate {
+  if (!typed?.trim()) return NO_RATE;
+  const minor = toMinor(typed, currency);
+  if (minor === null || minor < 0n || minor > MOST_RATE) {
+    throw refuse("INVALID_BODY", "The hourly rate is not an amount such as 85.00.");
+  }
+  return { rate_minor: Number(minor), currency };
+}
+
+/** The one last used for the deal, else for the contact, else for the company. */
+export function usualRate(db: Db, { deal_id, contact_id, company_id }: Links): Rate {
+  for (const [column, id] of Object.entries({ deal_id, contact_id, company_id })) {
+    const last =
+      id &&
+      db.get<{ rate_minor: number; currency: string }>(
+        `SELECT rate_minor, currency FROM time_entries
+         WHERE ${column} = ? AND rate_minor IS NOT NULL ORDER BY created_at DESC LIMIT 1`,
+        id,
+      );
+    if (last) return { ...last };
+  }
+  return NO_RATE;
+}

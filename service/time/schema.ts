@@ -1,0 +1,68 @@
+import { z } from "zod";
+import { recordTable, type Step } from "../store/steps.ts";
+import { outlives, type Tables } from "../store/tables.ts";
+import { instant } from "../store/values.ts";
+import { MOST_RATE } from "./rates.ts";
+
+export const timeSteps: Step[] = [
+  {
+    name: "time:1",
+    landed: "2026-12-31T13:12",
+    run: `
+      ${recordTable(
+        "time_entries",
+        `started_at TEXT NOT NULL,
+         -- Null while its timer runs.
+         duration_sec INTEGER,
+         -- When the running timer was last known to go on.
+         seen_at TEXT,
+         description TEXT,
+         contact_id TEXT,
+         company_id TEXT,
+         deal_id TEXT,
+         is_billable INTEGER NOT NULL DEFAULT 1,
+         -- For an hour, in the smallest unit of the currency.
+         rate_minor INTEGER,
+         currency TEXT`,
+      )}
+      CREATE UNIQUE INDEX time_entries_running ON time_entries (user_id) WHERE duration_sec IS NULL;
+      CREATE INDEX time_entries_started ON time_entries (started_at);
+      CREATE INDEX time_entries_contact ON time_entries (contact_id, started_at);
+      CREATE INDEX time_entries_company ON time_entries (company_id, started_at);
+      CREATE INDEX time_entries_deal ON time_entries (deal_id, started_at);
+
+      -- The hours of a deal are always those of its contact and its company as well.
+      CREATE TRIGGER time_entries_follow_deal AFTER UPDATE OF contact_id, company_id ON deals
+      WHEN NEW.contact_id IS NOT OLD.contact_id OR NEW.company_id IS NOT OLD.company_id
+      BEGIN
+        UPDATE time_entries SET
+          contact_id = coalesce(NEW.contact_id, contact_id),
+          company_id = coalesce(
+            NEW.company_id, (SELECT company_id FROM contacts WHERE id = NEW.contact_id), company_id)
+        WHERE deal_id = NEW.id;
+      END;
+    `,
+  },
+];
+
+export const timeTables: Tables = {
+  // What was worked stays worked, whoever it was for.
+  time_entries: {
+    clients: {},
+    reset: "emptied",
+    backup: "replaced",
+    links: {
+      contact_id: outlives("contacts"),
+      company_id: outlives("companies"),
+      deal_id: outlives("deals"),
+    },
+    values: {
+      started_at: instant,
+      seen_at: instant,
+      duration_sec: z.number().min(0, "is below 0").max(1e9, "is too long"),
+      is_billable: z.literal([0, 1], "is neither 0 nor 1"),
+      rate_minor: z.number().min(0, "is below 0").max(MOST_RATE, "is too much"),
+      currency: z.string().regex(/^[A-Z]{3}$/, "is no currency such as CAD"),
+    },
+  },
+};

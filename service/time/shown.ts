@@ -1,0 +1,74 @@
+/** Worked time as screens see it. */
+import type { TimeEntry } from "../../domain/api/time.ts";
+import { fromMinorPreview } from "../../domain/money.ts";
+import type { Account } from "../store/account.ts";
+import { type EntryRow, entryGone, secondsBetween } from "./entries.ts";
+
+/** What an entry comes to, halves of the smallest unit rounded up; null while it runs or without a rate. */
+export const AMOUNT = "((2 * e.rate_minor * e.duration_sec + 3600) / 7200)";
+
+/** Whom an entry `e` is for. Records that were deleted have no name. */
+export const CUSTOMERS = `
+  LEFT JOIN deals d ON d.id = e.deal_id AND d.deleted_at IS NULL
+  LEFT JOIN contacts c ON c.id = e.contact_id AND c.deleted_at IS NULL
+  LEFT JOIN companies o ON o.id = e.company_id AND o.deleted_at IS NULL`;
+
+export const CONTACT_NAME = "nullif(trim(concat_ws(' ', c.first_name, c.last_name)), '')";
+
+interface ShownRow extends EntryRow {
+  description: string | null;
+  is_billable: 0 | 1;
+  contact_name: string | null;
+  company_name: string | null;
+  deal_title: string | null;
+  amount_minor: number | null;
+}
+
+/** The latest first. The condition is about `time_entries e`. */
+export function shownEntries(
+  account: Account,
+  condition: string,
+  ...args: (string | number)[]
+): TimeEntry[] {
+  const rows = account.all<ShownRow>(
+    `SELECT e.*, ${AMOUNT} AS amount_minor, ${CONTACT_NAME} AS contact_name, o.name AS company_name,
+       d.title AS deal_title
+     FROM time_entries e ${CUSTOMERS} WHERE ${condition}`,
+    ...args,
+  );
+  const now = account.now().toISOString();
+  return rows.map((row) => entryOf(row, now));
+}
+
+export function shownEntry(account: Account, id: string): TimeEntry {
+  const [entry] = shownEntries(account, "e.id = ?", id);
+  if (!entry) throw entryGone();
+  return entry;
+}
+
+function entryOf(row: ShownRow, now: string): TimeEntry {
+  const { rate_minor, amount_minor, currency, duration_sec } = row;
+  const money = (minor: number | null) =>
+    minor === null ? null : fromMinorPreview(minor, currency);
+  return {
+    id: row.id,
+    started_at: row.started_at,
+    duration_sec: duration_sec ?? secondsBetween(row.started_at, now),
+    running: duration_sec === null,
+    description: row.description,
+    contact_id: row.contact_id,
+    company_id: row.company_id,
+    deal_id: row.deal_id,
+    contact_name: row.contact_name,
+    company_name: row.company_name,
+    deal_title: row.deal_title,
+    billable: row.is_billable === 1,
+    rate: money(rate_minor),
+    currency,
+    amount: money(amount_minor),
+    amount_minor,
+    invoice_id: null,
+    invoice_status: null,
+    invoice_number: null,
+  };
+}

@@ -1,0 +1,183 @@
+import { expect, test } from "vitest";
+import type {
+  TimeEntriesReply,
+  TimeEntryReply,
+  TimeStartReply,
+  TimeStopReply,
+  TimeSummary,
+} from "../../domain/api/time.ts";
+import { testService } from "../testing.ts";
+import { readLength } from "./length.ts";
+
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+
+async function setUp() {
+  const service = testService();
+  const { call, ...client } = await service.signUp();
+  const create = async (kind: string, fields: object): Promise<string> => {
+    const { body } = await call<Record<string, { id: string }>>("POST", `/${kind}`, fields);
+    return Object.values(body)[0]?.id ?? "";
+  };
+  return {
+    service,
+    ...client,
+    call,
+    create,
+    log: async (fields: object) =>
+      (await call<TimeEntryReply>("POST", "/time-entries", { duration: "1h", ...fields })).body
+        .entry,
+    list: async (query = "") =>
+      (await call<TimeEntriesReply>("GET", `/time-entries?${query}`)).body.entries,
+    start: async (fields = {}) =>
+      (await call<TimeStartReply>("POST", "/time-entries/start", fields)).body,
+    stop: async () => (await call<TimeStopReply>("POST", "/time-entries/stop", {})).body.stopped,
+  };
+}
+
+test.each([
+  ["1:30", 5400],
+  [" 0:05 ", 300],
+  ["45m", 2700],
+  ["90 min", 5400],
+  ["1.5h", 5400],
+  ["1,5 h", 5400],
+  ["2h 15m", 8100],
+  ["", null],
+  ["0m", null],
+  ["90", null],
+  ["1:75", null],
+  ["-1h", null],
+  ["99999h", null],
+])("the length %j is %s seconds", (typed, seconds) => {
+  expect(readLength(typed)).toBe(seconds);
+});
+
+test("the hours of a deal are those of its contact and company, also after the deal passes on", async () => {
+  const { create, log, list, call, account } = await setUp();
+  const [harbour, mill] = [
+    await create("companies", { name: "Harbour" }),
+    await create("companies", { name: "Mill" }),
+  ];
+  const ada = await create("contacts", { first_name: "Ada", company_id: harbour });
+  const ben = await create("contacts", { first_name: "Ben", company_id: mill });
+  const deal = await create("deals", { title: "Deck", contact_id: ada });
+  await log({ deal_id: deal });
+  await log({ deal_id: deal, contact_id: ben });
+  const counts = async () => {
+    const links = { deal_id: deal, contact_id: ada, company_id: harbour };
+    const other = { contact_id: ben, company_id: mill };
+    const queries = [links, other].flatMap((some) => Object.entries(some));
+    return Promise.all(queries.map(async ([name, id]) => (await list(`${name}=${id}`)).length));
+  };
+  expect(await counts()).toEqual([2, 2, 2, 0, 0]);
+  await call("PATCH", `/deals/${deal}`, { contact_id: ben });
+  expect(await counts()).toEqual([2, 0, 0, 2, 2]);
+  await call("POST", "/contacts/merge", { keep_id: ada, merge_ids: [ben] });
+  expect(await counts()).toEqual([2, 2, 2, 0, 0]);
+
+  // Deleting whom it was for takes no hour away, and an edit of the entry still works.
+  await call("DELETE", `/contacts/${ada}`);
+  const [entry] = await list();
+  expect(entry).toMatchObject({ contact_id: ada, contact_name: null, company_name: "Harbour" });
+  const { status } = await call("PATCH", `/time-entries/${entry?.id}`, {
+    contact_id: ada,
+    description: "Stairs",
+  });
+  expect(status).toBe(200);
+  expect(account.get("SELECT count(*) AS n FROM time_entries")).toEqual({ n: 2 });
+});
+
+test("one timer runs: starting another stops and keeps the first, on whichever computer", async () => {
+  const { service, start, stop, list } = await setUp();
+  const first = await start({ description: "Quote" });
+  expect(first).toMatchObject({ stopped: null, running: { running: true, amount: null } });
+  service.setTime(30 * MINUTE);
+  const [second, third] = await Promise.all([start(), start()]);
+  expect(second.stopped).toMatchObject({
+    id: first.running.id,
+    duration_sec: 1800,
+    running: false,
+  });
+  expect(third.stopped?.id).toBe(second.running.id);
+  expect((await list()).filter((entry) => entry.running)).toHaveLength(1);
+  service.restart();
+  service.setTime(2 * HOUR);
+  expect(await stop()).toMatchObject({ id: third.running.id, duration_sec: 7200 });
+  expect(await stop()).toBeNull();
+});
+
+test("neither a night with the computer asleep nor a wrong clock counts as work", async () => {
+  const { service, start, stop, list } = await setUp();
+  const work = async (minutes: number) => {
+    for (let passed = 0; passed < minutes; passed++) {
+      service.setTime(MINUTE);
+      await service.service.tick();
+    }
+  };
+  await start();
+  await work(60);
+  service.setTime(15 * HOUR);
+  expect(await stop()).toMatchObject({
+    started_at: "2027-03-01T09:00:00.000Z",
+    duration_sec: 3600,
+  });
+
+  // Nobody stops it: it has ended by itself.
+  await start();
+  await work(30);
+  service.setTime(60 * HOUR);
+  await service.service.tick();
+  expect(await list()).toMatchObject([{ running: false, duration_sec: 1800 }, {}]);
+
+  // Until it was set right, the clock was three days ahead. What ran since it was last looked at is lost.
+  service.setTime("2027-03-11T09:00:00Z");
+  await start();
+  await work(20);
+  service.setTime("2027-03-08T09:20:00Z");
+  await work(10);
+  const { started_at, duration_sec } = (await stop()) ?? {};
+  expect([started_at, duration_sec]).toEqual(["2027-03-08T09:02:00.000Z", 28 * 60]);
+});
+
+test("a rate is taken over from the last work for the same customer, and adds up to the cent", async () => {
+  const { create, log, call } = await setUp();
+  const ada = await create("contacts", { first_name: "Ada" });
+  await log({ contact_id: ada, rate: "85", started_at: "2027-03-01T08:00:00Z" });
+  const next = await log({ contact_id: ada, duration: "0:50", started_at: "2027-03-01T10:00:00Z" });
+  expect(next).toMatchObject({
+    rate: "85.00",
+    currency: "USD",
+    amount: "70.83",
+    amount_minor: 7083,
+  });
+  expect(await log({})).toMatchObject({ rate: null, amount: null });
+  await log({ contact_id: ada, billable: false, started_at: "2027-02-28T23:59:59Z" });
+  expect((await call("POST", "/time-entries", { duration: "1h", rate: "85,5" })).status).toBe(400);
+
+  const { body } = await call<TimeSummary>(
+    "GET",
+    "/time-entries/summary?from=2027-03-01T00:00:00Z",
+  );
+  const unbilled_amount = [{ currency: "USD", amount: "155.83" }];
+  expect(body.totals).toEqual({
+    total_sec: 10_200,
+    billable_sec: 10_200,
+    unbilled_sec: 10_200,
+    unbilled_amount,
+  });
+  expect(body.customers).toMatchObject([
+    { name: "Ada", contact_id: ada, company_id: null, total_sec: 6600, unbilled_amount },
+    { name: "No customer", contact_id: null, unbilled_amount: [] },
+  ]);
+});
+
+test("time logged for today without a start ends now, but began today", async () => {
+  const { service, log, call, start } = await setUp();
+  expect((await log({ duration: "1:30" })).started_at).toBe("2027-03-01T07:30:00.000Z");
+  expect((await log({ duration: "20h" })).started_at).toBe("2027-03-01T00:00:00.000Z");
+  service.setTime(HOUR);
+  const { running } = await start();
+  const change = await call("PATCH", `/time-entries/${running.id}`, { duration: "1h" });
+  expect(change.status).toBe(409);
+});
