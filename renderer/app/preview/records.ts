@@ -3,8 +3,10 @@
 import type { Company } from "../../../bridge/contract/companies.ts";
 import type { Contact } from "../../../bridge/contract/contacts.ts";
 import type { Deal } from "../../../bridge/contract/deals.ts";
+import type { DeletedKind } from "../../../bridge/contract/records.ts";
 import type { CustomField, ListedView } from "../../../bridge/contract/tags.ts";
 import type { ContactStatusRecord, DealStageRecord } from "../../../domain/api/deals.ts";
+import type { DeletedRecordsReply } from "../../../domain/api/records.ts";
 import type { TagRecord } from "../../../domain/api/tags.ts";
 import { COMPANY_FIELDS } from "../../../domain/fields/companies.ts";
 import { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
@@ -194,3 +196,15 @@ export const savedViews: ListedView[] = [tags[1], tags[0]]
     position,
     count: 0,
   }));
+
+/** Some contacts, of which three went together. */
+export function listDeleted(kind: DeletedKind): DeletedRecordsReply {
+  const gone = kind === "contacts" ? contacts.slice(0, 6) : [];
+  const items = gone.map(({ id, first_name, last_name, email }, n) => ({
+    id,
+    name: `${first_name} ${last_name}`,
+    detail: email,
+    deleted_at: daysFromNow(n < 3 ? -1 : -n),
+  }));
+  return { items, total: items.length };
+}

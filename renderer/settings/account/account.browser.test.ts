@@ -1,0 +1,108 @@
+import { TOTP, URI } from "otpauth";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { registerDealsHandlers } from "../../../main/ipc/deals.ts";
+import { registerIdentityHandlers } from "../../../main/ipc/identity.ts";
+import { registerOnboardingHandlers } from "../../../main/ipc/onboarding.ts";
+import { testDesktop } from "../../../main/ipc/testing.ts";
+import { openPage } from "../../testing/browser.ts";
+
+const email = "maya@shop.test";
+const password = "correct horse";
+
+/** A window on the account page, over the real handlers and service. */
+async function openAccount() {
+  const { api, service } = await testDesktop(
+    (endpoint) => registerIdentityHandlers(endpoint, { openExternal: async () => {} }),
+    registerOnboardingHandlers,
+    registerDealsHandlers,
+  );
+  await api.auth.signUp(email, password);
+  await api.onboarding.complete();
+  const { auth, deals, onboarding } = api;
+  const page = await openPage("", {
+    api: {
+      settings: { getAll: () => ({}), get: () => null, set: () => {} },
+      ...{ auth, deals, onboarding },
+    } as never,
+  });
+  await openSection(page);
+  return { page, service };
+}
+
+async function openSection(page: Page) {
+  await page.getByRole("navigation", { name: "Places" }).getByRole("link").first().waitFor();
+  await page.evaluate("location.hash = '#/settings/account'");
+}
+
+test("two-factor sign-in works with an authenticator app, and with a recovery code in its place", async () => {
+  const { page, service } = await openAccount();
+  await page.getByRole("button", { name: "Enable two-factor" }).press("Enter");
+  await page.keyboard.type(password);
+  await page.keyboard.press("Enter");
+  const uri = await page.getByRole("link", { name: /^otpauth:/ }).getAttribute("href");
+  const app = URI.parse(uri ?? "") as TOTP;
+  expect(app).toMatchObject({ issuer: "Halvery", label: email });
+  expect(await page.getByRole("main").innerText()).not.toContain(app.secret.base32);
+  /** As the app shows it, half a minute after the last one. */
+  const nextCode = () => {
+    service.setTime(30_000);
+    const code = app.generate({ timestamp: service.service.now().getTime() });
+    return `${code.slice(0, 3)} ${code.slice(3)}`;
+  };
+
+  await page.getByLabel("Code from your authenticator").fill("000 000");
+  await page.keyboard.press("Enter");
+  await page.getByText("That code isn't right").waitFor();
+  await page.getByLabel("Code from your authenticator").fill(nextCode());
+  await page.keyboard.press("Enter");
+  const codes = page.getByRole("region", { name: "Save your recovery codes" });
+  const recovery = await codes.getByRole("listitem").first().innerText();
+  await codes.getByLabel("I've saved these codes").press("Space");
+  await codes.getByRole("button", { name: "Done" }).press("Enter");
+  await page.getByText("On — sign-in requires a code").waitFor();
+  // The form for another address knows of it without a new visit.
+  await page.getByRole("button", { name: "Change login email" }).click();
+  await page.getByLabel("Authenticator code or a recovery code").waitFor();
+
+  const signInWith = async (fillIn: () => Promise<void>) => {
+    await page.getByRole("button", { name: /^Sign out Halvery on/ }).click();
+    await page.getByLabel("Email").fill(email);
+    await page.getByLabel("Password").fill(password);
+    await page.keyboard.press("Enter");
+    await page.getByLabel("Authenticator code").waitFor();
+    await fillIn();
+    await page.keyboard.press("Enter");
+    await openSection(page);
+  };
+  await signInWith(() => page.getByLabel("Authenticator code").fill(nextCode()));
+  await signInWith(async () => {
+    await page.getByRole("button", { name: "Lost your device?" }).click();
+    await page.getByLabel("Recovery code").fill(recovery);
+  });
+  await page.getByText("On — sign-in requires a code").waitFor();
+});
+
+test("a device signed out elsewhere is out at its next click", async () => {
+  const { page, service } = await openAccount();
+  const signIn = async () => {
+    const { body } = await service.call<{ token: string }>("POST", "/login", { email, password });
+    return service.as(body.token);
+  };
+  const phone = await signIn();
+  await page.reload();
+  await openSection(page);
+  const signOutPhone = page.getByRole("button", { name: "Sign out Unknown device" });
+  await signOutPhone.click();
+  await page.getByText("Unknown device signed out.").waitFor();
+  expect((await phone("GET", "/me")).status).toBe(401);
+
+  const laptop = await signIn();
+  await page.reload();
+  await openSection(page);
+  await signOutPhone.waitFor();
+  expect((await laptop("POST", "/me/sessions/sign-out-others")).body).toEqual({ signed_out: 1 });
+  await signOutPhone.click();
+  await page.getByRole("heading", { name: "Sign in" }).waitFor();
+  expect((await laptop("GET", "/me")).status).toBe(200);
+});

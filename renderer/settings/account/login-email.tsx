@@ -1,0 +1,121 @@
+/** Moves the login to another e-mail address. */
+import { useState } from "react";
+import type { EmailChangeReply } from "../../../domain/api/identity.ts";
+import { bridge } from "../../api/forward.ts";
+import { TextInput } from "../../ui/input.tsx";
+import { AccountForm, OpeningLine, PasswordInput } from "./form.tsx";
+import { useRequest } from "./use-request.ts";
+
+const ADDRESS = /^[^\s@]+@[^\s@]+\.[^\s@]{2,}$/;
+
+interface LoginEmailChangeProps {
+  email: string;
+  /** Two-factor sign-in is on. */
+  mfaOn: boolean;
+  /** The login has changed already. */
+  onChanged: (email: string) => void;
+}
+
+export function LoginEmailChange({ email, mfaOn, onChanged }: LoginEmailChangeProps) {
+  const [pending, setPending] = useState<EmailChangeReply | null>(null);
+  return (
+    <OpeningLine
+      label="Change login email"
+      onOpen={() => setPending(null)}
+      note={pending?.pending_email && <PendingNote {...pending} current={email} />}
+    >
+      {(close) => (
+        <LoginEmailForm
+          email={email}
+          mfaOn={mfaOn}
+          onCancel={close}
+          onAsked={(reply, address) => {
+            setPending(reply);
+            close();
+            if (!reply.pending_email) onChanged(address);
+          }}
+        />
+      )}
+    </OpeningLine>
+  );
+}
+
+function PendingNote({ pending_email, message, current }: EmailChangeReply & { current: string }) {
+  const address = <strong className="font-semibold text-ink">{pending_email}</strong>;
+  return (
+    <span role="status">
+      {message ? (
+        <>
+          {message} It confirms {address}.
+        </>
+      ) : (
+        <>We sent a confirmation link to {address}.</>
+      )}{" "}
+      Your login email changes when you click it; the link works once, for 24 hours. Until then,
+      keep signing in with {current}.
+    </span>
+  );
+}
+
+interface LoginEmailFormProps {
+  email: string;
+  mfaOn: boolean;
+  onCancel: () => void;
+  onAsked: (reply: EmailChangeReply, address: string) => void;
+}
+
+function LoginEmailForm({ email, mfaOn, onCancel, onAsked }: LoginEmailFormProps) {
+  const request = useRequest();
+  const [address, setAddress] = useState("");
+  const [password, setPassword] = useState("");
+  const [code, setCode] = useState("");
+  const [isCodeAsked, setCodeAsked] = useState(false);
+  const needsCode = mfaOn || isCodeAsked;
+  const new_email = address.trim();
+
+  async function send() {
+    const reply = await request.ask(async () => {
+      const body = { new_email, password, ...(needsCode && { code: code.trim() }) };
+      const answer = await bridge.auth.requestEmailChange(body);
+      // It may have been turned on elsewhere.
+      if (!answer.ok && answer.code === "MFA_REQUIRED") setCodeAsked(true);
+      return answer;
+    });
+    if (reply) onAsked(reply, new_email);
+  }
+
+  return (
+    <AccountForm
+      title="Change login email"
+      hint={`Now: ${email}. We send a link to the new address; your old address gets a notice once it changes.`}
+      request={request}
+      submit="Send confirmation link"
+      busyLabel="Sending…"
+      ready={ADDRESS.test(new_email) && password !== "" && (!needsCode || code.trim() !== "")}
+      onSubmit={send}
+      onCancel={onCancel}
+    >
+      <TextInput
+        autoFocus
+        type="email"
+        aria-label="New email address"
+        placeholder="New email address"
+        autoComplete="off"
+        value={address}
+        onChange={({ target }) => setAddress(target.value)}
+      />
+      <PasswordInput placeholder="Current password" value={password} onChange={setPassword} />
+      {needsCode && (
+        <TextInput
+          aria-label="Authenticator code or a recovery code"
+          placeholder="Authenticator code or a recovery code"
+          autoComplete="one-time-code"
+          autoCapitalize="off"
+          spellCheck={false}
+          value={code}
+          onChange={({ target }) => setCode(target.value)}
+        />
+      )}
+    </AccountForm>
+  );
+}

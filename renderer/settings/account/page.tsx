@@ -1,0 +1,120 @@
+/** Who is signed in, the way out, and what guards the account. */
+import { useState } from "react";
+import { toast } from "sonner";
+import type { AuthUser } from "../../../bridge/contract/identity.ts";
+import { bridge } from "../../api/forward.ts";
+import { SIGN_OUT_EVENT } from "../../api/watch.ts";
+import { useAppStore } from "../../stores/app.ts";
+import { SecondaryButton } from "../../ui/button.tsx";
+import { Card } from "../../ui/card.tsx";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { PageHeader } from "../../ui/page.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { LoginEmailChange } from "./login-email.tsx";
+import { PasswordChange } from "./password.tsx";
+import { SignedInSessions } from "./sessions.tsx";
+import { TwoFactorSection } from "./two-factor.tsx";
+import { replyOf } from "./use-request.ts";
+
+export function AccountSettings() {
+  const load = useLoad(readUser, []);
+  return (
+    <>
+      <PageHeader title="Account" sub="Your Halvery CRM account." />
+      {load.state === "loading" && <p className="mt-5 text-muted">Loading…</p>}
+      {load.state === "failed" && (
+        <div role="alert" className="mt-5 flex flex-wrap items-center gap-3">
+          No active session. <span className="text-danger">{load.error}</span>
+          <SecondaryButton size="sm" onClick={load.reload}>
+            Try again
+          </SecondaryButton>
+        </div>
+      )}
+      {load.state === "there" && (
+        <AccountPanel
+          user={load.value}
+          onChanged={(fields) => load.change((user) => ({ ...user, ...fields }))}
+          onSignedOut={() => window.dispatchEvent(new Event(SIGN_OUT_EVENT))}
+        />
+      )}
+    </>
+  );
+}
+
+/** Without a user the next request tells why: a session that was ended elsewhere, or a service that can't be reached. */
+async function readUser(): Promise<AuthUser> {
+  const session = await bridge.auth.getActiveSession();
+  if (session) return session.user;
+  await replyOf(bridge.auth.sessionsList());
+  throw new Error("Your account can't be read right now.");
+}
+
+interface AccountPanelProps {
+  user: AuthUser;
+  onChanged: (fields: Partial<AuthUser>) => void;
+  onSignedOut: () => void;
+}
+
+function AccountPanel({ user, onChanged, onSignedOut }: AccountPanelProps) {
+  const { id, email, display_name, mfa_enabled } = user;
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const [endedSessions, setEndedSessions] = useState(0);
+  const mfaOn = mfa_enabled === 1;
+
+  async function signOut() {
+    setBusy(true);
+    setError(null);
+    try {
+      await bridge.auth.signOut();
+      onSignedOut();
+    } catch (failure) {
+      setError(cleanErrorMessage(failure, "Sign out failed."));
+      setBusy(false);
+    }
+  }
+
+  return (
+    <>
+      <Card className="mt-5 divide-y divide-line">
+        <AccountInfoRow label="Email" value={email} />
+        {display_name && <AccountInfoRow label="Name" value={display_name} />}
+      </Card>
+      {error && (
+        <p role="alert" className="mt-3 text-danger">
+          {error}
+        </p>
+      )}
+      <SecondaryButton disabled={busy} onClick={signOut} className="mt-3">
+        {busy ? "Working…" : "Sign out"}
+      </SecondaryButton>
+      <Card className="mt-8 divide-y divide-line overflow-hidden">
+        <LoginEmailChange
+          email={email}
+          mfaOn={mfaOn}
+          onChanged={(address) => {
+            onChanged({ email: address });
+            useAppStore.setState({ userEmail: address });
+            toast.success(`You now sign in with ${address}.`);
+          }}
+        />
+        <PasswordChange userId={id} onChanged={() => setEndedSessions((count) => count + 1)} />
+        <TwoFactorSection
+          userId={id}
+          userEmail={email}
+          enabled={mfaOn}
+          onEnabled={(enabled) => onChanged({ mfa_enabled: enabled ? 1 : 0 })}
+        />
+      </Card>
+      <SignedInSessions onSignOutHere={signOut} changes={endedSessions} />
+      <footer className="mt-8 text-muted text-small">Halvery CRM · {id.slice(0, 8)}</footer>
+    </>
+  );
+}
+
+const AccountInfoRow = ({ label, value }: { label: string; value: string }) => (
+  <div className="flex min-h-12 items-center justify-between gap-4 px-4 py-2">
+    <span className="text-muted">{label}</span>
+    <span className="wrap-anywhere text-right font-semibold">{value}</span>
+  </div>
+);

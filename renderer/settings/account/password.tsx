@@ -1,0 +1,73 @@
+/** Replaces the password of the account. */
+import { useEffect, useState } from "react";
+import { bridge } from "../../api/forward.ts";
+import { AccountForm, OpeningLine, PasswordInput } from "./form.tsx";
+import { useRequest } from "./use-request.ts";
+
+const SHORTEST = 8;
+const DONE_SHOWS = 1500;
+
+interface PasswordChangeProps {
+  userId: string;
+  /** All other sign-ins have ended with it. */
+  onChanged: () => void;
+}
+
+export const PasswordChange = (props: PasswordChangeProps) => (
+  <OpeningLine label="Change password">
+    {(close) => <PasswordForm {...props} onClose={close} />}
+  </OpeningLine>
+);
+
+function PasswordForm(props: PasswordChangeProps & { onClose: () => void }) {
+  const { userId, onChanged, onClose } = props;
+  const request = useRequest();
+  const [current, setCurrent] = useState("");
+  const [next, setNext] = useState("");
+  const [again, setAgain] = useState("");
+  const [isDone, setDone] = useState(false);
+
+  useEffect(() => {
+    if (!isDone) return;
+    const timer = setTimeout(onClose, DONE_SHOWS);
+    return () => clearTimeout(timer);
+  }, [isDone]);
+
+  async function update() {
+    if (!(await request.ask(() => bridge.auth.changePassword(userId, current, next)))) return;
+    setDone(true);
+    onChanged();
+  }
+
+  return (
+    <AccountForm
+      title="Change password"
+      request={request}
+      submit="Update password"
+      busyLabel="Saving…"
+      ready={current !== "" && next.length >= SHORTEST && again === next && !isDone}
+      onSubmit={update}
+      onCancel={onClose}
+    >
+      <PasswordInput
+        autoFocus
+        placeholder="Current password"
+        value={current}
+        onChange={setCurrent}
+      />
+      <PasswordInput isNew placeholder="New password (8+ chars)" value={next} onChange={setNext} />
+      <PasswordInput isNew placeholder="Confirm new password" value={again} onChange={setAgain} />
+      {next !== "" && next.length < SHORTEST && (
+        <p className="text-small text-warning">Password must be at least 8 characters.</p>
+      )}
+      {again !== "" && again !== next && (
+        <p className="text-small text-warning">Passwords don't match.</p>
+      )}
+      {isDone && (
+        <p role="status" className="text-success">
+          Password changed.
+        </p>
+      )}
+    </AccountForm>
+  );
+}

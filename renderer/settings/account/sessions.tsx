@@ -1,0 +1,166 @@
+/** Every browser and app that is signed in to the account, and the way to end each of them. */
+import { useState } from "react";
+import type { SignedInSession } from "../../../domain/api/identity.ts";
+import { bridge } from "../../api/forward.ts";
+import { buttonClass, SecondaryButton } from "../../ui/button.tsx";
+import { Card } from "../../ui/card.tsx";
+import { confirm } from "../../ui/confirm.ts";
+import { formatDateText, parseTimestamp } from "../../ui/dates.ts";
+import { SettingsSection } from "../../ui/page.tsx";
+import { StatusPill } from "../../ui/pill.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { replyOf, useRequest } from "./use-request.ts";
+
+interface SignedInSessionsProps {
+  onSignOutHere: () => void;
+  /** Counts up when sign-ins have ended by something else. */
+  changes: number;
+}
+
+const OTHERS = "others";
+
+export function SignedInSessions({ onSignOutHere, changes }: SignedInSessionsProps) {
+  const list = useLoad(() => replyOf(bridge.auth.sessionsList()), [changes], { keep: true });
+  const { ask, busy, error } = useRequest();
+  /** The id of a session, or all others. */
+  const [pending, setPending] = useState<string | null>(null);
+  const [note, setNote] = useState<string | null>(null);
+  const sessions = list.state === "there" ? list.value.sessions : [];
+  const others = sessions.filter(({ current }) => !current).length;
+
+  async function end<Reply extends object>(
+    which: string,
+    work: Parameters<typeof ask<Reply>>[0],
+    told: (reply: Reply) => string,
+  ) {
+    setPending(which);
+    setNote(null);
+    const reply = await ask(work);
+    if (reply) setNote(told(reply));
+    setPending(null);
+    list.reload();
+  }
+
+  function signOut({ id, current, device }: SignedInSession) {
+    if (current) return onSignOutHere();
+    void end(
+      id,
+      () => bridge.auth.sessionSignOut(id),
+      () => `${device} signed out.`,
+    );
+  }
+
+  async function signOutOthers() {
+    const asked = await confirm({
+      title:
+        others === 1 ? "Sign out the other sign-in?" : `Sign out all ${others} other sign-ins?`,
+      body: "Every browser and app signed in to this account, except this computer, will need the password again. A phone signed out stops getting text and email notifications.",
+      confirmLabel: "Sign them out",
+    });
+    if (!asked) return;
+    void end(
+      OTHERS,
+      () => bridge.auth.sessionsSignOutOthers(),
+      ({ signed_out: count }) =>
+        count === 1 ? "1 other sign-in ended." : `${count} other sign-ins ended.`,
+    );
+  }
+
+  return (
+    <SettingsSection
+      title="Where you're signed in"
+      sub="Every browser and app signed in to this account. Sign out one you don't recognise, or no longer use; a phone signed out here also stops getting text and email notifications."
+    >
+      {list.state === "loading" && <p className="text-muted">Loading…</p>}
+      {(list.state === "failed" || (list.state === "there" && list.error)) && (
+        <div role="alert" className="flex items-center gap-3 text-danger">
+          {list.error}
+          <SecondaryButton size="sm" onClick={list.reload}>
+            Try again
+          </SecondaryButton>
+        </div>
+      )}
+      {list.state === "there" && !list.error && (
+        <Card className="divide-y divide-line">
+          {sessions.map((session) => (
+            <SessionRow
+              key={session.id}
+              session={session}
+              disabled={busy}
+              isEnding={pending === session.id}
+              onSignOut={() => signOut(session)}
+            />
+          ))}
+          {others > 0 && (
+            <div className="flex items-center gap-4 px-4 py-3 max-md:flex-wrap">
+              <div className="min-w-0 flex-1">
+                <h3 className="font-semibold">Sign out everywhere else</h3>
+                <p className="text-second">Ends every sign-in except this computer.</p>
+              </div>
+              <SecondaryButton disabled={busy} onClick={signOutOthers}>
+                {pending === OTHERS
+                  ? "Signing out…"
+                  : others === 1
+                    ? "Sign out the other"
+                    : `Sign out all ${others} others`}
+              </SecondaryButton>
+            </div>
+          )}
+        </Card>
+      )}
+      {error ? (
+        <p role="alert" className="mt-3 text-danger">
+          {error}
+        </p>
+      ) : (
+        note && (
+          <p role="status" className="mt-3 text-success">
+            {note}
+          </p>
+        )
+      )}
+    </SettingsSection>
+  );
+}
+
+interface SessionRowProps {
+  session: SignedInSession;
+  disabled: boolean;
+  isEnding: boolean;
+  onSignOut: () => void;
+}
+
+function SessionRow({ session, disabled, isEnding, onSignOut }: SessionRowProps) {
+  const { device, current, created_at, last_used_at } = session;
+  const since = shortDate(created_at);
+  const used = !current && shortDate(last_used_at);
+  const dates = [since && `Signed in ${since}`, used && `last used ${used}`].filter(Boolean);
+  return (
+    <div className="flex min-h-12 items-center gap-4 px-4 py-2.5">
+      <div className="min-w-0 flex-1">
+        <div className="flex flex-wrap items-center gap-x-2 gap-y-1">
+          <span className="wrap-anywhere font-semibold">{device}</span>
+          {current && <StatusPill tone="success">This computer</StatusPill>}
+        </div>
+        {dates.length > 0 && <p className="text-muted text-small">{dates.join(" · ")}</p>}
+      </div>
+      <button
+        type="button"
+        aria-label={`Sign out ${device}`}
+        disabled={disabled}
+        onClick={onSignOut}
+        className={buttonClass(current ? "delete" : "default", "sm")}
+      >
+        {isEnding ? "Signing out…" : "Sign out"}
+      </button>
+    </div>
+  );
+}
+
+/** With the year only when it isn't this one. */
+function shortDate(stored: string | undefined): string {
+  const time = parseTimestamp(stored);
+  if (time === null) return "";
+  const isThisYear = new Date(time).getFullYear() === new Date().getFullYear();
+  return formatDateText(time, isThisYear ? "MMM d" : "MMM d, yyyy");
+}
