@@ -64,6 +64,7 @@ const ALL: SettingsSection[] = [
       CircleUserRound,
       "grey",
       "Login email, password, two-factor sign-in and devices",
+      async () => (await import("../settings/account/page.tsx")).AccountSettings,
     ],
     [
       "general",
