@@ -29,8 +29,9 @@ export const meetingTypes = group("meetingTypes", {
   bookFor: request<(id: string, booking: BookingFields) => BookingResult>(),
   /** The open times from one day to another, both `YYYY-MM-DD`. */
   slots: request<(id: string, from: string, to: string) => IpcResult<{ slots: string[] }>>(),
-  getEmailSender: later(),
-  setEmailSender: later(),
+  /** The address that writes to guests: "auto", "halvery", or "smtp:" and one of the user's own. */
+  getEmailSender: request<() => IpcResult<{ sender: string }>>(),
+  setEmailSender: request<(sender: string) => IpcResult<{ sender: string }>>(),
 });
 
 export const calendarFeed = group("calendar-feed", {

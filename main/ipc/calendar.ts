@@ -69,6 +69,15 @@ const meetingTypeHandlers: Parameters<typeof serve<typeof meetingTypes>>[2] = {
       return { ...failure, conflict: true, conflicts };
     }
   },
+  getEmailSender: () =>
+    resultOf("load failed", () => workerApi<{ sender: string }>("/meeting-types/email-sender")),
+  setEmailSender: (sender) =>
+    resultOf("save failed", () =>
+      workerApi<{ sender: string }>("/meeting-types/email-sender", {
+        method: "PUT",
+        body: { sender },
+      }),
+    ),
   slots: (id, from, to) =>
     resultOf("could not load the open times", () =>
       workerApi<SlotsReply>(path(id, "/slots"), { query: { from, to } }),

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { insert } from "../store/account.ts";
 import { addEvent, type Booked, mailServer, shop } from "./testing.ts";
 
 test("a stranger books an open time; nobody else gets it, nor who presses twice a second one", async () => {
@@ -134,4 +135,30 @@ test("a contact whom the owner meets every week is told once, and reminded of ea
   const title = "Weekly talk with Maya's";
   expect(mails.subjects()).toEqual([`Confirmed: ${title}`, ...Array(3).fill(`Reminder: ${title}`)]);
   expect(mails.last()).toContain("Tuesday, March 16, 2027 at 10:00 AM");
+});
+
+test("a connected mailbox writes to guests, until the user chooses Halvery's address", async () => {
+  const mails = await mailServer();
+  const { service, maya, book } = await shop({}, { HALVERY_SMTP_URL: mails.url });
+  maya.account.write((tx) =>
+    insert(tx, "email_accounts", { email_address: "maya@joinery.test", smtp_host: "127.0.0.1" }),
+  );
+  await book("2027-03-02T15:00:00.000Z");
+  await service.service.tick();
+  expect(mails.subjects()).toEqual([]);
+  const written = "SELECT from_address, to_json, subject FROM email_messages";
+  expect(maya.account.all(written)).toEqual([
+    {
+      from_address: "maya@joinery.test",
+      to_json: '[{"email":"ruth@castellan.test"}]',
+      subject: "Confirmed: Site visit with Maya's",
+    },
+  ]);
+  const path = "/meeting-types/email-sender";
+  expect((await maya.call("PUT", path, { sender: "someone@else.test" })).status).toBe(400);
+  await maya.call("PUT", path, { sender: "halvery" });
+  expect((await maya.call("GET", path)).body).toEqual({ sender: "halvery" });
+  await book("2027-03-02T18:00:00.000Z");
+  await service.service.tick();
+  expect(mails.subjects()).toHaveLength(1);
 });

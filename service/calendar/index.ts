@@ -10,7 +10,6 @@ import type {
 import type { App, Area } from "../area.ts";
 import { reachOf } from "../http/public-address.ts";
 import { readBody, readQuery } from "../http/read.ts";
-import { withoutMailServer } from "../mail/mail.ts";
 import type { Service } from "../service.ts";
 import { openStarts } from "./bookings.ts";
 import { createFeed, feedAddress, removeFeed, serveFeed } from "./feed.ts";
@@ -29,6 +28,7 @@ import { serveBookingPages } from "./pages/booking-pages.ts";
 import { servePageFiles } from "./pages/frame.ts";
 import { serveManagePages } from "./pages/manage-pages.ts";
 import { calendarSteps, calendarTables } from "./schema.ts";
+import { senderRoutes, sendsMail } from "./sender.ts";
 import { siteAddress } from "./shop.ts";
 
 export const calendar: Area = {
@@ -44,6 +44,7 @@ export const calendar: Area = {
   },
   routes(app, service) {
     meetingTypeRoutes(app, service);
+    senderRoutes(app);
     feedRoutes(app, service);
     importRoutes(app);
   },
@@ -54,7 +55,7 @@ function meetingTypeRoutes(app: App, service: Service): void {
     const site: BookingSite = {
       base_url: siteAddress(service),
       reach: reachOf(service),
-      sends_mail: !withoutMailServer(service),
+      sends_mail: sendsMail(service, c.var.account),
     };
     return c.json({
       meeting_types: meetingTypes(c.var.account),

@@ -18,6 +18,7 @@ import { updateTask } from "../tasks/tasks.ts";
 import { type Booking, bookingById, bookingOf, nextStart } from "./bookings.ts";
 import { invited } from "./guests.ts";
 import { newsMail, reminderMail } from "./mails.ts";
+import { fromOwnMailbox } from "./sender.ts";
 
 const HOUR = 3_600_000;
 /** The owner may still be dragging it about. */
@@ -120,9 +121,16 @@ async function send(
   mail: OwnMail,
   sent: (tx: Tx) => unknown = () => {},
 ): Promise<Finish> {
-  const isOver = booking.due_at <= account.now().toISOString();
+  if (booking.due_at <= account.now().toISOString()) return;
+  const write = await fromOwnMailbox(account, mail);
+  if (write) {
+    return (tx) => {
+      write(tx);
+      sent(tx);
+    };
+  }
   // Screens say so where nothing is sent.
-  if (isOver || withoutMailServer(service)) return;
+  if (withoutMailServer(service)) return;
   try {
     await handOver(() => sendOwnMail(service, mail));
     return sent;

@@ -4,7 +4,6 @@ import type { BookingReply } from "../../domain/api/calendar.ts";
 import { MEETING_LOCATIONS } from "../../domain/meetings.ts";
 import { contactById, fullName } from "../contacts/contacts.ts";
 import { line, text } from "../http/read.ts";
-import { withoutMailServer } from "../mail/mail.ts";
 import { time } from "../records/bodies.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
@@ -14,6 +13,7 @@ import { book, conflictsAt } from "./bookings.ts";
 import type { Guest } from "./guests.ts";
 import { meetingTypeById } from "./meeting-types.ts";
 import { planNotices } from "./notices.ts";
+import { sendsMail } from "./sender.ts";
 
 export const ownBooking = z.object({
   start_at: time,
@@ -58,7 +58,7 @@ export function bookForSomebody(
     planNotices(tx, id);
     return { id, guest };
   });
-  return { booking_id: id, confirmation_message: messageTo(service, guest) };
+  return { booking_id: id, confirmation_message: messageTo(guest, sendsMail(service, account)) };
 }
 
 function guestOf(db: Db, { contact_id, name, email, phone }: OwnBooking): Guest {
@@ -73,9 +73,9 @@ function guestOf(db: Db, { contact_id, name, email, phone }: OwnBooking): Guest 
 }
 
 /** Nothing is called sent before a server has taken it. */
-function messageTo(service: Service, { name, email }: Guest): string {
+function messageTo({ name, email }: Guest, isSent: boolean): string {
   if (!email) return `Booked. Nothing was sent: ${name} has no email address.`;
-  if (withoutMailServer(service)) {
+  if (!isSent) {
     return `Booked. Nothing was sent to ${email}: Halvery has no mail server yet.`;
   }
   return `Booked. The confirmation goes to ${email}.`;

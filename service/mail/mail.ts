@@ -75,7 +75,11 @@ async function keepInOutbox(service: Service, message: SendMailOptions): Promise
   console.log(`[mail] No mail server is set. The message lies in ${file}`);
 }
 
-async function bodyOf({ text, link }: OwnMail): Promise<{ text: string; html: string }> {
+/** As text and as a page. */
+export async function bodyOf({
+  text,
+  link,
+}: Pick<OwnMail, "text" | "link">): Promise<{ text: string; html: string }> {
   const page =
     await html`<div style="max-width:480px;font:15px/1.5 system-ui,sans-serif;color:#231e1a">
     ${text.map((line) => html`<p>${line}</p>`)}

@@ -6,7 +6,6 @@ import { dateKeyInZone, isZone } from "../../../domain/zones.ts";
 import { callerOf } from "../../http/caller.ts";
 import { readBody, text } from "../../http/read.ts";
 import { countTry } from "../../identity/tries.ts";
-import { withoutMailServer } from "../../mail/mail.ts";
 import { time } from "../../records/bodies.ts";
 import { Refusal, refuse } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
@@ -16,6 +15,7 @@ import { assertOpen, book, openStarts } from "../bookings.ts";
 import { openMeetingType } from "../meeting-types.ts";
 import { planNotices } from "../notices.ts";
 import { lastDay } from "../open-times.ts";
+import { sendsMail } from "../sender.ts";
 import { manageAddress, shopOf } from "../shop.ts";
 import { message, showGuestPage } from "./frame.ts";
 import { guestFields, LONGEST_ANSWER, picker } from "./picker.ts";
@@ -42,7 +42,6 @@ export function serveBookingPages(app: Hono, service: Service): void {
     const found = bookable(service, c);
     if (!found) return notHere();
     const { account, type } = found;
-    const sendsMail = !withoutMailServer(service);
     return showGuestPage({
       title: type.name,
       shop: shopOf(service, account),
@@ -51,7 +50,7 @@ export function serveBookingPages(app: Hono, service: Service): void {
         openTimes: openMinutes(account, type),
         verb: "Book",
         fields: guestFields(type.intake_questions),
-        hint: sendsMail
+        hint: sendsMail(service, account)
           ? "You get a confirmation by email right away."
           : "No email is sent. You see the confirmation here.",
       }),

@@ -5,7 +5,6 @@ import { z } from "zod";
 import type { MeetingType } from "../../../domain/api/calendar.ts";
 import { isZone } from "../../../domain/zones.ts";
 import { readBody, text } from "../../http/read.ts";
-import { withoutMailServer } from "../../mail/mail.ts";
 import { time } from "../../records/bodies.ts";
 import { refuse } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
@@ -14,6 +13,7 @@ import { type Booking, bookingById, cancelBooking, moveBooking } from "../bookin
 import { meetingTypes } from "../meeting-types.ts";
 import { planNotices } from "../notices.ts";
 import { openPrivateToken } from "../private-links.ts";
+import { sendsMail } from "../sender.ts";
 import { manageAddress, shopOf } from "../shop.ts";
 import { timeInWords } from "../times.ts";
 import { notHere, openMinutes, withOpenTimes } from "./booking-pages.ts";
@@ -43,7 +43,7 @@ export function serveManagePages(app: Hono, service: Service): void {
           verb: "Move to",
           hint: html`Now on ${timeInWords(booking.due_at, booking.timezone)}. <a href="?">Leave it there</a>`,
         })
-      : about(managed, c.req.path, !withoutMailServer(service));
+      : about(managed, c.req.path, sendsMail(service, account));
     return showGuestPage({ title: booking.subject, shop, body });
   });
 
