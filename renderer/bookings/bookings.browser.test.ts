@@ -44,7 +44,13 @@ async function openBookings({ slug = "maya", site = {} }: Setting = {}) {
         list: () => ({
           ok: true,
           items: types,
-          site: { base_url: "https://crm.test", reach: "everybody", sends_mail: true, ...site },
+          site: {
+            base_url: "https://crm.test",
+            reach: "everybody",
+            sends_mail: true,
+            own_sender: "bookings@crm.test",
+            ...site,
+          },
         }),
         create(fields: MeetingTypeFields) {
           calls.push(["create", fields]);
@@ -55,11 +61,14 @@ async function openBookings({ slug = "maya", site = {} }: Setting = {}) {
           calls.push(["update", ...args]);
           return answer({ item: type });
         },
+        getEmailSender: () => ({ ok: true, sender: "auto" }),
+        setEmailSender: (sender: string) => answer({ sender }),
         updateSlug(chosen: string) {
           calls.push(["slug", chosen]);
           return answer({ user: { slug: chosen } });
         },
       },
+      email: { accounts: () => [], sendAs: { list: () => [] }, unreadCount: () => 0 },
       calendlyImport: {
         preview(rows: object[], past: boolean) {
           calls.push(["preview", rows.length, past]);
@@ -138,6 +147,11 @@ test("links and embed codes are copied, and a refused pause is taken back", asyn
     '<iframe src="https://crm.test/book/maya/visit" title="Book Site &quot;visit&quot; &amp; talk" loading="lazy" style="width:100%;min-height:760px;border:0;"></iframe>',
   );
   refuse("Not now.");
+  const sender = page.getByLabel("Booking emails come from");
+  await sender.selectOption("halvery");
+  await page.getByText("Not now.").waitFor();
+  expect(await sender.inputValue()).toBe("auto");
+  await page.getByText("Not now.").waitFor({ state: "detached" });
   const toggle = page.getByRole("switch");
   await toggle.click();
   await page.getByText("Not now.").waitFor();

@@ -15,6 +15,7 @@ import { useLoad } from "../ui/use-load.ts";
 import { MeetingTypeEditor } from "./editor/dialog.tsx";
 import { CalendlyImportDialog } from "./import/dialog.tsx";
 import { PublicLinkCard } from "./public-link.tsx";
+import { BookingSenderCard } from "./sender-card.tsx";
 import { SiteNotes } from "./site-notes.tsx";
 import { TypeRow } from "./type-row.tsx";
 
@@ -75,6 +76,7 @@ export function BookingsPage() {
         <>
           <PublicLinkCard site={site} slug={slug} onSaved={() => session.reload()} />
           <SiteNotes site={site} />
+          <BookingSenderCard site={site} onChanged={load.reload} />
         </>
       )}
 

@@ -2,7 +2,6 @@
 import { z } from "zod";
 import type {
   BookingReply,
-  BookingSite,
   CalendarFeedReply,
   MeetingTypesReply,
   SlotsReply,
@@ -28,8 +27,8 @@ import { serveBookingPages } from "./pages/booking-pages.ts";
 import { servePageFiles } from "./pages/frame.ts";
 import { serveManagePages } from "./pages/manage-pages.ts";
 import { calendarSteps, calendarTables } from "./schema.ts";
-import { senderRoutes, sendsMail } from "./sender.ts";
-import { siteAddress } from "./shop.ts";
+import { senderRoutes } from "./sender.ts";
+import { siteOf } from "./site.ts";
 
 export const calendar: Area = {
   steps: calendarSteps,
@@ -52,15 +51,9 @@ export const calendar: Area = {
 
 function meetingTypeRoutes(app: App, service: Service): void {
   app.get("/meeting-types", (c) => {
-    const site: BookingSite = {
-      base_url: siteAddress(service),
-      reach: reachOf(service),
-      sends_mail: sendsMail(service, c.var.account),
-    };
-    return c.json({
-      meeting_types: meetingTypes(c.var.account),
-      site,
-    } satisfies MeetingTypesReply);
+    const { account } = c.var;
+    const site = siteOf(service, account);
+    return c.json({ meeting_types: meetingTypes(account), site } satisfies MeetingTypesReply);
   });
 
   app.post("/meeting-types", async (c) => {

@@ -99,6 +99,7 @@ export const bookingSite: BookingSite = {
   base_url: "https://crm.northfield.example.com",
   reach: "everybody",
   sends_mail: true,
+  own_sender: "bookings@northfield.example.com",
 };
 
 export const meetingTypes: MeetingType[] = [

@@ -1,0 +1,81 @@
+/** From which address people hear of their bookings. */
+import { useState } from "react";
+import { toast } from "sonner";
+import type { BookingSite } from "../../domain/api/calendar.ts";
+import { apiClient } from "../api/client.ts";
+import { Card } from "../ui/card.tsx";
+import { SelectInput } from "../ui/input.tsx";
+import { useLoad } from "../ui/use-load.ts";
+import { type SenderOption, senderOptions } from "./senders.ts";
+
+interface SenderCardProps {
+  site: BookingSite;
+  /** Whether mails are sent at all can depend on it. */
+  onChanged: () => void;
+}
+
+export function BookingSenderCard({ site, onChanged }: SenderCardProps) {
+  const load = useLoad(() => loadSenders(site), []);
+  const [saving, setSaving] = useState(false);
+
+  async function choose(sender: string) {
+    if (load.state !== "there") return;
+    const { sender: before } = load.value;
+    const show = (chosen: string) => load.change((value) => ({ ...value, sender: chosen }));
+    show(sender);
+    setSaving(true);
+    const reply = await apiClient.meetingTypes.setEmailSender(sender);
+    setSaving(false);
+    show(reply.ok ? reply.sender : before);
+    if (!reply.ok) return void toast.error(reply.message);
+    toast.success("Saved. New booking emails use this.");
+    onChanged();
+  }
+
+  const sender = load.state === "there" ? load.value.sender : "auto";
+  const isHalvery = sender === "auto" || sender === "halvery";
+  return (
+    <Card className="mt-3" title="Booking emails come from">
+      <div className="flex flex-col gap-2 px-4 pb-4">
+        {load.state === "loading" && <p className="text-muted">Loading…</p>}
+        {load.state === "failed" && <p className="text-danger">{load.error}</p>}
+        {load.state === "there" && (
+          <SelectInput
+            aria-label="Booking emails come from"
+            disabled={saving}
+            value={sender}
+            onChange={(event) => choose(event.target.value)}
+          >
+            {load.value.options.map(({ value, label }) => (
+              <option key={value} value={value}>
+                {label}
+              </option>
+            ))}
+          </SelectInput>
+        )}
+        <p className="text-muted text-small">
+          The confirmation and the reminders people get when they book you.{" "}
+          {isHalvery
+            ? "From Halvery’s address they show as “your name via Halvery”, and a line at the bottom says a reply reaches you at your login email."
+            : "If this address stops working, they go from Halvery’s address instead, so nobody misses their confirmation."}
+        </p>
+      </div>
+    </Card>
+  );
+}
+
+async function loadSenders(
+  site: BookingSite,
+): Promise<{ sender: string; options: SenderOption[] }> {
+  const { email, meetingTypes } = apiClient;
+  const addresses = Promise.all([email.accounts(), email.sendAs.list()]).catch(() => {
+    throw new Error("Could not load your email addresses. Reopen this page to try again.");
+  });
+  const [chosen, [accounts, aliases]] = await Promise.all([
+    meetingTypes.getEmailSender(),
+    addresses,
+  ]);
+  if (!chosen.ok) throw new Error(chosen.message);
+  const { sender } = chosen;
+  return { sender, options: senderOptions(sender, [...accounts, ...aliases], site.own_sender) };
+}
