@@ -231,6 +231,7 @@ export const answers: Answers<Bridge> = {
   frontdeskSettings: nothing,
 
   meetingTypes: {
+    getEmailSender: () => ({ ok: true, sender: "auto" }),
     list: () => ({ ok: true, items: business.meetingTypes, site: business.bookingSite }),
     slots: (_id, day) => ({ ok: true, slots: calendar.openTimes(day) }),
   },
