@@ -3,11 +3,11 @@ import { useEffect, useState } from "react";
 
 const TYPING_PAUSE = 150;
 
-export function useLater(text: string): string {
+export function useLater(text: string, pause = TYPING_PAUSE): string {
   const [later, setLater] = useState(text);
   useEffect(() => {
-    const timer = setTimeout(() => setLater(text), TYPING_PAUSE);
+    const timer = setTimeout(() => setLater(text), pause);
     return () => clearTimeout(timer);
-  }, [text]);
+  }, [text, pause]);
   return later;
 }

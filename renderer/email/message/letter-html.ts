@@ -54,21 +54,32 @@ const HELD_BACK = `data:image/svg+xml,${encodeURIComponent(
   `<svg xmlns="http://www.w3.org/2000/svg">${PICTURE_ICON}</svg>`,
 )}`;
 
-/** Pictures that may not load keep their place as a quiet box. */
-function letterStyle(imagesAllowed: boolean): string {
-  const heldBack = `img:not([src^="data:" i]${imagesAllowed ? ', [src^="https:" i]' : ""})`;
-  return `
+const STYLE = `
 html, body { height: auto !important; min-height: 0 !important; }
 body { margin: 0; padding: 0; font: 14px/1.6 system-ui, sans-serif; color: #0f172a; overflow-wrap: break-word; }
+body > :first-child { margin-top: 0; }
+body > :last-child { margin-bottom: 0; }
 img { max-width: 100%; height: auto; }
-${heldBack} { content: url("${HELD_BACK}") !important; background: #f2eee9 !important; border-radius: 4px; }
-${heldBack}:not([width][height]) { aspect-ratio: 4; }
-${heldBack}:not([width], [style*="width" i]) { width: 176px; }`;
-}
+img[data-held-back] { background: #f2eee9; border-radius: 4px; }
+img[data-held-back]:not([width][height]) { aspect-ratio: 4; }
+img[data-held-back]:not([width], [style*="width" i]) { width: 176px; }`;
 
 /** The document of the frame; the letter has to be sanitized. */
 export const letterDocument = (sanitized: string, imagesAllowed: boolean): string =>
   `<!doctype html><html><head>
 <meta http-equiv="Content-Security-Policy" content="${emailBodyCsp(imagesAllowed)}">
-<base target="_blank"><style>${letterStyle(imagesAllowed)}</style>
-</head><body>${sanitized}</body></html>`;
+<base target="_blank"><style>${STYLE}</style>
+</head><body>${withoutBrokenImages(sanitized, imagesAllowed)}</body></html>`;
+
+/** Pictures that may not load keep their place as a quiet box. */
+function withoutBrokenImages(sanitized: string, imagesAllowed: boolean): string {
+  const letter = new DOMParser().parseFromString(sanitized, "text/html");
+  const loads = imagesAllowed ? /^\s*(data|https):/i : /^\s*data:/i;
+  for (const image of letter.images) {
+    if (loads.test(image.getAttribute("src") ?? "")) continue;
+    image.removeAttribute("srcset");
+    image.src = HELD_BACK;
+    image.dataset.heldBack = "";
+  }
+  return letter.documentElement.outerHTML;
+}

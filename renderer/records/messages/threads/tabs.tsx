@@ -2,11 +2,20 @@
 import type { ReactNode } from "react";
 import { classes } from "../../../ui/classes.ts";
 
-export const ThreadTabList = ({ label, children }: { label: string; children: ReactNode }) => (
+interface ThreadTabListProps {
+  label: string;
+  className?: string;
+  children: ReactNode;
+}
+
+export const ThreadTabList = ({ label, className, children }: ThreadTabListProps) => (
   <div
     role="tablist"
     aria-label={label}
-    className="-ml-1.75 flex items-center gap-0.5 overflow-x-auto [scrollbar-width:none]"
+    className={classes(
+      "-ml-1.75 flex items-center overflow-x-auto [scrollbar-width:none]",
+      className ?? "gap-0.5",
+    )}
   >
     {children}
   </div>

@@ -1,0 +1,94 @@
+/** Loads a conversation and shows it, which marks it as read. Another conversation is another pane. */
+import { useNavigate } from "react-router";
+import type { EmailMessage, EmailThread } from "../../../../bridge/contract/email.ts";
+import { apiClient } from "../../../api/client.ts";
+import { useAppStore } from "../../../stores/app.ts";
+import { SecondaryButton } from "../../../ui/button.tsx";
+import { useLoad } from "../../../ui/use-load.ts";
+import { cancelSends, deleteThreads, type Inbox, markThreads, moveThreads } from "../actions.ts";
+import type { FolderView } from "../folders.ts";
+import type { ReplyMode } from "../letters.ts";
+import { applyReadState, isThreadUnread } from "../read-state.ts";
+import { NothingOpen } from "./nothing-open.tsx";
+import { ConversationView } from "./view.tsx";
+
+interface ConversationPaneProps {
+  id: string;
+  /** Its row in the list, if it is there. */
+  thread: EmailThread | undefined;
+  view: FolderView;
+  inbox: Inbox;
+  onReply: (message: EmailMessage, mode: ReplyMode) => void;
+}
+
+export function ConversationPane({ id, thread, view, inbox, onReply }: ConversationPaneProps) {
+  const navigate = useNavigate();
+  const messages = useLoad(
+    async () => {
+      const wasUnread = thread !== undefined && isThreadUnread(thread);
+      const mark = (isRead: boolean) =>
+        inbox.change((threads) => applyReadState(threads, [id], isRead));
+      if (wasUnread) mark(true);
+      try {
+        const loaded = await apiClient.email.threadMessages(id);
+        // A list that was asked for before may have come in between.
+        mark(true);
+        if (wasUnread) useAppStore.getState().refreshBadges();
+        return loaded;
+      } catch (failure) {
+        if (wasUnread) mark(false);
+        throw failure;
+      }
+    },
+    [thread?.latest_message_id],
+    { keep: true },
+  );
+
+  if (messages.state === "failed") {
+    return (
+      <div
+        role="alert"
+        className="flex flex-1 flex-col items-center justify-center gap-3 text-center text-second"
+      >
+        <p>{messages.error || "Could not open this conversation."}</p>
+        <SecondaryButton onClick={messages.reload}>Try again</SecondaryButton>
+      </div>
+    );
+  }
+  if (messages.state === "loading") {
+    return (
+      <p role="status" className="flex flex-1 items-center justify-center text-muted">
+        Loading conversation…
+      </p>
+    );
+  }
+  const latest = messages.value.at(-1);
+  if (!latest) return <NothingOpen />;
+
+  const contactId = thread?.contact_id;
+  const isArchived = (thread ?? latest).folder === "archive";
+  function cancelSend() {
+    const waiting = messagesToSend(messages.state === "there" ? messages.value : []);
+    const fallback = thread ? [thread.latest_message_id] : [];
+    return cancelSends(inbox, waiting.length > 0 ? waiting : fallback);
+  }
+  return (
+    <ConversationView
+      messages={messages.value}
+      thread={thread}
+      view={view}
+      onBack={() => inbox.close()}
+      onReply={(mode) => onReply(latest, mode)}
+      onMarkUnread={() => markThreads(inbox, [id], false)}
+      onArchive={() => moveThreads(inbox, [id], isArchived ? "inbox" : "archive")}
+      onDelete={() => deleteThreads(inbox, [id])}
+      onCancelSend={cancelSend}
+      onOpenContact={contactId ? () => navigate(`/contacts/${contactId}`) : undefined}
+    />
+  );
+}
+
+const messagesToSend = (messages: readonly EmailMessage[]): string[] =>
+  messages
+    .filter(({ folder }) => folder === "scheduled" || folder === "outbox-failed")
+    .map(({ id }) => id);

@@ -1,0 +1,104 @@
+/** An open conversation: its e-mails from the oldest to the latest, and the way to answer. */
+import { Reply } from "lucide-react";
+import { useLayoutEffect, useRef, useState } from "react";
+import type { EmailMessage, EmailThread } from "../../../../bridge/contract/email.ts";
+import { classes } from "../../../ui/classes.ts";
+import { countOf } from "../../../ui/counts.ts";
+import { parseAddressList } from "../../message/addresses.ts";
+import { EmailMessageCard } from "../../message/card.tsx";
+import { formatMoment } from "../../message/tracking.tsx";
+import type { FolderView } from "../folders.ts";
+import { type ConversationActions, ConversationHeader } from "./header.tsx";
+
+interface ConversationViewProps extends ConversationActions {
+  /** At least one; the last is the latest. */
+  messages: readonly EmailMessage[];
+  /** Its row in the list, if it is there. */
+  thread: EmailThread | undefined;
+  view: FolderView;
+  onBack: () => void;
+}
+
+/** With more of them above it, the latest begins at the top. */
+const FEW = 4;
+
+export function ConversationView(props: ConversationViewProps) {
+  const { messages, thread, view, ...actions } = props;
+  const last = messages.at(-1) as EmailMessage;
+  const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
+  const latest = useRef<HTMLLIElement>(null);
+  const isLong = messages.length > FEW;
+  useLayoutEffect(() => {
+    if (isLong) latest.current?.scrollIntoView({ block: "start" });
+  }, [isLong]);
+
+  const folder = thread?.folder ?? last.folder;
+  const isFailed = folder === "outbox-failed";
+  const isPending = isFailed || folder === "scheduled" || view === "scheduled";
+  return (
+    <>
+      <ConversationHeader
+        {...actions}
+        subject={last.subject}
+        line={lineOf(props, isFailed, isPending)}
+        state={isFailed ? "failed" : isPending ? "pending" : "sent"}
+        isArchived={folder === "archive"}
+      />
+      <ul className="min-h-0 flex-1 overflow-y-auto">
+        {messages.map((message) => (
+          <li
+            key={message.id}
+            ref={message === last ? latest : undefined}
+            className={classes(message === last ? isLong && "min-h-full" : "border-line border-b")}
+          >
+            <EmailMessageCard
+              message={message}
+              last={message === last}
+              expanded={message === last || expanded.has(message.id)}
+              onToggle={() => setExpanded((now) => now.symmetricDifference(new Set([message.id])))}
+            />
+          </li>
+        ))}
+      </ul>
+      {!isPending && <ReplyBox messages={messages} onReply={() => actions.onReply("reply")} />}
+    </>
+  );
+}
+
+function lineOf(
+  { messages, thread }: ConversationViewProps,
+  isFailed: boolean,
+  isPending: boolean,
+): string {
+  if (isFailed) return "Could not be sent — the reason is at the end of the message.";
+  if (!isPending) return countOf(messages.length, "message");
+  const due = thread?.scheduled_send_at ?? messages.at(-1)?.scheduled_send_at;
+  return due ? `Sends ${formatMoment(due)}` : "Waiting to send";
+}
+
+interface ReplyBoxProps {
+  messages: readonly EmailMessage[];
+  onReply: () => void;
+}
+
+function ReplyBox({ messages, onReply }: ReplyBoxProps) {
+  const last = messages.at(-1) as EmailMessage;
+  const to = parseAddressList(last.to_addresses)[0];
+  const them = messages.find(({ direction }) => direction === "inbound");
+  const name = (them ? them.from_name || them.from_address : to)?.split(/[ @]/)[0] || "them";
+  const own = (last.direction === "outbound" && last.from_address) || to || "your mailbox";
+  return (
+    <button
+      type="button"
+      onClick={onReply}
+      className="mt-3 mb-6 flex shrink-0 flex-col gap-3 rounded-md border border-edge px-3 py-2 text-left text-muted transition-colors hover:border-edge-strong"
+    >
+      <span>Reply to {name}…</span>
+      <span className="flex min-w-0 items-center gap-2">
+        <Reply size={14} className="shrink-0 text-second" />
+        <span className="font-medium text-second">Reply</span>
+        <span className="ml-1 truncate text-second text-small">From {own}</span>
+      </span>
+    </button>
+  );
+}

@@ -1,0 +1,208 @@
+/** The user's mail: the conversations of all mailboxes or of one, and the open one beside them. */
+import { Mail } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { useLocation, useNavigate } from "react-router";
+import { apiClient } from "../../api/client.ts";
+import { ListPage } from "../../records/list/page-frame.tsx";
+import { useSelection } from "../../records/list/selection.ts";
+import { ThreadColumn } from "../../records/messages/threads/column.tsx";
+import { EmptyState } from "../../records/page-states.tsx";
+import { useAppStore } from "../../stores/app.ts";
+import { classes } from "../../ui/classes.ts";
+import { useLater } from "../../ui/use-later.ts";
+import { useLoad } from "../../ui/use-load.ts";
+import { type Inbox, markThreads } from "./actions.ts";
+import { startInboxAutoSync } from "./auto-sync.ts";
+import { checkMailNow } from "./check-mail.ts";
+import { NothingOpen } from "./conversation/nothing-open.tsx";
+import { ConversationPane } from "./conversation/pane.tsx";
+import { type FolderView, threadsIn } from "./folders.ts";
+import { BulkBar } from "./list/bulk-bar.tsx";
+import { FolderChips, InboxHeading, InboxSearch } from "./list/head.tsx";
+import { InboxList } from "./list/threads.tsx";
+import { MailboxWarnings } from "./list/warnings.tsx";
+import { useMailboxes } from "./mailboxes.ts";
+import { isThreadUnread } from "./read-state.ts";
+import { useThreads } from "./use-threads.ts";
+import { useWriting } from "./writing.tsx";
+
+const SEARCH_PAUSE = 300;
+
+export function InboxPage() {
+  const configured = useLoad(() => apiClient.email.isConfigured(), []);
+  const aliases = useLoad(() => apiClient.email.sendAs.list(), []);
+  const mailboxes = useMailboxes();
+  const [typed, setTyped] = useState("");
+  const search = useLater(typed.trim(), SEARCH_PAUSE);
+  const [view, setView] = useState<FolderView>("all");
+  const threads = useThreads(search, mailboxes.chosen);
+  const shown = threadsIn(threads.all, view);
+  const selection = useSelection(shown.map(({ thread_id }) => ({ id: thread_id })));
+  const ticked = shown.filter(({ thread_id }) => selection.ids.has(thread_id));
+  const { openId, open } = useOpenThread();
+  const refreshBadges = useAppStore((state) => state.refreshBadges);
+
+  const inbox: Inbox = {
+    threads: threads.all,
+    change: threads.change,
+    reload: threads.reload,
+    close: (ids) => {
+      if (!ids || (openId && ids.includes(openId))) open(null);
+    },
+    clearSelection: selection.clear,
+  };
+  function reloadAll() {
+    threads.reload();
+    refreshBadges();
+  }
+  const writing = useWriting({
+    own: [
+      ...mailboxes.all.map(({ email }) => email),
+      ...(aliases.state === "there" ? aliases.value : []).map((alias) => alias.email_address),
+    ],
+    onSent: reloadAll,
+    onMissing: threads.reload,
+  });
+  useAutoSync(() => {
+    reloadAll();
+    mailboxes.reload();
+  });
+
+  async function check() {
+    if (await checkMailNow(mailboxes.chosen)) reloadAll();
+    mailboxes.reload();
+  }
+  /** Another list: what was chosen in the one before no longer stands there. */
+  function leaveList() {
+    selection.clear();
+    open(null);
+  }
+
+  if (configured.state === "there" && !configured.value) return <NotConnected />;
+  return (
+    <ListPage>
+      <div className="flex min-h-0 flex-1">
+        <ThreadColumn
+          isLeft={openId !== null}
+          head={
+            <>
+              <InboxHeading
+                view={view}
+                shown={shown}
+                onMarkAllRead={() =>
+                  markThreads(
+                    inbox,
+                    shown.filter(isThreadUnread).map(({ thread_id }) => thread_id),
+                    true,
+                  )
+                }
+                onCheck={check}
+                onBulk={writing.startBulk}
+                onNew={() => writing.startNew(mailboxes.chosen)}
+              />
+              <InboxSearch
+                search={typed}
+                onSearch={(text) => {
+                  setTyped(text);
+                  selection.clear();
+                }}
+                mailboxes={{
+                  ...mailboxes,
+                  choose(id) {
+                    mailboxes.choose(id);
+                    leaveList();
+                  },
+                }}
+              />
+              <FolderChips
+                threads={threads.all}
+                view={view}
+                onView={(next) => {
+                  setView(next);
+                  leaveList();
+                }}
+              />
+              {ticked.length > 0 && (
+                <BulkBar inbox={inbox} view={view} threads={ticked} selection={selection} />
+              )}
+            </>
+          }
+        >
+          <MailboxWarnings mailboxes={mailboxes.all} />
+          <InboxList
+            threads={threads}
+            shown={shown}
+            view={view}
+            search={search}
+            mailboxes={mailboxes}
+            selection={selection}
+            openId={openId}
+            onOpen={(thread) =>
+              thread.folder === "drafts" ? writing.resume(thread) : open(thread.thread_id)
+            }
+          />
+        </ThreadColumn>
+        <section
+          aria-label="Conversation"
+          className={classes(
+            "flex min-w-0 flex-1 flex-col px-(--content-inset)",
+            openId === null && "max-md:hidden",
+          )}
+        >
+          {openId === null ? (
+            <NothingOpen />
+          ) : (
+            <ConversationPane
+              key={openId}
+              id={openId}
+              thread={threads.all.find(({ thread_id }) => thread_id === openId)}
+              view={view}
+              inbox={inbox}
+              onReply={writing.answer}
+            />
+          )}
+        </section>
+      </div>
+      {writing.dialog}
+    </ListPage>
+  );
+}
+
+/** The open conversation stands in the address, so that a link can lead to it. */
+function useOpenThread() {
+  const { search } = useLocation();
+  const navigate = useNavigate();
+  return {
+    openId: new URLSearchParams(search).get("thread"),
+    open: (id: string | null) =>
+      navigate({ search: id ? `thread=${encodeURIComponent(id)}` : "" }, { replace: true }),
+  };
+}
+
+function useAutoSync(onSynced: () => void): void {
+  const latest = useRef(onSynced);
+  latest.current = onSynced;
+  useEffect(
+    () =>
+      startInboxAutoSync({
+        sync: async () => (await apiClient.email.syncNow()).errors.length === 0,
+        onSynced: () => latest.current(),
+      }),
+    [],
+  );
+}
+
+function NotConnected() {
+  const navigate = useNavigate();
+  return (
+    <ListPage>
+      <EmptyState
+        icon={Mail}
+        title="No email account connected"
+        hint="Connect your IMAP + SMTP account in Settings to start sending and receiving email inside Halvery."
+        actionLabel="Open Settings → Email"
+        onAction={() => navigate("/settings/emailIntegration")}
+      />
+    </ListPage>
+  );
+}

@@ -1,0 +1,108 @@
+/** The conversations that the inbox has loaded: the latest, and older ones as the user asks for them. */
+import { useRef, useState } from "react";
+import { toast } from "sonner";
+import type { EmailThread } from "../../../bridge/contract/email.ts";
+import type { ThreadsReply } from "../../../domain/api/email.ts";
+import { apiClient } from "../../api/client.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { useLater } from "../../ui/use-later.ts";
+import { useLoad } from "../../ui/use-load.ts";
+
+interface Loaded extends ThreadsReply {
+  /** The search and the mailbox that they are of. */
+  key: string;
+  hasOlderPages: boolean;
+}
+
+export interface Threads {
+  state: "loading" | "failed" | "there";
+  error?: string;
+  all: EmailThread[];
+  change: (edit: (threads: EmailThread[]) => EmailThread[]) => void;
+  reload: () => void;
+  /** Null when there are none. */
+  loadOlder: (() => void) | null;
+  isLoadingOlder: boolean;
+}
+
+export function useThreads(search: string, account: string): Threads {
+  const key = `${search}|${account}`;
+  const query = { search: search || undefined, account: account || undefined };
+  const held = useRef<Loaded | null>(null);
+  const [isLoadingOlder, setLoadingOlder] = useState(false);
+  const load = useLoad(
+    async () => {
+      try {
+        return refreshed(held.current, key, await apiClient.email.threads(query));
+      } catch (failure) {
+        console.error("[inbox] load failed:", failure);
+        throw failure;
+      }
+    },
+    [key],
+    { keep: true },
+  );
+  const loaded = load.state === "there" ? load.value : null;
+  held.current = loaded;
+  const change = (edit: (loaded: Loaded) => Loaded) => load.state === "there" && load.change(edit);
+
+  async function loadOlder(before: string) {
+    setLoadingOlder(true);
+    try {
+      const { threads, next_before } = await apiClient.email.threads({ ...query, before });
+      change((now) =>
+        now.key === key && now.next_before === before
+          ? {
+              key,
+              threads: mergeThreadPages(now.threads, threads),
+              next_before,
+              hasOlderPages: true,
+            }
+          : now,
+      );
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Could not load older mail."));
+    } finally {
+      setLoadingOlder(false);
+    }
+  }
+
+  // What was found for the letters before stays for a moment, so that the list doesn't blink while one types.
+  const isOverdue = useLater(key) === key;
+  const isCurrent = loaded?.key === key;
+  const error = load.state === "loading" ? undefined : load.error;
+  const before = loaded?.next_before;
+  return {
+    state: isCurrent ? "there" : error ? "failed" : loaded && !isOverdue ? "there" : "loading",
+    error,
+    all: loaded?.threads ?? [],
+    change: (edit) =>
+      change((now) => {
+        const threads = edit(now.threads);
+        return threads === now.threads ? now : { ...now, threads };
+      }),
+    reload: load.reload,
+    loadOlder: before && isCurrent && !isLoadingOlder ? () => loadOlder(before) : null,
+    isLoadingOlder,
+  };
+}
+
+/** The user may have gone far down: what was loaded there stays. */
+function refreshed(
+  old: Loaded | null,
+  key: string,
+  { threads, next_before }: ThreadsReply,
+): Loaded {
+  const end = threads.at(-1)?.thread_id;
+  const place = old?.threads.findIndex(({ thread_id }) => thread_id === end) ?? -1;
+  if (!next_before || !old?.hasOlderPages || old.key !== key || place < 0) {
+    return { key, threads, next_before, hasOlderPages: false };
+  }
+  return { ...old, threads: mergeThreadPages(threads, old.threads.slice(place + 1)) };
+}
+
+/** Pages overlap when a conversation has moved up meanwhile. */
+function mergeThreadPages(threads: EmailThread[], older: readonly EmailThread[]): EmailThread[] {
+  const known = new Set(threads.map(({ thread_id }) => thread_id));
+  return [...threads, ...older.filter(({ thread_id }) => !known.has(thread_id))];
+}
