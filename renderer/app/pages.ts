@@ -98,6 +98,7 @@ export const PAGES: readonly Page[] = [
   },
   {
     routes: ["/inbox"],
+    load: async () => (await import("../email/inbox/page.tsx")).InboxPage,
     title: "Email",
     sidebar: { key: "email", icon: Mail, tile: "green", place: "main" },
     words: ["bulk"],
