@@ -3,14 +3,18 @@ import type {
   BookingConflict,
   BookingFields,
   BookingSite,
+  CalendarConnectionReply,
   CalendarFeedReply,
+  CalendarSyncReply,
   GoogleCalendarEvent,
-  GoogleCalendarStatus,
   MeetingType,
   MeetingTypeFields,
+  ZoomKeys,
+  ZoomStatus,
+  ZoomTest,
 } from "../../domain/api/calendar.ts";
 import type { UserReply } from "../../domain/api/identity.ts";
-import { group, later, request } from "../operation.ts";
+import { group, request } from "../operation.ts";
 import type { IpcResult } from "../result.ts";
 
 type BookingResult = IpcResult<{ booking_id: string; message: string | null }> & {
@@ -41,24 +45,26 @@ export const calendarFeed = group("calendar-feed", {
   remove: request<() => CalendarFeedReply>(),
 });
 
-export const googleCalendar = group("google-calendar", {
-  status: later<() => GoogleCalendarStatus>(),
-  connect: later(),
-  syncNow: later(),
-  disconnect: later(),
-  events: later<(from: string, to: string) => { events: GoogleCalendarEvent[] }>(),
+/** The same for each calendar that is kept elsewhere. */
+const outside = () => ({
+  status: request<() => CalendarConnectionReply>(),
+  /** Opens the sign-in there in the browser. */
+  connect: request<() => { ok: true }>(),
+  syncNow: request<() => CalendarSyncReply>(),
+  disconnect: request<() => unknown>(),
 });
 
-export const microsoftCalendar = group("microsoft-calendar", {
-  status: later(),
-  connect: later(),
-  syncNow: later(),
-  disconnect: later(),
+export const googleCalendar = group("google-calendar", {
+  ...outside(),
+  events: request<(from: string, to: string) => { events: GoogleCalendarEvent[] }>(),
 });
+
+export const microsoftCalendar = group("microsoft-calendar", outside());
 
 export const zoom = group("zoom", {
-  status: later(),
-  save: later(),
-  test: later(),
-  remove: later(),
+  status: request<() => ZoomStatus>(),
+  /** Checks the keys with Zoom first. Without a secret the saved one stays. */
+  save: request<(keys: ZoomKeys) => ZoomStatus>(),
+  test: request<() => ZoomTest>(),
+  remove: request<() => unknown>(),
 });

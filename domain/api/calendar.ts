@@ -160,13 +160,27 @@ export interface BookingConflict {
   start_at: string;
 }
 
-export interface GoogleCalendarStatus {
+/** How a calendar at Google or Microsoft is connected. */
+export interface CalendarConnectionReply {
+  /** The service is set up for it. */
+  configured: boolean;
   connected: boolean;
-  google_email?: string | null;
-  calendar_id?: string | null;
-  /** Seconds since 1970. */
-  last_sync_at?: number | null;
-  last_sync_error?: string | null;
+  email: string | null;
+  last_sync_at: string | null;
+  last_sync_error: string | null;
+  /** The sign-in there has ended. */
+  needs_reconnect: boolean;
+  /** Meetings there can get a Teams link. */
+  teams_available: boolean;
+}
+
+/** What came in. */
+export interface CalendarSyncReply {
+  inserted: number;
+  updated: number;
+  deleted: number;
+  /** Events that only show in the calendar. */
+  ignored: number;
 }
 
 /** An event of the connected calendar. */
@@ -179,3 +193,25 @@ export interface GoogleCalendarEvent {
   /** A copy of one of the account's own tasks. */
   is_halvery: boolean;
 }
+
+/** The user's own Zoom account, in which bookings get their meetings. */
+export interface ZoomStatus {
+  connected: boolean;
+  account_id: string | null;
+  client_id: string | null;
+  /** The address of whom meetings are scheduled as. */
+  zoom_user: string | null;
+  zoom_user_name: string | null;
+  /** What went wrong when Zoom was asked last. */
+  last_error: string | null;
+}
+
+export interface ZoomKeys {
+  account_id: string;
+  client_id: string;
+  client_secret?: string;
+  zoom_user: string;
+}
+
+export type ZoomTest =
+  { ok: true; zoom_user_name: string | null; email: string } | { ok: false; message: string };

@@ -15,7 +15,9 @@ const booking = {
 };
 
 test("meeting types are kept and booked, and every refusal is an answer", async () => {
-  const { api, service } = await testDesktop(registerCalendarHandlers);
+  const { api, service } = await testDesktop((endpoint) =>
+    registerCalendarHandlers(endpoint, { openExternal: async () => {} }),
+  );
   const created = await api.meetingTypes.create(call);
   if (!created.ok) throw new Error(created.message);
   const { id } = created.item;

@@ -1,27 +1,59 @@
 /** Bookable meetings, the private calendar feed, and bookings from other programs. */
-import { calendarFeed, meetingTypes } from "../../bridge/contract/calendar.ts";
+import {
+  calendarFeed,
+  googleCalendar,
+  meetingTypes,
+  microsoftCalendar,
+  zoom,
+} from "../../bridge/contract/calendar.ts";
 import { calendlyImport } from "../../bridge/contract/import.ts";
 import type {
   BookingConflict,
   BookingReply,
+  CalendarConnectionReply,
+  CalendarSyncReply,
   MeetingType,
   MeetingTypesReply,
   SlotsReply,
 } from "../../domain/api/calendar.ts";
 import type { UserReply } from "../../domain/api/identity.ts";
+import type { Shell } from "../../shell/shell.ts";
+import { connectElsewhere } from "../account/connect-elsewhere.ts";
 import { WorkerApiError, workerApi } from "../account/worker-api.ts";
 import { type Endpoint, serve } from "./endpoint.ts";
 import { failureResult, resultOf } from "./result.ts";
 
 const path = (id: string, rest = "") => `/meeting-types/${encodeURIComponent(id)}${rest}`;
 
-export function registerCalendarHandlers(endpoint: Endpoint): void {
+export function registerCalendarHandlers(
+  endpoint: Endpoint,
+  shell: Pick<Shell, "openExternal">,
+): void {
   serve(endpoint, meetingTypes, meetingTypeHandlers, { logFailures: false });
 
   serve(endpoint, calendarFeed, {
     get: () => workerApi("/calendar-feed"),
     create: () => workerApi("/calendar-feed", { method: "POST" }),
     remove: () => workerApi("/calendar-feed", { method: "DELETE" }),
+  });
+
+  const elsewhere = (path: string) => ({
+    status: () => workerApi<CalendarConnectionReply>(path),
+    connect: () => connectElsewhere(shell, path),
+    syncNow: () => workerApi<CalendarSyncReply>(`${path}/sync`, { method: "POST" }),
+    disconnect: () => workerApi(path, { method: "DELETE" }),
+  });
+  const google = "/integrations/google-calendar";
+  serve(endpoint, googleCalendar, {
+    ...elsewhere(google),
+    events: (from, to) => workerApi(`${google}/events`, { query: { from, to } }),
+  });
+  serve(endpoint, microsoftCalendar, elsewhere("/integrations/microsoft-calendar"));
+  serve(endpoint, zoom, {
+    status: () => workerApi("/integrations/zoom"),
+    save: (body) => workerApi("/integrations/zoom", { method: "PUT", body }),
+    test: () => workerApi("/integrations/zoom/test", { method: "POST" }),
+    remove: () => workerApi("/integrations/zoom", { method: "DELETE" }),
   });
 
   serve(endpoint, calendlyImport, {

@@ -33,7 +33,7 @@ export function registerAllHandlers(endpoint: Endpoint, shell: Shell): void {
   registerCompaniesHandlers(endpoint);
   registerDealsHandlers(endpoint);
   registerTasksHandlers(endpoint);
-  registerCalendarHandlers(endpoint);
+  registerCalendarHandlers(endpoint, shell);
   registerTagsHandlers(endpoint);
   registerTextsHandlers(endpoint);
   registerTimeHandlers(endpoint);

@@ -4,6 +4,7 @@ import type { Db } from "../store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
 import { projectDates } from "../tasks/projection.ts";
 import { addDays, type Span } from "./open-times.ts";
+import { busyElsewhere } from "./outside/shown.ts";
 
 export interface Busy extends Span {
   title: string;
@@ -12,15 +13,15 @@ export interface Busy extends Span {
 }
 
 /**
- * Whatever knows busy times, each asked within the transaction that books: so they answer from what is stored. A
- * calendar elsewhere joins with a line here and the events that its last sync left behind.
+ * Whatever knows busy times, each asked within the transaction that books: so they answer from what is stored.
  */
-const SOURCES: ((db: Db, span: Span) => Busy[])[] = [ownCalendar];
+const SOURCES: ((db: Db, span: Span) => Busy[])[] = [ownCalendar, busyElsewhere];
 
 /** In the order of their start. */
 export function busyTimes(db: Db, span: Span, without?: string): Busy[] {
   return SOURCES.flatMap((source) => source(db, span))
-    .filter(({ taskId, start, end }) => taskId !== without && start < span.end && end > span.start)
+    .filter(({ start, end }) => start < span.end && end > span.start)
+    .filter(({ taskId }) => !without || taskId !== without)
     .sort((a, b) => a.start - b.start);
 }
 

@@ -9,6 +9,7 @@ import type {
 import type { App, Area } from "../area.ts";
 import { reachOf } from "../http/public-address.ts";
 import { readBody, readQuery } from "../http/read.ts";
+import type { JobHandler } from "../jobs/jobs.ts";
 import type { Service } from "../service.ts";
 import { openStarts } from "./bookings.ts";
 import { createFeed, feedAddress, removeFeed, serveFeed } from "./feed.ts";
@@ -22,6 +23,10 @@ import {
   updateMeetingType,
 } from "./meeting-types.ts";
 import { followingMeetings, invitingContacts, noticeJobs } from "./notices.ts";
+import { outsideRoutes } from "./outside/routes.ts";
+import { outsideSteps, outsideTables } from "./outside/schema.ts";
+import { SYNC_JOB, sendingElsewhere, syncJob } from "./outside/sync.ts";
+import { zoomRoutes } from "./outside/zoom.ts";
 import { bookForSomebody, ownBooking } from "./own-bookings.ts";
 import { serveBookingPages } from "./pages/booking-pages.ts";
 import { servePageFiles } from "./pages/frame.ts";
@@ -31,10 +36,14 @@ import { senderRoutes } from "./sender.ts";
 import { siteOf } from "./site.ts";
 
 export const calendar: Area = {
-  steps: calendarSteps,
-  tables: calendarTables,
-  jobs: noticeJobs,
-  listeners: { "calendar.invite": invitingContacts, "calendar.follow": followingMeetings },
+  steps: [...calendarSteps, ...outsideSteps],
+  tables: { ...calendarTables, ...outsideTables },
+  jobs: { ...noticeJobs, [SYNC_JOB]: syncJob as JobHandler },
+  listeners: {
+    "calendar.invite": invitingContacts,
+    "calendar.follow": followingMeetings,
+    "calendar.send": sendingElsewhere,
+  },
   publicRoutes(app, service) {
     servePageFiles(app);
     serveManagePages(app, service);
@@ -46,6 +55,8 @@ export const calendar: Area = {
     senderRoutes(app);
     feedRoutes(app, service);
     importRoutes(app);
+    outsideRoutes(app, service);
+    zoomRoutes(app, service);
   },
 };
 

@@ -1,25 +1,19 @@
 /** The endpoints of tasks, events, meetings and their series, and of notes. */
 import { z } from "zod";
-import type { GoogleLink, TaskDeletion, TaskReply, TasksReply } from "../../domain/api/tasks.ts";
+import type { TaskReply, TasksReply } from "../../domain/api/tasks.ts";
 import type { Area } from "../area.ts";
 import { idList, readBody, readQuery, text } from "../http/read.ts";
 import { time } from "../records/bodies.ts";
 import { insert } from "../store/account.ts";
 import { once } from "../store/once.ts";
 import { materialize } from "./dates.ts";
-import { deleteTask, deleteTasks } from "./deletion.ts";
+import { deleteTasks } from "./deletion.ts";
 import { newTask, taskPatch } from "./fields.ts";
 import { listTasks, taskQuery } from "./list.ts";
 import { noteRoutes } from "./notes.ts";
-import { shownTask, taskById } from "./rows.ts";
+import { shownTask } from "./rows.ts";
 import { taskSteps, taskTables } from "./schema.ts";
 import { createTask, updateTask } from "./tasks.ts";
-
-const deletion = z.object({
-  scope: z.enum(["occurrence", "future", "series"]).optional(),
-  /** The day of the series that is meant, as `series_date` has it. */
-  date: z.iso.date().optional(),
-});
 
 /** The first date's id passes on when that date goes: only the request's own id tells that it is asked again. */
 const bulkDeletion = z.object({ ids: idList, request_id: text(100).optional() });
@@ -57,24 +51,13 @@ export const tasks: Area = {
       return c.json({ task: shownTask(account, id) } satisfies TaskReply);
     });
 
-    app.delete("/tasks/:id", (c) => {
-      const { scope, date } = readQuery(c, deletion);
-      c.var.account.write((tx) => deleteTask(tx, c.req.param("id"), scope, date));
-      return c.json({} satisfies TaskDeletion);
-    });
+    // Deleting one stands in `calendar/outside`, since its events elsewhere go with it or stay.
 
     app.post("/tasks/:root/materialize", async (c) => {
       const { due_at } = await readBody(c, z.object({ due_at: time }));
       const { account } = c.var;
       const { id } = account.write((tx) => materialize(tx, c.req.param("root"), due_at));
       return c.json({ task: shownTask(account, id) } satisfies TaskReply);
-    });
-
-    app.get("/tasks/:id/google-link", (c) => {
-      taskById(c.var.account, c.req.param("id"));
-      // No calendar can be connected yet.
-      const link: GoogleLink = { linked: false, organizer_is_you: false, guest_count: 0 };
-      return c.json(link);
     });
 
     noteRoutes(app);

@@ -6,7 +6,6 @@ import {
   type ThreadQuery,
 } from "../../../bridge/contract/email.ts";
 import type {
-  ConnectUrlReply,
   LastUsedReply,
   MessageBody,
   MicrosoftMailReply,
@@ -19,8 +18,8 @@ import type {
 } from "../../../domain/api/email.ts";
 import type { Shell } from "../../../shell/shell.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
+import { connectElsewhere } from "../../account/connect-elsewhere.ts";
 import { workerApi } from "../../account/worker-api.ts";
-import { isWebAddress } from "../../app/window-policy.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
 import {
   ensureAttachmentDownloaded,
@@ -60,7 +59,7 @@ export function registerEmailHandlers(endpoint: Endpoint, shell: EmailShell): vo
     accounts: mailboxRecords,
     mailboxes: listMailboxes,
     microsoftStatus: () => workerApi<MicrosoftMailReply>("/integrations/microsoft-mail"),
-    microsoftConnect: () => connectMicrosoft(shell),
+    microsoftConnect: () => connectElsewhere(shell, "/integrations/microsoft-mail"),
     lastUsedAccount,
     configure: configureEmailAccount,
     testConnection: (login: MailboxLogin) => testEmailConnection(login),
@@ -127,14 +126,6 @@ export function registerEmailHandlers(endpoint: Endpoint, shell: EmailShell): vo
   });
   registerEmailTemplatesHandlers(endpoint);
   registerEmailPeopleHandlers(endpoint);
-}
-
-async function connectMicrosoft(shell: EmailShell): Promise<{ ok: true }> {
-  const path = "/integrations/microsoft-mail/connect-url";
-  const { connect_url } = await workerApi<ConnectUrlReply>(path, { query: { client: "desktop" } });
-  if (!isWebAddress(connect_url)) throw new Error("Sign in with Microsoft can't be opened.");
-  await shell.openExternal(connect_url);
-  return { ok: true };
 }
 
 function lastUsedAccount(person: { contact_id?: string | null; email?: string | null }) {

@@ -1,6 +1,10 @@
 /** The example shop's week: its tasks and appointments around the present day, and a series. */
 import type { TaskListOptions } from "../../../bridge/contract/tasks.ts";
-import type { GoogleCalendarEvent } from "../../../domain/api/calendar.ts";
+import type {
+  CalendarConnectionReply,
+  GoogleCalendarEvent,
+  ZoomStatus,
+} from "../../../domain/api/calendar.ts";
 import type { ProjectedOccurrence, Task } from "../../../domain/api/tasks.ts";
 import { blank } from "../../../domain/fields/table.ts";
 import { TASK_FIELDS } from "../../../domain/fields/tasks.ts";
@@ -130,6 +134,30 @@ export const googleEvents: GoogleCalendarEvent[] = [
   html_link: null,
   is_halvery: false,
 }));
+
+export const notConnected: CalendarConnectionReply = {
+  configured: true,
+  connected: false,
+  email: null,
+  last_sync_at: null,
+  last_sync_error: null,
+  needs_reconnect: false,
+  teams_available: false,
+};
+export const googleStatus: CalendarConnectionReply = {
+  ...notConnected,
+  connected: true,
+  email: "sam@northfield.example.com",
+  last_sync_at: fromNow(-60_000),
+};
+export const noZoom: ZoomStatus = {
+  connected: false,
+  account_id: null,
+  client_id: null,
+  zoom_user: null,
+  zoom_user_name: null,
+  last_error: null,
+};
 
 export const openTimes = (day: string): string[] =>
   ["09:00", "09:30", "11:00", "11:30", "14:00", "15:30"].map((time) =>

@@ -94,7 +94,7 @@ export function AgendaSummary({ tasks, now }: { tasks: readonly ShownTask[]; now
 
 interface GoogleStateProps {
   connected: boolean;
-  last_sync_at?: number | null;
+  last_sync_at?: string | null;
   last_sync_error?: string | null;
   now: Date;
 }

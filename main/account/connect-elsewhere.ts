@@ -1,0 +1,17 @@
+/** Opens the page on which the user lets Halvery into an account elsewhere; the rest happens there and in the service. */
+import type { ConnectUrlReply } from "../../domain/api/email.ts";
+import type { Shell } from "../../shell/shell.ts";
+import { isWebAddress } from "../app/window-policy.ts";
+import { workerApi } from "./worker-api.ts";
+
+export async function connectElsewhere(
+  shell: Pick<Shell, "openExternal">,
+  path: string,
+): Promise<{ ok: true }> {
+  const { connect_url } = await workerApi<ConnectUrlReply>(`${path}/connect-url`, {
+    query: { client: "desktop" },
+  });
+  if (!isWebAddress(connect_url)) throw new Error("The page to sign in can't be opened.");
+  await shell.openExternal(connect_url);
+  return { ok: true };
+}

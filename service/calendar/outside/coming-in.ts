@@ -1,0 +1,144 @@
+/** What changed in a calendar elsewhere, written here. */
+import { zonedTimeToInstant } from "../../../domain/zones.ts";
+import { insert, type Tx, update } from "../../store/account.ts";
+import { accountZone } from "../../tasks/dates.ts";
+import { deleteTask } from "../../tasks/deletion.ts";
+import { createTask, updateTask } from "../../tasks/tasks.ts";
+import type { Provider } from "./connections.ts";
+import { entryName, entryOf, fieldsFrom, taskNamed, timesFrom } from "./entries.ts";
+import type { Entry, OutsideEvent } from "./party.ts";
+
+export interface Counts {
+  /** New entries that came in. */
+  inserted: number;
+  updated: number;
+  deleted: number;
+  /** What only shows in the calendar. */
+  ignored: number;
+}
+
+export interface KnownEvent {
+  id: string;
+  event_id: string;
+  entry: string | null;
+  token: string | null;
+  agreed: string | null;
+  fate: "goes" | "stays" | null;
+  is_organizer: 0 | 1;
+  guests: number;
+  start_at: string;
+}
+
+export const agreedText = ({ title, start, end, isAllDay, place }: Entry): string =>
+  JSON.stringify([title, start, end, isAllDay, place]);
+
+/** `isWhole` when the events are all there are: what is missing among them is no longer known. */
+export function takeIn(
+  tx: Tx,
+  provider: Provider,
+  events: readonly OutsideEvent[],
+  isWhole: boolean,
+): Counts {
+  const counts: Counts = { inserted: 0, updated: 0, deleted: 0, ignored: 0 };
+  const zone = accountZone(tx);
+  for (const event of events) {
+    const known = tx.get<KnownEvent>(
+      "SELECT * FROM outside_events WHERE provider = ? AND event_id = ?",
+      provider,
+      event.id,
+    );
+    counts[takeEvent(tx, provider, event, known, zone)]++;
+  }
+  if (isWhole) forgetOthers(tx, provider, events);
+  return counts;
+}
+
+function takeEvent(
+  tx: Tx,
+  provider: Provider,
+  event: OutsideEvent,
+  known: KnownEvent | undefined,
+  zone: string,
+): keyof Counts {
+  if (event.isGone) {
+    if (!known) return "ignored";
+    tx.run("DELETE FROM outside_events WHERE id = ?", known.id);
+    const task = known.entry && !known.fate ? taskNamed(tx, known.entry) : null;
+    if (!task) return "ignored";
+    deleteTask(tx, task.id);
+    return "deleted";
+  }
+  if (!event.start || !event.end) return "ignored";
+  const { times, columns } = columnsOf(event, zone);
+  const id =
+    known?.id ?? insert(tx, "outside_events", { provider, event_id: event.id, ...columns });
+  if (known) update(tx, "outside_events", id, columns);
+
+  if (known?.fate || (known && !known.entry)) return "ignored";
+  if (known?.entry) return follow(tx, known, event, zone);
+  // A copy from an earlier connection finds its entry when copies are next compared.
+  if (event.token || !event.isOwn || times.end <= tx.now) return "ignored";
+  const task = createTask(
+    tx,
+    {
+      kind: "event",
+      title: event.title.slice(0, 1_000) || "Busy",
+      location: event.place,
+      notes: event.notes,
+      ...timesFrom(event, zone),
+    },
+    false,
+  );
+  update(tx, "outside_events", id, { entry: entryName(task), agreed: agreedText(event) });
+  return "inserted";
+}
+
+/** The entry here follows the event, unless it was changed here later. */
+function follow(tx: Tx, known: KnownEvent, event: OutsideEvent, zone: string): keyof Counts {
+  const theirs = agreedText(event);
+  if (theirs === known.agreed || !known.entry) return "ignored";
+  const task = taskNamed(tx, known.entry);
+  if (!task) return "ignored";
+  const isChangedHere = agreedText(entryOf(task, zone)) !== known.agreed;
+  const { updated_at } = tx.get<{ updated_at: string }>(
+    "SELECT updated_at FROM tasks WHERE id = ?",
+    task.id,
+  ) as { updated_at: string };
+  if (isChangedHere && updated_at > event.changedAt) return "ignored";
+  const changed = updateTask(tx, task.id, fieldsFrom(event, task, zone));
+  // What a task can't hold, such as an hour in place of a day, goes back there.
+  update(tx, "outside_events", known.id, { agreed: theirs, entry: entryName(changed) });
+  return "updated";
+}
+
+function columnsOf(event: OutsideEvent, zone: string) {
+  const at = (value: string) =>
+    event.isAllDay ? new Date(zonedTimeToInstant(value, "00:00", zone)).toISOString() : value;
+  const times = { start: at(event.start), end: at(event.end) };
+  return {
+    times,
+    columns: {
+      token: event.token,
+      title: event.title,
+      start_at: times.start,
+      end_at: times.end,
+      link: event.link,
+      is_busy: event.isBusy ? 1 : 0,
+      is_organizer: event.isOrganizer ? 1 : 0,
+      guests: event.guests,
+    },
+  };
+}
+
+/**
+ * A calendar that was emptied, or made anew, doesn't empty this one: only an event that is told as deleted takes its
+ * entry along.
+ */
+function forgetOthers(tx: Tx, provider: Provider, events: readonly OutsideEvent[]): void {
+  tx.run(
+    `DELETE FROM outside_events WHERE provider = ?
+       AND event_id NOT IN (SELECT value FROM json_each(?))`,
+    provider,
+    JSON.stringify(events.map(({ id }) => id)),
+  );
+}

@@ -1,0 +1,115 @@
+/** The user's calendars elsewhere: connected once, their keys sealed. */
+import {
+  GOOGLE_CALENDAR_SCOPES,
+  googleCalendar,
+  googleForCalendars,
+} from "../../providers/google-calendar.ts";
+import { microsoft } from "../../providers/microsoft.ts";
+import {
+  MICROSOFT_CALENDAR_SCOPES,
+  type MicrosoftCalendar,
+  microsoftCalendar,
+} from "../../providers/microsoft-calendar.ts";
+import type { OAuthParty, OAuthTokens } from "../../providers/oauth.ts";
+import { refuse } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import { type Account, insert, type Tx, update } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import type { OutsideCalendar } from "./party.ts";
+
+export type Provider = "google" | "microsoft";
+
+export interface Connection {
+  id: string;
+  provider: Provider;
+  email: string | null;
+  refresh_token: Uint8Array;
+  cursor: string | null;
+  cursor_since: string | null;
+  last_sync_at: string | null;
+  last_sync_error: string | null;
+  needs_reconnect: 0 | 1;
+  has_teams: 0 | 1;
+}
+
+interface Party {
+  login: (env: Service["env"]) => OAuthParty | null;
+  scopes: string[];
+  open: (env: Service["env"], accessToken: () => Promise<string>) => OutsideCalendar;
+}
+
+export const PARTIES: Record<Provider, Party> = {
+  google: { login: googleForCalendars, scopes: GOOGLE_CALENDAR_SCOPES, open: googleCalendar },
+  microsoft: { login: microsoft, scopes: MICROSOFT_CALENDAR_SCOPES, open: microsoftCalendar },
+};
+
+export const connectionTo = (db: Db, provider: Provider): Connection | undefined =>
+  db.get(
+    "SELECT * FROM outside_calendars WHERE provider = ? AND refresh_token IS NOT NULL",
+    provider,
+  );
+
+/** What is known of the same calendar from before stays, so that nothing comes in twice. */
+export function connectCalendar(
+  tx: Tx,
+  { secrets }: Service,
+  provider: Provider,
+  { email, refresh_token }: OAuthTokens,
+): void {
+  const before = tx.get<{ id: string; email: string | null }>(
+    "SELECT id, email FROM outside_calendars WHERE provider = ?",
+    provider,
+  );
+  if (before && before.email !== email) {
+    tx.run("DELETE FROM outside_events WHERE provider = ?", provider);
+  }
+  const fields = {
+    email,
+    refresh_token: secrets.seal(refresh_token, tx.userId),
+    needs_reconnect: 0,
+    last_sync_error: null,
+    cursor: null,
+    cursor_since: null,
+  };
+  if (before) update(tx, "outside_calendars", before.id, fields);
+  else insert(tx, "outside_calendars", { provider, ...fields });
+}
+
+export function disconnectCalendar(tx: Tx, provider: Provider): void {
+  const connection = connectionTo(tx, provider);
+  if (connection) update(tx, "outside_calendars", connection.id, { refresh_token: null });
+}
+
+/** By connection; each is good for about an hour. */
+const tokens = new Map<string, { token: string; until: number }>();
+const MARGIN = 5 * 60_000;
+
+export function openCalendar(service: Service, account: Account, provider: Provider) {
+  return PARTIES[provider].open(service.env, () => accessToken(service, account, provider));
+}
+
+export const openMicrosoft = (service: Service, account: Account): MicrosoftCalendar =>
+  microsoftCalendar(service.env, () => accessToken(service, account, "microsoft"));
+
+async function accessToken(service: Service, account: Account, provider: Provider) {
+  const connection = connectionTo(account, provider);
+  const party = PARTIES[provider].login(service.env);
+  if (!connection || !party) throw refuse("NOT_FOUND", "This calendar is no longer connected.");
+  const now = service.now().getTime();
+  const known = tokens.get(connection.id);
+  if (known && known.until > now) return known.token;
+  const { secrets } = service;
+  const sealed = secrets.open(connection.refresh_token, account.id);
+  const fresh = await party.refresh(sealed, PARTIES[provider].scopes);
+  // Each refresh may bring a new token for the next one.
+  account.write((tx) =>
+    update(tx, "outside_calendars", connection.id, {
+      refresh_token: secrets.seal(fresh.refresh_token, account.id),
+    }),
+  );
+  const until = now + fresh.expires_in * 1000 - MARGIN;
+  tokens.set(connection.id, { token: fresh.access_token, until });
+  return fresh.access_token;
+}
+
+export const forgetToken = (connection: Connection): boolean => tokens.delete(connection.id);

@@ -1,0 +1,120 @@
+/** The account's own entries as calendars elsewhere hold them, and the way back. */
+import type { TaskFields } from "../../../domain/api/tasks.ts";
+import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
+import type { Tx } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { accountZone, materialize } from "../../tasks/dates.ts";
+import { projectDates } from "../../tasks/projection.ts";
+import type { TaskRow } from "../../tasks/rows.ts";
+import { addDays } from "../open-times.ts";
+import type { Entry, Window } from "./party.ts";
+
+/** A stored task, or a date of a series that nobody has touched. */
+type Own = Pick<
+  TaskRow,
+  "id" | "kind" | "title" | "due_at" | "end_at" | "location" | "completed_at" | "recurrence_root"
+> & { series_date?: string | null; description?: string | null; notes?: string | null };
+
+export interface OwnEntry extends Entry {
+  /** Stays the same when a date of a series becomes a task of its own. */
+  name: string;
+  notes: string | null;
+}
+
+const DONE = "✓ ";
+const DAY = 86_400_000;
+/** An entry without an end is drawn as long as this. */
+const USUAL_LENGTH = 45 * 60_000;
+/** How far ahead repeating entries are written, date by date. */
+const SERIES_AHEAD = 90 * DAY;
+
+export const entryName = ({ id, recurrence_root: root, series_date: date }: Own): string =>
+  root && date ? `${root}_${date}` : id;
+
+/** Whatever has a date in the window. */
+export function ownEntries(db: Db, { from, to }: Window): OwnEntry[] {
+  const zone = accountZone(db);
+  const stored = db.all<Own>(
+    "SELECT * FROM tasks WHERE deleted_at IS NULL AND due_at >= ? AND due_at < ?",
+    from,
+    to,
+  );
+  const end = new Date(Math.min(Date.parse(to), Date.parse(from) + SERIES_AHEAD)).toISOString();
+  // The id of such a date is its name already.
+  const projected: Own[] = projectDates(db, { from, to: end });
+  return [...stored, ...projected].map((one) => ({
+    ...entryOf(one, zone),
+    name: entryName(one),
+    notes: one.description ?? one.notes ?? null,
+  }));
+}
+
+export function entryOf(task: Own, zone: string): Entry {
+  const { kind, title, due_at, end_at, location: place } = task;
+  const due = due_at as string;
+  const day = dateKeyInZone(Date.parse(due), zone);
+  if (kind === "task") {
+    const mark = task.completed_at ? DONE : "";
+    return { title: mark + title, start: day, end: addDays(day, 1), isAllDay: true, place };
+  }
+  const isMidnight = (time: string) =>
+    zonedTimeToInstant(dateKeyInZone(Date.parse(time), zone), "00:00", zone) === Date.parse(time);
+  if (isMidnight(due) && (!end_at || (end_at > due && isMidnight(end_at)))) {
+    const end = end_at ? dateKeyInZone(Date.parse(end_at), zone) : addDays(day, 1);
+    return { title, start: day, end, isAllDay: true, place };
+  }
+  const end = end_at ?? new Date(Date.parse(due) + USUAL_LENGTH).toISOString();
+  return { title, start: due, end, isAllDay: false, place };
+}
+
+/** What a change there means for the task here. */
+export function fieldsFrom(entry: Entry, task: Own, zone: string): TaskFields {
+  const { title, place: location } = entry;
+  const now = entryOf(task, zone);
+  const times = now.start === entry.start && now.end === entry.end ? {} : timesFrom(entry, zone);
+  if (task.kind !== "task") return { title, location, ...times };
+  const { due_at } = times;
+  const fields: TaskFields = { title: title.replace(DONE, "").trim() || task.title };
+  if (!due_at) return fields;
+  // A task that moves to another day keeps its time of day.
+  const time = entry.isAllDay && task.due_at ? clockOf(task.due_at, zone) : null;
+  return {
+    ...fields,
+    due_at: time ? iso(zonedTimeToInstant(entry.start, time, zone)) : due_at,
+  };
+}
+
+export function timesFrom({ start, end, isAllDay }: Entry, zone: string): TaskFields {
+  if (!isAllDay) return { due_at: start, end_at: end };
+  const midnight = (day: string) => iso(zonedTimeToInstant(day, "00:00", zone));
+  // Without an end it is a whole day.
+  const isOneDay = end <= addDays(start, 1);
+  return { due_at: midnight(start), end_at: isOneDay ? null : midnight(end) };
+}
+
+/** The task behind a name, stored now if it was only a date of a series. */
+export function taskNamed(tx: Tx, name: string): TaskRow | null {
+  const stored = tx.get<TaskRow>(
+    `SELECT * FROM tasks WHERE deleted_at IS NULL
+       AND (id = ?1 OR recurrence_root || '_' || series_date = ?1)`,
+    name,
+  );
+  if (stored) return stored;
+  const [, root, date] = /^(.+)_(\d{4}-\d\d-\d\d)$/.exec(name) ?? [];
+  if (!root || !date) return null;
+  const zone = tx.get<{ zone: string }>("SELECT zone FROM task_series WHERE root_id = ?", root);
+  if (!zone) return null;
+  try {
+    return materialize(tx, root, iso(zonedTimeToInstant(date, "12:00", zone.zone)));
+  } catch {
+    return null;
+  }
+}
+
+const iso = (time: number) => new Date(time).toISOString();
+
+const clockOf = (time: string, zone: string): string =>
+  Temporal.Instant.from(time)
+    .toZonedDateTimeISO(zone)
+    .toPlainTime()
+    .toString({ smallestUnit: "minute" });

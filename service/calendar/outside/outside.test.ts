@@ -1,0 +1,176 @@
+import { expect, test, vi } from "vitest";
+import type { CalendarConnectionReply, CalendarSyncReply } from "../../../domain/api/calendar.ts";
+import type { Task, TaskFields } from "../../../domain/api/tasks.ts";
+import { testService } from "../../testing.ts";
+import { connectGoogle, fakeGoogle } from "./testing.ts";
+
+const LATER = "2027-03-03T10:00:00.000Z";
+const at = (time: string) => ({ dateTime: time });
+const hour = { start: at("2027-03-03T10:00:00Z"), end: at("2027-03-03T11:00:00Z") };
+
+async function connected() {
+  let time = Date.parse("2027-03-01T09:00:00Z");
+  const google = await fakeGoogle(() => new Date(time));
+  const service = testService({ env: google.env, now: () => new Date(time) });
+  const { call, token } = await service.signUp();
+  const connect = () => connectGoogle(service, token);
+  await connect();
+  const sync = async () => {
+    time += 60_000;
+    const reply = await call<CalendarSyncReply>("POST", "/integrations/google-calendar/sync");
+    return reply.body;
+  };
+  await sync();
+  const here = async () => {
+    const { body } = await call<{ tasks: Task[] }>("GET", "/tasks");
+    return body.tasks.map(({ title, due_at }) => [title, due_at]);
+  };
+  const there = () =>
+    [...google.events.values()]
+      .filter(({ status }) => status !== "cancelled")
+      .map(({ summary, start }) => [summary, start.date ?? start.dateTime]);
+  const add = async (fields: TaskFields) =>
+    (await call<{ task: Task }>("POST", "/tasks", fields)).body.task;
+  const status = async () =>
+    (await call<CalendarConnectionReply>("GET", "/integrations/google-calendar")).body;
+  const wait = (milliseconds: number) => {
+    time += milliseconds;
+  };
+  return { google, call, connect, sync, wait, here, there, add, status };
+}
+
+test("what either side adds, moves or deletes is so on the other, and comes back to neither", async () => {
+  const { google, call, sync, here, there, add } = await connected();
+  const visit = await add({ title: "Site visit", kind: "event", due_at: LATER });
+  const order = await add({ title: "Order oak", due_at: "2027-03-04T15:00:00.000Z" });
+  google.put({ id: "theirs", summary: "Dentist", ...hour });
+  expect(await sync()).toMatchObject({ inserted: 1 });
+  expect(there()).toEqual([
+    ["Dentist", "2027-03-03T10:00:00Z"],
+    ["Site visit", LATER],
+    ["Order oak", "2027-03-04"],
+  ]);
+  expect(await here()).toContainEqual(["Dentist", LATER]);
+  expect(await sync()).toEqual({
+    inserted: 0,
+    updated: 0,
+    deleted: 0,
+    ignored: expect.any(Number),
+  });
+
+  const copyOf = (title: string) =>
+    [...google.events.values()].find(({ summary }) => summary === title) as never as { id: string };
+  google.put({
+    ...copyOf("Order oak"),
+    summary: "Order oak",
+    start: { date: "2027-03-05" },
+    end: { date: "2027-03-06" },
+  });
+  google.put({ id: "theirs", summary: "Dentist", ...hour, status: "cancelled" });
+  await call("PATCH", `/tasks/${visit.id}`, { title: "Long visit" });
+  await call("PATCH", `/tasks/${order.id}`, { is_done: true });
+  await sync();
+  // The task keeps its time of day on the new date.
+  expect(await here()).toEqual(
+    expect.arrayContaining([
+      ["Long visit", LATER],
+      ["Order oak", "2027-03-05T15:00:00.000Z"],
+    ]),
+  );
+  expect(await here()).toHaveLength(2);
+  expect(there()).toEqual([
+    ["Long visit", LATER],
+    ["✓ Order oak", "2027-03-05"],
+  ]);
+
+  await call("DELETE", `/tasks/${visit.id}`);
+  await call("DELETE", `/tasks/${order.id}?remove_from_google=1`);
+  await sync();
+  await sync();
+  expect(there()).toEqual([["Long visit", LATER]]);
+  expect(await here()).toEqual([]);
+});
+
+test("a lost answer doubles nothing, and a calendar made anew empties nothing", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const { google, sync, here, there, add } = await connected();
+  await add({ title: "Site visit", kind: "event", due_at: LATER });
+  google.breaks = true;
+  await sync();
+  await sync();
+  expect(there()).toEqual([["Site visit", LATER]]);
+  google.empty();
+  await sync();
+  expect(await here()).toEqual([["Site visit", LATER]]);
+  expect(there()).toEqual([["Site visit", LATER]]);
+});
+
+test("a sign-in that ended is told, and after the next one nothing comes in twice", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const { google, connect, sync, wait, here, there, add, status } = await connected();
+  google.put({ id: "theirs", summary: "Dentist", ...hour });
+  await sync();
+  google.isSignedOut = true;
+  wait(3_600_000);
+  await sync();
+  expect(await status()).toMatchObject({
+    connected: true,
+    needs_reconnect: true,
+    last_sync_error: expect.stringContaining("ended the sign-in"),
+  });
+  await add({ title: "Site visit", kind: "event", due_at: LATER });
+  google.isSignedOut = false;
+  await connect();
+  await sync();
+  expect(await status()).toMatchObject({ needs_reconnect: false, last_sync_error: null });
+  expect(await here()).toHaveLength(2);
+  expect(there()).toHaveLength(2);
+});
+
+test("a series goes out date by date, and one date deleted there is gone here alone", async () => {
+  const { google, call, sync, there, add } = await connected();
+  await add({ title: "Round", kind: "event", due_at: LATER, recurrence: "weekly" });
+  await sync();
+  const dates = there().length;
+  expect(dates).toBeGreaterThan(10);
+  const second = [...google.events.values()].find(({ start }) =>
+    start.dateTime?.startsWith("2027-03-10"),
+  );
+  if (!second) throw new Error("The second date isn't there.");
+  google.put({ ...second, status: "cancelled" });
+  await sync();
+  await sync();
+  expect(there()).toHaveLength(dates - 1);
+  const { body } = await call<{ tasks: Task[] }>(
+    "GET",
+    "/tasks?expand=only&from=2027-03-01T00:00:00Z&to=2027-03-20T00:00:00Z",
+  );
+  expect(body.tasks.map(({ due_at }) => due_at?.slice(0, 10))).toEqual(["2027-03-17"]);
+});
+
+test("events elsewhere keep people from booking, unless they leave the time free", async () => {
+  const { google, call, sync } = await connected();
+  const { body: type } = await call<{ id: string }>("POST", "/meeting-types", {
+    name: "Visit",
+    slug: "visit",
+    duration_min: 60,
+    availability: { days: [3], start: "09:00", end: "12:00", timezone: "UTC" },
+  });
+  const slots = async () => {
+    const path = `/meeting-types/${type.id}/slots?from=2027-03-03&to=2027-03-03`;
+    return (await call<{ slots: string[] }>("GET", path)).body.slots;
+  };
+  expect(await slots()).toContain(LATER);
+  google.put({ id: "weekly_1", recurringEventId: "weekly", summary: "Choir", ...hour });
+  await sync();
+  expect(await slots()).not.toContain(LATER);
+  const { body } = await call(
+    "GET",
+    "/integrations/google-calendar/events?from=2027-03-01&to=2027-03-08",
+  );
+  expect(body).toEqual({
+    events: [
+      { id: "weekly_1", summary: "Choir", start: LATER, html_link: null, is_halvery: false },
+    ],
+  });
+});

@@ -1,0 +1,58 @@
+/** Calendars kept elsewhere, each behind the same few calls. */
+import { createHash } from "node:crypto";
+
+/** What both sides hold of an entry. */
+export interface Entry {
+  title: string;
+  /** Instants as ISO text; of a whole day dates, the last one not included. */
+  start: string;
+  end: string;
+  isAllDay: boolean;
+  place: string | null;
+}
+
+export interface OutsideEvent extends Entry {
+  id: string;
+  /** Of a copy that Halvery made. */
+  token: string | null;
+  isGone: boolean;
+  /** Its page there. */
+  link: string | null;
+  /** Nobody can be booked meanwhile. */
+  isBusy: boolean;
+  /** Belongs to the user alone, or the user said yes: it comes into Halvery. Dates of a series there don't. */
+  isOwn: boolean;
+  /** The user may change and delete it. */
+  isOrganizer: boolean;
+  guests: number;
+  notes: string | null;
+  changedAt: string;
+}
+
+export interface Changes {
+  events: OutsideEvent[];
+  /** To be asked with next time. */
+  cursor: string;
+}
+
+export interface Window {
+  from: string;
+  to: string;
+}
+
+export interface OutsideCalendar {
+  /** All events of the window, or what changed since the cursor; null when that is too long ago. */
+  changes(cursor: string | null, window: Window): Promise<Changes | null>;
+  /** Answers the id that it has there. Made twice with one token, it is there once. */
+  create(token: string, entry: Entry, notes: string | null): Promise<string>;
+  /** False when it is no longer there, or isn't the user's to change. */
+  change(id: string, entry: Entry): Promise<boolean>;
+  remove(id: string): Promise<void>;
+}
+
+/** The name that a copy has on both sides. Google takes it as an id: letters to v, and digits. */
+export const tokenFor = (account: string, entry: string): string =>
+  `hv${createHash("sha1").update(`${account} ${entry}`).digest("hex")}`;
+
+export const tokenIn = (text: string | null | undefined): string | null =>
+  text && /^hv[0-9a-f]{40}$/.test(text) ? text : null;

@@ -1,0 +1,66 @@
+import { recordTable, type Step } from "../../store/steps.ts";
+import type { Tables } from "../../store/tables.ts";
+
+export const outsideSteps: Step[] = [
+  {
+    name: "calendar:outside:1",
+    landed: "2026-12-31T13:30",
+    run: `
+      -- The user's calendars at Google and Microsoft.
+      ${recordTable(
+        "outside_calendars",
+        `provider TEXT NOT NULL UNIQUE,
+         email TEXT,
+         -- Null once it is disconnected. Its events stay known, so that nothing doubles when it comes back.
+         refresh_token BLOB,
+         -- From where changes are asked next time, and since when: its window moves on with a new one.
+         cursor TEXT,
+         cursor_since TEXT,
+         last_sync_at TEXT,
+         last_sync_error TEXT,
+         needs_reconnect INTEGER NOT NULL DEFAULT 0,
+         has_teams INTEGER NOT NULL DEFAULT 0`,
+      )}
+      -- What stands there, as far as it is known here.
+      ${recordTable(
+        "outside_events",
+        `provider TEXT NOT NULL,
+         event_id TEXT NOT NULL,
+         -- The entry here that it belongs to: a task's id, or the first date's id and the day of a series.
+         entry TEXT,
+         -- Set on copies that were made from here.
+         token TEXT,
+         title TEXT NOT NULL,
+         start_at TEXT NOT NULL,
+         end_at TEXT NOT NULL,
+         link TEXT,
+         is_busy INTEGER NOT NULL,
+         is_organizer INTEGER NOT NULL,
+         guests INTEGER NOT NULL,
+         -- What both sides held last, as JSON.
+         agreed TEXT,
+         -- The entry here was deleted: whether the event goes too, or stays.
+         fate TEXT`,
+      )}
+      -- With which Zoom meetings are made for bookings.
+      ${recordTable(
+        "zoom_accounts",
+        `zoom_account TEXT NOT NULL,
+         client_id TEXT NOT NULL,
+         client_secret BLOB NOT NULL,
+         zoom_user TEXT NOT NULL,
+         zoom_user_name TEXT,
+         last_error TEXT`,
+      )}
+      CREATE UNIQUE INDEX outside_events_id ON outside_events (provider, event_id);
+      CREATE INDEX outside_events_entry ON outside_events (entry);
+      CREATE INDEX outside_events_time ON outside_events (end_at, start_at);
+    `,
+  },
+];
+
+export const outsideTables: Tables = {
+  outside_calendars: { clients: "hidden", reset: "kept", backup: "none", links: {} },
+  zoom_accounts: { clients: "hidden", reset: "kept", backup: "none", links: {} },
+  outside_events: { clients: "hidden", reset: "emptied", backup: "none", links: {} },
+};

@@ -1,0 +1,75 @@
+/** Events elsewhere as the calendar shows them, and as they keep others from booking. */
+import type { GoogleCalendarEvent } from "../../../domain/api/calendar.ts";
+import type { GoogleLink } from "../../../domain/api/tasks.ts";
+import type { Tx } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+
+const CONNECTED = "SELECT provider FROM outside_calendars WHERE refresh_token IS NOT NULL";
+
+interface Shown {
+  event_id: string;
+  title: string;
+  start_at: string;
+  end_at: string;
+  link: string | null;
+  entry: string | null;
+}
+
+export function eventsBetween(db: Db, from: string, to: string): GoogleCalendarEvent[] {
+  const rows = db.all<Shown>(
+    `SELECT * FROM outside_events WHERE provider = 'google' AND provider IN (${CONNECTED})
+       AND end_at > ? AND start_at < ? ORDER BY start_at`,
+    from,
+    to,
+  );
+  return rows.map(({ event_id, title, start_at, link, entry }) => ({
+    id: event_id,
+    summary: title || "Busy",
+    start: start_at,
+    html_link: link,
+    is_halvery: entry !== null,
+  }));
+}
+
+/** Entries that also stand here are busy by themselves. */
+export function busyElsewhere(db: Db, { start, end }: { start: number; end: number }) {
+  const [from, to] = [start, end].map((time) => new Date(time).toISOString());
+  const rows = db.all<Shown>(
+    `SELECT * FROM outside_events WHERE entry IS NULL AND is_busy = 1
+       AND provider IN (${CONNECTED}) AND end_at > ? AND start_at < ?`,
+    from as string,
+    to as string,
+  );
+  return rows.map(({ title, start_at, end_at }) => ({
+    title: title || "Busy",
+    start: Date.parse(start_at),
+    end: Date.parse(end_at),
+  }));
+}
+
+interface Copy {
+  is_organizer: 0 | 1;
+  guests: number;
+}
+
+export function googleLinkOf(db: Db, names: readonly string[]): GoogleLink {
+  const copies = db.all<Copy>(
+    `SELECT * FROM outside_events WHERE provider = 'google' AND provider IN (${CONNECTED})
+       AND entry IN (SELECT value FROM json_each(?))`,
+    JSON.stringify(names),
+  );
+  return {
+    linked: copies.length > 0,
+    organizer_is_you: copies.every((copy) => copy.is_organizer === 1),
+    guest_count: Math.max(0, ...copies.map(({ guests }) => guests)),
+  };
+}
+
+/** The entries are being deleted by the user, who has said what becomes of their events elsewhere. */
+export function decideFate(tx: Tx, names: readonly string[], goes: boolean): void {
+  tx.run(
+    `UPDATE outside_events SET fate = ? WHERE entry IN (SELECT value FROM json_each(?))`,
+    goes ? "goes" : "stays",
+    JSON.stringify(names),
+  );
+}

@@ -1,0 +1,143 @@
+/**
+ * Keeps the account's entries and a calendar elsewhere equal: what changed there comes in first, then what changed here
+ * goes out. Each event keeps what both sides last agreed on, so it is known who changed something; where both did, the
+ * later change counts.
+ */
+import { listen } from "../../jobs/events.ts";
+import type { Finish, JobHandler } from "../../jobs/jobs.ts";
+import { schedule } from "../../jobs/jobs.ts";
+import { Refusal } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import { type Account, type Tx, update } from "../../store/account.ts";
+import { type Counts, takeIn } from "./coming-in.ts";
+import {
+  type Connection,
+  connectionTo,
+  forgetToken,
+  openCalendar,
+  openMicrosoft,
+  type Provider,
+} from "./connections.ts";
+import { sendChanges } from "./going-out.ts";
+import type { Window } from "./party.ts";
+
+const DAY = 86_400_000;
+const BACK = 30 * DAY;
+const AHEAD = 365 * DAY;
+/** The window moves on with a fresh list. */
+const CURSOR_LASTS = 7 * DAY;
+const EVERY = 90_000;
+const SOON = 2_000;
+
+const ENDED = ["GOOGLE_SIGNED_OUT", "MICROSOFT_SIGNED_OUT"];
+
+/** One at a time for an account and provider: the user's "Sync now" may meet the usual one. */
+const underWay = new Map<string, Promise<Counts>>();
+
+export function syncCalendar(
+  service: Service,
+  account: Account,
+  provider: Provider,
+): Promise<Counts> {
+  const key = `${account.id} ${provider}`;
+  const running =
+    underWay.get(key) ?? sync(service, account, provider).finally(() => underWay.delete(key));
+  underWay.set(key, running);
+  return running;
+}
+
+async function sync(service: Service, account: Account, provider: Provider): Promise<Counts> {
+  const connection = connectionTo(account, provider);
+  if (!connection) return { inserted: 0, updated: 0, deleted: 0, ignored: 0 };
+  const calendar = openCalendar(service, account, provider);
+  const now = service.now().getTime();
+  const window = windowAt(now);
+  try {
+    const cursor = usableCursor(connection, now);
+    let changes = await calendar.changes(cursor, window);
+    const isWhole = !cursor || !changes;
+    changes ??= (await calendar.changes(null, window)) ?? { events: [], cursor: "" };
+    const { events, cursor: next } = changes;
+    const counts = account.write((tx) => {
+      update(tx, "outside_calendars", connection.id, {
+        cursor: next || null,
+        ...(isWhole && { cursor_since: tx.now }),
+      });
+      return takeIn(tx, provider, events, isWhole);
+    });
+    await sendChanges(account, provider, calendar, window);
+    const hasTeams =
+      provider === "microsoft" && isWhole
+        ? await openMicrosoft(service, account).hasTeams()
+        : connection.has_teams === 1;
+    tell(account, connection, {
+      last_sync_at: service.now().toISOString(),
+      last_sync_error: null,
+      needs_reconnect: 0,
+      has_teams: hasTeams ? 1 : 0,
+    });
+    return counts;
+  } catch (failure) {
+    const isOver = failure instanceof Refusal && ENDED.includes(failure.code);
+    if (isOver) forgetToken(connection);
+    const message = failure instanceof Refusal ? failure.message : "The calendar can't be reached.";
+    tell(account, connection, { last_sync_error: message, ...(isOver && { needs_reconnect: 1 }) });
+    throw failure;
+  }
+}
+
+const tell = (account: Account, { id }: Connection, fields: Partial<Connection>) =>
+  account.write((tx) => update(tx, "outside_calendars", id, fields));
+
+function windowAt(now: number): Window {
+  const day = Math.floor(now / DAY) * DAY;
+  return { from: new Date(day - BACK).toISOString(), to: new Date(day + AHEAD).toISOString() };
+}
+
+function usableCursor({ cursor, cursor_since }: Connection, now: number): string | null {
+  const isFresh = cursor_since !== null && now - Date.parse(cursor_since) < CURSOR_LASTS;
+  return isFresh ? cursor : null;
+}
+
+export const SYNC_JOB = "calendar.sync";
+
+/** Runs for as long as the calendar is connected. */
+export const syncJob: JobHandler<{ provider: Provider }> = {
+  async run({ service, account, payload: { provider } }): Promise<Finish> {
+    await syncCalendar(service, account, provider).catch((failure: unknown) => {
+      // The calendar's card tells the user.
+      if (!(failure instanceof Refusal)) console.error("[calendar]", failure);
+    });
+    return (tx) => {
+      const connection = connectionTo(tx, provider);
+      if (connection && !connection.needs_reconnect) syncIn(tx, provider, EVERY, true);
+    };
+  },
+};
+
+/** With `later` only where none is waiting already. */
+function syncIn(tx: Tx, provider: Provider, wait: number, later = false): void {
+  const waits = tx.get(
+    "SELECT id FROM jobs WHERE kind = ? AND key = ? AND state = 'waiting'",
+    SYNC_JOB,
+    provider,
+  );
+  if (later && waits) return;
+  schedule(tx, { kind: SYNC_JOB, key: provider, dueAt: wait, payload: { provider } });
+}
+
+export const syncSoon = (tx: Tx, provider: Provider): void => syncIn(tx, provider, SOON);
+
+/** Whatever changes here goes out a moment later. */
+export const sendingElsewhere = listen(
+  ["task.created", "task.updated", "task.completed", "task.deleted"],
+  (_, { account }) => {
+    const providers = (["google", "microsoft"] as const).filter((one) =>
+      connectionTo(account, one),
+    );
+    if (providers.length === 0) return;
+    return (tx) => {
+      for (const provider of providers) syncSoon(tx, provider);
+    };
+  },
+);

@@ -1,0 +1,122 @@
+/** A Google calendar that remembers, for tests. */
+import type { AddressInfo } from "node:net";
+import { serve } from "@hono/node-server";
+import { Hono } from "hono";
+import { onTestFinished } from "vitest";
+import type { TestService } from "../../testing.ts";
+
+interface Time {
+  date?: string | null;
+  dateTime?: string | null;
+}
+
+export interface FakeEvent {
+  id: string;
+  status?: string;
+  summary: string;
+  start: Time;
+  end: Time;
+  updated?: string;
+  recurringEventId?: string;
+}
+
+export interface FakeGoogle {
+  env: Record<string, string>;
+  events: Map<string, FakeEvent & { version: number }>;
+  /** Somebody changes the calendar there. */
+  put(event: FakeEvent): void;
+  /** Makes it anew, so that old cursors no longer hold. */
+  empty(): void;
+  /** Takes the next event, and breaks the connection before it says so. */
+  breaks: boolean;
+  /** The user has taken the permission back. */
+  isSignedOut: boolean;
+}
+
+export async function fakeGoogle(now: () => Date): Promise<FakeGoogle> {
+  let version = 0;
+  let since = 0;
+  const fake: FakeGoogle = {
+    env: {},
+    events: new Map(),
+    breaks: false,
+    isSignedOut: false,
+    put(event) {
+      const whole = { status: "confirmed", ...event, updated: now().toISOString() };
+      fake.events.set(event.id, { ...whole, version: ++version });
+    },
+    empty() {
+      fake.events.clear();
+      since = ++version;
+    },
+  };
+  const app = new Hono();
+  app.post("/token", (c) =>
+    fake.isSignedOut
+      ? c.json({ error: "invalid_grant" }, 400)
+      : c.json({ access_token: "open", refresh_token: "again", expires_in: 600 }),
+  );
+  const path = "/calendar/v3/calendars/primary/events";
+  app.get(path, (c) => {
+    const cursor = c.req.query("syncToken");
+    if (cursor && Number(cursor) < since) return c.json({}, 410);
+    const items = [...fake.events.values()].filter((event) =>
+      cursor ? event.version > Number(cursor) : event.status !== "cancelled",
+    );
+    return c.json({ items, nextSyncToken: String(version) });
+  });
+  app.post(path, async (c) => {
+    const event = await c.req.json<FakeEvent>();
+    if (fake.events.has(event.id)) return c.json({}, 409);
+    fake.put(event);
+    if (!fake.breaks) return c.json(event);
+    fake.breaks = false;
+    return c.body("", 502);
+  });
+  const change = async (id: string, request: Request, replace: boolean) => {
+    const before = fake.events.get(id);
+    if (!before || (!replace && before.status === "cancelled")) {
+      return Response.json({}, { status: 404 });
+    }
+    const text = JSON.stringify(await request.json());
+    const changes = JSON.parse(text, (_, value) => value ?? undefined) as Partial<FakeEvent>;
+    fake.put({ ...before, ...changes, id });
+    return Response.json(fake.events.get(id));
+  };
+  app.put(`${path}/:id`, (c) => change(c.req.param("id"), c.req.raw, true));
+  app.patch(`${path}/:id`, (c) => change(c.req.param("id"), c.req.raw, false));
+  app.delete(`${path}/:id`, (c) => {
+    const event = fake.events.get(c.req.param("id"));
+    if (!event) return c.json({}, 404);
+    fake.put({ ...event, status: "cancelled" });
+    return c.body(null, 204);
+  });
+
+  const server = serve({ fetch: app.fetch, port: 0, hostname: "127.0.0.1" });
+  onTestFinished(() => void server.close());
+  await new Promise((resolve) => server.once("listening", resolve));
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  fake.env = {
+    GOOGLE_CLIENT_ID: "halvery",
+    GOOGLE_TOKEN_URL: `${address}/token`,
+    GOOGLE_API_URL: address,
+  };
+  return fake;
+}
+
+/** Goes the user's way through the browser. */
+export async function connectGoogle({ service, as }: TestService, token: string): Promise<void> {
+  const { body } = await as(token)<{ connect_url: string }>(
+    "GET",
+    "/integrations/google-calendar/connect-url",
+  );
+  const state = new URL(body.connect_url).searchParams.get("state");
+  const page = await service.fetch(new Request(`http://service/?state=${state}&code=yes`));
+  const [, question = ""] = /name="question" value="([^"]+)"/.exec(await page.text()) ?? [];
+  await service.fetch(
+    new Request("http://service/auth/connect/callback", {
+      method: "POST",
+      body: new URLSearchParams({ question }),
+    }),
+  );
+}

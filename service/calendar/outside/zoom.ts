@@ -1,0 +1,125 @@
+/** The user's Zoom account: its keys are checked with Zoom before they are kept, and lie sealed. */
+import { z } from "zod";
+import type { ZoomStatus, ZoomTest } from "../../../domain/api/calendar.ts";
+import type { App } from "../../area.ts";
+import { readBody, text } from "../../http/read.ts";
+import { type Zoom, zoomOf } from "../../providers/zoom.ts";
+import { Refusal, refuse } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import { type Account, insert, update } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+
+interface Stored {
+  id: string;
+  zoom_account: string;
+  client_id: string;
+  client_secret: Uint8Array;
+  zoom_user: string;
+  zoom_user_name: string | null;
+  last_error: string | null;
+}
+
+const stored = (db: Db): Stored | undefined => db.get("SELECT * FROM zoom_accounts");
+
+/** Null while none is connected. */
+export function connectedZoom({ env, secrets }: Service, account: Account): Zoom | null {
+  const keys = stored(account);
+  return (
+    (keys &&
+      zoomOf(env, {
+        accountId: keys.zoom_account,
+        clientId: keys.client_id,
+        clientSecret: secrets.open(keys.client_secret, account.id),
+        user: keys.zoom_user,
+      })) ??
+    null
+  );
+}
+
+/** What Zoom said last, for its card. */
+export async function askZoom<T>(account: Account, ask: () => Promise<T>): Promise<T> {
+  const tell = (last_error: string | null) => {
+    const keys = stored(account);
+    if (keys && keys.last_error !== last_error) {
+      account.write((tx) => update(tx, "zoom_accounts", keys.id, { last_error }));
+    }
+  };
+  try {
+    const answer = await ask();
+    tell(null);
+    return answer;
+  } catch (failure) {
+    tell(failure instanceof Refusal ? failure.message : "Zoom did not answer.");
+    throw failure;
+  }
+}
+
+const key = text(200).min(1, "is missing");
+const keysBody = z.object({
+  account_id: key,
+  client_id: key,
+  client_secret: key.optional(),
+  zoom_user: z.email("is not an email address"),
+});
+
+export function zoomRoutes(app: App, service: Service): void {
+  const path = "/integrations/zoom";
+  const { secrets } = service;
+
+  app.get(path, (c) => c.json(statusOf(c.var.account)));
+
+  app.put(path, async (c) => {
+    const { account } = c.var;
+    const { client_secret: typed, account_id: accountId, ...fields } = await readBody(c, keysBody);
+    const before = stored(account);
+    const clientSecret = typed ?? (before && secrets.open(before.client_secret, account.id));
+    if (!clientSecret) throw refuse("INVALID_BODY", "All four values are needed.");
+    const zoom = zoomOf(service.env, {
+      accountId,
+      clientId: fields.client_id,
+      clientSecret,
+      user: fields.zoom_user,
+    });
+    const { name } = await zoom.whoAmI();
+    account.write((tx) => {
+      tx.run("DELETE FROM zoom_accounts");
+      insert(tx, "zoom_accounts", {
+        ...fields,
+        zoom_account: accountId,
+        client_secret: secrets.seal(clientSecret, account.id),
+        zoom_user_name: name,
+      });
+    });
+    return c.json(statusOf(account));
+  });
+
+  app.post(`${path}/test`, async (c) => {
+    const { account } = c.var;
+    const zoom = connectedZoom(service, account);
+    if (!zoom) throw refuse("NOT_FOUND", "Zoom isn't connected.");
+    try {
+      const { email, name } = await askZoom(account, () => zoom.whoAmI());
+      return c.json({ ok: true, email, zoom_user_name: name } satisfies ZoomTest);
+    } catch (failure) {
+      if (!(failure instanceof Refusal)) throw failure;
+      return c.json({ ok: false, message: failure.message } satisfies ZoomTest);
+    }
+  });
+
+  app.delete(path, (c) => {
+    c.var.account.write((tx) => tx.run("DELETE FROM zoom_accounts"));
+    return c.json({});
+  });
+}
+
+function statusOf(account: Account): ZoomStatus {
+  const keys = stored(account);
+  return {
+    connected: keys !== undefined,
+    account_id: keys?.zoom_account ?? null,
+    client_id: keys?.client_id ?? null,
+    zoom_user: keys?.zoom_user ?? null,
+    zoom_user_name: keys?.zoom_user_name ?? null,
+    last_error: keys?.last_error ?? null,
+  };
+}

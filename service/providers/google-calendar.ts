@@ -1,0 +1,181 @@
+/** The user's main calendar at Google. `GOOGLE_CLIENT_ID` turns it on; `GOOGLE_API_URL` names another address. */
+import { z } from "zod";
+import {
+  type Changes,
+  type Entry,
+  type OutsideCalendar,
+  type OutsideEvent,
+  tokenIn,
+  type Window,
+} from "../calendar/outside/party.ts";
+import { refuse } from "../refusal.ts";
+import { type OAuthParty, oauthParty } from "./oauth.ts";
+
+export const GOOGLE_CALENDAR_SCOPES = ["https://www.googleapis.com/auth/calendar.events"];
+
+type Env = Record<string, string | undefined>;
+
+export function googleForCalendars(env: Env): OAuthParty | null {
+  const { GOOGLE_CLIENT_ID: clientId, GOOGLE_CLIENT_SECRET: clientSecret } = env;
+  if (!clientId) return null;
+  return oauthParty({
+    name: "Google",
+    clientId,
+    clientSecret,
+    pageAddress: env.GOOGLE_LOGIN_URL ?? "https://accounts.google.com/o/oauth2/v2/auth",
+    tokenAddress: env.GOOGLE_TOKEN_URL ?? "https://oauth2.googleapis.com/token",
+    identity: ["openid", "email"],
+    // Only this surely brings a refresh token.
+    page: { access_type: "offline", prompt: "consent" },
+    codes: { failed: "GOOGLE_FAILED", signedOut: "GOOGLE_SIGNED_OUT" },
+  });
+}
+
+const PATIENCE = 20_000;
+const PAGE = 2_500;
+
+const time = z.object({ dateTime: z.string().optional(), date: z.string().optional() });
+const event = z.object({
+  id: z.string(),
+  status: z.string().optional(),
+  summary: z.string().optional(),
+  description: z.string().optional(),
+  location: z.string().optional(),
+  htmlLink: z.string().optional(),
+  start: time.optional(),
+  end: time.optional(),
+  updated: z.string().optional(),
+  transparency: z.string().optional(),
+  eventType: z.string().optional(),
+  recurringEventId: z.string().optional(),
+  organizer: z.object({ self: z.boolean().optional() }).optional(),
+  attendees: z
+    .array(z.object({ self: z.boolean().optional(), responseStatus: z.string().optional() }))
+    .optional(),
+});
+const page = z.object({
+  items: z.array(event).default([]),
+  nextPageToken: z.string().optional(),
+  nextSyncToken: z.string().optional(),
+});
+
+export function googleCalendar(env: Env, accessToken: () => Promise<string>): OutsideCalendar {
+  const base = `${env.GOOGLE_API_URL ?? "https://www.googleapis.com"}/calendar/v3/calendars/primary/events`;
+
+  async function call(method: string, path: string, body?: object): Promise<Response> {
+    const response = await fetch(`${base}${path}`, {
+      method,
+      signal: AbortSignal.timeout(PATIENCE),
+      headers: {
+        authorization: `Bearer ${await accessToken()}`,
+        ...(body && { "content-type": "application/json" }),
+      },
+      body: body && JSON.stringify(body),
+    });
+    return response;
+  }
+  const write = (method: string, path: string, body?: object) =>
+    call(method, `${path}?sendUpdates=none`, body);
+
+  return {
+    async changes(cursor, window) {
+      const events: OutsideEvent[] = [];
+      let next: string | undefined;
+      for (;;) {
+        const query = new URLSearchParams({
+          singleEvents: "true",
+          maxResults: String(PAGE),
+          ...(cursor ? { syncToken: cursor } : bounds(window)),
+          ...(next && { pageToken: next }),
+        });
+        const response = await call("GET", `?${query}`);
+        if (response.status === 410) return null;
+        const found = page.parse(await read(response));
+        events.push(...found.items.map(eventOf));
+        next = found.nextPageToken;
+        if (!next) return { events, cursor: found.nextSyncToken ?? "" } satisfies Changes;
+      }
+    },
+
+    async create(token, entry, notes) {
+      const body = { ...fieldsOf(entry), id: token, description: notes ?? undefined };
+      const response = await write("POST", "", body);
+      // Made before, and the answer was lost, or deleted since.
+      if (response.status === 409) {
+        await read(await write("PUT", `/${token}`, { ...body, status: "confirmed" }));
+      } else {
+        await read(response);
+      }
+      return token;
+    },
+
+    async change(id, entry) {
+      const response = await write("PATCH", `/${encodeURIComponent(id)}`, changesOf(entry));
+      if ([403, 404, 410].includes(response.status) && !(await isTooMuch(response))) return false;
+      await read(response);
+      return true;
+    },
+
+    async remove(id) {
+      const response = await write("DELETE", `/${encodeURIComponent(id)}`);
+      if (![404, 410].includes(response.status)) await read(response);
+    },
+  };
+}
+
+const bounds = ({ from, to }: Window) => ({ timeMin: from, timeMax: to });
+
+/** Google says "too many requests" with the status of "not yours", too. */
+async function isTooMuch(response: Response): Promise<boolean> {
+  return response.status === 403 && /rateLimit/i.test(await response.clone().text());
+}
+
+async function read(response: Response): Promise<unknown> {
+  if (response.ok) return response.status === 204 ? null : response.json();
+  console.error("[google]", response.status, (await response.text()).slice(0, 500));
+  throw response.status === 401
+    ? refuse("GOOGLE_SIGNED_OUT", "Google has ended the sign-in. Connect Google Calendar again.")
+    : refuse("GOOGLE_FAILED", "Google Calendar didn't take this. It will be tried again.");
+}
+
+function fieldsOf({ title, start, end, isAllDay, place }: Entry) {
+  const at = (value: string) => (isAllDay ? { date: value } : { dateTime: value });
+  return { summary: title, location: place ?? "", start: at(start), end: at(end) };
+}
+
+/** What was a whole day may become an hour: the other way to say when has to go. */
+function changesOf(entry: Entry) {
+  const { start, end, ...fields } = fieldsOf(entry);
+  const other = entry.isAllDay ? { dateTime: null } : { date: null };
+  return { ...fields, start: { ...start, ...other }, end: { ...end, ...other } };
+}
+
+function eventOf(row: z.infer<typeof event>): OutsideEvent {
+  const isAllDay = row.start?.date !== undefined;
+  const at = (value: z.infer<typeof time> | undefined) =>
+    value?.date ?? (value?.dateTime ? new Date(value.dateTime).toISOString() : "");
+  const answer = row.attendees?.find((one) => one.self)?.responseStatus;
+  const isOrganizer = row.organizer?.self ?? true;
+  const isTaken = isOrganizer || answer === "accepted";
+  return {
+    id: row.id,
+    token: tokenIn(row.id),
+    isGone: row.status === "cancelled",
+    title: row.summary ?? "",
+    start: at(row.start),
+    end: at(row.end),
+    isAllDay,
+    place: row.location || null,
+    notes: row.description || null,
+    link: row.htmlLink ?? null,
+    isBusy: row.transparency !== "transparent" && answer !== "declined",
+    isOwn:
+      isTaken &&
+      answer !== "declined" &&
+      !row.recurringEventId &&
+      (row.eventType ?? "default") === "default",
+    isOrganizer,
+    guests: row.attendees?.filter((one) => !one.self).length ?? 0,
+    changedAt: row.updated ?? "",
+  };
+}

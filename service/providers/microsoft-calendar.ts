@@ -1,0 +1,178 @@
+/** The user's default calendar at Microsoft. `MICROSOFT_GRAPH_URL` names another address. */
+import { z } from "zod";
+import {
+  type Entry,
+  type OutsideCalendar,
+  type OutsideEvent,
+  tokenIn,
+} from "../calendar/outside/party.ts";
+import { refuse } from "../refusal.ts";
+
+export const MICROSOFT_CALENDAR_SCOPES = ["https://graph.microsoft.com/Calendars.ReadWrite"];
+
+const PATIENCE = 20_000;
+
+const time = z.object({ dateTime: z.string() });
+const event = z.object({
+  id: z.string(),
+  "@removed": z.unknown().optional(),
+  subject: z.string().nullish(),
+  bodyPreview: z.string().nullish(),
+  location: z.object({ displayName: z.string().nullish() }).nullish(),
+  webLink: z.string().nullish(),
+  start: time.nullish(),
+  end: time.nullish(),
+  isAllDay: z.boolean().nullish(),
+  isCancelled: z.boolean().nullish(),
+  isOrganizer: z.boolean().nullish(),
+  showAs: z.string().nullish(),
+  type: z.string().nullish(),
+  transactionId: z.string().nullish(),
+  lastModifiedDateTime: z.string().nullish(),
+  responseStatus: z.object({ response: z.string().nullish() }).nullish(),
+  attendees: z.array(z.unknown()).nullish(),
+});
+const page = z.object({
+  value: z.array(event),
+  "@odata.nextLink": z.string().optional(),
+  "@odata.deltaLink": z.string().optional(),
+});
+const calendars = z.object({
+  value: z.array(
+    z.object({
+      isDefaultCalendar: z.boolean().nullish(),
+      allowedOnlineMeetingProviders: z.array(z.string()).nullish(),
+    }),
+  ),
+});
+
+export interface MicrosoftCalendar extends OutsideCalendar {
+  /** Whether it can make Teams meetings. */
+  hasTeams(): Promise<boolean>;
+}
+
+export function microsoftCalendar(
+  env: Record<string, string | undefined>,
+  accessToken: () => Promise<string>,
+): MicrosoftCalendar {
+  const base = `${env.MICROSOFT_GRAPH_URL ?? "https://graph.microsoft.com"}/v1.0/me`;
+
+  async function call(method: string, address: string, body?: object): Promise<Response> {
+    // Addresses for the next page come from outside, and the token goes nowhere else.
+    if (new URL(address).origin !== new URL(base).origin) {
+      throw refuse("MICROSOFT_FAILED", "Microsoft answered with an address that isn't its own.");
+    }
+    return fetch(address, {
+      method,
+      signal: AbortSignal.timeout(PATIENCE),
+      headers: {
+        authorization: `Bearer ${await accessToken()}`,
+        // Else an event has another id after it was moved.
+        prefer: 'outlook.timezone="UTC", IdType="ImmutableId", odata.maxpagesize=200',
+        ...(body && { "content-type": "application/json" }),
+      },
+      body: body && JSON.stringify(body),
+    });
+  }
+  const one = (id: string) => `${base}/events/${encodeURIComponent(id)}`;
+
+  return {
+    async changes(cursor, { from, to }) {
+      const events: OutsideEvent[] = [];
+      const start = new URLSearchParams({ startDateTime: from, endDateTime: to });
+      let address = cursor ?? `${base}/calendarView/delta?${start}`;
+      for (;;) {
+        const response = await call("GET", address);
+        if (response.status === 410) return null;
+        const found = page.parse(await read(response));
+        events.push(...found.value.map(eventOf));
+        const next = found["@odata.nextLink"];
+        if (!next) return { events, cursor: found["@odata.deltaLink"] ?? "" };
+        address = next;
+      }
+    },
+
+    async create(token, entry, notes) {
+      const body = {
+        ...fieldsOf(entry),
+        transactionId: token,
+        ...(notes && { body: textOf(notes) }),
+      };
+      const made = await read(await call("POST", `${base}/events`, body));
+      return z.object({ id: z.string() }).parse(made).id;
+    },
+
+    async change(id, entry) {
+      const response = await call("PATCH", one(id), fieldsOf(entry));
+      if ([403, 404].includes(response.status)) return false;
+      await read(response);
+      return true;
+    },
+
+    async remove(id) {
+      const response = await call("DELETE", one(id));
+      if (response.status !== 404) await read(response);
+    },
+
+    async hasTeams() {
+      const { value } = calendars.parse(await read(await call("GET", `${base}/calendars`)));
+      const own = value.find(({ isDefaultCalendar }) => isDefaultCalendar) ?? value[0];
+      return own?.allowedOnlineMeetingProviders?.includes("teamsForBusiness") ?? false;
+    },
+  };
+}
+
+async function read(response: Response): Promise<unknown> {
+  if (response.ok) return response.status === 204 ? null : response.json();
+  console.error("[microsoft]", response.status, (await response.text()).slice(0, 500));
+  throw response.status === 401
+    ? refuse(
+        "MICROSOFT_SIGNED_OUT",
+        "Microsoft has ended the sign-in. Sign in with Microsoft again.",
+      )
+    : refuse("MICROSOFT_FAILED", "Microsoft's calendar didn't take this. It will be tried again.");
+}
+
+const textOf = (content: string) => ({ contentType: "text", content });
+
+function fieldsOf({ title, start, end, isAllDay, place }: Entry) {
+  const at = (value: string) => ({
+    dateTime: isAllDay ? `${value}T00:00:00` : value.replace("Z", ""),
+    timeZone: "UTC",
+  });
+  return {
+    subject: title,
+    location: { displayName: place ?? "" },
+    isAllDay,
+    start: at(start),
+    end: at(end),
+  };
+}
+
+function eventOf(row: z.infer<typeof event>): OutsideEvent {
+  const isAllDay = row.isAllDay ?? false;
+  const at = (value: z.infer<typeof time> | null | undefined) => {
+    if (!value) return "";
+    return isAllDay ? value.dateTime.slice(0, 10) : new Date(`${value.dateTime}Z`).toISOString();
+  };
+  const answer = row.responseStatus?.response ?? "organizer";
+  const isOrganizer = row.isOrganizer ?? true;
+  return {
+    id: row.id,
+    token: tokenIn(row.transactionId),
+    isGone: row["@removed"] !== undefined || (row.isCancelled ?? false),
+    title: row.subject ?? "",
+    start: at(row.start),
+    end: at(row.end),
+    isAllDay,
+    place: row.location?.displayName || null,
+    notes: row.bodyPreview || null,
+    link: row.webLink ?? null,
+    isBusy: row.showAs !== "free" && answer !== "declined",
+    isOwn:
+      (isOrganizer || answer === "accepted") && (row.type ?? "singleInstance") === "singleInstance",
+    isOrganizer,
+    guests: row.attendees?.length ?? 0,
+    changedAt: row.lastModifiedDateTime ?? "",
+  };
+}
