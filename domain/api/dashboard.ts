@@ -24,6 +24,22 @@ export interface StageFigures {
 /** An open deal without a change for longer has gone quiet. */
 export const STALE_DEAL_DAYS = 30;
 
+/** A conversation in which the other side spoke last, and the user hasn't read it yet. */
+export interface WaitingReply {
+  kind: "sms" | "email";
+  /** The key or id of the conversation. */
+  thread: string;
+  /** A name, or else the number or address; null when even that is unknown. */
+  who: string | null;
+  /** The beginning of a text, the subject of an e-mail. */
+  what: string | null;
+  at: string;
+  avatar_color: string | null;
+}
+
+/** As much of a text as a card has room for, and a letter more: so the card knows that it goes on. */
+export const LONGEST_TEXT_SHOWN = 110;
+
 export interface DashboardFigures {
   contact_count: number;
   /** The stages in which a deal is neither won nor lost, in their order. */
@@ -32,5 +48,8 @@ export interface DashboardFigures {
   quiet_count: number;
   won_count: number;
   won_cents: number;
+  /** Newest first. */
+  replies: WaitingReply[];
+  unread_texts: number;
   summary: DashboardSummary;
 }

@@ -17,9 +17,7 @@ import {
 
 /** What takes the place of these cards in the default arrangement until they can show something. */
 const STAND_INS: Partial<Record<string, WidgetKey>> = {
-  glance_replies: "stat_contacts",
   glance_owed: "stat_won",
-  needs_reply: "activity",
   invoices_outstanding: "contacts_by_status",
 };
 

@@ -7,7 +7,14 @@ import { loadOrFallback } from "../records/partial-load.ts";
 import type { ShownTask } from "../records/projected-task.ts";
 
 /** As the notice about a failed load names them, in its order. */
-const PARTS = ["recent activity", "the contact count", "tasks", "deals"] as const;
+const PARTS = [
+  "recent activity",
+  "the contact count",
+  "tasks",
+  "deals",
+  "texts",
+  "emails",
+] as const;
 export type DashboardPart = (typeof PARTS)[number];
 
 export interface DashboardData {
@@ -26,6 +33,8 @@ const NO_FIGURES: DashboardFigures = {
   quiet_count: 0,
   won_count: 0,
   won_cents: 0,
+  replies: [],
+  unread_texts: 0,
   summary: {
     contacts: NO_SERIES,
     open_deals: NO_SERIES,
@@ -57,8 +66,8 @@ export async function loadDashboard(): Promise<DashboardData> {
     part(apiClient.dashboard.figures, NO_FIGURES, "deals"),
     part(openTasks, [], "tasks"),
   ]);
-  // One request brings both.
-  if (figures === NO_FIGURES) failures.push("the contact count");
+  // One request brings them all.
+  if (figures === NO_FIGURES) failures.push("the contact count", "texts", "emails");
   const failed = PARTS.filter((label) => failures.includes(label));
   return { activity, figures, tasks, failed };
 }

@@ -20,6 +20,8 @@ const NO_FIGURES: DashboardFigures = {
   quiet_count: 0,
   won_count: 0,
   won_cents: 0,
+  replies: [],
+  unread_texts: 0,
   summary: {
     contacts: NO_SERIES,
     open_deals: NO_SERIES,
@@ -112,7 +114,7 @@ test("cards are moved and resized by mouse and by keys, added and removed, and k
   await customize.click();
   await page.getByRole("button", { name: "Reset" }).click();
   await page.getByText("Back to the default dashboard.").waitFor();
-  await page.getByRole("heading", { name: "Recent activity", exact: true }).waitFor();
+  await page.getByRole("heading", { name: "Needs a reply", exact: true }).waitFor();
   expect(saved[1]).toBe("default");
 });
 
@@ -165,15 +167,30 @@ test("what fails is named, claims nothing, and can be tried again", async () => 
   const page = await open({ figures: answer(NO_FIGURES) }, { tasks: { list: answer([]) } });
   const main = page.getByRole("main");
   await main
-    .getByText("Couldn't load the contact count, tasks and deals. What's shown may be incomplete.")
+    .getByText(
+      "Couldn't load the contact count, tasks, deals, texts and emails. What's shown may be incomplete.",
+    )
     .waitFor();
   const words = await main.innerText();
   expect(words).toContain("today's list may be incomplete");
-  expect(words).not.toMatch(/A clear day|No open deals|Nothing open|\$0|0 closed/);
+  expect(words).not.toMatch(/A clear day|No open deals|Nothing open|Nothing waiting|\$0|0 closed/);
   down = false;
   await main.getByRole("alert").getByRole("button", { name: "Try again" }).click();
   await main.getByText("A clear day.").waitFor();
   expect(await main.getByRole("alert").count()).toBe(0);
+});
+
+test("who waits for a reply is told in words, and leads to the conversation", async () => {
+  const text = { kind: "sms", thread: "c:1", who: "Ada", what: "y".repeat(111), at: "2026-05-01" };
+  const email = { ...text, kind: "email", thread: "t&1", who: null, what: null, at: "2026-04-01" };
+  const figures = { ...NO_FIGURES, replies: [text, email] };
+  const page = await open({ figures: () => figures });
+  await page
+    .getByRole("link", { name: /^Needs a reply 2 conversations 1 text, 1 email/ })
+    .waitFor();
+  await page.getByText(`Ada texted “${"y".repeat(109)}…”`).waitFor();
+  await page.getByRole("link", { name: "Someone emailed “(no subject)”" }).click();
+  await page.waitForURL(/#\/inbox\?thread=t%261$/);
 });
 
 test("a date of a series is stored when it is ticked off, and stays in sight to be taken back", async () => {

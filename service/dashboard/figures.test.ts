@@ -3,6 +3,7 @@ import type { DashboardFigures } from "../../domain/api/dashboard.ts";
 import type { DealReply } from "../../domain/api/deals.ts";
 import { pipelines, stagesOf } from "../deals/stages.ts";
 import { testService } from "../testing.ts";
+import { addText } from "../texts/texts.ts";
 
 test("deals count in their stage, won ones apart, and open ones go quiet after 30 days", async () => {
   const service = testService();
@@ -35,4 +36,59 @@ test("deals count in their stage, won ones apart, and open ones go quiet after 3
   });
   expect(body.open_stages).toHaveLength(2);
   expect((await call("GET", "/dashboard-figures?zone=Mars")).status).toBe(400);
+});
+
+test("who wrote last and wasn't read waits for a reply, by text and by e-mail", async () => {
+  const service = testService({ env: { HALVERY_TEST: "1" } });
+  const { account, call } = await service.signUp("shop@shop.test");
+  await call("POST", "/email-accounts", {
+    email_address: "shop@shop.test",
+    username: "shop",
+    password: "secret",
+    imap_host: "mail.test",
+    imap_port: 993,
+    imap_secure: true,
+    smtp_host: "mail.test",
+    smtp_port: 465,
+    smtp_secure: true,
+  });
+  await call("POST", "/contacts", { first_name: "Ada", phone: "+14165550111" });
+  const receive = async (message: object) => {
+    service.setTime(60_000);
+    await service.call("POST", "/test/inbound", { account: "shop@shop.test", ...message });
+  };
+  const text = { kind: "text", to: "+14165550100" };
+  await receive({ ...text, from: "+14165550111", body: "Are you open?" });
+  await receive({ ...text, from: "+14165550111", body: "Hello?" });
+  await receive({
+    kind: "email",
+    to: "shop@shop.test",
+    from: "Ben <ben@far.test>",
+    subject: "Oak",
+  });
+  await receive({ ...text, from: "+14165550122", body: "Read already" });
+  await call("GET", `/sms-threads/${encodeURIComponent("p:+14165550122")}/messages`);
+  await receive({ ...text, from: "+14165550133", body: "x".repeat(200) });
+  await receive({ ...text, from: "+14165550144", body: "Answered" });
+  account.write((tx) =>
+    addText(tx, {
+      contact_id: null,
+      direction: "outbound",
+      body: "Yes",
+      from_number: "+14165550100",
+      to_number: "+14165550144",
+      twilio_sid: "SM1",
+      sent_at: service.service.now().toISOString().replace("000Z", "500Z"),
+    }),
+  );
+
+  const { body } = await call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC");
+  expect(body.replies).toMatchObject([
+    { kind: "sms", who: "(416) 555-0133", what: "x".repeat(111), thread: "p:+14165550133" },
+    { kind: "email", who: "Ben", what: "Oak" },
+    { kind: "sms", who: "Ada", what: "Hello?" },
+  ]);
+  expect(body.replies).toHaveLength(3);
+  expect(body.unread_texts).toBe(4);
+  expect(body.summary.messages.delta_7d).toBe(1);
 });

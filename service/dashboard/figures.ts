@@ -8,6 +8,7 @@ import {
 } from "../../domain/api/dashboard.ts";
 import type { Account } from "../store/account.ts";
 import { dayCounts, firstDate, type MinuteCount } from "./day-counts.ts";
+import { unreadTexts, waitingReplies } from "./replies.ts";
 
 interface StageRow extends Omit<StageFigures, "id"> {
   id: string | null;
@@ -34,6 +35,8 @@ export function dashboardFigures(account: Account, zone: string): DashboardFigur
     quiet_count: sum(open, "quiet"),
     won_count: sum(won, "count"),
     won_cents: sum(won, "value_cents"),
+    replies: waitingReplies(account),
+    unread_texts: unreadTexts(account),
     summary: summary(account, zone),
   };
 }
@@ -59,7 +62,12 @@ const COUNTED: Record<keyof DashboardSummary, { from: string; time: string; only
   contacts: { from: "contacts d", time: "d.created_at" },
   open_deals: { from: DEALS, time: "d.created_at", only: "NOT (s.is_won OR s.is_lost)" },
   won_deals: { from: DEALS, time: "d.updated_at", only: "s.is_won" },
-  messages: { from: "sms_messages d", time: "d.sent_at" },
+  messages: {
+    from: "sms_messages d",
+    time: "d.sent_at",
+    // What the provider has taken.
+    only: "d.direction = 'outbound' AND d.twilio_sid IS NOT NULL",
+  },
 };
 
 function summary(account: Account, zone: string): DashboardSummary {

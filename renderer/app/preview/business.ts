@@ -2,10 +2,12 @@
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
 import type { ActivityEntry } from "../../../bridge/contract/tags.ts";
 import type { BookingSite, MeetingType } from "../../../domain/api/calendar.ts";
-import type { DashboardFigures, DaySeries } from "../../../domain/api/dashboard.ts";
+import type { DashboardFigures, DaySeries, WaitingReply } from "../../../domain/api/dashboard.ts";
 import type { SignedInSession } from "../../../domain/api/identity.ts";
 import type { SetupChecklist } from "../../../domain/api/onboarding.ts";
+import { threads as emails } from "./email.ts";
 import { contacts, daysFromNow, deals, fromNow, stages } from "./records.ts";
+import { threads as texts } from "./texts.ts";
 
 const MINUTE = 60 * 1000;
 
@@ -153,6 +155,27 @@ function series(seed: number): DaySeries {
 const centsOf = (some: typeof deals) => some.reduce((sum, { value_cents }) => sum + value_cents, 0);
 const won = deals.filter((deal) => deal.is_won);
 
+const waitingTexts: WaitingReply[] = texts
+  .filter(({ last_direction }) => last_direction === "inbound")
+  .map((thread) => ({
+    kind: "sms",
+    thread: thread.thread_key,
+    who: `${thread.first_name} ${thread.last_name}`,
+    what: thread.last_body,
+    at: thread.last_sent_at,
+    avatar_color: thread.avatar_color,
+  }));
+const waitingEmails: WaitingReply[] = emails
+  .filter(({ direction, is_read }) => direction === "inbound" && !is_read)
+  .map((thread) => ({
+    kind: "email",
+    thread: thread.thread_id,
+    who: thread.from_name,
+    what: thread.subject,
+    at: thread.received_at,
+    avatar_color: null,
+  }));
+
 export const figures: DashboardFigures = {
   contact_count: contacts.length,
   open_stages: stages
@@ -165,6 +188,8 @@ export const figures: DashboardFigures = {
   quiet_count: 0,
   won_count: won.length,
   won_cents: centsOf(won),
+  replies: [...waitingTexts, ...waitingEmails].sort((a, b) => b.at.localeCompare(a.at)),
+  unread_texts: waitingTexts.length,
   summary: {
     contacts: series(0),
     open_deals: series(4),

@@ -1,5 +1,5 @@
 /** One figure each, with what the week brought and a line over 30 days. */
-import { Handshake, Trophy, UsersRound } from "lucide-react";
+import { Handshake, MessageCircle, Trophy, UsersRound } from "lucide-react";
 import type { ComponentProps } from "react";
 import type { DaySeries } from "../../../domain/api/dashboard.ts";
 import { formatCents } from "../../ui/money.ts";
@@ -62,6 +62,25 @@ export function WonFigure({ home }: CardProps) {
       series={summary.won_deals}
       color="#059669"
       to="/deals"
+    />
+  );
+}
+
+export function MessagesFigure({ home }: CardProps) {
+  const { unread_texts, summary } = home.data.figures;
+  return (
+    <Figure
+      home={home}
+      part="texts"
+      icon={MessageCircle}
+      tile="green"
+      label="Unread SMS"
+      value={unread_texts.toLocaleString()}
+      sub={weekDeltaText(summary.messages.delta_7d, "sent")}
+      isGain={summary.messages.delta_7d > 0}
+      series={summary.messages}
+      color="var(--muted)"
+      to="/sms"
     />
   );
 }

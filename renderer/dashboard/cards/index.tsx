@@ -3,27 +3,33 @@ import type { ComponentType } from "react";
 import type { WidgetKey } from "../../stores/dashboard-widgets.ts";
 import { ActivityCard } from "./activity.tsx";
 import { ContactsByStatusWidget } from "./contacts-by-status.tsx";
-import { ContactsFigure, OpenDealsFigure, WonFigure } from "./figures.tsx";
+import { ContactsFigure, MessagesFigure, OpenDealsFigure, WonFigure } from "./figures.tsx";
 import { GlancePipeline, GlanceToday } from "./glance.tsx";
 import type { CardProps } from "./home.ts";
 import { NeedsAttentionCard } from "./needs-attention.tsx";
 import { PipelineCard } from "./pipeline.tsx";
 import { hasQuickActions, QuickActionsCard } from "./quick-actions.tsx";
+import { GlanceReplies, NeedsReplyCard } from "./replies.tsx";
 import { TasksCard, TodayCard } from "./today.tsx";
+import { TwilioBalanceWidget } from "./twilio-balance.tsx";
 
 type Cards = Partial<Record<WidgetKey, ComponentType<CardProps>>>;
 
 export const CARDS: Cards = {
   glance_today: GlanceToday,
+  glance_replies: GlanceReplies,
   glance_pipeline: GlancePipeline,
   today: TodayCard,
+  needs_reply: NeedsReplyCard,
   stat_contacts: ContactsFigure,
   stat_open_deals: OpenDealsFigure,
   stat_won: WonFigure,
+  stat_messages: MessagesFigure,
   tasks: TasksCard,
   pipeline: PipelineCard,
   activity: ActivityCard,
   needs_attention: NeedsAttentionCard,
   ...(hasQuickActions() && { quick_actions: QuickActionsCard }),
+  twilio_balance: TwilioBalanceWidget,
   contacts_by_status: ContactsByStatusWidget,
 };

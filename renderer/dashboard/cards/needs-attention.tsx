@@ -11,14 +11,14 @@ import type { CardProps, Home } from "./home.ts";
 
 interface Waiting {
   title: string;
-  value: string;
-  tone: "danger" | "warning";
+  value?: string;
+  tone: "danger" | "warning" | "info";
   to: string;
 }
 
 export function NeedsAttentionCard({ home }: CardProps) {
   const waiting = whatWaits(home);
-  const parts: DashboardPart[] = ["tasks", "deals"];
+  const parts: DashboardPart[] = ["tasks", "deals", "texts"];
   const failed = parts.filter(home.hasFailed);
   return (
     <WidgetCard title="Needs attention" icon={CircleAlert} tile="brick" loading={home.loading}>
@@ -36,7 +36,7 @@ export function NeedsAttentionCard({ home }: CardProps) {
         <WidgetEmpty
           icon={CircleCheck}
           title="Nothing needs chasing."
-          hint="No task is overdue and no deal has gone quiet."
+          hint="No task is overdue, no deal has gone quiet, and every text was read."
         />
       )}
     </WidgetCard>
@@ -44,7 +44,7 @@ export function NeedsAttentionCard({ home }: CardProps) {
 }
 
 function whatWaits({ open, data }: Home): Waiting[] {
-  const quiet = data.figures.quiet_count;
+  const { quiet_count: quiet, unread_texts: unread } = data.figures;
   const waiting: Waiting[] = [];
   const [longest] = open.overdue;
   if (longest) {
@@ -63,6 +63,9 @@ function whatWaits({ open, data }: Home): Waiting[] {
       tone: "warning",
       to: "/deals",
     });
+  }
+  if (unread > 0) {
+    waiting.push({ title: countOf(unread, "unread message"), tone: "info", to: "/sms" });
   }
   return waiting;
 }

@@ -1,0 +1,60 @@
+/** What is left on the Twilio account, so that nobody learns it from a text that didn't go out. */
+import { Wallet } from "lucide-react";
+import { Link } from "react-router";
+import type { TwilioBalance } from "../../../domain/api/phone.ts";
+import { apiClient } from "../../api/client.ts";
+import { creditOf, TopUpLink } from "../../records/messages/twilio-credit.tsx";
+import { buttonClass } from "../../ui/button.tsx";
+import { classes } from "../../ui/classes.ts";
+import { useLoad } from "../../ui/use-load.ts";
+import { WidgetCard, WidgetMessage } from "../widget-card.tsx";
+import type { CardProps } from "./home.ts";
+
+const SETTINGS = "/settings/twilio";
+
+const REASONS: Record<string, string | undefined> = {
+  not_connected: "No Twilio account connected yet.",
+  auth_rejected: "Twilio rejected the saved credentials — they may have been rotated.",
+};
+
+export function TwilioBalanceWidget({ home }: CardProps) {
+  const balance = useLoad(() => apiClient.twilio.balance(), [home.pass], { keep: true });
+  return (
+    <WidgetCard
+      title="Twilio balance"
+      icon={Wallet}
+      tile="green"
+      seeAll={{ to: SETTINGS, label: "Phone numbers" }}
+      loading={balance.state === "loading"}
+    >
+      {balance.state === "failed" && <WidgetMessage>Couldn’t reach Twilio.</WidgetMessage>}
+      {balance.state === "there" && <Credit {...balance.value} />}
+    </WidgetCard>
+  );
+}
+
+function Credit({ available, balance, currency, reason }: TwilioBalance) {
+  if (!available || !balance) {
+    return (
+      <div className="flex flex-wrap items-center justify-between gap-x-4 gap-y-1 pb-2">
+        <WidgetMessage>
+          {REASONS[reason ?? ""] ?? "Twilio did not return a balance just now."}
+        </WidgetMessage>
+        <Link to={SETTINGS} className={buttonClass("default", "sm")}>
+          Open settings
+        </Link>
+      </div>
+    );
+  }
+  const { amount, isLow } = creditOf(balance);
+  return (
+    <div className="flex items-center gap-4 py-1">
+      <div className={classes("min-w-0 flex-1", isLow && "text-warning")}>
+        <span className="text-title">{amount}</span>{" "}
+        <span className="text-second text-small">{currency}</span>
+        {isLow && <p className="text-small">Running low.</p>}
+      </div>
+      <TopUpLink isLow={isLow} />
+    </div>
+  );
+}

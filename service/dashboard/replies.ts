@@ -1,0 +1,61 @@
+/** Who has written, and waits for an answer. */
+import { LONGEST_TEXT_SHOWN, type WaitingReply } from "../../domain/api/dashboard.ts";
+import { formatPhone } from "../../domain/phone.ts";
+import { listThreads } from "../email/thread-list.ts";
+import type { Db } from "../store/sqlite.ts";
+
+/** As in the index that answers it. */
+const UNREAD = "direction = 'inbound' AND status IS NOT 'read' AND deleted_at IS NULL";
+
+/** A mailbox may hold thousands that nobody ever opened: only the latest conversations count. */
+const LATEST_EMAILS = 40;
+
+export const waitingReplies = (db: Db): WaitingReply[] =>
+  [...waitingTexts(db), ...waitingEmails(db)].sort((a, b) => (a.at < b.at ? 1 : -1));
+
+export function unreadTexts(db: Db): number {
+  return db.get<{ n: number }>(`SELECT count(*) AS n FROM sms_messages WHERE ${UNREAD}`)?.n ?? 0;
+}
+
+interface TextRow extends Omit<WaitingReply, "kind" | "who"> {
+  name: string;
+  from_number: string | null;
+}
+
+function waitingTexts(db: Db): WaitingReply[] {
+  const rows = db.all<TextRow>(
+    `SELECT m.thread_key AS thread, trim(concat_ws(' ', c.first_name, c.last_name)) AS name, m.from_number,
+       substr(m.body, 1, ${LONGEST_TEXT_SHOWN + 1}) AS what, m.sent_at AS at, c.avatar_color
+     FROM (SELECT DISTINCT thread_key FROM sms_messages WHERE ${UNREAD}) t
+     JOIN sms_messages m ON m.rowid = (
+       SELECT rowid FROM sms_messages WHERE thread_key = t.thread_key AND deleted_at IS NULL
+       ORDER BY sent_at DESC, created_at DESC LIMIT 1)
+     LEFT JOIN contacts c ON c.id = m.contact_id AND c.deleted_at IS NULL
+     WHERE m.direction = 'inbound'`,
+  );
+  return rows.map(({ name, from_number, ...text }) => ({
+    ...text,
+    kind: "sms",
+    who: name || formatPhone(from_number) || null,
+  }));
+}
+
+function waitingEmails(db: Db): WaitingReply[] {
+  const waiting = listThreads(db, { limit: LATEST_EMAILS }).threads.filter(
+    ({ is_read, direction, folder }) => !is_read && direction === "inbound" && folder === "inbox",
+  );
+  return waiting.map(({ thread_id, contact_id, from_name, from_address, subject, received_at }) => {
+    const contact = db.get<{ avatar_color: string | null }>(
+      "SELECT avatar_color FROM contacts WHERE id = ?",
+      contact_id,
+    );
+    return {
+      kind: "email",
+      thread: thread_id,
+      who: from_name || from_address,
+      what: subject,
+      at: received_at,
+      avatar_color: contact?.avatar_color ?? null,
+    };
+  });
+}
