@@ -5,11 +5,12 @@ import { join } from "node:path";
 import { onTestFinished } from "vitest";
 import type { Shell } from "../../shell/shell.ts";
 import { registerDataHandlers } from "../ipc/data/index.ts";
+import type { Endpoint } from "../ipc/endpoint.ts";
 import { registerImportHandlers } from "../ipc/import.ts";
 import { testDesktop } from "../ipc/testing.ts";
 
 /** A desktop whose open dialog answers the file given to `choose`, and which keeps what is saved. */
-export async function dataDesktop() {
+export async function dataDesktop(...registrations: ((endpoint: Endpoint) => void)[]) {
   const folder = mkdtempSync(join(tmpdir(), "halvery-data-"));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   let chosen: string[] = [];
@@ -24,10 +25,13 @@ export async function dataDesktop() {
       return `/home/${name}`;
     },
   } as Partial<Shell> as Shell;
-  const run = await testDesktop((endpoint) => {
-    registerDataHandlers(endpoint, shell);
-    registerImportHandlers(endpoint, shell);
-  });
+  const run = await testDesktop(
+    (endpoint) => {
+      registerDataHandlers(endpoint, shell);
+      registerImportHandlers(endpoint, shell);
+    },
+    ...registrations,
+  );
   const put = (name: string, content: string) => {
     const path = join(folder, name);
     writeFileSync(path, content);

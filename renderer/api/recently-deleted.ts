@@ -3,8 +3,9 @@ import type { BulkDeleteResult } from "../../bridge/bulk-delete.ts";
 import type { DeletedKind } from "../../bridge/contract/records.ts";
 import { bridge } from "./forward.ts";
 import { freshAfter } from "./records.ts";
+import { wrapApiTree } from "./watch.ts";
 
-export const recentlyDeleted = {
+export const recentlyDeleted = wrapApiTree({
   list: (kind: DeletedKind, options: { limit?: number; offset?: number } = {}) =>
     bridge.recentlyDeleted.list(kind, options),
   restore: (kind: DeletedKind, ids: string[]) =>
@@ -12,7 +13,7 @@ export const recentlyDeleted = {
   /** Everything that was deleted together. */
   restoreDelete: (kind: DeletedKind, stamp: string) =>
     freshAfter(kind, bridge.recentlyDeleted.restoreDelete)(kind, stamp),
-};
+});
 
 /** What an undo notice does for a deletion. */
 export function makeUndoRestore(

@@ -15,6 +15,8 @@ export interface ModalProps {
   open: boolean;
   onClose: () => void;
   title: ReactNode;
+  /** For screen readers, where the title isn't it. */
+  name?: string;
   subtitle?: ReactNode;
   icon?: IconType;
   tone?: "accent" | "danger";
@@ -55,6 +57,7 @@ function ModalPanel(props: ModalProps) {
     <Dialog.Content
       aria-modal="true"
       aria-describedby={undefined}
+      {...(props.name && { "aria-label": props.name, "aria-labelledby": undefined })}
       style={{ maxWidth: maxWidth ?? MODAL_WIDTHS[size] }}
       className="layer-modal fixed inset-0 m-auto flex h-fit max-h-[min(720px,100dvh-48px)] w-full animate-dialog flex-col overflow-hidden rounded-lg bg-float shadow-dialog outline-none max-md:h-full max-md:max-h-none max-md:max-w-none! max-md:rounded-none"
       onOpenAutoFocus={(event) => {

@@ -1,0 +1,124 @@
+/** What the account holds, and the ways in and out of it: imports, exports, backups, and the end. */
+import { useState } from "react";
+import { toast } from "sonner";
+import type { AccountFigures } from "../../../bridge/contract/data.ts";
+import { apiClient } from "../../api/client.ts";
+import { ImportContactsWizard } from "../../import/index.ts";
+import { Button } from "../../ui/button.tsx";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { PageHeader, SettingRow } from "../../ui/page.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { DangerZone } from "./danger-zone.tsx";
+import { refreshAccount } from "./refresh.ts";
+import { RestoreFromBackup } from "./restore.tsx";
+
+const KINDS = [
+  ["contacts", "Contacts"],
+  ["companies", "Companies"],
+  ["deals", "Deals"],
+  ["tasks", "Tasks"],
+] as const;
+
+export function BackupExportSettings() {
+  const figures = useLoad(() => apiClient.db.stats(), []);
+  const [isImporting, setImporting] = useState(false);
+  function refresh() {
+    figures.reload();
+    refreshAccount();
+  }
+  return (
+    <>
+      <PageHeader
+        title="Backup & Export"
+        sub="Your data lives in your Halvery account, not on this computer. Export it any time; restore when something gets lost."
+      />
+      <div className="mt-4">
+        <SettingRow label="In your account" hint="What your Halvery account holds right now.">
+          <span>{figuresText(figures.state === "there" ? figures.value : null)}</span>
+        </SettingRow>
+        <SettingRow label="Import contacts" hint="From CSV or Excel.">
+          <Button onClick={() => setImporting(true)}>Import file</Button>
+        </SettingRow>
+        <SettingRow label="Export by entity" hint="Pick a table to export as CSV.">
+          <ExportButtons />
+        </SettingRow>
+        <SettingRow label="Export everything" hint="A single JSON file with all your data.">
+          <BackupButton />
+        </SettingRow>
+        <SettingRow
+          label="Restore from backup"
+          hint="Load a previously-exported JSON backup. Merge keeps existing rows; Replace wipes first."
+        >
+          <RestoreFromBackup onDone={refresh} />
+        </SettingRow>
+      </div>
+      <DangerZone onReset={refresh} />
+      <ImportContactsWizard
+        open={isImporting}
+        onClose={() => setImporting(false)}
+        onCompleted={refresh}
+      />
+    </>
+  );
+}
+
+/** A dash stands for what could not be counted: a zero would look as if all were lost. */
+function figuresText(figures: AccountFigures | null): string {
+  const of = (count: number | undefined) =>
+    count === undefined || figures?.failed ? "—" : count.toLocaleString();
+  return [
+    `${of(figures?.contacts)} contacts`,
+    `${of(figures?.companies)} companies`,
+    `${of(figures?.deals)} deals`,
+    `${of(figures?.messages)} messages`,
+  ].join(" · ");
+}
+
+function ExportButtons() {
+  const [busy, setBusy] = useState(false);
+  const [empty, setEmpty] = useState<string | null>(null);
+  async function exportAll(kind: (typeof KINDS)[number][0]) {
+    setBusy(true);
+    setEmpty(null);
+    try {
+      const path = await apiClient.export.csv(kind);
+      if (path) toast(`Exported ${kind} to ${path.split(/[\\/]/).at(-1)}.`);
+      if (path === "") setEmpty(kind);
+    } catch (failure) {
+      toast.error("CSV export failed.", { description: cleanErrorMessage(failure) });
+    }
+    setBusy(false);
+  }
+  return (
+    <>
+      {KINDS.map(([kind, label]) => (
+        <Button key={kind} disabled={busy} onClick={() => exportAll(kind)}>
+          {label}
+        </Button>
+      ))}
+      {empty && (
+        <span role="status" className="text-muted">
+          You have no {empty} yet.
+        </span>
+      )}
+    </>
+  );
+}
+
+function BackupButton() {
+  const [busy, setBusy] = useState(false);
+  async function exportJson() {
+    setBusy(true);
+    try {
+      if (await apiClient.export.json()) toast("Backup saved.");
+    } catch (failure) {
+      toast.error("JSON export failed.", { description: cleanErrorMessage(failure) });
+    }
+    setBusy(false);
+  }
+  return (
+    <Button disabled={busy} onClick={exportJson}>
+      {busy ? "Exporting…" : "Export JSON"}
+    </Button>
+  );
+}

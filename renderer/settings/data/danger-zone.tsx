@@ -1,0 +1,130 @@
+/** Empties the account, or closes it. */
+import { Trash2 } from "lucide-react";
+import { useState } from "react";
+import { toast } from "sonner";
+import { apiClient } from "../../api/client.ts";
+import { bridge } from "../../api/forward.ts";
+import { thisSession } from "../../api/this-session.ts";
+import { SIGN_OUT_EVENT } from "../../api/watch.ts";
+import { buttonClass, SecondaryButton } from "../../ui/button.tsx";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { DangerDialog } from "./danger-dialog.tsx";
+
+const WORD = "DELETE";
+/** The notice is read first. */
+const UNTIL_SIGNED_OUT = 1200;
+
+export function DangerZone({ onReset }: { onReset: () => void }) {
+  const [open, setOpen] = useState<"reset" | "delete" | null>(null);
+  const [isDeleted, setDeleted] = useState(false);
+  const close = () => setOpen(null);
+  return (
+    <section className="mt-8 border-line border-t pt-6">
+      <h2 className="text-danger text-lead">Danger zone</h2>
+      <p className="mt-1 text-second">
+        This permanently deletes your records from the cloud. It cannot be undone.
+      </p>
+      <SecondaryButton icon={Trash2} onClick={() => setOpen("reset")} className="mt-3">
+        Reset to empty database
+      </SecondaryButton>
+      <p className="mt-6 text-second">
+        <strong className="font-semibold text-ink">Delete my account.</strong> Closes the account
+        and removes your data — contacts, messages, invoices, and the Google and email connections
+        you set up. Your Twilio account and its phone numbers are not touched. There is no undo.
+      </p>
+      <button
+        type="button"
+        disabled={isDeleted}
+        onClick={() => setOpen("delete")}
+        className={`mt-3 ${buttonClass("delete")}`}
+      >
+        <Trash2 size={14} />
+        Delete my account
+      </button>
+      {open === "reset" && (
+        <ResetDialog
+          onClose={close}
+          onReset={() => {
+            close();
+            toast("Your records were deleted.");
+            onReset();
+          }}
+        />
+      )}
+      {open === "delete" && (
+        <DeleteAccountDialog
+          onClose={close}
+          onDeleted={() => {
+            close();
+            setDeleted(true);
+            toast("Your account has been deleted.");
+            leaveSoon();
+          }}
+        />
+      )}
+    </section>
+  );
+}
+
+/** Some request may have noticed before, and somebody else have signed in. */
+function leaveSoon(): void {
+  const current = thisSession();
+  setTimeout(() => {
+    if (current()) window.dispatchEvent(new Event(SIGN_OUT_EVENT));
+  }, UNTIL_SIGNED_OUT);
+}
+
+const ResetDialog = ({ onReset, onClose }: { onReset: () => void; onClose: () => void }) => (
+  <DangerDialog
+    title="Reset to empty database?"
+    name="Reset to empty database"
+    word={WORD}
+    button="Reset database"
+    busyLabel="Resetting…"
+    failed="Reset failed."
+    act={async (proof) => {
+      try {
+        return await apiClient.db.reset(proof);
+      } catch (failure) {
+        console.error("[reset] failed:", failure);
+        toast.error(`Reset failed: ${cleanErrorMessage(failure)}`, { duration: 10_000 });
+        return null;
+      }
+    }}
+    onDone={onReset}
+    onClose={onClose}
+  >
+    <p>
+      <strong className="font-semibold text-ink">Will delete:</strong> contacts, companies, deals,
+      tasks, notes, tags, custom-field values, texts, email, calls, campaigns, workflows, invoices,
+      quotes, time entries, lead forms, booking links and voicemail drops.
+    </p>
+    <p>
+      <strong className="font-semibold text-ink">Will keep:</strong> deal stages, saved views,
+      custom-field definitions, templates, your email account and phone numbers, invoice settings
+      and price list, and your do-not-contact list — people who asked you to stop stay opted out.
+    </p>
+    <p>This deletes the data on every device and cannot be undone.</p>
+  </DangerDialog>
+);
+
+const DeleteAccountDialog = (props: { onDeleted: () => void; onClose: () => void }) => (
+  <DangerDialog
+    title="Delete your account?"
+    name="Delete your account"
+    word={WORD}
+    button="Delete my account"
+    busyLabel="Deleting…"
+    failed="Could not delete the account."
+    proofFirst
+    act={(proof) => bridge.auth.deleteAccount({ ...proof, confirm: WORD })}
+    onDone={props.onDeleted}
+    onClose={props.onClose}
+  >
+    <p>
+      Everything goes: contacts, companies, deals, messages, calls and invoices, plus the Google
+      Calendar and email connections you set up. Your Twilio account and its phone numbers are not
+      touched. Export first if you want a copy. This cannot be undone.
+    </p>
+  </DangerDialog>
+);

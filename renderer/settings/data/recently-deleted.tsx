@@ -1,0 +1,222 @@
+/** The contacts, companies and deals deleted in the last 30 days, and their way back. */
+import { useState } from "react";
+import { toast } from "sonner";
+import type { DeletedKind } from "../../../bridge/contract/records.ts";
+import type { DeletedRecord, RestoreReply } from "../../../domain/api/records.ts";
+import { recentlyDeleted } from "../../api/recently-deleted.ts";
+import { useAppStore } from "../../stores/app.ts";
+import { SecondaryButton } from "../../ui/button.tsx";
+import { Card } from "../../ui/card.tsx";
+import { Checkbox, SegmentedControl } from "../../ui/choice.tsx";
+import { classes } from "../../ui/classes.ts";
+import { formatDateText } from "../../ui/dates.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { PageHeader } from "../../ui/page.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import {
+  deletedTotal,
+  groupByDeleteStamp,
+  RECENTLY_DELETED_PAGE_SIZE as PAGE_SIZE,
+  pageOffsetAfterRestore,
+} from "./deleted-rows.ts";
+
+const RECENTLY_DELETED_KINDS = [
+  { value: "contacts", label: "Contacts" },
+  { value: "companies", label: "Companies" },
+  { value: "deals", label: "Deals" },
+] as const satisfies { value: DeletedKind; label: string }[];
+
+interface Page {
+  kind: DeletedKind;
+  offset: number;
+}
+
+export function RecentlyDeletedSettings() {
+  const [page, setPage] = useState<Page>({ kind: "contacts", offset: 0 });
+  const { kind, offset } = page;
+  const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
+  const [busy, setBusy] = useState(false);
+  const list = useLoad(
+    () => recentlyDeleted.list(kind, { limit: PAGE_SIZE, offset }),
+    // A new object loads the same page again.
+    [page],
+  );
+  const rows = list.state === "there" ? list.value.items : [];
+  const total = list.state === "there" ? deletedTotal(list.value, offset) : 0;
+
+  /** A selection belongs to what is on the screen. */
+  function show(next: Page) {
+    setSelected(new Set());
+    setPage(next);
+  }
+
+  async function restore(work: () => Promise<RestoreReply>) {
+    setBusy(true);
+    try {
+      const { restored } = await work();
+      toast.success(`Restored ${restored.toLocaleString()}.`);
+      void useAppStore.getState().refreshBadges();
+      show({ kind, offset: pageOffsetAfterRestore(offset, total, restored) });
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Could not restore"));
+    }
+    setBusy(false);
+  }
+  const restoreRecords = (ids: string[]) => restore(() => recentlyDeleted.restore(kind, ids));
+  const restoreDelete = (stamp: string) =>
+    restore(() => recentlyDeleted.restoreDelete(kind, stamp));
+
+  return (
+    <>
+      <PageHeader
+        title="Recently deleted"
+        sub="Deleted contacts, companies and deals are kept for 30 days, then removed for good. Restoring one brings back its tags, addresses and custom fields too."
+      />
+      <div className="mt-5 mb-3 flex flex-wrap items-center justify-between gap-3">
+        <SegmentedControl
+          aria-label="What was deleted"
+          options={RECENTLY_DELETED_KINDS}
+          value={kind}
+          onChange={(value) => show({ kind: value, offset: 0 })}
+        />
+        <SecondaryButton
+          disabled={busy || selected.size === 0}
+          onClick={() => restoreRecords([...selected])}
+        >
+          Restore{selected.size > 0 && ` ${selected.size}`}
+        </SecondaryButton>
+      </div>
+      {list.state === "loading" && <p className="text-muted">Loading…</p>}
+      {list.state === "failed" && (
+        <div role="alert" className="flex flex-wrap items-center gap-3 text-danger">
+          Could not load what was deleted: {list.error}
+          <SecondaryButton size="sm" onClick={() => show(page)}>
+            Try again
+          </SecondaryButton>
+        </div>
+      )}
+      {list.state === "there" && rows.length === 0 && (
+        <Card className="px-6 py-10 text-center text-second">Nothing deleted here.</Card>
+      )}
+      {rows.length > 0 && (
+        <Card className="divide-y divide-line overflow-hidden">
+          {groupByDeleteStamp(rows).map((group) => (
+            <DeletedGroup
+              key={group[0]?.id}
+              rows={group}
+              showsDetail={kind !== "deals"}
+              selected={selected}
+              busy={busy}
+              onSelect={setSelected}
+              onRestore={(id) => restoreRecords([id])}
+              onRestoreAll={restoreDelete}
+            />
+          ))}
+        </Card>
+      )}
+      {list.state !== "failed" && (total > PAGE_SIZE || offset > 0) && (
+        <Pager
+          offset={offset}
+          shown={rows.length}
+          total={total}
+          disabled={busy || list.state === "loading"}
+          onMove={(to) => show({ kind, offset: to })}
+        />
+      )}
+    </>
+  );
+}
+
+const GROUP_EDGE =
+  "relative before:absolute before:inset-y-0 before:left-0 before:w-[3px] before:bg-edge";
+
+interface DeletedGroupProps {
+  rows: DeletedRecord[];
+  showsDetail: boolean;
+  selected: ReadonlySet<string>;
+  busy: boolean;
+  onSelect: (selected: ReadonlySet<string>) => void;
+  onRestore: (id: string) => void;
+  onRestoreAll: (stamp: string) => void;
+}
+
+function DeletedGroup(props: DeletedGroupProps) {
+  const { rows, showsDetail, selected, busy, onSelect, onRestore, onRestoreAll } = props;
+  const stamp = rows[0]?.deleted_at ?? "";
+  const isGroup = rows.length > 1;
+  return (
+    <div className={classes("divide-y divide-line", isGroup && GROUP_EDGE)}>
+      {isGroup && (
+        <div className="flex flex-wrap items-center justify-between gap-x-4 gap-y-2 bg-quiet px-4 py-2">
+          <span className="font-medium text-second text-small">
+            Deleted together {formatDateText(stamp, "MMM d, yyyy h:mm a")}
+          </span>
+          <SecondaryButton size="sm" disabled={busy} onClick={() => onRestoreAll(stamp)}>
+            Restore all from this delete
+          </SecondaryButton>
+        </div>
+      )}
+      {rows.map(({ id, name, detail, deleted_at }) => (
+        <div key={id} className="flex items-center gap-3 px-4 py-2">
+          <Checkbox
+            aria-label={`Select ${name}`}
+            checked={selected.has(id)}
+            onChange={(checked) => {
+              const others = [...selected].filter((one) => one !== id);
+              onSelect(new Set(checked ? [...others, id] : others));
+            }}
+          />
+          <div className="min-w-0 flex-1">
+            <p className="truncate font-semibold">{name}</p>
+            <p className="truncate text-muted text-small">
+              Deleted {formatDateText(deleted_at)}
+              {showsDetail && detail && ` · ${detail}`}
+            </p>
+          </div>
+          <SecondaryButton
+            size="sm"
+            aria-label={`Restore ${name}`}
+            disabled={busy}
+            onClick={() => onRestore(id)}
+          >
+            Restore
+          </SecondaryButton>
+        </div>
+      ))}
+    </div>
+  );
+}
+
+interface PagerProps {
+  offset: number;
+  shown: number;
+  total: number;
+  disabled: boolean;
+  onMove: (offset: number) => void;
+}
+
+function Pager({ offset, shown, total, disabled, onMove }: PagerProps) {
+  const first = shown > 0 ? offset + 1 : 0;
+  const last = offset + shown;
+  return (
+    <div className="mt-3 flex items-center justify-end gap-2">
+      <span className="mr-2 text-muted">
+        {first.toLocaleString()}–{last.toLocaleString()} of {total.toLocaleString()}
+      </span>
+      <SecondaryButton
+        size="sm"
+        disabled={disabled || offset === 0}
+        onClick={() => onMove(Math.max(offset - PAGE_SIZE, 0))}
+      >
+        Newer
+      </SecondaryButton>
+      <SecondaryButton
+        size="sm"
+        disabled={disabled || last >= total}
+        onClick={() => onMove(offset + PAGE_SIZE)}
+      >
+        Older
+      </SecondaryButton>
+    </div>
+  );
+}
