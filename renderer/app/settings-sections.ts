@@ -177,6 +177,7 @@ const ALL: SettingsSection[] = [
       DatabaseBackup,
       "blue",
       "Download everything, or restore from a backup",
+      async () => (await import("../settings/data/backup.tsx")).BackupExportSettings,
     ],
   ),
   ...group("Data", [
@@ -185,6 +186,7 @@ const ALL: SettingsSection[] = [
     Trash2,
     "grey",
     "Restore contacts, companies and deals for 30 days",
+    async () => (await import("../settings/data/recently-deleted.tsx")).RecentlyDeletedSettings,
   ]),
   ...group("Data", [
     "admin",
@@ -198,7 +200,10 @@ const ALL: SettingsSection[] = [
     within: "customize",
     load: fieldsAndPipeline,
   })),
-  { id: "about" },
+  {
+    id: "about",
+    load: async () => (await import("../settings/about/page.tsx")).AboutSettings,
+  },
   { id: "help" },
   { id: "whatsNew" },
 ];
