@@ -1,10 +1,13 @@
 /** The user's calendar in other programs. */
 import { PageHeader } from "../../ui/page.tsx";
 import { CalendarFeedCard } from "./feed-card.tsx";
+import { GoogleCalendarCard, MicrosoftCalendarCard } from "./outside-card.tsx";
 
 export const CalendarSettings = () => (
   <>
     <PageHeader title="Calendar" sub="Your meetings and events in the calendar apps you use." />
+    <GoogleCalendarCard />
+    <MicrosoftCalendarCard />
     <CalendarFeedCard />
   </>
 );
