@@ -70,7 +70,7 @@ export function BookingsPage() {
     <div className="max-w-180 px-(--content-inset) py-5">
       <PageHeader
         title="Bookings"
-        sub={`Public links people use to book time with you.${site?.sends_mail ? " They get a confirmation and reminders by email." : ""}`}
+        sub="Public links people use to book time with you. Bookers get a confirmation email and email reminders, from the address you choose below; texts too when they give a mobile number and you have a number to text from."
       />
       {site && (
         <>

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { fakeTwilio } from "../providers/twilio-testing.ts";
 import { insert } from "../store/account.ts";
 import { addEvent, type Booked, mailServer, shop } from "./testing.ts";
 
@@ -106,7 +107,7 @@ test("the owner books over other entries when asked to, and learns what was sent
     },
   });
   expect((await book({ allow_overlap: true })).body.confirmation_message).toBe(
-    "Booked. Nothing was sent: Ana has no email address.",
+    "Booked. Nothing was sent: Ana has no email address, and you have no number to text from.",
   );
   expect(
     (await book({ start_at: "2027-03-09T15:30:00.000Z", email: "a@b.test" })).body,
@@ -161,4 +162,19 @@ test("a connected mailbox writes to guests, until the user chooses Halvery's add
   await book("2027-03-02T18:00:00.000Z");
   await service.service.tick();
   expect(mails.subjects()).toHaveLength(1);
+});
+
+test("who has given a phone number hears by text, too, once the owner has one to text from", async () => {
+  const twilio = await fakeTwilio(() => new Date());
+  const { service, maya, book, meetings } = await shop({}, { ...twilio.env, HALVERY_TEST: "1" });
+  const selected_sids = [...twilio.numbers.values()].map(({ sid }) => sid);
+  await maya.call("POST", "/twilio-numbers/connect", { ...twilio.login, selected_sids });
+  await book("2027-03-02T15:00:00.000Z");
+  await service.service.tick();
+  await maya.call("PATCH", `/tasks/${meetings()[0]?.id}`, { notes: "Bring samples" });
+  await service.passDays(1);
+  expect(twilio.texts.toReversed()).toMatchObject([
+    { to: "+19055550186", body: expect.stringContaining("Site visit with Maya's is booked.") },
+    { to: "+19055550186", body: expect.stringMatching(/is coming up\..*Auckland time/s) },
+  ]);
 });

@@ -22,6 +22,7 @@ export interface Booking {
   meeting_type_id: string | null;
   name: string;
   email: string | null;
+  phone: string | null;
   /** The guest's, in which mails tell the time. */
   timezone: string;
   /** JSON */
@@ -50,7 +51,7 @@ const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
 
 const bookingRow = (condition: string) => `
-  SELECT b.id, b.task_id, b.meeting_type_id, b.name, b.email, b.timezone, b.reminder_hours, b.told,
+  SELECT b.id, b.task_id, b.meeting_type_id, b.name, b.email, b.phone, b.timezone, b.reminder_hours, b.told,
     iif(t.deleted_at IS NULL, t.due_at, NULL) AS start_at, t.due_at, t.location,
     coalesce(m.name, t.title) AS subject
   FROM bookings b JOIN tasks t ON t.id = b.task_id LEFT JOIN meeting_types m ON m.id = b.meeting_type_id WHERE ${condition}`;
@@ -133,6 +134,7 @@ export function book(tx: Tx, booking: NewBooking): { id: string; task_id: string
     meeting_type_id: type.id,
     name: guest.name,
     email: guest.email,
+    phone: guest.phone,
     timezone,
     reminder_hours: JSON.stringify(type.reminder_sms_hours),
   });

@@ -1,6 +1,6 @@
 /** Who books, as a contact of the account. */
 
-import { normalizePhone } from "../../domain/phone.ts";
+import { normalizePhone, smsPhoneOf } from "../../domain/phone.ts";
 import { foldText } from "../../domain/text.ts";
 import { contactById, createContact, fullName } from "../contacts/contacts.ts";
 import { findPerson } from "../import/person.ts";
@@ -41,11 +41,13 @@ export function invited(db: Db, taskId: string): object | undefined {
   );
   if (!meeting?.reminder_hours || meeting.reminder_hours === "[]") return undefined;
   const contact = contactById(db, meeting.contact_id);
-  if (!contact.email) return undefined;
+  const phone = smsPhoneOf(contact);
+  if (!contact.email && !phone) return undefined;
   return {
     task_id: taskId,
-    name: fullName(contact) || contact.email,
+    name: fullName(contact) || contact.email || phone,
     email: contact.email,
+    phone,
     timezone: accountZone(db),
     reminder_hours: meeting.reminder_hours,
   };

@@ -1,6 +1,6 @@
 /**
- * Mails to who comes to a meeting. Each guest is told what has changed since the last mail: that it is booked, moved or
- * cancelled. So it doesn't matter who changed it, or how often before the mail left.
+ * Tells who comes to a meeting, by mail and by text, what has changed since the last time: that it is booked, moved or
+ * cancelled. So it doesn't matter who changed it, or how often before the message left.
  */
 import { type Listener, listen } from "../jobs/events.ts";
 import {
@@ -11,14 +11,15 @@ import {
   timeAfter,
   type Work,
 } from "../jobs/jobs.ts";
-import { type OwnMail, sendOwnMail, withoutMailServer } from "../mail/mail.ts";
+import { sendOwnMail, withoutMailServer } from "../mail/mail.ts";
 import { Refusal } from "../refusal.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import { updateTask } from "../tasks/tasks.ts";
+import { writeText } from "../texts/composing.ts";
 import { type Booking, bookingById, bookingOf, nextStart } from "./bookings.ts";
 import { invited } from "./guests.ts";
-import { newsMail, reminderMail } from "./mails.ts";
-import { fromOwnMailbox } from "./sender.ts";
+import { type Message, newsMessage, reminderMessage } from "./messages.ts";
+import { fromOwnMailbox, sendsTexts } from "./sender.ts";
 
 const HOUR = 3_600_000;
 /** The owner may still be dragging it about. */
@@ -32,10 +33,10 @@ interface Reminder {
   start_at: string;
 }
 
-/** To be called with whatever changes a booking. Without an address nobody can be told. */
+/** To be called with whatever changes a booking. Without an address or a number nobody can be told. */
 export function planNotices(tx: Tx, id: string, wait = 0): void {
   const booking = bookingById(tx, id);
-  if (!booking?.email) return;
+  if (!booking?.email && !booking?.phone) return;
   const dueAt = timeAfter(tx.now, wait);
   const lane = laneOf(booking);
   schedule(tx, { kind: "calendar.tell", key: `${id} ${dueAt}`, dueAt, payload: { id }, lane });
@@ -81,7 +82,7 @@ const telling: JobHandler<{ id: string }> = {
     const booking = bookingById(work.account, work.payload.id);
     if (!booking || !isNews(booking)) return;
     const told = booking.start_at ?? "cancelled";
-    return send(work, booking, newsMail(work.service, work.account, booking), (tx) =>
+    return send(work, booking, newsMessage(work.service, work.account, booking), (tx) =>
       update(tx, "bookings", booking.id, { told }),
     );
   },
@@ -96,13 +97,17 @@ const reminding: JobHandler<Reminder> = {
     const isSame = nextStart(work.account, booking, timeAfter(start_at, -1)) === start_at;
     const next = { ...booking, due_at: start_at };
     const finish =
-      isSame && (await send(work, next, reminderMail(work.service, work.account, next)));
+      isSame && (await send(work, next, reminderMessage(work.service, work.account, next)));
     return (tx) => {
       if (finish) finish(tx);
       planReminder(tx, booking, hours);
     };
   },
-  uncertain: noteUncertain,
+  uncertain(tx, reminder) {
+    noteUncertain(tx, reminder);
+    const booking = bookingById(tx, reminder.id);
+    if (booking) planReminder(tx, booking, reminder.hours);
+  },
 };
 
 export const noticeJobs = {
@@ -118,11 +123,13 @@ function isNews({ start_at, told }: Booking): boolean {
 async function send(
   { service, account, job, handOver }: Work,
   booking: Booking,
-  mail: OwnMail,
+  { mail, text }: Message,
   sent: (tx: Tx) => unknown = () => {},
 ): Promise<Finish> {
   if (booking.due_at <= account.now().toISOString()) return;
-  const write = await fromOwnMailbox(account, mail);
+  // With the first try: a text doesn't wait for a mail server that is down.
+  const isTexted = job.tries === 1 && account.write((tx) => textGuest(tx, booking, text));
+  const write = booking.email ? await fromOwnMailbox(account, mail) : undefined;
   if (write) {
     return (tx) => {
       write(tx);
@@ -130,7 +137,7 @@ async function send(
     };
   }
   // Screens say so where nothing is sent.
-  if (withoutMailServer(service)) return;
+  if (!booking.email || withoutMailServer(service)) return isTexted ? sent : undefined;
   try {
     await handOver(() => sendOwnMail(service, mail));
     return sent;
@@ -142,6 +149,19 @@ async function send(
       sent(tx);
       note(tx, booking, `This mail to ${mail.to} could not be sent: “${mail.subject}”`);
     };
+  }
+}
+
+/** Answers whether there is one to be sent. */
+function textGuest(tx: Tx, { phone }: Booking, body: string): boolean {
+  if (!phone || !sendsTexts(tx)) return false;
+  try {
+    writeText(tx, { to: phone, body }, tx.now);
+    return true;
+  } catch (error) {
+    // The guest wants none, or has given no number that can be read.
+    if (error instanceof Refusal) return false;
+    throw error;
   }
 }
 

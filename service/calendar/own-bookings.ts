@@ -13,7 +13,7 @@ import { book, conflictsAt } from "./bookings.ts";
 import type { Guest } from "./guests.ts";
 import { meetingTypeById } from "./meeting-types.ts";
 import { planNotices } from "./notices.ts";
-import { sendsMail } from "./sender.ts";
+import { sendsMail, sendsTexts } from "./sender.ts";
 
 export const ownBooking = z.object({
   start_at: time,
@@ -58,7 +58,7 @@ export function bookForSomebody(
     planNotices(tx, id);
     return { id, guest };
   });
-  return { booking_id: id, confirmation_message: messageTo(guest, sendsMail(service, account)) };
+  return { booking_id: id, confirmation_message: messageTo(service, account, guest) };
 }
 
 function guestOf(db: Db, { contact_id, name, email, phone }: OwnBooking): Guest {
@@ -73,10 +73,11 @@ function guestOf(db: Db, { contact_id, name, email, phone }: OwnBooking): Guest 
 }
 
 /** Nothing is called sent before a server has taken it. */
-function messageTo({ name, email }: Guest, isSent: boolean): string {
-  if (!email) return `Booked. Nothing was sent: ${name} has no email address.`;
-  if (!isSent) {
-    return `Booked. Nothing was sent to ${email}: Halvery has no mail server yet.`;
-  }
-  return `Booked. The confirmation goes to ${email}.`;
+function messageTo(service: Service, db: Db, { name, email, phone }: Guest): string {
+  const told = [email && sendsMail(service, db) && email, phone && sendsTexts(db) && phone];
+  const places = told.filter(Boolean).join(" and ");
+  if (places) return `Booked. The confirmation goes to ${places}.`;
+  return email
+    ? `Booked. Nothing was sent to ${email}: no mailbox is connected, and Halvery has no mail server yet.`
+    : `Booked. Nothing was sent: ${name} has no email address, and you have no number to text from.`;
 }

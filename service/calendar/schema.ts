@@ -50,6 +50,11 @@ export const calendarSteps: Step[] = [
       CREATE INDEX tasks_busy ON tasks (end_at, due_at) WHERE deleted_at IS NULL AND kind <> 'task';
     `,
   },
+  {
+    name: "calendar:2",
+    landed: "2026-12-31T13:12",
+    run: "ALTER TABLE bookings ADD COLUMN phone TEXT",
+  },
 ];
 
 export const calendarTables: Tables = {

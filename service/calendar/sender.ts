@@ -9,6 +9,8 @@ import { type Mailbox, mailboxes } from "../email/mailboxes.ts";
 import { queue } from "../email/queue.ts";
 import { readBody, text } from "../http/read.ts";
 import { bodyOf, type OwnMail, withoutMailServer } from "../mail/mail.ts";
+import { mainAccount } from "../phone/connection.ts";
+import { senderFor } from "../phone/numbers.ts";
 import type { Service } from "../service.ts";
 import { readStored, store } from "../settings/stored.ts";
 import type { Account, Tx } from "../store/account.ts";
@@ -37,6 +39,9 @@ export function senderRoutes(app: App): void {
 
 export const sendsMail = (service: Service, db: Db): boolean =>
   ownSender(db) !== undefined || !withoutMailServer(service);
+
+export const sendsTexts = (db: Db): boolean =>
+  senderFor(db) !== undefined && mainAccount(db) !== undefined;
 
 /** Where the user's own mailbox writes: what puts the mail into its outgoing ones, in the transaction given. */
 export async function fromOwnMailbox(

@@ -83,7 +83,7 @@ export function RemindersField({ values, set }: PartProps) {
   return (
     <FormField
       label="Reminders"
-      hint="Sent by email. The confirmation goes out the moment they book, whatever you pick here."
+      hint="Sent by email if they give one — from your connected mailbox (Settings → Email), or from Halvery on your behalf if you haven't connected one — and by text if they give a mobile number and you have a number to text from. The confirmation goes out the moment they book, whatever you pick here."
     >
       <SelectInput
         value={stored.join()}

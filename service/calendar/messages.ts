@@ -1,0 +1,70 @@
+/** What guests are told of their bookings, by mail and by text, in their own time. */
+import { reachOf } from "../http/public-address.ts";
+import type { OwnMail } from "../mail/mail.ts";
+import type { Service } from "../service.ts";
+import type { Account } from "../store/account.ts";
+import type { Booking } from "./bookings.ts";
+import { manageAddress, shopOf } from "./shop.ts";
+import { timeInWords } from "./times.ts";
+
+export interface Message {
+  mail: OwnMail;
+  /** The same for a phone. */
+  text: string;
+}
+
+/** What has changed since the last one. */
+export function newsMessage(service: Service, account: Account, booking: Booking): Message {
+  const { start_at, due_at, told, timezone } = booking;
+  if (!start_at) {
+    const when = timeInWords(due_at, timezone);
+    return message(service, account, booking, "Cancelled", (what) => [
+      `${what} on ${when} is cancelled.`,
+    ]);
+  }
+  return message(service, account, booking, told ? "New time" : "Confirmed", (what) => [
+    told ? `${what} has moved. The new time is:` : `${what} is booked.`,
+    ...details(booking),
+  ]);
+}
+
+export const reminderMessage = (service: Service, account: Account, booking: Booking): Message =>
+  message(service, account, booking, "Reminder", (what) => [
+    `${what} is coming up.`,
+    ...details(booking),
+  ]);
+
+function message(
+  service: Service,
+  account: Account,
+  booking: Booking,
+  title: string,
+  linesOn: (what: string) => string[],
+): Message {
+  const shop = shopOf(service, account);
+  const what = `${booking.subject} with ${shop.name}`;
+  const lines = linesOn(what);
+  const url = manageLink(service, account, booking);
+  return {
+    mail: {
+      to: booking.email ?? "",
+      behalf: shop,
+      subject: `${title}: ${what}`,
+      text: [...lines, `Reply to this mail to reach ${shop.name}.`],
+      link: url ? { label: "Move or cancel it", url } : undefined,
+    },
+    text: [...lines, ...(url ? [`Move or cancel it: ${url}`] : [])].join("\n"),
+  };
+}
+
+const details = ({ due_at, timezone, location }: Booking): string[] => [
+  timeInWords(due_at, timezone),
+  ...(location ? [`Where: ${location}`] : []),
+];
+
+/** Of a meeting that was booked and is still to come, where its guest can open it. Others only their owner changes. */
+function manageLink(service: Service, account: Account, booking: Booking): string | undefined {
+  const isOpen = booking.meeting_type_id && booking.start_at;
+  if (!isOpen || reachOf(service) === "this computer") return undefined;
+  return manageAddress(service, account.id, booking.id);
+}
