@@ -14,7 +14,7 @@ interface LetterFieldsProps extends ComposeEmailDialogProps {
 }
 
 export function LetterFields(props: LetterFieldsProps) {
-  const { compose, initialTo, initialSubject, initialBody, inReplyTo, recipientContact } = props;
+  const { compose, initialTo, initialSubject, initialBody, inReplyTo } = props;
   const { letter, set, senders, linked, busy } = compose;
   const [hasCopies, setCopies] = useState(letter.cc !== "" || letter.bcc !== "");
   const subject = useRef<HTMLInputElement>(null);
@@ -61,7 +61,7 @@ export function LetterFields(props: LetterFieldsProps) {
             </button>
           )}
         </div>
-        {linked && !recipientContact && (
+        {linked && (
           <p className="mt-1 flex flex-wrap items-center gap-x-1 text-second text-small">
             <Check size={13} className="mr-1 text-success" />
             Linked to <strong className="font-semibold text-ink">{nameOf(linked)}</strong>— merge

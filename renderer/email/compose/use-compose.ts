@@ -33,11 +33,14 @@ export function useCompose(props: ComposeEmailDialogProps) {
   const [tracksOpens, setTracksOpens] = useState(true);
   const [sendAt, setSendAt] = useState<string | null>(null);
   const [busy, setBusy] = useState<"sending" | "saving" | null>(null);
-  const contactId = linked?.id ?? recipientContact?.id ?? null;
+  /** Whom the letter was opened for, as long as it still goes to them. */
+  const isFor = recipientContact && includesAddress(letter.to, recipientContact.email);
+  const other = isFor ? null : linked;
+  const contactId = other?.id ?? recipientContact?.id ?? null;
 
   /** With what is known of the contact just now. */
   const fillFrom = async () => {
-    const values = await mergeValuesOf(contactId, linked ? templateContactOf(linked) : {});
+    const values = await mergeValuesOf(contactId, other ? templateContactOf(other) : {});
     const my_name = useAppStore.getState().displayName;
     const fill = (text: Pick<Letter, "subject" | "body">) =>
       renderMessageTemplate(text, values, { my_name });
@@ -46,8 +49,7 @@ export function useCompose(props: ComposeEmailDialogProps) {
 
   function setTo(to: string) {
     set({ to });
-    const address = linked?.email?.toLowerCase() ?? "";
-    if (!to.toLowerCase().includes(address)) setLinked(null);
+    if (linked && !includesAddress(to, linked.email)) setLinked(null);
   }
 
   async function applyTemplate({ subject, body }: EmailTemplate) {
@@ -152,7 +154,7 @@ export function useCompose(props: ComposeEmailDialogProps) {
     sender,
     pickSender,
     draftId,
-    linked,
+    linked: other,
     setLinked,
     followUp,
     setFollowUp,
@@ -168,6 +170,9 @@ export function useCompose(props: ComposeEmailDialogProps) {
 }
 
 export type Compose = ReturnType<typeof useCompose>;
+
+const includesAddress = (list: string, address: string | null | undefined) =>
+  list.toLowerCase().includes(address?.toLowerCase() ?? "");
 
 const startOf = (props: ComposeEmailDialogProps): Letter => ({
   to: props.initialTo ?? "",

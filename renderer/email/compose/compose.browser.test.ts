@@ -1,0 +1,135 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import type { EmailDraft, EmailToSend } from "../../../bridge/contract/email.ts";
+import { openPage, type StubApi } from "../../testing/browser.ts";
+
+const user = { id: "maya", email: "maya@example.test", onboarding_completed_at: "2026-01-05" };
+const contact = (id: string, first_name: string, fields: object = {}) => ({
+  id,
+  first_name,
+  last_name: null,
+  email: `${id}@example.test`,
+  tags: [],
+  unsubscribed_channels: [],
+  ...fields,
+});
+/** A stranger can put anything into a public form. */
+const ada = contact("ada", "{{cf.note}}", {
+  custom_field_values: JSON.stringify({ note: "secret" }),
+});
+const ben = contact("ben", "Ben");
+const mailbox = (id: string) => ({ id, email: `${id}@shop.test`, display_name: null });
+
+async function compose(email: StubApi, api: StubApi = {}): Promise<Page> {
+  const page = await openPage("", {
+    api: {
+      auth: { getActiveSession: () => ({ user }) },
+      settings: { getAll: () => ({ display_name: "Maya" }), get: () => null, set: () => {} },
+      contacts: {
+        list: () => [ada, ben],
+        count: () => 2,
+        get: (id: string) => [ada, ben].find((one) => one.id === id),
+        pick: (text: string) => [ben, ada].filter(({ email }) => email.includes(text)),
+      },
+      customFields: { list: () => [] },
+      emailTemplates: {
+        list: () => [
+          { id: "t", name: "Hello", subject: "Hi {{first_name}}", body: "Dear {{first_name}}" },
+        ],
+      },
+      ...api,
+      email: {
+        mailboxes: () => [mailbox("desk"), mailbox("sales")],
+        sendAs: { list: () => [{ account_id: "sales", email_address: "quotes@shop.test" }] },
+        lastUsedAccount: () => ({ account_id: "sales" }),
+        ...email,
+      },
+    },
+  });
+  await page.getByRole("heading", { level: 1 }).waitFor();
+  await page.evaluate('location.hash = "#/contacts/ada"');
+  await page.locator("header").getByRole("button", { name: "Email" }).click();
+  return page;
+}
+
+test("a letter that can't be sent is kept, and calls its reader by nothing but their name", async () => {
+  const sent: EmailToSend[] = [];
+  const tasks: { title: string }[] = [];
+  const page = await compose(
+    {
+      send(message: EmailToSend) {
+        sent.push(message);
+        if (sent.length === 1) throw new Error("550 Try again later");
+        return { email_id: "e", message_id: "m" };
+      },
+    },
+    { tasks: { create: (task: { title: string }) => tasks.push(task) } },
+  );
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  const from = page.getByLabel("From", { exact: true });
+  await expect.poll(() => from.inputValue()).toBe("sales::");
+  await press("Use template");
+  await page.getByRole("button", { name: /^Hello/ }).click();
+  await press("Send");
+  await page.getByText("550 Try again later").waitFor();
+  await press("Cancel");
+  await page.locator("header").getByRole("button", { name: "Email" }).click();
+
+  await from.selectOption("quotes@shop.test · via sales@shop.test");
+  await page.getByLabel("Remind me to follow up in").check();
+  await press("Send");
+  await page.getByText("Email sent.").waitFor();
+  expect(sent[1]).toMatchObject({
+    account_id: "sales",
+    from_email: "quotes@shop.test",
+    to: "ada@example.test",
+    contact_id: "ada",
+    subject: "Hi {{cf.note}}",
+    body: "Dear {{cf.note}}",
+  });
+  await expect.poll(() => tasks).toMatchObject([{ contact_id: "ada" }]);
+  await page.locator("header").getByRole("button", { name: "Email" }).click();
+  expect(await page.getByLabel("Message").inputValue()).toBe("");
+});
+
+test("a letter to a contact found while typing is saved, and its draft goes once it is sent", async () => {
+  const sent: EmailToSend[] = [];
+  const drafts: EmailDraft[] = [];
+  const deleted: string[] = [];
+  const page = await compose({
+    send: (message: EmailToSend) => sent.push(message),
+    saveDraft(draft: EmailDraft) {
+      drafts.push(draft);
+      return { ok: true, id: "d1" };
+    },
+    cancelScheduled: (id: string) => deleted.push(id),
+  });
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  const to = page.getByLabel("To", { exact: true });
+  await to.fill("x@far.test, be");
+  await page.getByRole("button", { name: /^Ben/ }).waitFor();
+  await page.keyboard.press("Enter");
+  expect(await to.inputValue()).toBe("x@far.test, ben@example.test, ");
+  await page.getByText("Linked to Ben").waitFor();
+  await page.getByLabel("Subject").fill("For {{first_name}}");
+  await page.getByLabel("Message").fill("Hello");
+  await press("Save draft");
+  await press("Update draft");
+  await expect
+    .poll(() => drafts)
+    .toMatchObject([{ id: null, subject: "For {{first_name}}" }, { id: "d1" }]);
+
+  const files = page.locator('input[type="file"][multiple]');
+  await files.setInputFiles({ name: "a.txt", mimeType: "text/plain", buffer: Buffer.alloc(10) });
+  await press("Schedule");
+  await press("Tomorrow");
+  await press("Apply");
+  await page.getByText("Attachments are not supported on scheduled sends").waitFor();
+  await page.getByRole("button", { name: "Schedule", exact: true }).click();
+  await page.getByText("Remove the files or send now.").waitFor();
+  await press("Send now instead");
+  await press("Send");
+  await expect.poll(() => deleted).toEqual(["d1"]);
+  expect(sent).toMatchObject([{ subject: "For Ben", contact_id: "ben" }]);
+  expect(sent[0]?.attachments).toMatchObject([{ filename: "a.txt" }]);
+});
