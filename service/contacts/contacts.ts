@@ -111,6 +111,22 @@ export function updateContact(
   return contact;
 }
 
+/**
+ * How the activity log names the other side of a message. With their company, since it belongs to that one's history,
+ * too.
+ */
+export function partnerDetails(db: Db, contact_id: string | null) {
+  const contact = db.get<{ name: string; company_id: string | null }>(
+    "SELECT trim(concat_ws(' ', first_name, last_name)) AS name, company_id FROM contacts WHERE id = ?",
+    contact_id,
+  );
+  return {
+    contact_id,
+    contact_name: contact?.name || null,
+    company_id: contact?.company_id ?? null,
+  };
+}
+
 export function fullName({ first_name, last_name }: ContactRecord): string {
   return [first_name, last_name].filter(Boolean).join(" ");
 }

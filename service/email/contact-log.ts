@@ -1,5 +1,6 @@
 /** How a message becomes known: in its contact's history, and to workflows and webhooks. */
 import type { EmailEvent } from "../../domain/events.ts";
+import { partnerDetails } from "../contacts/contacts.ts";
 import { insert, type Tx } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";
@@ -20,7 +21,7 @@ function messageToTell(db: Db, id: string): Told {
   ) as Told;
 }
 
-/** A line in the contact's history, at the time of the message. */
+/** A line in the history of the contact and their company, at the time of the message. */
 export function logOnContact(tx: Tx, id: string): void {
   const { contact_id, direction, subject, received_at } = messageToTell(tx, id);
   const isSent = direction === "outbound";
@@ -28,7 +29,7 @@ export function logOnContact(tx: Tx, id: string): void {
     entity_type: "email",
     entity_id: id,
     action: isSent ? "sent" : "received",
-    metadata: JSON.stringify({ subject, contact_id }),
+    metadata: JSON.stringify({ subject, ...partnerDetails(tx, contact_id) }),
     occurred_at: received_at,
   });
   if (!isSent || !contact_id) return;

@@ -246,7 +246,17 @@ test("a text that a test hands in is announced, and joins the contact made for i
   const news = await client.call("GET", `/notifications/since?sms=${since}`);
   expect(news.body).toMatchObject({ sms: [{ from: ADA, preview: "Are you open?" }] });
 
-  const id = await contact({ first_name: "Ada", phone: "416-555-0111" });
+  const { body } = await client.call<{ company: { id: string } }>("POST", "/companies", {
+    name: "Engines",
+  });
+  const company_id = body.company.id;
+  const id = await contact({ first_name: "Ada", phone: "416-555-0111", company_id });
   await pass(1_000);
   expect(stored(client)).toMatchObject([{ contact_id: id, thread_key: `c:${id}` }]);
+  for (const record of [`contact_id=${id}`, `company_id=${company_id}`]) {
+    const log = await client.call("GET", `/activity?${record}`);
+    expect(log.body.activity).toContainEqual(
+      expect.objectContaining({ entity_type: "sms", metadata: expect.stringContaining("Ada") }),
+    );
+  }
 });

@@ -3,6 +3,7 @@ import type { SmsMessage, TextMedium } from "../../domain/api/texts.ts";
 import type { EventPayloads } from "../../domain/events.ts";
 import { phoneKey } from "../../domain/phone.ts";
 import { countSmsSegments } from "../../domain/segments.ts";
+import { partnerDetails } from "../contacts/contacts.ts";
 import { listen } from "../jobs/events.ts";
 import { refuse } from "../refusal.ts";
 import { insert, type Tx } from "../store/account.ts";
@@ -65,7 +66,7 @@ export function contactByPhone(db: Db, phone: string | null): { id: string } | u
   );
 }
 
-/** Who wrote before they were a contact keeps the conversation. */
+/** Who wrote before they were a contact keeps the conversation, and has it in their history. */
 export const adopting = listen(
   ["contact.created", "contact.updated"],
   ({ entity_id: id }, work) => {
@@ -85,6 +86,12 @@ export const adopting = listen(
     return (tx) => {
       for (const key of found) {
         tx.run(
+          `UPDATE activity SET metadata = json_patch(metadata, ?)
+           WHERE entity_type = 'sms' AND entity_id IN (SELECT id FROM sms_messages WHERE ${isStranger})`,
+          JSON.stringify(partnerDetails(tx, id)),
+          key,
+        );
+        tx.run(
           `UPDATE sms_messages SET contact_id = ?, thread_key = ?, updated_at = ? WHERE ${isStranger}`,
           id,
           `c:${id}`,
@@ -101,26 +108,21 @@ type TextEvent = Extract<keyof EventPayloads, `sms.${string}`>;
 /** The log has lines only for what was said; what became of it stands at the text. */
 export function tellText(tx: Tx, id: string, event: TextEvent): void {
   const text = textById(tx, id);
-  const contact = tx.get<{ name: string }>(
-    "SELECT trim(concat_ws(' ', first_name, last_name)) AS name FROM contacts WHERE id = ?",
-    text.contact_id,
-  );
-  const contact_name = contact?.name || null;
+  const partner = partnerDetails(tx, text.contact_id);
   const action = event.slice("sms.".length);
-  const { contact_id, body, from_number, to_number } = text;
+  const { body, from_number, to_number } = text;
   change(tx, {
     entity: "sms",
     id,
     action,
     logged: action === "sent" || action === "received",
     metadata: {
-      contact_id,
-      contact_name,
+      ...partner,
       from: from_number,
       to: to_number,
       preview: body.slice(0, 200),
     },
     event,
-    payload: { ...text, contact_name },
+    payload: { ...text, contact_name: partner.contact_name },
   });
 }
