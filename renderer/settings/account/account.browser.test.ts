@@ -1,4 +1,4 @@
-import { TOTP, URI } from "otpauth";
+import { type TOTP, URI } from "otpauth";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { registerDealsHandlers } from "../../../main/ipc/deals.ts";
