@@ -4,6 +4,7 @@ import type { ContactDetailReply, ContactRecord } from "../../../domain/api/cont
 import type { DealDetailReply } from "../../../domain/api/deals.ts";
 import type { ActivityEntry } from "../../../domain/api/tags.ts";
 import type { Note, Task } from "../../../domain/api/tasks.ts";
+import type { SmsMessage } from "../../../domain/api/texts.ts";
 import { COMPANY_FIELDS } from "../../../domain/fields/companies.ts";
 import { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
 import { DEAL_FIELDS } from "../../../domain/fields/deals.ts";
@@ -57,7 +58,7 @@ async function contactPdfSection(id: string, currency: string): Promise<RecordPd
   const [notes, tasks, messages, activity] = await Promise.all([
     list<Note>("notes", "/notes", { contact_id: id, limit: 200 }),
     list<Task>("tasks", "/tasks", { contact_id: id, status: "all", limit: 500 }),
-    list<Message>("messages", `/sms-threads/${thread}/messages`, { limit: 50, mark_read: "0" }),
+    list<SmsMessage>("messages", `/sms-threads/${thread}/messages`, { limit: 50, mark_read: "0" }),
     list<ActivityEntry>("activity", "/activity", { contact_id: id, limit: 30 }),
   ]);
   const name = fullName(contact);
@@ -193,15 +194,19 @@ function taskLine({ title, is_done, is_priority, due_at }: Task): Html {
     ${due_at && html`<span class="due">${formatPdfDate(due_at)}</span>`}</div>`;
 }
 
-interface Message {
-  direction: string;
-  sent_at: string | null;
-  body: string;
+/** Nothing is printed as sent that wasn't. */
+function fateOf({ status, error_message }: SmsMessage): string | null {
+  if (status === "scheduled") return "scheduled";
+  const isLost = ["failed", "undelivered", "canceled", "local"].includes(status ?? "");
+  return isLost ? error_message || "not sent" : null;
 }
 
-function messageBox({ direction, sent_at, body }: Message): Html {
+function messageBox(message: SmsMessage): Html {
+  const { direction, scheduled_send_at, sent_at, body, media_json } = message;
   const isOut = direction === "outbound";
+  const fate = isOut && fateOf(message);
+  const when = formatPdfDateTime((fate === "scheduled" && scheduled_send_at) || sent_at);
   return html`<div class="box ${isOut ? "out" : ""}">
-    <p class="meta">${isOut ? "→" : "←"} ${formatPdfDateTime(sent_at)}</p>
-    <p class="text">${body}</p></div>`;
+    <p class="meta">${isOut ? "→" : "←"} ${when}${fate && ` · ${fate}`}</p>
+    <p class="text">${body || (media_json && "(picture)")}</p></div>`;
 }

@@ -37,6 +37,9 @@ test("a contact is printed with all that belongs to it, and its texts stay texts
   await add("/tasks", { title: "Later", contact_id: id, due_at: "2027-05-02T10:00:00.000Z" });
   await add("/tasks", { title: "Sooner", contact_id: id, due_at: "2027-04-02T10:00:00.000Z" });
 
+  const text = { to: "4155550100", contact_id: id };
+  await client.call("POST", "/sms-messages", { ...text, body: "Coming <soon>" });
+
   const name = `halvery-contact-ada-b-o-neil-${day}.pdf`;
   expect(await api.pdf.exportRecord("contact", id)).toBe(`/home/${name}`);
   const page = saved.get(name) ?? "";
@@ -45,6 +48,7 @@ test("a contact is printed with all that belongs to it, and its texts stay texts
   expect(page).toContain("&lt;script&gt;");
   expect(page).not.toContain("<script>");
   expect(page).toContain('Notes<span class="count">1</span>');
+  expect(page).toMatch(/Recent messages<.*→ [^<]* · No phone number.*Coming &lt;soon&gt;/s);
   expect(page.indexOf("Sooner")).toBeLessThan(page.indexOf("Later"));
 });
 
