@@ -4,6 +4,7 @@ import type {
   BookingsPreview,
   MeetingType,
 } from "../../domain/api/calendar.ts";
+import { connectGoogle, fakeGoogle } from "./outside/testing.ts";
 import { shop } from "./testing.ts";
 
 test("bookings of another program come in once, however often their file does", async () => {
@@ -57,4 +58,35 @@ test("bookings of another program come in once, however often their file does", 
   ]);
   const { body } = await maya.call<{ meeting_types: MeetingType[] }>("GET", "/meeting-types");
   expect(body.meeting_types[1]).toMatchObject({ is_active: 0, imported_from: "Calendly" });
+});
+
+test("a booking and the event that its program has put into Google Calendar are one meeting", async () => {
+  const google = await fakeGoogle(() => new Date("2027-03-01T09:00:00Z"));
+  const { service, maya, meetings } = await shop({}, google.env);
+  const start = "2027-03-03T10:00:00.000Z";
+  const events = (id: string, hour: string) =>
+    google.put({
+      id,
+      summary: "Ruth and Maya",
+      start: { dateTime: `2027-03-03T${hour}:00:00Z` },
+      end: { dateTime: `2027-03-03T${hour}:30:00Z` },
+    });
+  events("first", "10");
+  await connectGoogle(service, maya.token);
+  const sync = () => maya.call("POST", "/integrations/google-calendar/sync");
+  await sync();
+  const rows = [start, "2027-03-03T12:00:00.000Z"].map((time) => ({
+    "Event Type Name": "Talk",
+    "Invitee Name": "Ruth",
+    "Start Date & Time": time,
+  }));
+  const { body } = await maya.call<BookingsImportReply>("POST", "/import/calendly", { rows });
+  expect(body.done.meetings).toEqual({ created: 1, linked: 1, already: 0 });
+  await sync();
+  events("second", "12");
+  await sync();
+  expect(meetings().map(({ title }) => title)).toEqual(["Ruth and Maya", "Talk — with Ruth"]);
+  expect([...google.events.values()].map(({ summary }) => summary)).toEqual(
+    Array(2).fill("Ruth and Maya"),
+  );
 });

@@ -12,10 +12,11 @@ import { refuse } from "../refusal.ts";
 import { insert, type Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
-import { createTask } from "../tasks/tasks.ts";
+import { createTask, updateTask } from "../tasks/tasks.ts";
 import { titleOf } from "./bookings.ts";
 import { contactOfGuest } from "./guests.ts";
 import { columnsOf, type ImportedBooking, readRows } from "./import-rows.ts";
+import { entryBroughtIn } from "./joined-events.ts";
 import { createMeetingType, meetingTypes } from "./meeting-types.ts";
 import { timeInWords } from "./times.ts";
 
@@ -88,9 +89,9 @@ function importBookings(
       meetings.already++;
       continue;
     }
-    meetings.create++;
+    const place = { contact_id: id, meeting_type_id: typeId, key, timezone };
+    meetings[storeMeeting(tx, booking, place) ? "link" : "create"]++;
     meetings[booking.end > now ? "future" : "past"]++;
-    storeMeeting(tx, booking, { contact_id: id, meeting_type_id: typeId, key, timezone });
   }
   return {
     meeting_types: types.told(),
@@ -116,22 +117,24 @@ interface Place {
   timezone: string;
 }
 
-function storeMeeting(tx: Tx, booking: ImportedBooking, place: Place): void {
+/** Answers whether it joined an entry that was there. */
+function storeMeeting(tx: Tx, booking: ImportedBooking, place: Place): boolean {
   const { contact_id, meeting_type_id, key, timezone } = place;
   const [due_at = "", end_at = ""] = [booking.start, booking.end].map((time) =>
     new Date(time).toISOString(),
   );
-  const { id } = createTask(tx, {
+  const notes = booking.answers.map(({ label, answer }) => `${label}\n${answer}`).join("\n\n");
+  const there = entryBroughtIn(tx, due_at);
+  const meeting = {
     title: titleOf(booking.type, booking.name),
-    kind: "meeting",
     due_at,
     end_at,
     // History, not something left undone.
     ...(end_at <= tx.now && { completed_at: end_at }),
     location: booking.location,
-    notes: booking.answers.map(({ label, answer }) => `${label}\n${answer}`).join("\n\n") || null,
-    contact_id,
-  });
+  };
+  const about = { kind: "meeting", contact_id, ...(notes && { notes }) } as const;
+  const { id } = there ? updateTask(tx, there, about) : createTask(tx, { ...meeting, ...about });
   insert(tx, "bookings", {
     task_id: id,
     meeting_type_id,
@@ -142,6 +145,7 @@ function storeMeeting(tx: Tx, booking: ImportedBooking, place: Place): void {
     reminder_hours: "[]",
     import_key: key,
   });
+  return there !== undefined;
 }
 
 /** Finds event types by name, and makes meeting types of those that aren't there. */

@@ -3,7 +3,9 @@ import { zonedTimeToInstant } from "../../../domain/zones.ts";
 import { insert, type Tx, update } from "../../store/account.ts";
 import { accountZone } from "../../tasks/dates.ts";
 import { deleteTask } from "../../tasks/deletion.ts";
+import { taskById } from "../../tasks/rows.ts";
 import { createTask, updateTask } from "../../tasks/tasks.ts";
+import { importedMeeting } from "../joined-events.ts";
 import type { Provider } from "./connections.ts";
 import { entryName, entryOf, fieldsFrom, taskNamed, timesFrom } from "./entries.ts";
 import type { Entry, OutsideEvent } from "./party.ts";
@@ -78,6 +80,12 @@ function takeEvent(
   if (known?.entry) return follow(tx, known, event, zone);
   // A copy from an earlier connection finds its entry when copies are next compared.
   if (event.token || !event.isOwn || times.end <= tx.now) return "ignored";
+  const imported = importedMeeting(tx, times.start);
+  if (imported) {
+    const agreed = agreedText(entryOf(taskById(tx, imported), zone));
+    update(tx, "outside_events", id, { entry: imported, agreed });
+    return "ignored";
+  }
   const task = createTask(
     tx,
     {

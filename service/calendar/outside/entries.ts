@@ -6,6 +6,7 @@ import type { Db } from "../../store/sqlite.ts";
 import { accountZone, materialize } from "../../tasks/dates.ts";
 import { projectDates } from "../../tasks/projection.ts";
 import type { TaskRow } from "../../tasks/rows.ts";
+import { STANDS_THERE } from "../joined-events.ts";
 import { addDays } from "../open-times.ts";
 import type { Entry, Window } from "./party.ts";
 
@@ -35,7 +36,7 @@ export const entryName = ({ id, recurrence_root: root, series_date: date }: Own)
 export function ownEntries(db: Db, { from, to }: Window): OwnEntry[] {
   const zone = accountZone(db);
   const stored = db.all<Own>(
-    "SELECT * FROM tasks WHERE deleted_at IS NULL AND due_at >= ? AND due_at < ?",
+    `SELECT * FROM tasks t WHERE deleted_at IS NULL AND due_at >= ? AND due_at < ? AND NOT ${STANDS_THERE}`,
     from,
     to,
   );
