@@ -172,6 +172,9 @@ export function placeOf({ location_type, location }: MeetingType): string {
   return location_type === "phone" ? `${label}: ${location}` : location;
 }
 
+/** Stands in the notes until there is a link. */
+export const linkToSend = (name: string): string => `Send ${name} the link to the video meeting.`;
+
 function notesOf(
   { name, email, phone }: Guest,
   type: MeetingType,
@@ -179,11 +182,10 @@ function notesOf(
 ): string {
   const { location_type, location } = type;
   const hasNoLink = makesOwnLink(location_type) || (location_type === "video" && !location);
-  const link = hasNoLink && `Send ${name} the link to the video meeting.`;
   return [
     ...answers.map(({ question, answer }) => `${question.label}\n${answer}`),
     ["Booked by", [name, email, phone].filter(Boolean).join(", ")].join(" "),
-    ...(link ? [link] : []),
+    ...(hasNoLink ? [linkToSend(name)] : []),
   ].join("\n\n");
 }
 

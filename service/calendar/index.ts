@@ -23,6 +23,7 @@ import {
   updateMeetingType,
 } from "./meeting-types.ts";
 import { followingMeetings, invitingContacts, noticeJobs } from "./notices.ts";
+import { followingLinks } from "./outside/links.ts";
 import { outsideRoutes } from "./outside/routes.ts";
 import { outsideSteps, outsideTables } from "./outside/schema.ts";
 import { SYNC_JOB, sendingElsewhere, syncJob } from "./outside/sync.ts";
@@ -43,6 +44,7 @@ export const calendar: Area = {
     "calendar.invite": invitingContacts,
     "calendar.follow": followingMeetings,
     "calendar.send": sendingElsewhere,
+    "calendar.links": followingLinks,
   },
   publicRoutes(app, service) {
     servePageFiles(app);

@@ -19,12 +19,15 @@ import { writeText } from "../texts/composing.ts";
 import { type Booking, bookingById, bookingOf, nextStart } from "./bookings.ts";
 import { invited } from "./guests.ts";
 import { type Message, newsMessage, reminderMessage } from "./messages.ts";
+import { makeLink } from "./outside/links.ts";
 import { fromOwnMailbox, sendsTexts } from "./sender.ts";
+import { type About, lateJob, writeOnce } from "./written.ts";
 
 const HOUR = 3_600_000;
 /** The owner may still be dragging it about. */
 const SETTLED = 2 * 60_000;
 const MOST_TRIES = 8;
+const TRIES_FOR_LINK = 3;
 
 interface Reminder {
   id: string;
@@ -78,11 +81,17 @@ export const followingMeetings: Listener = listen(
 );
 
 const telling: JobHandler<{ id: string }> = {
-  run(work) {
-    const booking = bookingById(work.account, work.payload.id);
-    if (!booking || !isNews(booking)) return;
+  async run(work) {
+    const news = bookingById(work.account, work.payload.id);
+    if (!news || !isNews(news)) return;
+    await makeLink(work.service, work.account, news).catch((failure: unknown) => {
+      // Rather a message without its link than none at all.
+      if (work.job.tries < TRIES_FOR_LINK) throw failure;
+    });
+    const booking = bookingById(work.account, news.id) ?? news;
     const told = booking.start_at ?? "cancelled";
-    return send(work, booking, newsMessage(work.service, work.account, booking), (tx) =>
+    const message = newsMessage(work.service, work.account, booking);
+    return send(work, booking, message, { topic: "news", start_at: told }, (tx) =>
       update(tx, "bookings", booking.id, { told }),
     );
   },
@@ -96,8 +105,8 @@ const reminding: JobHandler<Reminder> = {
     if (!booking) return;
     const isSame = nextStart(work.account, booking, timeAfter(start_at, -1)) === start_at;
     const next = { ...booking, due_at: start_at };
-    const finish =
-      isSame && (await send(work, next, reminderMessage(work.service, work.account, next)));
+    const message = reminderMessage(work.service, work.account, next);
+    const finish = isSame && (await send(work, next, message, { topic: `${hours}`, start_at }));
     return (tx) => {
       if (finish) finish(tx);
       planReminder(tx, booking, hours);
@@ -113,6 +122,7 @@ const reminding: JobHandler<Reminder> = {
 export const noticeJobs = {
   "calendar.tell": telling,
   "calendar.remind": reminding,
+  "calendar.late": lateJob,
 } as JobHandlers;
 
 /** One that was cancelled before anybody heard of it is none. */
@@ -124,20 +134,25 @@ async function send(
   { service, account, job, handOver }: Work,
   booking: Booking,
   { mail, text }: Message,
+  { topic, start_at }: Pick<About, "topic" | "start_at">,
   sent: (tx: Tx) => unknown = () => {},
 ): Promise<Finish> {
   if (booking.due_at <= account.now().toISOString()) return;
-  // With the first try: a text doesn't wait for a mail server that is down.
-  const isTexted = job.tries === 1 && account.write((tx) => textGuest(tx, booking, text));
+  const about = { booking_id: booking.id, topic, start_at, until: booking.due_at };
   const write = booking.email ? await fromOwnMailbox(account, mail) : undefined;
   if (write) {
     return (tx) => {
-      write(tx);
+      textGuest(tx, booking, about, text);
+      writeOnce(tx, about, "email_id", () => write(tx));
       sent(tx);
     };
   }
   // Screens say so where nothing is sent.
-  if (!booking.email || withoutMailServer(service)) return isTexted ? sent : undefined;
+  if (!booking.email || withoutMailServer(service)) {
+    return (tx) => textGuest(tx, booking, about, text) && sent(tx);
+  }
+  // A text doesn't wait for a mail server that is down.
+  account.write((tx) => textGuest(tx, booking, about, text));
   try {
     await handOver(() => sendOwnMail(service, mail));
     return sent;
@@ -153,10 +168,10 @@ async function send(
 }
 
 /** Answers whether there is one to be sent. */
-function textGuest(tx: Tx, { phone }: Booking, body: string): boolean {
+function textGuest(tx: Tx, { phone }: Booking, about: About, body: string): boolean {
   if (!phone || !sendsTexts(tx)) return false;
   try {
-    writeText(tx, { to: phone, body }, tx.now);
+    writeOnce(tx, about, "text_id", () => writeText(tx, { to: phone, body }, tx.now));
     return true;
   } catch (error) {
     // The guest wants none, or has given no number that can be read.

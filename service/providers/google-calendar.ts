@@ -53,6 +53,7 @@ const event = z.object({
     .array(z.object({ self: z.boolean().optional(), responseStatus: z.string().optional() }))
     .optional(),
 });
+const video = z.object({ hangoutLink: z.url().optional() });
 const page = z.object({
   items: z.array(event).default([]),
   nextPageToken: z.string().optional(),
@@ -114,6 +115,16 @@ export function googleCalendar(env: Env, accessToken: () => Promise<string>): Ou
       if ([403, 404, 410].includes(response.status) && !(await isTooMuch(response))) return false;
       await read(response);
       return true;
+    },
+
+    async addVideo(id, token) {
+      const path = `/${encodeURIComponent(id)}?sendUpdates=none&conferenceDataVersion=1`;
+      const createRequest = {
+        requestId: token,
+        conferenceSolutionKey: { type: "hangoutsMeet" },
+      };
+      const reply = await read(await call("PATCH", path, { conferenceData: { createRequest } }));
+      return video.parse(reply).hangoutLink ?? null;
     },
 
     async remove(id) {

@@ -32,6 +32,7 @@ const event = z.object({
   responseStatus: z.object({ response: z.string().nullish() }).nullish(),
   attendees: z.array(z.unknown()).nullish(),
 });
+const video = z.object({ onlineMeeting: z.object({ joinUrl: z.url() }).nullish() });
 const page = z.object({
   value: z.array(event),
   "@odata.nextLink": z.string().optional(),
@@ -107,6 +108,12 @@ export function microsoftCalendar(
       if ([403, 404].includes(response.status)) return false;
       await read(response);
       return true;
+    },
+
+    async addVideo(id) {
+      const body = { isOnlineMeeting: true, onlineMeetingProvider: "teamsForBusiness" };
+      const reply = await read(await call("PATCH", one(id), body));
+      return video.parse(reply).onlineMeeting?.joinUrl ?? null;
     },
 
     async remove(id) {

@@ -48,6 +48,8 @@ export interface OutsideCalendar {
   /** False when it is no longer there, or isn't the user's to change. */
   change(id: string, entry: Entry): Promise<boolean>;
   remove(id: string): Promise<void>;
+  /** Gives the event a video meeting of its own, once; null where the calendar makes none. */
+  addVideo(id: string, token: string): Promise<string | null>;
 }
 
 /** The name that a copy has on both sides. Google takes it as an id: letters to v, and digits. */

@@ -1,5 +1,5 @@
 import { recordTable, type Step } from "../../store/steps.ts";
-import type { Tables } from "../../store/tables.ts";
+import { outlives, type Tables } from "../../store/tables.ts";
 
 export const outsideSteps: Step[] = [
   {
@@ -52,6 +52,14 @@ export const outsideSteps: Step[] = [
          zoom_user_name TEXT,
          last_error TEXT`,
       )}
+      -- Video meetings that were made for bookings.
+      ${recordTable(
+        "booking_links",
+        `booking_id TEXT NOT NULL UNIQUE,
+         kind TEXT NOT NULL,
+         meeting_id TEXT NOT NULL,
+         start_at TEXT NOT NULL`,
+      )}
       CREATE UNIQUE INDEX outside_events_id ON outside_events (provider, event_id);
       CREATE INDEX outside_events_entry ON outside_events (entry);
       CREATE INDEX outside_events_time ON outside_events (end_at, start_at);
@@ -62,5 +70,11 @@ export const outsideSteps: Step[] = [
 export const outsideTables: Tables = {
   outside_calendars: { clients: "hidden", reset: "kept", backup: "none", links: {} },
   zoom_accounts: { clients: "hidden", reset: "kept", backup: "none", links: {} },
+  booking_links: {
+    clients: "hidden",
+    reset: "emptied",
+    backup: "none",
+    links: { booking_id: outlives("bookings") },
+  },
   outside_events: { clients: "hidden", reset: "emptied", backup: "none", links: {} },
 };

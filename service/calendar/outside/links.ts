@@ -1,0 +1,130 @@
+/** Booked video meetings get a link of their own, which moves and goes with them. */
+import type { MeetingLocation } from "../../../domain/api/calendar.ts";
+import { MEETING_LOCATIONS } from "../../../domain/meetings.ts";
+import { listen } from "../../jobs/events.ts";
+import type { Service } from "../../service.ts";
+import { type Account, insert, update } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { taskById } from "../../tasks/rows.ts";
+import { updateTask } from "../../tasks/tasks.ts";
+import { type Booking, bookingOf, linkToSend } from "../bookings.ts";
+import { connectionTo, openCalendar, type Provider } from "./connections.ts";
+import { entryName } from "./entries.ts";
+import { tokenFor } from "./party.ts";
+import { syncCalendar } from "./sync.ts";
+import { askZoom, connectedZoom } from "./zoom.ts";
+
+interface Link {
+  id: string;
+  kind: string;
+  meeting_id: string;
+  start_at: string;
+}
+
+interface Made {
+  id: string;
+  url: string;
+}
+
+const CALENDARS: Partial<Record<MeetingLocation, Provider>> = {
+  "google-meet": "google",
+  teams: "microsoft",
+};
+
+const linkOf = (db: Db, { id }: Booking): Link | undefined =>
+  db.get("SELECT * FROM booking_links WHERE booking_id = ?", id);
+
+/** To be called before a guest is told of a booking. What can't be made now fails, and is made with the next try. */
+export async function makeLink(
+  service: Service,
+  account: Account,
+  booking: Booking,
+): Promise<void> {
+  const kind = kindOf(booking);
+  if (!kind || !booking.start_at || linkOf(account, booking)) return;
+  const made =
+    kind === "zoom"
+      ? await zoomMeeting(service, account, booking)
+      : await calendarVideo(service, account, booking, CALENDARS[kind] as Provider);
+  if (!made) return;
+  const { start_at } = booking;
+  account.write((tx) => {
+    insert(tx, "booking_links", { booking_id: booking.id, kind, meeting_id: made.id, start_at });
+    const { description } = taskById(tx, booking.task_id);
+    const notes = description?.replace(linkToSend(booking.name), "").trim() || null;
+    updateTask(tx, booking.task_id, { location: made.url, notes });
+  });
+}
+
+/** Until it has its link, the place is called as its kind; another one was typed by the owner. */
+const kindOf = ({ location }: Booking) =>
+  (["zoom", "google-meet", "teams"] as const).find(
+    (kind) => MEETING_LOCATIONS[kind].label === location,
+  );
+
+async function zoomMeeting(
+  service: Service,
+  account: Account,
+  booking: Booking,
+): Promise<Made | null> {
+  const zoom = connectedZoom(service, account);
+  return zoom && askZoom(account, () => zoom.makeMeeting(meetingOf(account, booking)));
+}
+
+function meetingOf(account: Account, { task_id, start_at }: Booking) {
+  const { title, end_at } = taskById(account, task_id);
+  const start = start_at as string;
+  const minutes = end_at ? Math.round((Date.parse(end_at) - Date.parse(start)) / 60_000) : 60;
+  return { topic: title, start, minutes };
+}
+
+/** It belongs to the meeting's copy there, which may still have to be made. */
+async function calendarVideo(
+  service: Service,
+  account: Account,
+  { task_id }: Booking,
+  provider: Provider,
+): Promise<Made | null> {
+  if (!connectionTo(account, provider)) return null;
+  await syncCalendar(service, account, provider);
+  const name = entryName(taskById(account, task_id));
+  const copy = account.get<{ event_id: string }>(
+    "SELECT event_id FROM outside_events WHERE provider = ? AND entry = ?",
+    provider,
+    name,
+  );
+  if (!copy) return null;
+  const calendar = openCalendar(service, account, provider);
+  const url = await calendar.addVideo(copy.event_id, tokenFor(account.id, `video ${name}`));
+  return url ? { id: copy.event_id, url } : null;
+}
+
+export const followingLinks = listen(
+  ["task.updated", "task.deleted"],
+  async ({ entity_id }, { service, account }) => {
+    const booking = bookingOf(account, entity_id);
+    const link = booking && linkOf(account, booking);
+    if (link) await follow(service, account, booking, link);
+  },
+);
+
+/** Links of calendars move and go with the copies of their meetings. */
+async function follow(
+  service: Service,
+  account: Account,
+  booking: Booking,
+  { id, kind, meeting_id, start_at }: Link,
+): Promise<void> {
+  if (booking.start_at === start_at) return;
+  const zoom = kind === "zoom" ? connectedZoom(service, account) : null;
+  if (!booking.start_at) {
+    if (zoom) await askZoom(account, () => zoom.removeMeeting(meeting_id));
+    account.write((tx) => tx.run("DELETE FROM booking_links WHERE id = ?", id));
+    return;
+  }
+  if (zoom) {
+    await askZoom(account, () => zoom.changeMeeting(meeting_id, meetingOf(account, booking)));
+  }
+  const moved = { start_at: booking.start_at };
+  account.write((tx) => update(tx, "booking_links", id, moved));
+}

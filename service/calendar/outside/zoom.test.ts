@@ -1,0 +1,77 @@
+import type { AddressInfo } from "node:net";
+import { serve } from "@hono/node-server";
+import { Hono } from "hono";
+import { expect, onTestFinished, test } from "vitest";
+import type { ZoomStatus } from "../../../domain/api/calendar.ts";
+import type { Task } from "../../../domain/api/tasks.ts";
+import { shop } from "../testing.ts";
+
+const keys = {
+  account_id: "acc",
+  client_id: "app",
+  client_secret: "right",
+  zoom_user: "maya@shop.test",
+};
+
+/** Knows one app and one host. */
+async function fakeZoom() {
+  const meetings = new Map<string, { topic: string; start_time: string }>();
+  const app = new Hono();
+  app.post("/oauth/token", (c) => {
+    const isRight = c.req.header("authorization") === `Basic ${btoa("app:right")}`;
+    return isRight ? c.json({ access_token: "t" }) : c.json({ error: "invalid_client" }, 400);
+  });
+  app.get("/v2/users/:user", (c) =>
+    c.json({ email: c.req.param("user"), first_name: "Maya", last_name: "Okafor" }),
+  );
+  app.post("/v2/users/:user/meetings", async (c) => {
+    meetings.set("931", await c.req.json());
+    return c.json({ id: 931, join_url: "https://zoom.test/j/931" }, 201);
+  });
+  app.patch("/v2/meetings/:id", async (c) => {
+    meetings.set(c.req.param("id"), await c.req.json());
+    return c.body(null, 204);
+  });
+  app.delete("/v2/meetings/:id", (c) => {
+    meetings.delete(c.req.param("id"));
+    return c.body(null, 204);
+  });
+  const server = serve({ fetch: app.fetch, port: 0, hostname: "127.0.0.1" });
+  onTestFinished(() => void server.close());
+  await new Promise((resolve) => server.once("listening", resolve));
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  return { meetings, env: { ZOOM_API_URL: address, ZOOM_LOGIN_URL: `${address}/oauth/token` } };
+}
+
+test("a booking has a Zoom meeting of its own, which moves and goes with it", async () => {
+  const { meetings, env } = await fakeZoom();
+  const { service, maya, book } = await shop({ location_type: "zoom" }, env);
+  const path = "/integrations/zoom";
+  expect((await maya.call("PUT", path, { ...keys, client_secret: "wrong" })).body).toMatchObject({
+    error: "ZOOM_FAILED",
+  });
+  const { body: status } = await maya.call<ZoomStatus>("PUT", path, keys);
+  expect(status).toMatchObject({ connected: true, zoom_user_name: "Maya Okafor" });
+  expect(JSON.stringify(status)).not.toContain("right");
+  // Saved again without the secret, the former one stays.
+  expect((await maya.call("PUT", path, { ...keys, client_secret: undefined })).status).toBe(200);
+
+  await book("2027-03-02T15:00:00.000Z");
+  await service.service.tick();
+  const meeting = async () => (await maya.call<{ tasks: Task[] }>("GET", "/tasks")).body.tasks[0];
+  const booked = await meeting();
+  expect(booked?.location).toBe("https://zoom.test/j/931");
+  expect(meetings.get("931")).toMatchObject({ start_time: "2027-03-02T15:00:00Z", duration: 60 });
+
+  await maya.call("PATCH", `/tasks/${booked?.id}`, { due_at: "2027-03-02T16:00:00.000Z" });
+  await service.passDays(0.01);
+  service.setTime(5 * 60_000);
+  await service.service.tick();
+  expect(meetings.get("931")).toMatchObject({ start_time: "2027-03-02T16:00:00Z" });
+
+  await maya.call("DELETE", `/tasks/${booked?.id}`);
+  await service.service.tick();
+  service.setTime(5 * 60_000);
+  await service.service.tick();
+  expect(meetings.size).toBe(0);
+});
