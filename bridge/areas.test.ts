@@ -20,7 +20,8 @@ const LAYERS: [layer: string, names: string[], shared: string][] = [
   [
     "renderer",
     foldersIn("renderer"),
-    "analytics api app gallery lib public stores testing theme ui",
+    // Bookings are the calendar's, on a page of their own.
+    "analytics api app bookings gallery lib public stores testing theme ui",
   ],
 ];
 
