@@ -18,6 +18,7 @@ import { PublicLinkCard } from "./public-link.tsx";
 import { BookingSenderCard } from "./sender-card.tsx";
 import { SiteNotes } from "./site-notes.tsx";
 import { TypeRow } from "./type-row.tsx";
+import { ZoomConnectionCard } from "./zoom-card.tsx";
 
 /** A type stands for the dialog about it, null for one about none. */
 type OpenDialog =
@@ -77,6 +78,7 @@ export function BookingsPage() {
           <PublicLinkCard site={site} slug={slug} onSaved={() => session.reload()} />
           <SiteNotes site={site} />
           <BookingSenderCard site={site} onChanged={load.reload} />
+          <ZoomConnectionCard />
         </>
       )}
 
