@@ -55,6 +55,22 @@ export const calendarSteps: Step[] = [
     landed: "2026-12-31T13:12",
     run: "ALTER TABLE bookings ADD COLUMN phone TEXT",
   },
+  {
+    name: "calendar:3",
+    landed: "2026-12-31T13:15",
+    run: `
+      -- What guests were last written from the owner's number and mailbox, on each topic.
+      ${recordTable(
+        "booking_messages",
+        `booking_id TEXT NOT NULL,
+         topic TEXT NOT NULL,
+         start_at TEXT NOT NULL,
+         text_id TEXT,
+         email_id TEXT`,
+      )}
+      CREATE UNIQUE INDEX booking_messages_topic ON booking_messages (booking_id, topic);
+    `,
+  },
 ];
 
 export const calendarTables: Tables = {
@@ -78,6 +94,16 @@ export const calendarTables: Tables = {
     values: {
       reminder_hours: jsonOf(reminderHours, "a list of hours"),
       told: instant.or(z.literal("cancelled")),
+    },
+  },
+  booking_messages: {
+    clients: "hidden",
+    reset: "emptied",
+    backup: "none",
+    links: {
+      booking_id: goesWith("bookings"),
+      text_id: outlives("sms_messages"),
+      email_id: outlives("email_messages"),
     },
   },
 };

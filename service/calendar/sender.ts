@@ -4,9 +4,8 @@
  */
 import { z } from "zod";
 import type { App } from "../area.ts";
-import { addUnsent } from "../email/compose.ts";
 import { type Mailbox, mailboxes } from "../email/mailboxes.ts";
-import { queue } from "../email/queue.ts";
+import { writeEmail } from "../email/write.ts";
 import { readBody, text } from "../http/read.ts";
 import { bodyOf, type OwnMail, withoutMailServer } from "../mail/mail.ts";
 import { mainAccount } from "../phone/connection.ts";
@@ -43,24 +42,23 @@ export const sendsMail = (service: Service, db: Db): boolean =>
 export const sendsTexts = (db: Db): boolean =>
   senderFor(db) !== undefined && mainAccount(db) !== undefined;
 
-/** Where the user's own mailbox writes: what puts the mail into its outgoing ones, in the transaction given. */
+/** Where the user's own mailbox writes: what puts the mail into its outgoing ones, and answers its id. */
 export async function fromOwnMailbox(
   account: Account,
   { to, subject, ...mail }: OwnMail,
-): Promise<((tx: Tx) => void) | undefined> {
+): Promise<((tx: Tx) => string) | undefined> {
   const sender = ownSender(account);
   if (!sender) return undefined;
   const body = await bodyOf(mail);
-  return (tx) => {
-    const id = addUnsent(tx, sender.mailbox, "scheduled", {
+  return (tx) =>
+    writeEmail(tx, {
+      account_id: sender.mailbox.id,
       to: [{ email: to }],
       subject,
       body_text: body.text,
       body_html: body.html,
       from_email: sender.address,
     });
-    queue(tx, { id, dueAt: tx.now });
-  };
 }
 
 const chosenSender = (db: Db): string => readStored(db, KEY, choice)?.sender ?? "auto";

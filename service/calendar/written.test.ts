@@ -1,0 +1,59 @@
+import { expect, test, vi } from "vitest";
+import { fakeTwilio } from "../providers/twilio-testing.ts";
+import { insert } from "../store/account.ts";
+import { shop } from "./testing.ts";
+
+const MINUTE = 60_000;
+/** Where nothing listens. */
+const DOWN = "127.0.0.1";
+
+test("mails that wait for a server make way for news, and are dropped when the meeting begins", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const { service, maya, book, meetings } = await shop({ reminder_sms_hours: [1] });
+  maya.account.write((tx) =>
+    insert(tx, "email_accounts", { email_address: "maya@joinery.test", smtp_host: DOWN }),
+  );
+  const pass = async (minutes: number) => {
+    service.setTime(minutes * MINUTE);
+    await service.service.tick();
+    await service.service.tick();
+  };
+  const waiting = () =>
+    maya.account
+      .all<{ subject: string }>(
+        "SELECT subject FROM email_messages WHERE folder = 'scheduled' AND deleted_at IS NULL ORDER BY rowid",
+      )
+      .map(({ subject }) => subject.replace(/:.*/, ""));
+
+  await book("2027-03-02T15:00:00.000Z");
+  await pass(0);
+  expect(waiting()).toEqual(["Confirmed"]);
+  await maya.call("PATCH", `/tasks/${meetings()[0]?.id}`, { due_at: "2027-03-02T16:00:00.000Z" });
+  await pass(0);
+  await pass(3);
+  expect(waiting()).toEqual(["New time"]);
+  service.setTime("2027-03-02T15:00:30.000Z");
+  await pass(0);
+  expect(waiting()).toEqual(["New time", "Reminder"]);
+  await pass(60);
+  expect(waiting()).toEqual([]);
+});
+
+test("a text goes out once, however often the mail beside it is tried", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const twilio = await fakeTwilio(() => new Date());
+  const { service, maya, book } = await shop(
+    {},
+    { ...twilio.env, HALVERY_SMTP_URL: `smtp://${DOWN}:1` },
+  );
+  const selected_sids = [...twilio.numbers.values()].map(({ sid }) => sid);
+  await maya.call("POST", "/twilio-numbers/connect", { ...twilio.login, selected_sids });
+  await book("2027-03-05T15:00:00.000Z");
+  for (let tries = 0; tries < 4; tries++) {
+    service.setTime(10 * MINUTE);
+    await service.service.tick();
+  }
+  const [mail] = maya.account.all("SELECT tries FROM jobs WHERE kind = 'calendar.tell'");
+  expect(mail).toMatchObject({ tries: 4 });
+  expect(twilio.texts).toHaveLength(1);
+});
