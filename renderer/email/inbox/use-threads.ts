@@ -70,11 +70,12 @@ export function useThreads(search: string, account: string): Threads {
   // What was found for the letters before stays for a moment, so that the list doesn't blink while one types.
   const isOverdue = useLater(key) === key;
   const isCurrent = loaded?.key === key;
-  const error = load.state === "loading" ? undefined : load.error;
+  const isLoading = load.state === "loading" || (load.state === "there" && load.refreshing);
   const before = loaded?.next_before;
   return {
-    state: isCurrent ? "there" : error ? "failed" : loaded && !isOverdue ? "there" : "loading",
-    error,
+    state:
+      isCurrent || (loaded && isLoading && !isOverdue) ? "there" : isLoading ? "loading" : "failed",
+    error: load.state === "loading" ? undefined : load.error,
     all: loaded?.threads ?? [],
     change: (edit) =>
       change((now) => {

@@ -1,5 +1,5 @@
 /** Shows a letter as it was designed, in a frame where it can neither run anything nor reach the page around it. */
-import { useEffect, useRef } from "react";
+import { useEffect, useMemo, useRef } from "react";
 import { letterDocument } from "./letter-html.ts";
 
 interface LetterFrameProps {
@@ -7,51 +7,82 @@ interface LetterFrameProps {
   imagesAllowed: boolean;
 }
 
-const LOWEST = 120;
-const HIGHEST = 2000;
-/** For the bar of a letter that is wider than its frame. */
-const BELOW = 16;
-
 export function LetterFrame({ sanitized, imagesAllowed }: LetterFrameProps) {
   const frame = useRef<HTMLIFrameElement>(null);
-
-  function fit() {
-    const body = frame.current?.contentDocument?.body;
-    if (!frame.current || !body) return;
-    const height = Math.min(HIGHEST, Math.max(LOWEST, body.scrollHeight + BELOW));
-    frame.current.style.height = `${height}px`;
-  }
+  const height = useRef(LOWEST);
+  const letter = useMemo(
+    () => letterDocument(sanitized, imagesAllowed),
+    [sanitized, imagesAllowed],
+  );
   useEffect(() => {
-    if (!frame.current) return;
-    let width = 0;
-    const watcher = new ResizeObserver(([entry]) => {
-      const now = entry?.contentRect.width ?? 0;
-      if (now !== width) fit();
-      width = now;
+    const element = frame.current;
+    if (!element || !letter) return;
+    return watchLetter(element, (body) => {
+      body.addEventListener("click", openOutside);
+      return keepFitting(element, body, height);
     });
-    watcher.observe(frame.current);
-    return () => watcher.disconnect();
-  });
-
+  }, [letter]);
   return (
     <iframe
-      // The pictures of a letter that is shown already would stay away.
+      // Another letter in the same frame would be a step for the Back key.
       key={String(imagesAllowed)}
       ref={frame}
       title="Email body"
       sandbox="allow-same-origin allow-popups"
-      srcDoc={letterDocument(sanitized, imagesAllowed)}
-      onLoad={() => {
-        fit();
-        frame.current?.contentDocument?.addEventListener("click", openOutside);
-      }}
-      style={{ height: LOWEST }}
+      srcDoc={letter}
+      style={{ height: height.current }}
       className="block w-full border-0 [color-scheme:light]"
     />
   );
 }
 
-/** What the frame opens itself would inherit its locks. In the program's own window the links are followed already. */
+const LOWEST = 120;
+const HIGHEST = 2000;
+/** For the bar of a letter that is wider than its frame. */
+const BELOW = 16;
+
+/** Begins as soon as there is something to see: the frame has loaded only once its last picture has. */
+function watchLetter(
+  frame: HTMLIFrameElement,
+  start: (body: HTMLElement) => () => void,
+): () => void {
+  let next = 0;
+  let stop: (() => void) | undefined;
+  function look() {
+    const letter = frame.contentDocument;
+    if (letter?.URL === "about:srcdoc" && letter.body) stop = start(letter.body);
+    else next = requestAnimationFrame(look);
+  }
+  look();
+  return () => {
+    cancelAnimationFrame(next);
+    stop?.();
+  };
+}
+
+/** It grows with its letter. It shrinks only in another width, or a letter as high as its frame would never rest. */
+function keepFitting(
+  frame: HTMLIFrameElement,
+  body: HTMLElement,
+  height: { current: number },
+): () => void {
+  let width = 0;
+  const set = (to: number) => {
+    height.current = to;
+    frame.style.height = `${to}px`;
+  };
+  const watcher = new ResizeObserver(() => {
+    if (frame.clientWidth !== width) set(LOWEST);
+    width = frame.clientWidth;
+    const needed = Math.min(HIGHEST, body.scrollHeight + BELOW);
+    if (body.scrollHeight > frame.clientHeight && needed > height.current) set(needed);
+  });
+  watcher.observe(frame);
+  watcher.observe(body);
+  return () => watcher.disconnect();
+}
+
+/** What the frame opens itself would inherit its locks. */
 function openOutside(event: MouseEvent): void {
   const link = (event.target as Element).closest<HTMLAnchorElement>("a[href], area[href]");
   if (!link || event.defaultPrevented) return;

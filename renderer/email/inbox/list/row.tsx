@@ -35,7 +35,7 @@ export function InboxThreadRow(props: InboxThreadRowProps) {
   const isUnread = isThreadUnread(thread);
   const strong = isUnread && "font-semibold";
   const marks = <Marks thread={thread} />;
-  const isTwoLines = snippet === undefined && !mailbox && !hasMarks(thread);
+  const isTwoLines = snippet === undefined && !mailbox;
   return (
     <div className="group relative size-full">
       <button
@@ -59,7 +59,12 @@ export function InboxThreadRow(props: InboxThreadRowProps) {
             </span>
             <span className="shrink-0 text-second text-small">{timeOf(thread)}</span>
           </span>
-          <span className={classes("block truncate", strong)}>{subject || "(no subject)"}</span>
+          <span className="flex items-center gap-2">
+            <span className={classes("min-w-0 flex-1 truncate", strong)}>
+              {subject || "(no subject)"}
+            </span>
+            {isTwoLines && marks}
+          </span>
           {!isTwoLines && (
             <span className="flex h-5 items-center gap-2 text-small">
               <span className="min-w-0 flex-1 truncate text-muted">
@@ -130,11 +135,6 @@ function timeOf({ folder, scheduled_send_at, received_at }: EmailThread): string
   if (folder === "scheduled" && scheduled_send_at) return `→ ${formatMoment(scheduled_send_at)}`;
   return formatRelativeTime(received_at).replace(" ago", "");
 }
-
-const hasMarks = (thread: EmailThread) =>
-  ["scheduled", "outbox-failed"].includes(thread.folder) ||
-  thread.has_attachments === 1 ||
-  isThreadUnread(thread);
 
 function Marks({ thread }: { thread: EmailThread }) {
   const { folder, scheduled_send_at: due, has_attachments, unread_count } = thread;
