@@ -9,6 +9,7 @@ import { SecondaryButton } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { PageHeader } from "../../ui/page.tsx";
+import { mayLeave } from "../../ui/unsaved.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { LoginEmailChange } from "./login-email.tsx";
 import { PasswordChange } from "./password.tsx";
@@ -63,6 +64,7 @@ function AccountPanel({ user, onChanged, onSignedOut }: AccountPanelProps) {
   const mfaOn = mfa_enabled === 1;
 
   async function signOut() {
+    if (!(await mayLeave())) return;
     setBusy(true);
     setError(null);
     try {

@@ -1,5 +1,6 @@
 /** Every browser and app that is signed in to the account, and the way to end each of them. */
 import { useState } from "react";
+import type { IpcResult } from "../../../bridge/result.ts";
 import type { SignedInSession } from "../../../domain/api/identity.ts";
 import { bridge } from "../../api/forward.ts";
 import { buttonClass, SecondaryButton } from "../../ui/button.tsx";
@@ -30,7 +31,7 @@ export function SignedInSessions({ onSignOutHere, changes }: SignedInSessionsPro
 
   async function end<Reply extends object>(
     which: string,
-    work: Parameters<typeof ask<Reply>>[0],
+    work: () => Promise<IpcResult<Reply>>,
     told: (reply: Reply) => string,
   ) {
     setPending(which);

@@ -4,10 +4,9 @@ import type { MfaSetupReply } from "../../../domain/api/identity.ts";
 import { bridge } from "../../api/forward.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { StatusPill } from "../../ui/pill.tsx";
-import { AccountForm, CodeInput, PasswordInput } from "./form.tsx";
 import { RecoveryCodes } from "./recovery-codes.tsx";
 import { TwoFactorSetup } from "./two-factor-setup.tsx";
-import { useRequest } from "./use-request.ts";
+import { DisableStep, NewCodesStep, PasswordStep } from "./two-factor-steps.tsx";
 
 interface TwoFactorSectionProps {
   userId: string;
@@ -112,110 +111,3 @@ const Idle = ({ enabled, takesFocus, onView }: IdleProps) => (
     )}
   </div>
 );
-
-type Auth = typeof bridge.auth;
-
-interface PasswordStepProps {
-  ask: (password: string) => ReturnType<Auth["mfaSetup"]>;
-  onSetup: (setup: MfaSetupReply) => void;
-  onCancel: () => void;
-}
-
-function PasswordStep({ ask, onSetup, onCancel }: PasswordStepProps) {
-  const request = useRequest();
-  const [password, setPassword] = useState("");
-  return (
-    <AccountForm
-      title="Turn on two-factor authentication"
-      hint="Confirm it's you with your account password."
-      request={request}
-      submit="Continue"
-      busyLabel="Checking…"
-      ready={password !== ""}
-      onCancel={onCancel}
-      onSubmit={async () => {
-        const setup = await request.ask(() => ask(password));
-        if (setup) onSetup(setup);
-      }}
-    >
-      <PasswordInput
-        autoFocus
-        placeholder="Account password"
-        value={password}
-        onChange={setPassword}
-      />
-    </AccountForm>
-  );
-}
-
-interface DisableStepProps {
-  ask: (proof: { code?: string; password?: string }) => ReturnType<Auth["mfaDisable"]>;
-  onDisabled: () => void;
-  onCancel: () => void;
-}
-
-function DisableStep({ ask, onDisabled, onCancel }: DisableStepProps) {
-  const request = useRequest();
-  const [code, setCode] = useState("");
-  const [password, setPassword] = useState("");
-  return (
-    <AccountForm
-      title="Disable two-factor authentication"
-      hint="Confirm with either a current code from your authenticator or your account password."
-      request={request}
-      submit="Disable MFA"
-      busyLabel="Disabling…"
-      danger
-      ready={code !== "" || password !== ""}
-      onCancel={onCancel}
-      onSubmit={async () => {
-        const proof = { ...(code && { code }), ...(password && { password }) };
-        if (await request.ask(() => ask(proof))) onDisabled();
-      }}
-    >
-      <CodeInput
-        autoFocus
-        label="Code from your authenticator"
-        placeholder="6-digit code"
-        value={code}
-        onChange={setCode}
-      />
-      <p className="text-muted text-small">— or —</p>
-      <PasswordInput placeholder="Account password" value={password} onChange={setPassword} />
-    </AccountForm>
-  );
-}
-
-interface NewCodesStepProps {
-  ask: (code: string) => ReturnType<Auth["mfaRegenerateRecovery"]>;
-  onCodes: (reply: { recovery_codes: string[] }) => void;
-  onCancel: () => void;
-}
-
-function NewCodesStep({ ask, onCodes, onCancel }: NewCodesStepProps) {
-  const request = useRequest();
-  const [code, setCode] = useState("");
-  return (
-    <AccountForm
-      title="Generate new recovery codes"
-      hint="Any previous recovery codes will stop working. Enter a current TOTP code to confirm."
-      request={request}
-      submit="Generate new codes"
-      busyLabel="Working…"
-      ready={code !== ""}
-      onCancel={onCancel}
-      onSubmit={async () => {
-        const reply = await request.ask(() => ask(code));
-        if (reply) onCodes(reply);
-      }}
-    >
-      <CodeInput
-        autoFocus
-        label="Code from your authenticator"
-        placeholder="6-digit code"
-        value={code}
-        onChange={setCode}
-      />
-    </AccountForm>
-  );
-}
