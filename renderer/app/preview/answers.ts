@@ -158,6 +158,7 @@ export const answers: Answers<Bridge> = {
     isConfigured: () => true,
     unreadCount: () => 2,
     mailboxes: () => mail.mailboxes,
+    accounts: () => mail.accounts,
     threads: ({ search, account } = {}) => ({
       threads: mail.findThreads(search, account),
       next_before: null,

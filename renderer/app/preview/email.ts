@@ -10,6 +10,7 @@ import type {
   EmailFolder,
   EmailPeopleList,
   EmailSuppression,
+  MailboxRecord,
   MessageBody,
   SendAsRecord,
 } from "../../../domain/api/email.ts";
@@ -40,6 +41,15 @@ export const mailboxes: EmailAccount[] = [
   mailbox("mb1", "sam@northfield.example.com"),
   mailbox("mb2", "office@northfield.example.com", { display_name: null, signature_html: null }),
 ];
+/** The same as the service tells them. */
+export const accounts: MailboxRecord[] = mailboxes.map(
+  ({ email, microsoft, has_server_password, ...account }) => ({
+    ...account,
+    email_address: email,
+    provider: microsoft ? "microsoft_oauth" : "imap",
+    has_smtp_password: has_server_password,
+  }),
+);
 export const aliases: SendAsRecord[] = [
   {
     id: "al1",
