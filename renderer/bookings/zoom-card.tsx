@@ -8,8 +8,8 @@ import { DangerLinkButton, PrimaryButton, SecondaryButton } from "../ui/button.t
 import { Card } from "../ui/card.tsx";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { ExternalLink } from "../ui/external-link.tsx";
-import { FieldGrid, FormField } from "../ui/form.tsx";
-import { TextInput } from "../ui/input.tsx";
+import { FieldGrid, FormField, SecretField } from "../ui/form.tsx";
+import { AS_TYPED, TextInput } from "../ui/input.tsx";
 import { StatusPill } from "../ui/pill.tsx";
 import { useLoad } from "../ui/use-load.ts";
 
@@ -118,14 +118,6 @@ interface KeysFormProps {
   onSaved: () => void;
 }
 
-/** As typed: nothing may correct them. */
-const AS_TYPED = {
-  spellCheck: false,
-  autoCapitalize: "off",
-  autoCorrect: "off",
-  autoComplete: "off",
-};
-
 function KeysForm({ status, onCancel, onSaved }: KeysFormProps) {
   const [keys, setKeys] = useState({
     account_id: status?.account_id ?? "",
@@ -133,7 +125,6 @@ function KeysForm({ status, onCancel, onSaved }: KeysFormProps) {
     client_secret: "",
     zoom_user: status?.zoom_user ?? "",
   });
-  const [isShown, setShown] = useState(false);
   const [isSaving, setSaving] = useState(false);
   const isConnected = status?.connected ?? false;
 
@@ -181,20 +172,10 @@ function KeysForm({ status, onCancel, onSaved }: KeysFormProps) {
         <FormField label="Client ID">
           <TextInput {...field("client_id")} />
         </FormField>
-        <div className="relative">
-          <FormField
-            label={`Client Secret${isConnected ? " · leave blank to keep the saved one" : ""}`}
-          >
-            <TextInput {...field("client_secret")} type={isShown ? "text" : "password"} />
-          </FormField>
-          <button
-            type="button"
-            onClick={() => setShown(!isShown)}
-            className="absolute top-0 right-0 font-medium text-small hover:underline"
-          >
-            {isShown ? "Hide" : "Show"}
-          </button>
-        </div>
+        <SecretField
+          label={`Client Secret${isConnected ? " · leave blank to keep the saved one" : ""}`}
+          {...field("client_secret")}
+        />
         <FormField label="Schedule meetings as">
           <TextInput
             {...field("zoom_user")}

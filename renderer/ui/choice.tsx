@@ -179,3 +179,44 @@ export function SegmentedControl<V extends string>(props: SegmentedControlProps<
     </div>
   );
 }
+
+interface RadioProps {
+  /** The same for all that belong together. */
+  name: string;
+  checked: boolean;
+  onChoose: () => void;
+  label: ReactNode;
+  /** Under the label. */
+  about?: ReactNode;
+  /** At the right end. */
+  count?: ReactNode;
+  /** "card" has an edge, "row" only a ground. */
+  look?: "plain" | "row" | "card";
+}
+
+const RADIO_LOOKS = {
+  plain: "items-center gap-2",
+  row: "min-h-11 gap-3 rounded-md px-3 py-1.5 transition-colors hover:bg-quiet has-checked:bg-accent-soft",
+  card: "gap-3 rounded-lg border border-edge p-3 transition-colors hover:border-edge-strong has-checked:border-accent has-checked:bg-accent-soft",
+};
+
+/** One of several choices of which exactly one holds. */
+export const Radio = (props: RadioProps) => {
+  const { name, checked, onChoose, label, about, count, look = "plain" } = props;
+  return (
+    <label className={classes("flex items-start text-left", RADIO_LOOKS[look])}>
+      <input
+        type="radio"
+        name={name}
+        checked={checked}
+        onChange={onChoose}
+        className="mt-0.5 size-4 shrink-0 appearance-none rounded-full border border-edge-strong bg-sheet checked:border-5 checked:border-accent hover:border-ink"
+      />
+      <span className="min-w-0 flex-1">
+        <span className={classes("block", about && "font-medium")}>{label}</span>
+        {about && <span className="block text-second">{about}</span>}
+      </span>
+      {count !== undefined && <span className="text-muted text-small">{count}</span>}
+    </label>
+  );
+};

@@ -6,8 +6,10 @@ import {
   type ReactElement,
   type ReactNode,
   useId,
+  useState,
 } from "react";
 import { classes } from "./classes.ts";
+import { AS_TYPED, TextInput } from "./input.tsx";
 
 interface FormFieldProps {
   /** Without one give the field an `aria-label`. */
@@ -53,6 +55,27 @@ export function FormField(props: FormFieldProps) {
           {note}
         </div>
       )}
+    </div>
+  );
+}
+
+type SecretFieldProps = Pick<FormFieldProps, "label" | "hint" | "error"> & ComponentProps<"input">;
+
+/** A key or password of another service: exactly as typed or pasted, and shown only on demand. */
+export function SecretField({ label, hint, error, ...input }: SecretFieldProps) {
+  const [isShown, setShown] = useState(false);
+  return (
+    <div className="relative">
+      <FormField label={label} hint={hint} error={error}>
+        <TextInput {...AS_TYPED} {...input} type={isShown ? "text" : "password"} />
+      </FormField>
+      <button
+        type="button"
+        onClick={() => setShown(!isShown)}
+        className="absolute top-0 right-0 rounded-sm font-medium text-small hover:underline"
+      >
+        {isShown ? "Hide" : "Show"}
+      </button>
     </div>
   );
 }

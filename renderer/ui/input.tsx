@@ -13,6 +13,14 @@ export function TextInput({ className, ...input }: ComponentProps<"input">) {
   return <input type="text" {...input} className={classes(FIELD_CLASS, ONE_LINE, className)} />;
 }
 
+/** For keys and codes: nothing may correct them. */
+export const AS_TYPED = {
+  spellCheck: false,
+  autoCapitalize: "off",
+  autoCorrect: "off",
+  autoComplete: "off",
+};
+
 export function TextArea({ className, ...area }: ComponentProps<"textarea">) {
   return (
     <textarea

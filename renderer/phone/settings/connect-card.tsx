@@ -8,26 +8,17 @@ import { Card } from "../../ui/card.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { ExternalLink } from "../../ui/external-link.tsx";
-import { FormField } from "../../ui/form.tsx";
-import { TextInput } from "../../ui/input.tsx";
+import { FormField, SecretField } from "../../ui/form.tsx";
+import { AS_TYPED, TextInput } from "../../ui/input.tsx";
 import { TwilioImportPicker } from "./import-picker.tsx";
 import { TWILIO_PAGES } from "./twilio-pages.ts";
 
 const ACCOUNT_SID = /^AC[0-9a-z]{32}$/i;
 const SHORTEST_TOKEN = 16;
 
-/** As typed: nothing may correct them. */
-const KEY_FIELD = {
-  spellCheck: false,
-  autoCapitalize: "off",
-  autoCorrect: "off",
-  autoComplete: "off",
-};
-
 export function TwilioConnectCard({ onConnected }: { onConnected: () => void }) {
   const [sid, setSid] = useState("");
   const [token, setToken] = useState("");
-  const [isShown, setShown] = useState(false);
   const [isChecking, setChecking] = useState(false);
   const [preview, setPreview] = useState<ImportPreview | null>(null);
   const login = [sid.trim(), token.trim()] as const;
@@ -99,35 +90,21 @@ export function TwilioConnectCard({ onConnected }: { onConnected: () => void }) 
           >
             <FormField label="Account SID" hint='Starts with "AC", 34 characters.'>
               <TextInput
-                {...KEY_FIELD}
+                {...AS_TYPED}
                 value={sid}
                 disabled={isChecking}
                 placeholder={`AC${"x".repeat(32)}`}
                 onChange={(event) => setSid(event.target.value)}
               />
             </FormField>
-            <div className="relative">
-              <FormField
-                label="Auth Token"
-                hint="32 characters. Stored encrypted; Halvery never shows it again after this screen."
-              >
-                <TextInput
-                  {...KEY_FIELD}
-                  type={isShown ? "text" : "password"}
-                  value={token}
-                  disabled={isChecking}
-                  placeholder={"•".repeat(32)}
-                  onChange={(event) => setToken(event.target.value)}
-                />
-              </FormField>
-              <button
-                type="button"
-                onClick={() => setShown(!isShown)}
-                className="absolute top-0 right-0 font-medium text-small hover:underline"
-              >
-                {isShown ? "Hide" : "Show"}
-              </button>
-            </div>
+            <SecretField
+              label="Auth Token"
+              hint="32 characters. Stored encrypted; Halvery never shows it again after this screen."
+              value={token}
+              disabled={isChecking}
+              placeholder={"•".repeat(32)}
+              onChange={(event) => setToken(event.target.value)}
+            />
             <div className="flex items-start gap-4">
               <PrimaryButton
                 loading={isChecking}

@@ -11,14 +11,12 @@ import {
   optOutFooterOf,
 } from "../../records/messages/opt-out-settings.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
-import { Switch } from "../../ui/choice.tsx";
-import { classes } from "../../ui/classes.ts";
+import { Radio, Switch } from "../../ui/choice.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FormField } from "../../ui/form.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { Callout, PageHeader, SettingsSection } from "../../ui/page.tsx";
-import { chooseByArrows } from "../../ui/radio-keys.ts";
 import { useUnsavedChanges } from "../../ui/unsaved.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { DoNotTextList } from "./do-not-text.tsx";
@@ -100,16 +98,20 @@ function OptOutFooter({ stored }: { stored: OptOutFooterSettings }) {
         </div>
         {now.enabled && (
           <div className="mt-5 flex flex-col gap-5 border-line border-t pt-5">
-            <div role="radiogroup" aria-label="When to append" onKeyDown={chooseByArrows}>
+            <div role="radiogroup" aria-label="When to append" className="flex flex-col gap-2">
               <h3 className="mb-1 font-medium text-second text-small">When to append</h3>
-              <RadioCard
-                isChosen={now.mode === "first"}
+              <Radio
+                look="card"
+                name="append"
+                checked={now.mode === "first"}
                 onChoose={() => setNow({ ...now, mode: "first" })}
                 label="First message in a thread"
                 about="Appends only to your first SMS to a contact you haven't messaged before. Follow-ups stay clean. Carrier minimum for customer-care / transactional use."
               />
-              <RadioCard
-                isChosen={now.mode === "every"}
+              <Radio
+                look="card"
+                name="append"
+                checked={now.mode === "every"}
                 onChoose={() => setNow({ ...now, mode: "every" })}
                 label="Every outbound message"
                 about="Appends to every SMS, including replies. Required by major U.S. carriers for marketing-categorized A2P 10DLC campaigns."
@@ -166,36 +168,3 @@ function OptOutFooter({ stored }: { stored: OptOutFooterSettings }) {
     </SettingsSection>
   );
 }
-
-interface RadioCardProps {
-  isChosen: boolean;
-  onChoose: () => void;
-  label: string;
-  about: string;
-}
-
-const RadioCard = ({ isChosen, onChoose, label, about }: RadioCardProps) => (
-  // biome-ignore lint/a11y/useSemanticElements: the whole card is the choice
-  <button
-    type="button"
-    role="radio"
-    aria-checked={isChosen}
-    tabIndex={isChosen ? 0 : -1}
-    onClick={onChoose}
-    className={classes(
-      "mt-2 flex w-full items-start gap-3 rounded-lg border p-3 text-left transition-colors",
-      isChosen ? "border-accent bg-accent-soft" : "border-edge hover:border-edge-strong",
-    )}
-  >
-    <span
-      className={classes(
-        "mt-0.5 size-4 shrink-0 rounded-full border bg-sheet",
-        isChosen ? "border-5 border-accent" : "border-edge-strong",
-      )}
-    />
-    <span>
-      <span className="block font-medium">{label}</span>
-      <span className="block text-second">{about}</span>
-    </span>
-  </button>
-);

@@ -2,8 +2,8 @@
 import { type ReactNode, useMemo } from "react";
 import { useLocation } from "react-router";
 import type { PickedContact } from "../../../../bridge/contract/contacts.ts";
+import { Radio } from "../../../ui/choice.tsx";
 import { classes } from "../../../ui/classes.ts";
-import { chooseByArrows } from "../../../ui/radio-keys.ts";
 import {
   type Audience,
   audiencePresets,
@@ -38,7 +38,7 @@ export function AudiencePicker(props: AudiencePickerProps) {
   );
   const isCustom = CUSTOM.includes(audience.kind);
   return (
-    <div role="radiogroup" aria-label="Audience" onKeyDown={chooseByArrows}>
+    <div role="radiogroup" aria-label="Audience">
       {selectedIds.length > 0 && (
         <AudienceOption
           name="Selected contacts"
@@ -77,36 +77,17 @@ interface AudienceOptionProps {
   onChoose: () => void;
 }
 
-function AudienceOption({ name, description, count, isChosen, onChoose }: AudienceOptionProps) {
-  return (
-    // biome-ignore lint/a11y/useSemanticElements: the whole row is the choice
-    <button
-      type="button"
-      role="radio"
-      aria-checked={isChosen}
-      tabIndex={isChosen ? 0 : -1}
-      onClick={onChoose}
-      className={classes(
-        "flex min-h-11 w-full items-center gap-3 rounded-md px-3 py-1.5 text-left transition-colors",
-        isChosen ? "bg-accent-soft" : "hover:bg-quiet",
-      )}
-    >
-      <span
-        className={classes(
-          "size-4 shrink-0 rounded-full border bg-sheet",
-          isChosen ? "border-5 border-accent" : "border-edge-strong",
-        )}
-      />
-      <span className="min-w-0 flex-1">
-        <span className="block font-medium">{name}</span>
-        <span className="block truncate text-second text-small">{description}</span>
-      </span>
-      {count !== undefined && (
-        <span className="text-muted text-small">{count.toLocaleString()} contacts</span>
-      )}
-    </button>
-  );
-}
+const AudienceOption = ({ name, description, count, isChosen, onChoose }: AudienceOptionProps) => (
+  <Radio
+    name="audience"
+    look="row"
+    label={name}
+    about={description}
+    count={count === undefined ? undefined : `${count.toLocaleString()} contacts`}
+    checked={isChosen}
+    onChoose={onChoose}
+  />
+);
 
 function CustomAudience({ requires, audience, onChange, contacts }: AudiencePickerProps) {
   const tagName = currentTagFilter(useLocation().search);
