@@ -116,8 +116,8 @@ export const CodeInput = ({ label, value, onChange, ...input }: CodeInputProps) 
 );
 
 interface PasswordInputProps {
-  /** Also its name. */
-  placeholder: string;
+  /** Also its name, unless a label stands above it. */
+  placeholder?: string;
   value: string;
   onChange: (password: string) => void;
   isNew?: boolean;

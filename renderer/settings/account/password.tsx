@@ -1,6 +1,7 @@
 /** Replaces the password of the account. */
 import { useEffect, useState } from "react";
 import { bridge } from "../../api/forward.ts";
+import { FormField } from "../../ui/form.tsx";
 import { AccountForm, OpeningLine, PasswordInput } from "./form.tsx";
 import { useRequest } from "./use-request.ts";
 
@@ -49,14 +50,15 @@ function PasswordForm(props: PasswordChangeProps & { onClose: () => void }) {
       onSubmit={update}
       onCancel={onClose}
     >
-      <PasswordInput
-        autoFocus
-        placeholder="Current password"
-        value={current}
-        onChange={setCurrent}
-      />
-      <PasswordInput isNew placeholder="New password (8+ chars)" value={next} onChange={setNext} />
-      <PasswordInput isNew placeholder="Confirm new password" value={again} onChange={setAgain} />
+      <FormField label="Current password">
+        <PasswordInput autoFocus value={current} onChange={setCurrent} />
+      </FormField>
+      <FormField label="New password (8+ chars)">
+        <PasswordInput isNew value={next} onChange={setNext} />
+      </FormField>
+      <FormField label="Confirm new password">
+        <PasswordInput isNew value={again} onChange={setAgain} />
+      </FormField>
       {next !== "" && next.length < SHORTEST && (
         <p className="text-small text-warning">Password must be at least 8 characters.</p>
       )}
