@@ -40,9 +40,11 @@ export interface ComposeEmailDialogProps {
   draftFromName?: string | null;
 }
 
-export function ComposeEmailDialog(props: ComposeEmailDialogProps) {
+export const ComposeEmailDialog = (props: ComposeEmailDialogProps) =>
+  props.open ? <OpenDialog {...props} /> : null;
+
+function OpenDialog(props: ComposeEmailDialogProps) {
   const capabilities = useSetupCapabilities();
-  if (!props.open) return null;
   if (capabilities?.email === false) {
     return (
       <Modal open onClose={props.onClose} title={titleOf(props)} icon={Mail}>
@@ -130,7 +132,7 @@ function Writing(props: ComposeEmailDialogProps) {
             </span>
           </div>
           {sendAt && attachments.items.length > 0 && (
-            <p className="flex items-center gap-2 text-small text-warning">
+            <p className="sticky -bottom-5 z-1 -mb-5 flex items-center gap-2 bg-float py-2.5 text-small text-warning">
               <CircleAlert size={14} />
               Attachments are not supported on scheduled sends — remove them, or send now.
             </p>

@@ -6,13 +6,13 @@ import type { EmailTemplate } from "../../../bridge/contract/email.ts";
 import { renderMessageTemplate, templateContactOf } from "../../../domain/placeholders.ts";
 import { apiClient } from "../../api/client.ts";
 import { mergeValuesOf } from "../../records/messages/merge-fields.ts";
-import { isTooLate } from "../../records/messages/sending-time.ts";
 import { useAppStore } from "../../stores/app.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useAttachments } from "./attachments.tsx";
 import type { ComposeEmailDialogProps } from "./dialog.tsx";
 import { createFollowUp } from "./follow-up.tsx";
 import { type Letter, useLetter } from "./letter.ts";
+import { describeSendFailure, whyNotAt } from "./refusals.ts";
 import { sendingTimeLabel } from "./schedule.tsx";
 import { rememberMailbox, useSender } from "./use-sender.ts";
 
@@ -195,22 +195,3 @@ const addressesIn = (text: string): string[] | undefined => {
   const list = text.split(",").flatMap((address) => address.trim() || []);
   return list.length > 0 ? list : undefined;
 };
-
-function whyNotAt(sendAt: string | null, hasFiles: boolean): string | null {
-  if (!sendAt) return null;
-  if (isTooLate(sendAt)) return "The send-at time must be in the future.";
-  return hasFiles
-    ? "Attachments on scheduled emails aren’t supported yet. Remove the files or send now."
-    : null;
-}
-
-function describeSendFailure(failure: unknown): string {
-  const message = cleanErrorMessage(failure);
-  if (message.includes("No email account configured")) {
-    return "Connect an email account in Settings → Email.";
-  }
-  if (/no SMTP password stored/i.test(message)) {
-    return "Re-enter your mailbox password so Halvery can send from it (Settings → Email).";
-  }
-  return message;
-}
