@@ -7,5 +7,3 @@ type Piece = ComponentType | null;
 export const FeedbackDialog: Piece = null;
 /** The incoming call and the dialer, over every page. */
 export const PhoneOverlay: Piece = null;
-/** The running timer, in the sidebar. */
-export const RunningTimerBar: Piece = null;

@@ -143,6 +143,7 @@ export const PAGES: readonly Page[] = [
   { routes: ["/quotes"], title: "Quotes", words: ["new"] },
   {
     routes: ["/time"],
+    load: async () => (await import("../time/page.tsx")).TimePage,
     title: "Time",
     sidebar: { key: "time", icon: Clock, tile: "brick", place: "more" },
     jump: {},

@@ -1,5 +1,5 @@
 /** What areas add to the pages of contacts and companies and to the drawer of a deal, one row each. */
-import { Mail, MessageCircle, Paperclip } from "lucide-react";
+import { Clock, Mail, MessageCircle, Paperclip } from "lucide-react";
 import { lazy } from "react";
 import { type RecordPart, type RecordParts, setRecordParts } from "../stores/record-parts.ts";
 
@@ -8,6 +8,16 @@ const part = (load: () => Promise<RecordPart>): RecordPart =>
 
 const RECORD_PARTS: RecordParts = {
   tabs: [
+    {
+      id: "time",
+      label: "Time",
+      icon: Clock,
+      tile: "brick",
+      place: 70,
+      on: ["contact", "company", "deal"],
+      count: async (record) => (await import("../time/index.ts")).countTimeEntries(record),
+      Panel: part(async () => (await import("../time/index.ts")).RecordTimePanel),
+    },
     {
       id: "files",
       label: "Files",

@@ -26,6 +26,7 @@ import { FieldGrid, FormField } from "../ui/form.tsx";
 import { SelectInput, TextArea, TextInput } from "../ui/input.tsx";
 import { Menu, Popover, SelectionMenuButton } from "../ui/menu.tsx";
 import { Modal } from "../ui/modal.tsx";
+import { matchesSearch } from "../ui/search.ts";
 import type { Tag } from "../ui/tags.ts";
 import { RESTORE_HINT, showUndoToast } from "../ui/toast.tsx";
 import { Tooltip } from "../ui/tooltip.tsx";
@@ -37,6 +38,9 @@ const LINKS: LinkedEntity[] = [
   { kind: "company", id: "3", label: "Tessier Bakery" },
   { kind: "deal", id: "4", label: "Bakery counter and shelving" },
 ];
+
+const findLinks = async (text: string) =>
+  LINKS.filter(({ label, sublabel }) => matchesSearch([label, sublabel], text));
 
 export function Floats() {
   const [date, setDate] = useState<string | null>(null);
@@ -85,7 +89,7 @@ export function Floats() {
             <DateTimeField value={date} onChange={setDate} />
           </FormField>
           <FormField label="Links">
-            <EntityLinkPicker items={LINKS} value={links} onChange={setLinks} />
+            <EntityLinkPicker find={findLinks} value={links} onChange={setLinks} />
           </FormField>
           <FormField label="Tags" span>
             <TagInput allTags={[]} value={tags} onChange={setTags} />

@@ -5,6 +5,8 @@ import type { Tone } from "./pill.tsx";
 
 /** Longer ones were probably left running; an invoice doesn't take them unasked. */
 export const LONG_TIME_ENTRY_SECONDS = 10 * 3600;
+export const LONG_TIME_ENTRY_WARNING =
+  "Over 10 hours: a timer left running? Check it before billing.";
 
 /** "45m", "2h", "1h 31m". */
 export function formatDurationShort(seconds: number): string {
@@ -29,11 +31,20 @@ export const timeEntryCustomerLabel = (
   entry: Pick<TimeEntry, "deal_title" | "contact_name" | "company_name">,
 ): string => entry.deal_title || entry.contact_name || entry.company_name || "No customer";
 
+type Billed = Pick<TimeEntry, "invoice_id" | "invoice_status">;
+
+/** A void invoice leaves its time unbilled. */
+export const isBilled = (entry: Billed): boolean =>
+  Boolean(entry.invoice_id) && entry.invoice_status !== "void";
+
+export const isUnbilled = (entry: Billed & Pick<TimeEntry, "billable" | "running">): boolean =>
+  entry.billable && !entry.running && !isBilled(entry);
+
 export function timeEntryBillingState(
-  entry: Pick<TimeEntry, "billable" | "invoice_id" | "invoice_status" | "invoice_number">,
+  entry: Billed & Pick<TimeEntry, "billable" | "invoice_number">,
 ): { label: string; tone: Tone } {
   if (!entry.billable) return { label: "Not billable", tone: "neutral" };
-  if (entry.invoice_id && entry.invoice_status !== "void") {
+  if (isBilled(entry)) {
     return { label: `On ${entry.invoice_number || "a draft invoice"}`, tone: "success" };
   }
   return { label: "Unbilled", tone: "warning" };

@@ -4,13 +4,16 @@ import { useState } from "react";
 import { SearchInput } from "./input.tsx";
 import { MENU_ROW_CLASS, Suggestions } from "./menu.tsx";
 import { ChipRemoveButton } from "./pill.tsx";
-import { matchesSearch, normalizeSearch } from "./search.ts";
+import { useLater } from "./use-later.ts";
+import { useLoad } from "./use-load.ts";
 
 export interface LinkedEntity {
   kind: "contact" | "company" | "deal";
   id: string;
   label: string;
   sublabel?: string;
+  /** What is linked along with it, as the contact of a deal. */
+  brings?: readonly LinkedEntity[];
 }
 
 export const LINK_ENTITY_KINDS = {
@@ -20,22 +23,32 @@ export const LINK_ENTITY_KINDS = {
 };
 
 interface EntityLinkPickerProps {
-  items: readonly LinkedEntity[];
+  /** The best matches for what is typed. */
+  find: (text: string) => Promise<readonly LinkedEntity[]>;
   value: readonly LinkedEntity[];
   onChange: (value: LinkedEntity[]) => void;
   placeholder?: string;
   id?: string;
+  "aria-describedby"?: string;
 }
 
 export function EntityLinkPicker(props: EntityLinkPickerProps) {
-  const { items, value, onChange, id } = props;
+  const { find, value, onChange, ...field } = props;
   const [text, setText] = useState("");
   const [open, setOpen] = useState(false);
-  const query = normalizeSearch(text);
-  const results = query ? findLinks(items, value, query) : [];
+  const sought = useLater(text.trim());
+  const found = useLoad(async () => (sought ? find(sought) : []), [sought], { keep: true });
+  const isLinked = (entity: LinkedEntity) =>
+    value.some(({ kind, id }) => kind === entity.kind && id === entity.id);
+  const results =
+    found.state === "there" ? found.value.filter((entity) => !isLinked(entity)).slice(0, 10) : [];
+  const isFound =
+    found.state === "there" && !found.refreshing && !found.error && sought === text.trim();
 
   function pick(entity: LinkedEntity) {
-    onChange([...value.filter(({ kind }) => kind !== entity.kind), entity]);
+    const picked = [...(entity.brings ?? []), entity];
+    const kinds = picked.map(({ kind }) => kind);
+    onChange([...value.filter(({ kind }) => !kinds.includes(kind)), ...picked]);
     setText("");
     setOpen(false);
   }
@@ -43,14 +56,15 @@ export function EntityLinkPicker(props: EntityLinkPickerProps) {
   return (
     <div className="flex flex-col gap-2">
       <Suggestions
-        open={open && query !== ""}
+        open={open && text.trim() !== "" && (results.length > 0 || isFound)}
         onClose={() => setOpen(false)}
         label="Results"
         field={
           <SearchInput
-            id={id}
+            placeholder="Search contacts, companies, deals"
+            {...field}
             value={text}
-            placeholder={props.placeholder ?? "Search contacts, companies, deals"}
+            autoComplete="off"
             onFocus={() => setOpen(true)}
             onChange={(event) => {
               setText(event.target.value);
@@ -84,18 +98,6 @@ export function EntityLinkPicker(props: EntityLinkPickerProps) {
       )}
     </div>
   );
-}
-
-function findLinks(
-  items: readonly LinkedEntity[],
-  value: readonly LinkedEntity[],
-  query: string,
-): LinkedEntity[] {
-  const linked = new Set(value.map(({ kind, id }) => `${kind}:${id}`));
-  return items
-    .filter(({ kind, id }) => !linked.has(`${kind}:${id}`))
-    .filter(({ label, sublabel }) => matchesSearch([label, sublabel], query))
-    .slice(0, 10);
 }
 
 interface ResultProps {

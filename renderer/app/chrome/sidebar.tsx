@@ -9,9 +9,10 @@ import { useNavLayout, useNavLayoutStore } from "../../stores/nav-layout.ts";
 import { pageExists } from "../../stores/pages.ts";
 import { usePhoneStore } from "../../stores/phone.ts";
 import { openPalette } from "../../stores/window.ts";
+import { RunningTimerBar } from "../../time/timer-bar.tsx";
 import { BrandMark } from "../../ui/brand-mark.tsx";
 import { ColourDot, CountBadge } from "../../ui/pill.tsx";
-import { FeedbackDialog, RunningTimerBar } from "../later.ts";
+import { FeedbackDialog } from "../later.ts";
 import { AccountMenu } from "./account-menu.tsx";
 import { NAV_ROW_CLASS, NavLabel, NavLink } from "./nav-row.tsx";
 import "./sidebar.css";
@@ -39,7 +40,7 @@ export function Sidebar() {
         <NavLabel className="text-left">Search</NavLabel>
         <kbd className="font-sans text-muted text-small max-md:hidden">Ctrl K</kbd>
       </button>
-      {RunningTimerBar && <RunningTimerBar />}
+      <RunningTimerBar />
       <Places path={path} />
       {FeedbackDialog && (
         <button type="button" onClick={() => openFeedback()} className={NAV_ROW_CLASS}>

@@ -1,0 +1,2 @@
+/** What the pages of records show of time. */
+export { countTimeEntries, RecordTimePanel } from "./panel.tsx";

@@ -1,0 +1,89 @@
+/** Whom time is for: records as the dialog links them, and as the pages of records have them. */
+import type { TimeEntry, TimeEntryFilter } from "../../domain/api/time.ts";
+import { apiClient } from "../api/client.ts";
+import { contactFullName } from "../records/contact-name.ts";
+import { findCompanies, findContacts } from "../records/picks.ts";
+import type { PageRecord } from "../stores/record-parts.ts";
+import { LINK_ENTITY_KINDS, type LinkedEntity } from "../ui/entity-link-picker.tsx";
+
+/** The most specific one says whose time is meant. */
+export type TimerTarget = Pick<TimeEntry, "contact_id" | "company_id" | "deal_id">;
+
+export const targetOf = (links: readonly LinkedEntity[]): TimerTarget => {
+  const idOf = (kind: LinkedEntity["kind"]) => links.find((link) => link.kind === kind)?.id ?? null;
+  return { contact_id: idOf("contact"), company_id: idOf("company"), deal_id: idOf("deal") };
+};
+
+/** The record of a page, whose time is shown there. */
+export function linkOf(record: PageRecord): LinkedEntity {
+  if (record.kind === "contact") {
+    return { kind: "contact", id: record.contact.id, label: contactFullName(record.contact) };
+  }
+  if (record.kind === "company") {
+    return { kind: "company", id: record.company.id, label: record.company.name };
+  }
+  return { kind: "deal", id: record.deal.id, label: record.deal.title };
+}
+
+export const filterOf = (record: PageRecord): TimeEntryFilter => ({
+  [`${record.kind}_id`]: linkOf(record).id,
+});
+
+export const linksOf = (entry: TimeEntry): LinkedEntity[] =>
+  linked([
+    ["contact", entry.contact_id, entry.contact_name],
+    ["company", entry.company_id, entry.company_name],
+    ["deal", entry.deal_id, entry.deal_title],
+  ]);
+
+type Named = [
+  kind: LinkedEntity["kind"],
+  id: string | null | undefined,
+  name: string | null | undefined,
+];
+
+const linked = (records: Named[]): LinkedEntity[] =>
+  records.flatMap(([kind, id, name]) =>
+    id ? [{ kind, id, label: name || LINK_ENTITY_KINDS[kind].noun }] : [],
+  );
+
+const MOST_DEALS = 5;
+
+export async function findLinks(text: string): Promise<LinkedEntity[]> {
+  const [contacts, companies, deals] = await Promise.all([
+    findContacts(text),
+    findCompanies(text),
+    apiClient.deals.list({ title: text, limit: MOST_DEALS, customFields: false }),
+  ]);
+  return [
+    ...contacts.slice(0, 5).map(
+      ({ id, name, detail, company }): LinkedEntity => ({
+        kind: "contact",
+        id,
+        label: name,
+        sublabel: detail ?? undefined,
+        brings: linked([["company", company?.id, company?.name]]),
+      }),
+    ),
+    ...companies.slice(0, 3).map(
+      ({ id, name, detail }): LinkedEntity => ({
+        kind: "company",
+        id,
+        label: name,
+        sublabel: detail ?? undefined,
+      }),
+    ),
+    ...deals.map(
+      (deal): LinkedEntity => ({
+        kind: "deal",
+        id: deal.id,
+        label: deal.title,
+        sublabel: deal.contact_name || undefined,
+        brings: linked([
+          ["contact", deal.contact_id, deal.contact_name],
+          ["company", deal.company_id, deal.company_name],
+        ]),
+      }),
+    ),
+  ];
+}

@@ -1,0 +1,158 @@
+/** Where the hours went: the sums of a period, its entries, and whom they were for. */
+import { Clock, Hourglass, Play, Plus, Receipt } from "lucide-react";
+import { useState } from "react";
+import type { TimeEntry, TimeSummary } from "../../domain/api/time.ts";
+import { timeEntries } from "../api/time-entries.ts";
+import { EmptyState, LoadFailureBanner } from "../records/page-states.tsx";
+import { StatTile } from "../records/stat-tile.tsx";
+import { pageExists } from "../stores/pages.ts";
+import { useTimerStore } from "../stores/timer.ts";
+import { PrimaryButton, SecondaryButton } from "../ui/button.tsx";
+import { formatDurationShort, isBilled, isUnbilled } from "../ui/durations.ts";
+import { PageHeader } from "../ui/page.tsx";
+import { FilterChip } from "../ui/pill.tsx";
+import { useLoad } from "../ui/use-load.ts";
+import { Customers, moneyText } from "./customers.tsx";
+import { TimeEntryDialog } from "./dialog/dialog.tsx";
+import type { TimeDialogMode } from "./dialog/values.ts";
+import { TimeEntryList } from "./list.tsx";
+import { TIME_PERIOD_TABS, type TimePeriod, timePeriodRange } from "./periods.ts";
+
+const MOST_ENTRIES = 1_000;
+
+async function loadPeriod(period: TimePeriod) {
+  const { start, end } = timePeriodRange(period);
+  const range = { from: start.toISOString(), to: end.toISOString() };
+  const [{ entries }, summary] = await Promise.all([
+    timeEntries.list({ ...range, limit: MOST_ENTRIES }),
+    timeEntries.summary(range),
+  ]);
+  return { period, entries, summary };
+}
+
+export function TimePage() {
+  const [period, setPeriod] = useState<TimePeriod>("week");
+  const [billing, setBilling] = useState(ALL);
+  const [dialog, setDialog] = useState<TimeDialogMode | null>(null);
+  const version = useTimerStore((state) => state.version);
+  const load = useLoad(() => loadPeriod(period), [period, version], { keep: true });
+  const data = load.state === "there" && load.value.period === period ? load.value : null;
+  const error = load.state === "loading" ? undefined : load.error;
+  const canInvoice = pageExists("/invoices/new");
+
+  return (
+    <div className="px-(--content-inset) py-5">
+      <PageHeader
+        title="Time"
+        sub={`Where the hours went.${canInvoice ? " Billable time you have not invoiced yet can go straight onto an invoice." : ""}`}
+        actions={
+          <>
+            <SecondaryButton icon={Plus} onClick={() => setDialog("log")}>
+              Log time
+            </SecondaryButton>
+            <PrimaryButton type="button" icon={Play} onClick={() => setDialog("timer")}>
+              Start timer
+            </PrimaryButton>
+          </>
+        }
+      />
+      {error && data && (
+        <LoadFailureBanner failed={["time"]} onRetry={load.reload} className="mt-4" />
+      )}
+      <Totals totals={data?.summary.totals} />
+      <div className="my-4 flex flex-wrap items-center gap-1.5">
+        {TIME_PERIOD_TABS.map(({ key, label }) => (
+          <FilterChip
+            key={key}
+            label={label}
+            active={key === period}
+            onClick={() => setPeriod(key)}
+          />
+        ))}
+        <span className="ml-auto flex gap-1.5 max-md:ml-0">
+          {[ALL, UNBILLED, ...(canInvoice ? [BILLED] : [])].map((filter) => (
+            <FilterChip
+              key={filter.label}
+              label={filter.label}
+              active={filter === billing}
+              onClick={() => setBilling(filter)}
+            />
+          ))}
+        </span>
+      </div>
+      {error && !data && (
+        <EmptyState
+          tone="error"
+          variant="plain"
+          title={error}
+          actionLabel="Try again"
+          onAction={load.reload}
+        />
+      )}
+      {!error && !data && <p className="text-muted">Loading…</p>}
+      {data && (
+        <div className="flex items-start gap-6 max-lg:flex-col">
+          <div className="min-w-0 flex-1 max-lg:w-full">
+            <TimeEntryList
+              key={period}
+              entries={data.entries.filter(billing.holds)}
+              empty={<NoTime />}
+            />
+          </div>
+          <Customers customers={data.summary.customers} />
+        </div>
+      )}
+      <TimeEntryDialog
+        open={dialog !== null}
+        initialMode={dialog ?? undefined}
+        onClose={() => setDialog(null)}
+      />
+    </div>
+  );
+}
+
+interface Billing {
+  label: string;
+  holds: (entry: TimeEntry) => boolean;
+}
+
+const ALL: Billing = { label: "All", holds: () => true };
+const UNBILLED: Billing = { label: "Unbilled", holds: isUnbilled };
+const BILLED: Billing = { label: "Billed", holds: isBilled };
+
+function Totals({ totals }: { totals?: TimeSummary["totals"] }) {
+  const { total_sec = 0, billable_sec = 0, unbilled_sec = 0, unbilled_amount = [] } = totals ?? {};
+  const value = (seconds: number) => (totals ? formatDurationShort(seconds) : "–");
+  const waiting = moneyText(unbilled_amount) || "Nothing waiting to invoice";
+  const tiles = [
+    { icon: Clock, tile: "brick", label: "Total", value: value(total_sec) },
+    { icon: Hourglass, tile: "blue", label: "Billable", value: value(billable_sec) },
+    {
+      icon: Receipt,
+      tile: "amber",
+      label: "Unbilled",
+      value: value(unbilled_sec),
+      sub: totals && waiting,
+      tone: unbilled_sec > 0 ? "warning" : undefined,
+    },
+  ] as const;
+  return (
+    <div className="mt-4 grid grid-cols-3 gap-4 max-md:gap-2">
+      {tiles.map((tile) => (
+        <div key={tile.label} className="h-22 [container:cell/size]">
+          {/* The blank line keeps the figures on one height. */}
+          <StatTile sub={"\u00a0"} {...tile} />
+        </div>
+      ))}
+    </div>
+  );
+}
+
+const NoTime = () => (
+  <EmptyState
+    icon={Clock}
+    variant="plain"
+    title="No time here yet."
+    hint="Start a timer while you work, or log time you have already spent. Link it to a contact, company or deal to see it on their page."
+  />
+);

@@ -1,0 +1,131 @@
+/** The time of a contact, a company or a deal: what it adds up to, the timer, and the entries. */
+import { Play, Plus, Square } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import type { TimeEntry } from "../../domain/api/time.ts";
+import { formatMinor } from "../../domain/money.ts";
+import { timeEntries } from "../api/time-entries.ts";
+import { PanelEmpty } from "../records/page/panel.tsx";
+import { LoadFailureBanner } from "../records/page-states.tsx";
+import type { PageRecord, RecordPartProps } from "../stores/record-parts.ts";
+import { useTimerStore } from "../stores/timer.ts";
+import { SecondaryButton } from "../ui/button.tsx";
+import { formatDurationShort, isUnbilled } from "../ui/durations.ts";
+import { useLoad } from "../ui/use-load.ts";
+import { TimeEntryDialog } from "./dialog/dialog.tsx";
+import { filterOf, linkOf, targetOf } from "./links.ts";
+import { TimeEntryList } from "./list.tsx";
+
+export const countTimeEntries = async (record: PageRecord): Promise<number> =>
+  (await timeEntries.list(filterOf(record))).entries.length;
+
+export function RecordTimePanel({ record, onChanged }: RecordPartProps) {
+  const link = linkOf(record);
+  // Another record has other time: none of the former one may show.
+  return <PanelOf key={link.id} record={record} onChanged={onChanged} />;
+}
+
+function PanelOf({ record, onChanged }: RecordPartProps) {
+  const link = linkOf(record);
+  const version = useTimerStore((state) => state.version);
+  const load = useLoad(() => timeEntries.list(filterOf(record)), [version], { keep: true });
+  const [isLogging, setLogging] = useState(false);
+  useAfterFirst(version, onChanged);
+  const entries = load.state === "there" ? load.value.entries : [];
+
+  return (
+    <div>
+      <div className="mb-4 flex flex-wrap items-center gap-2">
+        <Sums entries={entries} />
+        <span className="flex flex-wrap gap-2">
+          <TimerButton record={record} />
+          <SecondaryButton size="sm" icon={Plus} onClick={() => setLogging(true)}>
+            Log time
+          </SecondaryButton>
+        </span>
+      </div>
+      {load.state !== "loading" && "error" in load && load.error && (
+        <LoadFailureBanner failed={["time"]} onRetry={load.reload} className="mb-4" />
+      )}
+      {load.state === "loading" && <p className="text-muted">Loading…</p>}
+      {load.state === "there" && (
+        <TimeEntryList
+          entries={entries}
+          showTarget={record.kind === "company"}
+          empty={
+            <PanelEmpty>
+              No time logged here yet. Start a timer while you work, or log time you have already
+              spent.
+            </PanelEmpty>
+          }
+        />
+      )}
+      <TimeEntryDialog open={isLogging} defaults={[link]} onClose={() => setLogging(false)} />
+    </div>
+  );
+}
+
+/** Calls back whenever the value changes, but not for the first one. */
+function useAfterFirst(value: unknown, call: () => void): void {
+  const latest = useRef({ value, call });
+  latest.current.call = call;
+  useEffect(() => {
+    if (latest.current.value !== value) latest.current.call();
+    latest.current.value = value;
+  }, [value]);
+}
+
+function Sums({ entries }: { entries: readonly TimeEntry[] }) {
+  const secondsOf = (some: readonly TimeEntry[]) =>
+    formatDurationShort(some.reduce((sum, { duration_sec }) => sum + duration_sec, 0));
+  const unbilled = entries.filter(isUnbilled);
+  return (
+    <span className="mr-auto flex flex-wrap gap-2">
+      <TimeStatChip label="Total" value={secondsOf(entries.filter(({ running }) => !running))} />
+      <TimeStatChip label="Unbilled" value={secondsOf(unbilled)} note={moneyOf(unbilled)} />
+    </span>
+  );
+}
+
+/** "CAD 170.00 · USD 45.00". */
+export function moneyOf(entries: readonly TimeEntry[]): string {
+  const sums = new Map<string, number>();
+  for (const { currency, amount_minor } of entries) {
+    if (currency && amount_minor !== null) {
+      sums.set(currency, (sums.get(currency) ?? 0) + amount_minor);
+    }
+  }
+  return [...sums]
+    .map(([currency, minor]) => `${currency} ${formatMinor(minor, currency)}`)
+    .join(" · ");
+}
+
+const TimeStatChip = (props: { label: string; value: string; note?: string }) => (
+  <span className="inline-flex h-7 items-center gap-1.5 rounded-md border border-line px-2.5">
+    <span className="text-second text-small">{props.label}</span>
+    <span className="font-semibold">{props.value}</span>
+    {props.note && <span className="text-second text-small">· {props.note}</span>}
+  </span>
+);
+
+/** The one timer of the account runs for this record, or can be started for it. */
+function TimerButton({ record }: { record: PageRecord }) {
+  const { running, busy, start, stop } = useTimerStore();
+  const { id } = linkOf(record);
+  if (running?.[`${record.kind}_id`] === id) {
+    return (
+      <SecondaryButton size="sm" icon={Square} disabled={busy} onClick={stop}>
+        Stop timer
+      </SecondaryButton>
+    );
+  }
+  return (
+    <SecondaryButton
+      size="sm"
+      icon={Play}
+      disabled={busy}
+      onClick={() => start(targetOf([linkOf(record)]))}
+    >
+      Start timer
+    </SecondaryButton>
+  );
+}

@@ -1,0 +1,63 @@
+/** The running timer, in the sidebar of every page. */
+import { Square } from "lucide-react";
+import { Link } from "react-router";
+import { toast } from "sonner";
+import type { TimeEntry } from "../../domain/api/time.ts";
+import { useSecondTick, useTimerRefresh, useTimerStore } from "../stores/timer.ts";
+import { IconButton } from "../ui/button.tsx";
+import {
+  formatDurationShort,
+  formatElapsedClock,
+  LONG_TIME_ENTRY_SECONDS,
+  LONG_TIME_ENTRY_WARNING,
+  timeEntryCustomerLabel,
+} from "../ui/durations.ts";
+
+export function RunningTimerBar() {
+  const { running, busy, stop } = useTimerStore();
+  useTimerRefresh();
+  useSecondTick(running !== null);
+  if (!running) return null;
+
+  const elapsed = formatElapsedClock((Date.now() - Date.parse(running.started_at)) / 1000);
+  const work = running.description || timeEntryCustomerLabel(running);
+  return (
+    <section
+      aria-label="Running timer"
+      className="mb-1 flex shrink-0 items-center gap-2 px-2 py-1 max-md:flex-col max-md:gap-1 max-md:px-0"
+    >
+      <Link
+        to="/time"
+        title={`${elapsed} · ${work}`}
+        className="flex min-w-0 flex-1 items-center gap-2.5 rounded-sm"
+      >
+        <span className="flex w-6 shrink-0 justify-center max-md:hidden">
+          <span className="size-2 animate-breathe rounded-full bg-accent" />
+        </span>
+        <span className="min-w-0">
+          <span className="block font-semibold max-md:text-[11px]">{elapsed}</span>
+          <span className="block truncate text-second text-small max-md:sr-only">{work}</span>
+        </span>
+      </Link>
+      <IconButton
+        bordered
+        icon={Square}
+        label="Stop"
+        size={28}
+        disabled={busy}
+        onClick={async () => {
+          const stopped = await stop();
+          if (stopped) tellLogged(stopped);
+        }}
+      />
+    </section>
+  );
+}
+
+function tellLogged(entry: TimeEntry): void {
+  const isLinked = entry.contact_name || entry.company_name || entry.deal_title;
+  const whom = isLinked ? ` on ${timeEntryCustomerLabel(entry)}` : "";
+  toast.success(`Logged ${formatDurationShort(entry.duration_sec)}${whom}.`, {
+    description: entry.duration_sec > LONG_TIME_ENTRY_SECONDS && LONG_TIME_ENTRY_WARNING,
+  });
+}
