@@ -7,6 +7,7 @@ import * as mail from "./email.ts";
 import { drawPlaceholderImage } from "./placeholder-image.ts";
 import * as records from "./records.ts";
 import * as texts from "./texts.ts";
+import * as time from "./time.ts";
 
 /** The bridge's operations, each as a plain function of its answer. Those that are still to be built have no type. */
 type Answers<T> = { [stillToBuild: string]: unknown } & {
@@ -89,6 +90,7 @@ export const answers: Answers<Bridge> = {
   contactAddresses: nothing,
   companies: {
     list: () => records.companies,
+    pick: (text = "") => containing(records.companies, text, (company) => company.name),
     search: (query: string) => containing(records.companies, query, (company) => company.name),
     count: () => records.companies.length,
     get(id) {
@@ -100,7 +102,7 @@ export const answers: Answers<Bridge> = {
   companyAddresses: nothing,
   recentlyDeleted: { list: records.listDeleted },
   deals: {
-    list: () => records.deals,
+    list: ({ title = "" } = {}) => containing(records.deals, title, (deal) => deal.title),
     get: () => null,
     stages: {
       list: () => records.stages,
@@ -251,6 +253,16 @@ export const answers: Answers<Bridge> = {
   invoiceSettings: nothing,
   billingProfiles: nothing,
   stripeConnect: { status: () => ({ connected: false }) },
+  timeEntries: {
+    list: time.listTime,
+    running: time.runningTime,
+    summary: time.summarizeTime,
+    start: time.startTime,
+    stop: time.stopTime,
+    create: failed,
+    update: failed,
+    delete: failed,
+  },
   recordFiles: {
     list: () => ({ files: business.files, used_bytes: 984_320, quota_bytes: 2 ** 30 }),
     image: drawPlaceholderImage,
