@@ -210,7 +210,7 @@ export const Radio = (props: RadioProps) => {
         name={name}
         checked={checked}
         onChange={onChoose}
-        className="mt-0.5 size-4 shrink-0 appearance-none rounded-full border border-edge-strong bg-sheet checked:border-5 checked:border-accent hover:border-ink"
+        className="mt-0.5 size-4 shrink-0 appearance-none rounded-full border border-edge-strong bg-sheet checked:border-5 checked:border-accent not-checked:hover:border-ink"
       />
       <span className="min-w-0 flex-1">
         <span className={classes("block", about && "font-medium")}>{label}</span>

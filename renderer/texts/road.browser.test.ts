@@ -1,0 +1,62 @@
+import { expect, test } from "vitest";
+import { newDataDir, startProgram } from "../../main/app/testing.ts";
+import { fakeTwilio } from "../../service/providers/twilio-testing.ts";
+
+const ADA = "+14155550132";
+
+test("a shop connects its Twilio account, texts a customer, reads the answer, and a STOP ends it", async () => {
+  const twilio = await fakeTwilio(() => new Date());
+  const page = await startProgram(newDataDir(), { env: twilio.env }).page();
+  await page.getByRole("heading", { name: "Sign in" }).waitFor();
+  await page.evaluate(`(async () => {
+    await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
+    await api.onboarding.complete();
+    await api.contacts.create({ first_name: "Ada", last_name: "Reyes", phone: "${ADA}" });
+    location.reload();
+  })()`);
+  await page.getByRole("heading", { name: /Maya$/ }).waitFor();
+  const go = (route: string) => page.evaluate(`location.hash = "#${route}"`);
+  const press = (name: string | RegExp) =>
+    page.getByRole("button", { name, exact: true }).last().click();
+
+  await go("/sms");
+  await page.getByText("No conversations yet.").waitFor();
+  await go("/settings/twilio");
+  await page.getByLabel("Account SID", { exact: true }).fill(twilio.login.account_sid);
+  await page.getByLabel("Auth Token", { exact: true }).fill(twilio.login.auth_token);
+  await press("Connect Twilio");
+  await press("Import 2 numbers");
+  await page.getByText("Default").waitFor();
+
+  await go("/sms");
+  await press("Compose");
+  await page.getByLabel("Recipient").fill("ada");
+  await page.getByRole("button", { name: /Ada Reyes/ }).click();
+  await page.getByText("(415) 555-0132").waitFor();
+  await page.getByRole("textbox", { name: "Message" }).fill("Hi {{first_name}}, ready on Friday.");
+  await press("Send");
+  await page.getByText("Message sent.").waitFor();
+  expect(twilio.texts[0]).toMatchObject({ to: ADA, body: "Hi Ada, ready on Friday." });
+  await page.getByRole("tab", { name: /No reply/ }).click();
+  await page.getByRole("heading", { name: "Ada Reyes" }).waitFor();
+
+  twilio.receive(ADA, "Wonderful!");
+  await press("Check for new texts");
+  await page.getByRole("tab", { name: "Conversations 1" }).click();
+  const said = page.getByLabel("Today");
+  await said.getByText("Wonderful!").waitFor();
+
+  const message = page.getByRole("textbox", { name: "Message", exact: true });
+  await message.fill("See you then");
+  await message.press("Control+Enter");
+  await said.getByText("See you then").waitFor();
+
+  twilio.receive(ADA, "STOP");
+  await press("Check for new texts");
+  await said.getByText("STOP").waitFor();
+  await message.fill("One more thing");
+  await message.press("Control+Enter");
+  await page.getByText(/^Not sent: /).waitFor();
+  expect(await message.inputValue()).toBe("One more thing");
+  expect(twilio.texts.filter(({ to }) => to === ADA)).toHaveLength(2);
+});
