@@ -36,10 +36,10 @@ export function TwilioBalanceWidget({ home }: CardProps) {
 function Credit({ available, balance, currency, reason }: TwilioBalance) {
   if (!available || !balance) {
     return (
-      <div className="flex flex-wrap items-center justify-between gap-x-4 gap-y-1 pb-2">
-        <WidgetMessage>
+      <div className="flex flex-col items-start gap-2">
+        <p className="text-muted">
           {REASONS[reason ?? ""] ?? "Twilio did not return a balance just now."}
-        </WidgetMessage>
+        </p>
         <Link to={SETTINGS} className={buttonClass("default", "sm")}>
           Open settings
         </Link>
