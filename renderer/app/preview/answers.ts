@@ -242,9 +242,19 @@ export const answers: Answers<Bridge> = {
     get: () => ({ url: `${business.bookingSite.base_url}/calendar/kX3v.ics`, reach: "everybody" }),
   },
   googleCalendar: {
-    status: () => ({ connected: false }),
+    status: () => calendar.googleStatus,
     events: () => ({ events: calendar.googleEvents }),
+    syncNow: () => ({ inserted: 1, updated: 2, deleted: 0, ignored: 3 }),
+    connect: failed,
+    disconnect: done,
   },
+  microsoftCalendar: {
+    status: () => calendar.notConnected,
+    connect: failed,
+    syncNow: failed,
+    disconnect: done,
+  },
+  zoom: { status: () => calendar.noZoom, save: failed, test: failed, remove: done },
   invoices: {
     list: () => ({ invoices: business.invoices, outstanding: { CAD: 276_500 }, has_more: false }),
     get: (id: string) => byId(business.invoices, id),
