@@ -13,7 +13,7 @@
  *                                             name than this and the computer's own it can't be asked
  *                                             With https, texts are handed over by it as they come in
  *   HALVERY_SMTP_URL, HALVERY_MAIL_FROM       the server and sender of its own mails
- *   GOOGLE_CLIENT_ID, GOOGLE_CLIENT_SECRET    turn sign-in with Google on
+ *   GOOGLE_CLIENT_ID, GOOGLE_CLIENT_SECRET    turn on sign-in with Google, and its calendars
  *   MICROSOFT_CLIENT_ID                       lets mailboxes and calendars at Microsoft be connected
  */
 import { homedir, hostname } from "node:os";
