@@ -16,14 +16,17 @@ interface ChipLookProps {
 }
 
 const lookOf = (task: ShownTask, style?: CSSProperties) => ({
-  style: { "--chip": colourOf(task), ...style } as CSSProperties,
+  // The colours of the kinds stand in the style sheet: hundreds of single ones would take their time.
+  style: task.color_id ? ({ "--chip": colourOf(task), ...style } as CSSProperties) : style,
+  "data-kind": task.kind,
+  "data-entry": task.id,
   "data-done": task.is_done ? "" : undefined,
   "data-projected": "is_virtual" in task ? "" : undefined,
 });
 
 /** The copy that follows the pointer. */
 export const FloatingChip = ({ task, className, style, children }: ChipLookProps) => (
-  <div {...lookOf(task, style)} className={classes("hv-chip shadow-float", className)}>
+  <div {...lookOf(task, style)} className={classes("hv-chip text-small shadow-float", className)}>
     {children}
   </div>
 );
@@ -43,7 +46,8 @@ export function Chip({ task, className, style, children, onSelect, onKeyDown }: 
   return (
     <button
       {...lookOf(task, style)}
-      {...(isProjected ? {} : { ...attributes, ...listeners })}
+      {...(!isProjected && listeners)}
+      aria-describedby={isProjected ? undefined : attributes["aria-describedby"]}
       ref={setNodeRef}
       type="button"
       title={isProjected ? `${task.title} (recurring — click to edit this occurrence)` : undefined}

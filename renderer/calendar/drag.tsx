@@ -1,20 +1,23 @@
-/** Carrying entries to other places of the calendar, and stretching them. */
+/**
+ * Carrying entries to other places of the calendar. A week has hundreds of places: they are elements with
+ * `data-place`, found as the browser finds what lies under the pointer, so that none is drawn again for a drag.
+ */
 import {
+  type Announcements,
   type CollisionDetection,
   DndContext,
-  type DragEndEvent,
   DragOverlay,
   KeyboardCode,
-  type KeyboardCoordinateGetter,
   KeyboardSensor,
   PointerSensor,
-  useDroppable,
   useSensor,
   useSensors,
 } from "@dnd-kit/core";
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useRef, useState } from "react";
 import type { ShownTask } from "../records/projected-task.ts";
-import { neighbourOf, rescheduledTimes, startOfPlace, type Times } from "./places.ts";
+import { localDateKey } from "../tasks/index.ts";
+import { dateInWords } from "../ui/dates.ts";
+import { hourPlace, neighbourOf, rescheduledTimes, startOfPlace, type Times } from "./places.ts";
 
 interface CalendarDragProps {
   tasksByDate: ReadonlyMap<string, ShownTask[]>;
@@ -27,11 +30,21 @@ interface CalendarDragProps {
 export function CalendarDrag(props: CalendarDragProps) {
   const { tasksByDate, onReschedule, renderCopy, children } = props;
   const [carried, setCarried] = useState<ShownTask | null>(null);
+  /** Over which place it is. */
+  const target = useRef<string | null>(null);
   const sensors = useSensors(
     // A shorter press opens the entry.
     useSensor(PointerSensor, { activationConstraint: { distance: 4 } }),
     useSensor(KeyboardSensor, {
-      coordinateGetter: toNeighbour,
+      coordinateGetter(event) {
+        const next = target.current && neighbourOf(target.current, event.code);
+        const place = next && elementOf(next)?.getBoundingClientRect();
+        if (!place) return undefined;
+        event.preventDefault();
+        // At once, since the next key may come before the next draw.
+        moveTo(next);
+        return { x: place.left, y: place.top };
+      },
       scrollBehavior: "auto",
       keyboardCodes: {
         start: [KeyboardCode.Space],
@@ -41,33 +54,45 @@ export function CalendarDrag(props: CalendarDragProps) {
     }),
   );
 
-  function drop({ over }: DragEndEvent) {
+  function moveTo(place: string | null) {
+    if (target.current) elementOf(target.current)?.removeAttribute("data-target");
+    if (place) elementOf(place)?.setAttribute("data-target", "");
+    target.current = place;
+  }
+  function start(id: string) {
+    const task = taskOf(id);
+    setCarried(task ?? null);
+    moveTo(task ? presentPlace(task) : null);
+  }
+  function finish(place: string | null) {
+    moveTo(null);
     setCarried(null);
-    const times = carried && over && rescheduledTimes(carried, String(over.id));
+    const times = carried && place && rescheduledTimes(carried, place);
     if (times) onReschedule(carried.id, times);
   }
-  const nameOf = (id: unknown) => [...tasksByDate.values()].flat().find((task) => task.id === id);
+  const taskOf = (id: unknown) => [...tasksByDate.values()].flat().find((task) => task.id === id);
+  const announcements: Announcements = {
+    onDragStart: ({ active }) => `${taskOf(active.id)?.title} lifted.`,
+    onDragOver: () => (target.current ? placeInWords(target.current) : undefined),
+    onDragEnd: () => "Dropped.",
+    onDragCancel: () => "It stays where it was.",
+  };
 
   return (
     <DndContext
       sensors={sensors}
       collisionDetection={placeUnder}
       accessibility={{
+        announcements,
         screenReaderInstructions: {
           draggable:
-            "Press Enter to open it, or Space to lift it, the arrow keys to carry it, and Enter to drop it.",
-        },
-        announcements: {
-          onDragStart: ({ active }) => `${nameOf(active.id)?.title} lifted.`,
-          onDragOver: ({ over }) => (over ? placeInWords(String(over.id)) : undefined),
-          onDragEnd: ({ over }) =>
-            over ? `Dropped on ${placeInWords(String(over.id))}.` : "It stays where it was.",
-          onDragCancel: () => "It stays where it was.",
+            "Press Enter to open it, or Space to lift it, the arrow keys to carry it, and Enter to drop it. With Shift, the up and down arrows change its end.",
         },
       }}
-      onDragStart={({ active }) => setCarried(nameOf(active.id) ?? null)}
-      onDragEnd={drop}
-      onDragCancel={() => setCarried(null)}
+      onDragStart={({ active }) => start(String(active.id))}
+      onDragOver={({ collisions }) => moveTo(collisions?.[0] ? String(collisions[0].id) : null)}
+      onDragEnd={() => finish(target.current)}
+      onDragCancel={() => finish(null)}
     >
       {children}
       <DragOverlay dropAnimation={null} className="pointer-events-none">
@@ -77,40 +102,28 @@ export function CalendarDrag(props: CalendarDragProps) {
   );
 }
 
+const elementOf = (place: string) => document.querySelector<HTMLElement>(`[data-place="${place}"]`);
+
+/** Where an entry stands: within its place, or over the hours of its day. */
+function presentPlace({ id, due_at }: ShownTask): string {
+  const around = document
+    .querySelector(`[data-entry="${id}"]`)
+    ?.closest<HTMLElement>("[data-place]");
+  const due = new Date(due_at ?? 0);
+  return around?.dataset.place ?? hourPlace(localDateKey(due), due.getHours());
+}
+
 function placeInWords(place: string): string {
   const day = { weekday: "long", month: "long", day: "numeric" } as const;
   const hour = place.split("|")[1];
   const time = Number.isNaN(Number(hour ?? "-")) ? {} : ({ hour: "numeric" } as const);
-  return startOfPlace(place).toLocaleString(undefined, { ...day, ...time });
+  return dateInWords(startOfPlace(place), { ...day, ...time });
 }
 
 /** What lies under the pointer, or under the corner of what is carried by keyboard; not what is scrolled away. */
-const placeUnder: CollisionDetection = (found) => {
-  const { pointerCoordinates, collisionRect, droppableContainers } = found;
+const placeUnder: CollisionDetection = ({ pointerCoordinates, collisionRect }) => {
   const { x, y } = pointerCoordinates ?? { x: collisionRect.left + 8, y: collisionRect.top + 8 };
-  const place = document
-    .elementsFromPoint(x, y)
-    .find((element): element is HTMLElement => Boolean((element as HTMLElement).dataset.place));
-  const container = droppableContainers.find(({ id }) => id === place?.dataset.place);
-  return container ? [{ id: container.id, data: { droppableContainer: container, value: 1 } }] : [];
+  const found = document.elementsFromPoint(x, y) as HTMLElement[];
+  const place = found.find(({ dataset }) => dataset.place)?.dataset.place;
+  return place ? [{ id: place }] : [];
 };
-
-const toNeighbour: KeyboardCoordinateGetter = (event, { context }) => {
-  const next = context.over && neighbourOf(String(context.over.id), event.code);
-  const place = next && context.droppableRects.get(next);
-  if (!place) return undefined;
-  event.preventDefault();
-  return { x: place.left, y: place.top };
-};
-
-const TARGET_CLASS =
-  "relative after:pointer-events-none after:absolute after:inset-px after:border after:border-accent after:border-dashed after:bg-accent-soft";
-
-/** Makes an element a place where entries can be put. */
-export function usePlace(place: string) {
-  const { setNodeRef, isOver } = useDroppable({ id: place });
-  return {
-    place: { ref: setNodeRef, "data-place": place },
-    targetClass: isOver && TARGET_CLASS,
-  };
-}

@@ -1,6 +1,6 @@
 /** The calendar: a day, a week or a month of tasks, events and meetings. */
 import { CalendarCheck } from "lucide-react";
-import { useState } from "react";
+import { useCallback, useState } from "react";
 import { ListPrimaryAction } from "../records/list/buttons.tsx";
 import { ListPage, ListPageHeader } from "../records/list/page-frame.tsx";
 import { LoadFailureBanner } from "../records/page-states.tsx";
@@ -44,10 +44,15 @@ export function CalendarPage() {
   const { open, remove, begin, dialogs } = useEntryDialogs();
   const todayKey = localDateKey(useNow());
 
-  function stretch(task: ShownTask, minutes: number) {
-    const times = stretchedTimes(task, minutes);
-    if (times) calendar.reschedule(task.id, times);
-  }
+  const { reschedule } = calendar;
+  const stretch = useCallback(
+    (task: ShownTask, minutes: number) => {
+      const times = stretchedTimes(task, minutes);
+      if (times) reschedule(task.id, times);
+    },
+    [reschedule],
+  );
+  const beginTask = useCallback((time: string) => begin("task", time), [begin]);
   const entries = {
     tasksByDate: calendar.tasksByDate,
     externalByDate: calendar.externalByDate,
@@ -99,7 +104,7 @@ export function CalendarPage() {
       />
       <CalendarDrag
         tasksByDate={calendar.tasksByDate}
-        onReschedule={calendar.reschedule}
+        onReschedule={reschedule}
         renderCopy={(task) => <CarriedChip task={task} isMonth={view === "month"} />}
       >
         {view === "month" ? (
@@ -112,7 +117,7 @@ export function CalendarPage() {
           <TimeGrid
             {...entries}
             days={daysOf(period)}
-            onSlotClick={(time) => begin("task", time)}
+            onSlotClick={beginTask}
             onStretch={stretch}
           />
         )}

@@ -12,6 +12,7 @@ import {
   startOfMonth,
   startOfWeek,
 } from "date-fns";
+import { dateInWords } from "../ui/dates.ts";
 
 export const CALENDAR_VIEWS = ["day", "week", "month"] as const;
 export type CalendarView = (typeof CALENDAR_VIEWS)[number];
@@ -44,20 +45,18 @@ export function stepCursor(view: CalendarView, cursor: Date, step: 1 | -1): Date
 
 type DateParts = Intl.DateTimeFormatOptions;
 
-const inWords = (date: Date, parts: DateParts) => date.toLocaleDateString(undefined, parts);
-
 /** "Tuesday, March 4, 2025", "Mar 30 – Apr 5, 2025" or "March 2025". */
 export function periodTitle(view: CalendarView, cursor: Date): string {
-  if (view === "month") return inWords(cursor, { month: "long", year: "numeric" });
+  if (view === "month") return dateInWords(cursor, { month: "long", year: "numeric" });
   if (view === "day") {
-    return inWords(cursor, { weekday: "long", month: "long", day: "numeric", year: "numeric" });
+    return dateInWords(cursor, { weekday: "long", month: "long", day: "numeric", year: "numeric" });
   }
   const { from, to } = calendarWindow("week", cursor);
   const day: DateParts = { month: "short", day: "numeric" };
   if (!isSameYear(from, to)) {
     const withYear: DateParts = { ...day, year: "numeric" };
-    return `${inWords(from, withYear)} – ${inWords(to, withYear)}`;
+    return `${dateInWords(from, withYear)} – ${dateInWords(to, withYear)}`;
   }
-  const end = isSameMonth(from, to) ? to.getDate() : inWords(to, day);
-  return `${inWords(from, day)} – ${end}, ${to.getFullYear()}`;
+  const end = isSameMonth(from, to) ? to.getDate() : dateInWords(to, day);
+  return `${dateInWords(from, day)} – ${end}, ${to.getFullYear()}`;
 }

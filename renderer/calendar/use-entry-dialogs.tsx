@@ -20,40 +20,23 @@ interface EntryDialogs {
 
 export function useEntryDialogs(): EntryDialogs {
   const [editing, setEditing] = useState<Editing | null>(null);
-
-  async function open(task: ShownTask) {
-    try {
-      setEditing({ initialTask: await materializeIfProjected(task) });
-    } catch (failure) {
-      toast.error(cleanErrorMessage(failure, "Could not open this occurrence."));
-    }
-  }
-
-  async function remove(task: ShownTask) {
-    const { id, title, recurrence_root } = task;
-    const isSeries = recurrence_root === id;
-    const answer = await confirmTaskDelete({
-      id,
-      title: `Delete "${title}"?`,
-      body: isSeries
-        ? "This removes the whole series. To delete just this date, use the Tasks list."
-        : undefined,
-      series: isSeries,
-    });
-    if (!answer) return;
-    try {
-      const notice = googleDeleteNotice(await apiClient.tasks.delete(id, undefined, answer));
-      if (notice) toast(notice);
-      void useAppStore.getState().refreshBadges();
-    } catch (failure) {
-      toast.error(cleanErrorMessage(failure, "Delete failed"));
-    }
-  }
+  // The same ones at each draw, so that hundreds of entries needn't follow.
+  const [{ open, begin }] = useState(() => ({
+    async open(task: ShownTask) {
+      try {
+        setEditing({ initialTask: await materializeIfProjected(task) });
+      } catch (failure) {
+        toast.error(cleanErrorMessage(failure, "Could not open this occurrence."));
+      }
+    },
+    begin: (initialKind: TaskKind, initialDueAt?: string) =>
+      setEditing({ initialKind, initialDueAt }),
+  }));
 
   return {
     open,
     remove,
-    begin: (initialKind, initialDueAt) => setEditing({ initialKind, initialDueAt }),
+    begin,
     dialogs: editing && (
       <TaskEditorDialog
         open
@@ -71,4 +54,24 @@ export function useEntryDialogs(): EntryDialogs {
       />
     ),
   };
+}
+
+async function remove({ id, title, recurrence_root }: ShownTask): Promise<void> {
+  const isSeries = recurrence_root === id;
+  const answer = await confirmTaskDelete({
+    id,
+    title: `Delete "${title}"?`,
+    body: isSeries
+      ? "This removes the whole series. To delete just this date, use the Tasks list."
+      : undefined,
+    series: isSeries,
+  });
+  if (!answer) return;
+  try {
+    const notice = googleDeleteNotice(await apiClient.tasks.delete(id, undefined, answer));
+    if (notice) toast(notice);
+    void useAppStore.getState().refreshBadges();
+  } catch (failure) {
+    toast.error(cleanErrorMessage(failure, "Delete failed"));
+  }
 }

@@ -42,9 +42,12 @@ export interface SidebarEntry {
 
 let table: readonly Page[] = [];
 let built: { path: string }[] = [];
+/** The sidebar and every link ask, at each draw. */
+let answered = new Map<string, boolean>();
 
 export function setPages(pages: readonly Page[]): void {
   table = pages;
+  answered = new Map();
   built = pages.flatMap(({ routes, load }) => (load ? routes.map((path) => ({ path })) : []));
 }
 
@@ -61,4 +64,8 @@ export function pagesBelow(path: string): Page[] {
 }
 
 /** Whether a link, button or menu entry may lead there. */
-export const pageExists = (path: string): boolean => matchRoutes(built, path) !== null;
+export function pageExists(path: string): boolean {
+  const exists = answered.get(path) ?? matchRoutes(built, path) !== null;
+  answered.set(path, exists);
+  return exists;
+}

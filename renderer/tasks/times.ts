@@ -2,14 +2,19 @@
  * Times of day as people read them, and lengths as the clock on the wall shows them: an appointment from 10 to 12
  * stays that, on whatever day it is put, also where the clocks change.
  */
-import { format, startOfDay } from "date-fns";
+import { addDays, startOfDay } from "date-fns";
 import type { Task } from "../../domain/api/tasks.ts";
 import type { ShownTask } from "../records/projected-task.ts";
+import { dateInWords } from "../ui/dates.ts";
 
 type Time = string | Date;
 
 /** The local `YYYY-MM-DD`. */
-export const localDateKey = (time: Time): string => format(time, "yyyy-MM-dd");
+export function localDateKey(time: Time): string {
+  const date = new Date(time);
+  const parts = [date.getFullYear(), date.getMonth() + 1, date.getDate()];
+  return parts.map((part) => String(part).padStart(2, "0")).join("-");
+}
 
 /** The local midnight with which a day begins. */
 export const startOfKey = (key: string): Date => startOfDay(`${key}T00:00`);
@@ -23,7 +28,7 @@ export const taskTimeLabel = (time: Time | null | undefined): string =>
   time && !isMidnight(time) ? clockTime(time) : "";
 
 export const clockTime = (time: Time): string =>
-  new Date(time).toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" });
+  dateInWords(time, { hour: "numeric", minute: "2-digit" });
 
 /** Whether it takes the day rather than an hour of it. */
 export const isAllDayTask = ({ due_at, end_at }: Pick<Task, "due_at" | "end_at">): boolean =>
@@ -55,16 +60,28 @@ export function afterWallTime(start: Time, length: number): Date {
 
 /** By their local days, each day's in the order of time. What has no date is left out. */
 export function groupTasksByDay(tasks: readonly ShownTask[]): Map<string, ShownTask[]> {
-  const dated = tasks.flatMap((task) =>
-    task.due_at ? [{ task, due: Date.parse(task.due_at) }] : [],
-  );
-  dated.sort((a, b) => a.due - b.due);
   const days = new Map<string, ShownTask[]>();
-  for (const { task, due } of dated) {
-    const key = localDateKey(new Date(due));
-    const day = days.get(key);
-    if (day) day.push(task);
-    else days.set(key, [task]);
+  let day: ShownTask[] = [];
+  /** When the day that is being filled is over. */
+  let end = "";
+  for (const task of inOrderOfTime(tasks)) {
+    const due = task.due_at ?? "";
+    if (due >= end) {
+      day = [];
+      days.set(localDateKey(due), day);
+      end = startOfDay(addDays(due, 1)).toISOString();
+    }
+    day.push(task);
   }
   return days;
+}
+
+/** Those with a date. Times are stored in one form, so that their texts compare as they do. */
+function inOrderOfTime(tasks: readonly ShownTask[]): ShownTask[] {
+  const dated = tasks.filter((task) => task.due_at);
+  return dated.sort((a, b) => {
+    const one = a.due_at ?? "";
+    const other = b.due_at ?? "";
+    return one < other ? -1 : one > other ? 1 : 0;
+  });
 }

@@ -24,6 +24,16 @@ export function formatDateText(stored: Stored, pattern = "MMM d, yyyy"): string 
   return time === null ? "" : format(time, pattern);
 }
 
+const formats = new Map<string, Intl.DateTimeFormat>();
+
+/** A time in the user's own form: "Tuesday, March 4". Making a form takes milliseconds, so each is kept. */
+export function dateInWords(time: Date | string | number, parts: Intl.DateTimeFormatOptions) {
+  const key = JSON.stringify(parts);
+  const format = formats.get(key) ?? new Intl.DateTimeFormat(undefined, parts);
+  formats.set(key, format);
+  return format.format(new Date(time));
+}
+
 /** Whether a time stands for its day alone: local midnight, to the second. */
 export const isWholeDay = (time: Date | string): boolean =>
   new Date(time).getTime() - startOfDay(time).getTime() < 1000;

@@ -2,6 +2,7 @@
 import { addDays, endOfWeek, startOfDay, startOfWeek } from "date-fns";
 import type { ShownTask } from "../../records/projected-task.ts";
 import {
+  groupTasksByDay,
   isAllDayTask,
   localDateKey,
   startOfKey,
@@ -9,13 +10,14 @@ import {
   timeSpan,
 } from "../../tasks/index.ts";
 import { countOf } from "../../ui/counts.ts";
-import { relativeTimeText } from "../../ui/dates.ts";
+import { dateInWords, relativeTimeText } from "../../ui/dates.ts";
 
 export interface AgendaGroup {
   /** A day as `YYYY-MM-DD`, or "overdue", "nodate" or "done". */
   key: string;
   title: string;
   note: string;
+  isDay?: boolean;
   isToday?: boolean;
   isLate?: boolean;
   tasks: ShownTask[];
@@ -36,51 +38,44 @@ export function agendaGroups(
   now: Date,
 ): AgendaGroup[] {
   const today = localDateKey(now);
-  const keyed = Map.groupBy(inOrderOfTime(tasks), (task) => groupKeyOf(task, today));
-  const group = (key: string, title: string): AgendaGroup[] => {
-    const own = keyed.get(key) ?? [];
-    const isLate = key === "overdue";
-    return own.length > 0
-      ? [{ key, title, note: countOf(own.length, "task"), isLate, tasks: own }]
-      : [];
-  };
-  if (chip !== "done" && !keyed.has(today)) keyed.set(today, []);
-  const days = [...keyed.keys()].filter((key) => key >= today && /^\d/.test(key)).sort();
+  const open = tasks.filter((task) => !task.is_done);
+  const byDay = groupTasksByDay(open);
+  const late = [...byDay].flatMap(([day, own]) => (day < today ? own : []));
+  if (chip !== "done" && !byDay.has(today)) byDay.set(today, []);
+  const days = [...byDay.keys()].filter((day) => day >= today).sort();
   return [
-    ...group("overdue", "Overdue"),
-    ...days.map((key) => ({
-      key,
-      title: startOfKey(key).toLocaleDateString(undefined, { weekday: "long" }),
-      note: shortDay(startOfKey(key), now),
-      isToday: key === today,
-      tasks: keyed.get(key) ?? [],
+    ...groupOf("overdue", "Overdue", late),
+    ...days.map((day) => ({
+      key: day,
+      title: dateInWords(startOfKey(day), { weekday: "long" }),
+      note: shortDay(startOfKey(day), now),
+      isDay: true,
+      isToday: day === today,
+      tasks: byDay.get(day) ?? [],
     })),
-    ...group("nodate", "No date"),
-    ...group("done", "Completed"),
+    ...groupOf(
+      "nodate",
+      "No date",
+      open.filter((task) => !task.due_at),
+    ),
+    ...groupOf(
+      "done",
+      "Completed",
+      tasks.filter((task) => task.is_done),
+    ),
   ];
 }
 
-function groupKeyOf({ is_done, due_at }: ShownTask, today: string): string {
-  if (is_done) return "done";
-  if (!due_at) return "nodate";
-  const day = localDateKey(due_at);
-  return day < today ? "overdue" : day;
-}
-
-/** Those that are done keep the order in which they came. */
-function inOrderOfTime(tasks: readonly ShownTask[]): ShownTask[] {
-  const timed = tasks.map((task) => ({
-    task,
-    due: task.is_done || !task.due_at ? 0 : Date.parse(task.due_at),
-  }));
-  return timed.sort((a, b) => a.due - b.due).map(({ task }) => task);
+function groupOf(key: string, title: string, tasks: ShownTask[]): AgendaGroup[] {
+  if (tasks.length === 0) return [];
+  return [{ key, title, note: countOf(tasks.length, "task"), isLate: key === "overdue", tasks }];
 }
 
 const shortDay = (day: Date, now: Date): string =>
-  day.toLocaleDateString(undefined, {
+  dateInWords(day, {
     month: "short",
     day: "numeric",
-    ...(day.getFullYear() !== now.getFullYear() && { year: "numeric" }),
+    year: day.getFullYear() === now.getFullYear() ? undefined : "numeric",
   });
 
 /** "All day", "10:00 AM · 45 min", "10:00 AM – 12:00 PM". */
@@ -105,19 +100,20 @@ export function overdueInfo(due: string, now: Date): { line: string; days?: stri
 
 /** What this week still holds, and the appointment that comes next. */
 export function agendaSummary(tasks: readonly ShownTask[], now: Date) {
-  const [from, to] = [startOfWeek(now).getTime(), endOfWeek(now).getTime()];
-  const open = tasks.flatMap((task) =>
-    task.due_at && !task.is_done ? [{ task, due: Date.parse(task.due_at) }] : [],
-  );
-  const week = open.filter(({ due }) => due >= from && due <= to);
-  const appointments = open.filter(({ task }) => task.kind !== "task");
-  const ahead = appointments.filter(({ due }) => due >= now.getTime());
-  const next = ahead.reduce<(typeof ahead)[number] | null>(
-    (first, one) => (first && first.due <= one.due ? first : one),
-    null,
-  );
-  const booked = week.filter(({ task }) => task.kind !== "task").length;
-  return { appointments: booked, tasks: week.length - booked, next: next?.task ?? null };
+  const [from, to, moment] = [startOfWeek(now), endOfWeek(now), now].map((time) =>
+    time.toISOString(),
+  ) as [string, string, string];
+  let appointments = 0;
+  let due = 0;
+  let next: ShownTask | null = null;
+  for (const task of tasks) {
+    const { due_at, is_done, kind } = task;
+    if (!due_at || is_done) continue;
+    if (due_at >= from && due_at <= to) kind === "task" ? due++ : appointments++;
+    if (kind === "task" || due_at < moment) continue;
+    if (!next?.due_at || due_at < next.due_at) next = task;
+  }
+  return { appointments, tasks: due, next };
 }
 
 const AGENDA_DAYS_AHEAD = 28;

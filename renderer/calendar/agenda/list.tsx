@@ -37,7 +37,7 @@ export function AgendaList({ groups, scroller, handle, renderRow }: AgendaListPr
     estimateSize: (at) => (lines[at]?.type === "heading" ? HEADING_HEIGHT : ROW_HEIGHT),
     getItemKey: (at) => keyOf(lines[at]),
     scrollMargin: MARGIN,
-    overscan: 10,
+    overscan: 5,
   });
   useImperativeHandle(handle, () => ({
     showGroup(key) {

@@ -1,12 +1,9 @@
 /** The calendar as a list: what is late, what today and the days after it hold, and what is done. */
 import { Calendar, Check, Pencil, Plus, Trash2, UserRound } from "lucide-react";
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useEffect, useRef } from "react";
 import { useNavigate } from "react-router";
 import { ActiveFilterChips } from "../../records/filter/active-chips.tsx";
 import { FilterBuilder } from "../../records/filter/builder.tsx";
-import { matcherFor } from "../../records/filter/match.ts";
-import type { RecordFilter } from "../../records/filter/model.ts";
-import { useFilterFields } from "../../records/filter/use-filter-fields.ts";
 import { ListPrimaryAction, ListSecondaryAction } from "../../records/list/buttons.tsx";
 import { ListPage, ListPageHeader, SelectionBar } from "../../records/list/page-frame.tsx";
 import { useSelection } from "../../records/list/selection.ts";
@@ -20,13 +17,13 @@ import { FilterChip } from "../../ui/pill.tsx";
 import { useNow } from "../../ui/use-now.ts";
 import { useEntryDialogs } from "../use-entry-dialogs.tsx";
 import { CalendarSetupBanner, CalendarViewSwitch } from "../view-switch.tsx";
-import { AGENDA_CHIPS, type AgendaChip, agendaGroups, belongsTo } from "./groups.ts";
+import { AGENDA_CHIPS, type AgendaChip } from "./groups.ts";
 import { AgendaList, type AgendaListHandle } from "./list.tsx";
 import { AgendaRow } from "./row.tsx";
 import { AgendaSummary, MiniMonth } from "./side.tsx";
 import { AgendaSkeleton } from "./skeleton.tsx";
-import { useAgenda } from "./use-agenda.ts";
 import { useAgendaActions } from "./use-agenda-actions.tsx";
+import { useAgendaView } from "./use-agenda-view.ts";
 
 const CHIP_LABELS: Record<AgendaChip, string> = {
   all: "All",
@@ -39,25 +36,8 @@ export function AgendaPage() {
   const navigate = useNavigate();
   const now = useNow();
   const todayKey = localDateKey(now);
-  const [chip, setChip] = useState<AgendaChip>("open");
-  const [text, setText] = useState("");
-  const [filter, setFilter] = useState<RecordFilter>({});
-  const filterFields = useFilterFields("task");
-  const agenda = useAgenda(chip, now);
-
-  const groups = useMemo(() => {
-    const matches = matcherFor(filter, filterFields.fields);
-    const sought = text.trim().toLowerCase();
-    const shown = agenda.tasks.filter(
-      (task) => belongsTo(chip, task) && holds(task, sought) && matches(task),
-    );
-    return agendaGroups(shown, chip, new Date(`${todayKey}T00:00`));
-  }, [agenda.tasks, chip, text, filter, filterFields.fields, todayKey]);
-  const rows = useMemo(() => groups.flatMap(({ tasks }) => tasks), [groups]);
-  const marked = useMemo(
-    () => new Set(groups.map(({ key }) => key).filter((key) => /^\d/.test(key))),
-    [groups],
-  );
+  const view = useAgendaView(now);
+  const { agenda, groups, rows, chip, text, filter, filterFields } = view;
   const late = groups.find(({ isLate }) => isLate)?.tasks.length ?? 0;
 
   const selection = useSelection(rows);
@@ -100,7 +80,7 @@ export function AgendaPage() {
       title="Calendar"
       count={agenda.counts.all}
       countLabel={late > 0 && ` · ${late.toLocaleString()} overdue`}
-      search={{ value: text, onChange: setText, placeholder: "Search tasks" }}
+      search={{ value: text, onChange: view.setText, placeholder: "Search tasks" }}
       actions={
         <>
           <CalendarViewSwitch />
@@ -108,7 +88,7 @@ export function AgendaPage() {
             entity="task"
             filterFields={filterFields}
             value={filter}
-            onChange={setFilter}
+            onChange={view.setFilter}
           />
           <ListPrimaryAction data-new-action icon={Plus} onClick={newTask}>
             New task
@@ -129,7 +109,7 @@ export function AgendaPage() {
           label={CHIP_LABELS[one]}
           count={agenda.counts[one]}
           active={one === chip}
-          onClick={() => setChip(one)}
+          onClick={() => view.setChip(one)}
         />
       ))}
     />
@@ -154,7 +134,7 @@ export function AgendaPage() {
         </SelectionBar>
       )}
       <CalendarSetupBanner />
-      <ActiveFilterChips fields={filterFields.fields} value={filter} onChange={setFilter} />
+      <ActiveFilterChips fields={filterFields.fields} value={filter} onChange={view.setFilter} />
       <div
         ref={scroller}
         className="flex min-h-0 flex-1 items-start gap-4 overflow-y-auto border-line border-t px-(--content-inset) py-4 max-md:flex-col"
@@ -205,7 +185,7 @@ export function AgendaPage() {
         <aside className="sticky top-0 flex w-75 shrink-0 flex-col gap-4 max-md:hidden max-lg:w-58">
           <MiniMonth
             todayKey={todayKey}
-            marked={marked}
+            marked={view.days}
             onPick={(day) => list.current?.showGroup(day)}
           />
           {!agenda.loading && <AgendaSummary tasks={agenda.tasks} now={now} />}
@@ -217,11 +197,6 @@ export function AgendaPage() {
     </ListPage>
   );
 }
-
-const holds = ({ title, notes }: ShownTask, sought: string): boolean =>
-  sought === "" ||
-  title.toLowerCase().includes(sought) ||
-  Boolean(notes?.toLowerCase().includes(sought));
 
 function useEscape(isActive: boolean, run: () => void): void {
   const latest = useRef(run);

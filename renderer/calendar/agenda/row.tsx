@@ -1,6 +1,6 @@
 /** One entry of the agenda. */
 import { Calendar, Pencil, Repeat, Trash2, UsersRound } from "lucide-react";
-import type { KeyboardEvent, MouseEvent, ReactNode } from "react";
+import { type KeyboardEvent, type MouseEvent, type ReactNode, useState } from "react";
 import { Badge } from "../../records/page-states.tsx";
 import type { ShownTask } from "../../records/projected-task.ts";
 import { calendarColourById, SnoozeMenu } from "../../tasks/index.ts";
@@ -30,6 +30,8 @@ export function AgendaRow(props: AgendaRowProps) {
   const { kind, title, is_done, due_at, recurrence } = task;
   const isTask = kind === "task";
   const done = is_done === 1;
+  // Its tools are only made once somebody comes near.
+  const [isNear, setNear] = useState(false);
   const colour = calendarColourById(task.color_id);
   const late = isLate && due_at ? overdueInfo(due_at, now) : null;
   const time = agendaTimeLabel(task);
@@ -47,6 +49,8 @@ export function AgendaRow(props: AgendaRowProps) {
       aria-label={title}
       // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys open and select it
       tabIndex={0}
+      onPointerEnter={() => setNear(true)}
+      onFocus={() => setNear(true)}
       onKeyDown={press}
       onClick={(event) => onSelect(event.shiftKey)}
       // The two presses before it have selected the row and taken that back.
@@ -102,25 +106,12 @@ export function AgendaRow(props: AgendaRowProps) {
       </span>
       <Apart
         className={classes(
-          "flex shrink-0 focus-within:opacity-100 group-hover/row:opacity-100 group-focus/row:opacity-100",
+          "flex min-w-21 shrink-0 justify-end focus-within:opacity-100 group-hover/row:opacity-100 group-focus/row:opacity-100",
           !isSelected &&
-            "opacity-0 max-lg:w-0 max-lg:overflow-hidden max-lg:group-hover/row:w-auto max-lg:focus-within:w-auto",
+            "opacity-0 max-lg:w-0 max-lg:min-w-0 max-lg:overflow-hidden max-lg:group-hover/row:w-auto max-lg:focus-within:w-auto",
         )}
       >
-        {!done && due_at && (
-          <SnoozeMenu
-            onSnooze={(minutes) => actions.snooze(task, minutes)}
-            onSnoozeUntil={(until) => actions.snoozeUntil(task, until)}
-          />
-        )}
-        <IconButton icon={Pencil} title="Edit" label="Edit task" size={28} onClick={props.onEdit} />
-        <IconButton
-          icon={Trash2}
-          title="Delete"
-          label="Delete task"
-          size={28}
-          onClick={() => actions.remove(task)}
-        />
+        {isNear && <Tools {...props} />}
       </Apart>
       <span
         className={classes(
@@ -135,6 +126,25 @@ export function AgendaRow(props: AgendaRowProps) {
     </div>
   );
 }
+
+const Tools = ({ task, actions, onEdit }: Pick<AgendaRowProps, "task" | "actions" | "onEdit">) => (
+  <>
+    {!task.is_done && task.due_at && (
+      <SnoozeMenu
+        onSnooze={(minutes) => actions.snooze(task, minutes)}
+        onSnoozeUntil={(until) => actions.snoozeUntil(task, until)}
+      />
+    )}
+    <IconButton icon={Pencil} title="Edit" label="Edit task" size={28} onClick={onEdit} />
+    <IconButton
+      icon={Trash2}
+      title="Delete"
+      label="Delete task"
+      size={28}
+      onClick={() => actions.remove(task)}
+    />
+  </>
+);
 
 /** What is pressed in here has nothing to do with the row. */
 const Apart = ({ className, children }: { className?: string; children: ReactNode }) => (

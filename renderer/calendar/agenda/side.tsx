@@ -1,7 +1,7 @@
 /** Beside the agenda: a small month that leads to its days, and what the week holds. */
 import { addMonths, getDay, getDaysInMonth, startOfMonth } from "date-fns";
 import { ChevronLeft, ChevronRight } from "lucide-react";
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useMemo, useState } from "react";
 import { apiClient } from "../../api/client.ts";
 import { PageLink } from "../../records/page-link.tsx";
 import type { ShownTask } from "../../records/projected-task.ts";
@@ -9,7 +9,7 @@ import { localDateKey } from "../../tasks/index.ts";
 import { IconButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { countOf } from "../../ui/counts.ts";
-import { relativeTimeText } from "../../ui/dates.ts";
+import { dateInWords, relativeTimeText } from "../../ui/dates.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { agendaSummary, agendaTimeLabel } from "./groups.ts";
 
@@ -33,7 +33,7 @@ export function MiniMonth({ todayKey, marked, onPick }: MiniMonthProps) {
     <section aria-label="Month" className="rounded-lg border border-line px-4 pt-2.5 pb-3">
       <header className="flex h-8 items-center">
         <h2 className="flex-1 font-semibold">
-          {month.toLocaleDateString(undefined, { month: "long", year: "numeric" })}
+          {dateInWords(month, { month: "long", year: "numeric" })}
         </h2>
         <IconButton icon={ChevronLeft} label="Previous month" size={28} onClick={step(-1)} />
         <IconButton icon={ChevronRight} label="Next month" size={28} onClick={step(1)} />
@@ -73,7 +73,7 @@ export function MiniMonth({ todayKey, marked, onPick }: MiniMonthProps) {
 }
 
 export function AgendaSummary({ tasks, now }: { tasks: readonly ShownTask[]; now: Date }) {
-  const { appointments, tasks: due, next } = agendaSummary(tasks, now);
+  const { appointments, tasks: due, next } = useMemo(() => agendaSummary(tasks, now), [tasks, now]);
   const google = useLoad(() => apiClient.googleCalendar.status(), []);
   return (
     <section aria-label="Summary" className="rounded-lg border border-line px-4 py-1">

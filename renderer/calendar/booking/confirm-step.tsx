@@ -2,6 +2,7 @@
 import type { BookingConflict } from "../../../domain/api/calendar.ts";
 import { MEETING_LOCATIONS, makesOwnLink } from "../../../domain/meetings.ts";
 import { clockTime } from "../../tasks/index.ts";
+import { dateInWords } from "../../ui/dates.ts";
 import { FormNotice } from "../../ui/form.tsx";
 import type { BookingPlan } from "./plan.ts";
 
@@ -25,7 +26,7 @@ export function ConfirmStep({ plan, conflicts, sendsMail }: ConfirmStepProps) {
   const place = !makesOwnLink(locationType) && location.trim();
   const facts = [
     ["Meeting", `${type?.name} · ${type?.duration_min} min`],
-    ["When", start && new Date(start).toLocaleString(undefined, MOMENT)],
+    ["When", start && dateInWords(start, MOMENT)],
     ["Where", [MEETING_LOCATIONS[locationType].label, place].filter(Boolean).join(" · ")],
     ["With", contact?.label ?? person?.name.trim()],
   ];

@@ -3,6 +3,7 @@ import type { MeetingType } from "../../../domain/api/calendar.ts";
 import { apiClient } from "../../api/client.ts";
 import { clockTime } from "../../tasks/index.ts";
 import { classes } from "../../ui/classes.ts";
+import { dateInWords } from "../../ui/dates.ts";
 import { FieldGrid, FormField } from "../../ui/form.tsx";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
 import { useLoad } from "../../ui/use-load.ts";
@@ -102,11 +103,9 @@ function DayStrip({ type, day, onPick }: DayStripProps) {
               !isOpen && !isChosen && "border-line text-muted",
             )}
           >
-            <span>
-              {index === 0 ? "Today" : date.toLocaleDateString(undefined, { weekday: "short" })}
-            </span>
+            <span>{index === 0 ? "Today" : dateInWords(date, { weekday: "short" })}</span>
             <span className="font-semibold">
-              {date.toLocaleDateString(undefined, { month: "short", day: "numeric" })}
+              {dateInWords(date, { month: "short", day: "numeric" })}
             </span>
           </button>
         );

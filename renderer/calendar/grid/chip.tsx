@@ -49,7 +49,7 @@ export function TimedChip(props: TimedChipProps) {
   return (
     <div
       style={{ ...style, height: shown }}
-      className={classes("@container/chip absolute", pulled !== 0 && "z-10")}
+      className={classes("@container/chip absolute pr-0.5", pulled !== 0 && "z-10")}
     >
       <Chip
         task={task}

@@ -1,11 +1,18 @@
 /** One day or seven side by side, with their hours from top to bottom. */
-import { type KeyboardEvent, useLayoutEffect, useMemo, useRef } from "react";
+import {
+  type ComponentProps,
+  type KeyboardEvent,
+  memo,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+} from "react";
 import type { GoogleCalendarEvent } from "../../../domain/api/calendar.ts";
 import type { ShownTask } from "../../records/projected-task.ts";
 import { isAllDayTask, localDateKey, taskTimeLabel } from "../../tasks/index.ts";
 import { classes } from "../../ui/classes.ts";
+import { dateInWords } from "../../ui/dates.ts";
 import { useNow } from "../../ui/use-now.ts";
-import { usePlace } from "../drag.tsx";
 import type { CalendarEntries } from "../entries.ts";
 import { layoutTimedEvents } from "../layout.ts";
 import { OutsideEvent } from "../outside-event.tsx";
@@ -43,7 +50,7 @@ export function TimeGrid(props: TimeGridProps) {
     <div
       ref={scroller}
       onKeyDown={focusNeighbour}
-      className="min-h-0 flex-1 overflow-y-auto [overflow-anchor:none]"
+      className="min-h-0 flex-1 scroll-pt-36 overflow-y-auto [overflow-anchor:none]"
     >
       <div className="sticky top-0 z-20 border-edge border-b bg-sheet">
         <div className="grid" style={columns}>
@@ -65,10 +72,10 @@ export function TimeGrid(props: TimeGridProps) {
               key={key}
               day={key}
               isToday={key === todayKey}
-              tasks={(tasksByDate.get(key) ?? []).filter(isAllDayTask)}
-              events={(externalByDate.get(key) ?? []).filter(isAllDayGoogleEvent)}
+              tasks={tasksByDate.get(key)}
+              events={externalByDate.get(key)}
               onOpen={onOpen}
-              onEmptyClick={() => onSlotClick(startOfPlace(key).toISOString())}
+              onSlotClick={onSlotClick}
             />
           ))}
         </div>
@@ -125,7 +132,7 @@ const DayHead = ({ day, isAlone, isToday, isPast }: DayHeadProps) => (
     <div
       className={classes("text-small", isToday ? "font-semibold text-accent-ink" : "text-second")}
     >
-      {day.toLocaleDateString(undefined, { weekday: isAlone ? "long" : "short" })}
+      {dateInWords(day, { weekday: isAlone ? "long" : "short" })}
     </div>
     <div
       className={classes(
@@ -145,52 +152,50 @@ const DayHead = ({ day, isAlone, isToday, isPast }: DayHeadProps) => (
 interface AllDayCellProps {
   day: string;
   isToday: boolean;
-  tasks: readonly ShownTask[];
-  events: readonly GoogleCalendarEvent[];
+  tasks?: readonly ShownTask[];
+  events?: readonly GoogleCalendarEvent[];
   onOpen: (task: ShownTask) => void;
-  onEmptyClick: () => void;
+  onSlotClick: (time: string) => void;
 }
 
-function AllDayCell({ day, isToday, tasks, events, onOpen, onEmptyClick }: AllDayCellProps) {
-  const { place, targetClass } = usePlace(allDayPlace(day));
+const AllDayCell = memo(function AllDayCell(props: AllDayCellProps) {
+  const { day, isToday, tasks = [], events = [], onOpen, onSlotClick } = props;
   return (
     <div
-      {...place}
+      data-place={allDayPlace(day)}
       className={classes(
-        "group/cell relative min-h-9 min-w-0 border-line border-l pt-1 pr-0.75 pb-3 pl-0.75",
+        "min-h-9 min-w-0 border-line border-l pt-1 pr-0.75 pb-3 pl-0.75",
         isToday && "bg-quiet",
-        targetClass,
       )}
     >
-      <SlotButton place={allDayPlace(day)} onClick={onEmptyClick} />
+      <SlotButton place={allDayPlace(day)} onSlotClick={onSlotClick} className="absolute inset-0" />
       <div className="pointer-events-none relative flex flex-col gap-0.5 *:pointer-events-auto">
-        {tasks.map((task) => (
+        {tasks.filter(isAllDayTask).map((task) => (
           <AllDayChip key={task.id} task={task} onSelect={onOpen} />
         ))}
-        {events.map((event) => (
+        {events.filter(isAllDayGoogleEvent).map((event) => (
           <OutsideEvent key={event.id} event={event} />
         ))}
       </div>
     </div>
   );
-}
+});
 
-interface SlotButtonProps {
+interface SlotButtonProps extends Omit<ComponentProps<"button">, "onClick"> {
   place: string;
-  onClick: () => void;
-  /** The Tab key stops here; the arrow keys lead on to the others. */
-  isStop?: boolean;
+  onSlotClick: (time: string) => void;
 }
 
-/** The empty part of a place, where something new can begin. */
-const SlotButton = ({ place, onClick, isStop }: SlotButtonProps) => (
+/** The empty part of a place, where something new can begin. The arrow keys lead on to the others. */
+const SlotButton = ({ place, onSlotClick, className, ...button }: SlotButtonProps) => (
   <button
+    tabIndex={-1}
+    {...button}
     type="button"
     data-slot={place}
-    aria-label={`New task on ${startOfPlace(place).toLocaleString(undefined, SLOT_NAME)}`}
-    tabIndex={isStop ? 0 : -1}
-    onClick={onClick}
-    className="absolute inset-0 hover:bg-quiet focus-visible:-outline-offset-2"
+    aria-label={`New task on ${dateInWords(startOfPlace(place), SLOT_NAME)}`}
+    onClick={() => onSlotClick(startOfPlace(place).toISOString())}
+    className={classes("hover:bg-quiet focus-visible:-outline-offset-2", className)}
   />
 );
 
@@ -210,7 +215,7 @@ interface DayColumnProps {
 /** What goes on for days ends a little below midnight; the rest has no place in this column. */
 const HOURS_BELOW = 3;
 
-function DayColumn(props: DayColumnProps) {
+const DayColumn = memo(function DayColumn(props: DayColumnProps) {
   const { day, isToday, isStop, tasks, hourHeight, onOpen, onSlotClick, onStretch } = props;
   const chips = useMemo(
     () => layoutTimedEvents(tasks?.filter((task) => !isAllDayTask(task)) ?? [], hourHeight),
@@ -224,57 +229,33 @@ function DayColumn(props: DayColumnProps) {
       className={classes("relative min-w-0 border-line border-l", isToday && "bg-quiet")}
     >
       {HOURS_OF_DAY.map((hour) => (
-        <HourSlot
+        <SlotButton
           key={hour}
           place={hourPlace(day, hour)}
-          height={hourHeight}
-          isStop={isStop && hour === 9}
+          data-place={hourPlace(day, hour)}
+          tabIndex={isStop && hour === 9 ? 0 : -1}
           onSlotClick={onSlotClick}
+          style={{ height: hourHeight }}
+          className="block w-full border-line not-first:border-t"
         />
       ))}
-      {chips.map(({ task, top, height, leftPct, widthPct }) => (
-        <TimedChip
-          key={task.id}
-          task={task}
-          height={height}
-          hourHeight={hourHeight}
-          style={{
-            top,
-            left: `calc(3px + (100% - 4px) * ${leftPct / 100})`,
-            width: `calc((100% - 4px) * ${widthPct / 100} - 2px)`,
-          }}
-          onSelect={onOpen}
-          onStretch={onStretch}
-        />
-      ))}
+      <div className="pointer-events-none absolute inset-0 right-0.25 left-0.75 *:pointer-events-auto">
+        {chips.map(({ task, top, height, leftPct, widthPct }) => (
+          <TimedChip
+            key={task.id}
+            task={task}
+            height={height}
+            hourHeight={hourHeight}
+            style={{ top, left: `${leftPct}%`, width: `${widthPct}%` }}
+            onSelect={onOpen}
+            onStretch={onStretch}
+          />
+        ))}
+      </div>
       {isToday && <NowLine day={day} hourHeight={hourHeight} />}
     </div>
   );
-}
-
-interface HourSlotProps {
-  place: string;
-  height: number;
-  isStop: boolean;
-  onSlotClick: (time: string) => void;
-}
-
-function HourSlot({ place: id, height, isStop, onSlotClick }: HourSlotProps) {
-  const { place, targetClass } = usePlace(id);
-  return (
-    <div
-      {...place}
-      style={{ height }}
-      className={classes("relative border-line not-first:border-t", targetClass)}
-    >
-      <SlotButton
-        place={id}
-        isStop={isStop}
-        onClick={() => onSlotClick(startOfPlace(id).toISOString())}
-      />
-    </div>
-  );
-}
+});
 
 function NowLine({ day, hourHeight }: { day: string; hourHeight: number }) {
   const now = useNow();

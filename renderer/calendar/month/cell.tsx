@@ -1,9 +1,10 @@
 /** One day of the month view. */
+import { memo } from "react";
 import type { GoogleCalendarEvent } from "../../../domain/api/calendar.ts";
 import type { ShownTask } from "../../records/projected-task.ts";
 import { startOfKey } from "../../tasks/index.ts";
 import { classes } from "../../ui/classes.ts";
-import { usePlace } from "../drag.tsx";
+import { dateInWords } from "../../ui/dates.ts";
 import { OutsideEvent } from "../outside-event.tsx";
 import { MonthChip } from "./chip.tsx";
 
@@ -18,40 +19,35 @@ interface MonthCellProps {
   isFirst: boolean;
   /** The Tab key stops here. */
   isStop: boolean;
-  onActivate: () => void;
+  onActivate: (day: string) => void;
   onOpen: (task: ShownTask) => void;
 }
 
+const DAY_NAME = { weekday: "long", month: "long", day: "numeric" } as const;
 const MOST_TASKS = 3;
 const MOST_EVENTS = 2;
 
-export function MonthCell(props: MonthCellProps) {
+export const MonthCell = memo(function MonthCell(props: MonthCellProps) {
   const { day, tasks, events, isToday, isPast, isActive, isFirst, isStop, onActivate } = props;
-  const { place, targetClass } = usePlace(day);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the day's number is its button
     // biome-ignore lint/a11y/useKeyWithClickEvents: the day's number is its button
     <div
-      {...place}
-      onClick={onActivate}
+      data-place={day}
+      onClick={() => onActivate(day)}
       className={classes(
         "group/day min-w-0 border-line border-b pr-0.75 pb-2",
         isFirst ? "pl-3.75 max-lg:pl-1.75" : "border-l pl-0.75",
         isActive
           ? "bg-[color-mix(in_srgb,var(--accent-soft)_65%,transparent)] shadow-[inset_0_0_0_1px_var(--accent)]"
           : isToday && "bg-quiet",
-        targetClass,
       )}
     >
       <div className="flex h-8 items-center justify-between pr-2 pl-2.25">
         <button
           type="button"
           data-day={day}
-          aria-label={startOfKey(day).toLocaleDateString(undefined, {
-            weekday: "long",
-            month: "long",
-            day: "numeric",
-          })}
+          aria-label={dateInWords(startOfKey(day), DAY_NAME)}
           aria-expanded={isActive}
           tabIndex={isStop ? 0 : -1}
           className={classes(
@@ -79,7 +75,7 @@ export function MonthCell(props: MonthCellProps) {
       </div>
     </div>
   );
-}
+});
 
 const More = ({ children }: { children: React.ReactNode }) => (
   <span className="truncate pl-2.25 text-second text-small">{children}</span>

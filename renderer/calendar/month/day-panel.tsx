@@ -14,6 +14,7 @@ import {
 import { IconButton, SecondaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { countOf } from "../../ui/counts.ts";
+import { dateInWords } from "../../ui/dates.ts";
 import { isDialogOpen } from "../../ui/modal.tsx";
 
 interface DayPanelProps {
@@ -51,7 +52,7 @@ export function DayPanel(props: DayPanelProps) {
       <header className="flex items-start gap-2 px-4 pt-4 pb-3">
         <div className="min-w-0 flex-1">
           <h2 className="text-lead">
-            {startOfKey(day).toLocaleDateString(undefined, {
+            {dateInWords(startOfKey(day), {
               weekday: "long",
               month: "long",
               day: "numeric",

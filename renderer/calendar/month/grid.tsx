@@ -1,12 +1,13 @@
 /** A month as weeks of days, with the panel of the day that was chosen. */
 import { getDay, getDaysInMonth, startOfMonth } from "date-fns";
-import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
+import { type KeyboardEvent, useCallback, useLayoutEffect, useRef, useState } from "react";
 import type { TaskKind } from "../../../domain/api/tasks.ts";
 import { localDateKey } from "../../tasks/index.ts";
 import type { CalendarEntries } from "../entries.ts";
 import { neighbourOf } from "../places.ts";
 import { MonthCell } from "./cell.tsx";
 import { DayPanel } from "./day-panel.tsx";
+import { useTaskHoverCard } from "./hover-card.tsx";
 
 export interface MonthGridProps extends CalendarEntries {
   /** A time in the month to show. */
@@ -31,6 +32,10 @@ export function MonthGrid(props: MonthGridProps) {
   // The one day that the Tab key stops at; the arrow keys lead on from there.
   const stop = [activeKey, todayKey].find((key) => key && days.includes(key)) ?? days[0];
 
+  const toggleDay = useCallback((day: string) => {
+    setActiveKey((active) => (active === day ? null : day));
+  }, []);
+  const { listeners, card } = useTaskHoverCard(tasksByDate);
   const grid = useRef<HTMLDivElement>(null);
   // In a low window the last weeks of a month lie below its edge.
   useLayoutEffect(() => {
@@ -52,6 +57,7 @@ export function MonthGrid(props: MonthGridProps) {
         </div>
         {/* biome-ignore lint/a11y/noStaticElementInteractions: it only listens to the days inside */}
         <div
+          {...listeners}
           ref={grid}
           onKeyDown={focusNeighbour}
           className="grid min-h-[calc(100%-29px)] auto-rows-[minmax(112px,auto)] grid-cols-[calc(100%/7+12px)_repeat(6,minmax(0,1fr))]"
@@ -68,11 +74,12 @@ export function MonthGrid(props: MonthGridProps) {
               isActive={key === activeKey}
               isFirst={(before + index) % 7 === 0}
               isStop={key === stop}
-              onActivate={() => setActiveKey(key === activeKey ? null : key)}
+              onActivate={toggleDay}
               onOpen={onOpen}
             />
           ))}
           <Outside days={after} />
+          {card}
         </div>
       </div>
       {activeKey && (
