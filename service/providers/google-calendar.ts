@@ -111,7 +111,10 @@ export function googleCalendar(env: Env, accessToken: () => Promise<string>): Ou
     },
 
     async change(id, entry) {
-      const response = await write("PATCH", `/${encodeURIComponent(id)}`, changesOf(entry));
+      const path = `/${encodeURIComponent(id)}`;
+      const changed = await write("PATCH", path, fieldsOf(entry));
+      // A day that became an hour, or the other way round.
+      const response = changed.status === 400 ? await write("PATCH", path, turned(entry)) : changed;
       if ([403, 404, 410].includes(response.status) && !(await isTooMuch(response))) return false;
       await read(response);
       return true;
@@ -154,8 +157,8 @@ function fieldsOf({ title, start, end, isAllDay, place }: Entry) {
   return { summary: title, location: place ?? "", start: at(start), end: at(end) };
 }
 
-/** What was a whole day may become an hour: the other way to say when has to go. */
-function changesOf(entry: Entry) {
+/** With the other way to say when taken away. */
+function turned(entry: Entry) {
   const { start, end, ...fields } = fieldsOf(entry);
   const other = entry.isAllDay ? { dateTime: null } : { date: null };
   return { ...fields, start: { ...start, ...other }, end: { ...end, ...other } };

@@ -91,6 +91,15 @@ test("what either side adds, moves or deletes is so on the other, and comes back
   expect(await here()).toEqual([]);
 });
 
+test("an hour can become a whole day", async () => {
+  const { call, sync, there, add } = await connected();
+  const { id } = await add({ title: "Fair", kind: "event", due_at: LATER });
+  await sync();
+  await call("PATCH", `/tasks/${id}`, { due_at: "2027-03-05T00:00:00.000Z", end_at: null });
+  await sync();
+  expect(there()).toEqual([["Fair", "2027-03-05"]]);
+});
+
 test("a lost answer doubles nothing, and a calendar made anew empties nothing", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const { google, sync, here, there, add } = await connected();

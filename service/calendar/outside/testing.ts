@@ -78,9 +78,11 @@ export async function fakeGoogle(now: () => Date): Promise<FakeGoogle> {
     if (!before || (!replace && before.status === "cancelled")) {
       return Response.json({}, { status: 404 });
     }
-    const text = JSON.stringify(await request.json());
-    const changes = JSON.parse(text, (_, value) => value ?? undefined) as Partial<FakeEvent>;
-    fake.put({ ...before, ...changes, id });
+    const changes = (await request.json()) as Partial<FakeEvent>;
+    const start = { ...before.start, ...changes.start };
+    if (start.date && start.dateTime && !replace) return Response.json({}, { status: 400 });
+    const text = JSON.stringify({ ...before, ...changes, start, id });
+    fake.put(JSON.parse(text, (_, value) => value ?? undefined));
     return Response.json(fake.events.get(id));
   };
   app.put(`${path}/:id`, (c) => change(c.req.param("id"), c.req.raw, true));
