@@ -15,7 +15,7 @@ const NAMES: Record<CalendarView, string> = { day: "Day", week: "Week", month: "
 
 export function CalendarToolbar({ view, onView, cursor, onCursor }: CalendarToolbarProps) {
   return (
-    <div className="flex h-10 shrink-0 items-center border-line border-y px-(--content-inset)">
+    <div className="flex min-h-10 shrink-0 flex-wrap items-center border-line border-y px-(--content-inset)">
       <SecondaryButton size="sm" onClick={() => onCursor(new Date())} className="mr-2.5">
         Today
       </SecondaryButton>
@@ -31,7 +31,10 @@ export function CalendarToolbar({ view, onView, cursor, onCursor }: CalendarTool
         size={28}
         onClick={() => onCursor(stepCursor(view, cursor, 1))}
       />
-      <h2 aria-live="polite" className="ml-2 min-w-0 flex-1 truncate text-lead">
+      <h2
+        aria-live="polite"
+        className="ml-2 min-w-0 flex-1 truncate text-lead max-md:order-first max-md:ml-0 max-md:w-full max-md:flex-none max-md:pt-2"
+      >
         {periodTitle(view, cursor)}
       </h2>
       <SegmentedControl
@@ -39,7 +42,7 @@ export function CalendarToolbar({ view, onView, cursor, onCursor }: CalendarTool
         value={view}
         onChange={onView}
         options={CALENDAR_VIEWS.map((value) => ({ value, label: NAMES[value] }))}
-        className="h-7! text-body"
+        className="h-7! max-md:my-1.5 max-md:ml-auto"
       />
     </div>
   );

@@ -1,12 +1,13 @@
 /** The home screen: a greeting, what today holds in a line, and the cards in the user's own arrangement. */
 import { format, startOfDay } from "date-fns";
-import { lazy, Suspense, useMemo, useReducer } from "react";
+import { lazy, Suspense, useEffect, useMemo, useReducer } from "react";
 import { toast } from "sonner";
 import type { Task } from "../../domain/api/tasks.ts";
 import { apiClient } from "../api/client.ts";
 import { EmptyState, LoadFailureBanner } from "../records/page-states.tsx";
 import { materializeIfProjected, type ShownTask } from "../records/projected-task.ts";
 import { useAppStore } from "../stores/app.ts";
+import { useCreateStore } from "../stores/create.ts";
 import { isWidgetKey } from "../stores/dashboard-widgets.ts";
 import { classes } from "../ui/classes.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
@@ -31,6 +32,15 @@ export function HomeDashboard() {
   const [pass, loadAgain] = useReducer((passes: number) => passes + 1, 0);
   const now = useNow();
   const load = useLoad(loadDashboard, [pass, startOfDay(now).getTime()], { keep: true });
+  const { reload } = load;
+  // What was begun over this screen belongs on its cards.
+  useEffect(
+    () =>
+      useCreateStore.subscribe(({ creating }, before) => {
+        if (before.creating && !creating) reload();
+      }),
+    [reload],
+  );
   const arrangement = useArrangement();
   const name = useAppStore((state) => state.firstName || state.displayName.split(" ")[0]);
 

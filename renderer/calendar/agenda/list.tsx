@@ -1,7 +1,13 @@
 /** The agenda's groups under each other; only the rows in sight are drawn. */
 import { useVirtualizer } from "@tanstack/react-virtual";
 import { TriangleAlert } from "lucide-react";
-import { type ReactNode, type RefObject, useImperativeHandle, useMemo } from "react";
+import {
+  type KeyboardEvent,
+  type ReactNode,
+  type RefObject,
+  useImperativeHandle,
+  useMemo,
+} from "react";
 import { Badge } from "../../records/page-states.tsx";
 import type { ShownTask } from "../../records/projected-task.ts";
 import { classes } from "../../ui/classes.ts";
@@ -47,7 +53,8 @@ export function AgendaList({ groups, scroller, handle, renderRow }: AgendaListPr
   }));
 
   return (
-    <div style={{ height: virtual.getTotalSize() }} className="relative">
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only listens to the rows inside
+    <div onKeyDown={focusNeighbour} style={{ height: virtual.getTotalSize() }} className="relative">
       {virtual.getVirtualItems().map(({ index: at, key, start, size }) => {
         const line = lines[at];
         return (
@@ -68,6 +75,16 @@ export function AgendaList({ groups, scroller, handle, renderRow }: AgendaListPr
       })}
     </div>
   );
+}
+
+/** The arrow keys lead from row to row; some beyond the edge are always there. */
+function focusNeighbour(event: KeyboardEvent<HTMLElement>): void {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>("[data-agenda-row]")];
+  const at = rows.indexOf(event.target as HTMLElement);
+  if (!step || at < 0) return;
+  event.preventDefault();
+  rows[at + step]?.focus();
 }
 
 function linesOf(groups: readonly AgendaGroup[]): Line[] {

@@ -46,6 +46,7 @@ export function AgendaRow(props: AgendaRowProps) {
     // biome-ignore lint/a11y/useSemanticElements: a button may not hold others
     <div
       role="group"
+      data-agenda-row
       aria-label={title}
       // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys open and select it
       tabIndex={0}
@@ -106,7 +107,7 @@ export function AgendaRow(props: AgendaRowProps) {
       </span>
       <Apart
         className={classes(
-          "flex min-w-21 shrink-0 justify-end focus-within:opacity-100 group-hover/row:opacity-100 group-focus/row:opacity-100",
+          "flex min-w-21 shrink-0 justify-end has-data-[state=open]:opacity-100 focus-within:opacity-100 group-hover/row:opacity-100 group-focus/row:opacity-100",
           !isSelected &&
             "opacity-0 max-lg:w-0 max-lg:min-w-0 max-lg:overflow-hidden max-lg:group-hover/row:w-auto max-lg:focus-within:w-auto",
         )}

@@ -9,7 +9,7 @@ import type { BookingPlan } from "./plan.ts";
 interface ConfirmStepProps {
   plan: BookingPlan;
   conflicts: readonly BookingConflict[] | null;
-  /** Whether a mail server tells the guest. */
+  /** Whether anybody sends mails to the guest. */
   sendsMail: boolean;
 }
 
@@ -43,7 +43,7 @@ export function ConfirmStep({ plan, conflicts, sendsMail }: ConfirmStepProps) {
       <p className="mt-4 text-second">
         {sendsMail
           ? "They get a confirmation and the usual reminders."
-          : "Halvery has no mail server yet, so nothing is sent to them."}
+          : "No mailbox is connected, so no mail is sent to them."}
       </p>
       {conflicts && (
         <div className="mt-4">

@@ -75,9 +75,10 @@ async function loadChoices(contactId?: string): Promise<Choices> {
     apiClient.meetingTypes.list(),
     contactId ? apiClient.contacts.get(contactId) : null,
   ]);
+  if (!answer.ok) throw new Error(answer.message);
   return {
-    types: answer.ok ? answer.items : [],
-    sendsMail: answer.ok && answer.site.sends_mail,
+    types: answer.items,
+    sendsMail: answer.site.sends_mail,
     contact: contact && {
       id: contact.id,
       label: contactFullName(contact),

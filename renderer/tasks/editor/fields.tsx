@@ -1,15 +1,15 @@
 /** The fields of the form for a task, event or meeting. */
-import { MEETING_REMINDERS } from "../../../domain/meetings.ts";
 import { findCompanies, findContacts } from "../../records/picks.ts";
 import { RecordPicker } from "../../records/record-picker.tsx";
 import { Checkbox, SegmentedControl } from "../../ui/choice.tsx";
 import { DateTimeField } from "../../ui/date-time-field.tsx";
 import { FieldGrid, FormField } from "../../ui/form.tsx";
-import { SelectInput, TextArea, TextInput } from "../../ui/input.tsx";
+import { TextArea, TextInput } from "../../ui/input.tsx";
 import { KindDot } from "../kind-dot.tsx";
 import { TASK_KIND_HINTS, TASK_KIND_LABELS, TASK_KINDS } from "../kinds.ts";
 import { ColourSwatchPicker } from "./colour-picker.tsx";
 import { Radio } from "./radio.tsx";
+import { ReminderField } from "./reminder-field.tsx";
 import { RepeatFields } from "./repeat-fields.tsx";
 import { problemsOf, type TaskValues, withEnd } from "./values.ts";
 
@@ -160,27 +160,3 @@ export function TaskFormFields(props: TaskFormFieldsProps) {
     </FieldGrid>
   );
 }
-
-interface ReminderFieldProps {
-  value: number[];
-  onChange: (hours: number[]) => void;
-}
-
-const ReminderField = ({ value, onChange }: ReminderFieldProps) => (
-  <FormField
-    label="Reminders"
-    span
-    hint="The linked contact gets a confirmation now and reminders before it: by email if they have an email address, and by text too if they have a mobile number and you have a number to text from. No reminders sends them nothing."
-  >
-    <SelectInput
-      value={value.join()}
-      onChange={({ target }) => onChange(target.value.split(",").filter(Boolean).map(Number))}
-    >
-      {MEETING_REMINDERS.map(({ hours, label }) => (
-        <option key={label} value={hours.join()}>
-          {label}
-        </option>
-      ))}
-    </SelectInput>
-  </FormField>
-);

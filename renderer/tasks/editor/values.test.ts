@@ -1,0 +1,57 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { recurrenceLabel } from "../repeats.ts";
+import { changedTaskFields, NO_TASK, newTaskFields, problemsOf, withEnd } from "./values.ts";
+
+beforeEach(() => void vi.stubEnv("TZ", "America/Toronto"));
+
+const at = (local: string) => new Date(local).toISOString();
+const event = { ...NO_TASK, kind: "event" as const, title: "Fair" };
+
+test("an event gets an hour, keeps its length when it moves, and may take a whole day", () => {
+  const morning = { ...event, ...withEnd(event, { due: at("2027-03-12T09:00") }) };
+  expect(morning.end).toBe(at("2027-03-12T10:00"));
+  const long = { ...morning, end: at("2027-03-12T17:30") };
+  // The clocks change between the two days.
+  expect(withEnd(long, { due: at("2027-03-15T08:00") }).end).toBe(at("2027-03-15T16:30"));
+  expect(withEnd(event, { due: at("2027-03-12T00:00") })).not.toHaveProperty("end");
+  expect(withEnd(long, { kind: "task" })).toEqual({ kind: "task" });
+});
+
+test("an end before the start is refused, also that of the repeat", () => {
+  const times = { due: at("2027-03-12T09:00"), end: at("2027-03-12T08:00") };
+  expect(problemsOf({ ...event, ...times })).toHaveProperty("end");
+  expect(problemsOf({ ...NO_TASK, ...times })).toEqual({});
+  const repeat = { repeat: "weekly" as const, repeatEnd: "2027-03-11" };
+  expect(problemsOf({ ...NO_TASK, ...times, ...repeat })).toHaveProperty("repeatEnd");
+});
+
+test("only what was changed is sent, so that a series keeps its own rule", () => {
+  const before = { ...event, repeat: "weekly" as const, colour: "3", notes: "Stand 4" };
+  expect(changedTaskFields({ ...before, title: " Trade fair " }, before)).toEqual({
+    title: "Trade fair",
+  });
+  expect(changedTaskFields({ ...before, colour: null, repeat: "" }, before)).toEqual({
+    color_id: null,
+    recurrence: null,
+  });
+  const meeting = { ...event, kind: "meeting" as const, location: " Stand 4 " };
+  expect(newTaskFields(meeting, "d1")).toMatchObject({
+    location: "Stand 4",
+    deal_id: "d1",
+    reminder_sms_hours: [24, 1],
+  });
+  expect(newTaskFields({ ...meeting, kind: "task" }, null)).not.toHaveProperty(
+    "reminder_sms_hours",
+  );
+});
+
+test.each([
+  ["FREQ=WEEKLY;INTERVAL=2;BYDAY=WE,MO", "weekly", "Every 2 weeks on Mon, Wed"],
+  ["FREQ=MONTHLY;BYDAY=-1FR", "monthly", "Every month on the last Friday"],
+  ["FREQ=MONTHLY;INTERVAL=3", "monthly", "Every 3 months on day 15"],
+  ["FREQ=WEEKLY;BYDAY=MO,TU,WE,TH,FR", "weekdays", "Weekdays"],
+  ["FREQ=WEEKLY;BYDAY=MO", "weekly", "Every week on Mon"],
+  [null, null, "Does not repeat"],
+] as const)("the rule %s reads “%s”", (rule, preset, label) => {
+  expect(recurrenceLabel(rule, preset, at("2027-03-15T09:00"))).toBe(label);
+});
