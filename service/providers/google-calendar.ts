@@ -1,5 +1,6 @@
 /** The user's main calendar at Google. `GOOGLE_CLIENT_ID` turns it on; `GOOGLE_API_URL` names another address. */
 import { z } from "zod";
+import { refuse } from "../refusal.ts";
 import {
   type Changes,
   type Entry,
@@ -7,8 +8,7 @@ import {
   type OutsideEvent,
   tokenIn,
   type Window,
-} from "../calendar/outside/party.ts";
-import { refuse } from "../refusal.ts";
+} from "./calendars.ts";
 import { type OAuthParty, oauthParty } from "./oauth.ts";
 
 export const GOOGLE_CALENDAR_SCOPES = ["https://www.googleapis.com/auth/calendar.events"];

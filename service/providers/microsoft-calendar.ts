@@ -1,12 +1,7 @@
 /** The user's default calendar at Microsoft. `MICROSOFT_GRAPH_URL` names another address. */
 import { z } from "zod";
-import {
-  type Entry,
-  type OutsideCalendar,
-  type OutsideEvent,
-  tokenIn,
-} from "../calendar/outside/party.ts";
 import { refuse } from "../refusal.ts";
+import { type Entry, type OutsideCalendar, type OutsideEvent, tokenIn } from "./calendars.ts";
 
 export const MICROSOFT_CALENDAR_SCOPES = ["https://graph.microsoft.com/Calendars.ReadWrite"];
 

@@ -1,5 +1,6 @@
 /** What changed in a calendar elsewhere, written here. */
 import { zonedTimeToInstant } from "../../../domain/zones.ts";
+import type { Entry, OutsideEvent } from "../../providers/calendars.ts";
 import { insert, type Tx, update } from "../../store/account.ts";
 import { accountZone } from "../../tasks/dates.ts";
 import { deleteTask } from "../../tasks/deletion.ts";
@@ -8,7 +9,6 @@ import { createTask, updateTask } from "../../tasks/tasks.ts";
 import { importedMeeting } from "../joined-events.ts";
 import type { Provider } from "./connections.ts";
 import { entryName, entryOf, fieldsFrom, taskNamed, timesFrom } from "./entries.ts";
-import type { Entry, OutsideEvent } from "./party.ts";
 
 export interface Counts {
   /** New entries that came in. */

@@ -1,4 +1,6 @@
 /** The user's calendars elsewhere: connected once, their keys sealed. */
+
+import type { OutsideCalendar } from "../../providers/calendars.ts";
 import {
   GOOGLE_CALENDAR_SCOPES,
   googleCalendar,
@@ -15,7 +17,6 @@ import { refuse } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
 import { type Account, insert, type Tx, update } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
-import type { OutsideCalendar } from "./party.ts";
 
 export type Provider = "google" | "microsoft";
 

@@ -1,6 +1,7 @@
 /** The account's own entries as calendars elsewhere hold them, and the way back. */
 import type { TaskFields } from "../../../domain/api/tasks.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
+import type { Entry, Window } from "../../providers/calendars.ts";
 import type { Tx } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
 import { accountZone, materialize } from "../../tasks/dates.ts";
@@ -8,7 +9,6 @@ import { projectDates } from "../../tasks/projection.ts";
 import type { TaskRow } from "../../tasks/rows.ts";
 import { STANDS_THERE } from "../joined-events.ts";
 import { addDays } from "../open-times.ts";
-import type { Entry, Window } from "./party.ts";
 
 /** A stored task, or a date of a series that nobody has touched. */
 type Own = Pick<

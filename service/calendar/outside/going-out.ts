@@ -1,9 +1,15 @@
 /** What changed here, written to a calendar elsewhere. */
+
+import {
+  type Entry,
+  type OutsideCalendar,
+  tokenFor,
+  type Window,
+} from "../../providers/calendars.ts";
 import { type Account, insert, update } from "../../store/account.ts";
 import { agreedText, type KnownEvent } from "./coming-in.ts";
 import type { Provider } from "./connections.ts";
 import { type OwnEntry, ownEntries } from "./entries.ts";
-import { type Entry, type OutsideCalendar, tokenFor, type Window } from "./party.ts";
 
 /** Each event is remembered as soon as it is there, so that an end in between doubles none. */
 export async function sendChanges(

@@ -2,6 +2,7 @@
 import type { MeetingLocation } from "../../../domain/api/calendar.ts";
 import { MEETING_LOCATIONS } from "../../../domain/meetings.ts";
 import { listen } from "../../jobs/events.ts";
+import { tokenFor } from "../../providers/calendars.ts";
 import type { Service } from "../../service.ts";
 import { type Account, insert, update } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
@@ -10,7 +11,6 @@ import { updateTask } from "../../tasks/tasks.ts";
 import { type Booking, bookingOf, linkToSend } from "../bookings.ts";
 import { connectionTo, openCalendar, type Provider } from "./connections.ts";
 import { entryName } from "./entries.ts";
-import { tokenFor } from "./party.ts";
 import { syncCalendar } from "./sync.ts";
 import { askZoom, connectedZoom } from "./zoom.ts";
 

@@ -6,6 +6,7 @@
 import { listen } from "../../jobs/events.ts";
 import type { Finish, JobHandler } from "../../jobs/jobs.ts";
 import { schedule } from "../../jobs/jobs.ts";
+import type { Window } from "../../providers/calendars.ts";
 import { Refusal } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
 import { type Account, type Tx, update } from "../../store/account.ts";
@@ -19,7 +20,6 @@ import {
   type Provider,
 } from "./connections.ts";
 import { sendChanges } from "./going-out.ts";
-import type { Window } from "./party.ts";
 
 const DAY = 86_400_000;
 const BACK = 30 * DAY;
