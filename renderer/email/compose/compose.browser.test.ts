@@ -29,6 +29,8 @@ async function compose(email: StubApi, api: StubApi = {}): Promise<Page> {
         list: () => [ada, ben],
         count: () => 2,
         get: (id: string) => [ada, ben].find((one) => one.id === id),
+        findDuplicates: (probe: object) =>
+          [ben].filter((one) => Object.is(one.email, Object(probe).email)),
         pick: (text: string) => [ben, ada].filter(({ email }) => email.includes(text)),
       },
       customFields: { list: () => [] },
@@ -132,4 +134,18 @@ test("a letter to a contact found while typing is saved, and its draft goes once
   await expect.poll(() => deleted).toEqual(["d1"]);
   expect(sent).toMatchObject([{ subject: "For Ben", contact_id: "ben" }]);
   expect(sent[0]?.attachments).toMatchObject([{ filename: "a.txt" }]);
+});
+
+test("a known address typed by hand fills the letter, too", async () => {
+  const sent: EmailToSend[] = [];
+  const page = await compose({ send: (message: EmailToSend) => sent.push(message) });
+  await page.getByLabel("To", { exact: true }).fill("ben@example.test");
+  await page.getByText("+ Add Cc / Bcc").click();
+  await page.getByLabel("Bcc").fill("a@far.test,, b@far.test ");
+  await page.getByLabel("Subject").fill("For {{first_name}}");
+  await page.getByLabel("Message").fill("Hello");
+  await page.getByRole("button", { name: "Send", exact: true }).click();
+  await expect
+    .poll(() => sent)
+    .toMatchObject([{ subject: "For Ben", bcc: ["a@far.test", "b@far.test"] }]);
 });

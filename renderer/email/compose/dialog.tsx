@@ -11,6 +11,7 @@ import { Modal } from "../../ui/modal.tsx";
 import { AttachButton, AttachmentChips, DropOverlay, useFileDrop } from "./attachments.tsx";
 import { FollowUpLine } from "./follow-up.tsx";
 import { LetterFields } from "./letter-fields.tsx";
+import type { KnownReader } from "./reader.ts";
 import { ScheduleButton } from "./schedule.tsx";
 import { useCompose } from "./use-compose.ts";
 
@@ -31,7 +32,7 @@ export interface ComposeEmailDialogProps {
   /** The `message_id` of the e-mail that this one answers. */
   inReplyTo?: string | null;
   /** Whose values fill the placeholders. */
-  recipientContact?: { id: string; email?: string | null } | null;
+  recipientContact?: KnownReader | null;
   /** The mailbox to send from. */
   accountId?: string | null;
   /** A stored draft that is worked on; it goes when the e-mail has been sent. */

@@ -47,7 +47,7 @@ export function FollowUpLine({ value, onChange }: FollowUpLineProps) {
 }
 
 /** The letter has gone out by then, so nothing may fail any more. */
-export async function createFollowUp(days: number, subject: string, contactId: string) {
+export async function createFollowUp(days: number, subject: string, contactId: string | null) {
   const named = subject.trim() || "(no subject)";
   try {
     await apiClient.tasks.create({

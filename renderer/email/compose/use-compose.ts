@@ -3,15 +3,13 @@ import { useRef, useState } from "react";
 import { toast } from "sonner";
 import type { OfferedContact } from "../../../bridge/contract/contacts.ts";
 import type { EmailTemplate } from "../../../bridge/contract/email.ts";
-import { renderMessageTemplate, templateContactOf } from "../../../domain/placeholders.ts";
 import { apiClient } from "../../api/client.ts";
-import { mergeValuesOf } from "../../records/messages/merge-fields.ts";
-import { useAppStore } from "../../stores/app.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useAttachments } from "./attachments.tsx";
 import type { ComposeEmailDialogProps } from "./dialog.tsx";
 import { createFollowUp } from "./follow-up.tsx";
 import { type Letter, useLetter } from "./letter.ts";
+import { findReader, type Reader } from "./reader.ts";
 import { describeSendFailure, whyNotAt } from "./refusals.ts";
 import { sendingTimeLabel } from "./schedule.tsx";
 import { rememberMailbox, useSender } from "./use-sender.ts";
@@ -33,19 +31,9 @@ export function useCompose(props: ComposeEmailDialogProps) {
   const [tracksOpens, setTracksOpens] = useState(true);
   const [sendAt, setSendAt] = useState<string | null>(null);
   const [busy, setBusy] = useState<"sending" | "saving" | null>(null);
-  /** Whom the letter was opened for, as long as it still goes to them. */
+  /** The one it was opened for, as long as it still goes to them; else who was picked. */
   const isFor = recipientContact && includesAddress(letter.to, recipientContact.email);
-  const other = isFor ? null : linked;
-  const contactId = other?.id ?? recipientContact?.id ?? null;
-
-  /** With what is known of the contact just now. */
-  const fillFrom = async () => {
-    const values = await mergeValuesOf(contactId, other ? templateContactOf(other) : {});
-    const my_name = useAppStore.getState().displayName;
-    const fill = (text: Pick<Letter, "subject" | "body">) =>
-      renderMessageTemplate(text, values, { my_name });
-    return { fill, holdsBraces: JSON.stringify([values, my_name]).includes("{{") };
-  };
+  const reader = isFor ? recipientContact : linked;
 
   function setTo(to: string) {
     set({ to });
@@ -53,14 +41,13 @@ export function useCompose(props: ComposeEmailDialogProps) {
   }
 
   async function applyTemplate({ subject, body }: EmailTemplate) {
-    const { fill, holdsBraces } = await fillFrom();
+    const { contactId, fill, holdsBraces } = await findReader(reader, letter.to);
     // Sending fills what is left. Until somebody is chosen, and where a name would be read as a placeholder, that is all.
     set(contactId && !holdsBraces ? fill({ subject, body }) : { subject, body });
   }
 
   /** What was quoted from somebody else stays as they wrote it. */
-  async function filledLetter() {
-    const { fill } = await fillFrom();
+  function filledLetter(fill: Reader["fill"]) {
     const isQuoting = !props.draftId;
     const quoted = isQuoting && letter.body.endsWith(start.body) ? start.body : "";
     const own = letter.body.slice(0, letter.body.length - quoted.length);
@@ -76,13 +63,14 @@ export function useCompose(props: ComposeEmailDialogProps) {
     const refusal = whyNotAt(sendAt, attachments.items.length > 0);
     if (refusal) return void toast.error(refusal);
     setBusy("sending");
+    const { contactId, fill } = await findReader(reader, letter.to);
     try {
       await apiClient.email.send({
         account_id: sender?.accountId ?? accountId ?? undefined,
         to: letter.to.trim(),
         cc: addressesIn(letter.cc),
         bcc: addressesIn(letter.bcc),
-        ...(await filledLetter()),
+        ...filledLetter(fill),
         contact_id: contactId,
         in_reply_to: inReplyTo ?? undefined,
         from_email: sender?.fromEmail || undefined,
@@ -111,9 +99,7 @@ export function useCompose(props: ComposeEmailDialogProps) {
         : "Email sent.",
     );
     if (sender) rememberMailbox(sender);
-    if (followUp.isOn && contactId) {
-      await createFollowUp(followUp.days, letter.subject, contactId);
-    }
+    if (followUp.isOn) await createFollowUp(followUp.days, letter.subject, contactId);
     onSent();
     onClose();
   }
@@ -125,7 +111,7 @@ export function useCompose(props: ComposeEmailDialogProps) {
         ...letter,
         id: draftId,
         account_id: sender?.accountId ?? accountId ?? null,
-        contact_id: contactId,
+        contact_id: reader?.id ?? null,
         in_reply_to: inReplyTo ?? null,
         from_email: sender?.fromEmail ?? null,
         ...(isOtherSender && { from_name: null }),
@@ -154,7 +140,7 @@ export function useCompose(props: ComposeEmailDialogProps) {
     sender,
     pickSender,
     draftId,
-    linked: other,
+    linked: isFor ? null : linked,
     setLinked,
     followUp,
     setFollowUp,

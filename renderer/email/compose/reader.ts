@@ -1,0 +1,38 @@
+/** Whose name goes into a letter, and how it gets there. */
+import type { Contact } from "../../../domain/api/contacts.ts";
+import { firstRecipientAddress } from "../../../domain/email-text.ts";
+import { renderMessageTemplate, templateContactOf } from "../../../domain/placeholders.ts";
+import { apiClient } from "../../api/client.ts";
+import { mergeValuesOf } from "../../records/messages/merge-fields.ts";
+import { useAppStore } from "../../stores/app.ts";
+import type { Letter } from "./letter.ts";
+
+export type KnownReader = Pick<Contact, "id"> & Partial<Contact>;
+
+type Text = Pick<Letter, "subject" | "body">;
+
+export interface Reader {
+  contactId: string | null;
+  /** Something of theirs would be read as a placeholder, were the text filled twice. */
+  holdsBraces: boolean;
+  fill: (text: Text) => Text;
+}
+
+/** With what is known of them just now. Whoever only types a known address means that contact, too. */
+export async function findReader(chosen: KnownReader | null, to: string): Promise<Reader> {
+  const contact = chosen ?? (await contactAt(to));
+  const values = contact ? await mergeValuesOf(contact.id, templateContactOf(contact)) : {};
+  const my_name = useAppStore.getState().displayName;
+  return {
+    contactId: contact?.id ?? null,
+    holdsBraces: JSON.stringify([values, my_name]).includes("{{"),
+    fill: (text) => renderMessageTemplate(text, values, { my_name }),
+  };
+}
+
+async function contactAt(to: string): Promise<KnownReader | undefined> {
+  const email = firstRecipientAddress(to);
+  if (!email) return undefined;
+  const [first] = await apiClient.contacts.findDuplicates({ email }).catch(() => []);
+  return first;
+}
