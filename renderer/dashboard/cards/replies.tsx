@@ -42,7 +42,7 @@ export function GlanceReplies({ home }: CardProps) {
 function byKind(replies: WaitingReply[]): string {
   const texts = replies.filter(({ kind }) => kind === "sms").length;
   const oldest = relativeTimeText(replies.at(-1)?.at);
-  return `${countOf(texts, "text")}, ${countOf(replies.length - texts, "email")}, oldest ${oldest}`;
+  return `${texts} texts, ${replies.length - texts} emails, oldest ${oldest}`;
 }
 
 export function NeedsReplyCard({ home }: CardProps) {

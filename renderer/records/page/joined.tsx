@@ -38,7 +38,14 @@ export function useJoinedParts(
       panel: draw(Panel),
       action: draw(Action),
     })),
-    actions: parts.actions.map(({ id, Button }) => draw(Button, id)),
+    // All at once: none is to move away under the pointer.
+    actions: (
+      <Suspense>
+        {parts.actions.map(({ id, Button }) => (
+          <Button key={id} record={record} onChanged={onChanged} />
+        ))}
+      </Suspense>
+    ),
     figures: parts.figures.map(({ id, Figure }) => draw(Figure, id)),
   };
 }
