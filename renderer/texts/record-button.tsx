@@ -1,6 +1,7 @@
-/** Writes a text to the contact whose page is open. */
+/** Writes a text to the contact whose page is open, or to the one whom the open deal is for. */
 import { MessageCircle } from "lucide-react";
 import { useState } from "react";
+import { toast } from "sonner";
 import { smsPhoneOf } from "../../domain/phone.ts";
 import type { RecordPartProps } from "../stores/record-parts.ts";
 import { SecondaryButton } from "../ui/button.tsx";
@@ -27,6 +28,30 @@ export function TextButton({ record, onChanged }: RecordPartProps) {
         <ComposeSmsDialog
           open
           initialContactId={contact.id}
+          onClose={() => setOpen(false)}
+          onSent={onChanged}
+        />
+      )}
+    </>
+  );
+}
+
+export function MessageButton({ record, onChanged }: RecordPartProps) {
+  const [isOpen, setOpen] = useState(false);
+  if (record.kind !== "deal") return null;
+  const { contact_id } = record.deal;
+  return (
+    <>
+      <SecondaryButton
+        icon={MessageCircle}
+        onClick={() => (contact_id ? setOpen(true) : toast("No contact linked to this deal."))}
+      >
+        Message
+      </SecondaryButton>
+      {isOpen && contact_id && (
+        <ComposeSmsDialog
+          open
+          initialContactId={contact_id}
           onClose={() => setOpen(false)}
           onSent={onChanged}
         />

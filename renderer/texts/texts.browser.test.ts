@@ -54,7 +54,7 @@ test("words wait for their conversation, and are gone only once they were taken"
   );
   await message.fill("Hi {{first_name|there}}");
   await open("Bob");
-  expect(await message.inputValue()).toBe("");
+  await expect.poll(() => message.inputValue()).toBe("");
   await page.reload();
   await show();
   await open("Ada");

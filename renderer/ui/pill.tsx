@@ -42,9 +42,15 @@ export function ColourDot({ color, title }: { color: string; title?: string }) {
   );
 }
 
-export function CountBadge({ count }: { count: number }) {
+/** `onSheet` tells the badges of lists from those of the frame: in the dark they would hardly show there. */
+export function CountBadge({ count, onSheet }: { count: number; onSheet?: boolean }) {
   return (
-    <span className="inline-flex h-4.5 min-w-4.5 shrink-0 items-center justify-center rounded-full bg-pressed px-1.5 font-semibold text-[11.5px] text-second">
+    <span
+      className={classes(
+        "inline-flex h-4.5 min-w-4.5 shrink-0 items-center justify-center rounded-full bg-pressed px-1.5 font-semibold text-[11.5px] text-second",
+        onSheet && "in-data-[theme=dark]:bg-fill",
+      )}
+    >
       {count.toLocaleString()}
     </span>
   );

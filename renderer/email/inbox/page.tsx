@@ -88,7 +88,7 @@ export function InboxPage() {
             <>
               <InboxHeading
                 view={view}
-                shown={shown}
+                shown={threads.state === "there" ? shown : null}
                 onMarkAllRead={() =>
                   markThreads(
                     inbox,

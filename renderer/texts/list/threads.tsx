@@ -100,7 +100,7 @@ function ThreadRow({ thread, isOpen, onSelect }: ThreadRowProps) {
             {thread.last_direction === "outbound" && "You: "}
             {thread.last_body}
           </span>
-          {isUnread && <CountBadge count={thread.unread_count} />}
+          {isUnread && <CountBadge onSheet count={thread.unread_count} />}
           {!isUnread && !thread.contact_id && (
             <span className="shrink-0 rounded-full bg-fill px-2 font-medium text-[11.5px] text-second">
               Not a contact

@@ -12,8 +12,8 @@ import { isThreadUnread } from "../read-state.ts";
 
 interface InboxHeadingProps {
   view: FolderView;
-  /** The conversations of the view. */
-  shown: readonly EmailThread[];
+  /** The conversations of the view, once they are there. */
+  shown: readonly EmailThread[] | null;
   onMarkAllRead: () => void;
   onCheck: () => Promise<void>;
   onBulk: () => void;
@@ -22,11 +22,11 @@ interface InboxHeadingProps {
 
 export function InboxHeading(props: InboxHeadingProps) {
   const { view, shown, onMarkAllRead, onCheck, onBulk, onNew } = props;
-  const unread = shown.filter(isThreadUnread).length;
+  const unread = shown?.filter(isThreadUnread).length ?? 0;
   return (
     <ColumnHeading
       title="Email"
-      count={unread > 0 ? `${unread.toLocaleString()} unread` : shown.length.toLocaleString()}
+      count={unread > 0 ? `${unread.toLocaleString()} unread` : shown?.length.toLocaleString()}
       onNew={onNew}
     >
       {unread > 0 && view !== "archive" && view !== "scheduled" && (

@@ -153,7 +153,7 @@ function Marks({ thread }: { thread: EmailThread }) {
       {has_attachments === 1 && (
         <Paperclip size={14} aria-label="Has attachments" className="shrink-0 text-second" />
       )}
-      {isThreadUnread(thread) && <CountBadge count={Math.max(1, unread_count)} />}
+      {isThreadUnread(thread) && <CountBadge onSheet count={Math.max(1, unread_count)} />}
     </>
   );
 }
