@@ -11,22 +11,21 @@ import {
   timeAfter,
   type Work,
 } from "../jobs/jobs.ts";
-import { sendOwnMail, withoutMailServer } from "../mail/mail.ts";
+import { withoutMailServer } from "../mail/mail.ts";
 import { Refusal } from "../refusal.ts";
 import { insert, type Tx, update } from "../store/account.ts";
-import { updateTask } from "../tasks/tasks.ts";
 import { writeText } from "../texts/composing.ts";
 import { type Booking, bookingById, bookingOf, nextStart } from "./bookings.ts";
 import { invited } from "./guests.ts";
 import { type Message, newsMessage, reminderMessage } from "./messages.ts";
 import { makeLink } from "./outside/links.ts";
+import { noteUncertain, ownAddressJobs, sendFromHalvery, watchMailbox } from "./own-address.ts";
 import { fromOwnMailbox, sendsTexts } from "./sender.ts";
 import { type About, lateJob, writeOnce } from "./written.ts";
 
 const HOUR = 3_600_000;
 /** The owner may still be dragging it about. */
 const SETTLED = 2 * 60_000;
-const MOST_TRIES = 8;
 const TRIES_FOR_LINK = 3;
 
 interface Reminder {
@@ -123,6 +122,7 @@ export const noticeJobs = {
   "calendar.tell": telling,
   "calendar.remind": reminding,
   "calendar.late": lateJob,
+  ...ownAddressJobs,
 } as JobHandlers;
 
 /** One that was cancelled before anybody heard of it is none. */
@@ -131,19 +131,25 @@ function isNews({ start_at, told }: Booking): boolean {
 }
 
 async function send(
-  { service, account, job, handOver }: Work,
+  work: Work,
   booking: Booking,
   { mail, text }: Message,
   { topic, start_at }: Pick<About, "topic" | "start_at">,
   sent: (tx: Tx) => unknown = () => {},
 ): Promise<Finish> {
-  if (booking.due_at <= account.now().toISOString()) return;
-  const about = { booking_id: booking.id, topic, start_at, until: booking.due_at };
+  const { service, account } = work;
+  const until = booking.due_at;
+  if (until <= account.now().toISOString()) return;
+  const about = { booking_id: booking.id, topic, start_at, until };
   const write = booking.email ? await fromOwnMailbox(account, mail) : undefined;
   if (write) {
     return (tx) => {
       textGuest(tx, booking, about, text);
-      writeOnce(tx, about, "email_id", () => write(tx));
+      writeOnce(tx, about, "email_id", () => {
+        const email_id = write(tx);
+        watchMailbox(tx, { id: booking.id, email_id, mail, until });
+        return email_id;
+      });
       sent(tx);
     };
   }
@@ -153,18 +159,7 @@ async function send(
   }
   // A text doesn't wait for a mail server that is down.
   account.write((tx) => textGuest(tx, booking, about, text));
-  try {
-    await handOver(() => sendOwnMail(service, mail));
-    return sent;
-  } catch (error) {
-    if (!(error instanceof Refusal) || error.code === "MAYBE_SENT") throw error;
-    const isFinal = (error.details as { final?: boolean }).final || job.tries >= MOST_TRIES;
-    if (!isFinal) throw error;
-    return (tx) => {
-      sent(tx);
-      note(tx, booking, `This mail to ${mail.to} could not be sent: “${mail.subject}”`);
-    };
-  }
+  return sendFromHalvery(work, booking, mail, sent);
 }
 
 /** Answers whether there is one to be sent. */
@@ -178,16 +173,4 @@ function textGuest(tx: Tx, { phone }: Booking, about: About, body: string): bool
     if (error instanceof Refusal) return false;
     throw error;
   }
-}
-
-function noteUncertain(tx: Tx, { id }: { id: string }): void {
-  const booking = bookingById(tx, id);
-  if (booking) note(tx, booking, `A mail about this to ${booking.email} may not have been sent.`);
-}
-
-/** Into the meeting, where its owner looks. */
-function note(tx: Tx, { task_id, start_at }: Booking, text: string): void {
-  if (!start_at) return;
-  const { description } = tx.get("SELECT description FROM tasks WHERE id = ?", task_id) ?? {};
-  updateTask(tx, task_id, { notes: [text, description].filter(Boolean).join("\n\n") });
 }

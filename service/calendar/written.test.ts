@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { fakeTwilio } from "../providers/twilio-testing.ts";
 import { insert } from "../store/account.ts";
-import { shop } from "./testing.ts";
+import { mailServer, shop } from "./testing.ts";
 
 const MINUTE = 60_000;
 /** Where nothing listens. */
@@ -37,6 +37,25 @@ test("mails that wait for a server make way for news, and are dropped when the m
   expect(waiting()).toEqual(["New time", "Reminder"]);
   await pass(60);
   expect(waiting()).toEqual([]);
+});
+
+test("where the owner's mailbox has stopped working, Halvery's own address writes, once", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const mails = await mailServer();
+  const { service, maya, book } = await shop({}, { HALVERY_SMTP_URL: mails.url });
+  maya.account.write((tx) =>
+    insert(tx, "email_accounts", { email_address: "maya@joinery.test", smtp_host: DOWN }),
+  );
+  await book("2027-03-05T15:00:00.000Z");
+  await service.service.tick();
+  expect(mails.subjects()).toEqual([]);
+  for (let minutes = 0; minutes < 30; minutes += 6) {
+    service.setTime(6 * MINUTE);
+    await service.service.tick();
+  }
+  expect(mails.subjects()).toEqual(["Confirmed: Site visit with Maya's"]);
+  const waiting = "SELECT id FROM email_messages WHERE folder <> 'sent' AND deleted_at IS NULL";
+  expect(maya.account.all(waiting)).toEqual([]);
 });
 
 test("a text goes out once, however often the mail beside it is tried", async () => {

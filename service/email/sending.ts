@@ -27,7 +27,7 @@ const MOST_TRIES = 11;
 const BEFORE_THE_COPY = 15_000;
 const LOOK_AGAIN = 50;
 
-const MAYBE_SENT =
+export const MAYBE_SENT =
   "This email may not have been sent: the connection to the mail server broke off. Ask the recipient before you send it again.";
 
 export const sendJob: JobHandler<Queued> = {

@@ -8,10 +8,12 @@
  */
 import { refuse } from "../refusal.ts";
 import type { Tx } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
 import { addUnsent, type Written } from "./compose.ts";
 import { mailboxById } from "./mailboxes.ts";
 import { queue, unqueue } from "./queue.ts";
 import { eraseMessages } from "./reading.ts";
+import { MAYBE_SENT } from "./sending.ts";
 
 /** The first mailbox, unless one is named. Refuses with EMAIL_NOT_CONFIGURED where none is connected. */
 export interface EmailToWrite extends Written {
@@ -27,6 +29,17 @@ export function writeEmail(
   const id = addUnsent(tx, mailboxById(tx, account_id), "scheduled", planned);
   queue(tx, { id, dueAt: sendAt });
   return id;
+}
+
+/** It waits or has failed, and nobody can have got it. */
+export function wasSurelyNotSent(db: Db, id: string): boolean {
+  const found = db.get(
+    `SELECT id FROM email_messages WHERE id = ? AND deleted_at IS NULL
+       AND folder IN ('scheduled', 'outbox-failed') AND send_error IS NOT ?`,
+    id,
+    MAYBE_SENT,
+  );
+  return found !== undefined;
 }
 
 /** Drafts, and what waits or has failed. What was sent or received is no longer the user's to take back. */
