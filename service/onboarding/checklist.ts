@@ -1,6 +1,8 @@
 /** The setup checklist: what is done, what the user ticked, and the order that follows from the goals. */
 import { z } from "zod";
 import type { SetupCapabilities, SetupChecklist } from "../../domain/api/onboarding.ts";
+import { googleForCalendars } from "../providers/google-calendar.ts";
+import type { Service } from "../service.ts";
 import { readStored, store } from "../settings/stored.ts";
 import type { Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
@@ -12,11 +14,11 @@ const keys = z.array(z.string());
 /** Without goals, what nearly everybody needs. */
 const USUAL_GOALS = ["twilio", "email"];
 
-export function setupChecklist(db: Db): SetupChecklist {
+export function setupChecklist({ env }: Pick<Service, "env">, db: Db): SetupChecklist {
   const goals = readStored(db, "setup_goals", keys);
   const ticked = readStored(db, "setup_checked", keys) ?? [];
   const first = ["contacts", ...(goals?.length ? goals : USUAL_GOALS)];
-  const capabilities = capabilitiesOf(db);
+  const capabilities = { ...capabilitiesOf(db), calendar: hasCalendar(env, db) };
   const found: Record<string, boolean> = {
     contacts: hasOwnContacts(db),
     twilio: capabilities.sms,
@@ -46,14 +48,16 @@ export function chooseGoals(tx: Tx, goals: string[]): void {
   store(tx, "setup_goals", goals);
 }
 
-function capabilitiesOf(db: Db): SetupCapabilities {
+/** Bookings need none elsewhere: it is missing only where one could be connected. */
+const hasCalendar = (env: Service["env"], db: Db): boolean =>
+  has(db, "outside_calendars", "refresh_token IS NOT NULL") || !googleForCalendars(env);
+
+function capabilitiesOf(db: Db): Omit<SetupCapabilities, "calendar"> {
   return {
     sms: has(db, "twilio_numbers"),
     email: has(db, "email_accounts"),
     // It can't be set up yet.
     invoicing: false,
-    // There is none elsewhere yet that could be connected, and bookings need none.
-    calendar: true,
   };
 }
 

@@ -19,9 +19,9 @@ const key = z.enum(SETUP_STEPS.map((step) => step.key));
 const trade = z.object({ role: text(200).trim() });
 
 export const onboarding: Area = {
-  routes(app) {
+  routes(app, service) {
     app.get("/setup-checklist", (c) =>
-      c.json(setupChecklist(c.var.account) satisfies SetupChecklist),
+      c.json(setupChecklist(service, c.var.account) satisfies SetupChecklist),
     );
     app.post("/setup-checklist/check", async (c) => {
       const step = await readBody(c, z.object({ key, checked: z.boolean() }));
