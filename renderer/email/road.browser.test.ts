@@ -46,13 +46,11 @@ mailTest(
     await page.getByRole("heading", { name: /Maya$/ }).waitFor();
     await openContact();
     await write();
-    await page
-      .locator('input[type="file"][multiple]')
-      .setInputFiles({
-        name: "stairs.txt",
-        mimeType: "text/plain",
-        buffer: Buffer.from("13 steps"),
-      });
+    await page.locator('input[type="file"][multiple]').setInputFiles({
+      name: "stairs.txt",
+      mimeType: "text/plain",
+      buffer: Buffer.from("13 steps"),
+    });
     await page.getByText("8 bytes of 18 MB").waitFor();
     await press("Send");
     await page.getByText("Email sent.").waitFor();
