@@ -63,7 +63,6 @@ export function deletePipeline(tx: Tx, id: string): void {
     const held = deals === 1 ? "1 deal" : `${deals} deals`;
     throw refuse("CONFLICT", `"${pipeline.name}" still has ${held}. Move or delete them first.`);
   }
-  for (const stage of stages) softDelete(tx, "deal_stages", stage.id);
   softDelete(tx, "pipelines", id);
 }
 

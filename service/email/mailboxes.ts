@@ -1,7 +1,7 @@
 /** The user's mailboxes: their servers, who may stand as the sender, and the sealed way to sign in. */
 import type { MailboxBody, MailboxRecord, SignatureFields } from "../../domain/api/email.ts";
 import { refuse } from "../refusal.ts";
-import { type Account, insert, softDelete, type Tx, update } from "../store/account.ts";
+import { type Account, deletionStamp, insert, type Tx, update } from "../store/account.ts";
 import type { Secrets } from "../store/secrets.ts";
 import type { Db } from "../store/sqlite.ts";
 
@@ -94,10 +94,13 @@ export function setSignature(tx: Tx, id: string, signature: Partial<SignatureFie
   update(tx, "email_accounts", id, signature);
 }
 
-/** Its mail stays. Nothing is sent from it any more, and its password is forgotten. */
+/**
+ * Its mail stays, and its aliases for the day when it is connected again. Nothing is sent from it any more, and its
+ * password is forgotten.
+ */
 export function disconnectMailbox(tx: Tx, id: string): void {
   tx.run("DELETE FROM email_secrets WHERE account_id = ?", id);
-  softDelete(tx, "email_accounts", id);
+  update(tx, "email_accounts", id, { deleted_at: deletionStamp(tx) });
 }
 
 export interface Sender {

@@ -3,11 +3,10 @@
  * trace is left, not even in the log.
  */
 import { z } from "zod";
-import { partsOf } from "../records/lifecycle.ts";
 import { readStored, store } from "../settings/stored.ts";
 import type { Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
-import { linksTo } from "../store/tables.ts";
+import { linksTo, partsOf } from "../store/tables.ts";
 import { createExamples } from "./examples.ts";
 
 const KEY = "example_data";

@@ -3,17 +3,15 @@ import type { DealReply } from "../../domain/api/deals.ts";
 import type { NoteReply } from "../../domain/api/tasks.ts";
 import { contactKind, createContact } from "../contacts/contacts.ts";
 import { deletionStamp, insert } from "../store/account.ts";
+import { allPartsOf } from "../store/tables.ts";
 import { type Client, testService } from "../testing.ts";
-import { deleteRecords, partsOf } from "./lifecycle.ts";
+import { deleteRecords } from "./lifecycle.ts";
 
 /** Every row of a contact and of what goes with it. */
 function everything({ account }: Client): unknown {
-  const tables = new Set([
-    "contacts",
-    "deals",
-    ...partsOf(account.tables, "contacts").map(({ table }) => table),
-  ]);
-  return [...tables].map((table) => account.all(`SELECT * FROM ${table} ORDER BY id`));
+  return ["contacts", "deals", ...allPartsOf(account.tables, "contacts")].map((table) =>
+    account.all(`SELECT * FROM ${table} ORDER BY id`),
+  );
 }
 
 async function contactWithAll(client: Client): Promise<string> {
@@ -39,9 +37,15 @@ async function contactWithAll(client: Client): Promise<string> {
   await client.call("PUT", `/contact-photos/${id}`, { photo_b64: picture });
   const file = { entity_type: "contact", entity_id: id, name: "Shop.jpg", data_b64: picture };
   await client.call("POST", "/record-files", file);
-  client.account.write((tx) =>
-    insert(tx, "sms_messages", { thread_key: `c:${id}`, contact_id: id, direction: "inbound" }),
-  );
+  client.account.write((tx) => {
+    const text = { thread_key: `c:${id}`, contact_id: id, direction: "inbound" };
+    const message_id = insert(tx, "sms_messages", text);
+    insert(tx, "sms_media", { message_id, content_type: "image/jpeg" });
+    const task = tx.get<{ id: string }>("SELECT id FROM tasks");
+    const guest = { name: "Ana", timezone: "UTC", reminder_hours: "[]" };
+    const booking_id = insert(tx, "bookings", { task_id: task?.id ?? "", ...guest });
+    insert(tx, "booking_messages", { booking_id, topic: "news", start_at: "" });
+  });
   return id;
 }
 
@@ -49,16 +53,17 @@ test("undo brings back what a delete took and nothing that was removed earlier",
   const client = await testService().signUp();
   const id = await contactWithAll(client);
   client.account.write((tx) => {
-    for (const { table } of partsOf(client.account.tables, "contacts")) {
+    for (const table of allPartsOf(client.account.tables, "contacts")) {
       const [row] = tx.all<Record<string, string>>(`SELECT * FROM ${table} LIMIT 1`);
-      insert(tx, table, { ...row, id: `removed ${table}`, deleted_at: deletionStamp(tx) });
+      const removed = { ...row, id: `removed ${table}`, deleted_at: deletionStamp(tx) };
+      insert(tx, table, table === "booking_messages" ? { ...removed, topic: "24" } : removed);
     }
   });
   const before = everything(client);
 
   const first = await client.call("DELETE", "/contacts", { ids: ["unknown", id] });
   expect(first.body).toMatchObject({ deleted: 1, ids: [id] });
-  for (const { table } of partsOf(client.account.tables, "contacts")) {
+  for (const table of allPartsOf(client.account.tables, "contacts")) {
     expect(client.account.all(`SELECT id FROM ${table} WHERE deleted_at IS NULL`)).toEqual([]);
   }
   const repeated = await client.call("DELETE", "/contacts", { ids: ["unknown", id] });
@@ -122,7 +127,7 @@ test("after 30 days a deleted contact is gone for good, and its deals live on wi
   await server.passDays(1);
   expect(account.all("SELECT id FROM contacts")).toEqual([{ id: later.body.contact.id }]);
   expect(account.get("SELECT contact_id FROM deals")).toEqual({ contact_id: null });
-  for (const { table } of partsOf(client.account.tables, "contacts")) {
+  for (const table of allPartsOf(client.account.tables, "contacts")) {
     expect(account.all(`SELECT id FROM ${table}`)).toEqual([]);
   }
 });

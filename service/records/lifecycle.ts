@@ -4,9 +4,8 @@
  */
 import type { DeletionReply } from "../../domain/api/records.ts";
 import type { EventPayloads, Gone } from "../../domain/events.ts";
-import { deletionStamp, type Tx } from "../store/account.ts";
+import { deletionStamp, restamp, type Tx } from "../store/account.ts";
 import { change } from "../store/change.ts";
-import { linksTo, type Tables } from "../store/tables.ts";
 
 export interface RecordKind {
   /** Its name in the activity log. */
@@ -41,13 +40,7 @@ export function deleteRecords(tx: Tx, kind: RecordKind, ids: string[]): Deletion
 
   const stamp = deletionStamp(tx);
   const gone = inOrder(ids, living as { id: string }[]);
-  for (const { table, column } of stamped(tx, kind)) {
-    tx.run(
-      `UPDATE ${table} SET deleted_at = ? WHERE ${column} ${NAMED} AND deleted_at IS NULL`,
-      stamp,
-      JSON.stringify(gone),
-    );
-  }
+  restamp(tx, kind.table, "id", gone, { from: null, to: stamp });
   for (const row of living) {
     change(tx, {
       entity: kind.entity,
@@ -98,34 +91,14 @@ export function restoreRecords(
       : tx.all<Deleted>(`SELECT * FROM ${kind.table} WHERE deleted_at = ?`, what.deleted_at);
 
   for (const [stamp, rows] of Map.groupBy(gone, (row) => row.deleted_at)) {
-    const list = JSON.stringify(rows.map((row) => row.id));
-    for (const { table, column } of stamped(tx, kind)) {
-      tx.run(
-        `UPDATE ${table} SET deleted_at = NULL WHERE ${column} ${NAMED} AND deleted_at = ?`,
-        list,
-        stamp,
-      );
-    }
+    const ids = rows.map((row) => row.id);
+    restamp(tx, kind.table, "id", ids, { from: stamp, to: null });
   }
   for (const row of gone) {
     const metadata = kind.describe({ ...row });
     change(tx, { entity: kind.entity, id: row.id, action: "restored", metadata });
   }
   return gone.map((row) => row.id);
-}
-
-function stamped(tx: Tx, kind: RecordKind): Part[] {
-  return [{ table: kind.table, column: "id" }, ...partsOf(tx.tables, kind.table)];
-}
-
-interface Part {
-  table: string;
-  column: string;
-}
-
-/** What the records of a table take with them: tables by the column that names the record. */
-export function partsOf(tables: Tables, table: string): Part[] {
-  return linksTo(tables, table).filter((link) => link.deleted === "goes");
 }
 
 function inOrder(ids: string[], rows: { id: string }[]): string[] {

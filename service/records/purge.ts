@@ -11,8 +11,8 @@ import { sweepFiles } from "../files/store.ts";
 import { type JobHandler, schedule } from "../jobs/jobs.ts";
 import type { Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
-import { linksTo, type Tables } from "../store/tables.ts";
-import { partsOf, type RecordKind } from "./lifecycle.ts";
+import { allPartsOf, linksTo, type Tables } from "../store/tables.ts";
+import type { RecordKind } from "./lifecycle.ts";
 import { isRequired } from "./links.ts";
 
 const DAY = 24 * 3_600_000;
@@ -29,7 +29,7 @@ export function purging(kinds: RecordKind[]): Area {
   const everything = (tables: Tables): ((tx: Tx, until: string) => number)[] => [
     (tx, until) => purgeRows(tx, "events", "created_at", until),
     ...kinds.map((kind) => (tx: Tx, until: string) => purgeRecords(tx, kind, until)),
-    ...new Set(kinds.flatMap((kind) => partsOf(tables, kind.table).map(({ table }) => table)))
+    ...new Set(kinds.flatMap((kind) => [...allPartsOf(tables, kind.table)]))
       .values()
       .map((table) => (tx: Tx, until: string) => purgeRows(tx, table, "deleted_at", until)),
   ];

@@ -10,7 +10,7 @@
 import { randomUUIDv7 } from "node:crypto";
 import { guardSql, type SqlProxy } from "./guard.ts";
 import type { Connection, Db, Value } from "./sqlite.ts";
-import { clientAccess, type Tables } from "./tables.ts";
+import { clientAccess, partsOf, type Tables } from "./tables.ts";
 
 export type Clock = () => Date;
 
@@ -163,9 +163,30 @@ export function update(tx: Tx, table: string, id: string, fields: Fields): boole
   );
 }
 
-/** Takes one record out of sight. Answers whether it was still there. */
-export function softDelete(tx: Tx, table: string, id: string): boolean {
-  return update(tx, table, id, { deleted_at: deletionStamp(tx) });
+/** Takes a record out of sight with all that goes with it, or all records that hold the value in another column. */
+export function softDelete(tx: Tx, table: string, value: string, column = "id"): boolean {
+  return restamp(tx, table, column, [value], { from: null, to: deletionStamp(tx) });
+}
+
+/** Gives another `deleted_at` to rows and to what goes with them, at any depth, where it is the same. */
+export function restamp(
+  tx: Tx,
+  table: string,
+  column: string,
+  values: string[],
+  stamp: { from: string | null; to: string | null },
+): boolean {
+  const rows = tx.all<{ id: string }>(
+    `UPDATE ${table} SET deleted_at = ? WHERE ${column} IN (SELECT value FROM json_each(?))
+       AND deleted_at IS ? RETURNING id`,
+    stamp.to,
+    JSON.stringify(values),
+    stamp.from,
+  );
+  if (rows.length === 0) return false;
+  const ids = rows.map((row) => row.id);
+  for (const part of partsOf(tx.tables, table)) restamp(tx, part.table, part.column, ids, stamp);
+  return true;
 }
 
 /**

@@ -78,6 +78,20 @@ export function linksTo(tables: Tables, target: string): LinkFrom[] {
   );
 }
 
+/** What goes with the rows of a table. It may have parts of its own. */
+export function partsOf(tables: Tables, table: string): LinkFrom[] {
+  return linksTo(tables, table).filter((link) => link.deleted === "goes");
+}
+
+/** With the parts of parts, each behind what it goes with. */
+export function allPartsOf(tables: Tables, owner: string): Set<string> {
+  const found = new Set([owner]);
+  // Those that are added on the way get their turn, too.
+  for (const table of found) for (const part of partsOf(tables, table)) found.add(part.table);
+  found.delete(owner);
+  return found;
+}
+
 export function tablesWhere(tables: Tables, holds: (choice: TableChoice) => boolean): string[] {
   return Object.keys(tables).filter((name) => holds(tables[name] as TableChoice));
 }

@@ -4,7 +4,7 @@ import type { PollReply, TextsReply } from "../../domain/api/texts.ts";
 import type { App, Area } from "../area.ts";
 import { count, readQuery } from "../http/read.ts";
 import type { Service } from "../service.ts";
-import { type Account, deletionStamp } from "../store/account.ts";
+import { type Account, softDelete } from "../store/account.ts";
 import { cancelText, composingRoutes } from "./composing.ts";
 import { optOutRoutes } from "./opt-outs.ts";
 import { fetching, pictureRoutes, publicPictureRoutes } from "./pictures.ts";
@@ -64,15 +64,8 @@ function conversationRoutes(app: App, service: Service): void {
   });
 
   app.delete("/sms-threads/:key", (c) => {
-    c.var.account.write((tx) => {
-      const stamp = deletionStamp(tx);
-      tx.run(
-        "UPDATE sms_messages SET deleted_at = ?, updated_at = ? WHERE thread_key = ? AND deleted_at IS NULL",
-        stamp,
-        tx.now,
-        c.req.param("key"),
-      );
-    });
+    const key = c.req.param("key");
+    c.var.account.write((tx) => softDelete(tx, "sms_messages", key, "thread_key"));
     return c.json({ ok: true });
   });
 }

@@ -147,13 +147,20 @@ test("what may have been taken is never sent again, and Twilio's list tells what
   expect(twilio.texts).toHaveLength(2);
 });
 
-test("what was deleted for good leaves no picture behind", async () => {
+test("pictures of deleted texts are in no backup, and go when these are gone for good", async () => {
   const { client, twilio, pass } = await shop();
   twilio.receive(ADA, "Look", 1);
   await pass(MINUTE);
   await pass(MINUTE);
+  const inBackup = async () => {
+    type Backup = { tables: Record<string, object[]> };
+    const { tables } = (await client.call<Backup>("GET", "/backup/export")).body;
+    return [tables.sms_media?.length, tables.stored_files?.length];
+  };
+  expect(await inBackup()).toEqual([1, 1]);
   const [text] = stored(client);
   await client.call("DELETE", `/sms-threads/${encodeURIComponent(text?.thread_key ?? "")}`);
+  expect(await inBackup()).toEqual([0, 0]);
   const kept = () => client.account.all("SELECT id FROM sms_media");
   expect(kept()).toHaveLength(1);
   client.account.write((tx) => tx.run("DELETE FROM sms_messages WHERE deleted_at IS NOT NULL"));
