@@ -207,7 +207,7 @@ export const emailTables: Tables = {
     reset: "emptied",
     backup: "replaced",
     links: { message_id: goesWith("email_messages") },
-    files: ["file"],
+    files: { file: "free" },
   },
   email_send_as: {
     clients: { insert: true, update: ["display_name", "deleted_at"] },

@@ -12,11 +12,11 @@ import { dropFiles, readFile, storeFile } from "./store.ts";
 
 export function contactPhotoRoutes(app: App): void {
   app.get("/contact-photos", (c) => {
-    const photos = c.var.account.all<{ contact_id: string; id: string }>(
-      "SELECT contact_id, id FROM contact_photos WHERE deleted_at IS NULL",
+    const photos = c.var.account.all<{ contact_id: string; file: string }>(
+      "SELECT contact_id, file FROM contact_photos WHERE deleted_at IS NULL",
     );
     return c.json({
-      photos: Object.fromEntries(photos.map((photo) => [photo.contact_id, photo.id])),
+      photos: Object.fromEntries(photos.map((photo) => [photo.contact_id, photo.file])),
     } satisfies ContactPhotosReply);
   });
 
@@ -30,14 +30,14 @@ export function contactPhotoRoutes(app: App): void {
     const { account } = c.var;
     const contact_id = c.req.param("id");
     contactById(account, contact_id);
-    const shown = account.get<{ id: string; file: string }>(
-      "SELECT id, file FROM contact_photos WHERE contact_id = ? AND size_bytes = ? AND deleted_at IS NULL",
+    const shown = account.get<{ file: string }>(
+      "SELECT file FROM contact_photos WHERE contact_id = ? AND size_bytes = ? AND deleted_at IS NULL",
       contact_id,
       content.length,
     );
     // Asked again after a lost reply.
     if (shown && Buffer.compare(await readFile(account, shown.file), content) === 0) {
-      return c.json({ file_id: shown.id } satisfies ContactPhotoReply);
+      return c.json({ file_id: shown.file } satisfies ContactPhotoReply);
     }
     let former: string[] = [];
     const file_id = await storeFile(account, content, (tx, file) => {
@@ -45,7 +45,8 @@ export function contactPhotoRoutes(app: App): void {
       former = removed(tx, contact_id);
       const size_bytes = content.length;
       assertRoom(tx, size_bytes);
-      return insert(tx, "contact_photos", { contact_id, content_type, size_bytes, file });
+      insert(tx, "contact_photos", { contact_id, content_type, size_bytes, file });
+      return file;
     });
     dropFiles(account, former);
     return c.json({ file_id } satisfies ContactPhotoReply);

@@ -112,6 +112,7 @@ test("a contact has one photo, which goes, comes back and is purged with it", as
   expect(await set(id, PAPER)).toMatchObject({ error: "INVALID_BODY" });
   expect(await photos()).toEqual({ [id]: file_id });
   expect(await bytes(`/record-files/${file_id}/view`)).toEqual([200, "image/jpeg", JPEG]);
+  expect((await list(client, id)).used_bytes).toBe(JPEG.length);
   expect(onDisk(client)).toHaveLength(1);
 
   await set(other, PREVIEW);

@@ -12,8 +12,9 @@ import { name, readBody, readQuery, text } from "../http/read.ts";
 import { faulty, refuse } from "../refusal.ts";
 import { type Account, insert, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
+import { isCounted, tablesWhere } from "../store/tables.ts";
 import { bodyLimit, contentType, fileContent, isPicture, isVideo } from "./content.ts";
-import { dropFiles, fileStream, saveFile, storeFile } from "./store.ts";
+import { dropFiles, fileIds, fileStream, readFile, saveFile, storeFile } from "./store.ts";
 
 const MEGABYTE = 1024 * 1024;
 const LARGEST = 50 * MEGABYTE;
@@ -67,7 +68,7 @@ export function recordFileRoutes(app: App): void {
     const body = await readBody(c, upload, bodyLimit(LARGEST + LARGEST_PREVIEW));
     const { entity_type, entity_id, data_b64: content, thumb_b64: preview } = body;
     const size_bytes = content.length;
-    const assertFits = (db: Db) => {
+    const assertFits = (db: AccountDb) => {
       const sql = `SELECT id FROM ${TABLES[entity_type]} WHERE id = ? AND deleted_at IS NULL`;
       if (!db.get(sql, entity_id)) throw faulty("entity_id", "names no record of this account");
       assertRoom(db, size_bytes);
@@ -119,22 +120,25 @@ export function recordFileRoutes(app: App): void {
   });
 
   app.get("/record-files/:id/thumb", async (c) => {
-    const { thumb, ...stored } = shownFile(c.var.account, c.req.param("id"));
+    const { thumb, ...stored } = await shownFile(c.var.account, c.req.param("id"));
     if (!thumb) return picture(c.var.account, stored);
     return sent(c.var.account, thumb, "image/jpeg");
   });
 
-  app.get("/record-files/:id/view", (c) =>
-    picture(c.var.account, shownFile(c.var.account, c.req.param("id"))),
+  app.get("/record-files/:id/view", async (c) =>
+    picture(c.var.account, await shownFile(c.var.account, c.req.param("id"))),
   );
 
-  app.get("/record-files/:id/download", (c) => {
-    const { file, content_type } = shownFile(c.var.account, c.req.param("id"));
+  app.get("/record-files/:id/download", async (c) => {
+    const { file, content_type } = await shownFile(c.var.account, c.req.param("id"));
     return sent(c.var.account, file, content_type);
   });
 }
 
-export function assertRoom(db: Db, size: number): void {
+/** An account or its transaction. */
+type AccountDb = Db & Pick<Account, "tables">;
+
+export function assertRoom(db: AccountDb, size: number): void {
   if (usedBytes(db) + size <= QUOTA) return;
   throw refuse(
     "FILES_FULL",
@@ -142,10 +146,12 @@ export function assertRoom(db: Db, size: number): void {
   );
 }
 
-function usedBytes(db: Db): number {
-  const used = db.get<{ bytes: number }>(
-    `SELECT (SELECT coalesce(sum(size_bytes), 0) FROM record_files WHERE deleted_at IS NULL)
-       + (SELECT coalesce(sum(size_bytes), 0) FROM contact_photos WHERE deleted_at IS NULL) AS bytes`,
+function usedBytes(db: AccountDb): number {
+  const sizes = tablesWhere(db.tables, isCounted).map(
+    (table) => `SELECT size_bytes FROM ${table} WHERE deleted_at IS NULL`,
+  );
+  const used = db.get<{ bytes: number | null }>(
+    `SELECT sum(size_bytes) AS bytes FROM (${sizes.join(" UNION ALL ")})`,
   );
   return used?.bytes ?? 0;
 }
@@ -159,13 +165,14 @@ function fileById(db: Db, id: string): StoredFile {
   return file;
 }
 
-/** A contact's photo is shown like a file of the contact. */
-function shownFile(db: Db, id: string): Pick<StoredFile, "file" | "content_type" | "thumb"> {
-  const photo = db.get<{ file: string; content_type: string }>(
-    "SELECT file, content_type FROM contact_photos WHERE id = ? AND deleted_at IS NULL",
-    id,
-  );
-  return photo ? { ...photo, thumb: null } : fileById(db, id);
+/** What any row names as its file, such as a contact's photo, is shown like a file of a record. */
+async function shownFile(
+  account: Account,
+  id: string,
+): Promise<Pick<StoredFile, "file" | "content_type" | "thumb">> {
+  const [file] = fileIds(account, account.tables, "= ? AND deleted_at IS NULL", id);
+  if (!file) return fileById(account, id);
+  return { file, content_type: contentType(await readFile(account, file)), thumb: null };
 }
 
 function shown({ id, name, content_type, size_bytes, created_at }: StoredFile): RecordFile {

@@ -47,13 +47,13 @@ export const fileTables: Tables = {
     reset: "emptied",
     backup: "replaced",
     links: { entity_id: goesWith(["contacts", "companies", "deals"], { kind: "entity_type" }) },
-    files: ["file", "thumb"],
+    files: { file: "counted", thumb: "free" },
   },
   contact_photos: {
     clients: {},
     reset: "emptied",
     backup: "replaced",
     links: { contact_id: goesWith("contacts", { once: [] }) },
-    files: ["file"],
+    files: { file: "counted" },
   },
 };

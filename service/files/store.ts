@@ -1,9 +1,8 @@
 /**
  * The files of an account: photos, attachments, documents. Each lies under an id of its own in a folder beside the
- * account's database. A row names it in a column that its table declares (`files: ["photo"]`), and it goes when no row
- * names it any more:
+ * account's database. A row names it in a column that its table declares, and it goes when no row names it any more:
  *
- *   await storeFile(account, bytes, (tx, photo) => insert(tx, "visits", { photo }));
+ *   await storeFile(account, bytes, (tx, photo) => insert(tx, "visits", { photo, size_bytes: bytes.length }));
  */
 import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
@@ -123,8 +122,8 @@ export function* fileIds(
   condition = "IS NOT NULL",
   ...args: string[]
 ): Generator<string> {
-  for (const [table, { files = [] }] of Object.entries(tables)) {
-    for (const column of files) {
+  for (const [table, { files = {} }] of Object.entries(tables)) {
+    for (const column of Object.keys(files)) {
       // A copy may be older than the column.
       const known = db.all(`SELECT 1 FROM pragma_table_info('${table}') WHERE name = '${column}'`);
       if (known.length === 0) continue;

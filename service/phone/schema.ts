@@ -87,7 +87,7 @@ export const phoneTables: Tables = {
     reset: "kept",
     backup: "replaced",
     links: {},
-    files: ["greeting_file"],
+    files: { greeting_file: "free" },
   },
   twilio_accounts: { clients: "hidden", reset: "kept", backup: "none", links: {} },
   twilio_lines: { clients: "hidden", reset: "kept", backup: "none", links: {} },

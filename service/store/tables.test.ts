@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { testService } from "../testing.ts";
+import { isCounted } from "./tables.ts";
 
 test("every table says what becomes of it, and of all that it names", async () => {
   const { account } = await testService().signUp();
@@ -15,9 +16,12 @@ test("every table says what becomes of it, and of all that it names", async () =
   expect(Object.keys(account.tables).sort()).toEqual([...inSchema].sort());
 
   const declared = Object.entries(account.tables).flatMap(([table, choice]) =>
-    [...Object.keys(choice.links), ...(choice.files ?? []), ...(choice.same ?? [])].map(
-      (column) => `${table}.${column}`,
-    ),
+    [
+      ...Object.keys(choice.links),
+      ...Object.keys(choice.files ?? {}),
+      ...(isCounted(choice) ? ["size_bytes"] : []),
+      ...(choice.same ?? []),
+    ].map((column) => `${table}.${column}`),
   );
   expect(declared.filter((column) => !columns.includes(column))).toEqual([]);
 

@@ -8,7 +8,7 @@
  *       reset: "emptied",
  *       backup: "replaced",
  *       links: { contact_id: goesWith("contacts"), deal_id: outlives("deals") },
- *       files: ["photo"],                     holds the id of a stored file
+ *       files: { photo: "counted" },          holds the id of a stored file
  *     },
  *   };
  *
@@ -31,8 +31,11 @@ export interface TableChoice {
   backup: "replaced" | "added" | "none";
   /** The columns that name a row of another table. */
   links: Record<string, Link>;
-  /** The columns that name a stored file (`files/store.ts`), which goes when no row names it any more. Index them. */
-  files?: string[];
+  /**
+   * The columns that name a stored file (`files/store.ts`), which goes when no row names it any more. Index them. Of
+   * what is "counted", the row's `size_bytes` takes from the room that an account has; what comes with messages is free.
+   */
+  files?: Record<string, "counted" | "free">;
   /** Rows that are equal in these are one thing: merging a backup doesn't double them. */
   same?: string[];
   /** What a column holds beyond its type (`values.ts`), so that a damaged backup can't bring anything else. */
@@ -94,6 +97,11 @@ export function allPartsOf(tables: Tables, owner: string): Set<string> {
 
 export function tablesWhere(tables: Tables, holds: (choice: TableChoice) => boolean): string[] {
   return Object.keys(tables).filter((name) => holds(tables[name] as TableChoice));
+}
+
+/** Whether its files take from the room that an account has. */
+export function isCounted({ files = {} }: TableChoice): boolean {
+  return Object.values(files).includes("counted");
 }
 
 export function clientAccess(tables: Tables): TableAccess {

@@ -114,7 +114,7 @@ export const textTables: Tables = {
     reset: "emptied",
     backup: "replaced",
     links: { message_id: goesWith("sms_messages") },
-    files: ["file"],
+    files: { file: "free" },
   },
   message_templates: {
     clients: {},
