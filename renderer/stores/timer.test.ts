@@ -29,7 +29,7 @@ test("time on a void invoice counts as unbilled again", () => {
   );
 });
 
-const api = { start: vi.fn(), stop: vi.fn() };
+const api = { start: vi.fn(), stop: vi.fn(), running: vi.fn() };
 const timer = () => useTimerStore.getState();
 
 beforeEach(() => {
@@ -53,4 +53,19 @@ test("a timer that could not be stopped still runs, and the user learns why", as
 test("stopping with nothing running asks nobody", async () => {
   expect(await timer().stop()).toBeNull();
   expect(api.stop).not.toHaveBeenCalled();
+});
+
+test("a timer that ended elsewhere goes, and a late answer brings none back", async () => {
+  api.running.mockResolvedValue({ running: { id: "t" } });
+  await timer().refresh();
+  expect(timer()).toMatchObject({ running: { id: "t" }, version: 0 });
+  const late = timer().refresh();
+  api.stop.mockResolvedValue({ stopped: { id: "t" } });
+  await Promise.all([late, timer().stop()]);
+  expect(timer()).toMatchObject({ running: null, version: 1 });
+
+  await timer().refresh();
+  api.running.mockResolvedValue({ running: null });
+  await timer().refresh();
+  expect(timer()).toMatchObject({ running: null, version: 3 });
 });

@@ -52,11 +52,13 @@ export const useTimerStore = create<TimerState>()((set, get) => {
 
     async refresh() {
       const current = thisSession();
-      const read = await timeEntries.running().then(
-        (running) => ({ running }),
-        () => ({}),
-      );
-      if (current()) set({ ...read, loaded: true });
+      const { version } = get();
+      const read = await timeEntries.running().catch(() => undefined);
+      if (!current()) return;
+      // What was asked before a start or stop is out of date.
+      const isFresh = read !== undefined && get().version === version && !get().busy;
+      if (isFresh && get().loaded && read?.id !== get().running?.id) get().touch();
+      set({ ...(isFresh && { running: read }), loaded: true });
     },
     async start(fields = {}) {
       const start = () => timeEntries.start(fields);

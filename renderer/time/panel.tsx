@@ -29,13 +29,15 @@ function PanelOf({ record, onChanged }: RecordPartProps) {
   const version = useTimerStore((state) => state.version);
   const load = useLoad(() => timeEntries.list(filterOf(record)), [version], { keep: true });
   const [isLogging, setLogging] = useState(false);
-  useAfterFirst(version, onChanged);
+  useOnTimeChange(onChanged);
   const entries = load.state === "there" ? load.value.entries : [];
 
   return (
     <div>
       <div className="mb-4 flex flex-wrap items-center gap-2">
-        <Sums entries={entries} />
+        <span className="mr-auto flex flex-wrap gap-2">
+          {load.state === "there" && <Sums entries={entries} />}
+        </span>
         <span className="flex flex-wrap gap-2">
           <TimerButton record={record} />
           <SecondaryButton size="sm" icon={Plus} onClick={() => setLogging(true)}>
@@ -43,7 +45,7 @@ function PanelOf({ record, onChanged }: RecordPartProps) {
           </SecondaryButton>
         </span>
       </div>
-      {load.state !== "loading" && "error" in load && load.error && (
+      {load.state !== "loading" && load.error && (
         <LoadFailureBanner failed={["time"]} onRetry={load.reload} className="mb-4" />
       )}
       {load.state === "loading" && <p className="text-muted">Loading…</p>}
@@ -64,14 +66,16 @@ function PanelOf({ record, onChanged }: RecordPartProps) {
   );
 }
 
-/** Calls back whenever the value changes, but not for the first one. */
-function useAfterFirst(value: unknown, call: () => void): void {
-  const latest = useRef({ value, call });
-  latest.current.call = call;
-  useEffect(() => {
-    if (latest.current.value !== value) latest.current.call();
-    latest.current.value = value;
-  }, [value]);
+function useOnTimeChange(call: () => void): void {
+  const latest = useRef(call);
+  latest.current = call;
+  useEffect(
+    () =>
+      useTimerStore.subscribe((now, before) => {
+        if (now.version !== before.version) latest.current();
+      }),
+    [],
+  );
 }
 
 function Sums({ entries }: { entries: readonly TimeEntry[] }) {
@@ -79,10 +83,10 @@ function Sums({ entries }: { entries: readonly TimeEntry[] }) {
     formatDurationShort(some.reduce((sum, { duration_sec }) => sum + duration_sec, 0));
   const unbilled = entries.filter(isUnbilled);
   return (
-    <span className="mr-auto flex flex-wrap gap-2">
+    <>
       <TimeStatChip label="Total" value={secondsOf(entries.filter(({ running }) => !running))} />
       <TimeStatChip label="Unbilled" value={secondsOf(unbilled)} note={moneyOf(unbilled)} />
-    </span>
+    </>
   );
 }
 

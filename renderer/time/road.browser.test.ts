@@ -1,0 +1,70 @@
+import { expect, test } from "vitest";
+import { newDataDir, startProgram } from "../../main/app/testing.ts";
+
+test("a timer outlives the program, and a deal's hours are those of its contact and company", async () => {
+  const dataDir = newDataDir();
+  const first = startProgram(dataDir);
+  let page = await first.page();
+  await page.getByRole("heading", { name: "Sign in" }).waitFor();
+  const ids = (await page.evaluate(`(async () => {
+    await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
+    await api.onboarding.complete();
+    const company = await api.companies.create({ name: "Harbour Row" });
+    const contact = await api.contacts.create({ first_name: "Ada", company_id: company.id });
+    const deal = await api.deals.create({
+      title: "Staircase", contact_id: contact.id, company_id: company.id,
+    });
+    location.reload();
+    return { company: company.id, contact: contact.id, deal: deal.id };
+  })()`)) as Record<"company" | "contact" | "deal", string>;
+  await page.getByRole("heading", { name: /Maya$/ }).waitFor();
+  await page.evaluate(`location.hash = "#/deals/${ids.deal}"`);
+  await page.getByRole("button", { name: "Start timer" }).click();
+  await page.getByRole("button", { name: "Stop timer" }).waitFor();
+  first.process.kill();
+  await first.ended;
+
+  page = await startProgram(dataDir).page();
+  await page.setViewportSize({ width: 1440, height: 900 });
+  const timer = page.getByRole("region", { name: "Running timer" });
+  await timer.getByText("Staircase").waitFor();
+  await timer.getByRole("link").click();
+  await page.getByText("Running", { exact: true }).waitFor();
+  await timer.getByRole("button", { name: "Stop" }).click();
+  await page.getByText(/^Logged \d+m on Staircase\.$/).waitFor();
+  await expect.poll(() => timer.count()).toBe(0);
+
+  // By keyboard alone.
+  await page.getByRole("button", { name: "Log time" }).press("Enter");
+  const dialog = page.getByRole("dialog");
+  await dialog.getByLabel("What did you work on?").waitFor();
+  await page.keyboard.type("Treads");
+  await page.keyboard.press("Shift+Tab");
+  await page.keyboard.type("stairc");
+  await page
+    .getByRole("button", { name: /Staircase/ })
+    .last()
+    .waitFor();
+  for (const key of ["ArrowDown", "Enter"]) await page.keyboard.press(key);
+  await dialog.getByRole("button", { name: "Unlink Harbour Row" }).waitFor();
+  await dialog.getByLabel("How long").focus();
+  await page.keyboard.press("Enter");
+  await dialog.getByText("How long? e.g. 1:30, 45m or 1.5h").waitFor();
+  await page.keyboard.type("1:30");
+  await page.keyboard.press("Enter");
+  await page.getByText("Time logged.").waitFor();
+  await page.getByRole("button", { name: /^Treads.*1h 30m$/ }).waitFor();
+
+  const totals = new Set<string | null>();
+  for (const [name, route] of [
+    ["Harbour Row", `companies/${ids.company}`],
+    ["Ada", `contacts/${ids.contact}`],
+    ["Staircase", `deals/${ids.deal}`],
+  ]) {
+    await page.evaluate(`location.hash = "#/${route}"`);
+    await page.getByRole("heading", { level: 1, name, exact: true }).waitFor();
+    if (name !== "Staircase") await page.getByRole("tab", { name: "Time 2" }).click();
+    totals.add(await page.getByText(/^Total1h 3\dm$/).textContent());
+  }
+  expect(totals.size).toBe(1);
+});
