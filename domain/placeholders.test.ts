@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, fillAhead, test } from "vitest";
 import { fillTemplateVariables, parseFieldValues } from "./placeholders.ts";
 
 const maya = {
@@ -26,6 +26,10 @@ test.each([
 test("a name that holds braces is just that name, and one of blanks is no missing one", () => {
   const contact = { first_name: "{{cf.note}}", last_name: " ", custom_fields: { note: "private" } };
   expect(fillTemplateVariables("{{first_name}}{{last_name|x}}", contact)).toBe("{{cf.note}} ");
+  // Filled a second time, it would pull in what the contact has kept for itself.
+  const stranger = { first_name: "{{cf.note}}", custom_fields: { note: "owes us" } };
+  expect(fillAhead("Hi {{first_name}}", stranger)).toBe("Hi {{first_name}}");
+  expect(fillAhead("Hi {{first_name|there}}", {})).toBe("Hi there");
 });
 
 test("field values that can't be read are none", () => {

@@ -87,6 +87,19 @@ export function fillTemplateVariables(
   );
 }
 
+/**
+ * For a text that is filled once more when it is sent: it stays as it is where something of the contact's would then be
+ * read as a placeholder.
+ */
+export function fillAhead(
+  text: string,
+  contact: TemplateContact,
+  options?: TemplateOptions,
+): string {
+  const filled = fillTemplateVariables(text, contact, options);
+  return filled.search(PLACEHOLDER) < 0 ? filled : text;
+}
+
 export function renderMessageTemplate(
   { subject, body }: { subject: string; body: string },
   contact: TemplateContact,

@@ -2,7 +2,11 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import { smsPhoneOf } from "../../../domain/phone.ts";
-import { fillTemplateVariables, templateContactOf } from "../../../domain/placeholders.ts";
+import {
+  fillAhead,
+  fillTemplateVariables,
+  templateContactOf,
+} from "../../../domain/placeholders.ts";
 import { apiClient } from "../../api/client.ts";
 import { FromNumberPicker } from "../../records/messages/from-number.tsx";
 import { MergeFieldMenu } from "../../records/messages/merge-menu.tsx";
@@ -60,10 +64,8 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
 
   useEffect(() => writeDraft(DRAFT, body.trim() ? body : null), [body]);
 
-  const fill = (text: string) =>
-    fillTemplateVariables(text, recipient ? templateContactOf(recipient) : {}, {
-      my_name: useAppStore.getState().displayName,
-    });
+  const values = recipient ? templateContactOf(recipient) : {};
+  const options = { my_name: useAppStore.getState().displayName };
   const isEmpty = body.trim() === "" && pictures.items.length === 0;
   const canSend = phone && !isEmpty && !pictures.uploading && !isSending;
 
@@ -74,7 +76,14 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
     setSending(true);
     try {
       const { id } = recipient;
-      await apiClient.sms.send(phone, fill(body), id, fromId, sendAt, pictures.mediaIds);
+      await apiClient.sms.send(
+        phone,
+        fillTemplateVariables(body, values, options),
+        id,
+        fromId,
+        sendAt,
+        pictures.mediaIds,
+      );
       writeDraft(DRAFT, null);
       toast.success(sendAt ? `Scheduled for ${localTime(sendAt)}.` : "Message sent.");
       onSent();
@@ -162,7 +171,8 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
             <TemplateButton
               disabled={isSending}
               onChoose={(template) => {
-                setBody(fill(template.body));
+                // Sending fills what is left, once somebody is chosen.
+                setBody(recipient ? fillAhead(template.body, values, options) : template.body);
                 area.current?.focus();
               }}
             />

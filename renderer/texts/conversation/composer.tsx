@@ -2,7 +2,7 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import type { SmsThread } from "../../../bridge/contract/texts.ts";
-import { fillTemplateVariables } from "../../../domain/placeholders.ts";
+import { fillAhead, fillTemplateVariables } from "../../../domain/placeholders.ts";
 import { apiClient } from "../../api/client.ts";
 import { SetupNotice } from "../../dashboard/index.ts";
 import { FromNumberPicker } from "../../records/messages/from-number.tsx";
@@ -48,9 +48,9 @@ function WriteBox({ thread, onSent }: ComposerProps) {
   const isEmpty = draft.text.trim() === "" && pictures.items.length === 0;
   const canSend = !isEmpty && !isSending && !pictures.uploading && contactId !== null && phone;
 
-  async function filled(text: string) {
+  async function filled(text: string, fill = fillTemplateVariables) {
     const values = await mergeValuesOf(contactId, { first_name, last_name, phone });
-    return fillTemplateVariables(text, values, { my_name: useAppStore.getState().displayName });
+    return fill(text, values, { my_name: useAppStore.getState().displayName });
   }
   async function send() {
     if (!canSend) return;
@@ -103,7 +103,7 @@ function WriteBox({ thread, onSent }: ComposerProps) {
         <TemplateButton
           disabled={isSending}
           onChoose={async ({ body }) => {
-            draft.set(await filled(body));
+            draft.set(await filled(body, fillAhead));
             area.current?.focus();
           }}
         />
