@@ -1,5 +1,5 @@
-import { expect, fillAhead, test } from "vitest";
-import { fillTemplateVariables, parseFieldValues } from "./placeholders.ts";
+import { expect, test } from "vitest";
+import { fillAhead, fillTemplateVariables, parseFieldValues } from "./placeholders.ts";
 
 const maya = {
   first_name: "Maya",
