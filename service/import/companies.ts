@@ -1,6 +1,5 @@
 /** Imported companies: found by name, or made. Filled cells replace what is there, and an address that is there stays. */
 import { COMPANY_FIELDS } from "../../domain/fields/companies.ts";
-import { eachOf } from "../../domain/fields/table.ts";
 import {
   companyAddresses,
   companySearch,
@@ -9,16 +8,9 @@ import {
 } from "../companies/companies.ts";
 import { addressesOf } from "../records/addresses.ts";
 import type { Tx } from "../store/account.ts";
+import { cellBook, fieldBook } from "./cells.ts";
 import type { CompanyRow } from "./fields.ts";
-import {
-  addressBook,
-  companyNamed,
-  fieldBook,
-  filled,
-  leftOut,
-  placeOf,
-  tagBook,
-} from "./parts.ts";
+import { addressBook, companyNamed, filled, leftOut, placeOf, tagBook } from "./parts.ts";
 
 export interface ImportedCompanies {
   created: number;
@@ -32,6 +24,7 @@ export interface ImportedCompanies {
 
 export function importCompanies(loud: Tx, rows: CompanyRow[]): ImportedCompanies {
   const tx = { ...loud, quiet: true };
+  const cells = cellBook(COMPANY_FIELDS, rows);
   const fields = fieldBook(tx, "company", rows);
   const tagged = tagBook(tx, "companies");
   const placed = addressBook(tx, companyAddresses, companySearch);
@@ -48,7 +41,7 @@ export function importCompanies(loud: Tx, rows: CompanyRow[]): ImportedCompanies
     const known = companyNamed(tx, name);
     counts[known ? (touched.has(known) ? "repeated" : "updated") : "created"]++;
 
-    const { name: _name, ...own } = eachOf(COMPANY_FIELDS, (key) => row[key]);
+    const { name: _name, ...own } = cells.valuesOf(row);
     const patch = {
       ...filled(own),
       custom_fields: fields.fitting(custom_fields),
@@ -73,5 +66,5 @@ export function importCompanies(loud: Tx, rows: CompanyRow[]): ImportedCompanies
   tagged.apply(made);
   placed.apply();
   const gone = leftOut("These custom fields no longer exist", fields.gone);
-  return { ...counts, left_out: [...gone, ...fields.misfits()] };
+  return { ...counts, left_out: [...gone, ...cells.misfits(), ...fields.misfits()] };
 }

@@ -4,7 +4,6 @@
  */
 import type { ContactFields } from "../../domain/api/contacts.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
-import { eachOf } from "../../domain/fields/table.ts";
 import type { ImportContactRow } from "../../domain/import/contacts.ts";
 import { groupByPerson, type Person } from "../../domain/import/people.ts";
 import { formatPhone, normalizePhone } from "../../domain/phone.ts";
@@ -16,15 +15,8 @@ import {
   updateContact,
 } from "../contacts/contacts.ts";
 import { insert, type Tx } from "../store/account.ts";
-import {
-  addressBook,
-  companyBook,
-  fieldBook,
-  filled,
-  missingValues,
-  statusBook,
-  tagBook,
-} from "./parts.ts";
+import { cellBook, fieldBook } from "./cells.ts";
+import { addressBook, companyBook, filled, missingValues, statusBook, tagBook } from "./parts.ts";
 import { findPerson } from "./person.ts";
 
 export interface ContactImport {
@@ -56,6 +48,7 @@ export function importContacts(
 ): ImportedContacts {
   const tx = { ...loud, quiet: true };
   const companies = companyBook(tx);
+  const cells = cellBook(CONTACT_FIELDS, rows);
   const fields = fieldBook(tx, "contact", rows);
   const statuses = statusBook(tx);
   const tagged = tagBook(tx, "contacts");
@@ -81,7 +74,7 @@ export function importContacts(
       counts[!id ? "created" : touched.has(id) ? "repeated" : "updated"]++;
 
       const given = {
-        ...eachOf(CONTACT_FIELDS, (key) => row[key]),
+        ...cells.valuesOf(row),
         email: person.email,
         company_id: row.company ? companies.idOf(row.company) : null,
         status_id: statuses.idOf(row.status ?? status),
@@ -105,7 +98,7 @@ export function importContacts(
     ...counts,
     new_companies: companies.made.difference(new Set(seen_companies)).size,
     gone_fields: [...fields.gone],
-    left_out: [...fields.misfits(), ...statuses.unknown()],
+    left_out: [...cells.misfits(), ...fields.misfits(), ...statuses.unknown()],
   };
 }
 

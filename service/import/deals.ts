@@ -4,16 +4,16 @@
  */
 
 import { DEAL_FIELDS } from "../../domain/fields/deals.ts";
-import { eachOf } from "../../domain/fields/table.ts";
-import { hasDayFirst, readAmount, readDay } from "../../domain/import/values.ts";
+import { readAmount } from "../../domain/import/values.ts";
 import { MOST_CENTS } from "../../domain/money.ts";
 import { foldText } from "../../domain/text.ts";
 import { createDeal } from "../deals/deals.ts";
 import { firstOpenStage, pipelines, stagesOf } from "../deals/stages.ts";
 import type { Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
+import { cellBook, fieldBook } from "./cells.ts";
 import type { DealRow } from "./fields.ts";
-import { companyBook, fieldBook, leftOut } from "./parts.ts";
+import { companyBook, leftOut } from "./parts.ts";
 import { findByEmail } from "./person.ts";
 
 export interface ImportedDeals {
@@ -33,8 +33,8 @@ export interface ImportedDeals {
 export function importDeals(loud: Tx, rows: DealRow[]): ImportedDeals {
   const tx = { ...loud, quiet: true };
   const companies = companyBook(tx);
+  const cells = cellBook(DEAL_FIELDS, rows);
   const fields = fieldBook(tx, "deal", rows);
-  const isDayFirst = rows.some((row) => hasDayFirst(row.close_date));
   const stages = stageIds(tx);
   const otherwise = firstOpenStage(tx).id;
   const unknownStages = new Set<string>();
@@ -55,8 +55,8 @@ export function importDeals(loud: Tx, rows: DealRow[]): ImportedDeals {
     }
     const value = centsOf(row);
     if (value === null) counts.bad_values++;
-    const closeDate = row.close_date ? readDay(row.close_date, isDayFirst) : null;
-    if (row.close_date && !closeDate) counts.bad_dates++;
+    const own = cells.valuesOf(row);
+    if (row.close_date && !own.close_date) counts.bad_dates++;
     const contact = row.contact_email ? findByEmail(tx, row.contact_email) : null;
     if (row.contact_email && !contact) counts.contacts_not_found++;
     const stage = stages.get(foldText(row.stage));
@@ -67,7 +67,7 @@ export function importDeals(loud: Tx, rows: DealRow[]): ImportedDeals {
       value_cents: value ?? 0,
       contact_id: contact ?? null,
       company_id: row.company ? companies.idOf(row.company) : null,
-      close_date: closeDate,
+      close_date: own.close_date,
     };
     const known = sameDeal(tx, says, taken);
     if (known) counts.known++;
@@ -75,7 +75,7 @@ export function importDeals(loud: Tx, rows: DealRow[]): ImportedDeals {
     taken.add(
       known ??
         createDeal(tx, {
-          ...eachOf(DEAL_FIELDS, (key) => row[key]),
+          ...own,
           ...says,
           stage_id: stage ?? otherwise,
           custom_fields: fields.fitting(row.custom_fields),
@@ -87,7 +87,11 @@ export function importDeals(loud: Tx, rows: DealRow[]): ImportedDeals {
     ...counts,
     new_companies: companies.made.size,
     unknown_stages: [...unknownStages],
-    left_out: [...gone, ...fields.misfits()],
+    left_out: [
+      ...gone,
+      ...cells.misfits({ but: DEAL_FIELDS.close_date.title }),
+      ...fields.misfits(),
+    ],
   };
 }
 

@@ -1,7 +1,5 @@
-/** What imports of every kind of record share: companies by name, values of custom fields, addresses, tags. */
+/** What imports of every kind of record share: companies by name, statuses, addresses, tags. */
 import type { AddressFields } from "../../domain/api/records.ts";
-import type { CustomFieldRecord, FieldEntity } from "../../domain/api/tags.ts";
-import { hasDayFirst, readDay, readNumber } from "../../domain/import/values.ts";
 import { foldText } from "../../domain/text.ts";
 import { createCompany } from "../companies/companies.ts";
 import { findStatus } from "../deals/statuses.ts";
@@ -9,7 +7,6 @@ import { type AddressOwner, addressesOf, insertAddress } from "../records/addres
 import { refreshSearch, type Searchable } from "../records/search.ts";
 import type { Account, Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
-import { customFields, fitsField } from "../tags/custom-fields.ts";
 import { findOrCreateTag, linkTag, type TagOwner } from "../tags/tags.ts";
 
 const TAKEN_BACK = new Error("This was only tried out.");
@@ -46,33 +43,6 @@ export function companyBook(tx: Tx): { idOf(name: string): string; made: Set<str
       if (known) return known;
       made.add(foldText(name.trim()));
       return createCompany(tx, { name: name.trim() }).id;
-    },
-  };
-}
-
-/** Keeps the values that have a field and fit it, and remembers the others by the field's key or name. */
-export function fieldBook(
-  db: Db,
-  entity: FieldEntity,
-  rows: { custom_fields: Record<string, string> }[],
-) {
-  const values = rows.flatMap((row) => Object.entries(row.custom_fields));
-  const dayFirst = new Set(values.filter(([, text]) => hasDayFirst(text)).map(([key]) => key));
-  const fields = new Map(customFields(db, entity).map((field) => [field.field_key, field]));
-  const gone = new Set<string>();
-  const misfits = new Set<string>();
-  return {
-    gone,
-    misfits: () => leftOut("Some values don't fit their custom field and were left out", misfits),
-    fitting(values: Record<string, string>): Record<string, string> {
-      const kept = Object.entries(values).flatMap(([key, text]): [string, string][] => {
-        const field = fields.get(key);
-        const value = field && fitted(field, text, dayFirst.has(key));
-        if (!field) gone.add(key);
-        else if (value === undefined) misfits.add(field.name);
-        return value === undefined ? [] : [[key, value]];
-      });
-      return Object.fromEntries(kept);
     },
   };
 }
@@ -123,17 +93,6 @@ export function leftOut(what: string, names: Set<string>): string[] {
   const some = [...names].slice(0, MOST_NAMED).join(", ");
   const rest = names.size > MOST_NAMED ? ` and ${names.size - MOST_NAMED} more` : "";
   return [`${what}: ${some}${rest}.`];
-}
-
-/** The text as the field takes it: spreadsheets show days and numbers in their own ways. */
-function fitted(field: CustomFieldRecord, text: string, isDayFirst: boolean): string | undefined {
-  const candidates = [
-    text,
-    field.type === "date" ? readDay(text, isDayFirst) : null,
-    field.type === "number" ? readNumber(text)?.toString() : null,
-    field.options?.find((option) => option.toLowerCase() === text.toLowerCase()),
-  ];
-  return candidates.find((value): value is string => !!value && fitsField(field, value));
 }
 
 /** Adds the addresses that records don't have yet, and at the end lets searches find them. */

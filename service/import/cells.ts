@@ -1,0 +1,84 @@
+/** What the cells of a file become: values of the types of their fields, or else they are left out and told. */
+import type { FieldEntity } from "../../domain/api/tags.ts";
+import {
+  eachOf,
+  type FileField,
+  type FileKey,
+  type FileTable,
+  fileKeys,
+  type Values,
+} from "../../domain/fields/table.ts";
+import { hasDayFirst, readAmount, readDay, readNumber } from "../../domain/import/values.ts";
+import { columnValues } from "../records/bodies.ts";
+import type { Db } from "../store/sqlite.ts";
+import { customFields, fitsField } from "../tags/custom-fields.ts";
+import { leftOut } from "./parts.ts";
+
+type Cells<T extends FileTable> = Record<FileKey<T>, string | null>;
+
+/** Reads the cells of a record's own fields, and remembers those that can't be read by the title of the field. */
+export function cellBook<T extends FileTable>(table: T, rows: Cells<T>[]) {
+  const checks = columnValues(table);
+  const typed = fileKeys(table).filter((key) => checks[key]);
+  const dayFirst = new Set(typed.filter((key) => rows.some((row) => hasDayFirst(row[key]))));
+  const misfits = new Set<string>();
+  return {
+    misfits: ({ but = "" } = {}) =>
+      leftOut("Some values can't be read and were left out", misfits.difference(new Set([but]))),
+    valuesOf(row: Cells<T>): Pick<Values<T>, FileKey<T>> {
+      const values = eachOf(table, (key) => {
+        const { type, title } = table[key] as FileField;
+        const [text, check] = [row[key], checks[key]];
+        if (!text || !check) return text;
+        const value = readAs(type, text, dayFirst.has(key));
+        if (value !== null && check.safeParse(value).success) return value;
+        misfits.add(title);
+        return null;
+      });
+      return values as Pick<Values<T>, FileKey<T>>;
+    },
+  };
+}
+
+/** Keeps the values that have a field and fit it, and remembers the others by the field's key or name. */
+export function fieldBook(
+  db: Db,
+  entity: FieldEntity,
+  rows: { custom_fields: Record<string, string> }[],
+) {
+  const values = rows.flatMap((row) => Object.entries(row.custom_fields));
+  const dayFirst = new Set(values.filter(([, text]) => hasDayFirst(text)).map(([key]) => key));
+  const fields = new Map(customFields(db, entity).map((field) => [field.field_key, field]));
+  const gone = new Set<string>();
+  const misfits = new Set<string>();
+  return {
+    gone,
+    misfits: () => leftOut("Some values don't fit their custom field and were left out", misfits),
+    fitting(values: Record<string, string>): Record<string, string> {
+      const kept = Object.entries(values).flatMap(([key, text]): [string, string][] => {
+        const field = fields.get(key);
+        const read = field && readAs(field.options ?? field.type, text, dayFirst.has(key));
+        const value = [text, read?.toString()].find((it) => field && it && fitsField(field, it));
+        if (!field) gone.add(key);
+        else if (value === undefined) misfits.add(field.name);
+        return value === undefined ? [] : [[key, value]];
+      });
+      return Object.fromEntries(kept);
+    },
+  };
+}
+
+const READERS: Record<string, (text: string, isDayFirst: boolean) => string | number | null> = {
+  date: readDay,
+  day: readDay,
+  "day or time": readDay,
+  number: readNumber,
+  count: readNumber,
+  money: readAmount,
+};
+
+/** Spreadsheets show days and numbers in their own ways, and people write choices in theirs. */
+function readAs(type: string | readonly string[], text: string, isDayFirst: boolean) {
+  if (typeof type === "string") return READERS[type]?.(text, isDayFirst) ?? null;
+  return type.find((choice) => choice.toLowerCase() === text.toLowerCase()) ?? null;
+}
