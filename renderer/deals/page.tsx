@@ -1,8 +1,7 @@
 /** The pipeline: its deals on a board or in a table, and one of them in the drawer. */
 import { Handshake, Kanban, Plus, Table2, Upload } from "lucide-react";
-import { useCallback, useState } from "react";
-import { useNavigate, useParams } from "react-router";
-import type { Deal } from "../../domain/api/deals.ts";
+import { useState } from "react";
+import { useNavigate } from "react-router";
 import { DealFormDialog } from "../records/deal-form/dialog.tsx";
 import { ActiveFilterChips } from "../records/filter/active-chips.tsx";
 import { FilterBuilder } from "../records/filter/builder.tsx";
@@ -23,6 +22,7 @@ import { DEAL_STATUSES, type DealFilter, type DealStatus, isFiltered } from "./f
 import { useDealMenu } from "./menu.ts";
 import { SummaryStrip } from "./summary.tsx";
 import { DealsTable } from "./table.tsx";
+import { useOpenDeal } from "./use-open-deal.ts";
 import { usePipelineDeals } from "./use-pipeline-deals.ts";
 
 const VIEW = "hv_deals_view";
@@ -34,7 +34,6 @@ const UNFILTERED: DealFilter = { query: "", status: "all" };
 type NewDeal = { stageId?: string } | null;
 
 export function DealsPage() {
-  const { id: routeId } = useParams();
   const navigate = useNavigate();
   const filterFields = useFilterFields("deal");
   const { fields } = filterFields;
@@ -45,20 +44,13 @@ export function DealsPage() {
   const [mode, setMode] = useState<ViewMode>(() =>
     localStorage.getItem(VIEW) === "list" ? "list" : "kanban",
   );
-  const [openId, setOpenId] = useState<string | null>(null);
   const [adding, setAdding] = useState<NewDeal>(null);
   const { openMenu, menu } = useContextMenu();
 
-  const open = useCallback(({ id }: Deal) => setOpenId(id), []);
+  const { openDeal, open, close } = useOpenDeal(deals, page.all);
   const menuOf = useDealMenu(open);
-  const shownId = openId ?? routeId;
-  const openDeal = deals.find(({ id }) => id === shownId);
   const refreshBadges = () => void useAppStore.getState().refreshBadges();
 
-  function closeDrawer() {
-    setOpenId(null);
-    if (routeId) navigate("/deals", { replace: true });
-  }
   function show(next: ViewMode) {
     localStorage.setItem(VIEW, next);
     setMode(next);
@@ -165,7 +157,7 @@ export function DealsPage() {
           <DealsBoard
             stages={stages}
             deals={shown}
-            openId={shownId}
+            openId={openDeal?.id}
             onOpen={open}
             onAdd={(stageId) => setAdding({ stageId })}
             onMenu={(event, deal) => openMenu(event, menuOf(deal))}
@@ -181,8 +173,11 @@ export function DealsPage() {
           deal={openDeal}
           stages={page.allStages}
           pipelines={pipelines}
-          onClose={closeDrawer}
-          onMove={page.move}
+          onClose={close}
+          onMove={(deal, stage) => {
+            open(deal);
+            void page.move(deal, stage);
+          }}
           onUpdate={page.stored}
         />
       )}

@@ -55,6 +55,7 @@ export function usePipelineDeals(fields: readonly FilterField[]) {
   return {
     view,
     list: { ...list, loading: list.loading || setup.state === "loading" },
+    all,
     deals,
     shown,
     stages,
