@@ -24,11 +24,14 @@ interface Moves {
 /** `stored` takes the deal as the service answers it. */
 export function useMoves(loaded: readonly Deal[], stored: (deal: Deal) => void): Moves {
   const [moving, setMoving] = useState<ReadonlyMap<string, Moved>>(new Map());
-  const deals = useMemo(
-    () =>
-      moving.size === 0 ? loaded : loaded.map((deal) => ({ ...deal, ...moving.get(deal.id) })),
-    [loaded, moving],
-  );
+  const deals = useMemo(() => {
+    const asMoved = (deal: Deal) => {
+      const moved = moving.get(deal.id);
+      // Cards that stay as they are needn't be drawn again.
+      return moved ? { ...deal, ...moved } : deal;
+    };
+    return moving.size === 0 ? loaded : loaded.map(asMoved);
+  }, [loaded, moving]);
 
   const move = useCallback(
     async (deal: Deal, stage: DealStageRecord) => {
@@ -36,7 +39,15 @@ export function useMoves(loaded: readonly Deal[], stored: (deal: Deal) => void):
       const reason = stage.is_lost ? await askLostReason() : null;
       const position = deals.filter(({ stage_id }) => stage_id === stage.id).length;
       const { name: stage_name, color: stage_color, is_won, is_lost } = stage;
-      const moved = { stage_id: stage.id, position, stage_name, stage_color, is_won, is_lost };
+      const moved = {
+        stage_id: stage.id,
+        // Last, whatever gaps deleted deals have left.
+        position: Number.POSITIVE_INFINITY,
+        stage_name,
+        stage_color,
+        is_won,
+        is_lost,
+      };
       setMoving((now) => new Map(now).set(deal.id, moved));
       try {
         const answer = await apiClient.deals.moveToStage(

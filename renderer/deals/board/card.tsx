@@ -21,7 +21,7 @@ interface DealCardProps {
 export const DealCard = memo(function DealCard({ deal, floating, open }: DealCardProps) {
   const { title, contact_name, close_date, value_cents } = deal;
   return (
-    <article
+    <div
       className={classes(
         "group/card relative flex flex-col gap-1.5 rounded-lg border bg-sheet p-3",
         floating ? "border-edge shadow-float" : "hover:border-edge-strong",
@@ -54,6 +54,6 @@ export const DealCard = memo(function DealCard({ deal, floating, open }: DealCar
           {value_cents ? formatCents(value_cents) : "—"}
         </span>
       </div>
-    </article>
+    </div>
   );
 });

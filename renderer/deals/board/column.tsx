@@ -26,7 +26,7 @@ export function StageColumn(props: StageColumnProps) {
       ref={setNodeRef}
       aria-label={stage.name}
       className={classes(
-        "flex min-w-50 flex-1 flex-col border-line border-l first:border-l-0 first:pl-3",
+        "flex min-w-50 flex-1 flex-col border-line border-l first:border-l-0",
         isOver && "bg-accent-soft",
       )}
     >
@@ -63,8 +63,12 @@ function ColumnHead({ stage, deals }: Pick<StageColumnProps, "stage" | "deals">)
       <div className="flex items-center gap-2">
         <ColourDot color={stage.color || "var(--muted)"} />
         <h2 className="truncate font-semibold">{stage.name}</h2>
-        {stage.is_won === 1 && <CircleCheck size={14} className="text-success" />}
-        {stage.is_lost === 1 && <CircleX size={14} className="text-danger" />}
+        {stage.is_won === 1 && (
+          <CircleCheck size={14} role="img" aria-label="Won stage" className="text-success" />
+        )}
+        {stage.is_lost === 1 && (
+          <CircleX size={14} role="img" aria-label="Lost stage" className="text-danger" />
+        )}
         <span className="ml-auto text-second">{deals.length}</span>
       </div>
       <div
@@ -100,7 +104,6 @@ const DraggableCard = memo(function DraggableCard(props: DraggableCardProps) {
       {...listeners}
       role="button"
       tabIndex={0}
-      aria-label={deal.title}
       aria-roledescription="card that can be moved"
       onKeyDown={onKeyDown}
       onClick={() => onOpen(deal)}

@@ -31,7 +31,7 @@ export function StageBar(props: StageBarProps) {
   }
   return (
     <section>
-      <div className="flex items-center justify-between">
+      <div className="flex items-baseline justify-between text-small">
         <SectionLabel>Stage</SectionLabel>
         {pipeline && pipelines.length > 1 && (
           <PipelineChoice pipelines={pipelines} value={pipeline} onChange={moveToPipeline} />
