@@ -45,6 +45,11 @@ const RECORD_PARTS: RecordParts = {
       Button: part(async () => (await import("../calendar/index.ts")).BookContactButton),
     },
     {
+      id: "message",
+      on: ["deal"],
+      Button: part(async () => (await import("../texts/record-button.tsx")).MessageButton),
+    },
+    {
       id: "schedule",
       on: ["deal"],
       Button: part(async () => (await import("../tasks/index.ts")).ScheduleButton),
