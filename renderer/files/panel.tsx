@@ -3,6 +3,7 @@ import { Plus } from "lucide-react";
 import { type DragEvent, useRef, useState } from "react";
 import type { RecordFile } from "../../domain/api/files.ts";
 import { apiClient } from "../api/client.ts";
+import { PanelEmpty } from "../records/page/panel.tsx";
 import { setContactPhotoFromFile } from "../stores/contact-photos.ts";
 import type { PageRecord, RecordPartProps } from "../stores/record-parts.ts";
 import { SecondaryButton } from "../ui/button.tsx";
@@ -100,7 +101,7 @@ function Files({ files, record, work }: FilesProps) {
   const seen = files.filter((file) => file.is_picture || file.is_video);
   const open = seen.findIndex(({ id }) => id === openId);
   if (files.length === 0) {
-    return <p className="py-8 text-center text-muted">No files yet. Add one, or drop it here.</p>;
+    return <PanelEmpty>No files yet. Add one, or drop it here.</PanelEmpty>;
   }
   const contactId = record.kind === "contact" ? record.contact.id : null;
   return (

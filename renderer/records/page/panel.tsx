@@ -79,8 +79,9 @@ export const ListRow = ({ to, muted, children }: ListRowProps) => (
   </PageLink>
 );
 
+/** Where panels stand one below the other, `--panel-air` brings them closer. */
 export const PanelEmpty = ({ children }: { children: ReactNode }) => (
-  <p className="py-10 text-center text-muted">{children}</p>
+  <p className="py-[var(--panel-air,--spacing(10))] text-center text-muted">{children}</p>
 );
 
 interface SectionLabelProps {
