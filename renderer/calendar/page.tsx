@@ -80,6 +80,7 @@ export function CalendarPage() {
   );
   return (
     <ListPage>
+      {calendar.loading && <LoadingTag />}
       <ListPageHeader
         title="Calendar"
         count={calendar.count}
@@ -126,6 +127,15 @@ export function CalendarPage() {
     </ListPage>
   );
 }
+
+/** In the sheet's corner, so that nothing moves for it. */
+const LoadingTag = () => (
+  <div aria-hidden="true" className="relative h-0">
+    <span className="absolute top-3 right-3 z-30 flex h-6 animate-late items-center rounded-md bg-float px-2.5 text-second text-small shadow-float">
+      Loading…
+    </span>
+  </div>
+);
 
 const NewEntryButtons = ({ onNew }: { onNew: (kind: (typeof TASK_KINDS)[number]) => void }) => (
   <div className="flex h-8.5 divide-x divide-edge overflow-hidden rounded-md border border-edge bg-sheet max-md:h-10">
