@@ -25,3 +25,10 @@ test("a write drops every list of its kind and no other", () => {
   expect(listCache.getCached("contacts", "b")).toBeNull();
   expect(listCache.getCached("companies", "a")).toEqual([3]);
 });
+
+test("the lists kept longest go once there are too many rows", () => {
+  const keep = (key: string) => listCache.setCached("contacts", key, Array(50_000));
+  for (const key of ["a", "b", "a", "c"]) keep(key);
+  const kept = ["a", "b", "c"].filter((key) => listCache.getCached("contacts", key));
+  expect(kept).toEqual(["a", "c"]);
+});

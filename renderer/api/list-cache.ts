@@ -3,6 +3,8 @@
 export type CachedKind = "contacts" | "companies" | "deals" | "tasks";
 
 export const LIST_CACHE_TTL_MS = 30_000;
+/** Of all lists together: each search and each order of a large list is kept whole, and would add up. */
+const MOST_ROWS = 100_000;
 
 interface Entry {
   rows: unknown;
@@ -24,7 +26,14 @@ export const listCache = {
   },
 
   setCached(kind: CachedKind, key: string, rows: unknown): void {
-    entries.set(listCacheKey(kind, key), { rows, fetchedAt: Date.now() });
+    const own = listCacheKey(kind, key);
+    entries.delete(own);
+    entries.set(own, { rows, fetchedAt: Date.now() });
+    let count = 0;
+    for (const [name, entry] of [...entries].reverse()) {
+      count += Array.isArray(entry.rows) ? entry.rows.length : 0;
+      if (count > MOST_ROWS && name !== own) entries.delete(name);
+    }
   },
 
   /** Asks for rows and keeps them, unless something was written since: they may lack it. */
