@@ -20,18 +20,26 @@ const KINDS = {
   },
 } as const;
 
-/** `name` is that of a single one. Answers whether they are gone; lists on the screen follow by themselves. */
+interface About {
+  /** Of a single one. */
+  name?: string;
+  /** On its own page, what goes with it. There the question always comes. */
+  consequence?: string;
+}
+
+/** Answers whether they are gone; lists on the screen follow by themselves. */
 export async function deleteRecords(
   kind: keyof typeof KINDS,
   ids: readonly string[],
-  name?: string,
+  { name, consequence }: About = {},
 ): Promise<boolean> {
   const { noun, body } = KINDS[kind];
   const what = countOf(ids.length, noun[0], noun[1]);
   const asked = await confirmDelete({
     title: `Delete ${name ?? what}?`,
-    body,
-    confirmLabel: `Delete ${name ? noun[0] : what}`,
+    body: consequence ? `${consequence} ${RESTORE_HINT}` : body,
+    confirmLabel: consequence ? "Delete" : `Delete ${name ? noun[0] : what}`,
+    force: consequence !== undefined,
   });
   if (!asked) return false;
   const refreshBadges = () => void useAppStore.getState().refreshBadges();

@@ -93,7 +93,7 @@ export function CompaniesPage() {
   const columns = useMemo(() => companyColumns(customFields), [customFields]);
   const layout = useColumnLayout("company", columns);
   const selection = useSelection(shown);
-  const countFor = useViewCounts(view.views, list.rows, fields);
+  const countFor = useViewCounts(view.views, list.loading ? null : list.rows, fields);
   const [adding, setAdding] = useState(false);
 
   // Nobody should delete what is ticked and out of sight.
@@ -105,15 +105,17 @@ export function CompaniesPage() {
   const some = `${shown.length.toLocaleString()} of ${list.rows.length.toLocaleString()}`;
   const ids = [...selection.ids];
   const open = ({ id }: Company) => navigate(`/companies/${id}`);
-  async function remove({ id, name }: Company) {
-    if (await deleteRecords("companies", [id], name)) selection.forget([id]);
+  const remove = ({ id, name }: Company) => deleteRecords("companies", [id], { name });
+  function showAll() {
+    setIndustry(null);
+    view.leave(UNFILTERED);
   }
 
   return (
     <ListPage>
       <ListPageHeader
         title="Companies"
-        count={isWhole ? shown.length : some}
+        count={list.loading ? "" : isWhole ? shown.length : some}
         countLabel={list.refreshing && <span className="animate-late"> · loading…</span>}
         search={{
           value: filter.query,
@@ -146,11 +148,11 @@ export function CompaniesPage() {
           <>
             <SavedViewsBar
               allLabel="All companies"
-              allCount={list.rows.length}
+              allCount={list.loading ? undefined : list.rows.length}
               views={view.views}
               countFor={countFor}
               activeId={view.activeId}
-              onPick={view.pick}
+              onPick={(id) => (id ? view.pick(id) : showAll())}
               canSave={isFiltered && view.isChanged}
               onSave={view.save}
               onDeleted={view.reload}
@@ -199,10 +201,7 @@ export function CompaniesPage() {
         noun="companies"
         list={list}
         shown={shown.length}
-        onClearFilters={() => {
-          setIndustry(null);
-          view.leave(UNFILTERED);
-        }}
+        onClearFilters={showAll}
         empty={
           <EmptyState
             variant="plain"
@@ -217,6 +216,7 @@ export function CompaniesPage() {
         <RecordTable
           label="Companies"
           rows={shown}
+          filter={JSON.stringify([filter, industry])}
           columns={layout.visible}
           nameLabel="Company"
           nameWidth={NAME_WIDTH}

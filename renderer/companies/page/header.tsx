@@ -44,7 +44,9 @@ export function CompanyHeader(props: CompanyHeaderProps) {
     await apiClient.companies.setTags(id, ids).catch(() => toast.error("Could not save tags"));
   }
   async function remove() {
-    if (await deleteRecords("companies", [id], name)) navigate("/companies");
+    const linked = people.length > 0 ? countOf(people.length, "contact") : "linked contacts";
+    const consequence = `Its ${linked} stay, but lose their company.`;
+    if (await deleteRecords("companies", [id], { name, consequence })) navigate("/companies");
   }
 
   const menu: (MenuItem | false | null)[] = [

@@ -4,6 +4,7 @@ import { useEffect, useMemo, useState } from "react";
 import { useNavigate } from "react-router";
 import type { Contact } from "../../../bridge/contract/contacts.ts";
 import { apiClient } from "../../api/client.ts";
+import { listCache } from "../../api/list-cache.ts";
 import { ImportContactsWizard } from "../../import/index.ts";
 import { ContactFormDialog } from "../../records/contact-form/dialog.tsx";
 import { contactFullName } from "../../records/contact-name.ts";
@@ -48,10 +49,19 @@ export function ContactsPage() {
   const columns = useMemo(() => contactColumns(customFields), [customFields]);
   const layout = useColumnLayout("contact", columns);
   const selection = useSelection(shown);
-  const countFor = useViewCounts(view.views, list.rows, fields);
+  const countFor = useViewCounts(view.views, list.loading ? null : list.rows, fields);
   const tags = useLoad(() => apiClient.tags.list(), []);
   const tagged = filter.tagName !== undefined;
   const all = useLoad(async () => (tagged ? apiClient.contacts.count() : null), [tagged]);
+  // Whatever changes contacts can have made a tag on the way.
+  useEffect(
+    () =>
+      listCache.onInvalidate("contacts", () => {
+        tags.reload();
+        all.reload();
+      }),
+    [tags.reload, all.reload],
+  );
   const [dialog, setDialog] = useState<"new" | "import" | null>(null);
 
   useOneShot("import", () => setDialog("import"));
@@ -63,11 +73,10 @@ export function ContactsPage() {
     const kept = view.activeId ? UNFILTERED : filter;
     view.leave({ ...kept, tagName: name ?? undefined }, name ? { tag: name } : {});
   }
+  const showAll = () => view.leave(UNFILTERED);
   const open = ({ id }: Contact) => navigate(`/contacts/${id}`);
-  async function remove(contact: Contact) {
-    const gone = await deleteRecords("contacts", [contact.id], contactFullName(contact));
-    if (gone) selection.forget([contact.id]);
-  }
+  const remove = (contact: Contact) =>
+    deleteRecords("contacts", [contact.id], { name: contactFullName(contact) });
 
   const isWhole = shown.length === list.rows.length;
   const some = `${shown.length.toLocaleString()} of ${list.rows.length.toLocaleString()}`;
@@ -83,7 +92,7 @@ export function ContactsPage() {
     <ListPage>
       <ListPageHeader
         title="Contacts"
-        count={isWhole ? shown.length : some}
+        count={list.loading ? "" : isWhole ? shown.length : some}
         countLabel={list.refreshing && <span className="animate-late"> · loading…</span>}
         search={{
           value: filter.query,
@@ -119,11 +128,14 @@ export function ContactsPage() {
           <>
             <SavedViewsBar
               allLabel="All contacts"
-              allCount={all.state === "there" && all.value !== null ? all.value : list.rows.length}
+              allCount={
+                (all.state === "there" && all.value) ||
+                (list.loading ? undefined : list.rows.length)
+              }
               views={view.views}
               countFor={countFor}
               activeId={view.activeId}
-              onPick={view.pick}
+              onPick={(id) => (id ? view.pick(id) : showAll())}
               canSave={isFiltered(filter) && view.isChanged}
               onSave={view.save}
               onDeleted={view.reload}
@@ -154,7 +166,7 @@ export function ContactsPage() {
         noun="contacts"
         list={list}
         shown={shown.length}
-        onClearFilters={() => view.leave(UNFILTERED)}
+        onClearFilters={showAll}
         empty={
           <NoContacts filtered={isFiltered(filter)} onNew={newContact} onImport={importContacts} />
         }
@@ -162,6 +174,7 @@ export function ContactsPage() {
         <RecordTable
           label="Contacts"
           rows={shown}
+          filter={filter}
           columns={layout.visible}
           nameWidth={NAME_WIDTH}
           renderName={nameCell}

@@ -44,7 +44,8 @@ export function ContactHeader(props: ContactHeaderProps) {
     }
   }
   async function remove() {
-    if (await deleteRecords("contacts", [contact.id], name)) navigate("/contacts");
+    const consequence = "Their notes, tasks and message history go too.";
+    if (await deleteRecords("contacts", [contact.id], { name, consequence })) navigate("/contacts");
   }
 
   return (

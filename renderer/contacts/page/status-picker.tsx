@@ -42,6 +42,7 @@ export function StatusPicker({ contact, onChanged }: StatusPickerProps) {
       trigger={
         <button
           type="button"
+          aria-label={`Status: ${status?.name ?? "none"}`}
           title="Status — click to change"
           disabled={saving || statuses.length === 0}
           className="inline-flex h-5.5 items-center gap-1.5 rounded-full bg-fill px-2.5 font-medium text-second text-small hover:bg-pressed"

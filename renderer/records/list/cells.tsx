@@ -12,7 +12,7 @@ interface TextCellProps {
 
 /** One line, or a dash for nothing. */
 export function TextCell({ children, muted }: TextCellProps) {
-  if (children == null || children === "") return <EmptyCell />;
+  if (children == null || children === "" || children === false) return <EmptyCell />;
   return <span className={classes(muted && "text-second")}>{children}</span>;
 }
 

@@ -3,7 +3,15 @@
  * scrolls. It reports what is pressed; the page orders and filters its rows.
  */
 import { useVirtualizer } from "@tanstack/react-virtual";
-import { type KeyboardEvent, type MouseEvent, memo, type ReactNode, useRef, useState } from "react";
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  memo,
+  type ReactNode,
+  useEffect,
+  useRef,
+  useState,
+} from "react";
 import { Checkbox } from "../../ui/choice.tsx";
 import { classes } from "../../ui/classes.ts";
 import { useContextMenu } from "../../ui/context-menu.tsx";
@@ -28,6 +36,8 @@ interface RecordTableProps<Row extends { id: string }> extends Sorting {
   /** What the table lists, for screen readers. */
   label: string;
   rows: readonly Row[];
+  /** By what they were found. Rows found or sorted otherwise are seen from the first on. */
+  filter?: unknown;
   columns: readonly TableColumn<Row>[];
   nameLabel?: string;
   nameWidth: number;
@@ -60,6 +70,12 @@ export function RecordTable<Row extends { id: string }>(props: RecordTableProps<
     initialOffset: scrolled.current,
     scrollPaddingStart: 32,
   });
+  const { filter } = props;
+  const isFirst = useRef(true);
+  useEffect(() => {
+    if (!isFirst.current) scroller.current?.scrollTo({ top: 0 });
+    isFirst.current = false;
+  }, [filter, sortKey, sortDir]);
   const { openMenu, menu } = useContextMenu();
   // The rows stay as they are while the page's functions change around them.
   const latest = useRef(props);

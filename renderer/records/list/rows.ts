@@ -18,7 +18,7 @@ export interface Rows<Row> {
   loading: boolean;
   /** Those for the present request are on their way; meanwhile the ones before them stay. */
   refreshing: boolean;
-  /** Why the latest request failed. The rows from before stay. */
+  /** Why the present request failed. The rows from before stay. */
   error: string | null;
   reload: () => void;
   /** Shows a change at once, until the next answer. */
@@ -34,7 +34,7 @@ export function useRows<Row>({ kind, request, ask, isTyping }: RowsOptions<Row>)
     () => listCache.getCached<Row[]>(kind, key) ?? NONE,
   );
   const [shownKey, setShownKey] = useState(() => (listCache.getCached(kind, key) ? key : null));
-  const [error, setError] = useState<string | null>(null);
+  const [failure, setFailure] = useState<{ key: string; reason: string } | null>(null);
   const latest = useRef({ ask, key });
   latest.current = { ask, key };
   const run = useRef(0);
@@ -48,15 +48,15 @@ export function useRows<Row>({ kind, request, ask, isTyping }: RowsOptions<Row>)
       setShownKey(key);
     };
     if (kept) show(kept);
+    setFailure(null);
     try {
       const fresh = await listCache.fetch(kind, key, ask);
       if (mine !== run.current) return;
       show(fresh);
-      setError(null);
     } catch (failure) {
       if (mine !== run.current) return;
       console.error(failure);
-      setError(cleanErrorMessage(failure));
+      setFailure({ key, reason: cleanErrorMessage(failure) });
     }
   }, [kind]);
 
@@ -77,6 +77,14 @@ export function useRows<Row>({ kind, request, ask, isTyping }: RowsOptions<Row>)
     },
     [],
   );
-  const loading = shownKey === null && error === null;
-  return { rows, loading, refreshing: shownKey !== key, error, reload: load, change: setRows };
+  const error = failure?.key === key ? failure.reason : null;
+  const isWaiting = shownKey !== key && error === null;
+  return {
+    rows,
+    loading: isWaiting && shownKey === null,
+    refreshing: isWaiting,
+    error,
+    reload: load,
+    change: setRows,
+  };
 }

@@ -1,5 +1,5 @@
 /** Which rows of a list are ticked. */
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 
 export interface Selection {
   /** In the order in which they were ticked. */
@@ -10,13 +10,13 @@ export interface Selection {
   selectAt: (index: number, shift: boolean) => void;
   toggleAll: () => void;
   clear: () => void;
-  /** Drops rows that are gone. */
-  forget: (ids: readonly string[]) => void;
 }
 
 export function useSelection(rows: readonly { id: string }[]): Selection {
   const [ids, setIds] = useState<ReadonlySet<string>>(new Set());
   const anchor = useRef<number | null>(null);
+  // Rows that somebody has deleted are ticked no longer.
+  useEffect(() => setIds((now) => stillThere(now, rows)), [rows]);
   return {
     ids,
     all: rows.length > 0 && rows.every(({ id }) => ids.has(id)),
@@ -34,8 +34,17 @@ export function useSelection(rows: readonly { id: string }[]): Selection {
     },
     toggleAll: () => setIds(toggleSelectAll(ids, rows)),
     clear: () => setIds((now) => (now.size === 0 ? now : new Set())),
-    forget: (gone) => setIds((now) => now.difference(new Set(gone))),
   };
+}
+
+function stillThere(
+  ids: ReadonlySet<string>,
+  rows: readonly { id: string }[],
+): ReadonlySet<string> {
+  if (ids.size === 0) return ids;
+  const present = new Set(rows.map(({ id }) => id));
+  const there = [...ids].filter((id) => present.has(id));
+  return there.length === ids.size ? ids : new Set(there);
 }
 
 export function toggleSelectAll(

@@ -9,7 +9,8 @@ const NO_COUNTS: ReadonlyMap<string, number> = new Map();
 
 export function useViewCounts(
   views: readonly ListedView[],
-  rows: readonly object[],
+  /** Null until they are there. */
+  rows: readonly object[] | null,
   fields: readonly FilterField[],
 ): (view: ListedView) => number | undefined {
   const counts = useSliced(() => countAll(views, rows, fields), [views, rows, fields], NO_COUNTS);
@@ -18,10 +19,11 @@ export function useViewCounts(
 
 function* countAll(
   views: readonly ListedView[],
-  rows: readonly object[],
+  rows: readonly object[] | null,
   fields: readonly FilterField[],
 ): Work<ReadonlyMap<string, number>> {
   const counts = new Map<string, number>();
+  if (!rows) return counts;
   for (const view of views) {
     const matches = matcherFor(viewConditions(view), fields);
     let count = 0;
