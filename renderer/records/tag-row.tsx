@@ -2,6 +2,7 @@
 import { Tag as TagIcon } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import type { RecordTag } from "../../domain/api/tags.ts";
+import { focusFirst } from "../ui/focus.ts";
 import { FilterChip } from "../ui/pill.tsx";
 import { TagChip } from "../ui/tag-chip.tsx";
 import { TagInput } from "./tag-input.tsx";
@@ -18,7 +19,7 @@ export function TagRow({ tags, onChange, extra }: TagRowProps) {
   const [editing, setEditing] = useState(false);
   if (editing) {
     return (
-      <div className="w-96 max-w-full">
+      <div ref={beginWith} className="w-96 max-w-full">
         <TagInput allTags={tags} value={tags} onChange={onChange} />
         <button
           type="button"
@@ -47,3 +48,7 @@ export function TagRow({ tags, onChange, extra }: TagRowProps) {
     </>
   );
 }
+
+const beginWith = (editor: HTMLElement | null) => {
+  if (editor) focusFirst(editor);
+};

@@ -55,6 +55,7 @@ export function CompanyDetails({ company, people, onEdit, change }: CompanyDetai
         onSaved={(values) => change((now) => withCustomFieldValues(now, values))}
       />
       <AddressList
+        recordId={id}
         addresses={recordAddresses(company)}
         operations={{
           create: (fields) => addresses.create(id, fields),

@@ -6,6 +6,7 @@ import { toast } from "sonner";
 import type { Consent, ConsentChannel, Contact } from "../../../domain/api/contacts.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
+import { useForm } from "../../records/form/use-form.ts";
 import { FieldRow, PanelActionButton, RecordPanel } from "../../records/page/panel.tsx";
 import { longDate } from "../../records/panels/dates.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
@@ -71,13 +72,13 @@ export function ConsentPanel({ contact }: { contact: Contact }) {
       {recording && (
         <ConsentForm
           key={recording}
+          contactId={id}
           channel={recording}
-          onCancel={() => setRecording(null)}
+          onClose={() => setRecording(null)}
           onSave={async (wording, given_at) => {
             const body = { channel: recording, wording, given_at };
             const map = await apiClient.contacts.consent.set(id, body);
             if (consent.state === "there") consent.change(() => map);
-            setRecording(null);
           }}
         />
       )}
@@ -121,21 +122,31 @@ export function describeConsent({ given_at, source, form_name }: Consent): strin
 const todayLocalDate = () => format(new Date(), "yyyy-MM-dd");
 
 interface ConsentFormProps {
+  contactId: string;
   channel: ConsentChannel;
   onSave: (wording: string, day: string) => Promise<void>;
-  onCancel: () => void;
+  onClose: () => void;
 }
 
-function ConsentForm({ channel, onSave, onCancel }: ConsentFormProps) {
-  const [wording, setWording] = useState("");
-  const [day, setDay] = useState(todayLocalDate);
+function ConsentForm({ contactId, channel, onSave, onClose }: ConsentFormProps) {
+  const form = useForm({
+    name: `consent ${channel} ${contactId}`,
+    start: { wording: "", day: todayLocalDate() },
+    origin: null,
+  });
+  const { wording, day } = form.values;
   const [saving, setSaving] = useState(false);
+  function close() {
+    form.finish();
+    onClose();
+  }
 
   async function save(event: FormEvent) {
     event.preventDefault();
     setSaving(true);
     try {
       await onSave(wording.trim(), day);
+      close();
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not save"));
       setSaving(false);
@@ -150,7 +161,7 @@ function ConsentForm({ channel, onSave, onCancel }: ConsentFormProps) {
           maxLength={500}
           value={wording}
           placeholder="e.g. Signed up for the newsletter at the open house, on paper."
-          onChange={({ target }) => setWording(target.value)}
+          onChange={({ target }) => form.set({ wording: target.value })}
         />
       </FormField>
       <FormField label="On">
@@ -159,14 +170,14 @@ function ConsentForm({ channel, onSave, onCancel }: ConsentFormProps) {
           required
           max={todayLocalDate()}
           value={day}
-          onChange={({ target }) => setDay(target.value)}
+          onChange={({ target }) => form.set({ day: target.value })}
         />
       </FormField>
       <div className="flex gap-2">
         <PrimaryButton size="sm" icon={Plus} disabled={!wording.trim()} loading={saving}>
           Save
         </PrimaryButton>
-        <SecondaryButton size="sm" onClick={onCancel}>
+        <SecondaryButton size="sm" onClick={close}>
           Cancel
         </SecondaryButton>
       </div>

@@ -59,6 +59,7 @@ export function ContactDetails({ contact, tasks, onEdit, change }: ContactDetail
         onSaved={(values) => change((now) => withCustomFieldValues(now, values))}
       />
       <AddressList
+        recordId={id}
         addresses={recordAddresses(contact)}
         operations={{
           create: (fields) => addresses.create(id, fields),

@@ -12,7 +12,7 @@ import { TagAdder } from "../tag-adder.tsx";
 import { PhoneNumberField } from "./phone-field.tsx";
 import { SmsSenderSelect } from "./sender-select.tsx";
 import type { ContactForm } from "./use-contact-form.ts";
-import { type ContactValues, WITHOUT_STATUS } from "./values.ts";
+import { type ContactValues, firstAddress, WITHOUT_STATUS } from "./values.ts";
 
 const SOURCES = ["Referral", "Direct outreach", "Website", "Event", "Social media", "Other"];
 
@@ -81,7 +81,7 @@ export function ContactFormFields({ contactForm }: { contactForm: ContactForm })
       <FormField label="City" error={errorOf("city")} span={!isNew}>
         <TextInput {...text("city")} placeholder="Burlington, ON" />
       </FormField>
-      {isNew && <AddressFields text={text} isTyped={Boolean(values.street || values.province)} />}
+      {isNew && <AddressFields text={text} isTyped={firstAddress(values) !== null} />}
       <FormField label="Source" error={errorOf("source")} span={!isNew}>
         <SelectInput {...text("source")}>
           <option value="">—</option>

@@ -6,6 +6,7 @@ import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { ChipButton } from "../../ui/pill.tsx";
+import { useForm } from "../form/use-form.ts";
 
 export const ADDRESS_LABELS: ReadonlyMap<string, string> = new Map([
   ["home", "Home"],
@@ -24,28 +25,39 @@ const LINES = [
 ] as const;
 
 interface AddressEditorProps {
+  recordId: string;
+  /** The address to change; without one, a new one is made. */
   initial?: ListedAddress;
-  onCancel: () => void;
-  onSave: (fields: AddressFields) => Promise<void>;
+  onClose: () => void;
+  /** Takes what was changed, and answers whether it is stored. */
+  onSave: (fields: AddressFields) => Promise<boolean>;
 }
 
-export function AddressEditor({ initial, onCancel, onSave }: AddressEditorProps) {
-  const [fields, setFields] = useState<AddressFields>(() => ({
-    label: initial?.label ?? "home",
-    custom_label: initial?.custom_label ?? null,
-    is_primary: initial?.is_primary ?? 0,
-    ...Object.fromEntries(LINES.map(([name]) => [name, initial?.[name] ?? ""])),
-  }));
+export function AddressEditor({ recordId, initial, onClose, onSave }: AddressEditorProps) {
+  const form = useForm<AddressFields, null>({
+    name: `address ${initial?.id ?? `of ${recordId}`}`,
+    start: {
+      label: initial?.label ?? "home",
+      custom_label: initial?.custom_label ?? null,
+      is_primary: initial?.is_primary ?? 0,
+      ...Object.fromEntries(LINES.map(([name]) => [name, initial?.[name] ?? ""])),
+    },
+    origin: null,
+  });
+  const { values: fields, set } = form;
   const [saving, setSaving] = useState(false);
-  const set = (change: AddressFields) => setFields((old) => ({ ...old, ...change }));
+  function close() {
+    form.finish();
+    onClose();
+  }
   return (
     <form
       className="flex flex-col gap-2"
       onSubmit={async (event) => {
         event.preventDefault();
         setSaving(true);
-        await onSave(fields);
-        setSaving(false);
+        if (await onSave(initial ? form.changed : fields)) close();
+        else setSaving(false);
       }}
     >
       <div className="flex flex-wrap gap-1.5">
@@ -77,7 +89,7 @@ export function AddressEditor({ initial, onCancel, onSave }: AddressEditorProps)
         <PrimaryButton size="sm" loading={saving}>
           Save
         </PrimaryButton>
-        <SecondaryButton size="sm" onClick={onCancel}>
+        <SecondaryButton size="sm" onClick={close}>
           Cancel
         </SecondaryButton>
       </div>

@@ -17,28 +17,30 @@ export interface AddressOperations {
 }
 
 interface AddressListProps {
+  /** Whose they are. */
+  recordId: string;
   addresses: readonly ListedAddress[];
   operations: AddressOperations;
   /** The record is to be read again. */
   onChanged: () => void;
 }
 
-/** One that isn't stored yet. */
-const NEW = "new";
-
-export function AddressList({ addresses, operations, onChanged }: AddressListProps) {
+export function AddressList(props: AddressListProps) {
+  const { recordId, addresses, operations, onChanged } = props;
+  const [adding, setAdding] = useState(false);
   const [editing, setEditing] = useState<string | null>(null);
 
+  /** Answers whether it went well. */
   async function run(work: Promise<unknown>, done: string | null, failed: string) {
     try {
       await work;
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, failed));
-      return;
+      return false;
     }
     if (done) toast(done);
-    setEditing(null);
     onChanged();
+    return true;
   }
   const add = (fields: AddressFields) =>
     run(
@@ -57,14 +59,14 @@ export function AddressList({ addresses, operations, onChanged }: AddressListPro
     <RecordPanel
       title="Addresses"
       action={
-        editing !== NEW && (
-          <PanelActionButton icon={Plus} onClick={() => setEditing(NEW)}>
+        !adding && (
+          <PanelActionButton icon={Plus} onClick={() => setAdding(true)}>
             Add address
           </PanelActionButton>
         )
       }
     >
-      {addresses.length === 0 && editing !== NEW && (
+      {addresses.length === 0 && !adding && (
         <p className="flex items-center gap-2 border-line border-t py-3 text-muted">
           <MapPin size={14} />
           No address on file.
@@ -74,10 +76,11 @@ export function AddressList({ addresses, operations, onChanged }: AddressListPro
         <div key={address.id} className="border-line border-t py-2.5">
           {editing === address.id ? (
             <AddressEditor
+              recordId={recordId}
               initial={address}
-              onCancel={() => setEditing(null)}
-              onSave={(fields) =>
-                run(operations.update(address.id, fields), "Address updated.", "Failed to update")
+              onClose={() => setEditing(null)}
+              onSave={(changed) =>
+                run(operations.update(address.id, changed), "Address updated.", "Failed to update")
               }
             />
           ) : (
@@ -92,9 +95,9 @@ export function AddressList({ addresses, operations, onChanged }: AddressListPro
           )}
         </div>
       ))}
-      {editing === NEW && (
+      {adding && (
         <div className="border-line border-t py-2.5">
-          <AddressEditor onCancel={() => setEditing(null)} onSave={add} />
+          <AddressEditor recordId={recordId} onClose={() => setAdding(false)} onSave={add} />
         </div>
       )}
     </RecordPanel>
@@ -126,11 +129,7 @@ function AddressRow({ address, onEdit, onDelete, onSetPrimary }: AddressRowProps
             </span>
           ) : null}
         </div>
-        {lines.map((line) => (
-          <div key={line} className="text-second">
-            {line}
-          </div>
-        ))}
+        <div className="whitespace-pre-line text-second">{lines.join("\n")}</div>
         {lines.length === 0 && <div className="text-muted italic">Empty address</div>}
         {notes && <div className="text-muted text-small">{notes}</div>}
       </div>

@@ -76,7 +76,8 @@ function CustomFieldValueRow({ field, saved, onSave }: CustomFieldValueRowProps)
         toast.error("Failed to save custom field.");
       }
     }
-    setTyped(null);
+    // Not what was typed while this was on its way.
+    setTyped((now) => (now === value || now === text ? null : now));
   }
 
   const input = { "aria-label": label, value: typed ?? saved };

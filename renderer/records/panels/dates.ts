@@ -1,6 +1,6 @@
 /** Dates as the panels of record pages tell them. */
-import { addDays, format, isSameYear, isWithinInterval } from "date-fns";
-import { formatDateText, formatRelativeTime } from "../../ui/dates.ts";
+import { addDays, format, isSameDay, isSameYear, isWithinInterval } from "date-fns";
+import { formatDateText, formatRelativeTime, isWholeDay } from "../../ui/dates.ts";
 
 const WEEK = 7 * 24 * 60 * 60_000;
 
@@ -17,10 +17,12 @@ export function noteDateLabel(created: string, now = new Date()): string {
   return isSameYear(created, now) ? shortDate(created) : longDate(created);
 }
 
-/** "Tuesday, 3pm" within a week. */
+/** "Tuesday, 3pm" within a week; "Tuesday" for what is due on the day without a time. */
 export function taskDueText(due: string, now = new Date()): string {
   const time = new Date(due);
+  const isDay = isWholeDay(due);
+  if (isDay && isSameDay(time, now)) return "today";
   if (time < now) return formatRelativeTime(due);
   if (!isWithinInterval(time, { start: now, end: addDays(now, 7) })) return shortDate(due);
-  return format(time, "EEEE, h:mmaaa").replace(":00", "");
+  return isDay ? format(time, "EEEE") : format(time, "EEEE, h:mmaaa").replace(":00", "");
 }

@@ -3,6 +3,7 @@ import { useState } from "react";
 import { toast } from "sonner";
 import type { Note } from "../../../domain/api/tasks.ts";
 import { apiClient } from "../../api/client.ts";
+import { readDraft, writeDraft } from "../../stores/drafts.ts";
 import { confirm } from "../../ui/confirm.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 
@@ -15,7 +16,7 @@ export type Notes = ReturnType<typeof useNotes>;
 
 /** `change` shows each success in the list as it stands by then. */
 export function useNotes(list: readonly Note[], link: NoteLink, change: Change) {
-  const [text, setText] = useState("");
+  const { text, setText, isStill } = useNoteDraft(`note ${Object.values(link)}`);
   const [saving, setSaving] = useState(false);
 
   return {
@@ -30,7 +31,7 @@ export function useNotes(list: readonly Note[], link: NoteLink, change: Change) 
       try {
         const note = await apiClient.notes.create({ body, ...link });
         change((notes) => [note, ...notes]);
-        setText("");
+        if (isStill(body)) setText("");
       } catch (failure) {
         toast.error(cleanErrorMessage(failure, "Could not save the note"));
       } finally {
@@ -61,5 +62,20 @@ export function useNotes(list: readonly Note[], link: NoteLink, change: Change) 
         toast.error(cleanErrorMessage(failure, "Could not delete the note"));
       }
     },
+  };
+}
+
+/** What is being written waits for whoever comes back to the record, also after a crash. */
+function useNoteDraft(name: string) {
+  const stored = () => readDraft<string>(name) ?? "";
+  const [typed, setTyped] = useState<{ name: string; text: string } | null>(null);
+  return {
+    text: typed?.name === name ? typed.text : stored(),
+    setText(text: string) {
+      writeDraft(name, text || null);
+      setTyped({ name, text });
+    },
+    /** Whether nothing else was written since. */
+    isStill: (text: string) => stored().trim() === text,
   };
 }

@@ -3,6 +3,7 @@ import { type KeyboardEvent, type Ref, useState } from "react";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { FIELD_CLASS } from "../../ui/input.tsx";
+import { useUnsavedChanges } from "../../ui/unsaved.ts";
 
 interface NoteComposerProps {
   value: string;
@@ -79,6 +80,7 @@ interface NoteEditorProps {
 function NoteEditor({ body, onSave, onClose }: NoteEditorProps) {
   const [text, setText] = useState(body);
   const [saving, setSaving] = useState(false);
+  useUnsavedChanges(text.trim() !== body, onClose);
 
   async function save() {
     const next = text.trim();
