@@ -18,7 +18,7 @@ export const INBOX_FOLDERS: readonly { id: FolderView; label: string; empty: str
 ];
 
 /** Drafts, and what waits to be sent or could not be. */
-const isUnsent = ({ folder }: EmailThread) =>
+export const isUnsent = ({ folder }: EmailThread) =>
   ["drafts", "scheduled", "outbox-failed"].includes(folder);
 
 const isInInbox = (thread: EmailThread) => thread.folder !== "archive" && !isUnsent(thread);

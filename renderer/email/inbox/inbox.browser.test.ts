@@ -85,8 +85,9 @@ const HOSTILE = `
   </body></html>`;
 
 test("a hostile letter shows its text and does nothing else", async () => {
+  let html = HOSTILE;
   const page = await openInbox({
-    messageBody: () => ({ body_text: "Dear customer", body_html: HOSTILE }),
+    messageBody: () => ({ body_text: "Dear customer", body_html: html }),
   });
   // What the page itself forbids never comes so far.
   const asked: string[] = [];
@@ -125,6 +126,11 @@ test("a hostile letter shows its text and does nothing else", async () => {
   await page.evaluate("location.hash = '#/inbox?thread=Ada'");
   await text.waitFor();
   expect(await page.getByText("Images from the internet are hidden").count()).toBe(0);
+
+  // Nobody could wait until this is drawn.
+  html = "<div>".repeat(300_000);
+  await page.evaluate("location.hash = '#/inbox?thread=Bob'");
+  await page.getByText("Dear customer").waitFor();
 });
 
 test("conversations are read, put back when that failed, and moved together", async () => {
@@ -217,24 +223,29 @@ test("an answer to all leaves out the user, and a forwarded letter takes its fil
   expect(sent[1]?.body).toContain("From: Ada <Ada@example.test>");
 });
 
-test("only the last search fills the list, and older mail joins it", async () => {
-  const asked: object[] = [];
+test("only the last search fills the list, and older mail stays in it when new mail comes", async () => {
+  const searches: unknown[] = [];
+  let latest = [thread("Ada")];
   const page = await openInbox({
-    async threads(query: { search?: string; before?: string }) {
-      asked.push(query);
-      if (query.search === "slow") await new Promise((done) => setTimeout(done, 1500));
-      if (query.before) return { threads: [thread("Ada"), thread("Old")], next_before: null };
-      const name = query.search ?? "Ada";
-      return { threads: [thread(name)], next_before: query.search ? null : "page 2" };
+    async threads({ search, before }: { search?: string; before?: string }) {
+      searches.push(search);
+      if (search === "slow") await new Promise((done) => setTimeout(done, 1500));
+      if (search) return { threads: [thread(search)], next_before: null };
+      if (before) return { threads: [thread("Ada"), thread("Old")], next_before: null };
+      return { threads: latest, next_before: "page 2" };
     },
   });
   await page.getByRole("button", { name: "Load older mail" }).click();
   await page.getByText("About Old").waitFor();
   expect(await page.getByText("About Ada").count()).toBe(1);
+  latest = [thread("New"), thread("Ada")];
+  await page.getByRole("button", { name: "Check for new mail" }).click();
+  await page.getByText("About New").waitFor();
+  expect(await page.getByText("About Old").count()).toBe(1);
 
   const search = page.getByPlaceholder("Search mail");
   await search.fill("slow");
-  await expect.poll(() => asked.length).toBe(3);
+  await expect.poll(() => searches).toContain("slow");
   await search.fill(" quick ");
   await page.getByText("About quick").waitFor();
   await page.waitForTimeout(1500);

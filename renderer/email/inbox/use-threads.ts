@@ -7,6 +7,7 @@ import { apiClient } from "../../api/client.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useLater } from "../../ui/use-later.ts";
 import { useLoad } from "../../ui/use-load.ts";
+import { isUnsent } from "./folders.ts";
 
 interface Loaded extends ThreadsReply {
   /** The search and the mailbox that they are of. */
@@ -88,18 +89,19 @@ export function useThreads(search: string, account: string): Threads {
   };
 }
 
-/** The user may have gone far down: what was loaded there stays. */
+/** The user may have gone far down: what was loaded there stays. What is unsent comes whole with the first page. */
 function refreshed(
   old: Loaded | null,
   key: string,
   { threads, next_before }: ThreadsReply,
 ): Loaded {
-  const end = threads.at(-1)?.thread_id;
+  const end = threads.findLast((thread) => !isUnsent(thread))?.thread_id;
   const place = old?.threads.findIndex(({ thread_id }) => thread_id === end) ?? -1;
   if (!next_before || !old?.hasOlderPages || old.key !== key || place < 0) {
     return { key, threads, next_before, hasOlderPages: false };
   }
-  return { ...old, threads: mergeThreadPages(threads, old.threads.slice(place + 1)) };
+  const further = old.threads.slice(place + 1).filter((thread) => !isUnsent(thread));
+  return { ...old, threads: mergeThreadPages(threads, further) };
 }
 
 /** Pages overlap when a conversation has moved up meanwhile. */

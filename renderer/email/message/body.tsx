@@ -28,7 +28,7 @@ export function EmailMessageBody({ message }: { message: Letter }) {
   if (body.state === "failed") {
     return (
       <p role="alert" className="py-1 text-second">
-        {body.error || "Could not load this message"}{" "}
+        {body.error}{" "}
         <button type="button" onClick={body.reload} className="font-medium text-ink underline">
           Try again
         </button>

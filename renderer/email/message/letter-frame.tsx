@@ -19,6 +19,7 @@ export function LetterFrame({ sanitized, imagesAllowed }: LetterFrameProps) {
     if (!element || !letter) return;
     return watchLetter(element, (body) => {
       body.addEventListener("click", openOutside);
+      body.addEventListener("auxclick", openOutside);
       return keepFitting(element, body, height);
     });
   }, [letter]);
@@ -85,7 +86,7 @@ function keepFitting(
 /** What the frame opens itself would inherit its locks. */
 function openOutside(event: MouseEvent): void {
   const link = (event.target as Element).closest<HTMLAnchorElement>("a[href], area[href]");
-  if (!link || event.defaultPrevented) return;
+  if (!link || event.defaultPrevented || event.button > 1) return;
   event.preventDefault();
   if (link.origin !== location.origin) window.open(link.href, "_blank", "noopener");
 }

@@ -35,8 +35,12 @@ function emailSanitizer(): DOMPurify {
   return sanitizer;
 }
 
+/** With more of them, nested without end, the window would stand still for seconds. */
+const MOST_TAGS = 40_000;
+
+/** Empty when there is nothing to show; then the plain text has to do. */
 export const sanitizeEmailHtml = (html: string): string =>
-  emailSanitizer().sanitize(html, ALWAYS_OUT);
+  html.split("<", MOST_TAGS).length < MOST_TAGS ? emailSanitizer().sanitize(html, ALWAYS_OUT) : "";
 
 const REMOTE_CONTENT_PATTERN =
   /(?:(?:src|background)\s*=|url\()(?:["'\s]|&quot;)*(?:https?:)?\/\//i;

@@ -50,7 +50,7 @@ export function ConversationPane({ id, thread, view, inbox, onReply }: Conversat
         role="alert"
         className="flex flex-1 flex-col items-center justify-center gap-3 text-center text-second"
       >
-        <p>{messages.error || "Could not open this conversation."}</p>
+        <p>{messages.error}</p>
         <SecondaryButton onClick={messages.reload}>Try again</SecondaryButton>
       </div>
     );

@@ -70,6 +70,8 @@ export function InboxList(props: InboxListProps) {
   const button = older("Load older mail");
   return (
     <ThreadRows
+      // Another list begins at its top.
+      key={`${view} ${mailboxes.chosen} ${search}`}
       threads={shown}
       keyOf={({ thread_id }) => thread_id}
       height={height}
