@@ -56,14 +56,15 @@ function RecordTaskRow({ task, onToggle }: { task: ShownTask; onToggle: () => vo
       ? `Due ${taskDueText(task.due_at)}`
       : "No due date";
   return (
-    <div className="relative">
-      <Checkbox
-        shape="circle"
-        aria-label={`Mark task "${task.title}" ${done ? "not done" : "complete"}`}
-        checked={done}
-        onChange={onToggle}
-        className="absolute top-1/2 left-3 z-10 -translate-y-1/2"
-      />
+    <div className="relative not-last:mb-2">
+      <span className="absolute inset-y-0 left-3 z-10 flex items-center">
+        <Checkbox
+          shape="circle"
+          aria-label={`Mark task "${task.title}" ${done ? "not done" : "complete"}`}
+          checked={done}
+          onChange={onToggle}
+        />
+      </span>
       <ListRow to={taskPage(task)} muted={done}>
         <span className="min-w-0 flex-1 pl-7.5">
           <span
