@@ -120,10 +120,14 @@ const ALL: Billing = { label: "All", holds: () => true };
 const UNBILLED: Billing = { label: "Unbilled", holds: isUnbilled };
 const BILLED: Billing = { label: "Billed", holds: isBilled };
 
+/** Keeps the figures on one height. */
+const BLANK = "\u00a0";
+
 function Totals({ totals }: { totals?: TimeSummary["totals"] }) {
   const { total_sec = 0, billable_sec = 0, unbilled_sec = 0, unbilled_amount = [] } = totals ?? {};
   const value = (seconds: number) => (totals ? formatDurationShort(seconds) : "–");
-  const waiting = moneyText(unbilled_amount) || "Nothing waiting to invoice";
+  // Time without a rate waits as well, but has no amount.
+  const waiting = unbilled_sec > 0 ? moneyText(unbilled_amount) : "Nothing waiting to invoice";
   const tiles = [
     { icon: Clock, tile: "brick", label: "Total", value: value(total_sec) },
     { icon: Hourglass, tile: "blue", label: "Billable", value: value(billable_sec) },
@@ -132,7 +136,7 @@ function Totals({ totals }: { totals?: TimeSummary["totals"] }) {
       tile: "amber",
       label: "Unbilled",
       value: value(unbilled_sec),
-      sub: totals && waiting,
+      sub: (totals && waiting) || BLANK,
       tone: unbilled_sec > 0 ? "warning" : undefined,
     },
   ] as const;
@@ -140,8 +144,7 @@ function Totals({ totals }: { totals?: TimeSummary["totals"] }) {
     <div className="mt-4 grid grid-cols-3 gap-4 max-md:gap-2">
       {tiles.map((tile) => (
         <div key={tile.label} className="h-22 [container:cell/size]">
-          {/* The blank line keeps the figures on one height. */}
-          <StatTile sub={"\u00a0"} {...tile} />
+          <StatTile sub={BLANK} {...tile} />
         </div>
       ))}
     </div>
