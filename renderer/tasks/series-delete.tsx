@@ -3,7 +3,7 @@ import { Repeat } from "lucide-react";
 import { useState } from "react";
 import type { DeleteScope } from "../../bridge/contract/tasks.ts";
 import { PrimaryButton, SecondaryButton } from "../ui/button.tsx";
-import { Checkbox } from "../ui/choice.tsx";
+import { Checkbox, Radio } from "../ui/choice.tsx";
 import { classes } from "../ui/classes.ts";
 import { FormNotice } from "../ui/form.tsx";
 import { Modal } from "../ui/modal.tsx";
@@ -86,12 +86,13 @@ export function RecurringDeleteDialog(props: RecurringDeleteDialogProps) {
       </p>
       <div role="radiogroup" aria-label="What to delete" className="mt-3 flex flex-col gap-2">
         {SCOPES.map((one) => (
-          <DeleteScopeOption
+          <Radio
             key={one}
-            title={TITLES[one]}
-            body={bodies[one]}
-            danger={one === "all"}
-            chosen={one === scope}
+            name="delete-scope"
+            look="card"
+            label={<span className={classes(one === "all" && "text-danger")}>{TITLES[one]}</span>}
+            about={bodies[one]}
+            checked={one === scope}
             onChoose={() => setScope(one)}
           />
         ))}
@@ -132,34 +133,3 @@ function bodiesFor(isSelection: boolean, isFirst: boolean): Record<DeleteScope, 
     all: "Delete every instance of this series — past, present, and future.",
   };
 }
-
-interface DeleteScopeOptionProps {
-  title: string;
-  body: string;
-  danger: boolean;
-  chosen: boolean;
-  onChoose: () => void;
-}
-
-const DeleteScopeOption = (props: DeleteScopeOptionProps) => (
-  <label
-    className={classes(
-      "flex gap-2.5 rounded-md border px-3 py-2",
-      props.chosen ? "border-ink bg-quiet" : "border-edge hover:border-edge-strong",
-    )}
-  >
-    <input
-      type="radio"
-      name="delete-scope"
-      checked={props.chosen}
-      onChange={props.onChoose}
-      className="mt-0.5 size-4 shrink-0 appearance-none rounded-full border border-edge-strong bg-sheet checked:border-5 checked:border-accent"
-    />
-    <span>
-      <span className={classes("block font-medium", props.danger && "text-danger")}>
-        {props.title}
-      </span>
-      <span className="block text-second text-small">{props.body}</span>
-    </span>
-  </label>
-);

@@ -1,14 +1,13 @@
 /** The fields of the form for a task, event or meeting. */
 import { findCompanies, findContacts } from "../../records/picks.ts";
 import { RecordPicker } from "../../records/record-picker.tsx";
-import { Checkbox, SegmentedControl } from "../../ui/choice.tsx";
+import { Checkbox, Radio, SegmentedControl } from "../../ui/choice.tsx";
 import { DateTimeField } from "../../ui/date-time-field.tsx";
 import { FieldGrid, FormField } from "../../ui/form.tsx";
 import { TextArea, TextInput } from "../../ui/input.tsx";
 import { KindDot } from "../kind-dot.tsx";
 import { TASK_KIND_HINTS, TASK_KIND_LABELS, TASK_KINDS } from "../kinds.ts";
 import { ColourSwatchPicker } from "./colour-picker.tsx";
-import { Radio } from "./radio.tsx";
 import { ReminderField } from "./reminder-field.tsx";
 import { RepeatFields } from "./repeat-fields.tsx";
 import { problemsOf, type TaskValues, withEnd } from "./values.ts";

@@ -1,11 +1,11 @@
 /** How often it comes again, and until when. */
 import { REPEAT_PRESETS, type RepeatPreset } from "../../../domain/recurrence.ts";
+import { Radio } from "../../ui/choice.tsx";
 import { DateTimeField } from "../../ui/date-time-field.tsx";
 import { FormField } from "../../ui/form.tsx";
 import { SelectInput } from "../../ui/input.tsx";
 import { defaultRepeatEndDate, REPEAT_LABELS } from "../repeats.ts";
 import { localDateKey, startOfKey } from "../times.ts";
-import { Radio } from "./radio.tsx";
 import type { TaskValues } from "./values.ts";
 
 interface RepeatFieldsProps {
