@@ -29,6 +29,12 @@ export function jsonRow(fields: Record<string, string>): string {
   return `json_object(${pairs.join(", ")})`;
 }
 
+/** For SELECT: what stands in each column of a row. */
+export function columnList<Row>(fields: { [Name in keyof Row]: string }): string {
+  const columns = Object.entries<string>(fields).map(([name, sql]) => `${sql} AS ${name}`);
+  return columns.join(", ");
+}
+
 /** Some of the fields of a row. */
 export function only<Row extends object, Name extends keyof Row>(
   fields: Row,

@@ -1,6 +1,6 @@
 /** How tasks are read, and how what requests say becomes their columns. */
-import type { TaskFields } from "../api/tasks.ts";
-import { type TaskColumnsOf, taskColumns } from "../fields/tasks.ts";
+import type { Task, TaskFields } from "../api/tasks.ts";
+import { type TASK_FIELDS, type TaskColumnsOf, taskColumns } from "../fields/tasks.ts";
 
 export type TaskColumns = Partial<
   TaskColumnsOf<"series" | "date" | "repeat"> & { kind: string; priority: number }
@@ -24,9 +24,13 @@ export function taskPatchToCloud(patch: TaskFields, now: string): TaskColumns {
   return columns;
 }
 
-const COLUMN_OF_FIELD = {
+const OWN_COLUMNS = Object.fromEntries(
+  taskColumns.map(({ field, column }) => [field, `t.${column}`]),
+) as Record<keyof typeof TASK_FIELDS, string>;
+
+const COLUMN_OF_FIELD: Record<Exclude<keyof Task, `rsvp_${string}`>, string> = {
   id: "t.id",
-  ...Object.fromEntries(taskColumns.map(({ field, column }) => [field, `t.${column}`])),
+  ...OWN_COLUMNS,
   kind: "coalesce(t.kind, 'task')",
   is_done: "t.completed_at IS NOT NULL",
   is_priority: "t.priority",

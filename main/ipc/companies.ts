@@ -28,7 +28,7 @@ const PERSON = columnsOf("c", [
   "phone",
   "avatar_color",
   "last_contacted_at",
-]) satisfies Partial<Record<keyof CompanyDetail["contacts"][number], string>>;
+]) satisfies Record<keyof CompanyDetail["contacts"][number], string>;
 
 const DETAIL: Rows<CompanyDetail> = {
   ...COMPANY_ROWS,

@@ -1,6 +1,7 @@
 /** Meeting types: what people can book, under a public address each. */
 import type { MeetingType, MeetingTypeFields } from "../../domain/api/calendar.ts";
 import { makesOwnLink } from "../../domain/meetings.ts";
+import { columnList, columnsOf } from "../../domain/rows/sql.ts";
 import { checkLinks } from "../records/links.ts";
 import { refuse } from "../refusal.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
@@ -22,8 +23,26 @@ const JSON_COLUMNS = ["availability", "reminder_sms_hours", "intake_questions"] 
 type Row = Omit<MeetingType, (typeof JSON_COLUMNS)[number]> &
   Record<(typeof JSON_COLUMNS)[number], string>;
 
-const COLUMNS = `id, name, slug, description, duration_min, buffer_min, min_notice_hours, max_advance_days,
-  availability, location_type, location, reminder_sms_hours, status_id, intake_questions, is_active, imported_from`;
+const COLUMNS = columnList<Row>(
+  columnsOf("meeting_types", [
+    "id",
+    "name",
+    "slug",
+    "description",
+    "duration_min",
+    "buffer_min",
+    "min_notice_hours",
+    "max_advance_days",
+    "availability",
+    "location_type",
+    "location",
+    "reminder_sms_hours",
+    "status_id",
+    "intake_questions",
+    "is_active",
+    "imported_from",
+  ]),
+);
 
 export function meetingTypes(db: Db): MeetingType[] {
   return db

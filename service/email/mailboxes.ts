@@ -1,5 +1,6 @@
 /** The user's mailboxes: their servers, who may stand as the sender, and the sealed way to sign in. */
 import type { MailboxBody, MailboxRecord, SignatureFields } from "../../domain/api/email.ts";
+import { columnList, columnsOf } from "../../domain/rows/sql.ts";
 import { refuse } from "../refusal.ts";
 import { type Account, deletionStamp, insert, type Tx, update } from "../store/account.ts";
 import type { Secrets } from "../store/secrets.ts";
@@ -10,8 +11,25 @@ export type MailSecret = { password: string } | { refresh_token: string };
 
 export type Mailbox = Omit<MailboxRecord, "has_smtp_password">;
 
-const COLUMNS = `id, email_address, display_name, imap_host, imap_port, imap_secure, smtp_host, smtp_port, smtp_secure,
-  username, provider, signature_html, signature_text, last_sync_at, last_sync_error`;
+const COLUMNS = columnList<Mailbox>(
+  columnsOf("email_accounts", [
+    "id",
+    "email_address",
+    "display_name",
+    "imap_host",
+    "imap_port",
+    "imap_secure",
+    "smtp_host",
+    "smtp_port",
+    "smtp_secure",
+    "username",
+    "provider",
+    "signature_html",
+    "signature_text",
+    "last_sync_at",
+    "last_sync_error",
+  ]),
+);
 
 export function mailboxes(db: Db): Mailbox[] {
   return db

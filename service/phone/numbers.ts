@@ -1,5 +1,6 @@
 /** The user's phone numbers: which there are, and where Twilio hands over what is sent to them. */
 import type { TwilioNumber } from "../../domain/api/phone.ts";
+import { columnList, columnsOf } from "../../domain/rows/sql.ts";
 import { publicAddress } from "../http/public-address.ts";
 import type { OwnedNumber, Twilio } from "../providers/twilio.ts";
 import { refuse } from "../refusal.ts";
@@ -20,8 +21,24 @@ export interface Line {
 
 export const NO_NUMBER = "No phone number yet. Add one in Settings → Phone numbers.";
 
-const COLUMNS = `id, user_id, phone_number, label, is_default, position, voice_enabled, voice_default,
-  ilvy_answers_inbound, voicemail_greeting_text, voicemail_greeting_url, frontdesk_managed, created_at, updated_at`;
+const COLUMNS = columnList<TwilioNumber>(
+  columnsOf("twilio_numbers", [
+    "id",
+    "user_id",
+    "phone_number",
+    "label",
+    "is_default",
+    "position",
+    "voice_enabled",
+    "voice_default",
+    "ilvy_answers_inbound",
+    "voicemail_greeting_text",
+    "voicemail_greeting_url",
+    "frontdesk_managed",
+    "created_at",
+    "updated_at",
+  ]),
+);
 
 /** In the user's order. */
 export function numbersOf(db: Db): TwilioNumber[] {

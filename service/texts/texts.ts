@@ -2,6 +2,7 @@
 import type { SmsMessage, TextMedium } from "../../domain/api/texts.ts";
 import type { EventPayloads } from "../../domain/events.ts";
 import { phoneKey } from "../../domain/phone.ts";
+import { columnList, columnsOf } from "../../domain/rows/sql.ts";
 import { countSmsSegments } from "../../domain/segments.ts";
 import { partnerDetails } from "../contacts/contacts.ts";
 import { listen } from "../jobs/events.ts";
@@ -10,8 +11,28 @@ import { insert, type Tx } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";
 
-const COLUMNS = `id, user_id, thread_key, contact_id, direction, body, from_number, to_number, twilio_sid, status,
-  error_code, error_message, segments, sent_at, scheduled_send_at, media_json, created_at, updated_at`;
+const COLUMNS = columnList<SmsMessage>(
+  columnsOf("sms_messages", [
+    "id",
+    "user_id",
+    "thread_key",
+    "contact_id",
+    "direction",
+    "body",
+    "from_number",
+    "to_number",
+    "twilio_sid",
+    "status",
+    "error_code",
+    "error_message",
+    "segments",
+    "sent_at",
+    "scheduled_send_at",
+    "media_json",
+    "created_at",
+    "updated_at",
+  ]),
+);
 
 export function findText(db: Db, id: string): SmsMessage | undefined {
   return textsWhere(db, "id = ?", id)[0];

@@ -16,6 +16,7 @@ import type {
 } from "../../../domain/api/contacts.ts";
 import type { DeletionReply } from "../../../domain/api/records.ts";
 import { CONTACT_ROWS } from "../../../domain/rows/contacts.ts";
+import { columnList, columnsOf } from "../../../domain/rows/sql.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import { workerApi } from "../../account/worker-api.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
@@ -33,6 +34,20 @@ import {
 } from "./list.ts";
 
 const BULK_UPDATE_CHUNK = 1_000;
+
+const FOUND = columnList<FoundContact>(
+  columnsOf("c", [
+    "id",
+    "first_name",
+    "last_name",
+    "phone",
+    "phone_secondary",
+    "primary_phone",
+    "email",
+    "avatar_color",
+    "company_id",
+  ]),
+);
 
 const contactPath = (id: string) => `/contacts/${encodeURIComponent(id)}`;
 
@@ -76,8 +91,7 @@ async function findContacts(text: string): Promise<FoundContact[]> {
   if (!phrase) return [];
   return cloudDb.select<FoundContact>("contacts", {
     alias: "c",
-    columns: `c.id, c.first_name, c.last_name, c.phone, c.phone_secondary, c.primary_phone, c.email,
-      c.avatar_color, c.company_id`,
+    columns: FOUND,
     whereRaw: searched([matchesPhrase(phrase)]),
     orderBy: byName(""),
     limit: 20,

@@ -4,6 +4,7 @@ import { readFile, writeFile } from "node:fs/promises";
 import { basename, extname, join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { EmailAttachment } from "../../../bridge/contract/email.ts";
+import { columnList, columnsOf } from "../../../domain/rows/sql.ts";
 import type { Shell } from "../../../shell/shell.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import { workerApiBytes } from "../../account/worker-api.ts";
@@ -17,8 +18,19 @@ import {
 
 type Downloaded = EmailAttachment & { local_path: string };
 
-const COLUMNS = `id, message_id AS email_id, filename, content_type, size_bytes, blob_path AS local_path,
-  cid, disposition, download_status`;
+const COLUMNS = columnList<EmailAttachment>({
+  ...columnsOf("email_attachments", [
+    "id",
+    "filename",
+    "content_type",
+    "size_bytes",
+    "cid",
+    "disposition",
+    "download_status",
+  ]),
+  email_id: "message_id",
+  local_path: "blob_path",
+});
 
 const IN_ORDER = "created_at, rowid";
 

@@ -1,24 +1,29 @@
 /** Notes on contacts, companies and deals. */
 import { type NoteListOptions, notes } from "../../../bridge/contract/tasks.ts";
 import type { Note, NoteReply } from "../../../domain/api/tasks.ts";
-import { columnsOf, jsonRow } from "../../../domain/rows/sql.ts";
-import { cloudDb } from "../../account/cloud-db.ts";
+import { columnsOf, type Rows } from "../../../domain/rows/sql.ts";
 import { workerApi } from "../../account/worker-api.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
+import { listRows } from "../records/read.ts";
 
 const MOST = 50_000;
 
-const ROW = columnsOf("n", [
-  "id",
-  "user_id",
-  "contact_id",
-  "company_id",
-  "deal_id",
-  "body",
-  "created_at",
-  "updated_at",
-  "deleted_at",
-]);
+const NOTE_ROWS: Rows<Note> = {
+  table: "notes",
+  as: "n",
+  user: "n.user_id",
+  fields: columnsOf("n", [
+    "id",
+    "user_id",
+    "contact_id",
+    "company_id",
+    "deal_id",
+    "body",
+    "created_at",
+    "updated_at",
+    "deleted_at",
+  ]),
+};
 
 export function registerNotesHandlers(endpoint: Endpoint): void {
   serve(endpoint, notes, {
@@ -28,12 +33,9 @@ export function registerNotesHandlers(endpoint: Endpoint): void {
         { column: "company_id", id: options.companyId ?? options.company_id },
         { column: "deal_id", id: options.dealId ?? options.deal_id },
       ].filter(({ id }) => id);
-      return cloudDb.rawJson<Note[]>(
-        `SELECT ${jsonRow(ROW)} FROM notes n
-         WHERE n.user_id = ? AND n.deleted_at IS NULL ${link ? `AND n.${link.column} = ?` : ""}
-         ORDER BY n.created_at DESC LIMIT ${MOST}`,
-        [await cloudDb.getUserId(), ...(link?.id ? [link.id] : [])],
-      );
+      const about = link ? `n.${link.column} = ?` : "1";
+      const rest = `${about} ORDER BY n.created_at DESC LIMIT ${MOST}`;
+      return listRows(NOTE_ROWS, rest, link?.id ? [link.id] : []);
     },
     async create(note) {
       assertBody(note.body);
