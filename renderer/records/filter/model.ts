@@ -3,6 +3,10 @@
  * keeps them. `match.ts` applies them.
  */
 import type { CustomField } from "../../../bridge/contract/tags.ts";
+import type { COMPANY_FIELDS } from "../../../domain/fields/companies.ts";
+import type { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
+import type { DEAL_FIELDS } from "../../../domain/fields/deals.ts";
+import type { FileField, FileKey, FileTable } from "../../../domain/fields/table.ts";
 
 /** Every condition must hold. Without any, the list is absent rather than empty. */
 export interface RecordFilter {
@@ -105,82 +109,88 @@ const centsToDollars = (value: unknown): number | null => {
   return Number.isNaN(cents) ? null : cents / 100;
 };
 
-type Entry = readonly [
-  key: string,
-  label: string,
-  type: FilterFieldType,
-  more?: Partial<FilterField>,
-];
+type Entry = readonly [label: string, type: FilterFieldType, more?: Partial<FilterField>];
 const money = { transform: centsToDollars };
 
-const ADDRESS: Entry[] = [
-  ["address_city", "Address: City", "text"],
-  ["address_province", "Address: Province", "text"],
-  ["address_postal", "Address: Postal", "text"],
-  ["address_country", "Address: Country", "text"],
-  ["address_has_any", "Has any address", "boolean"],
-];
+const ADDRESS: Record<string, Entry> = {
+  address_city: ["Address: City", "text"],
+  address_province: ["Address: Province", "text"],
+  address_postal: ["Address: Postal", "text"],
+  address_country: ["Address: Country", "text"],
+  address_has_any: ["Has any address", "boolean"],
+};
 
 const FIELDS: Record<FilterEntity, FilterField[]> = {
-  contact: catalogue(
-    ["first_name", "First name", "text"],
-    ["last_name", "Last name", "text"],
-    ["email", "Email", "text"],
-    ["phone", "Phone", "phone"],
-    ["city", "City", "text"],
-    ["company_name", "Company", "text"],
-    ["position", "Position", "text"],
-    ["source", "Source", "text"],
-    ["status_name", "Status", "select"],
+  contact: catalogue<typeof CONTACT_FIELDS>({
+    first_name: ["First name", "text"],
+    last_name: ["Last name", "text"],
+    email: ["Email", "text"],
+    phone: ["Phone", "phone"],
+    phone_secondary: null,
+    city: ["City", "text"],
+    company_name: ["Company", "text"],
+    position: ["Position", "text"],
+    source: ["Source", "text"],
+    notes: null,
+    status_name: ["Status", "select"],
     ...ADDRESS,
-    ["tags", "Tags", "tags"],
-    ["deal_value_cents", "Deal value ($)", "number", money],
-    ["last_contacted_at", "Last contact", "date"],
-    ["created_at", "Created", "date"],
-  ),
-  company: catalogue(
-    ["name", "Company name", "text"],
-    ["industry", "Industry", "select"],
-    ["website", "Website", "text"],
-    ["city", "Location", "text"],
-    ["notes", "Notes", "text"],
+    tags: ["Tags", "tags"],
+    deal_value_cents: ["Deal value ($)", "number", money],
+    last_contacted_at: ["Last contact", "date"],
+    created_at: ["Created", "date"],
+  }),
+  company: catalogue<typeof COMPANY_FIELDS>({
+    name: ["Company name", "text"],
+    industry: ["Industry", "select"],
+    website: ["Website", "text"],
+    city: ["Location", "text"],
+    state: null,
+    country: null,
+    notes: ["Notes", "text"],
     ...ADDRESS,
-    ["contact_count", "Contacts", "number"],
-    ["deal_count", "Deals", "number"],
-    ["revenue_cents", "Revenue ($)", "number", money],
-    ["last_activity_at", "Last activity", "date"],
-    ["created_at", "Created", "date"],
-  ),
-  deal: catalogue(
-    ["title", "Title", "text"],
-    ["value_cents", "Value ($)", "number", money],
-    ["stage_name", "Stage", "select"],
-    ["contact_name", "Contact", "text"],
-    ["company_name", "Company", "text"],
-    ["tags", "Tags", "tags"],
-    ["close_date", "Close date", "date"],
-    ["is_won", "Is won", "boolean"],
-    ["is_lost", "Is lost", "boolean"],
-    ["created_at", "Created", "date"],
-  ),
-  task: catalogue(
-    ["title", "Title", "text"],
-    ["is_done", "Done", "boolean"],
-    ["is_priority", "Priority", "boolean"],
-    ["due_at", "Due date", "date"],
-    [
-      "recurrence",
+    contact_count: ["Contacts", "number"],
+    deal_count: ["Deals", "number"],
+    revenue_cents: ["Revenue ($)", "number", money],
+    last_activity_at: ["Last activity", "date"],
+    created_at: ["Created", "date"],
+  }),
+  deal: catalogue<typeof DEAL_FIELDS>({
+    title: ["Title", "text"],
+    value_cents: ["Value ($)", "number", money],
+    stage_name: ["Stage", "select"],
+    contact_name: ["Contact", "text"],
+    company_name: ["Company", "text"],
+    tags: ["Tags", "tags"],
+    close_date: ["Close date", "date"],
+    notes: null,
+    is_won: ["Is won", "boolean"],
+    is_lost: ["Is lost", "boolean"],
+    created_at: ["Created", "date"],
+  }),
+  task: catalogue({
+    title: ["Title", "text"],
+    is_done: ["Done", "boolean"],
+    is_priority: ["Priority", "boolean"],
+    due_at: ["Due date", "date"],
+    recurrence: [
       "Repeats",
       "select",
       { options: ["daily", "weekdays", "weekly", "monthly", "yearly"] },
     ],
-    ["contact_name", "Contact", "text"],
-    ["created_at", "Created", "date"],
-  ),
+    contact_name: ["Contact", "text"],
+    created_at: ["Created", "date"],
+  }),
 };
 
-function catalogue(...entries: Entry[]): FilterField[] {
-  return entries.map(([key, label, type, more]) => ({ key, label, type, ...more }));
+/** In the order of the menu. A field of the record itself that isn't offered is null here, so that none is forgotten. */
+function catalogue<T extends FileTable = Record<never, FileField>>(
+  entries: Record<FileKey<T>, Entry | null> & Record<string, Entry | null>,
+): FilterField[] {
+  return Object.entries<Entry | null>(entries).flatMap(([key, entry]) => {
+    if (!entry) return [];
+    const [label, type, more] = entry;
+    return [{ key, label, type, ...more }];
+  });
 }
 
 /** What can be asked of a kind of record, with the account's own fields last. */
