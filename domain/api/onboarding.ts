@@ -22,7 +22,8 @@ export interface SetupCapabilities {
   sms: boolean;
   email: boolean;
   invoicing: boolean;
-  calendar: boolean;
+  /** Null where none can be connected. */
+  calendar: boolean | null;
 }
 
 export interface SetupChecklist {

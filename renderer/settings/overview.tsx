@@ -64,7 +64,7 @@ function SectionTile({ section, capabilities }: SectionTileProps) {
       <span className="min-w-0 flex-1">
         <span className="block font-semibold">{entry.label}</span>
         <span className="block text-second">{entry.blurb}</span>
-        {key && capabilities && (
+        {key && capabilities && capabilities[key] !== null && (
           <span className="mt-2 block">
             <StatusPill tone={capabilities[key] ? "success" : "warning"}>
               {capabilities[key] ? there : missing}
@@ -95,7 +95,7 @@ const NUDGES = [
 /** The first connection that is missing and can be made. */
 function Nudge({ capabilities }: { capabilities: Capabilities }) {
   const navigate = useNavigate();
-  const nudge = NUDGES.find(({ key, to }) => !capabilities[key] && pageExists(to));
+  const nudge = NUDGES.find(({ key, to }) => capabilities[key] === false && pageExists(to));
   if (!nudge) return null;
   return (
     <div className="mt-5">

@@ -49,8 +49,9 @@ export function chooseGoals(tx: Tx, goals: string[]): void {
 }
 
 /** Bookings need none elsewhere: it is missing only where one could be connected. */
-const hasCalendar = (env: Service["env"], db: Db): boolean =>
-  has(db, "outside_calendars", "refresh_token IS NOT NULL") || !googleForCalendars(env);
+const hasCalendar = (env: Service["env"], db: Db): boolean | null =>
+  has(db, "outside_calendars", "refresh_token IS NOT NULL") ||
+  (googleForCalendars(env) ? false : null);
 
 function capabilitiesOf(db: Db): Omit<SetupCapabilities, "calendar"> {
   return {
