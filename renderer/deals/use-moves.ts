@@ -21,8 +21,12 @@ interface Moves {
   move: (deal: Deal, stage: DealStageRecord) => Promise<void>;
 }
 
-/** `stored` takes the deal as the service answers it. */
-export function useMoves(loaded: readonly Deal[], stored: (deal: Deal) => void): Moves {
+/** `stored` takes the deal as the service answers it; after a refusal, `reload` shows what has changed there. */
+export function useMoves(
+  loaded: readonly Deal[],
+  stored: (deal: Deal) => void,
+  reload: () => void,
+): Moves {
   const [moving, setMoving] = useState<ReadonlyMap<string, Moved>>(new Map());
   const deals = useMemo(() => {
     const asMoved = (deal: Deal) => {
@@ -60,6 +64,7 @@ export function useMoves(loaded: readonly Deal[], stored: (deal: Deal) => void):
         void useAppStore.getState().refreshBadges();
       } catch (failure) {
         toast.error("Failed to move deal.", { description: cleanErrorMessage(failure) });
+        reload();
       }
       // A later move of the same deal has a place of its own.
       setMoving((now) => {
@@ -68,7 +73,7 @@ export function useMoves(loaded: readonly Deal[], stored: (deal: Deal) => void):
         return left;
       });
     },
-    [deals, stored],
+    [deals, stored, reload],
   );
   return { deals, move };
 }

@@ -1,6 +1,6 @@
 /** The deals of the chosen pipeline, as far as the filters leave them, with their stages. */
 import { useCallback, useMemo, useState } from "react";
-import type { Deal, DealStageRecord } from "../../domain/api/deals.ts";
+import type { Deal, DealStageRecord, PipelineRecord } from "../../domain/api/deals.ts";
 import { apiClient } from "../api/client.ts";
 import { matcherFor } from "../records/filter/match.ts";
 import type { FilterField } from "../records/filter/model.ts";
@@ -16,7 +16,11 @@ import { useLoad } from "../ui/use-load.ts";
 import { dealFilter, dealMatcher } from "./filter.ts";
 import { useMoves } from "./use-moves.ts";
 
-const NO_STAGES: readonly DealStageRecord[] = [];
+interface Setup {
+  stages: readonly DealStageRecord[];
+  pipelines: readonly PipelineRecord[];
+}
+const NO_SETUP: Setup = { stages: [], pipelines: [] };
 
 export function usePipelineDeals(fields: readonly FilterField[]) {
   const view = useViewInRoute({ entity: "deals", ...dealFilter });
@@ -30,17 +34,23 @@ export function usePipelineDeals(fields: readonly FilterField[]) {
     (deal: Deal) => change((rows) => rows.map((row) => (row.id === deal.id ? deal : row))),
     [change],
   );
-  const { deals: all, move } = useMoves(list.rows, stored);
-
-  const setup = useLoad(async () => {
+  const setup = useLoad<Setup>(async () => {
     const pipelines = apiClient.deals.pipelines.list().catch(() => []);
     return { stages: await apiClient.deals.stages.list(), pipelines: await pipelines };
   }, []);
-  const [allStages, pipelines] =
-    setup.state === "there" ? [setup.value.stages, setup.value.pipelines] : [NO_STAGES, []];
+  const reload = useCallback(() => {
+    list.reload();
+    setup.reload();
+  }, [list.reload, setup.reload]);
+  const { deals: all, move } = useMoves(list.rows, stored, reload);
+
+  const { stages: allStages, pipelines } = setup.state === "there" ? setup.value : NO_SETUP;
   const [chosen, setChosen] = useState(loadLastPipelineId);
   const pipeline = pickPipeline(pipelines, chosen);
-  const stages = stagesOf(pipeline, allStages, pipelines);
+  const stages = useMemo(
+    () => stagesOf(pipeline, allStages, pipelines),
+    [pipeline, allStages, pipelines],
+  );
 
   const deals = useMemo(() => {
     if (pipelines.length < 2) return all;
@@ -54,7 +64,12 @@ export function usePipelineDeals(fields: readonly FilterField[]) {
 
   return {
     view,
-    list: { ...list, loading: list.loading || setup.state === "loading" },
+    list: {
+      ...list,
+      reload,
+      loading: list.loading || setup.state === "loading",
+      error: list.error ?? (setup.state === "failed" ? setup.error : null),
+    },
     all,
     deals,
     shown,

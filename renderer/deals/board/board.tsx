@@ -63,7 +63,7 @@ export function DealsBoard(props: DealsBoardProps) {
       accessibility={{
         screenReaderInstructions: {
           draggable:
-            "Press Space to lift the card, the arrow keys to carry it, and Enter to drop it.",
+            "The arrow keys go to other cards. Press Space to lift the card, the arrow keys to carry it, and Enter to drop it.",
         },
         announcements: {
           onDragStart: ({ active }) => `${nameOf(active.id)} lifted.`,

@@ -7,6 +7,7 @@ import { isOpen, stageWinWeight } from "../../records/pipelines.ts";
 import { classes } from "../../ui/classes.ts";
 import { formatCents } from "../../ui/money.ts";
 import { ColourDot } from "../../ui/pill.tsx";
+import { focusNextCard } from "./arrow-keys.ts";
 import { DealCard } from "./card.tsx";
 
 interface StageColumnProps {
@@ -92,8 +93,10 @@ interface DraggableCardProps {
 const DraggableCard = memo(function DraggableCard(props: DraggableCardProps) {
   const { deal, open, onOpen, onMenu } = props;
   const { setNodeRef, listeners, attributes, isDragging } = useDraggable({ id: deal.id });
-  function onKeyDown(event: KeyboardEvent) {
-    if (event.key === "Enter" && !isDragging) onOpen(deal);
+  function onKeyDown(event: KeyboardEvent<HTMLElement>) {
+    if (isDragging) return;
+    if (event.key === "Enter") onOpen(deal);
+    else if (focusNextCard(event.currentTarget, event.key)) event.preventDefault();
     else listeners?.onKeyDown?.(event);
   }
   return (
@@ -102,6 +105,7 @@ const DraggableCard = memo(function DraggableCard(props: DraggableCardProps) {
       ref={setNodeRef}
       {...attributes}
       {...listeners}
+      data-card
       role="button"
       tabIndex={0}
       aria-roledescription="card that can be moved"
