@@ -59,6 +59,13 @@ export type FileKey<T extends FileTable> = {
   [K in keyof T]: T[K]["headers"] extends string ? K : never;
 }[keyof T];
 
+/**
+ * Something for each of these fields, and for others, in their order: a list's columns for one. Where a new field is
+ * forgotten, it fails to compile; null leaves one out.
+ */
+export type Placed<T extends FileTable, Place> = Record<FileKey<T>, Place | null> &
+  Record<string, Place | null>;
+
 export function keysOf<T extends FieldTable>(table: T): (keyof T & string)[] {
   return Object.keys(table);
 }

@@ -2,10 +2,12 @@
 import { Link } from "react-router";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
 import type { Company } from "../../../domain/api/companies.ts";
+import type { COMPANY_FIELDS } from "../../../domain/fields/companies.ts";
+import type { Placed } from "../../../domain/fields/table.ts";
 import { CompanyAvatar } from "../../records/company-avatar.tsx";
 import { TextCell } from "../../records/list/cells.tsx";
 import { customFieldColumn } from "../../records/list/custom-column.tsx";
-import type { TableColumn } from "../../records/list/record-table.tsx";
+import { type ColumnOf, type TableColumn, tableColumns } from "../../records/list/record-table.tsx";
 import { formatRelativeTime } from "../../ui/dates.ts";
 import { formatCents } from "../../ui/money.ts";
 
@@ -13,47 +15,46 @@ export const NAME_WIDTH = 268;
 
 const count = (value: number) => <TextCell>{value > 0 && value.toLocaleString()}</TextCell>;
 
-const COMPANY_TABLE_COLUMNS: TableColumn<Company>[] = [
-  {
-    key: "industry",
+const COMPANY_TABLE_COLUMNS: Placed<typeof COMPANY_FIELDS, ColumnOf<Company>> = {
+  name: null,
+  industry: {
     label: "Industry",
     width: 180,
     sortable: true,
     render: ({ industry }) => <TextCell>{industry}</TextCell>,
   },
-  {
-    key: "city",
+  city: {
     label: "Location",
     width: 170,
     sortable: true,
     render: ({ city }) => <TextCell>{city}</TextCell>,
   },
-  {
-    key: "contact_count",
+  website: null,
+  state: null,
+  country: null,
+  notes: null,
+  contact_count: {
     label: "Contacts",
     width: 110,
     align: "right",
     sortable: true,
     render: ({ contact_count }) => count(contact_count),
   },
-  {
-    key: "deal_count",
+  deal_count: {
     label: "Deals",
     width: 120,
     align: "right",
     sortable: true,
     render: ({ deal_count }) => count(deal_count),
   },
-  {
-    key: "revenue_cents",
+  revenue_cents: {
     label: "Revenue",
     width: 130,
     align: "right",
     sortable: true,
     render: ({ revenue_cents: cents }) => <TextCell>{cents !== 0 && formatCents(cents)}</TextCell>,
   },
-  {
-    key: "last_activity_at",
+  last_activity_at: {
     label: "Last activity",
     width: 140,
     sortable: true,
@@ -61,10 +62,10 @@ const COMPANY_TABLE_COLUMNS: TableColumn<Company>[] = [
       <TextCell muted>{formatRelativeTime(last_activity_at)}</TextCell>
     ),
   },
-];
+};
 
 export const companyColumns = (customFields: readonly CustomField[]): TableColumn<Company>[] => [
-  ...COMPANY_TABLE_COLUMNS,
+  ...tableColumns(COMPANY_TABLE_COLUMNS),
   ...customFields.map(customFieldColumn<Company>),
 ];
 

@@ -3,11 +3,13 @@ import { BellOff } from "lucide-react";
 import { Link } from "react-router";
 import type { Contact } from "../../../bridge/contract/contacts.ts";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
+import type { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
+import type { Placed } from "../../../domain/fields/table.ts";
 import { formatPhone } from "../../../domain/phone.ts";
 import { contactFullName } from "../../records/contact-name.ts";
 import { ContactStatusBadge, EmptyCell, TextCell } from "../../records/list/cells.tsx";
 import { customFieldColumn } from "../../records/list/custom-column.tsx";
-import type { TableColumn } from "../../records/list/record-table.tsx";
+import { type ColumnOf, type TableColumn, tableColumns } from "../../records/list/record-table.tsx";
 import { Avatar } from "../../ui/avatar.tsx";
 import { formatRelativeTime } from "../../ui/dates.ts";
 import { formatCents } from "../../ui/money.ts";
@@ -15,50 +17,49 @@ import { TagChips } from "../../ui/tag-chip.tsx";
 
 export const NAME_WIDTH = 230;
 
-const CONTACT_TABLE_COLUMNS: TableColumn<Contact>[] = [
-  {
-    key: "status",
+const CONTACT_TABLE_COLUMNS: Placed<typeof CONTACT_FIELDS, ColumnOf<Contact>> = {
+  first_name: null,
+  last_name: null,
+  status: {
     label: "Status",
     width: 140,
     render: ({ status }) => (status ? <ContactStatusBadge status={status} /> : <EmptyCell />),
   },
-  {
-    key: "company",
+  company: {
     label: "Company",
     width: 190,
     sortable: true,
     render: ({ company_name }) => <TextCell>{company_name}</TextCell>,
   },
-  {
-    key: "tags",
+  tags: {
     label: "Tags",
     width: 180,
     render: ({ tags }) =>
       tags.length > 0 ? <TagChips tags={tags} className="h-5 overflow-hidden" /> : <EmptyCell />,
   },
-  {
-    key: "email",
+  email: {
     label: "Email",
     width: 220,
     sortable: true,
     render: ({ email }) => <TextCell>{email}</TextCell>,
   },
-  {
-    key: "phone",
+  phone: {
     label: "Phone",
     width: 150,
     sortable: true,
     render: ({ phone }) => <TextCell>{formatPhone(phone)}</TextCell>,
   },
-  {
-    key: "city",
+  city: {
     label: "City",
     width: 140,
     sortable: true,
     render: ({ city }) => <TextCell>{city}</TextCell>,
   },
-  {
-    key: "deal_value_cents",
+  phone_secondary: null,
+  position: null,
+  source: null,
+  notes: null,
+  deal_value_cents: {
     label: "Value",
     width: 120,
     align: "right",
@@ -67,8 +68,7 @@ const CONTACT_TABLE_COLUMNS: TableColumn<Contact>[] = [
       <TextCell>{value !== 0 && formatCents(value)}</TextCell>
     ),
   },
-  {
-    key: "last_contacted_at",
+  last_contacted_at: {
     label: "Last contact",
     width: 140,
     sortable: true,
@@ -76,11 +76,11 @@ const CONTACT_TABLE_COLUMNS: TableColumn<Contact>[] = [
       <TextCell muted>{formatRelativeTime(last_contacted_at)}</TextCell>
     ),
   },
-];
+};
 
 /** The account's own fields follow; their keys tell them apart. */
 export const contactColumns = (customFields: readonly CustomField[]): TableColumn<Contact>[] => [
-  ...CONTACT_TABLE_COLUMNS,
+  ...tableColumns(CONTACT_TABLE_COLUMNS),
   ...customFields.map(customFieldColumn<Contact>),
 ];
 

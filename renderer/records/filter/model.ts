@@ -6,7 +6,7 @@ import type { CustomField } from "../../../bridge/contract/tags.ts";
 import type { COMPANY_FIELDS } from "../../../domain/fields/companies.ts";
 import type { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
 import type { DEAL_FIELDS } from "../../../domain/fields/deals.ts";
-import type { FileField, FileKey, FileTable } from "../../../domain/fields/table.ts";
+import type { FileField, FileTable, Placed } from "../../../domain/fields/table.ts";
 
 /** Every condition must hold. Without any, the list is absent rather than empty. */
 export interface RecordFilter {
@@ -182,9 +182,9 @@ const FIELDS: Record<FilterEntity, FilterField[]> = {
   }),
 };
 
-/** In the order of the menu. A field of the record itself that isn't offered is null here, so that none is forgotten. */
+/** In the order of the menu. */
 function catalogue<T extends FileTable = Record<never, FileField>>(
-  entries: Record<FileKey<T>, Entry | null> & Record<string, Entry | null>,
+  entries: Placed<T, Entry>,
 ): FilterField[] {
   return Object.entries<Entry | null>(entries).flatMap(([key, entry]) => {
     if (!entry) return [];

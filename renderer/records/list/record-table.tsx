@@ -32,6 +32,15 @@ export interface TableColumn<Row> extends ColumnHead {
   render: (row: Row) => ReactNode;
 }
 
+export type ColumnOf<Row> = Omit<TableColumn<Row>, "key">;
+
+/** From an object that has them by their keys. */
+export function tableColumns<Row>(
+  columns: Readonly<Record<string, ColumnOf<Row> | null>>,
+): TableColumn<Row>[] {
+  return Object.entries(columns).flatMap(([key, column]) => (column ? [{ key, ...column }] : []));
+}
+
 interface RecordTableProps<Row extends { id: string }> extends Sorting {
   /** What the table lists, for screen readers. */
   label: string;
