@@ -42,24 +42,32 @@ async function openCalendar(tasks: Task[]) {
 
 test("an appointment is carried by mouse and by keyboard, and stretched, while all others stay", async () => {
   const { page, chip, slot, writes } = await openCalendar([
-    entry("a", "Site visit", "2027-03-10T10:15", "2027-03-10T11:00"),
+    entry("a", "Site visit", "2027-03-10T10:15", "2027-03-10T12:15"),
     entry("b", "Veneer panels", "2027-03-10T10:30", "2027-03-10T12:00"),
   ]);
-  await chip("Site visit").hover();
+  // Taken up at its lower end, where other hours lie under the pointer.
+  await chip("Site visit").hover({ position: { x: 30, y: 100 } });
+  const [from, to, held] = await Promise.all(
+    [slot("2027-03-10|10"), slot("2027-03-12|13"), chip("Site visit")].map((one) =>
+      one.boundingBox(),
+    ),
+  );
   await page.mouse.down();
-  await slot("2027-03-12|13").hover();
-  // The calendar looks where the entry is once it has been lifted.
-  await slot("2027-03-12|13").hover({ position: { x: 30, y: 30 } });
+  const [x, y] = [(held?.x ?? 0) + 30, (held?.y ?? 0) + 100];
+  await page.mouse.move(x + (to?.x ?? 0) - (from?.x ?? 0), y + (to?.y ?? 0) - (from?.y ?? 0) + 5, {
+    steps: 5,
+  });
   await page.mouse.up();
   await expect.poll(() => writes.length).toBe(1);
   expect(writes[0]).toEqual({
     id: "a",
     due_at: at("2027-03-12T13:15"),
-    end_at: at("2027-03-12T14:00"),
+    end_at: at("2027-03-12T15:15"),
   });
 
   await chip("Site visit").focus();
   await page.keyboard.press("Space");
+  await page.locator("[data-target]").waitFor();
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("ArrowRight");
   await page.keyboard.press("Enter");
@@ -67,14 +75,14 @@ test("an appointment is carried by mouse and by keyboard, and stretched, while a
   expect(writes[1]).toEqual({
     id: "a",
     due_at: at("2027-03-13T14:15"),
-    end_at: at("2027-03-13T15:00"),
+    end_at: at("2027-03-13T16:15"),
   });
 
   await chip("Site visit").focus();
   await page.keyboard.press("Shift+ArrowDown");
   await page.keyboard.press("Shift+ArrowDown");
   await expect.poll(() => writes.length).toBe(4);
-  expect(writes[3]).toMatchObject({ id: "a", end_at: at("2027-03-13T15:30") });
+  expect(writes[3]).toMatchObject({ id: "a", end_at: at("2027-03-13T16:45") });
 
   expect(await chip("Veneer panels").allInnerTexts()).toEqual([
     expect.stringContaining("10:30 AM – 12:00 PM"),

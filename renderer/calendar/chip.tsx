@@ -32,16 +32,22 @@ export const FloatingChip = ({ task, className, style, children }: ChipLookProps
 );
 
 interface ChipProps extends ChipLookProps {
+  /** Without one where a card tells more. */
+  title?: string;
+  /** It stands among the hours, by its own start. */
+  isTimed?: boolean;
   onSelect: (task: ShownTask) => void;
   onKeyDown?: (event: KeyboardEvent) => void;
 }
 
-export function Chip({ task, className, style, children, onSelect, onKeyDown }: ChipProps) {
+export function Chip(props: ChipProps) {
+  const { task, className, style, children, title, isTimed, onSelect, onKeyDown } = props;
   const isProjected = "is_virtual" in task;
   // Nothing is stored that could be moved.
   const { setNodeRef, attributes, listeners, isDragging } = useDraggable({
     id: task.id,
     disabled: isProjected,
+    data: isTimed ? { minutes: new Date(task.due_at ?? 0).getMinutes() } : undefined,
   });
   return (
     <button
@@ -50,7 +56,7 @@ export function Chip({ task, className, style, children, onSelect, onKeyDown }: 
       aria-describedby={isProjected ? undefined : attributes["aria-describedby"]}
       ref={setNodeRef}
       type="button"
-      title={isProjected ? `${task.title} (recurring — click to edit this occurrence)` : undefined}
+      title={isProjected ? `${task.title} (recurring — click to edit this occurrence)` : title}
       onClick={(event) => {
         event.stopPropagation();
         onSelect(task);

@@ -121,9 +121,21 @@ function placeInWords(place: string): string {
 }
 
 /** What lies under the pointer, or under the corner of what is carried by keyboard; not what is scrolled away. */
-const placeUnder: CollisionDetection = ({ pointerCoordinates, collisionRect }) => {
+const placeUnder: CollisionDetection = ({ active, pointerCoordinates, collisionRect }) => {
   const { x, y } = pointerCoordinates ?? { x: collisionRect.left + 8, y: collisionRect.top + 8 };
   const found = document.elementsFromPoint(x, y) as HTMLElement[];
-  const place = found.find(({ dataset }) => dataset.place)?.dataset.place;
-  return place ? [{ id: place }] : [];
+  const element = found.find(({ dataset }) => dataset.place);
+  const place = element?.dataset.place;
+  if (!place) return [];
+  const minutes: number | undefined = active.data.current?.minutes;
+  if (!pointerCoordinates || minutes === undefined) return [{ id: place }];
+  return [{ id: placeOfStart(place, element.getBoundingClientRect(), collisionRect.top, minutes) }];
 };
+
+/** Long entries are taken up anywhere: not the hour under the pointer counts, but the one in which they now begin. */
+function placeOfStart(place: string, slot: DOMRect, top: number, minutes: number): string {
+  const [day = "", hour] = place.split("|");
+  if (Number.isNaN(Number(hour))) return place;
+  const hours = (top - slot.top) / slot.height - minutes / 60;
+  return hourPlace(day, Math.min(23, Math.max(0, Number(hour) + Math.round(hours))));
+}

@@ -14,7 +14,7 @@ interface AllDayChipProps {
 export const ALL_DAY_CHIP_CLASS = "block h-5.5 w-full truncate pr-1 pl-1.75 text-small";
 
 export const AllDayChip = ({ task, onSelect }: AllDayChipProps) => (
-  <Chip task={task} onSelect={onSelect} className={ALL_DAY_CHIP_CLASS}>
+  <Chip task={task} title={task.title} onSelect={onSelect} className={ALL_DAY_CHIP_CLASS}>
     <ChipTitle task={task} />
   </Chip>
 );
@@ -52,7 +52,9 @@ export function TimedChip(props: TimedChipProps) {
       className={classes("@container/chip absolute pr-0.5", pulled !== 0 && "z-10")}
     >
       <Chip
+        isTimed
         task={task}
+        title={task.title}
         onSelect={onSelect}
         onKeyDown={stretchByKey}
         className={`${TIMED_CHIP_CLASS} size-full`}
