@@ -2,22 +2,29 @@
  * Contact cards (vCard 2.1, 3.0 and 4.0) read as rows under one fixed header, so that they are mapped and imported
  * like any spreadsheet.
  */
+import type { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
+import type { Placed } from "../../domain/fields/table.ts";
 
-export const VCARD_CSV_HEADER = [
-  "First name",
-  "Last name",
-  "Email",
-  "Phone",
-  "Phone 2",
-  "Company",
-  "Title",
-  "Street",
-  "City",
-  "Province",
-  "Postal code",
-  "Country",
-  "Notes",
-];
+/** The columns, each with what a card has for it. */
+const COLUMNS: Placed<typeof CONTACT_FIELDS, [header: string, of: (card: Card) => string]> = {
+  first_name: ["First name", ({ names }) => names[0]],
+  last_name: ["Last name", ({ names }) => names[1]],
+  email: ["Email", ({ email }) => email],
+  phone: ["Phone", ({ numbers }) => numbers[0]],
+  phone_secondary: ["Phone 2", ({ numbers }) => numbers[1]],
+  company: ["Company", ({ company }) => company],
+  position: ["Title", ({ text }) => text("TITLE")],
+  source: null,
+  street: ["Street", ({ address }) => address.street],
+  city: ["City", ({ address }) => address.city],
+  province: ["Province", ({ address }) => address.region],
+  postal_code: ["Postal code", ({ address }) => address.postalCode],
+  country: ["Country", ({ address }) => address.country],
+  notes: ["Notes", ({ text }) => text("NOTE")],
+};
+const columns = Object.values(COLUMNS).filter((column) => column !== null);
+
+export const VCARD_CSV_HEADER = columns.map(([header]) => header);
 
 /** Longer than the parameters of any property, which alone say how its value is written. */
 const LONGEST_PARAMETERS = 1000;
@@ -156,7 +163,15 @@ export function unescapeVcardText(text: string): string {
     .trim();
 }
 
-export function vcardToRow(card: VcardProperty[]): string[] | null {
+function vcardToRow(properties: VcardProperty[]): string[] | null {
+  const card = readCard(properties);
+  const row = columns.map(([, of]) => of(card));
+  return row.some(Boolean) ? row : null;
+}
+
+type Card = ReturnType<typeof readCard>;
+
+function readCard(card: VcardProperty[]) {
   const all = (name: string) => card.filter((property) => property.name === name);
   const text = (name: string) => unescapeVcardText(all(name)[0]?.value ?? "");
   const parts = (property?: VcardProperty) => splitVcardComponents(property?.value ?? "");
@@ -164,24 +179,16 @@ export function vcardToRow(card: VcardProperty[]): string[] | null {
   const [company = ""] = parts(all("ORG")[0]);
   const [, extended = "", street = "", city = "", region = "", postalCode = "", country = ""] =
     parts(all("ADR").sort(byPreference)[0]);
+  const lines = [street, extended].filter(Boolean).join(", ");
   const emails = all("EMAIL").sort(byPreference).map(withoutScheme("mailto:")).filter(Boolean);
-  const row = [
-    ...personName(parts(all("N")[0]), text("FN"), company),
-    emails[0] ?? "",
-    ...phones(all("TEL")),
+  return {
+    text,
+    names: personName(parts(all("N")[0]), text("FN"), company),
+    email: emails[0] ?? "",
+    numbers: phones(all("TEL")),
     company,
-    text("TITLE"),
-    [street, extended]
-      .filter(Boolean)
-      .join(", ")
-      .replace(/[\r\n]+/g, ", "),
-    city,
-    region,
-    postalCode,
-    country,
-    text("NOTE"),
-  ];
-  return row.some(Boolean) ? row : null;
+    address: { street: lines.replace(/[\r\n]+/g, ", "), city, region, postalCode, country },
+  };
 }
 
 /** First and last name. A company's card names only the company. */

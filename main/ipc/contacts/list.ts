@@ -6,6 +6,8 @@ import type {
   PickedContact,
 } from "../../../bridge/contract/contacts.ts";
 import type { JsonText } from "../../../bridge/json-text.ts";
+import { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
+import { fileKeys } from "../../../domain/fields/table.ts";
 import { COMPANY_OF_CONTACT, CONTACT_ROWS } from "../../../domain/rows/contacts.ts";
 import { jsonRow, only, type Rows } from "../../../domain/rows/sql.ts";
 import { foldText } from "../../../domain/text.ts";
@@ -169,10 +171,11 @@ const plain =
     `${sql} ${direction}`;
 
 const ORDERS = new Map<string, Order>([
+  ...fileKeys(CONTACT_FIELDS).map(
+    (key) => [key, blanksLast(`c.${key}`, "COLLATE NOCASE")] as const,
+  ),
+  ["first_name", byName],
   ["company", blanksLast("o.name", "COLLATE NOCASE")],
-  ["city", blanksLast("c.city", "COLLATE NOCASE")],
-  ["phone", blanksLast("c.phone")],
-  ["email", blanksLast("c.email", "COLLATE NOCASE")],
   [
     "tags",
     plain(
