@@ -1,7 +1,8 @@
 /** One company or contact, found by typing. The service looks for the best matches; no list is loaded. */
-import { useState } from "react";
+import { type KeyboardEvent, useRef, useState } from "react";
 import { Avatar } from "../ui/avatar.tsx";
 import { classes } from "../ui/classes.ts";
+import { takeFocus } from "../ui/focus.ts";
 import { FIELD_CLASS, TextInput } from "../ui/input.tsx";
 import { MENU_ROW_CLASS, Suggestions } from "../ui/menu.tsx";
 import { useLater } from "../ui/use-later.ts";
@@ -34,6 +35,22 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
   const sought = useLater(text.trim());
   const found = useLoad(async () => (sought ? find(sought) : []), [sought], { keep: true });
   const records = found.state === "there" ? found.value : [];
+  const isWaiting = sought !== text.trim() || found.state !== "there" || found.refreshing;
+  /** The field gives way to what was chosen, and comes back without it; the focus goes along. */
+  const wasUsed = useRef(false);
+
+  function choose(record: Found | null) {
+    wasUsed.current = true;
+    onChange(record);
+    setText("");
+  }
+  /** Enter means the best match. The form around must not be sent without what is being looked for. */
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.key !== "Enter" || !text.trim() || onType) return;
+    if (!isWaiting && records.length === 0) return;
+    event.preventDefault();
+    if (!isWaiting && records[0]) choose(records[0]);
+  }
 
   if (value) {
     return (
@@ -42,7 +59,9 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
         <span className="min-w-0 flex-1 truncate">{value.name}</span>
         <button
           type="button"
-          onClick={() => onChange(null)}
+          aria-label={`Remove ${value.name}`}
+          ref={wasUsed.current ? takeFocus : undefined}
+          onClick={() => choose(null)}
           className="text-second text-small hover:text-ink"
         >
           Remove
@@ -61,6 +80,8 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
           value={text}
           placeholder={placeholder}
           autoComplete="off"
+          autoFocus={wasUsed.current}
+          onKeyDown={onKeyDown}
           onFocus={() => setOpen(true)}
           onChange={({ target }) => {
             setText(target.value);
@@ -74,10 +95,7 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
         <button
           key={record.id}
           type="button"
-          onClick={() => {
-            onChange(record);
-            setText("");
-          }}
+          onClick={() => choose(record)}
           className={MENU_ROW_CLASS}
         >
           <Avatar size={18} square={square} firstName={record.name} />

@@ -95,7 +95,7 @@ export function ContactFormFields({ contactForm }: { contactForm: ContactForm })
         <TagAdder value={values.tags} onChange={(tags) => set({ tags })} />
       </FormField>
       <FormField label="Notes" span error={errorOf("notes")}>
-        <TextArea {...text("notes")} rows={3} placeholder="Any notes…" className="resize-none" />
+        <TextArea {...text("notes")} rows={3} placeholder="Any notes…" className="resize-none!" />
       </FormField>
     </FieldGrid>
   );

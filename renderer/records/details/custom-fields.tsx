@@ -83,7 +83,7 @@ function CustomFieldValueRow({ field, saved, onSave }: CustomFieldValueRowProps)
   const input = { "aria-label": label, value: typed ?? saved };
   return (
     <div className="flex items-center gap-2 border-line border-t py-1.5">
-      <span title={label} className="w-2/5 shrink-0 truncate text-second text-small">
+      <span title={label} className="w-2/5 shrink-0 truncate text-second text-small max-lg:w-1/3">
         {label}
       </span>
       {type === "select" ? (
