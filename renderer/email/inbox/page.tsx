@@ -1,7 +1,7 @@
 /** The user's mail: the conversations of all mailboxes or of one, and the open one beside them. */
 import { Mail } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
-import { useLocation, useNavigate } from "react-router";
+import { useNavigate } from "react-router";
 import { apiClient } from "../../api/client.ts";
 import { ListPage } from "../../records/list/page-frame.tsx";
 import { useSelection } from "../../records/list/selection.ts";
@@ -11,7 +11,7 @@ import { useAppStore } from "../../stores/app.ts";
 import { classes } from "../../ui/classes.ts";
 import { useLater } from "../../ui/use-later.ts";
 import { useLoad } from "../../ui/use-load.ts";
-import { type Inbox, markThreads } from "./actions.ts";
+import type { Inbox } from "./actions.ts";
 import { startInboxAutoSync } from "./auto-sync.ts";
 import { checkMailNow } from "./check-mail.ts";
 import { NothingOpen } from "./conversation/nothing-open.tsx";
@@ -22,7 +22,7 @@ import { FolderChips, InboxHeading, InboxSearch } from "./list/head.tsx";
 import { InboxList } from "./list/threads.tsx";
 import { MailboxWarnings } from "./list/warnings.tsx";
 import { useMailboxes } from "./mailboxes.ts";
-import { isThreadUnread } from "./read-state.ts";
+import { useOpenThread } from "./use-open-thread.ts";
 import { useThreads } from "./use-threads.ts";
 import { useWriting } from "./writing.tsx";
 
@@ -39,16 +39,14 @@ export function InboxPage() {
   const shown = threadsIn(threads.all, view);
   const selection = useSelection(shown.map(({ thread_id }) => ({ id: thread_id })));
   const ticked = shown.filter(({ thread_id }) => selection.ids.has(thread_id));
-  const { openId, open } = useOpenThread();
+  const { openId, open, close } = useOpenThread();
   const refreshBadges = useAppStore((state) => state.refreshBadges);
 
   const inbox: Inbox = {
     threads: threads.all,
     change: threads.change,
     reload: threads.reload,
-    close: (ids) => {
-      if (!ids || (openId && ids.includes(openId))) open(null);
-    },
+    close,
     clearSelection: selection.clear,
   };
   function reloadAll() {
@@ -75,7 +73,7 @@ export function InboxPage() {
   /** Another list: what was chosen in the one before no longer stands there. */
   function leaveList() {
     selection.clear();
-    open(null);
+    close();
   }
 
   if (configured.state === "there" && !configured.value) return <NotConnected />;
@@ -87,15 +85,9 @@ export function InboxPage() {
           head={
             <>
               <InboxHeading
+                inbox={inbox}
                 view={view}
                 shown={threads.state === "there" ? shown : null}
-                onMarkAllRead={() =>
-                  markThreads(
-                    inbox,
-                    shown.filter(isThreadUnread).map(({ thread_id }) => thread_id),
-                    true,
-                  )
-                }
                 onCheck={check}
                 onBulk={writing.startBulk}
                 onNew={() => writing.startNew(mailboxes.chosen)}
@@ -166,17 +158,6 @@ export function InboxPage() {
       {writing.dialog}
     </ListPage>
   );
-}
-
-/** The open conversation stands in the address, so that a link can lead to it. */
-function useOpenThread() {
-  const { search } = useLocation();
-  const navigate = useNavigate();
-  return {
-    openId: new URLSearchParams(search).get("thread"),
-    open: (id: string | null) =>
-      navigate({ search: id ? `thread=${encodeURIComponent(id)}` : "" }, { replace: true }),
-  };
 }
 
 function useAutoSync(onSynced: () => void): void {

@@ -1,4 +1,5 @@
 /** One e-mail of a conversation: its head, and once it is open what it says. */
+import { memo } from "react";
 import type { EmailMessage } from "../../../bridge/contract/email.ts";
 import { Avatar } from "../../ui/avatar.tsx";
 import { classes } from "../../ui/classes.ts";
@@ -13,10 +14,12 @@ interface EmailMessageCardProps {
   expanded: boolean;
   /** Always open. */
   last: boolean;
-  onToggle: () => void;
+  onToggle: (id: string) => void;
 }
 
-export function EmailMessageCard({ message, expanded, last, onToggle }: EmailMessageCardProps) {
+/** Remembered, since a conversation may have hundreds of them. */
+export const EmailMessageCard = memo(function EmailMessageCard(props: EmailMessageCardProps) {
+  const { message, expanded, last, onToggle } = props;
   const head = <Head message={message} />;
   const look = "@container flex h-13 w-full items-center gap-3 text-left";
   return (
@@ -27,7 +30,7 @@ export function EmailMessageCard({ message, expanded, last, onToggle }: EmailMes
         <button
           type="button"
           aria-expanded={expanded}
-          onClick={onToggle}
+          onClick={() => onToggle(message.id)}
           className={classes(look, "rounded-sm outline-offset-[-2px]")}
         >
           {head}
@@ -41,7 +44,7 @@ export function EmailMessageCard({ message, expanded, last, onToggle }: EmailMes
       )}
     </>
   );
-}
+});
 
 function Head({ message }: { message: EmailMessage }) {
   const { from_name: name, from_address: address } = message;

@@ -1,3 +1,4 @@
+/** What stands beside the list until a conversation is opened. */
 import { Mail } from "lucide-react";
 import { EmptyState } from "../../../records/page-states.tsx";
 

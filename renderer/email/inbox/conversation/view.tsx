@@ -1,6 +1,6 @@
 /** An open conversation: its e-mails from the oldest to the latest, and the way to answer. */
 import { Reply } from "lucide-react";
-import { useLayoutEffect, useRef, useState } from "react";
+import { useCallback, useLayoutEffect, useRef, useState } from "react";
 import type { EmailMessage, EmailThread } from "../../../../bridge/contract/email.ts";
 import { classes } from "../../../ui/classes.ts";
 import { countOf } from "../../../ui/counts.ts";
@@ -26,6 +26,10 @@ export function ConversationView(props: ConversationViewProps) {
   const { messages, thread, view, ...actions } = props;
   const last = messages.at(-1) as EmailMessage;
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
+  const toggle = useCallback(
+    (id: string) => setExpanded((now) => now.symmetricDifference(new Set([id]))),
+    [],
+  );
   const latest = useRef<HTMLLIElement>(null);
   const isLong = messages.length > FEW;
   useLayoutEffect(() => {
@@ -49,13 +53,17 @@ export function ConversationView(props: ConversationViewProps) {
           <li
             key={message.id}
             ref={message === last ? latest : undefined}
-            className={classes(message === last ? isLong && "min-h-full" : "border-line border-b")}
+            className={classes(
+              message === last
+                ? isLong && "min-h-full"
+                : "border-line border-b [contain-intrinsic-block-size:auto_53px] [content-visibility:auto]",
+            )}
           >
             <EmailMessageCard
               message={message}
               last={message === last}
               expanded={message === last || expanded.has(message.id)}
-              onToggle={() => setExpanded((now) => now.symmetricDifference(new Set([message.id])))}
+              onToggle={toggle}
             />
           </li>
         ))}

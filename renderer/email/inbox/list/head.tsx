@@ -6,35 +6,40 @@ import { ThreadTab, ThreadTabList } from "../../../records/messages/threads/tabs
 import { IconButton } from "../../../ui/button.tsx";
 import { SearchInput } from "../../../ui/input.tsx";
 import { Menu } from "../../../ui/menu.tsx";
+import { type Inbox, markThreads } from "../actions.ts";
 import { countBeside, type FolderView, INBOX_FOLDERS } from "../folders.ts";
 import type { Mailboxes } from "../mailboxes.ts";
 import { isThreadUnread } from "../read-state.ts";
 
 interface InboxHeadingProps {
+  inbox: Inbox;
   view: FolderView;
   /** The conversations of the view, once they are there. */
   shown: readonly EmailThread[] | null;
-  onMarkAllRead: () => void;
   onCheck: () => Promise<void>;
   onBulk: () => void;
   onNew: () => void;
 }
 
 export function InboxHeading(props: InboxHeadingProps) {
-  const { view, shown, onMarkAllRead, onCheck, onBulk, onNew } = props;
-  const unread = shown?.filter(isThreadUnread).length ?? 0;
+  const { inbox, view, shown, onCheck, onBulk, onNew } = props;
+  const unread = (shown ?? []).filter(isThreadUnread).map(({ thread_id }) => thread_id);
   return (
     <ColumnHeading
       title="Email"
-      count={unread > 0 ? `${unread.toLocaleString()} unread` : shown?.length.toLocaleString()}
+      count={
+        unread.length > 0
+          ? `${unread.length.toLocaleString()} unread`
+          : shown?.length.toLocaleString()
+      }
       onNew={onNew}
     >
-      {unread > 0 && view !== "archive" && view !== "scheduled" && (
+      {unread.length > 0 && view !== "archive" && view !== "scheduled" && (
         <IconButton
           icon={CheckCheck}
           label="Mark all read"
           title="Mark every conversation in this view read"
-          onClick={onMarkAllRead}
+          onClick={() => markThreads(inbox, unread, true)}
         />
       )}
       <RefreshButton
