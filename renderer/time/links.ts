@@ -1,8 +1,9 @@
 /** Whom time is for: records as the dialog links them, and as the pages of records have them. */
+import type { Company } from "../../domain/api/companies.ts";
+import type { Deal } from "../../domain/api/deals.ts";
 import type { TimeEntry, TimeEntryFilter } from "../../domain/api/time.ts";
 import { apiClient } from "../api/client.ts";
-import { contactFullName } from "../records/contact-name.ts";
-import { findCompanies, findContacts } from "../records/picks.ts";
+import { findContacts, type PickedContact, pickedContact } from "../records/picks.ts";
 import type { PageRecord } from "../stores/record-parts.ts";
 import { LINK_ENTITY_KINDS, type LinkedEntity } from "../ui/entity-link-picker.tsx";
 
@@ -16,13 +17,8 @@ export const targetOf = (links: readonly LinkedEntity[]): TimerTarget => {
 
 /** The record of a page, whose time is shown there. */
 export function linkOf(record: PageRecord): LinkedEntity {
-  if (record.kind === "contact") {
-    return { kind: "contact", id: record.contact.id, label: contactFullName(record.contact) };
-  }
-  if (record.kind === "company") {
-    return { kind: "company", id: record.company.id, label: record.company.name };
-  }
-  return { kind: "deal", id: record.deal.id, label: record.deal.title };
+  if (record.kind === "contact") return contactLink(pickedContact(record.contact));
+  return record.kind === "company" ? companyLink(record.company) : dealLink(record.deal);
 }
 
 export const filterOf = (record: PageRecord): TimeEntryFilter => ({
@@ -47,43 +43,42 @@ const linked = (records: Named[]): LinkedEntity[] =>
     id ? [{ kind, id, label: name || LINK_ENTITY_KINDS[kind].noun }] : [],
   );
 
-const MOST_DEALS = 5;
+const contactLink = ({ id, name, detail, company }: PickedContact): LinkedEntity => ({
+  kind: "contact",
+  id,
+  label: name,
+  sublabel: detail ?? undefined,
+  brings: linked([["company", company?.id, company?.name]]),
+});
 
+const companyLink = ({ id, name, city }: Pick<Company, "id" | "name" | "city">): LinkedEntity => ({
+  kind: "company",
+  id,
+  label: name,
+  sublabel: city ?? undefined,
+});
+
+const dealLink = (deal: Deal): LinkedEntity => ({
+  kind: "deal",
+  id: deal.id,
+  label: deal.title,
+  sublabel: deal.contact_name || undefined,
+  brings: linked([
+    ["contact", deal.contact_id, deal.contact_name],
+    ["company", deal.company_id, deal.company_name],
+  ]),
+});
+
+/** A few of each kind, so that none hides the others. */
 export async function findLinks(text: string): Promise<LinkedEntity[]> {
   const [contacts, companies, deals] = await Promise.all([
     findContacts(text),
-    findCompanies(text),
-    apiClient.deals.list({ title: text, limit: MOST_DEALS, customFields: false }),
+    apiClient.companies.pick(text),
+    apiClient.deals.list({ title: text, limit: 3, customFields: false }),
   ]);
   return [
-    ...contacts.slice(0, 5).map(
-      ({ id, name, detail, company }): LinkedEntity => ({
-        kind: "contact",
-        id,
-        label: name,
-        sublabel: detail ?? undefined,
-        brings: linked([["company", company?.id, company?.name]]),
-      }),
-    ),
-    ...companies.slice(0, 3).map(
-      ({ id, name, detail }): LinkedEntity => ({
-        kind: "company",
-        id,
-        label: name,
-        sublabel: detail ?? undefined,
-      }),
-    ),
-    ...deals.map(
-      (deal): LinkedEntity => ({
-        kind: "deal",
-        id: deal.id,
-        label: deal.title,
-        sublabel: deal.contact_name || undefined,
-        brings: linked([
-          ["contact", deal.contact_id, deal.contact_name],
-          ["company", deal.company_id, deal.company_name],
-        ]),
-      }),
-    ),
+    ...contacts.slice(0, 4).map(contactLink),
+    ...companies.slice(0, 3).map(companyLink),
+    ...deals.map(dealLink),
   ];
 }

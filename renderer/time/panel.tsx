@@ -61,7 +61,11 @@ function PanelOf({ record, onChanged }: RecordPartProps) {
           }
         />
       )}
-      <TimeEntryDialog open={isLogging} defaults={[link]} onClose={() => setLogging(false)} />
+      <TimeEntryDialog
+        open={isLogging}
+        defaults={[...(link.brings ?? []), link]}
+        onClose={() => setLogging(false)}
+      />
     </div>
   );
 }
