@@ -1,14 +1,12 @@
 /** One stored task, event or meeting. */
 import { ArrowLeft, Pencil, Star, Trash2 } from "lucide-react";
-import { type ReactNode, useState } from "react";
+import { useState } from "react";
 import { Link, useNavigate, useParams } from "react-router";
 import { toast } from "sonner";
-import type { Task, TaskDetail } from "../../domain/api/tasks.ts";
+import type { Task } from "../../domain/api/tasks.ts";
 import { apiClient } from "../api/client.ts";
 import { contactFullName } from "../records/contact-name.ts";
 import { RecordAbsent } from "../records/page/absent.tsx";
-import { FieldRow } from "../records/page/panel.tsx";
-import { PageLink } from "../records/page-link.tsx";
 import { isTaskOverdue } from "../records/task-due.ts";
 import { useAppStore } from "../stores/app.ts";
 import { IconButton, SecondaryButton } from "../ui/button.tsx";
@@ -22,15 +20,9 @@ import { useNow } from "../ui/use-now.ts";
 import { confirmTaskDelete, googleDeleteNotice } from "./delete.ts";
 import { ColourSwatchPicker } from "./editor/colour-picker.tsx";
 import { TaskEditorDialog } from "./editor/dialog.tsx";
-import { calendarColourById, TASK_KIND_LABELS } from "./kinds.ts";
-import { recurrenceLabel } from "./repeats.ts";
+import { type Linked, TaskFacts } from "./facts.tsx";
+import { calendarColourById } from "./kinds.ts";
 import { timeSpan } from "./times.ts";
-
-interface Linked {
-  contact: string | null;
-  company: string | null;
-  deal: string | null;
-}
 
 export function TaskDetailPage() {
   const { id = "" } = useParams();
@@ -201,71 +193,3 @@ function DueLine({ task, now }: { task: Task; now: number }) {
     </p>
   );
 }
-
-const ANSWERS = { yes: "Yes", no: "No — they can’t make it", maybe: "Maybe" };
-
-interface TaskFactsProps {
-  task: TaskDetail;
-  linked: Linked;
-  colour: ReactNode;
-}
-
-function TaskFacts({ task, linked, colour }: TaskFactsProps) {
-  const { kind, recurrence, due_at, end_at } = task;
-  const isTask = kind === "task";
-  const repeats = recurrenceLabel(task.rule, recurrence, due_at);
-  return (
-    <>
-      <FieldRow label="Contact">
-        {linked.contact ? (
-          <RecordLink to={`/contacts/${task.contact_id}`}>{linked.contact}</RecordLink>
-        ) : (
-          task.contact_name
-        )}
-      </FieldRow>
-      <FieldRow label="Company">
-        {linked.company && (
-          <RecordLink to={`/companies/${task.company_id}`}>{linked.company}</RecordLink>
-        )}
-      </FieldRow>
-      <FieldRow label="Deal">
-        {linked.deal ? (
-          <RecordLink to={`/deals/${task.deal_id}`}>{linked.deal}</RecordLink>
-        ) : (
-          task.deal_title
-        )}
-      </FieldRow>
-      <FieldRow label="Colour">{colour}</FieldRow>
-      <FieldRow label="Created">{formatRelativeTime(task.created_at)}</FieldRow>
-      {task.completed_at && (
-        <FieldRow label="Completed">{formatRelativeTime(task.completed_at)}</FieldRow>
-      )}
-      {!isTask && (
-        <>
-          <FieldRow label="Type">{TASK_KIND_LABELS[kind]}</FieldRow>
-          <FieldRow label="Ends">{formatRelativeTime(end_at)}</FieldRow>
-          <FieldRow label="Location">{task.location}</FieldRow>
-        </>
-      )}
-      {kind === "meeting" && task.contact_id && (
-        <FieldRow label="Attending">
-          {task.rsvp_status ? ANSWERS[task.rsvp_status] : "No answer yet"}
-        </FieldRow>
-      )}
-      {(!isTask || recurrence) && <FieldRow label="Repeats">{repeats}</FieldRow>}
-      <FieldRow label="Notes">
-        {task.notes ? (
-          <span className="whitespace-pre-wrap">{task.notes}</span>
-        ) : (
-          <span className="text-muted">Nothing written down.</span>
-        )}
-      </FieldRow>
-    </>
-  );
-}
-
-const RecordLink = ({ to, children }: { to: string; children: ReactNode }) => (
-  <PageLink to={to} className="font-medium [a&]:hover:underline">
-    {children}
-  </PageLink>
-);

@@ -1,23 +1,13 @@
 /** One day or seven side by side, with their hours from top to bottom. */
-import {
-  type ComponentProps,
-  type KeyboardEvent,
-  memo,
-  useLayoutEffect,
-  useMemo,
-  useRef,
-} from "react";
-import type { GoogleCalendarEvent } from "../../../domain/api/calendar.ts";
+import { type KeyboardEvent, useLayoutEffect, useRef } from "react";
 import type { ShownTask } from "../../records/projected-task.ts";
-import { isAllDayTask, localDateKey, taskTimeLabel } from "../../tasks/index.ts";
+import { localDateKey } from "../../tasks/index.ts";
 import { classes } from "../../ui/classes.ts";
 import { dateInWords } from "../../ui/dates.ts";
-import { useNow } from "../../ui/use-now.ts";
 import type { CalendarEntries } from "../entries.ts";
-import { layoutTimedEvents } from "../layout.ts";
-import { OutsideEvent } from "../outside-event.tsx";
-import { allDayPlace, hourPlace, neighbourOf, startOfPlace } from "../places.ts";
-import { AllDayChip, TimedChip } from "./chip.tsx";
+import { neighbourOf } from "../places.ts";
+import { AllDayCell } from "./all-day-cell.tsx";
+import { DayColumn, HOURS_OF_DAY } from "./day-column.tsx";
 
 interface TimeGridProps extends CalendarEntries {
   days: readonly Date[];
@@ -27,7 +17,6 @@ interface TimeGridProps extends CalendarEntries {
   onStretch: (task: ShownTask, minutes: number) => void;
 }
 
-const HOURS_OF_DAY = Array.from({ length: 24 }, (_, hour) => hour);
 const INITIAL_SCROLL_HOUR = 7;
 
 /** In pixels; alone, a day has room for more. */
@@ -114,9 +103,6 @@ export function TimeGrid(props: TimeGridProps) {
 export const hourRowLabel = (hour: number): string =>
   `${hour % 12 || 12} ${hour < 12 ? "AM" : "PM"}`;
 
-const isAllDayGoogleEvent = ({ start }: GoogleCalendarEvent): boolean =>
-  !start || taskTimeLabel(start) === "";
-
 interface DayHeadProps {
   day: Date;
   isAlone: boolean;
@@ -148,126 +134,6 @@ const DayHead = ({ day, isAlone, isToday, isPast }: DayHeadProps) => (
     </div>
   </div>
 );
-
-interface AllDayCellProps {
-  day: string;
-  isToday: boolean;
-  tasks?: readonly ShownTask[];
-  events?: readonly GoogleCalendarEvent[];
-  onOpen: (task: ShownTask) => void;
-  onSlotClick: (time: string) => void;
-}
-
-const AllDayCell = memo(function AllDayCell(props: AllDayCellProps) {
-  const { day, isToday, tasks = [], events = [], onOpen, onSlotClick } = props;
-  return (
-    <div
-      data-place={allDayPlace(day)}
-      className={classes(
-        "min-h-9 min-w-0 border-line border-l pt-1 pr-0.75 pb-3 pl-0.75",
-        isToday && "bg-quiet",
-      )}
-    >
-      <SlotButton place={allDayPlace(day)} onSlotClick={onSlotClick} className="absolute inset-0" />
-      <div className="pointer-events-none relative flex flex-col gap-0.5 *:pointer-events-auto">
-        {tasks.filter(isAllDayTask).map((task) => (
-          <AllDayChip key={task.id} task={task} onSelect={onOpen} />
-        ))}
-        {events.filter(isAllDayGoogleEvent).map((event) => (
-          <OutsideEvent key={event.id} event={event} />
-        ))}
-      </div>
-    </div>
-  );
-});
-
-interface SlotButtonProps extends Omit<ComponentProps<"button">, "onClick"> {
-  place: string;
-  onSlotClick: (time: string) => void;
-}
-
-/** The empty part of a place, where something new can begin. The arrow keys lead on to the others. */
-const SlotButton = ({ place, onSlotClick, className, ...button }: SlotButtonProps) => (
-  <button
-    tabIndex={-1}
-    {...button}
-    type="button"
-    data-slot={place}
-    aria-label={`New task on ${dateInWords(startOfPlace(place), SLOT_NAME)}`}
-    onClick={() => onSlotClick(startOfPlace(place).toISOString())}
-    className={classes("hover:bg-quiet focus-visible:-outline-offset-2", className)}
-  />
-);
-
-const SLOT_NAME = { weekday: "long", month: "long", day: "numeric", hour: "numeric" } as const;
-
-interface DayColumnProps {
-  day: string;
-  isToday: boolean;
-  isStop: boolean;
-  tasks: readonly ShownTask[] | undefined;
-  hourHeight: number;
-  onOpen: (task: ShownTask) => void;
-  onSlotClick: (time: string) => void;
-  onStretch: (task: ShownTask, minutes: number) => void;
-}
-
-/** What goes on for days ends a little below midnight; the rest has no place in this column. */
-const HOURS_BELOW = 3;
-
-const DayColumn = memo(function DayColumn(props: DayColumnProps) {
-  const { day, isToday, isStop, tasks, hourHeight, onOpen, onSlotClick, onStretch } = props;
-  const chips = useMemo(
-    () => layoutTimedEvents(tasks?.filter((task) => !isAllDayTask(task)) ?? [], hourHeight),
-    [tasks, hourHeight],
-  );
-  const foot = 24 * hourHeight;
-  const lowest = Math.max(foot, ...chips.map(({ top, height }) => top + height));
-  return (
-    <div
-      style={{ height: Math.min(lowest, foot + HOURS_BELOW * hourHeight) }}
-      className={classes("relative min-w-0 border-line border-l", isToday && "bg-quiet")}
-    >
-      {HOURS_OF_DAY.map((hour) => (
-        <SlotButton
-          key={hour}
-          place={hourPlace(day, hour)}
-          data-place={hourPlace(day, hour)}
-          tabIndex={isStop && hour === 9 ? 0 : -1}
-          onSlotClick={onSlotClick}
-          style={{ height: hourHeight }}
-          className="block w-full border-line not-first:border-t"
-        />
-      ))}
-      <div className="pointer-events-none absolute inset-0 right-0.25 left-0.75 *:pointer-events-auto">
-        {chips.map(({ task, top, height, leftPct, widthPct }) => (
-          <TimedChip
-            key={task.id}
-            task={task}
-            height={height}
-            hourHeight={hourHeight}
-            style={{ top, left: `${leftPct}%`, width: `${widthPct}%` }}
-            onSelect={onOpen}
-            onStretch={onStretch}
-          />
-        ))}
-      </div>
-      {isToday && <NowLine day={day} hourHeight={hourHeight} />}
-    </div>
-  );
-});
-
-function NowLine({ day, hourHeight }: { day: string; hourHeight: number }) {
-  const now = useNow();
-  if (localDateKey(now) !== day) return null;
-  const top = (now.getHours() + now.getMinutes() / 60) * hourHeight;
-  return (
-    <div
-      style={{ top: top - 1 }}
-      className="pointer-events-none absolute inset-x-0 z-10 h-0.5 bg-accent before:absolute before:-top-0.75 before:-left-1 before:size-2 before:rounded-full before:bg-accent"
-    />
-  );
-}
 
 /** The arrow keys lead from hour to hour and from day to day. */
 function focusNeighbour(event: KeyboardEvent<HTMLElement>): void {
