@@ -13,6 +13,8 @@ type ShowMenu = (
 export function startPage(setting: PageSetting, showMenu: ShowMenu): void {
   const socket = new WebSocket(`${location.origin.replace(/^http/, "ws")}${setting.socketPath}`);
   const unsent: string[] = [];
+  /** Before it is replaced below, or a tab that the shell asks for would ask the shell. */
+  const openTab = window.open.bind(window);
   const send = (message: FromPage) => {
     const text = JSON.stringify(message);
     if (socket.readyState === WebSocket.OPEN) socket.send(text);
@@ -51,7 +53,7 @@ export function startPage(setting: PageSetting, showMenu: ShowMenu): void {
   function receive(message: ToPage): void {
     if ("hash" in message) goTo(message.hash);
     else if ("menu" in message) showMenu(message.menu, message, send);
-    else if ("newTab" in message) window.open(message.newTab, "_blank", "noopener");
+    else if ("newTab" in message) openTab(message.newTab, "_blank", "noopener");
     else if ("download" in message) {
       Object.assign(document.createElement("a"), { href: message.download, download: "" }).click();
     } else chooseAndUpload(message);
