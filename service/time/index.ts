@@ -15,7 +15,7 @@ import { changeEntry, logTime } from "./entries.ts";
 import { timeSteps, timeTables } from "./schema.ts";
 import { shownEntries, shownEntry } from "./shown.ts";
 import { summarize } from "./summary.ts";
-import { runningTimer, startTimer, stopTimer, timerJobs } from "./timer.ts";
+import { seeTimer, startTimer, stopTimer } from "./timer.ts";
 
 const id = text(100).nullable().optional();
 const work = z.object({
@@ -55,7 +55,6 @@ function conditionOf(filter: Record<string, string | undefined>): [sql: string, 
 export const timeTracking: Area = {
   steps: timeSteps,
   tables: timeTables,
-  jobs: timerJobs,
   routes(app) {
     app.get("/time-entries", (c) => {
       const { status, limit, ...filter } = readQuery(c, query);
@@ -77,8 +76,8 @@ export const timeTracking: Area = {
     });
 
     app.get("/time-entries/running", (c) => {
-      const timer = runningTimer(c.var.account);
-      const running = timer ? shownEntry(c.var.account, timer.id) : null;
+      const id = seeTimer(c.var.account);
+      const running = id ? shownEntry(c.var.account, id) : null;
       return c.json({ running } satisfies TimeRunningReply);
     });
 

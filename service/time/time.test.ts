@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type {
   TimeEntriesReply,
   TimeEntryReply,
+  TimeRunningReply,
   TimeStartReply,
   TimeStopReply,
   TimeSummary,
@@ -31,6 +32,8 @@ async function setUp() {
       (await call<TimeEntriesReply>("GET", `/time-entries?${query}`)).body.entries,
     start: async (fields = {}) =>
       (await call<TimeStartReply>("POST", "/time-entries/start", fields)).body,
+    running: async () =>
+      (await call<TimeRunningReply>("GET", "/time-entries/running")).body.running,
     stop: async () => (await call<TimeStopReply>("POST", "/time-entries/stop", {})).body.stopped,
   };
 }
@@ -108,11 +111,11 @@ test("one timer runs: starting another stops and keeps the first, on whichever c
 });
 
 test("neither a night with the computer asleep nor a wrong clock counts as work", async () => {
-  const { service, start, stop, list } = await setUp();
+  const { service, start, stop, list, running } = await setUp();
   const work = async (minutes: number) => {
     for (let passed = 0; passed < minutes; passed++) {
       service.setTime(MINUTE);
-      await service.service.tick();
+      await running();
     }
   };
   await start();
@@ -127,7 +130,7 @@ test("neither a night with the computer asleep nor a wrong clock counts as work"
   await start();
   await work(30);
   service.setTime(60 * HOUR);
-  await service.service.tick();
+  expect(await running()).toBeNull();
   expect(await list()).toMatchObject([{ running: false, duration_sec: 1800 }, {}]);
 
   // Until it was set right, the clock was three days ahead. What ran since it was last looked at is lost.
@@ -137,7 +140,7 @@ test("neither a night with the computer asleep nor a wrong clock counts as work"
   service.setTime("2027-03-08T09:20:00Z");
   await work(10);
   const { started_at, duration_sec } = (await stop()) ?? {};
-  expect([started_at, duration_sec]).toEqual(["2027-03-08T09:02:00.000Z", 28 * 60]);
+  expect([started_at, duration_sec]).toEqual(["2027-03-08T09:01:00.000Z", 29 * 60]);
 });
 
 test("a rate is taken over from the last work for the same customer, and adds up to the cent", async () => {
