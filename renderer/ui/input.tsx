@@ -5,7 +5,7 @@ import { classes } from "./classes.ts";
 
 /** The look of a field, for things that behave like one (a picked company, a date). */
 export const FIELD_CLASS =
-  "w-full min-w-0 rounded-md border border-edge bg-sheet px-2.5 text-body text-ink outline-none transition-colors max-md:text-[15px] not-disabled:hover:border-edge-strong focus:border-ink! focus:shadow-focus focus-within:border-ink! focus-within:shadow-focus disabled:cursor-not-allowed disabled:bg-quiet disabled:text-muted aria-invalid:border-danger";
+  "w-full min-w-0 rounded-md border border-edge bg-sheet px-2.5 text-body text-ink outline-none transition-colors max-md:text-[15px] not-disabled:hover:border-edge-strong focus:border-ink! focus:shadow-focus focus-within:border-ink! focus-within:shadow-focus disabled:cursor-not-allowed disabled:bg-quiet disabled:text-muted aria-invalid:border-danger!";
 
 const ONE_LINE = "h-8.5 text-ellipsis max-md:h-11.5";
 
