@@ -1,5 +1,8 @@
 /** What a company's page tells beside the tabs. */
+import type { ReactNode } from "react";
 import type { CompanyDetail } from "../../../bridge/contract/companies.ts";
+import type { COMPANY_FIELDS } from "../../../domain/fields/companies.ts";
+import type { Placed } from "../../../domain/fields/table.ts";
 import { apiClient } from "../../api/client.ts";
 import { AddressList } from "../../records/details/addresses.tsx";
 import { CustomFieldsPanel } from "../../records/details/custom-fields.tsx";
@@ -17,8 +20,37 @@ interface CompanyDetailsProps {
   change: (change: (company: CompanyDetail) => CompanyDetail) => void;
 }
 
+type Row = (company: CompanyDetail & { people: number }) => ReactNode;
+
+const ROWS: Placed<typeof COMPANY_FIELDS, Row> = {
+  name: null,
+  industry: ({ industry }) => <FieldRow label="Industry">{industry}</FieldRow>,
+  website: ({ website }) => (
+    <FieldRow label="Website">
+      {website && (
+        <a href={websiteLink(website) ?? undefined} target="_blank" rel="noopener noreferrer">
+          {websiteText(website)}
+        </a>
+      )}
+    </FieldRow>
+  ),
+  city: ({ city }) => <FieldRow label="City">{city}</FieldRow>,
+  state: null,
+  country: null,
+  people: ({ people }) => (
+    <FieldRow label="People">{people > 0 && people.toLocaleString()}</FieldRow>
+  ),
+  created_at: ({ created_at }) => <FieldRow label="Added">{longDate(created_at)}</FieldRow>,
+  notes: ({ notes }) =>
+    notes && (
+      <FieldRow label="About">
+        <span className="whitespace-pre-line">{notes}</span>
+      </FieldRow>
+    ),
+};
+
 export function CompanyDetails({ company, people, onEdit, change }: CompanyDetailsProps) {
-  const { id, industry, website, city, notes, created_at } = company;
+  const { id } = company;
   const { addresses } = apiClient.companies;
 
   async function readAgain() {
@@ -32,21 +64,8 @@ export function CompanyDetails({ company, people, onEdit, change }: CompanyDetai
         title="Details"
         action={<PanelActionButton onClick={onEdit}>Edit</PanelActionButton>}
       >
-        <FieldRow label="Industry">{industry}</FieldRow>
-        <FieldRow label="Website">
-          {website && (
-            <a href={websiteLink(website) ?? undefined} target="_blank" rel="noopener noreferrer">
-              {websiteText(website)}
-            </a>
-          )}
-        </FieldRow>
-        <FieldRow label="City">{city}</FieldRow>
-        <FieldRow label="People">{people > 0 && people.toLocaleString()}</FieldRow>
-        <FieldRow label="Added">{longDate(created_at)}</FieldRow>
-        {notes && (
-          <FieldRow label="About">
-            <span className="whitespace-pre-line">{notes}</span>
-          </FieldRow>
+        {Object.entries(ROWS).map(
+          ([name, Row]) => Row && <Row key={name} {...company} people={people} />,
         )}
       </RecordPanel>
       <CustomFieldsPanel

@@ -1,6 +1,9 @@
 /** What a contact's page tells beside the tabs. */
 import { format } from "date-fns";
+import type { ReactNode } from "react";
 import type { Contact } from "../../../domain/api/contacts.ts";
+import type { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
+import type { Placed } from "../../../domain/fields/table.ts";
 import { formatPhone } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { AddressList } from "../../records/details/addresses.tsx";
@@ -21,8 +24,28 @@ interface ContactDetailsProps {
   change: (change: (contact: Contact) => Contact) => void;
 }
 
+const ROWS: Placed<typeof CONTACT_FIELDS, (contact: Contact) => ReactNode> = {
+  first_name: null,
+  last_name: null,
+  email: ({ email }) => (
+    <FieldRow label="Email">{email && <a href={`mailto:${email}`}>{email}</a>}</FieldRow>
+  ),
+  phone: ({ phone }) => <FieldRow label="Phone">{formatPhone(phone)}</FieldRow>,
+  phone_secondary: ({ phone_secondary: phone }) =>
+    phone && <FieldRow label="Second phone">{formatPhone(phone)}</FieldRow>,
+  company: ({ company_id, company_name }) => (
+    <FieldRow label="Company">
+      {company_name && <PageLink to={`/companies/${company_id}`}>{company_name}</PageLink>}
+    </FieldRow>
+  ),
+  position: ({ position }) => <FieldRow label="Position">{position}</FieldRow>,
+  source: ({ source }) => <FieldRow label="Source">{source}</FieldRow>,
+  city: null,
+  notes: null,
+};
+
 export function ContactDetails({ contact, tasks, onEdit, change }: ContactDetailsProps) {
-  const { id, email, phone, phone_secondary, company_id, company_name } = contact;
+  const { id } = contact;
   const { addresses } = apiClient.contacts;
   const meeting = nextMeeting(tasks);
 
@@ -37,16 +60,7 @@ export function ContactDetails({ contact, tasks, onEdit, change }: ContactDetail
         title="Details"
         action={<PanelActionButton onClick={onEdit}>Edit</PanelActionButton>}
       >
-        <FieldRow label="Email">{email && <a href={`mailto:${email}`}>{email}</a>}</FieldRow>
-        <FieldRow label="Phone">{formatPhone(phone)}</FieldRow>
-        {phone_secondary && (
-          <FieldRow label="Second phone">{formatPhone(phone_secondary)}</FieldRow>
-        )}
-        <FieldRow label="Company">
-          {company_name && <PageLink to={`/companies/${company_id}`}>{company_name}</PageLink>}
-        </FieldRow>
-        <FieldRow label="Position">{contact.position}</FieldRow>
-        <FieldRow label="Source">{contact.source}</FieldRow>
+        {Object.entries(ROWS).map(([name, Row]) => Row && <Row key={name} {...contact} />)}
         <FieldRow label="Last contact">{formatRelativeTime(contact.last_contacted_at)}</FieldRow>
         <FieldRow label="Added">{longDate(contact.created_at)}</FieldRow>
         <FieldRow label="Next meeting">
