@@ -5,20 +5,17 @@ import type { RecordTag } from "../../../domain/api/tags.ts";
 import { formatPhone, normalizePhone } from "../../../domain/phone.ts";
 import { avatarColorFor } from "../../ui/names.ts";
 
-export interface ContactValues {
-  first_name: string;
-  last_name: string;
-  email: string;
+/** What is typed as it is stored. Another such field takes its name here and its place in `fields.tsx`. */
+const TEXTS = ["first_name", "last_name", "email", "position", "city", "source", "notes"] as const;
+type Texts = Record<(typeof TEXTS)[number], string>;
+
+export interface ContactValues extends Texts {
   phone: string;
   phone_secondary: string;
   /** The number that texts go to. */
   primary_phone: "phone" | "phone_secondary";
   preferred_twilio_number_id: string | null;
   company: { id: string; name: string } | null;
-  position: string;
-  city: string;
-  source: string;
-  notes: string;
   tags: RecordTag[];
   /** Of a new contact: a status id, or "" for the account's default, or none at all. */
   status: string;
@@ -31,19 +28,16 @@ export interface ContactValues {
 
 export const WITHOUT_STATUS = "__none";
 
+const textsOf = (contact: Partial<Contact>) =>
+  Object.fromEntries(TEXTS.map((name) => [name, contact[name] ?? ""])) as Texts;
+
 export const NO_CONTACT: ContactValues = {
-  first_name: "",
-  last_name: "",
-  email: "",
+  ...textsOf({}),
   phone: "",
   phone_secondary: "",
   primary_phone: "phone",
   preferred_twilio_number_id: null,
   company: null,
-  position: "",
-  city: "",
-  source: "",
-  notes: "",
   tags: [],
   status: "",
   street: "",
@@ -56,23 +50,16 @@ export function contactValues(contact: Contact): ContactValues {
   const { company_id, company_name } = contact;
   return {
     ...NO_CONTACT,
-    first_name: contact.first_name,
-    last_name: contact.last_name ?? "",
-    email: contact.email ?? "",
+    ...textsOf(contact),
     phone: formatPhone(contact.phone),
     phone_secondary: formatPhone(contact.phone_secondary),
     primary_phone: contact.primary_phone ?? "phone",
     preferred_twilio_number_id: contact.preferred_twilio_number_id,
     company: company_id && company_name !== null ? { id: company_id, name: company_name } : null,
-    position: contact.position ?? "",
-    city: contact.city ?? "",
-    source: contact.source ?? "",
-    notes: contact.notes ?? "",
     tags: contact.tags,
   };
 }
 
-const TEXTS = ["first_name", "last_name", "email", "position", "city", "source", "notes"] as const;
 const PHONES = ["phone", "phone_secondary"] as const;
 
 /** Only what was changed. A number that was not touched stays as it is stored, however it was written. */
