@@ -41,6 +41,8 @@ function build(folder: string, mode: string): void {
   const args = ["build", "--mode", mode, "--bypass-lock", "--outDir", unfinished];
   const { status } = spawnSync(process.execPath, [vite, ...args, "--logLevel", "error"], {
     cwd: ROOT,
+    // Tests have a value of their own, with which the page would be larger, slower, and kept for users too.
+    env: { ...process.env, NODE_ENV: "production" },
     stdio: "inherit",
   });
   if (status !== 0) throw new Error("The window's page could not be built.");
