@@ -1,7 +1,20 @@
+import { House } from "lucide-react";
 import { beforeEach, expect, test, vi } from "vitest";
 import { useNavLayoutStore } from "./nav-layout.ts";
 import { normalizeNavLayout, usualNavLayout } from "./nav-order.ts";
-import "../app/pages.ts";
+import { type SidebarEntry, setPages } from "./pages.ts";
+
+const page = (key: string, place: SidebarEntry["place"]) => ({
+  routes: [`/${key}`] as [string],
+  sidebar: { key, icon: House, tile: "grey", place } as const,
+});
+setPages([
+  page("home", "main"),
+  page("deals", "more"),
+  page("texts", "main"),
+  page("time", "more"),
+  page("help", "fixed"),
+]);
 
 const layoutGet = vi.fn();
 const layoutSave = vi.fn();
@@ -21,29 +34,21 @@ test.each([
   [
     "unknown and repeated keys go, missing ones are added",
     { main: ["time", "news", "time"], more: ["home"] },
-    ["time"],
+    { main: ["time"], more: ["home", "texts", "deals"] },
   ],
   [
     "a key stands where it occurs first",
-    { main: ["home", 7, "deals"], more: ["deals"] },
-    ["home", "deals"],
+    { main: ["home", 7, "deals"], more: ["deals", "time", "texts"] },
+    { main: ["home", "deals"], more: ["time", "texts"] },
   ],
-])("%s", (_, stored, main) => {
-  const layout = normalizeNavLayout(stored);
-  expect(layout?.main).toEqual(main);
-  expect(new Set([...(layout?.main ?? []), ...(layout?.more ?? [])]).size).toBe(14);
-  expect((layout?.main.length ?? 0) + (layout?.more.length ?? 0)).toBe(14);
-});
+])("%s", (_, stored, layout) => expect(normalizeNavLayout(stored)).toEqual(layout));
 
 test.each([null, "home", {}, { main: ["news"], more: ["home"] }])("%j is no layout", (stored) =>
   expect(normalizeNavLayout(stored)).toBeNull(),
 );
 
 test("who has arranged nothing sees the usual order", () => {
-  expect(usualNavLayout()).toEqual({
-    main: "home contacts calendar bookings texts email phone billing documents".split(" "),
-    more: "deals companies campaigns workflows time".split(" "),
-  });
+  expect(usualNavLayout()).toEqual({ main: ["home", "texts"], more: ["deals", "time"] });
 });
 
 test("a refused save brings back what the account has", async () => {
