@@ -100,11 +100,13 @@ function OpenDialog(props: Omit<TimeEntryDialogProps, "open">) {
 
   async function remove({ id, running }: TimeEntry) {
     if (!(await confirmDelete({ title: "Delete this time entry?" }))) return;
-    await timeEntries.remove(id);
-    timer.touch();
-    if (running) void timer.refresh();
-    toast("Time entry deleted.");
-    done();
+    await attempt(async () => {
+      await timeEntries.remove(id);
+      timer.touch();
+      if (running) void timer.refresh();
+      toast("Time entry deleted.");
+      done();
+    }, "Could not delete");
   }
 
   function submit() {
@@ -122,10 +124,7 @@ function OpenDialog(props: Omit<TimeEntryDialogProps, "open">) {
       title={words.title}
       footerStart={
         entry && (
-          <DangerLinkButton
-            disabled={busy}
-            onClick={() => attempt(() => remove(entry), "Could not delete")}
-          >
+          <DangerLinkButton disabled={busy} onClick={() => remove(entry)}>
             Delete
           </DangerLinkButton>
         )
