@@ -28,6 +28,8 @@ export interface ImportContactsBody {
   extra_tags: string[];
   /** The id or name of a contact status for everyone whose row names none. */
   status?: string;
+  /** Keys of the fields whose days stand before their months, as rows in any of the requests show. */
+  day_first?: string[];
   batch: { last: boolean; before?: ImportTotals };
   /** The service keeps a copy of the account from before. */
   is_first?: boolean;

@@ -60,7 +60,7 @@ export async function importContacts(
   choices: ImportChoices,
 ): Promise<ImportResult> {
   begun++;
-  const { batches, skipped } = await inThread(
+  const { batches, skipped, dayFirst } = await inThread(
     "contactBatches",
     source,
     sheet,
@@ -70,6 +70,7 @@ export async function importContacts(
   const chosen = {
     custom_name: choices.label?.trim().slice(0, IMPORT_NAME_MAX_LENGTH) || localMinute(new Date()),
     extra_tags: choices.extraTags.slice(0, MOST_EXTRA_TAGS),
+    day_first: dayFirst,
     ...(choices.status ? { status: choices.status } : {}),
   };
   const totals = {

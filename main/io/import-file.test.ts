@@ -132,6 +132,12 @@ test("columns go where the mapping says, by position before header", async () =>
   expect(customFields).toEqual(["size", "__proto__"]);
 });
 
+test("a day in one batch shows how those of all others are written", async () => {
+  const mapping = { "0": "Name", "1": "cf:seen", "2": "cf:paid" };
+  const text = "Name,Seen,Paid\nAda,3/4/2020,3/4/2020\nBen,28/4/2020,4/28/2020";
+  expect((await contacts(text, mapping, 1)).dayFirst).toEqual(["seen"]);
+});
+
 test("rows with too little are counted, and those about one person stay together", async () => {
   const { batches, rows, skipped } = await contacts(
     [

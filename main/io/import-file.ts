@@ -9,6 +9,7 @@ import {
 } from "../../domain/import/contacts.ts";
 import { groupByPerson, type PersonRow } from "../../domain/import/people.ts";
 import { type ImportMapping, resolveColumnMap } from "../../domain/import/targets.ts";
+import { hasDayFirst } from "../../domain/import/values.ts";
 import { foldText } from "../../domain/text.ts";
 import { type FileSource, openTableFile } from "./table-file.ts";
 
@@ -57,6 +58,8 @@ export interface ContactBatches {
   skipped: number;
   /** Keys of the custom fields in use, in the order of the file. */
   customFields: string[];
+  /** Keys of the fields whose days stand before their months, as some row shows. */
+  dayFirst: string[];
 }
 
 export async function contactBatches(
@@ -80,7 +83,24 @@ export async function contactBatches(
   });
   const customFields = new Set(contacts.flatMap((row) => Object.keys(row.custom_fields)));
   const nobody = contacts.length - people.flat().length;
-  return { batches, skipped: skipped + nobody, customFields: [...customFields] };
+  return {
+    batches,
+    skipped: skipped + nobody,
+    customFields: [...customFields],
+    dayFirst: dayFirstKeys(contacts),
+  };
+}
+
+function dayFirstKeys(contacts: ImportContactRow[]): string[] {
+  const found = new Set<string>();
+  for (const { custom_fields, ...row } of contacts) {
+    for (const cells of [row, custom_fields]) {
+      for (const [key, text] of Object.entries(cells)) {
+        if (typeof text === "string" && hasDayFirst(text)) found.add(key);
+      }
+    }
+  }
+  return [...found];
 }
 
 /** Into batches of so many rows, or fewer where they hold long texts. The rows of one person stay together. */

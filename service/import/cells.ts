@@ -16,11 +16,15 @@ import { leftOut } from "./parts.ts";
 
 type Cells<T extends FileTable> = Record<FileKey<T>, string | null>;
 
-/** Reads the cells of a record's own fields, and remembers those that can't be read by the title of the field. */
-export function cellBook<T extends FileTable>(table: T, rows: Cells<T>[]) {
+/**
+ * Reads the cells of a record's own fields, and remembers those that can't be read by the title of the field. Some row
+ * shows in which the day comes first; those that rows elsewhere have shown are known.
+ */
+export function cellBook<T extends FileTable>(table: T, rows: Cells<T>[], known: string[] = []) {
   const checks = columnValues(table);
   const typed = fileKeys(table).filter((key) => checks[key]);
-  const dayFirst = new Set(typed.filter((key) => rows.some((row) => hasDayFirst(row[key]))));
+  const dayFirst = new Set<string>(known);
+  for (const key of typed) if (rows.some((row) => hasDayFirst(row[key]))) dayFirst.add(key);
   const misfits = new Set<string>();
   return {
     misfits: ({ but = "" } = {}) =>
@@ -45,9 +49,11 @@ export function fieldBook(
   db: Db,
   entity: FieldEntity,
   rows: { custom_fields: Record<string, string> }[],
+  known: string[] = [],
 ) {
   const values = rows.flatMap((row) => Object.entries(row.custom_fields));
-  const dayFirst = new Set(values.filter(([, text]) => hasDayFirst(text)).map(([key]) => key));
+  const shown = values.filter(([, text]) => hasDayFirst(text)).map(([key]) => key);
+  const dayFirst = new Set([...known, ...shown]);
   const fields = new Map(customFields(db, entity).map((field) => [field.field_key, field]));
   const gone = new Set<string>();
   const misfits = new Set<string>();

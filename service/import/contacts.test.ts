@@ -125,12 +125,18 @@ test("tags, statuses, fields and addresses go through the ways that their areas 
     { extra_tags: ["Lead"] },
   );
   await importRows(client, [row]);
+  const later = { first_name: "Dan", custom_fields: { birthday: "5/6/1992" } };
+  await importRows(client, [later], { day_first: ["birthday"] });
   expect(reply).toMatchObject({
     custom_field_warnings: ["gone"],
     partial_failure: expect.stringMatching(/Birthday.*Odd/),
   });
   const list = (sql: string) => client.account.all<{ v: string }>(sql).map(({ v }) => v);
-  expect(list("SELECT value AS v FROM custom_field_values")).toEqual(["1990-04-03", "1991-02-28"]);
+  expect(list("SELECT value AS v FROM custom_field_values")).toEqual([
+    "1990-04-03",
+    "1991-02-28",
+    "1992-06-05",
+  ]);
   expect(list("SELECT street AS v FROM contact_addresses")).toEqual(["1 Main St", "1 Main St"]);
   expect(
     list(

@@ -26,6 +26,7 @@ export interface ContactImport {
   tags?: string[];
   /** The id or name of a status for everyone whose row names none. */
   status?: string;
+  day_first?: string[];
 }
 
 export interface ImportedContacts {
@@ -44,12 +45,12 @@ export interface ImportedContacts {
 
 export function importContacts(
   loud: Tx,
-  { rows, seen_companies = [], tags = [], status }: ContactImport,
+  { rows, seen_companies = [], tags = [], status, day_first }: ContactImport,
 ): ImportedContacts {
   const tx = { ...loud, quiet: true };
   const companies = companyBook(tx);
-  const cells = cellBook(CONTACT_FIELDS, rows);
-  const fields = fieldBook(tx, "contact", rows);
+  const cells = cellBook(CONTACT_FIELDS, rows, day_first);
+  const fields = fieldBook(tx, "contact", rows, day_first);
   const statuses = statusBook(tx);
   const tagged = tagBook(tx, "contacts");
   const addresses = addressBook(tx, contactAddresses, contactSearch);

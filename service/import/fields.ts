@@ -82,6 +82,7 @@ export const contactsImport = z.object({
   custom_name: text(200).trim().min(1, "is missing"),
   extra_tags: z.array(text(200)).max(MOST_EXTRA_TAGS).default([]),
   status: text(200).optional(),
+  day_first: z.array(text(200)).max(1_000).optional(),
   is_first: z.boolean().optional(),
   request_id: text(100).optional(),
 });
