@@ -1,5 +1,5 @@
 /** One company with its people and everything that belongs to it. */
-import { Plus, UsersRound } from "lucide-react";
+import { History, Plus, UsersRound } from "lucide-react";
 import { useState } from "react";
 import { useParams } from "react-router";
 import type { CompanyDetail } from "../../../bridge/contract/companies.ts";
@@ -11,7 +11,12 @@ import { useRelatedTabs } from "../../records/page/related-tabs.tsx";
 import { LoadFailureBanner } from "../../records/page-states.tsx";
 import { PeoplePanel } from "../../records/panels/people-panel.tsx";
 import { newestFirst, timelineItems } from "../../records/timeline/items.ts";
-import { type TimelineFilterId, TimelinePanel } from "../../records/timeline/timeline.tsx";
+import {
+  TimelineFilter,
+  type TimelineFilterId,
+  TimelineList,
+  TimelinePanel,
+} from "../../records/timeline/timeline.tsx";
 import type { PageRecord } from "../../stores/record-parts.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { useLoad } from "../../ui/use-load.ts";
@@ -66,9 +71,23 @@ function CompanyOf({ id }: { id: string }) {
     ),
     panel: <PeoplePanel people={data.people} />,
   };
+  const items = newestFirst(timelineItems(data.activity));
+  const timeline: RecordTab = {
+    id: "timeline",
+    label: "Timeline",
+    icon: History,
+    place: 90,
+    forSide: true,
+    panel: (
+      <>
+        <TimelineFilter filter={filter} onFilter={setFilter} />
+        <TimelineList items={items} filter={filter} />
+      </>
+    ),
+  };
 
   return (
-    <>
+    <div className="flex min-h-full flex-col">
       <LoadFailureBanner
         failed={data.failed}
         onRetry={load.reload}
@@ -84,16 +103,10 @@ function CompanyOf({ id }: { id: string }) {
         figures={joined.figures}
       />
       <RecordBody
-        tabs={[people, ...tabs, ...joined.tabs]}
+        tabs={[people, ...tabs, ...joined.tabs, timeline]}
         active={tab}
         onTab={setTab}
-        side={
-          <TimelinePanel
-            items={newestFirst(timelineItems(data.activity))}
-            filter={filter}
-            onFilter={setFilter}
-          />
-        }
+        side={<TimelinePanel items={items} filter={filter} onFilter={setFilter} />}
         rail={
           <CompanyDetails
             company={company}
@@ -115,6 +128,6 @@ function CompanyOf({ id }: { id: string }) {
         onClose={() => setDialog(null)}
         onSaved={load.reload}
       />
-    </>
+    </div>
   );
 }

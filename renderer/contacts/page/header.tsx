@@ -100,7 +100,10 @@ function Subtitle({ contact }: { contact: Contact }) {
       {company_name}
     </PageLink>
   );
-  return [position, company, city]
-    .filter(Boolean)
-    .map((part, index) => <span key={index}>{[index > 0 && " · ", part]}</span>);
+  return [position, company, city].filter(Boolean).map((part, index) => (
+    <span key={index}>
+      {index > 0 && " · "}
+      {part}
+    </span>
+  ));
 }

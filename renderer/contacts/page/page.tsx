@@ -43,7 +43,7 @@ function ContactOf({ id }: { id: string }) {
   const changeContact = (edit: (now: Contact) => Contact) =>
     change((all) => ({ ...all, contact: all.contact && edit(all.contact) }));
   return (
-    <>
+    <div className="flex min-h-full flex-col">
       <LoadFailureBanner
         failed={data.failed}
         onRetry={load.reload}
@@ -76,6 +76,6 @@ function ContactOf({ id }: { id: string }) {
         onClose={() => setEditing(false)}
         onSaved={load.reload}
       />
-    </>
+    </div>
   );
 }

@@ -12,6 +12,8 @@ export interface RecordTab {
   place: number;
   /** Shown above 0. */
   count?: number;
+  /** It stands in for the third column, in windows without room for that. */
+  forSide?: boolean;
   /** At the right end of the strip. */
   action?: ReactNode;
   panel: ReactNode;
@@ -38,7 +40,7 @@ export function RecordBody({ active, onTab, rail, side, ...props }: RecordBodyPr
     if (id !== ABOUT) onTab(id);
   };
   return (
-    <div className="mt-5 flex items-stretch gap-4 px-(--content-inset) pb-6 max-md:flex-col">
+    <div className="mt-5 flex flex-1 items-stretch gap-4 px-(--content-inset) pb-6 max-md:flex-col">
       <section className="flex min-w-0 flex-1 flex-col rounded-lg border border-line bg-sheet">
         <div className="flex min-h-11 shrink-0 items-center gap-2 border-line border-b px-2 py-1.5">
           <div
@@ -50,8 +52,11 @@ export function RecordBody({ active, onTab, rail, side, ...props }: RecordBodyPr
               <TabPill
                 key={one.id}
                 {...one}
+                // Beside a third column there is no room for them.
+                icon={side ? undefined : one.icon}
                 active={!showsRail && one === tab}
                 onClick={() => choose(one.id)}
+                className={one.forSide && "xl:hidden"}
               />
             ))}
             <TabPill
@@ -93,7 +98,7 @@ interface TabPillProps {
   count?: number;
   active: boolean;
   onClick: () => void;
-  className?: string;
+  className?: string | false;
 }
 
 function TabPill(props: TabPillProps) {
