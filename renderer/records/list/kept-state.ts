@@ -13,13 +13,18 @@ import { whenSessionEnds } from "../../api/this-session.ts";
 const kept = new Map<string, unknown>();
 whenSessionEnds(() => kept.clear());
 
+/** Places that a notice or the start leads to all have the same key, whatever page they show. */
+function usePlace(name: string): string {
+  const { key, pathname } = useLocation();
+  return `${key} ${pathname} ${name}`;
+}
+
 /** Each entry of the window's history has its own; a page opened anew begins with `first`. */
 export function useKeptState<Value>(
   name: string,
   first: () => Value,
 ): [Value, Dispatch<SetStateAction<Value>>] {
-  const { key } = useLocation();
-  const place = `${key} ${name}`;
+  const place = usePlace(name);
   const [value, setValue] = useState<Value>(() =>
     kept.has(place) ? (kept.get(place) as Value) : first(),
   );
@@ -31,8 +36,7 @@ export function useKeptState<Value>(
 
 /** The same for what is shown without drawing anew, such as how far a list was scrolled. */
 export function useKeptRef<Value>(name: string, first: Value): RefObject<Value> {
-  const { key } = useLocation();
-  const place = `${key} ${name}`;
+  const place = usePlace(name);
   const ref = useRef<Value>(kept.has(place) ? (kept.get(place) as Value) : first);
   useEffect(
     () => () => {
