@@ -180,13 +180,13 @@ async function deleteTask(
   });
 }
 
-/** What is due today without a time of day is not overdue yet. */
+/** What is due today without a time of day is not overdue yet, and an appointment that is over never is. */
 async function overdueCount(): Promise<number> {
   const now = new Date();
   const midnight = new Date(now.getFullYear(), now.getMonth(), now.getDate()).getTime();
   const [row] = await cloudDb.raw<{ overdue: number }>(
     `SELECT count(*) AS overdue FROM tasks
-     WHERE user_id = ? AND deleted_at IS NULL AND completed_at IS NULL
+     WHERE user_id = ? AND deleted_at IS NULL AND completed_at IS NULL AND kind = 'task'
        AND due_at < ? AND NOT (due_at >= ? AND due_at < ?)`,
     [await cloudDb.getUserId(), now.toISOString(), iso(midnight), iso(midnight + 1000)],
   );
