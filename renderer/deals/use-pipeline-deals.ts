@@ -16,6 +16,9 @@ import { useLoad } from "../ui/use-load.ts";
 import { dealFilter, dealMatcher } from "./filter.ts";
 import { useMoves } from "./use-moves.ts";
 
+/** What is new about a deal; the rest stays as it is by then. */
+export type DealChange = Pick<Deal, "id"> & Partial<Deal>;
+
 interface Setup {
   stages: readonly DealStageRecord[];
   pipelines: readonly PipelineRecord[];
@@ -31,7 +34,8 @@ export function usePipelineDeals(fields: readonly FilterField[]) {
   });
   const { change } = list;
   const stored = useCallback(
-    (deal: Deal) => change((rows) => rows.map((row) => (row.id === deal.id ? deal : row))),
+    (deal: DealChange) =>
+      change((rows) => rows.map((row) => (row.id === deal.id ? { ...row, ...deal } : row))),
     [change],
   );
   const setup = useLoad<Setup>(async () => {

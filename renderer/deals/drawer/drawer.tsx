@@ -12,6 +12,7 @@ import { useNotes } from "../../records/panels/use-notes.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { formatCents } from "../../ui/money.ts";
 import { useLoad } from "../../ui/use-load.ts";
+import type { DealChange } from "../use-pipeline-deals.ts";
 import { DealActivity } from "./activity.tsx";
 import { DrawerHead } from "./head.tsx";
 import { LinkedContact } from "./linked-contact.tsx";
@@ -26,8 +27,8 @@ interface DealDrawerProps {
   pipelines: readonly PipelineRecord[];
   onClose: () => void;
   onMove: (deal: Deal, stage: DealStageRecord) => void;
-  /** Shows the deal as it is now. */
-  onUpdate: (deal: Deal) => void;
+  /** Shows at once what has changed. */
+  onUpdate: (change: DealChange) => void;
 }
 
 export function DealDrawer(props: DealDrawerProps) {
@@ -64,7 +65,10 @@ export function DealDrawer(props: DealDrawerProps) {
           plain
           entity="deal"
           record={deal}
-          onSaved={(values) => onUpdate(withCustomFieldValues(deal, values))}
+          onSaved={(values) => {
+            const { id, custom_field_values } = withCustomFieldValues(deal, values);
+            onUpdate({ id, custom_field_values });
+          }}
         />
         {joined.tabs.map(({ id, label, panel }) => (
           <section key={id}>

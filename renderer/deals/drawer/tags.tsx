@@ -6,24 +6,25 @@ import { apiClient } from "../../api/client.ts";
 import { ContactStatusBadge } from "../../records/list/cells.tsx";
 import { TagRow } from "../../records/tag-row.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
+import type { DealChange } from "../use-pipeline-deals.ts";
 
 interface DealTagsProps {
   deal: Deal;
-  onUpdate: (deal: Deal) => void;
+  onUpdate: (change: DealChange) => void;
 }
 
 export function DealTags({ deal, onUpdate }: DealTagsProps) {
   const { id, tags, stage_name, stage_color, company_name } = deal;
 
   async function change(next: RecordTag[]) {
-    onUpdate({ ...deal, tags: next });
+    onUpdate({ id, tags: next });
     const has = (list: readonly RecordTag[], tag: RecordTag) =>
       list.some((one) => one.id === tag.id);
     try {
       for (const tag of next) if (!has(tags, tag)) await apiClient.tags.addToDeal(id, tag.id);
       for (const tag of tags) if (!has(next, tag)) await apiClient.tags.removeFromDeal(id, tag.id);
     } catch (failure) {
-      onUpdate(deal);
+      onUpdate({ id, tags });
       toast.error(cleanErrorMessage(failure, "Could not save tags"));
     }
   }
