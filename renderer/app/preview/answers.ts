@@ -114,7 +114,7 @@ export const answers: Answers<Bridge> = {
     },
     pipelines: { list: () => [{ id: "p1", name: "Sales", is_default: true }] },
     contactStatuses: {
-      list: () => ({ statuses: records.statuses, none_count: records.contacts.length }),
+      list: () => ({ statuses: records.statuses, none_count: 0 }),
     },
   },
   tasks: {

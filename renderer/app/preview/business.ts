@@ -193,7 +193,7 @@ export const figures: DashboardFigures = {
   summary: {
     contacts: series(0),
     open_deals: series(4),
-    won_deals: series(9),
+    won_deals: { ...series(9), delta_7d: won.length },
     messages: series(2),
   },
 };

@@ -58,6 +58,21 @@ export const tags: TagRecord[] = [
 const tagged = (...indexes: number[]) =>
   indexes.flatMap((index) => tags[index] ?? []).map(({ id, name, color }) => ({ id, name, color }));
 
+const statusAt = (n: number) => [0, 1, 1, 2, 1][n % 5] as number;
+
+export const statuses: ContactStatusRecord[] = [
+  ["Lead", "#0EA5E9"],
+  ["Customer", "#10B981"],
+  ["Past customer", "#94A3B8"],
+].map(([name = "", color = ""], position) => ({
+  id: `st${position}`,
+  name,
+  color,
+  position,
+  is_default: position === 0,
+  contact_count: times(64, statusAt).filter((place) => place === position).length,
+}));
+
 export const contacts: Contact[] = times(64, (n) => {
   const { firstName, lastName, company, city, phone } = sample(n);
   const round = Math.floor(n / 8);
@@ -75,7 +90,8 @@ export const contacts: Contact[] = times(64, (n) => {
     company_name: company,
     city,
     avatar_color: avatarColorFor(`${firstName} ${lastName}`),
-    status: null,
+    status: statuses[statusAt(n)] ?? null,
+    status_id: `st${statusAt(n)}`,
     last_contacted_at: fromNow(-7 * n * HOUR),
     created_at: daysFromNow(-n),
     deal_value_cents: n % 3 === 0 ? (n + 1) * 125_000 : 0,
@@ -85,19 +101,6 @@ export const contacts: Contact[] = times(64, (n) => {
     custom_field_values: JSON.stringify({ company_size: String((n % 7) * 5 + 2) }),
   };
 });
-
-export const statuses: ContactStatusRecord[] = [
-  ["Lead", "#0EA5E9"],
-  ["Customer", "#10B981"],
-  ["Past customer", "#94A3B8"],
-].map(([name = "", color = ""], position) => ({
-  id: `st${position}`,
-  name,
-  color,
-  position,
-  is_default: position === 0,
-  contact_count: 0,
-}));
 
 export const companies: Company[] = times(8, (i) => {
   const { company, city } = sample(i);
@@ -145,7 +148,7 @@ const JOBS = ["Kitchen refit", "Staircase", "Reception desk", "Built-in wardrobe
 
 export const deals: Deal[] = times(14, (n) => {
   const { firstName, lastName, company } = sample(n);
-  const stage = stages[n % 4] as DealStageRecord;
+  const stage = stages[n % 5] as DealStageRecord;
   return {
     ...blank(DEAL_FIELDS),
     id: `d${n}`,
@@ -154,10 +157,10 @@ export const deals: Deal[] = times(14, (n) => {
     stage_id: stage.id,
     stage_name: stage.name,
     stage_color: stage.color,
-    is_won: 0,
+    is_won: stage.is_won,
     is_lost: 0,
-    won_at: null,
-    position: Math.floor(n / 4),
+    won_at: stage.is_won ? daysFromNow(-n) : null,
+    position: Math.floor(n / 5),
     contact_id: `c${n}`,
     contact_name: `${firstName} ${lastName}`,
     company_id: `co${n % 8}`,
