@@ -1,5 +1,6 @@
 /** The drawer's top line: which deal it is, what else can be done with it, and the way out. */
 import { Ellipsis, FileJson, FileText, Pencil, Trash2, X } from "lucide-react";
+import { Dialog } from "radix-ui";
 import { useState } from "react";
 import { toast } from "sonner";
 import type { Deal } from "../../../domain/api/deals.ts";
@@ -52,7 +53,9 @@ export function DrawerHead({ deal, onClose, onUpdate }: DrawerHeadProps) {
           },
         ]}
       />
-      <IconButton icon={X} label="Close" onClick={onClose} />
+      <Dialog.Close asChild>
+        <IconButton icon={X} label="Close" />
+      </Dialog.Close>
       <DealFormDialog
         open={editing}
         editingDeal={deal}

@@ -2,6 +2,7 @@
 import { Dialog } from "radix-ui";
 import type { ReactNode } from "react";
 import { useFocusReturn } from "../../ui/focus.ts";
+import { mayLeave } from "../../ui/unsaved.ts";
 
 interface SideDrawerProps {
   /** What it shows, for screen readers. */
@@ -13,13 +14,14 @@ interface SideDrawerProps {
 export function SideDrawer({ label, onClose, children }: SideDrawerProps) {
   const returnFocus = useFocusReturn();
   return (
-    <Dialog.Root open onOpenChange={(open) => !open && onClose()}>
+    <Dialog.Root open onOpenChange={async (open) => !open && (await mayLeave()) && onClose()}>
       <Dialog.Portal>
         <Dialog.Overlay className="layer-modal fixed inset-0 animate-fade bg-black/18" />
         <Dialog.Content
           aria-modal="true"
           aria-describedby={undefined}
           onCloseAutoFocus={returnFocus}
+          onEscapeKeyDown={endEditing}
           className="layer-modal fixed inset-y-0 right-0 flex w-135 max-w-[94vw] animate-drawer flex-col bg-float shadow-dialog outline-none"
         >
           <Dialog.Title className="sr-only">{label}</Dialog.Title>
@@ -28,4 +30,11 @@ export function SideDrawer({ label, onClose, children }: SideDrawerProps) {
       </Dialog.Portal>
     </Dialog.Root>
   );
+}
+
+function endEditing(event: KeyboardEvent) {
+  const field = event.target as HTMLElement;
+  if (field.closest("[data-own-escape]")) event.preventDefault();
+  // What was typed counts, as after a press elsewhere.
+  else field.blur();
 }

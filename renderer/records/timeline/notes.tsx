@@ -101,6 +101,7 @@ function NoteEditor({ body, onSave, onClose }: NoteEditorProps) {
         // biome-ignore lint/a11y/noAutofocus: it takes the place of the note that was pressed
         autoFocus
         aria-label="Note"
+        data-own-escape
         rows={Math.max(2, text.split("\n").length)}
         value={text}
         onChange={(event) => setText(event.target.value)}
