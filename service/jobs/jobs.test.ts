@@ -56,6 +56,19 @@ test("a failing job is tried again ever more rarely, and never lost", async () =
   expect(tries.at(-1)).toBe(12);
 });
 
+test("others are served while hundreds of jobs are due at once", async () => {
+  const { add, run } = await account({ note: { run: () => {} } });
+  for (let i = 0; i < 200; i++) add("note", { key: `${i}` });
+  let isDone = false;
+  const running = run().then(() => {
+    isDone = true;
+  });
+  let turns = 0;
+  for (; !isDone; turns++) await new Promise(setImmediate);
+  await running;
+  expect(turns).toBeGreaterThan(20);
+});
+
 test("a job that is scheduled anew while it runs runs again, and never beside itself", async () => {
   const seen: unknown[] = [];
   let running = 0;

@@ -1,4 +1,5 @@
 /** Runs the jobs of one account as they fall due, several side by side, so that a slow one holds up no other. */
+import { setImmediate } from "node:timers/promises";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
 import { attempt, settle } from "./attempt.ts";
@@ -51,6 +52,8 @@ export function jobRunner(
     // When the disk is full, say. What couldn't be written is found abandoned.
     const report = (error: unknown) => console.error(`[jobs] Account ${account.id}:`, error);
     await attempt(service, account, handlers, job).catch(report);
+    // Thousands may be due at once: others are served in between.
+    await setImmediate();
     underWay.delete(job.id);
     room.free++;
     try {

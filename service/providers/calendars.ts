@@ -52,6 +52,13 @@ export interface OutsideCalendar {
   addVideo(id: string, token: string): Promise<string | null>;
 }
 
+/** A time as `Entry` holds it; empty for a text that is none. */
+export function timeIn(text: string, isAllDay: boolean): string {
+  const time = new Date(isAllDay ? text.slice(0, 10) : text);
+  if (Number.isNaN(time.getTime())) return "";
+  return isAllDay ? time.toISOString().slice(0, 10) : time.toISOString();
+}
+
 /** The name that a copy has on both sides. Google takes it as an id: letters to v, and digits. */
 export const tokenFor = (account: string, entry: string): string =>
   `hv${createHash("sha1").update(`${account} ${entry}`).digest("hex")}`;

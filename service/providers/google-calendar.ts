@@ -6,6 +6,7 @@ import {
   type Entry,
   type OutsideCalendar,
   type OutsideEvent,
+  timeIn,
   tokenIn,
   type Window,
 } from "./calendars.ts";
@@ -167,7 +168,7 @@ function turned(entry: Entry) {
 function eventOf(row: z.infer<typeof event>): OutsideEvent {
   const isAllDay = row.start?.date !== undefined;
   const at = (value: z.infer<typeof time> | undefined) =>
-    value?.date ?? (value?.dateTime ? new Date(value.dateTime).toISOString() : "");
+    timeIn(value?.date ?? value?.dateTime ?? "", isAllDay);
   const answer = row.attendees?.find((one) => one.self)?.responseStatus;
   const isOrganizer = row.organizer?.self ?? true;
   const isTaken = isOrganizer || answer === "accepted";

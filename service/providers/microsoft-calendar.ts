@@ -1,7 +1,13 @@
 /** The user's default calendar at Microsoft. `MICROSOFT_GRAPH_URL` names another address. */
 import { z } from "zod";
 import { refuse } from "../refusal.ts";
-import { type Entry, type OutsideCalendar, type OutsideEvent, tokenIn } from "./calendars.ts";
+import {
+  type Entry,
+  type OutsideCalendar,
+  type OutsideEvent,
+  timeIn,
+  tokenIn,
+} from "./calendars.ts";
 
 export const MICROSOFT_CALENDAR_SCOPES = ["https://graph.microsoft.com/Calendars.ReadWrite"];
 
@@ -153,10 +159,8 @@ function fieldsOf({ title, start, end, isAllDay, place }: Entry) {
 
 function eventOf(row: z.infer<typeof event>): OutsideEvent {
   const isAllDay = row.isAllDay ?? false;
-  const at = (value: z.infer<typeof time> | null | undefined) => {
-    if (!value) return "";
-    return isAllDay ? value.dateTime.slice(0, 10) : new Date(`${value.dateTime}Z`).toISOString();
-  };
+  const at = (value: z.infer<typeof time> | null | undefined) =>
+    timeIn(value ? `${value.dateTime}Z` : "", isAllDay);
   const answer = row.responseStatus?.response ?? "organizer";
   const isOrganizer = row.isOrganizer ?? true;
   return {

@@ -1,13 +1,14 @@
 /** What changed in a calendar elsewhere, written here. */
+import { setImmediate } from "node:timers/promises";
 import { zonedTimeToInstant } from "../../../domain/zones.ts";
 import type { Entry, OutsideEvent } from "../../providers/calendars.ts";
-import { insert, type Tx, update } from "../../store/account.ts";
+import { type Account, insert, type Tx, update } from "../../store/account.ts";
 import { accountZone } from "../../tasks/dates.ts";
 import { deleteTask } from "../../tasks/deletion.ts";
 import { taskById } from "../../tasks/rows.ts";
 import { createTask, updateTask } from "../../tasks/tasks.ts";
 import { importedMeeting } from "../joined-events.ts";
-import type { Provider } from "./connections.ts";
+import { assertConnected, type Connection, type Provider } from "./connections.ts";
 import { entryName, entryOf, fieldsFrom, taskNamed, timesFrom } from "./entries.ts";
 
 export interface Counts {
@@ -34,24 +35,37 @@ export interface KnownEvent {
 export const agreedText = ({ title, start, end, isAllDay, place }: Entry): string =>
   JSON.stringify([title, start, end, isAllDay, place]);
 
-/** `isWhole` when the events are all there are: what is missing among them is no longer known. */
-export function takeIn(
-  tx: Tx,
-  provider: Provider,
+/** In one transaction, since nobody else can save meanwhile. */
+const AT_ONCE = 50;
+
+/**
+ * `isWhole` when the events are all there are: what is missing among them is no longer known. Taken in again, after an
+ * end in between, they change nothing.
+ */
+export async function takeIn(
+  account: Account,
+  connection: Connection,
   events: readonly OutsideEvent[],
   isWhole: boolean,
-): Counts {
+): Promise<Counts> {
+  const { provider } = connection;
   const counts: Counts = { inserted: 0, updated: 0, deleted: 0, ignored: 0 };
-  const zone = accountZone(tx);
-  for (const event of events) {
-    const known = tx.get<KnownEvent>(
-      "SELECT * FROM outside_events WHERE provider = ? AND event_id = ?",
-      provider,
-      event.id,
-    );
-    counts[takeEvent(tx, provider, event, known, zone)]++;
+  for (let at = 0; at < events.length; at += AT_ONCE) {
+    account.write((tx) => {
+      assertConnected(tx, connection);
+      const zone = accountZone(tx);
+      for (const event of events.slice(at, at + AT_ONCE)) {
+        const known = tx.get<KnownEvent>(
+          "SELECT * FROM outside_events WHERE provider = ? AND event_id = ?",
+          provider,
+          event.id,
+        );
+        counts[takeEvent(tx, provider, event, known, zone)]++;
+      }
+    });
+    await setImmediate();
   }
-  if (isWhole) forgetOthers(tx, provider, events);
+  if (isWhole) account.write((tx) => forgetOthers(tx, provider, events));
   return counts;
 }
 
@@ -70,7 +84,7 @@ function takeEvent(
     deleteTask(tx, task.id);
     return "deleted";
   }
-  if (!event.start || !event.end) return "ignored";
+  if (!event.start || !event.end || event.end < event.start) return "ignored";
   const { times, columns } = columnsOf(event, zone);
   const id =
     known?.id ?? insert(tx, "outside_events", { provider, event_id: event.id, ...columns });

@@ -50,52 +50,61 @@ export const connectionTo = (db: Db, provider: Provider): Connection | undefined
     provider,
   );
 
-/** What is known of the same calendar from before stays, so that nothing comes in twice. */
+/**
+ * What is known of the same calendar from before stays, so that nothing comes in twice. Each connection has an id of its
+ * own, so that whatever is still under way for the one before ends.
+ */
 export function connectCalendar(
   tx: Tx,
   { secrets }: Service,
   provider: Provider,
   { email, refresh_token }: OAuthTokens,
 ): void {
-  const before = tx.get<{ id: string; email: string | null }>(
-    "SELECT id, email FROM outside_calendars WHERE provider = ?",
+  const before = tx.get<{ email: string | null }>(
+    "SELECT email FROM outside_calendars WHERE provider = ?",
     provider,
   );
   if (before && before.email !== email) {
     tx.run("DELETE FROM outside_events WHERE provider = ?", provider);
   }
-  const fields = {
-    email,
-    refresh_token: secrets.seal(refresh_token, tx.userId),
-    needs_reconnect: 0,
-    last_sync_error: null,
-    cursor: null,
-    cursor_since: null,
-  };
-  if (before) update(tx, "outside_calendars", before.id, fields);
-  else insert(tx, "outside_calendars", { provider, ...fields });
+  tx.run("DELETE FROM outside_calendars WHERE provider = ?", provider);
+  const sealed = secrets.seal(refresh_token, tx.userId);
+  insert(tx, "outside_calendars", { provider, email, refresh_token: sealed });
 }
 
 export function disconnectCalendar(tx: Tx, provider: Provider): void {
   const connection = connectionTo(tx, provider);
-  if (connection) update(tx, "outside_calendars", connection.id, { refresh_token: null });
+  if (!connection) return;
+  update(tx, "outside_calendars", connection.id, { refresh_token: null });
+  forgetToken(connection);
 }
 
 /** By connection; each is good for about an hour. */
 const tokens = new Map<string, { token: string; until: number }>();
 const MARGIN = 5 * 60_000;
 
-export function openCalendar(service: Service, account: Account, provider: Provider) {
-  return PARTIES[provider].open(service.env, () => accessToken(service, account, provider));
+export const openCalendar = (service: Service, account: Account, connection: Connection) =>
+  PARTIES[connection.provider].open(service.env, () => accessToken(service, account, connection));
+
+export const openMicrosoft = (
+  service: Service,
+  account: Account,
+  connection: Connection,
+): MicrosoftCalendar =>
+  microsoftCalendar(service.env, () => accessToken(service, account, connection));
+
+/** The user may have disconnected it, or connected another one, while something was under way. */
+export function assertConnected(db: Db, { id, provider }: Connection): Connection {
+  const connection = connectionTo(db, provider);
+  if (connection?.id === id) return connection;
+  throw refuse("NOT_FOUND", "This calendar is no longer connected.");
 }
 
-export const openMicrosoft = (service: Service, account: Account): MicrosoftCalendar =>
-  microsoftCalendar(service.env, () => accessToken(service, account, "microsoft"));
-
-async function accessToken(service: Service, account: Account, provider: Provider) {
-  const connection = connectionTo(account, provider);
+async function accessToken(service: Service, account: Account, opened: Connection) {
+  const connection = assertConnected(account, opened);
+  const { provider } = connection;
   const party = PARTIES[provider].login(service.env);
-  if (!connection || !party) throw refuse("NOT_FOUND", "This calendar is no longer connected.");
+  if (!party) throw refuse("NOT_FOUND", "This isn't set up on this service.");
   const now = service.now().getTime();
   const known = tokens.get(connection.id);
   if (known && known.until > now) return known.token;
@@ -103,11 +112,11 @@ async function accessToken(service: Service, account: Account, provider: Provide
   const sealed = secrets.open(connection.refresh_token, account.id);
   const fresh = await party.refresh(sealed, PARTIES[provider].scopes);
   // Each refresh may bring a new token for the next one.
-  account.write((tx) =>
-    update(tx, "outside_calendars", connection.id, {
-      refresh_token: secrets.seal(fresh.refresh_token, account.id),
-    }),
-  );
+  account.write((tx) => {
+    assertConnected(tx, connection);
+    const refresh_token = secrets.seal(fresh.refresh_token, account.id);
+    update(tx, "outside_calendars", connection.id, { refresh_token });
+  });
   const until = now + fresh.expires_in * 1000 - MARGIN;
   tokens.set(connection.id, { token: fresh.access_token, until });
   return fresh.access_token;

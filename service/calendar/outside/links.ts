@@ -85,7 +85,8 @@ async function calendarVideo(
   { task_id }: Booking,
   provider: Provider,
 ): Promise<Made | null> {
-  if (!connectionTo(account, provider)) return null;
+  const connection = connectionTo(account, provider);
+  if (!connection) return null;
   await syncCalendar(service, account, provider);
   const name = entryName(taskById(account, task_id));
   const copy = account.get<{ event_id: string }>(
@@ -94,7 +95,7 @@ async function calendarVideo(
     name,
   );
   if (!copy) return null;
-  const calendar = openCalendar(service, account, provider);
+  const calendar = openCalendar(service, account, connection);
   const url = await calendar.addVideo(copy.event_id, tokenFor(account.id, `video ${name}`));
   return url ? { id: copy.event_id, url } : null;
 }

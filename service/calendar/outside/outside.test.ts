@@ -114,6 +114,40 @@ test("a lost answer doubles nothing, and a calendar made anew empties nothing", 
   expect(there()).toEqual([["Site visit", LATER]]);
 });
 
+test("an event without a real time keeps no other from coming in", async () => {
+  const { google, sync, here } = await connected();
+  const bad = [
+    [at("whenever"), at("later")],
+    [{ date: "2027-13-45" }, { date: "2027-13-46" }],
+    [hour.end, hour.start],
+  ] as const;
+  for (const [i, [start, end]] of bad.entries())
+    google.put({ id: `${i}`, summary: "?", start, end });
+  google.put({ id: "theirs", summary: "Dentist", ...hour });
+  expect(await sync()).toMatchObject({ inserted: 1, ignored: 3 });
+  expect(await here()).toEqual([["Dentist", LATER]]);
+});
+
+test("what is under way for a calendar ends when it is disconnected, and the next one has its own key", async () => {
+  const { google, call, connect, sync, wait, status } = await connected();
+  wait(3_600_000);
+  const syncing = sync();
+  const disconnected = google.asked().then(() => call("DELETE", "/integrations/google-calendar"));
+  await Promise.all([syncing, disconnected]);
+  expect(await status()).toMatchObject({ connected: false });
+
+  await connect();
+  await sync();
+  google.accessToken = "another person's";
+  await connect();
+  await sync();
+  expect(google.lastKey).toBe("Bearer another person's");
+  // It ended before its time.
+  google.accessToken = "fresh";
+  await sync();
+  expect(await status()).toMatchObject({ needs_reconnect: false, last_sync_error: null });
+});
+
 test("a sign-in that ended is told, and after the next one nothing comes in twice", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const { google, connect, sync, wait, here, there, add, status } = await connected();

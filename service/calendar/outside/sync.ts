@@ -46,10 +46,15 @@ export function syncCalendar(
   return running;
 }
 
-async function sync(service: Service, account: Account, provider: Provider): Promise<Counts> {
+async function sync(
+  service: Service,
+  account: Account,
+  provider: Provider,
+  isAgain = false,
+): Promise<Counts> {
   const connection = connectionTo(account, provider);
   if (!connection) return { inserted: 0, updated: 0, deleted: 0, ignored: 0 };
-  const calendar = openCalendar(service, account, provider);
+  const calendar = openCalendar(service, account, connection);
   const now = service.now().getTime();
   const window = windowAt(now);
   try {
@@ -58,17 +63,17 @@ async function sync(service: Service, account: Account, provider: Provider): Pro
     const isWhole = !cursor || !changes;
     changes ??= (await calendar.changes(null, window)) ?? { events: [], cursor: "" };
     const { events, cursor: next } = changes;
-    const counts = account.write((tx) => {
+    const counts = await takeIn(account, connection, events, isWhole);
+    account.write((tx) =>
       update(tx, "outside_calendars", connection.id, {
         cursor: next || null,
         ...(isWhole && { cursor_since: tx.now }),
-      });
-      return takeIn(tx, provider, events, isWhole);
-    });
+      }),
+    );
     await sendChanges(account, provider, calendar, window);
     const hasTeams =
       provider === "microsoft" && isWhole
-        ? await openMicrosoft(service, account).hasTeams()
+        ? await openMicrosoft(service, account, connection).hasTeams()
         : connection.has_teams === 1;
     tell(account, connection, {
       last_sync_at: service.now().toISOString(),
@@ -79,7 +84,9 @@ async function sync(service: Service, account: Account, provider: Provider): Pro
     return counts;
   } catch (failure) {
     const isOver = failure instanceof Refusal && ENDED.includes(failure.code);
-    if (isOver) forgetToken(connection);
+    // The passing key may have ended early, or the clock was set back: a fresh one tells.
+    if (isOver && forgetToken(connection) && !isAgain)
+      return sync(service, account, provider, true);
     const message = failure instanceof Refusal ? failure.message : "The calendar can't be reached.";
     tell(account, connection, { last_sync_error: message, ...(isOver && { needs_reconnect: 1 }) });
     throw failure;

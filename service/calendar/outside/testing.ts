@@ -1,5 +1,6 @@
 /** A Google calendar that remembers, for tests. */
 import type { AddressInfo } from "node:net";
+import { setImmediate } from "node:timers/promises";
 import { serve } from "@hono/node-server";
 import { Hono } from "hono";
 import { onTestFinished } from "vitest";
@@ -31,16 +32,28 @@ export interface FakeGoogle {
   breaks: boolean;
   /** The user has taken the permission back. */
   isSignedOut: boolean;
+  /** The only one that is good now; the former one is refused. */
+  accessToken: string;
+  /** With which the calendar was last asked for. */
+  lastKey?: string;
+  /** Resolves when somebody asks for an access token, before they get it. */
+  asked(): Promise<void>;
 }
 
 export async function fakeGoogle(now: () => Date): Promise<FakeGoogle> {
   let version = 0;
   let since = 0;
+  let whenAsked = () => {};
   const fake: FakeGoogle = {
     env: {},
     events: new Map(),
     breaks: false,
     isSignedOut: false,
+    accessToken: "open",
+    asked: () =>
+      new Promise((resolve) => {
+        whenAsked = resolve;
+      }),
     put(event) {
       const whole = { status: "confirmed", ...event, updated: now().toISOString() };
       fake.events.set(event.id, { ...whole, version: ++version });
@@ -51,12 +64,18 @@ export async function fakeGoogle(now: () => Date): Promise<FakeGoogle> {
     },
   };
   const app = new Hono();
-  app.post("/token", (c) =>
-    fake.isSignedOut
+  app.post("/token", async (c) => {
+    whenAsked();
+    await setImmediate();
+    return fake.isSignedOut
       ? c.json({ error: "invalid_grant" }, 400)
-      : c.json({ access_token: "open", refresh_token: "again", expires_in: 600 }),
-  );
+      : c.json({ access_token: fake.accessToken, refresh_token: "again", expires_in: 600 });
+  });
   const path = "/calendar/v3/calendars/primary/events";
+  app.use(`${path}/*`, async (c, next) => {
+    fake.lastKey = c.req.header("authorization");
+    return fake.lastKey === `Bearer ${fake.accessToken}` ? next() : c.json({}, 401);
+  });
   app.get(path, (c) => {
     const cursor = c.req.query("syncToken");
     if (cursor && Number(cursor) < since) return c.json({}, 410);
