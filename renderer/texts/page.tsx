@@ -1,6 +1,6 @@
 /** Conversations by text: the list of them, the open one, and whom it is with. */
 import { MessageCircle } from "lucide-react";
-import { useDeferredValue, useRef, useState } from "react";
+import { useDeferredValue, useEffect, useRef, useState } from "react";
 import { useLocation, useNavigate } from "react-router";
 import type { SmsThread } from "../../bridge/contract/texts.ts";
 import { apiClient } from "../api/client.ts";
@@ -11,9 +11,9 @@ import { EmptyState } from "../records/page-states.tsx";
 import { useAppStore } from "../stores/app.ts";
 import { readDraft } from "../stores/drafts.ts";
 import { PrimaryButton } from "../ui/button.tsx";
-import { classes } from "../ui/classes.ts";
 import { countOf } from "../ui/counts.ts";
 import { useLoad } from "../ui/use-load.ts";
+import { useMedia } from "../ui/use-media.ts";
 import { usePoll } from "../ui/use-poll.ts";
 import { BulkSmsWizard } from "./bulk/wizard.tsx";
 import { ComposeSmsDialog } from "./compose/dialog.tsx";
@@ -41,7 +41,9 @@ export function TextsPage() {
   const all = threads.state === "there" ? threads.value : [];
   const pending = scheduled.state === "there" ? scheduled.value : [];
   const shown = threadsIn(all, tab, useDeferredValue(search));
-  const { selected, isChosen, select } = useSelectedThread(all);
+  const { selected, select } = useSelectedThread(all, () =>
+    setTab((now) => (now === "scheduled" ? "all" : now)),
+  );
 
   function reload() {
     threads.reload();
@@ -60,6 +62,7 @@ export function TextsPage() {
 
   function changeTab(next: ThreadTab) {
     setTab(next);
+    if (next === "scheduled") return;
     const left = threadsIn(all, next, search);
     const stays = !selected || left.includes(selected) || readDraft(draftName(selected));
     if (!stays) select(left[0]?.thread_key ?? null);
@@ -80,7 +83,7 @@ export function TextsPage() {
       unread={all.reduce((sum, { unread_count }) => sum + unread_count, 0)}
       onRefresh={async () => {
         await apiClient.sms.pollInbound();
-        reload();
+        reloadAll();
       }}
       onBulk={() => setDialog("bulk")}
       onCompose={() => setDialog("compose")}
@@ -111,7 +114,7 @@ export function TextsPage() {
       <SetupBar needs={["sms"]} />
       <div className="flex min-h-0 flex-1">
         <ThreadColumn
-          isLeft={isChosen}
+          isLeft={selected !== null && tab !== "scheduled"}
           head={
             <>
               {header}
@@ -151,7 +154,6 @@ export function TextsPage() {
               key={selected.thread_key}
               thread={selected}
               version={version}
-              className={classes(!isChosen && "max-md:hidden")}
               onBack={() => select(null)}
               onRead={() => {
                 threads.reload();
@@ -189,22 +191,27 @@ const ScheduledHint = ({ count }: { count: number }) => (
 const NONE = "none";
 
 /**
- * The open conversation stands in the address, as notices and links to it do; without one it is the latest. One that
- * isn't here yet opens as soon as it comes.
+ * The open conversation stands in the address, as notices and links to it do; without one it is the latest, where there
+ * is room for it beside the list. One that isn't here yet opens as soon as it comes.
  */
-function useSelectedThread(threads: readonly SmsThread[]) {
-  const { search } = useLocation();
+function useSelectedThread(threads: readonly SmsThread[], onLink: () => void) {
+  const location = useLocation();
   const navigate = useNavigate();
-  const key = new URLSearchParams(search).get("thread");
+  const isBeside = useMedia("(width >= 48rem)");
+  const key = new URLSearchParams(location.search).get("thread");
   // The latest of the beginning: a text in another one must not change the page under the user.
   const latest = useRef<string | undefined>(undefined);
   latest.current ??= threads[0]?.thread_key;
   const find = (wanted: string | null | undefined) =>
     threads.find(({ thread_key }) => thread_key === wanted) ?? null;
+
+  const latestOnLink = useRef(onLink);
+  latestOnLink.current = onLink;
+  useEffect(() => {
+    if (new URLSearchParams(location.search).has("thread")) latestOnLink.current();
+  }, [location]);
   return {
-    selected: find(key) ?? (key === NONE ? null : find(latest.current)),
-    /** Chosen, and not only the latest. */
-    isChosen: find(key) !== null,
+    selected: find(key) ?? (key === NONE || !isBeside ? null : find(latest.current)),
     select: (to: string | null) =>
       navigate(`?thread=${encodeURIComponent(to ?? NONE)}`, { replace: true }),
   };

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { SmsThread } from "../../bridge/contract/texts.ts";
-import { openPage } from "../testing/browser.ts";
+import { openPage, type StubApi } from "../testing/browser.ts";
 
 const user = { id: "maya", email: "maya@example.test", onboarding_completed_at: "2026-01-05" };
 
@@ -19,14 +19,14 @@ const thread = (name: string, minute: number): SmsThread => ({
   is_mass: 0,
 });
 
-async function openTexts(threads: () => SmsThread[], send: (...text: unknown[]) => unknown) {
+async function openTexts(threads: () => SmsThread[], sms: StubApi = {}) {
   const page = await openPage("", {
     api: {
       auth: { getActiveSession: () => ({ user }) },
       settings: { getAll: () => ({}), get: () => null, set: () => {} },
       contacts: { get: (id: string) => ({ id, first_name: "{{cf.secret}}", tags: [] }) },
       twilio: { numbers: { list: () => [{ id: "n1", phone_number: "+14165550100" }] } },
-      sms: { threads, list: () => [], listScheduled: () => [], pollInbound: () => {}, send },
+      sms: { threads, list: () => [], listScheduled: () => [], pollInbound: () => {}, ...sms },
     },
   });
   const message = page.getByRole("textbox", { name: "Message", exact: true });
@@ -46,10 +46,12 @@ test("words wait for their conversation, and are gone only once they were taken"
   let refusal: string | null = "They asked for no more texts.";
   const { page, message, open, show } = await openTexts(
     () => [thread("Ada", 2), thread("Bob", 1)],
-    (...text) => {
-      sent.push(text);
-      if (refusal) throw new Error(refusal);
-      return {};
+    {
+      send(...text: unknown[]) {
+        sent.push(text);
+        if (refusal) throw new Error(refusal);
+        return {};
+      },
     },
   );
   await message.fill("Hi {{first_name|there}}");
@@ -71,10 +73,7 @@ test("words wait for their conversation, and are gone only once they were taken"
 
 test("a text in another conversation leaves the open one open, and a notice's link waits for its own", async () => {
   let threads = [thread("Ada", 2), thread("Bob", 1)];
-  const { page } = await openTexts(
-    () => threads,
-    () => ({}),
-  );
+  const { page } = await openTexts(() => threads);
   const title = page.getByRole("heading", { level: 2 }).first();
   expect(await title.textContent()).toBe("Ada");
   threads = [thread("Bob", 3), thread("Ada", 2)];
@@ -86,4 +85,33 @@ test("a text in another conversation leaves the open one open, and a notice's li
   threads = [thread("Cleo", 4), ...threads];
   await page.getByRole("button", { name: "Check for new texts" }).click();
   await expect.poll(() => title.textContent()).toBe("Cleo");
+});
+
+test("the keys lead through the list and on to the conversation; in a small window it opens only when it is chosen", async () => {
+  const read: string[] = [];
+  let unread_count = 0;
+  const { page, open } = await openTexts(
+    () => [thread("Ada", 2), thread("Bob", 1)].map((one) => ({ ...one, unread_count })),
+    { markRead: (key: string) => read.push(key) },
+  );
+  await page.getByRole("listitem").first().getByRole("button").focus();
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Enter");
+  const conversation = page.getByRole("region", { name: "Conversation with Bob" });
+  await conversation.waitFor();
+  await page.keyboard.press("Tab");
+  await conversation.locator("header button:focus").waitFor();
+
+  await page.setViewportSize({ width: 500, height: 800 });
+  await page.getByRole("button", { name: "All conversations" }).click();
+  await page.evaluate("location.hash = '#/sms'");
+  unread_count = 1;
+  await page.getByRole("button", { name: "Check for new texts" }).click();
+  await page.getByRole("tab", { name: "All 2" }).click();
+  await page.getByRole("listitem").getByText("1", { exact: true }).first().waitFor();
+  expect(read).toEqual([]);
+  await open("Bob");
+  await conversation.waitFor();
+  await expect.poll(() => read).toContain("c:Bob");
+  expect(read).not.toContain("c:Ada");
 });

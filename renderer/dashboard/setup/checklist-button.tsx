@@ -5,6 +5,7 @@ import { SecondaryButton } from "../../ui/button.tsx";
 import { readLocalFlag, writeLocalFlag } from "../../ui/local-flags.ts";
 import { Popover } from "../../ui/menu.tsx";
 import { useLoad } from "../../ui/use-load.ts";
+import { useMedia } from "../../ui/use-media.ts";
 import { Checklist } from "./checklist.tsx";
 import { ProgressRing } from "./progress-ring.tsx";
 import { isSettled, loadSetupSteps } from "./steps.ts";
@@ -25,7 +26,8 @@ export function SetupChecklistButton() {
 function ShownButton({ onHide }: { onHide: () => void }) {
   const load = useLoad(loadSetupSteps, []);
   const [open, setOpen] = useState(false);
-  const isNarrow = useIsNarrow();
+  // Where a drop-down would leave no room, the list is a sheet at the foot of the window.
+  const isNarrow = useMedia("(width < 640px)");
   const steps = load.state === "there" ? load.value : [];
   const done = steps.filter(isSettled).length;
   const left = steps.length - done;
@@ -84,16 +86,4 @@ function ShownButton({ onHide }: { onHide: () => void }) {
       </Dialog.Portal>
     </Dialog.Root>
   );
-}
-
-/** Where a drop-down would leave no room, the list is a sheet at the foot of the window. */
-function useIsNarrow(): boolean {
-  const [query] = useState(() => matchMedia("(width < 640px)"));
-  const [isNarrow, setIsNarrow] = useState(query.matches);
-  useEffect(() => {
-    const follow = () => setIsNarrow(query.matches);
-    query.addEventListener("change", follow);
-    return () => query.removeEventListener("change", follow);
-  }, [query]);
-  return isNarrow;
 }

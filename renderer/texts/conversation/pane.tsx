@@ -4,7 +4,6 @@ import { toast } from "sonner";
 import type { SmsThread } from "../../../bridge/contract/texts.ts";
 import { apiClient } from "../../api/client.ts";
 import { writeDraft } from "../../stores/drafts.ts";
-import { classes } from "../../ui/classes.ts";
 import { confirm } from "../../ui/confirm.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useLoad } from "../../ui/use-load.ts";
@@ -17,7 +16,6 @@ interface ConversationPaneProps {
   thread: SmsThread;
   /** Changes whenever new texts may have come. */
   version: unknown;
-  className?: string;
   /** To the list, where it isn't beside it. */
   onBack: () => void;
   onRead: () => void;
@@ -26,7 +24,7 @@ interface ConversationPaneProps {
 }
 
 export function ConversationPane(props: ConversationPaneProps) {
-  const { thread, version, className, onBack, onRead, onSent, onDeleted } = props;
+  const { thread, version, onBack, onRead, onSent, onDeleted } = props;
   const key = thread.thread_key;
   const texts = useLoad(
     async () => (await apiClient.sms.list({ threadKey: key })).reverse(),
@@ -67,7 +65,7 @@ export function ConversationPane(props: ConversationPaneProps) {
   return (
     <section
       aria-label={`Conversation with ${threadName(thread)}`}
-      className={classes("flex min-w-0 flex-1 flex-col px-(--content-inset)", className)}
+      className="flex min-w-0 flex-1 flex-col px-(--content-inset)"
     >
       <ConversationHeader thread={thread} onBack={onBack} onDelete={remove} />
       <Messages texts={texts} />

@@ -6,7 +6,7 @@ import {
   threadRowClass,
 } from "../../records/messages/threads/rows.tsx";
 import { classes } from "../../ui/classes.ts";
-import { relativeTimeText } from "../../ui/dates.ts";
+import { formatRelativeTime } from "../../ui/dates.ts";
 import { CountBadge } from "../../ui/pill.tsx";
 import type { Load } from "../../ui/use-load.ts";
 import { threadName } from "../name.ts";
@@ -43,11 +43,13 @@ export function ThreadList(props: ThreadListProps) {
       threads={threads}
       keyOf={({ thread_key }) => thread_key}
       height={ROW_HEIGHT}
+      openKey={selected?.thread_key ?? null}
       before={words && <p className="px-(--content-inset) py-3 text-muted text-small">{words}</p>}
     >
-      {(thread) => (
+      {(thread, tabIndex) => (
         <ThreadRow
           thread={thread}
+          tabIndex={tabIndex}
           isOpen={thread.thread_key === selected?.thread_key}
           onSelect={() => onSelect(thread.thread_key)}
         />
@@ -72,15 +74,17 @@ function wordsFor(tab: ThreadTab, search: string, isEmpty: boolean): string | nu
 
 interface ThreadRowProps {
   thread: SmsThread;
+  tabIndex: number;
   isOpen: boolean;
   onSelect: () => void;
 }
 
-function ThreadRow({ thread, isOpen, onSelect }: ThreadRowProps) {
+function ThreadRow({ thread, tabIndex, isOpen, onSelect }: ThreadRowProps) {
   const isUnread = thread.unread_count > 0;
   return (
     <button
       type="button"
+      tabIndex={tabIndex}
       aria-current={isOpen}
       onClick={onSelect}
       className={threadRowClass(isOpen)}
@@ -92,7 +96,7 @@ function ThreadRow({ thread, isOpen, onSelect }: ThreadRowProps) {
             {threadName(thread)}
           </span>
           <span className="shrink-0 text-muted text-small">
-            {relativeTimeText(thread.last_sent_at)}
+            {formatRelativeTime(thread.last_sent_at)}
           </span>
         </span>
         <span className="flex items-center gap-2">

@@ -13,6 +13,7 @@ import { isThreadUnread } from "../read-state.ts";
 
 interface InboxThreadRowProps {
   thread: EmailThread;
+  tabIndex: number;
   isOpen: boolean;
   isSelected: boolean;
   /** What it says; undefined where nobody asked, empty until it is known. */
@@ -30,7 +31,7 @@ const PREFIXES: Record<string, string | undefined> = {
 };
 
 export function InboxThreadRow(props: InboxThreadRowProps) {
-  const { thread, isOpen, isSelected, snippet, mailbox, onOpen, onSelect } = props;
+  const { thread, tabIndex, isOpen, isSelected, snippet, mailbox, onOpen, onSelect } = props;
   const { from_address, from_name, subject, message_count } = thread;
   const isUnread = isThreadUnread(thread);
   const strong = isUnread && "font-semibold";
@@ -40,6 +41,7 @@ export function InboxThreadRow(props: InboxThreadRowProps) {
     <div className="group relative size-full">
       <button
         type="button"
+        tabIndex={tabIndex}
         aria-current={isOpen}
         onClick={onOpen}
         className={classes(
@@ -84,6 +86,7 @@ export function InboxThreadRow(props: InboxThreadRowProps) {
         </span>
       </button>
       <SelectBox
+        tabIndex={tabIndex}
         isSelected={isSelected}
         onSelect={onSelect}
         initials={initialsFor(from_name, from_address)}
@@ -94,14 +97,21 @@ export function InboxThreadRow(props: InboxThreadRowProps) {
   );
 }
 
-interface SelectBoxProps extends Pick<InboxThreadRowProps, "isSelected" | "onSelect"> {
+interface SelectBoxProps extends Pick<InboxThreadRowProps, "tabIndex" | "isSelected" | "onSelect"> {
   initials: string;
   seed: string;
   className: string;
 }
 
 /** The sender's picture, which turns into a box to tick under the pointer and for the keyboard. */
-const SelectBox = ({ isSelected, onSelect, initials, seed, className }: SelectBoxProps) => (
+const SelectBox = ({
+  tabIndex,
+  isSelected,
+  onSelect,
+  initials,
+  seed,
+  className,
+}: SelectBoxProps) => (
   // biome-ignore lint/a11y/noLabelWithoutControl: the box inside is the control
   <label
     className={classes(
@@ -120,6 +130,7 @@ const SelectBox = ({ isSelected, onSelect, initials, seed, className }: SelectBo
     />
     <Checkbox
       shape="circle"
+      tabIndex={tabIndex}
       checked={isSelected}
       aria-label={isSelected ? "Deselect conversation" : "Select conversation"}
       onChange={() => {}}

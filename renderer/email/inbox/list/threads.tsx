@@ -75,11 +75,13 @@ export function InboxList(props: InboxListProps) {
       threads={shown}
       keyOf={({ thread_id }) => thread_id}
       height={height}
+      openKey={openId}
       after={button && <div className="flex justify-center py-3">{button}</div>}
     >
-      {(thread) => (
+      {(thread, tabIndex) => (
         <InboxThreadRow
           thread={thread}
+          tabIndex={tabIndex}
           isOpen={thread.thread_id === openId}
           isSelected={selection.ids.has(thread.thread_id)}
           snippet={snippets[thread.latest_message_id]}

@@ -1,6 +1,9 @@
-/** The rows of a list of conversations. Only those in sight are drawn. */
+/**
+ * The rows of a list of conversations. Only those in sight are drawn. The arrow keys go from one to the next, and Tab
+ * goes on to the conversation beside them.
+ */
 import { useVirtualizer } from "@tanstack/react-virtual";
-import { type ReactNode, useRef } from "react";
+import { type KeyboardEvent, type ReactNode, useRef, useState } from "react";
 import { classes } from "../../../ui/classes.ts";
 import { Bone } from "../../../ui/loading.tsx";
 
@@ -8,14 +11,17 @@ interface ThreadRowsProps<Thread> {
   threads: readonly Thread[];
   keyOf: (thread: Thread) => string;
   height: number;
+  /** Of the open one. */
+  openKey: string | null;
   /** Above and below the rows; both scroll with them. */
   before?: ReactNode;
   after?: ReactNode;
-  children: (thread: Thread) => ReactNode;
+  /** `tabIndex` is for all that can be pressed in the row. */
+  children: (thread: Thread, tabIndex: number) => ReactNode;
 }
 
 export function ThreadRows<Thread>(props: ThreadRowsProps<Thread>) {
-  const { threads, keyOf, height, before, after, children } = props;
+  const { threads, keyOf, height, openKey, before, after, children } = props;
   const frame = useRef<HTMLDivElement>(null);
   const lines = useVirtualizer({
     count: threads.length,
@@ -23,26 +29,44 @@ export function ThreadRows<Thread>(props: ThreadRowsProps<Thread>) {
     estimateSize: () => height,
     overscan: 6,
   });
+  const [lastKey, setLastKey] = useState<string | null>(null);
+  const drawn = lines.getVirtualItems().map(({ index, start }) => {
+    const thread = threads[index] as Thread;
+    return { thread, start, key: keyOf(thread) };
+  });
+  const isDrawn = (wanted: string | null) => drawn.some(({ key }) => key === wanted);
+  const stop = [lastKey, openKey].find(isDrawn) ?? drawn[0]?.key;
   return (
     <div ref={frame} className="min-h-0 flex-1 overflow-y-auto border-line border-t">
       {before}
-      <ul className="relative" style={{ height: lines.getTotalSize() }}>
-        {lines.getVirtualItems().map(({ index, start }) => {
-          const thread = threads[index] as Thread;
-          return (
-            <li
-              key={keyOf(thread)}
-              style={{ height, transform: `translateY(${start}px)` }}
-              className="absolute inset-x-0"
-            >
-              {children(thread)}
-            </li>
-          );
-        })}
+      <ul className="relative" style={{ height: lines.getTotalSize() }} onKeyDown={focusNeighbour}>
+        {drawn.map(({ thread, start, key }) => (
+          <li
+            key={key}
+            style={{ height, transform: `translateY(${start}px)` }}
+            className="absolute inset-x-0"
+            onFocus={() => setLastKey(key)}
+          >
+            {children(thread, key === stop ? 0 : -1)}
+          </li>
+        ))}
       </ul>
       {after}
     </div>
   );
+}
+
+/** Some rows beyond the edge are always there. */
+function focusNeighbour(event: KeyboardEvent): void {
+  const from = event.target as HTMLElement;
+  const row = from.closest("li");
+  const next = {
+    ArrowDown: row?.nextElementSibling,
+    ArrowUp: row?.previousElementSibling,
+  }[event.key];
+  if (!next) return;
+  event.preventDefault();
+  next.querySelector<HTMLElement>(from.localName)?.focus();
 }
 
 export const threadRowClass = (isOpen: boolean): string =>
