@@ -15,6 +15,7 @@ interface DateTimeFieldProps {
   disabled?: boolean;
   placeholder?: string;
   dateOnly?: boolean;
+  needsTime?: boolean;
   id?: string;
   "aria-label"?: string;
   "aria-describedby"?: string;
@@ -22,7 +23,7 @@ interface DateTimeFieldProps {
 }
 
 export function DateTimeField(props: DateTimeFieldProps) {
-  const { value, onChange, dateOnly, placeholder = "Pick a date", ...field } = props;
+  const { value, onChange, dateOnly, needsTime, placeholder = "Pick a date", ...field } = props;
   const [open, setOpen] = useState(false);
   const trigger = useRef<HTMLButtonElement>(null);
   const [side, setSide] = useState<Side>("bottom");
@@ -75,6 +76,7 @@ export function DateTimeField(props: DateTimeFieldProps) {
           <DateTimePickerPanel
             value={picked}
             dateOnly={dateOnly}
+            needsTime={needsTime}
             onCancel={() => setOpen(false)}
             onChange={(next) => {
               onChange(next?.toISOString() ?? null);

@@ -18,23 +18,26 @@ interface DateTimePickerPanelProps {
   onCancel: () => void;
   /** Without the time row. */
   dateOnly?: boolean;
+  /** A day alone isn't enough. */
+  needsTime?: boolean;
   /** Where the value serves one action at once: its words, and those of the way back. Then there is nothing to clear. */
   action?: { apply: string; cancel: string };
 }
 
 export function DateTimePickerPanel(props: DateTimePickerPanelProps) {
-  const { value, onChange, onCancel, dateOnly = false, action } = props;
+  const { value, onChange, onCancel, dateOnly = false, needsTime, action } = props;
+  const hasTime = (date: Date | null) => !dateOnly && (needsTime || !date || !isWholeDay(date));
   const [given, setGiven] = useState(value);
   const [pending, setPending] = useState(value);
   const [month, setMonth] = useState(value ?? new Date());
   const [time, setTime] = useState(value ? timeOf(value) : "09:00");
-  const [withTime, setWithTime] = useState(!dateOnly && (!value || !isWholeDay(value)));
+  const [withTime, setWithTime] = useState(hasTime(value));
   if (given?.getTime() !== value?.getTime()) {
     setGiven(value);
     setPending(value);
     if (value) {
       setTime(timeOf(value));
-      setWithTime(!dateOnly && !isWholeDay(value));
+      setWithTime(hasTime(value));
     }
   }
 
@@ -70,7 +73,11 @@ export function DateTimePickerPanel(props: DateTimePickerPanelProps) {
       {!dateOnly && (
         <div className="flex flex-col gap-2">
           <div className="flex h-8.5 items-center justify-between">
-            <Checkbox checked={withTime} onChange={switchTime} label="Set time" />
+            {needsTime ? (
+              "Time"
+            ) : (
+              <Checkbox checked={withTime} onChange={switchTime} label="Set time" />
+            )}
             {withTime && (
               <TextInput
                 type="time"

@@ -33,6 +33,7 @@ export function ScheduleButton({ value, onChange, disabled }: ScheduleButtonProp
         }
       >
         <DateTimePickerPanel
+          needsTime
           value={value ? new Date(value) : null}
           onCancel={() => setOpen(false)}
           onChange={(time) => {

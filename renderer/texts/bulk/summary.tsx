@@ -41,7 +41,13 @@ export function SendSummary(props: SendSummaryProps) {
         <Row label="Est. time">~{minutesFor(count)} min</Row>
         <Row label="When">
           <span className="w-60">
-            <DateTimeField value={sendAt} onChange={onSendAt} aria-label="When" placeholder="Now" />
+            <DateTimeField
+              needsTime
+              value={sendAt}
+              onChange={onSendAt}
+              aria-label="When"
+              placeholder="Now"
+            />
           </span>
         </Row>
       </dl>

@@ -141,6 +141,7 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
         </Row>
         <Row label="When">
           <DateTimeField
+            needsTime
             value={sendAt}
             onChange={setSendAt}
             aria-label="When"
