@@ -12,6 +12,7 @@ import {
 import { AudiencePicker } from "../../records/messages/audience/picker.tsx";
 import { isTooLate } from "../../records/messages/sending-time.ts";
 import { smsBlockReason, useSmsSendStatus } from "../../records/messages/sms-status.ts";
+import { readDraft, writeDraft } from "../../stores/drafts.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { countOf } from "../../ui/counts.ts";
@@ -40,6 +41,7 @@ const BULK_SMS_MAX_RECIPIENTS = 500;
 const BULK_SMS_CONFIRM_ABOVE = 100;
 const FRESH =
   "Hi {{first_name}}, just touching base - wanted to see how things are going. Let me know if there's a good time to catch up this week.";
+const DRAFT = "bulk text";
 
 export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSmsWizardProps) {
   const [step, setStep] = useState(1);
@@ -48,7 +50,7 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
   );
   /** Null is the text typed here. */
   const [template, setTemplate] = useState<SmsTemplate | null>(null);
-  const [fresh, setFresh] = useState(FRESH);
+  const [fresh, setFresh] = useState(() => readDraft<string>(DRAFT) ?? FRESH);
   const [fromId, setFromId] = useState<string | null>(null);
   const [sendAt, setSendAt] = useState<string | null>(null);
   const [isSending, setSending] = useState(false);
@@ -63,6 +65,10 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
   const blocked = status.isKnown ? smsBlockReason(status) : null;
   const cost = costInDollars(message, count);
 
+  function write(text: string) {
+    setFresh(text);
+    writeDraft(DRAFT, text.trim() && text !== FRESH ? text : null);
+  }
   async function send() {
     if (isTooLate(sendAt)) return void toast.error("Schedule time must be in the future.");
     const duration = sendAt ? "" : `\nSend duration: ≈ ${minutesFor(count)} min`;
@@ -78,6 +84,7 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
     try {
       const ids = recipients.map(({ id }) => id);
       tell(await apiClient.sms.bulk(ids, message, fromId, sendAt), sendAt);
+      if (!template) writeDraft(DRAFT, null);
       onSent();
       onClose();
     } catch (failure) {
@@ -154,7 +161,7 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
           template={template}
           onTemplate={setTemplate}
           fresh={fresh}
-          onFresh={setFresh}
+          onFresh={write}
         />
       )}
       {step === 3 && (

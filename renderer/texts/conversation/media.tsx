@@ -85,6 +85,7 @@ export function MessageMedia({ messageId, items, ours }: MessageMediaProps) {
 function MessagePicture({ load, size }: { load: () => Promise<string>; size: string }) {
   const picture = useLoad(load, []);
   const [isOpen, setOpen] = useState(false);
+  const [isBroken, setBroken] = useState(false);
   const returnFocus = useFocusReturn();
   if (picture.state === "loading") {
     return (
@@ -95,7 +96,7 @@ function MessagePicture({ load, size }: { load: () => Promise<string>; size: str
       />
     );
   }
-  if (picture.state === "failed") {
+  if (picture.state === "failed" || isBroken) {
     return (
       <span
         title={picture.error || "Could not load the picture."}
@@ -107,7 +108,12 @@ function MessagePicture({ load, size }: { load: () => Promise<string>; size: str
     );
   }
   const image = (
-    <img src={picture.value} alt="In the message" className={classes("rounded-md", size)} />
+    <img
+      src={picture.value}
+      alt="In the message"
+      onError={() => setBroken(true)}
+      className={classes("rounded-md", size)}
+    />
   );
   return (
     <Dialog.Root open={isOpen} onOpenChange={setOpen}>
