@@ -31,6 +31,8 @@ export interface EmailAccount extends MailServers, SignatureFields {
   last_sync_error: string | null;
   /** False when the password has to be entered again before mail comes and goes. */
   has_server_password: boolean;
+  /** Whether it can be told that a mail was opened. */
+  can_track: boolean;
   /** Connected by signing in with Microsoft. */
   microsoft: boolean;
 }

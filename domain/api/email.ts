@@ -30,6 +30,8 @@ export interface MailboxRecord extends MailServers, SignatureFields {
   provider: "imap" | "microsoft_oauth";
   /** The service can sign in to it: it has the password, or the user signed in with Microsoft. */
   has_smtp_password: boolean;
+  /** Strangers reach the service, so it learns who opens a mail. */
+  can_track: boolean;
   last_sync_at: string | null;
   last_sync_error: string | null;
 }

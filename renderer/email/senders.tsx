@@ -10,6 +10,7 @@ export interface Sender {
   /** Empty for the mailbox's own address. */
   fromEmail: string;
   label: string;
+  canTrack: boolean;
 }
 
 /** Each mailbox with its own address first. */
@@ -17,8 +18,8 @@ export function sendersOf(
   mailboxes: readonly EmailAccount[],
   aliases: readonly SendAsRecord[],
 ): Sender[] {
-  return mailboxes.flatMap(({ id, email, display_name }) => [
-    { key: `${id}::`, accountId: id, fromEmail: "", label: named(email, display_name) },
+  return mailboxes.flatMap(({ id, email, display_name, can_track: canTrack }) => [
+    { key: `${id}::`, accountId: id, fromEmail: "", label: named(email, display_name), canTrack },
     ...aliases
       .filter(({ account_id }) => account_id === id)
       .map((alias) => ({
@@ -26,6 +27,7 @@ export function sendersOf(
         accountId: id,
         fromEmail: alias.email_address,
         label: `${named(alias.email_address, alias.display_name)} · via ${email}`,
+        canTrack,
       })),
   ]);
 }

@@ -22,6 +22,7 @@ import {
 import { headerLine } from "./message-routes.ts";
 import { PARTNER } from "./schema.ts";
 import { startSyncing, syncMailbox } from "./sync.ts";
+import { canTrack } from "./tracking.ts";
 
 const host = text(255).trim().min(1, "is missing");
 const port = z.number().int().min(1).max(65_535);
@@ -52,6 +53,7 @@ export function mailboxRoutes(app: App, service: Service): void {
     const accounts = mailboxes(account).map((one) => ({
       ...one,
       has_smtp_password: secretOf(account, service.secrets, one) !== null,
+      can_track: canTrack(service),
     }));
     return c.json({ accounts } satisfies MailboxesReply);
   });

@@ -9,7 +9,7 @@ import type { Db } from "../store/sqlite.ts";
 /** What the service needs to sign in: the password, or what Microsoft gave after the user signed in there. */
 export type MailSecret = { password: string } | { refresh_token: string };
 
-export type Mailbox = Omit<MailboxRecord, "has_smtp_password">;
+export type Mailbox = Omit<MailboxRecord, "has_smtp_password" | "can_track">;
 
 const COLUMNS = columnList<Mailbox>(
   columnsOf("email_accounts", [

@@ -34,6 +34,7 @@ const mailbox = (id: string, email: string, rest: Partial<EmailAccount> = {}): E
   signature_html: "Sam Northfield<br>Northfield Joinery",
   signature_text: "Sam Northfield\nNorthfield Joinery",
   has_server_password: true,
+  can_track: true,
   microsoft: false,
   ...rest,
 });

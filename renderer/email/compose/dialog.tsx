@@ -121,16 +121,18 @@ function Writing(props: ComposeEmailDialogProps) {
           )}
           <div className="mt-1 flex flex-wrap items-center gap-x-4 gap-y-2">
             <AttachmentChips {...attachments} />
-            <span
-              title="Embeds a 1x1 image. Approximate — Gmail proxies and Apple Mail Privacy can mask the signal."
-              className="ml-auto"
-            >
-              <Checkbox
-                checked={compose.tracksOpens}
-                onChange={compose.setTracksOpens}
-                label="Track if recipient opens this email"
-              />
-            </span>
+            {compose.sender?.canTrack && (
+              <span
+                title="Embeds a 1x1 image. Approximate — Gmail proxies and Apple Mail Privacy can mask the signal."
+                className="ml-auto"
+              >
+                <Checkbox
+                  checked={compose.tracksOpens}
+                  onChange={compose.setTracksOpens}
+                  label="Track if recipient opens this email"
+                />
+              </span>
+            )}
           </div>
           {sendAt && attachments.items.length > 0 && (
             <p className="sticky -bottom-5 z-1 -mb-5 flex items-center gap-2 bg-float py-2.5 text-small text-warning">

@@ -70,10 +70,10 @@ const HOSTILE = `
   <html><head><base href="https://evil.test/"><meta http-equiv="refresh" content="0;url=https://evil.test/away">
   <link rel="stylesheet" href="https://evil.test/look.css">
   <style><!-- @import "https://evil.test/more.css"; p { color: rgb(1, 2, 3) }
-    #cover { position: fixed; inset: 0; z-index: 99999; background: url(https://evil.test/cover.png) } --></style>
+    #cover { position: fixed !important; inset: 0; z-index: 99999; background: url(https://evil.test/cover.png) } --></style>
   <script>top.isHacked = true</script></head>
   <body onload="top.isHacked = true" background="https://evil.test/back.png">
-  <p>Dear <b>customer</b></p><div id="cover"></div>
+  <p>Dear <b>customer</b></p><div id="cover" style="position: fixed !important"></div>
   <img src="https://evil.test/pixel.png?who=maya" width="1" height="1" onerror="top.isHacked = true">
   <img src="x" onerror="top.isHacked = true"><svg onload="top.isHacked = true"><a href="https://evil.test/"><text>in a drawing</text></a></svg>
   <iframe src="https://evil.test/frame"></iframe><object data="https://evil.test/object"></object>
@@ -107,8 +107,7 @@ test("a hostile letter shows its text and does nothing else", async () => {
       .locator("form, input, button, script, iframe, object, meta[http-equiv=refresh]")
       .count(),
   ).toBe(0);
-  // What covers the letter covers nothing but the letter.
-  await letter.getByText("Offer").dispatchEvent("click");
+  await letter.getByText("Offer").click();
   expect(await page.evaluate("window.opened")).toBe("https://shop.test/offer");
   await letter.getByText("Script").dispatchEvent("click");
   await letter.getByText("in a drawing").dispatchEvent("click");

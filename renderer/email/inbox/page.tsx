@@ -150,6 +150,7 @@ export function InboxPage() {
               thread={threads.all.find(({ thread_id }) => thread_id === openId)}
               view={view}
               inbox={inbox}
+              mailboxes={mailboxes.all}
               onReply={writing.answer}
             />
           )}

@@ -23,8 +23,11 @@ function emailSanitizer(): DOMPurify {
     }
   });
   sanitizer.addHook("afterSanitizeAttributes", (node) => {
-    // Links within drawings aren't what whoever follows a click expects.
-    if (!(node instanceof HTMLElement)) {
+    if (node instanceof HTMLElement) {
+      // Nothing may lie over the words.
+      node.style.removeProperty("position");
+    } else {
+      // Links within drawings aren't what whoever follows a click expects.
       node.removeAttribute("href");
       node.removeAttribute("xlink:href");
     }
@@ -58,7 +61,9 @@ const HELD_BACK = `data:image/svg+xml,${encodeURIComponent(
   `<svg xmlns="http://www.w3.org/2000/svg">${PICTURE_ICON}</svg>`,
 )}`;
 
+/** In a layer, what is important outdoes all that the letter's own rules call so. */
 const STYLE = `
+@layer frame { * { position: static !important; } }
 html, body { height: auto !important; min-height: 0 !important; }
 body { margin: 0; padding: 0; font: 14px/1.6 system-ui, sans-serif; color: #0f172a; overflow-wrap: break-word; }
 body > :first-child { margin-top: 0; }

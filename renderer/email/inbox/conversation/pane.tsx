@@ -1,6 +1,6 @@
 /** Loads a conversation and shows it, which marks it as read. Another conversation is another pane. */
 import { useNavigate } from "react-router";
-import type { EmailMessage, EmailThread } from "../../../../bridge/contract/email.ts";
+import type { EmailAccount, EmailMessage, EmailThread } from "../../../../bridge/contract/email.ts";
 import { apiClient } from "../../../api/client.ts";
 import { useAppStore } from "../../../stores/app.ts";
 import { SecondaryButton } from "../../../ui/button.tsx";
@@ -18,10 +18,12 @@ interface ConversationPaneProps {
   thread: EmailThread | undefined;
   view: FolderView;
   inbox: Inbox;
+  mailboxes: readonly EmailAccount[];
   onReply: (message: EmailMessage, mode: ReplyMode) => void;
 }
 
-export function ConversationPane({ id, thread, view, inbox, onReply }: ConversationPaneProps) {
+export function ConversationPane(props: ConversationPaneProps) {
+  const { id, thread, view, inbox, mailboxes, onReply } = props;
   const navigate = useNavigate();
   const messages = useLoad(
     async () => {
@@ -77,6 +79,7 @@ export function ConversationPane({ id, thread, view, inbox, onReply }: Conversat
       messages={messages.value}
       thread={thread}
       view={view}
+      ownAddress={mailboxes.find((mailbox) => mailbox.id === latest.account_id)?.email}
       onBack={() => inbox.close()}
       onReply={(mode) => onReply(latest, mode)}
       onMarkUnread={() => markThreads(inbox, [id], false)}

@@ -16,6 +16,8 @@ interface ConversationViewProps extends ConversationActions {
   /** Its row in the list, if it is there. */
   thread: EmailThread | undefined;
   view: FolderView;
+  /** That an answer comes from. */
+  ownAddress: string | undefined;
   onBack: () => void;
 }
 
@@ -23,7 +25,7 @@ interface ConversationViewProps extends ConversationActions {
 const FEW = 4;
 
 export function ConversationView(props: ConversationViewProps) {
-  const { messages, thread, view, ...actions } = props;
+  const { messages, thread, view, ownAddress = "your mailbox", ...actions } = props;
   const last = messages.at(-1) as EmailMessage;
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
   const toggle = useCallback(
@@ -68,7 +70,13 @@ export function ConversationView(props: ConversationViewProps) {
           </li>
         ))}
       </ul>
-      {!isPending && <ReplyBox messages={messages} onReply={() => actions.onReply("reply")} />}
+      {!isPending && (
+        <ReplyBox
+          messages={messages}
+          ownAddress={ownAddress}
+          onReply={() => actions.onReply("reply")}
+        />
+      )}
     </>
   );
 }
@@ -86,15 +94,15 @@ function lineOf(
 
 interface ReplyBoxProps {
   messages: readonly EmailMessage[];
+  ownAddress: string;
   onReply: () => void;
 }
 
-function ReplyBox({ messages, onReply }: ReplyBoxProps) {
+function ReplyBox({ messages, ownAddress, onReply }: ReplyBoxProps) {
   const last = messages.at(-1) as EmailMessage;
   const to = parseAddressList(last.to_addresses)[0];
   const them = messages.find(({ direction }) => direction === "inbound");
   const name = (them ? them.from_name || them.from_address : to)?.split(/[ @]/)[0] || "them";
-  const own = (last.direction === "outbound" && last.from_address) || to || "your mailbox";
   return (
     <button
       type="button"
@@ -105,7 +113,7 @@ function ReplyBox({ messages, onReply }: ReplyBoxProps) {
       <span className="flex min-w-0 items-center gap-2">
         <Reply size={14} className="shrink-0 text-second" />
         <span className="font-medium text-second">Reply</span>
-        <span className="ml-1 truncate text-second text-small">From {own}</span>
+        <span className="ml-1 truncate text-second text-small">From {ownAddress}</span>
       </span>
     </button>
   );
