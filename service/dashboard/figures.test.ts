@@ -70,17 +70,12 @@ test("who wrote last and wasn't read waits for a reply, by text and by e-mail", 
   await call("GET", `/sms-threads/${encodeURIComponent("p:+14165550122")}/messages`);
   await receive({ ...text, from: "+14165550133", body: "x".repeat(200) });
   await receive({ ...text, from: "+14165550144", body: "Answered" });
-  account.write((tx) =>
-    addText(tx, {
-      contact_id: null,
-      direction: "outbound",
-      body: "Yes",
-      from_number: "+14165550100",
-      to_number: "+14165550144",
-      twilio_sid: "SM1",
-      sent_at: service.service.now().toISOString().replace("000Z", "500Z"),
-    }),
-  );
+  const answer = { contact_id: null, direction: "outbound", from_number: "+14165550100" } as const;
+  const sent_at = service.service.now().toISOString().replace("000Z", "500Z");
+  account.write((tx) => {
+    addText(tx, { ...answer, sent_at, to_number: "+14165550144", body: "Yes", twilio_sid: "SM1" });
+    addText(tx, { ...answer, sent_at, to_number: "+14165550133", body: "Still to be sent" });
+  });
 
   const { body } = await call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC");
   expect(body.replies).toMatchObject([

@@ -29,6 +29,7 @@ function waitingTexts(db: Db): WaitingReply[] {
      FROM (SELECT DISTINCT thread_key FROM sms_messages WHERE ${UNREAD}) t
      JOIN sms_messages m ON m.rowid = (
        SELECT rowid FROM sms_messages WHERE thread_key = t.thread_key AND deleted_at IS NULL
+         AND twilio_sid IS NOT NULL
        ORDER BY sent_at DESC, created_at DESC LIMIT 1)
      LEFT JOIN contacts c ON c.id = m.contact_id AND c.deleted_at IS NULL
      WHERE m.direction = 'inbound'`,
