@@ -4,12 +4,12 @@ import { openPage, type StubApi } from "../testing/browser.ts";
 
 const user = { id: "maya", email: "maya@example.test", onboarding_completed_at: "2026-01-05" };
 
-const stages = ["Enquiry", "Quoted", "Won", "Lost"].map((name, position) => ({
+const stages = ["Enquiry", "Quoted", "Won", "Lost", "Callback"].map((name, position) => ({
   id: `s${position}`,
   name,
   position,
   color: "#2563EB",
-  pipeline_id: "p",
+  pipeline_id: name === "Callback" ? "service" : "shop",
   probability: position === 1 ? 50 : null,
   is_won: name === "Won" ? 1 : 0,
   is_lost: name === "Lost" ? 1 : 0,
@@ -31,20 +31,30 @@ const wardrobe = {
 
 type Move = (id: string, stageId: string, position: number, reason?: string) => unknown;
 
-async function openBoard(move: Move, list: () => unknown = () => [wardrobe]) {
+const pipelines = [
+  { id: "shop", name: "Shop", is_default: true },
+  { id: "service", name: "Service", is_default: false },
+];
+const wood = { id: "f1", label: "Wood", field_key: "wood", field_type: "text" };
+
+async function openBoard(move: Move, setValues?: (...call: unknown[]) => unknown) {
+  let stored: unknown = wardrobe;
   const api: StubApi = {
     auth: { getActiveSession: () => ({ user }) },
     settings: { getAll: () => ({}), get: () => null, set: () => {} },
     savedViews: { list: () => [] },
-    customFields: { list: () => [] },
+    customFields: { list: () => [wood], setValues: setValues ?? (() => ({})) },
     tasks: { overdueCount: () => 0 },
     notes: { list: () => [] },
     activity: { list: () => [] },
     deals: {
-      list,
-      moveToStage: move,
+      list: () => [stored],
+      moveToStage: async (...call: Parameters<Move>) => {
+        stored = await move(...call);
+        return stored;
+      },
       stages: { list: () => stages },
-      pipelines: { list: () => [{ id: "p", name: "Shop", is_default: true }] },
+      pipelines: { list: () => pipelines },
     },
   };
   const page = await openPage("", { api });
@@ -97,4 +107,25 @@ test("by keyboard a deal is lost, with the reason asked once, whatever a late an
   await page.keyboard.press("Enter");
   await cardIn("Lost").waitFor();
   expect(moves).toEqual([["d1", "s3", 0, "Price"]]);
+});
+
+test("a deal stays in its drawer on the way to another pipeline, and Escape keeps what was typed", async () => {
+  const stored: unknown[] = [];
+  const moved = { ...wardrobe, stage_id: "s4", stage_name: "Callback" };
+  const { page, card } = await openBoard(
+    () => moved,
+    (...call) => {
+      stored.push(call);
+      return { wood: "Ash" };
+    },
+  );
+  await card.press("Enter");
+  const drawer = page.getByRole("dialog", { name: wardrobe.title });
+  await drawer.getByRole("button", { name: "Pipeline: Shop" }).click();
+  await page.getByRole("menuitemcheckbox", { name: "Service" }).click();
+  await drawer.getByRole("button", { name: "Callback", pressed: true }).waitFor();
+  await drawer.getByLabel("Wood").fill("Ash");
+  await page.keyboard.press("Escape");
+  await drawer.waitFor({ state: "hidden" });
+  expect(stored).toEqual([["deal", "d1", { wood: "Ash" }]]);
 });
