@@ -104,7 +104,10 @@ export function SetupBar({ needs, dismissKey, copy = {} }: SetupBarProps) {
   const [dismissed, setDismissed] = useState(() => Boolean(flag) && readLocalFlag(`${flag}`));
   if (!capabilities || dismissed) return null;
   const missing = needs.filter(
-    (need) => !capabilities[need] && pageExists(copy[need]?.href ?? SETUP_NOTICE_COPY[need].href),
+    // What can't be had here isn't missing.
+    (need) =>
+      capabilities[need] === false &&
+      pageExists(copy[need]?.href ?? SETUP_NOTICE_COPY[need].href),
   );
   if (missing.length === 0) return null;
   const dismiss = flag
