@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { ShownTask } from "../records/projected-task.ts";
-import { groupTasksByDay, isAllDayTask } from "../tasks/index.ts";
+import { groupTasksByDay, isAllDayTask, timeSpan } from "../tasks/index.ts";
 import { layoutTimedEvents } from "./layout.ts";
 import { rescheduledTimes, stretchedTimes } from "./places.ts";
 
@@ -114,4 +114,12 @@ test("an end is pulled in quarters of an hour, and never before the start", () =
   expect(local(stretchedTimes(task, -500)?.end_at ?? null)).toBe("2027-11-07 00:45:00");
   expect(stretchedTimes(task, 5)).toBeNull();
   expect(stretchedTimes(entry("2027-11-07T00:30"), 30)).toBeNull();
+});
+
+test.each([
+  [at("22:00", "23:00"), "10:00 PM – 11:00 PM"],
+  [entry(`${day}T22:00`, "2027-03-10T06:00"), "10:00 PM – 6:00 AM"],
+  [entry(`${day}T09:00`, "2027-03-11T17:00"), "9:00 AM – Mar 11, 5:00 PM"],
+])("an end that is days away tells its date", (task, text) => {
+  expect(timeSpan(task).replace(/\s/g, " ")).toBe(text);
 });

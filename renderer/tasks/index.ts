@@ -9,6 +9,7 @@ export { SnoozeMenu, snoozeDurationLabel } from "./snooze-menu.tsx";
 export {
   afterWallTime,
   clockTime,
+  endLabel,
   groupTasksByDay,
   isAllDayTask,
   localDateKey,

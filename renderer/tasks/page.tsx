@@ -183,13 +183,16 @@ function DueLine({ task, now }: { task: Task; now: number }) {
   }
   if (!due_at) return <p className="text-second">No due date</p>;
   const overdue = !is_done && isTaskOverdue(due_at, now);
+  const relative = formatRelativeTime(due_at, now);
+  const day = formatDateText(due_at, "EEE, MMM d, yyyy");
   return (
     <p className="text-second">
       <span className={classes(overdue && "text-danger")}>
         {overdue && "Overdue · "}
-        {formatRelativeTime(due_at, now)}
+        {/* From some weeks on it is the date itself. */}
+        {!day.includes(relative) && `${relative} · `}
       </span>
-      {` · ${formatDateText(due_at, "EEE, MMM d, yyyy")} · ${timeSpan(task)}`}
+      {`${day} · ${timeSpan(task)}`}
     </p>
   );
 }

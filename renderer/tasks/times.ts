@@ -38,8 +38,20 @@ export const isAllDayTask = ({ due_at, end_at }: Pick<Task, "due_at" | "end_at">
 export function timeSpan({ due_at, end_at }: Pick<Task, "due_at" | "end_at">): string {
   if (!due_at) return "";
   if (isAllDayTask({ due_at, end_at })) return "All day";
-  return end_at ? `${clockTime(due_at)} – ${clockTime(end_at)}` : clockTime(due_at);
+  return end_at ? `${clockTime(due_at)} – ${endLabel(due_at, end_at)}` : clockTime(due_at);
 }
+
+/** "11:00 AM", or "Mar 17, 11:00 AM" where that could be taken for an earlier day. */
+export const endLabel = (start: Time, end: Time): string =>
+  wallLength(start, end) < DAY ? clockTime(end) : dateInWords(end, DAY_AND_TIME);
+
+const DAY = 86_400_000;
+const DAY_AND_TIME = {
+  month: "short",
+  day: "numeric",
+  hour: "numeric",
+  minute: "2-digit",
+} as const;
 
 /** How long it takes by the clock on the wall, in milliseconds. */
 export function wallLength(start: Time, end: Time): number {

@@ -87,6 +87,13 @@ export function agendaTimeLabel(task: ShownTask): string {
   return start && minutes > 0 && minutes <= 60 ? `${start} · ${minutes} min` : timeSpan(task);
 }
 
+/** The same after its day, unless that is today. */
+export function agendaMoment(task: ShownTask, now: Date): string {
+  const day = new Date(task.due_at ?? now);
+  const isToday = localDateKey(day) === localDateKey(now);
+  return [!isToday && shortDay(day, now), agendaTimeLabel(task)].filter(Boolean).join(" · ");
+}
+
 const DAY = 86_400_000;
 
 /** How late an entry is, in words, and from a whole day on in days. */

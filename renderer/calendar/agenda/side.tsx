@@ -11,7 +11,7 @@ import { classes } from "../../ui/classes.ts";
 import { countOf } from "../../ui/counts.ts";
 import { dateInWords, relativeTimeText } from "../../ui/dates.ts";
 import { useLoad } from "../../ui/use-load.ts";
-import { agendaSummary, agendaTimeLabel } from "./groups.ts";
+import { agendaMoment, agendaSummary } from "./groups.ts";
 
 interface MiniMonthProps {
   todayKey: string;
@@ -81,9 +81,9 @@ export function AgendaSummary({ tasks, now }: { tasks: readonly ShownTask[]; now
         {countOf(appointments, "appointment")} · {countOf(due, "task")}
       </Fact>
       <Fact label="Next appointment">
-        {next ? `${next.title} · ${agendaTimeLabel(next)}` : "Nothing booked"}
+        {next ? `${next.title} · ${agendaMoment(next, now)}` : "Nothing booked"}
       </Fact>
-      {google.state === "there" && google.value && (
+      {google.state === "there" && (google.value.configured || google.value.connected) && (
         <Fact label="Google Calendar">
           <GoogleState {...google.value} now={now} />
         </Fact>

@@ -1,7 +1,7 @@
 /** The entries of the week and day views: those of a day alone, and those with an hour, which can be stretched. */
 import { type CSSProperties, type KeyboardEvent, type PointerEvent, useState } from "react";
 import type { ShownTask } from "../../records/projected-task.ts";
-import { clockTime, taskTimeLabel } from "../../tasks/index.ts";
+import { endLabel, taskTimeLabel } from "../../tasks/index.ts";
 import { classes } from "../../ui/classes.ts";
 import { Chip, ChipStart, RepeatMark } from "../chip.tsx";
 import { stretchedTimes } from "../places.ts";
@@ -84,7 +84,7 @@ const ChipTitle = ({ task }: { task: ShownTask }) => (
 
 /** Only whole lines show; where there is but one, title and start share it. */
 export function TimedChipFace({ task, height }: { task: ShownTask; height: number }) {
-  const { end_at, location } = task;
+  const { due_at, end_at, location } = task;
   if (height < 36) {
     return (
       <span className="truncate">
@@ -100,7 +100,9 @@ export function TimedChipFace({ task, height }: { task: ShownTask; height: numbe
       </span>
       <span className="block truncate">
         <ChipStart task={task} />
-        {end_at && <span className="@max-[120px]/chip:hidden"> – {clockTime(end_at)}</span>}
+        {due_at && end_at && (
+          <span className="@max-[120px]/chip:hidden"> – {endLabel(due_at, end_at)}</span>
+        )}
       </span>
       {location && <span className="block truncate">{location}</span>}
     </span>
