@@ -112,7 +112,8 @@ async function listTasks(options: TaskListOptions = {}) {
     conditions.push("t.completed_at IS NULL AND t.due_at < ?");
     args.push(iso(before));
   }
-  if (open) conditions.push("t.completed_at IS NULL");
+  // In the words of the index.
+  if (open) conditions.push("(t.completed_at IS NOT NULL) = 0");
   if (from && to) {
     conditions.push("t.due_at BETWEEN ? AND ?");
     args.push(iso(Date.parse(from)), iso(Date.parse(to)));
