@@ -6,9 +6,12 @@ const form = document.querySelector("form[data-open-times]");
 const zone = Intl.DateTimeFormat().resolvedOptions().timeZone;
 const narrow = matchMedia("(max-width: 767px)");
 const find = (name) => document.querySelector(`[data-part="${name}"]`);
-const inWords = (options) => (date) => date.toLocaleString(undefined, options);
+// The page speaks English, so its days do; whether one counts to 12 or to 24 is the visitor's own custom.
+const language = /^en\b/i.test(navigator.language) ? undefined : "en";
+const { hourCycle } = new Intl.DateTimeFormat(undefined, { hour: "numeric" }).resolvedOptions();
+const inWords = (options) => (date) => date.toLocaleString(language, options);
 
-const clock = inWords({ hour: "numeric", minute: "2-digit" });
+const clock = inWords({ hour: "numeric", minute: "2-digit", hourCycle });
 const longDay = inWords({ weekday: "long", month: "long", day: "numeric" });
 const weekday = inWords({ weekday: "short" });
 const shortDay = inWords({ month: "short", day: "numeric" });
