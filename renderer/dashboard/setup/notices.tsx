@@ -106,8 +106,7 @@ export function SetupBar({ needs, dismissKey, copy = {} }: SetupBarProps) {
   const missing = needs.filter(
     // What can't be had here isn't missing.
     (need) =>
-      capabilities[need] === false &&
-      pageExists(copy[need]?.href ?? SETUP_NOTICE_COPY[need].href),
+      capabilities[need] === false && pageExists(copy[need]?.href ?? SETUP_NOTICE_COPY[need].href),
   );
   if (missing.length === 0) return null;
   const dismiss = flag
