@@ -1,6 +1,7 @@
 /** The one dialog in which a deal is created or changed. */
 import { Handshake } from "lucide-react";
 import { useState } from "react";
+import { flushSync } from "react-dom";
 import { toast } from "sonner";
 import type { Deal, DealStageRecord, PipelineRecord } from "../../../domain/api/deals.ts";
 import { apiClient } from "../../api/client.ts";
@@ -107,7 +108,11 @@ function OpenDialog(props: OpenDialogProps) {
 
   async function submit() {
     if (saving || !values.title.trim() || !values.stage_id) return;
-    if (!origin && !values.contact) return setLacksContact(true);
+    if (!origin && !values.contact) {
+      flushSync(() => setLacksContact(true));
+      document.querySelector<HTMLElement>("#deal-form [aria-invalid]")?.focus();
+      return;
+    }
     setSaving(true);
     try {
       await save();
