@@ -74,6 +74,9 @@ const fields = z.object({
   is_active: z.union([z.boolean(), z.literal([0, 1]).transform(Boolean)]),
 });
 
+/** The bounds within which open times can be worked out. */
+export const { duration_min, buffer_min, min_notice_hours, max_advance_days } = fields.shape;
+
 // Types that a check hands through can't be worked out, so they are told here.
 export const newMeetingType = fields.partial().required({
   name: true,

@@ -1,8 +1,17 @@
 import { z } from "zod";
+import { isZone } from "../../domain/zones.ts";
 import { recordTable, type Step } from "../store/steps.ts";
 import { goesWith, outlives, type Tables } from "../store/tables.ts";
 import { instant, jsonOf } from "../store/values.ts";
-import { availability, questions, reminderHours } from "./fields.ts";
+import {
+  availability,
+  buffer_min,
+  duration_min,
+  max_advance_days,
+  min_notice_hours,
+  questions,
+  reminderHours,
+} from "./fields.ts";
 
 export const calendarSteps: Step[] = [
   {
@@ -81,6 +90,10 @@ export const calendarTables: Tables = {
     links: { status_id: outlives("contact_statuses") },
     same: ["slug"],
     values: {
+      duration_min,
+      buffer_min,
+      min_notice_hours,
+      max_advance_days,
       availability: jsonOf(availability, "readable"),
       reminder_sms_hours: jsonOf(reminderHours, "a list of hours"),
       intake_questions: jsonOf(questions, "a list of questions"),
@@ -92,6 +105,7 @@ export const calendarTables: Tables = {
     backup: "replaced",
     links: { task_id: goesWith("tasks"), meeting_type_id: outlives("meeting_types") },
     values: {
+      timezone: z.string().refine(isZone, "is no time zone"),
       reminder_hours: jsonOf(reminderHours, "a list of hours"),
       told: instant.or(z.literal("cancelled")),
     },

@@ -2,6 +2,7 @@ import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { Backup, RestoreReply } from "../../domain/api/data.ts";
+import { visit } from "../calendar/testing.ts";
 import { insert } from "../store/account.ts";
 import { type Client, testService } from "../testing.ts";
 
@@ -167,6 +168,11 @@ const DAMAGES: [table: string, column: string, value: unknown, fault: string][] 
   ["deals", "position", Number.MAX_SAFE_INTEGER, "too large"],
   ["contacts", "first_name", { no: 1 }, "text"],
   ["pipelines", "is_default", 2, "neither 0 nor 1"],
+  ["meeting_types", "max_advance_days", 10_000_000, "365"],
+  ["meeting_types", "duration_min", 0, "5"],
+  ["bookings", "timezone", "Mars/North", "time zone"],
+  ["email_messages", "to_json", "7", "a list of addresses"],
+  ["sms_messages", "media_json", "{}", "a list of pictures"],
 ];
 
 test("a damaged value is told with its row, and kept out of lists and calendar", async () => {
@@ -175,6 +181,14 @@ test("a damaged value is told with its row, and kept out of lists and calendar",
   await client.call("POST", "/custom-fields", field);
   const series = { title: "Visit", recurrence: "daily", due_at: "2027-03-02T09:00:00Z" };
   await client.call("POST", "/tasks", series);
+  const { body: type } = await client.call<{ id: string }>("POST", "/meeting-types", visit);
+  const meeting = { start_at: "2027-03-05T15:00:00Z", name: "Ana", email: "ana@b.test" };
+  await client.call("POST", `/meeting-types/${type.id}/book`, meeting);
+  client.account.write((tx) => {
+    const thread = { thread_key: "p:1", media_json: "[]" };
+    insert(tx, "sms_messages", { direction: "inbound", sent_at: tx.now, ...thread });
+    insert(tx, "email_messages", { direction: "inbound", thread_id: "t", received_at: tx.now });
+  });
   const backup = await backupOf(client);
   const range = "from=2027-03-01T00:00:00Z&to=2027-04-01T00:00:00Z";
   for (const [table, column, value, fault] of DAMAGES) {

@@ -1,6 +1,7 @@
+import { z } from "zod";
 import { recordTable, type Step } from "../store/steps.ts";
 import { goesWith, outlives, type Tables } from "../store/tables.ts";
-import { oneOf } from "../store/values.ts";
+import { jsonOf, listOfTexts, oneOf } from "../store/values.ts";
 
 /** Whom a message was exchanged with (`partner.ts`). A landed step stands on it, so it never changes. */
 export const PARTNER =
@@ -163,6 +164,11 @@ function index(row: string): string {
     FROM email_numbers WHERE message_id = ${row}.id;`;
 }
 
+const addresses = jsonOf(
+  z.array(z.object({ email: z.string(), name: z.string().optional() })),
+  "a list of addresses",
+);
+
 const derived = { clients: "hidden", reset: "kept", backup: "none" } as const;
 
 export const emailTables: Tables = {
@@ -185,6 +191,7 @@ export const emailTables: Tables = {
     reset: "emptied",
     backup: "replaced",
     links: { account_id: outlives("email_accounts") },
+    values: { recipients_json: listOfTexts },
   },
   email_messages: {
     clients: {},
@@ -194,6 +201,13 @@ export const emailTables: Tables = {
       account_id: outlives("email_accounts"),
       contact_id: outlives("contacts"),
       bulk_id: outlives("email_bulks"),
+    },
+    values: {
+      direction: oneOf(["inbound", "outbound"]),
+      to_json: addresses,
+      cc_json: addresses,
+      bcc_json: addresses,
+      reply_to_json: addresses,
     },
   },
   email_html: {

@@ -1,7 +1,8 @@
+import { z } from "zod";
 import { TEMPLATE_TYPES } from "../../domain/api/texts.ts";
 import { recordTable, type Step } from "../store/steps.ts";
 import { goesWith, outlives, type Tables } from "../store/tables.ts";
-import { oneOf } from "../store/values.ts";
+import { jsonOf, oneOf } from "../store/values.ts";
 
 export const textSteps: Step[] = [
   {
@@ -99,6 +100,10 @@ export const textTables: Tables = {
     reset: "emptied",
     backup: "replaced",
     links: { contact_id: goesWith("contacts") },
+    values: {
+      direction: oneOf(["inbound", "outbound"]),
+      media_json: jsonOf(z.array(z.object({ content_type: z.string() })), "a list of pictures"),
+    },
   },
   campaign_recipients: { clients: {}, reset: "emptied", backup: "replaced", links: {} },
   // Who asked not to be written to stays on these lists, also when a backup from before is put back.
