@@ -1,4 +1,5 @@
 /** What Twilio's error numbers mean to the user, and to screens that decide by a code. */
+import { z } from "zod";
 import type { RefusalCode } from "../../domain/errors.ts";
 import { type Refusal, refuse } from "../refusal.ts";
 
@@ -38,8 +39,12 @@ const REFUSED: Readonly<Record<number, Words>> = {
   21614: ["TWILIO_REFUSED", "This number can't get texts."],
 };
 
+const fault = z
+  .object({ code: z.number().catch(0), message: z.string().catch("") })
+  .catch({ code: 0, message: "" });
+
 export function refusalOf(status: number, reply: unknown): Refusal {
-  const { code = 0, message = "" } = (reply ?? {}) as { code?: number; message?: string };
+  const { code, message } = fault.parse(reply);
   const known = REFUSED[code];
   if (known) return refuse(known[0], known[1], { twilio_code: code });
   if (status === 401 || code === 20003) {

@@ -152,7 +152,8 @@ export function twilioOf(env: Record<string, string | undefined>, login: TwilioL
     const page = z.object({ [name]: z.array(schema), next_page_uri: z.string().nullish() });
     const found: z.output<S>[] = [];
     let next: string | null | undefined = `${path}?${new URLSearchParams(query)}`;
-    for (let pages = 0; next && pages < MOST_PAGES; pages++) {
+    // With anything but a path the address would lead elsewhere, and take the sign-in along.
+    for (let pages = 0; next?.startsWith("/") && pages < MOST_PAGES; pages++) {
       const reply: Record<string, unknown> = await call(page, base("api") + next);
       found.push(...(reply[name] as z.output<S>[]));
       next = reply.next_page_uri as string | null | undefined;

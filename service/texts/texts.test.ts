@@ -147,6 +147,18 @@ test("what may have been taken is never sent again, and Twilio's list tells what
   expect(twilio.texts).toHaveLength(2);
 });
 
+test("a reset brings no text back", async () => {
+  const { client, twilio, pass } = await shop();
+  twilio.receive(ADA, "Before");
+  await pass(MINUTE);
+  const reset = { data: { schema_version: 2 }, mode: "replace", password: "correct horse" };
+  expect((await client.call("POST", "/backup/restore", reset)).status).toBe(200);
+  await pass(MINUTE);
+  twilio.receive(ADA, "After");
+  await pass(MINUTE);
+  expect(stored(client).map(({ body }) => body)).toEqual(["After"]);
+});
+
 test("pictures of deleted texts are in no backup, and go when these are gone for good", async () => {
   const { client, twilio, pass } = await shop();
   twilio.receive(ADA, "Look", 1);

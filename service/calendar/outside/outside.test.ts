@@ -191,7 +191,7 @@ test("a series goes out date by date, and one date deleted there is gone here al
   expect(body.tasks.map(({ due_at }) => due_at?.slice(0, 10))).toEqual(["2027-03-17"]);
 });
 
-test("events elsewhere keep people from booking, unless they leave the time free", async () => {
+test("events elsewhere keep people from booking, also after a reset", async () => {
   const { google, call, sync } = await connected();
   const { body: type } = await call<{ id: string }>("POST", "/meeting-types", {
     name: "Visit",
@@ -216,4 +216,8 @@ test("events elsewhere keep people from booking, unless they leave the time free
       { id: "weekly_1", summary: "Choir", start: LATER, html_link: null, is_halvery: false },
     ],
   });
+  const reset = { data: { schema_version: 2 }, mode: "replace", password: "correct horse" };
+  await call("POST", "/backup/restore", reset);
+  await sync();
+  expect(await slots()).not.toContain(LATER);
 });

@@ -10,6 +10,7 @@ import type { Window } from "../../providers/calendars.ts";
 import { Refusal } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
 import { type Account, type Tx, update } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
 import { type Counts, takeIn } from "./coming-in.ts";
 import {
   type Connection,
@@ -58,7 +59,7 @@ async function sync(
   const now = service.now().getTime();
   const window = windowAt(now);
   try {
-    const cursor = usableCursor(connection, now);
+    const cursor = isKnown(account, provider) ? usableCursor(connection, now) : null;
     let changes = await calendar.changes(cursor, window);
     const isWhole = !cursor || !changes;
     changes ??= (await calendar.changes(null, window)) ?? { events: [], cursor: "" };
@@ -100,6 +101,10 @@ function windowAt(now: number): Window {
   const day = Math.floor(now / DAY) * DAY;
   return { from: new Date(day - BACK).toISOString(), to: new Date(day + AHEAD).toISOString() };
 }
+
+/** A reset or a restored backup takes along what was known. */
+const isKnown = (db: Db, provider: Provider): boolean =>
+  db.get("SELECT 1 FROM outside_events WHERE provider = ? LIMIT 1", provider) !== undefined;
 
 function usableCursor({ cursor, cursor_since }: Connection, now: number): string | null {
   const isFresh = cursor_since !== null && now - Date.parse(cursor_since) < CURSOR_LASTS;
