@@ -14,6 +14,7 @@ import {
 } from "../records/pipelines.ts";
 import { useLoad } from "../ui/use-load.ts";
 import { dealFilter, dealMatcher } from "./filter.ts";
+import { useSteadyRows } from "./steady-rows.ts";
 import { useMoves } from "./use-moves.ts";
 
 /** What is new about a deal; the rest stays as it is by then. */
@@ -46,7 +47,7 @@ export function usePipelineDeals(fields: readonly FilterField[]) {
     list.reload();
     setup.reload();
   }, [list.reload, setup.reload]);
-  const { deals: all, move } = useMoves(list.rows, stored, reload);
+  const { deals: all, move } = useMoves(useSteadyRows(list.rows), stored, reload);
 
   const { stages: allStages, pipelines } = setup.state === "there" ? setup.value : NO_SETUP;
   const [chosen, setChosen] = useState(loadLastPipelineId);

@@ -13,7 +13,7 @@ import {
   useSensor,
   useSensors,
 } from "@dnd-kit/core";
-import { type MouseEvent, useMemo, useState } from "react";
+import { type MouseEvent, useDeferredValue, useMemo, useState } from "react";
 import type { Deal, DealStageRecord } from "../../../domain/api/deals.ts";
 import { DealCard } from "./card.tsx";
 import { StageColumn } from "./column.tsx";
@@ -35,6 +35,8 @@ export function DealsBoard(props: DealsBoardProps) {
   const { stages, deals, openId, onOpen, onAdd, onMenu, onMove } = props;
   const [dragged, setDragged] = useState<Deal | null>(null);
   const byStage = useMemo(() => inColumns(deals), [deals]);
+  // The cards in sight come first: hundreds at once would hold up the page.
+  const isWhole = useDeferredValue(true, false);
   const sensors = useSensors(
     // A plain press opens the card.
     useSensor(PointerSensor, { activationConstraint: { distance: 5 } }),
@@ -86,6 +88,7 @@ export function DealsBoard(props: DealsBoardProps) {
             key={stage.id}
             stage={stage}
             deals={byStage.get(stage.id) ?? NONE}
+            isWhole={isWhole}
             openId={openId}
             onOpen={onOpen}
             onAdd={onAdd}

@@ -13,14 +13,18 @@ import { DealCard } from "./card.tsx";
 interface StageColumnProps {
   stage: DealStageRecord;
   deals: readonly Deal[];
+  /** Otherwise only the first cards are drawn. */
+  isWhole: boolean;
   openId?: string;
   onOpen: (deal: Deal) => void;
   onAdd: (stageId: string) => void;
   onMenu: (event: MouseEvent, deal: Deal) => void;
 }
 
+const IN_SIGHT = 12;
+
 export function StageColumn(props: StageColumnProps) {
-  const { stage, deals, openId, onOpen, onAdd, onMenu } = props;
+  const { stage, deals, isWhole, openId, onOpen, onAdd, onMenu } = props;
   const { setNodeRef, isOver } = useDroppable({ id: stage.id });
   return (
     <section
@@ -33,7 +37,7 @@ export function StageColumn(props: StageColumnProps) {
     >
       <ColumnHead stage={stage} deals={deals} />
       <div className="flex min-h-0 flex-1 flex-col gap-2 overflow-y-auto px-3 pb-4 [scrollbar-width:none]">
-        {deals.map((deal) => (
+        {(isWhole ? deals : deals.slice(0, IN_SIGHT)).map((deal) => (
           <DraggableCard
             key={deal.id}
             deal={deal}
