@@ -69,8 +69,8 @@ async function fetchHtml(
   message: Stored,
 ): Promise<string | null> {
   const html = await atServer(service, account, message, async (client, uid) => {
-    const [found] = await fetchMails(client, [uid]);
-    return found?.mail.html ?? "";
+    const { value: mails = [] } = await fetchMails(client, [uid]).next();
+    return mails[0]?.mail.html ?? "";
   });
   account.write((tx) => storeHtml(tx, message.id, html));
   return html || null;

@@ -18,18 +18,51 @@ export interface FetchedMail {
 
 type Node = MessageStructureObject;
 
-const LONGEST_PART = 1024 * 1024;
+const MEGABYTE = 1024 * 1024;
+const LONGEST_PART = MEGABYTE;
 const MOST_TEXTS = 20;
+/** Of one message: strangers send what they like. */
+const LONGEST_TEXTS = 2 * MEGABYTE;
+/** Of all messages that are held in memory at a time. */
+const LONGEST_PORTION = 8 * MEGABYTE;
 const MOST_ATTACHMENTS = 200;
 
-/** Of the open folder, without drafts, which some providers keep among the rest. Some may be gone already. */
-export async function fetchMails(client: ImapFlow, uids: number[]): Promise<FetchedMail[]> {
-  if (uids.length === 0) return [];
+interface Message {
+  message: FetchMessageObject;
+  texts: Node[];
+  attachments: ReceivedAttachment[];
+}
+
+/**
+ * Of the open folder, without drafts, which some providers keep among the rest. Some may be gone already. They come in
+ * portions, so that a hundred long ones fit into memory.
+ */
+export async function* fetchMails(client: ImapFlow, uids: number[]): AsyncGenerator<FetchedMail[]> {
+  if (uids.length === 0) return;
   const wanted = { uid: true, flags: true, internalDate: true, bodyStructure: true, headers: true };
   const all = await client.fetchAll(uids.join(","), wanted, { uid: true });
   const found = all.filter(({ flags }) => !flags?.has("\\Draft") && !flags?.has("\\Deleted"));
   const messages = found.map((message) => ({ message, ...partsOf(message.bodyStructure) }));
+  for (const portion of portionsOf(messages)) yield await fetchTexts(client, portion);
+}
 
+function* portionsOf(messages: Message[]): Generator<Message[]> {
+  let portion: Message[] = [];
+  let size = 0;
+  for (const one of messages) {
+    const own = one.texts.reduce((sum, node) => sum + sizeOf(node), 0);
+    if (size + own > LONGEST_PORTION) {
+      yield portion;
+      portion = [];
+      size = 0;
+    }
+    portion.push(one);
+    size += own;
+  }
+  yield portion;
+}
+
+async function fetchTexts(client: ImapFlow, messages: Message[]): Promise<FetchedMail[]> {
   // One request for all that have their texts in the same places.
   const bodies = new Map<number, FetchMessageObject["bodyParts"]>();
   const groups = Map.groupBy(messages, ({ texts }) => texts.map(placeOf).join());
@@ -59,6 +92,8 @@ export async function fetchMails(client: ImapFlow, uids: number[]): Promise<Fetc
   return mails;
 }
 
+const sizeOf = ({ size = 0 }: Node) => Math.min(size, LONGEST_PART);
+
 /** A message without parts has its text in the first one. */
 const placeOf = (node: Node) => node.part ?? "1";
 
@@ -68,10 +103,16 @@ function partsOf(root: Node | undefined): { texts: Node[]; attachments: Received
     /^text\/(plain|html)$/i.test(node.type) &&
     node.disposition?.toLowerCase() !== "attachment" &&
     !nameOf(node);
+  let room = LONGEST_TEXTS;
+  const fits = (node: Node) => {
+    room -= sizeOf(node);
+    return room >= 0;
+  };
+  const texts = leaves.filter(isText).slice(0, MOST_TEXTS).filter(fits);
   return {
-    texts: leaves.filter(isText).slice(0, MOST_TEXTS),
+    texts,
     attachments: leaves
-      .filter((node) => !isText(node))
+      .filter((node) => !texts.includes(node))
       .slice(0, MOST_ATTACHMENTS)
       .map(attachmentOf),
   };

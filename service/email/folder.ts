@@ -58,12 +58,13 @@ export function folderReader(
   }
 
   async function read(uids: number[], isNew: boolean): Promise<number> {
-    const mails = await fetchMails(client, uids);
     let inserted = 0;
-    for (let at = 0; at < mails.length; at += WRITTEN_AT_ONCE) {
-      const some = mails.slice(at, at + WRITTEN_AT_ONCE).map((one) => foundAs(one, isNew));
-      inserted += account.write((tx) => some.filter((one) => fileMessage(tx, one)).length);
-      await setImmediate();
+    for await (const mails of fetchMails(client, uids)) {
+      for (let at = 0; at < mails.length; at += WRITTEN_AT_ONCE) {
+        const some = mails.slice(at, at + WRITTEN_AT_ONCE).map((one) => foundAs(one, isNew));
+        inserted += account.write((tx) => some.filter((one) => fileMessage(tx, one)).length);
+        await setImmediate();
+      }
     }
     return inserted;
   }

@@ -87,3 +87,18 @@ mailTest(
     ]);
   },
 );
+
+mailTest("of endless texts in one mail, a few are read and the others can be opened", async () => {
+  const { client, connect, receive, fetch } = await mailAccount();
+  const part = `--x\r\nContent-Type: text/plain\r\n\r\n${"word ".repeat(180_000)}\r\n`;
+  const type = 'multipart/mixed; boundary="x"';
+  const texts = [...Array(10).fill(part), "--x--"].join("");
+  await receive(rawMail({ "MIME-Version": "1.0", "Content-Type": type }, texts));
+  await connect();
+  expect(await fetch()).toBe(1);
+  const [mail] = client.account.all(
+    `SELECT length(body_text) / 1000000 AS megabytes, (SELECT count(*) FROM email_attachments) AS attached
+     FROM email_messages`,
+  );
+  expect(mail).toEqual({ megabytes: 1, attached: 8 });
+});

@@ -6,6 +6,8 @@ import { Refusal, refuse } from "../refusal.ts";
 
 export type { ImapFlow };
 
+const LONGEST_VISIT = 15 * 60_000;
+
 /** Signs in, does what is to be done, and leaves. Refuses in the server's own words. */
 export async function withImap<T>(
   servers: MailServers,
@@ -23,6 +25,8 @@ export async function withImap<T>(
   });
   // Each command under way fails with it, too.
   client.on("error", () => {});
+  // A server may say again and again that it is still at work. What was read until then is kept.
+  const isOver = setTimeout(() => client.close(), LONGEST_VISIT);
   try {
     await client.connect();
     const result = await run(client);
@@ -31,6 +35,8 @@ export async function withImap<T>(
   } catch (error) {
     client.close();
     throw error instanceof Refusal ? error : refusalFor(error);
+  } finally {
+    clearTimeout(isOver);
   }
 }
 
