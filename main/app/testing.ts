@@ -91,7 +91,12 @@ export function startProgram(
       browser ??= await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
       const context = browser.contexts()[0];
       if (!context) throw new Error("The browser has no window.");
-      return context.pages()[0] ?? (await context.waitForEvent("page"));
+      const page = context.pages()[0] ?? (await context.waitForEvent("page"));
+      // In the small window of a browser without a display, notices would lie over the dialogs' buttons.
+      await page.setViewportSize({ width: 1440, height: 900 });
+      // Without a graphics card, what moves takes a processor of its own.
+      await page.emulateMedia({ reducedMotion: "reduce" });
+      return page;
     },
   };
 }

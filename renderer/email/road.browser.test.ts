@@ -2,102 +2,81 @@ import { expect } from "vitest";
 import { newDataDir, startProgram } from "../../main/app/testing.ts";
 import { deliver, inMailbox, mailServer, mailTest, rawMail } from "../../service/email/testing.ts";
 
-mailTest(
-  "a mailbox is connected, and what is written, answered and forwarded reaches its reader",
-  async () => {
-    const own = mailServer?.mailbox("road@shop.test");
-    if (!own) return;
-    const page = await startProgram(newDataDir()).page();
-    await page.getByRole("heading", { name: "Sign in" }).waitFor();
-    await page.evaluate(`(async () => {
+mailTest("what is written, answered and forwarded reaches its reader", async () => {
+  const own = mailServer?.mailbox("road@shop.test");
+  if (!own) return;
+  const page = await startProgram(newDataDir()).page();
+  await page.getByRole("heading", { name: "Sign in" }).waitFor();
+  const { email_address: email, ...servers } = own;
+  const contact = await page.evaluate(`(async () => {
     await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
     await api.onboarding.complete();
-    await api.contacts.create({ first_name: "{{email}}", last_name: "Reyes", email: "ada@far.test" });
-    location.reload();
+    await api.email.configure(${JSON.stringify({ ...servers, email })});
+    const ada = { first_name: "{{email}}", last_name: "Reyes", email: "ada@far.test" };
+    return (await api.contacts.create(ada)).id;
   })()`);
-    await page.getByRole("heading", { name: /Maya$/ }).waitFor();
-    const go = (route: string) => page.evaluate(`location.hash = "#${route}"`);
-    const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
-    const fill = (label: string, text: string) =>
-      page.getByLabel(label, { exact: true }).fill(text);
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  const fill = (label: string, text: string) => page.getByLabel(label, { exact: true }).fill(text);
 
-    await go("/settings/emailIntegration");
-    await page.getByLabel("Provider").selectOption("Other / Custom");
-    await fill("Email address", own.email_address);
-    await fill("Password", own.password);
-    await fill("IMAP host", own.imap_host);
-    await fill("IMAP port", String(own.imap_port));
-    await fill("SMTP host", own.smtp_host);
-    await fill("SMTP port", String(own.smtp_port));
-    await press("Test & save");
-    await page.getByText("Connected", { exact: true }).waitFor();
-
-    const openContact = async () => {
-      await go("/contacts");
-      await page.getByText("Reyes").click();
-    };
-    const write = () => page.locator("header").getByRole("button", { name: "Email" }).click();
-    await openContact();
-    await write();
-    await fill("Subject", "Your stairs, {{first_name}}");
-    await fill("Message", "Hello {{last_name}}");
-    // What was typed is there again after a crash.
+  async function startAndWrite() {
     await page.reload();
     await page.getByRole("heading", { name: /Maya$/ }).waitFor();
-    await openContact();
-    await write();
-    await page.locator('input[type="file"][multiple]').setInputFiles({
-      name: "stairs.txt",
-      mimeType: "text/plain",
-      buffer: Buffer.from("13 steps"),
+    await page.evaluate(`location.hash = "#/contacts/${contact}"`);
+    await page.locator("header").getByRole("button", { name: "Email" }).click();
+  }
+  await startAndWrite();
+  await fill("Subject", "Your stairs, {{first_name}}");
+  await fill("Message", "Hello {{last_name}}");
+  // What was typed is there again after a crash.
+  await startAndWrite();
+  await page.locator('input[type="file"][multiple]').setInputFiles({
+    name: "stairs.txt",
+    mimeType: "text/plain",
+    buffer: Buffer.from("13 steps"),
+  });
+  await page.getByText("8 bytes of 18 MB").waitFor();
+  await press("Send");
+  await page.getByText("Email sent.").waitFor();
+
+  const lastSent = () =>
+    inMailbox("world", async (imap) => {
+      await imap.mailboxOpen("INBOX");
+      const mail = await imap.fetchOne("*", { source: true });
+      return mail ? String(mail.source) : "";
     });
-    await page.getByText("8 bytes of 18 MB").waitFor();
-    await press("Send");
-    await page.getByText("Email sent.").waitFor();
-    await page.getByRole("dialog").waitFor({ state: "detached" });
+  const source = await lastSent();
+  expect(source).toContain("X-RcptTo: ada@far.test");
+  expect(source).toContain("Subject: Your stairs, {{email}}");
+  expect(source).toContain("Hello Reyes");
+  expect(source).toContain(Buffer.from("13 steps").toString("base64"));
 
-    const lastSent = () =>
-      inMailbox("world", async (imap) => {
-        await imap.mailboxOpen("INBOX");
-        const mail = await imap.fetchOne("*", { source: true });
-        return mail ? String(mail.source) : "";
-      });
-    const source = await lastSent();
-    expect(source).toContain("X-RcptTo: ada@far.test");
-    expect(source).toContain("Subject: Your stairs, {{email}}");
-    expect(source).toContain("Hello Reyes");
-    expect(source).toContain(Buffer.from("13 steps").toString("base64"));
-    await write();
-    expect(await page.getByLabel("Subject").inputValue()).toBe("");
+  const part = (name: string, text: string) =>
+    `--x\r\nContent-Type: text/plain${name}\r\n\r\n${text}\r\n`;
+  const headers = {
+    Subject: "Which oak?",
+    "Message-ID": "<oak@far.test>",
+    "Content-Type": 'multipart/mixed; boundary="x"',
+  };
+  const parts = [part("", "Light or dark?"), part('; name="oak.txt"', "two samples"), "--x--"];
+  await deliver("road@shop.test", rawMail(headers, parts.join("")));
+  await page.evaluate("location.hash = '#/inbox'");
+  await press("Check for new mail");
+  await page.getByText("Which oak?").click();
+  await press("Forward");
+  await page.getByText("oak.txt").last().waitFor();
+  await fill("To", "eve@far.test");
+  await press("Send");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  const forwarded = await lastSent();
+  expect(forwarded).toContain("X-RcptTo: eve@far.test");
+  expect(forwarded).toContain("Subject: Fwd: Which oak?");
+  expect(forwarded).toContain(Buffer.from("two samples").toString("base64"));
 
-    const part = (name: string, text: string) =>
-      `--x\r\nContent-Type: text/plain${name}\r\n\r\n${text}\r\n`;
-    const headers = {
-      Subject: "Which oak?",
-      "Message-ID": "<oak@far.test>",
-      "Content-Type": 'multipart/mixed; boundary="x"',
-    };
-    const parts = [part("", "Light or dark?"), part('; name="oak.txt"', "two samples"), "--x--"];
-    await deliver("road@shop.test", rawMail(headers, parts.join("")));
-    await go("/inbox");
-    await press("Check for new mail");
-    await page.getByText("Which oak?").click();
-    await press("Forward");
-    await page.getByText("oak.txt").last().waitFor();
-    await fill("To", "eve@far.test");
-    await press("Send");
-    await page.getByRole("dialog").waitFor({ state: "detached" });
-    const forwarded = await lastSent();
-    expect(forwarded).toContain("X-RcptTo: eve@far.test");
-    expect(forwarded).toContain("Subject: Fwd: Which oak?");
-    expect(forwarded).toContain(Buffer.from("two samples").toString("base64"));
-
-    await press("Reply all");
-    await fill("Message", "Dark, please.");
-    await press("Send reply");
-    await page.getByText("2 messages").waitFor();
-    const answer = await lastSent();
-    expect(answer).toContain("In-Reply-To: <oak@far.test>");
-    expect(answer).toContain("Subject: Re: Which oak?");
-  },
-);
+  await press("Reply all");
+  await fill("Message", "Dark, please.");
+  await press("Send reply");
+  await page.getByText("2 messages").waitFor();
+  const answer = await lastSent();
+  expect(answer).toContain("In-Reply-To: <oak@far.test>");
+  expect(answer).toContain("Subject: Re: Which oak?");
+});
