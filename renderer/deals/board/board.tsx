@@ -17,6 +17,7 @@ import { type MouseEvent, useDeferredValue, useMemo, useState } from "react";
 import type { Deal, DealStageRecord } from "../../../domain/api/deals.ts";
 import { DealCard } from "./card.tsx";
 import { StageColumn } from "./column.tsx";
+import { useLanding } from "./landing.ts";
 
 interface DealsBoardProps {
   stages: readonly DealStageRecord[];
@@ -35,6 +36,7 @@ export function DealsBoard(props: DealsBoardProps) {
   const { stages, deals, openId, onOpen, onAdd, onMenu, onMove } = props;
   const [dragged, setDragged] = useState<Deal | null>(null);
   const byStage = useMemo(() => inColumns(deals), [deals]);
+  const expectLanding = useLanding(byStage);
   // The cards in sight come first: hundreds at once would hold up the page.
   const isWhole = useDeferredValue(true, false);
   const sensors = useSensors(
@@ -52,7 +54,10 @@ export function DealsBoard(props: DealsBoardProps) {
 
   function drop({ over }: DragEndEvent) {
     const stage = stages.find(({ id }) => id === over?.id);
-    if (dragged && stage) onMove(dragged, stage);
+    if (dragged && stage) {
+      expectLanding({ dealId: dragged.id, stageId: stage.id });
+      onMove(dragged, stage);
+    }
     setDragged(null);
   }
 

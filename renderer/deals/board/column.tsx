@@ -109,7 +109,7 @@ const DraggableCard = memo(function DraggableCard(props: DraggableCardProps) {
       ref={setNodeRef}
       {...attributes}
       {...listeners}
-      data-card
+      data-card={deal.id}
       role="button"
       tabIndex={0}
       aria-roledescription="card that can be moved"

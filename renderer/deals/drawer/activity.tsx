@@ -6,8 +6,15 @@ import { SectionLabel } from "../../records/page/panel.tsx";
 import { formatRelativeTime } from "../../ui/dates.ts";
 import { useLoad } from "../../ui/use-load.ts";
 
-export function DealActivity({ id }: { id: string }) {
-  const load = useLoad(() => apiClient.activity.list({ deal_id: id, limit: 20 }), [id]);
+interface DealActivityProps {
+  id: string;
+  /** Another one whenever something may have happened. */
+  state: string;
+}
+
+export function DealActivity({ id, state }: DealActivityProps) {
+  const read = () => apiClient.activity.list({ deal_id: id, limit: 20 });
+  const load = useLoad(read, [id, state], { keep: true });
   return (
     <section>
       <SectionLabel>Activity</SectionLabel>

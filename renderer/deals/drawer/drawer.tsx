@@ -76,7 +76,7 @@ export function DealDrawer(props: DealDrawerProps) {
             {panel}
           </section>
         ))}
-        <DealHistory key={deal.id} id={deal.id} version={version} />
+        <DealHistory key={deal.id} id={deal.id} state={`${deal.updated_at} ${version}`} />
       </div>
       <footer className="flex shrink-0 items-center gap-2 border-line border-t px-6 py-3">
         {joined.actions}
@@ -98,7 +98,7 @@ const Figure = ({ label, value }: { label: string; value: string }) => (
 );
 
 /** Another deal has another history: nothing of the former one may show. */
-function DealHistory({ id, version }: { id: string; version: number }) {
+function DealHistory({ id, state }: { id: string; state: string }) {
   const load = useLoad(() => apiClient.notes.list({ dealId: id }), [id]);
   const change = load.state === "there" ? load.change : () => {};
   const notes = useNotes(load.state === "there" ? load.value : [], { deal_id: id }, change);
@@ -114,7 +114,7 @@ function DealHistory({ id, version }: { id: string; version: number }) {
           <NotesPanel notes={notes} />
         )}
       </section>
-      <DealActivity key={version} id={id} />
+      <DealActivity id={id} state={state} />
     </>
   );
 }
