@@ -2,6 +2,8 @@ import { defineConfig } from "vitest/config";
 
 const OUTSIDE = ["node_modules/**", "dist/**"];
 const BROWSER_TESTS = "**/*.browser.test.{ts,tsx}";
+/** They run in Toronto, whose clocks go forward on 14 March 2027 at 2:00, and back on 7 November. */
+const ZONE_TESTS = "**/*.zone.test.ts";
 
 export default defineConfig({
   test: {
@@ -17,8 +19,19 @@ export default defineConfig({
         test: {
           name: "node",
           include: ["**/*.test.{ts,tsx}"],
-          exclude: [...OUTSIDE, BROWSER_TESTS],
+          exclude: [...OUTSIDE, BROWSER_TESTS, ZONE_TESTS],
           pool: "threads",
+        },
+      },
+      {
+        extends: true,
+        test: {
+          name: "zone",
+          include: [ZONE_TESTS],
+          exclude: OUTSIDE,
+          // Threads have the time zone of their process.
+          pool: "forks",
+          env: { TZ: "America/Toronto" },
         },
       },
       {

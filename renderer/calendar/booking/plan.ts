@@ -2,6 +2,7 @@
 import type { BookingFields, MeetingLocation, MeetingType } from "../../../domain/api/calendar.ts";
 import { makesOwnLink } from "../../../domain/meetings.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
+import { formatLocalTime } from "../../ui/durations.ts";
 
 export interface Person {
   id: string;
@@ -65,6 +66,9 @@ export function pickedStart(
   if (!time) return { problem: "Pick a time." };
   const start = zonedTimeToInstant(date, time, ownZone());
   if (Number.isNaN(start)) return { problem: "That date or time is not valid." };
+  if (formatLocalTime(new Date(start)) !== time) {
+    return { problem: "The clocks skip that time on this day. Pick another one." };
+  }
   if (start < now) return { problem: "That time has already passed." };
   return { start: new Date(start).toISOString() };
 }

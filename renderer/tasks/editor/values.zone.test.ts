@@ -1,8 +1,6 @@
-import { beforeEach, expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { recurrenceLabel } from "../repeats.ts";
 import { changedTaskFields, NO_TASK, newTaskFields, problemsOf, withEnd } from "./values.ts";
-
-beforeEach(() => void vi.stubEnv("TZ", "America/Toronto"));
 
 const at = (local: string) => new Date(local).toISOString();
 const event = { ...NO_TASK, kind: "event" as const, title: "Fair" };

@@ -1,11 +1,8 @@
-import { beforeEach, expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import type { ShownTask } from "../records/projected-task.ts";
 import { groupTasksByDay, isAllDayTask, timeSpan } from "../tasks/index.ts";
 import { layoutTimedEvents } from "./layout.ts";
 import { rescheduledTimes, stretchedTimes } from "./places.ts";
-
-// Its clocks go forward on 14 March 2027 at 2:00, and back on 7 November.
-beforeEach(() => void vi.stubEnv("TZ", "America/Toronto"));
 
 const utc = (local?: string) => (local ? new Date(local).toISOString() : null);
 const entry = (start: string, end?: string) =>
