@@ -88,6 +88,11 @@ export function DateTimePickerPanel(props: DateTimePickerPanelProps) {
               />
             )}
           </div>
+          {withTime && pending && time && timeOf(pending) !== time && (
+            <p role="alert" className="text-small text-warning">
+              The clocks skip {time} on this day. It becomes {timeOf(pending)}.
+            </p>
+          )}
           {withTime && (
             <div className="flex justify-between">
               {TIME_PRESETS.map((preset) => (
