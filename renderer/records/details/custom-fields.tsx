@@ -80,7 +80,11 @@ function CustomFieldValueRow({ field, saved, onSave }: CustomFieldValueRowProps)
     setTyped((now) => (now === value || now === text ? null : now));
   }
 
-  const input = { "aria-label": label, value: typed ?? saved };
+  const input = {
+    "aria-label": label,
+    value: typed ?? saved,
+    style: { maxWidth: WIDTHS[type] ?? "280px" },
+  };
   return (
     <div className="flex items-center gap-2 border-line border-t py-1.5">
       <span title={label} className="w-2/5 shrink-0 truncate text-second text-small max-lg:w-1/3">
@@ -99,7 +103,6 @@ function CustomFieldValueRow({ field, saved, onSave }: CustomFieldValueRowProps)
           type={INPUT_TYPES[type] ?? "text"}
           step="any"
           placeholder={type === "url" ? "https://" : undefined}
-          style={{ maxWidth: WIDTHS[type] ?? "280px" }}
           onChange={({ target }) => {
             if (type === "date") void commit(target.value);
             else setTyped(target.value);
