@@ -2,7 +2,7 @@
 import { dateKeyInZone } from "../../domain/zones.ts";
 import { type Deletion, deleteRecords } from "../records/lifecycle.ts";
 import { refuse } from "../refusal.ts";
-import { deletionStamp, type Tx, update } from "../store/account.ts";
+import { deletionStamp, restamp, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import { loadSeries, saveSeries, takeOut } from "./dates.ts";
 import { type TaskRow, taskKind } from "./rows.ts";
@@ -59,14 +59,10 @@ export function deleteTasks(tx: Tx, ids: string[]): Deletion {
 /** Deletes dates that go along with another change: webhooks hear of each, the activity log doesn't. */
 export function dropDates(tx: Tx, tasks: TaskRow[]): void {
   if (tasks.length === 0) return;
-  const stamp = deletionStamp(tx);
+  for (const { id } of tasks) update(tx, "tasks", id, { series_date: null });
+  const ids = tasks.map(({ id }) => id);
+  restamp(tx, "tasks", "id", ids, { from: null, to: deletionStamp(tx) });
   for (const task of tasks) {
-    tx.run(
-      "UPDATE tasks SET deleted_at = ?, updated_at = ?, series_date = NULL WHERE id = ?",
-      stamp,
-      tx.now,
-      task.id,
-    );
     change(tx, {
       entity: "task",
       id: task.id,
