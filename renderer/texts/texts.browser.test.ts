@@ -115,3 +115,21 @@ test("the keys lead through the list and on to the conversation; in a small wind
   await expect.poll(() => read).toContain("c:Bob");
   expect(read).not.toContain("c:Ada");
 });
+
+test("what was begun in a new message is still there after one to a chosen contact was opened", async () => {
+  const page = await openPage();
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  const message = page.getByRole("dialog").getByRole("textbox", { name: "Message" });
+  await page.getByText("Customize").waitFor();
+  await page.evaluate("location.hash = '#/sms'");
+  await press("New");
+  await message.fill("We are closed on");
+  await press("Cancel");
+  await press("Open contact");
+  await press("Text");
+  await message.waitFor();
+  await press("Cancel");
+  await page.evaluate("location.hash = '#/sms'");
+  await press("New");
+  expect(await message.inputValue()).toBe("We are closed on");
+});

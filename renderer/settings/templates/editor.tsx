@@ -126,7 +126,7 @@ export function TemplateEditor(props: TemplateEditorProps) {
         {unknown.length > 0 && (
           <FormNotice tone="warn">
             Unrecognized variables: {unknown.map((name) => `{{${name}}}`).join(", ")} — these will
-            be left blank. Use one of the recognized variables below.
+            render as literal text. Use one of the recognized variables below.
           </FormNotice>
         )}
         <MergeFieldPicker

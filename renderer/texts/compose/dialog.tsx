@@ -1,5 +1,5 @@
 /** A text to one contact, now or later. */
-import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useRef, useState } from "react";
 import { toast } from "sonner";
 import { smsPhoneOf } from "../../../domain/phone.ts";
 import {
@@ -62,7 +62,10 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
   const pictures = useSmsPictures(phone, fromId);
   const drop = usePictureDrop(pictures);
 
-  useEffect(() => writeDraft(DRAFT, body.trim() ? body : null), [body]);
+  function write(text: string) {
+    setBody(text);
+    writeDraft(DRAFT, text.trim() ? text : null);
+  }
 
   const values = recipient ? templateContactOf(recipient) : {};
   const options = { my_name: useAppStore.getState().displayName };
@@ -163,7 +166,7 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
             readOnly={isSending}
             aria-label="Message"
             placeholder="Write your message…"
-            onChange={(event) => setBody(event.target.value)}
+            onChange={(event) => write(event.target.value)}
             onKeyDown={onKeyDown}
             className="w-full resize-none bg-transparent leading-5 outline-none"
           />
@@ -173,11 +176,11 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
               disabled={isSending}
               onChoose={(template) => {
                 // Sending fills what is left, once somebody is chosen.
-                setBody(recipient ? fillAhead(template.body, values, options) : template.body);
+                write(recipient ? fillAhead(template.body, values, options) : template.body);
                 area.current?.focus();
               }}
             />
-            <MergeFieldMenu label="Insert merge…" field={area} onChange={setBody} />
+            <MergeFieldMenu label="Insert merge…" field={area} onChange={write} />
             <AddPictureButton
               pictures={pictures}
               disabled={!recipient || blocked !== null || isSending}
