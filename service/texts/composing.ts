@@ -73,7 +73,7 @@ async function textOne(
   return {
     message,
     media: media.map(({ content_type }, index) => ({ index, content_type })),
-    sent: scheduled || message.twilio_sid !== null,
+    sent: scheduled || message.twilio_sid !== null || message.status === "sending",
     scheduled,
   };
 }

@@ -35,7 +35,13 @@ export async function sendNow(service: Service, account: Account, id: string): P
     if (refusal !== error) console.error("[texts]", error);
     finish = (tx) => notTaken(tx, id, refusal as Refusal);
   }
-  account.write(finish);
+  try {
+    account.write(finish);
+  } catch (error) {
+    if (refusal) throw error;
+    // The disk may be full. It has gone out all the same, and stands as being sent until the provider is asked.
+    console.error("[texts]", error);
+  }
   // The desktop tells these by their codes.
   const told = ["INSUFFICIENT_CREDIT", "CONTACT_OPTED_OUT", "INTERNATIONAL_NOT_SUPPORTED"];
   if (refusal && told.includes(refusal.code)) throw refusal;

@@ -147,6 +147,20 @@ test("what may have been taken is never sent again, and Twilio's list tells what
   expect(twilio.texts).toHaveLength(2);
 });
 
+test("what was taken is told as sent, also when that can't be written down at once", async () => {
+  const { client, twilio, pass } = await shop();
+  const sql = (text: string) => client.account.write((tx) => tx.run(text));
+  sql(`CREATE TRIGGER disk_full BEFORE UPDATE OF twilio_sid ON sms_messages BEGIN
+         SELECT raise(ABORT, 'The disk is full.');
+       END`);
+  const { body } = await send(client, { body: "Once" });
+  expect(body).toMatchObject({ sent: true, message: { status: "sending" } });
+  sql("DROP TRIGGER disk_full");
+  await pass(3 * MINUTE);
+  expect(stored(client)).toMatchObject([{ status: "queued", twilio_sid: twilio.texts[0]?.sid }]);
+  expect(twilio.texts).toHaveLength(1);
+});
+
 test("a reset brings no text back", async () => {
   const { client, twilio, pass } = await shop();
   twilio.receive(ADA, "Before");
