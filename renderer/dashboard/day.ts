@@ -22,12 +22,15 @@ export function dayOf(tasks: readonly ShownTask[], now: Date): Day {
     .map((task) => ({ task, due: Date.parse(task.due_at ?? "") }))
     .filter(({ due }) => due < tomorrow)
     .sort((a, b) => a.due - b.due);
-  const dueToday = dated.filter(({ due }) => due >= today);
+  // An appointment from before that still goes on is today's, too.
+  const [late = [], dueToday = []] = [true, false].map((isLate) =>
+    dated.filter(({ task, due }) => (due < today && task.kind === "task") === isLate),
+  );
   const appointments = dueToday.filter(({ task }) => task.kind !== "task");
   const next = appointments.find(({ due }) => due >= now.getTime()) ?? appointments[0];
   const tasksOf = (rows: typeof dated) => rows.map(({ task }) => task);
   return {
-    overdue: tasksOf(dated.filter(({ due }) => due < today)),
+    overdue: tasksOf(late),
     dueToday: tasksOf(dueToday),
     appointments: tasksOf(appointments),
     dueTasks: tasksOf(dueToday.filter(({ task }) => task.kind === "task")),

@@ -177,12 +177,12 @@ function TaskOf({ id }: { id: string }) {
 }
 
 function DueLine({ task, now }: { task: Task; now: number }) {
-  const { is_done, completed_at, due_at } = task;
+  const { kind, is_done, completed_at, due_at } = task;
   if (is_done && completed_at) {
     return <p className="text-second">Completed {relativeTimeText(completed_at, now)}</p>;
   }
   if (!due_at) return <p className="text-second">No due date</p>;
-  const overdue = !is_done && isTaskOverdue(due_at, now);
+  const overdue = kind === "task" && !is_done && isTaskOverdue(due_at, now);
   const relative = formatRelativeTime(due_at, now);
   const day = formatDateText(due_at, "EEE, MMM d, yyyy");
   return (

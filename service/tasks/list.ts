@@ -60,8 +60,12 @@ function storedTasks(account: Account, query: TaskQuery): Task[] {
   if (query.from) only("t.due_at >= ?", query.from);
   if (query.to) only("t.due_at <= ?", query.to);
   if (query.due === "overdue") {
-    // What is due at midnight is due all day.
-    only("t.due_at < ? AND t.due_at <> ?", account.now().toISOString(), today(account).from);
+    // What is due at midnight is due all day, and an appointment that is over is no longer due.
+    only(
+      "t.kind = 'task' AND t.due_at < ? AND t.due_at <> ?",
+      account.now().toISOString(),
+      today(account).from,
+    );
   }
   for (const link of ["contact_id", "company_id", "deal_id"] as const) {
     const id = query[link];

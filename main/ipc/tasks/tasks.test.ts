@@ -131,3 +131,29 @@ test("a period lists what falls into it, and the counts tell of all", async () =
   expect(await api.tasks.list({ open: true })).toHaveLength(3);
   expect(await api.tasks.counts()).toEqual({ all: 4, open: 3, priority: 1 });
 });
+
+test("an appointment is open until its day is over, and never overdue", async () => {
+  const { api } = await testDesktop(registerTasksHandlers);
+  const today = new Date().setHours(0, 0, 0, 0);
+  const at = (hours: number) => new Date(today + hours * 3_600_000).toISOString();
+  const add = (title: string, start: number, end?: number) =>
+    api.tasks.create({
+      title,
+      kind: "event",
+      due_at: at(start),
+      end_at: end === undefined ? null : at(end),
+    });
+  await add("Yesterday", -30);
+  await add("Until midnight", -2, 0);
+  await add("Through the night", -2, 6);
+  await add("All day", 0);
+  await api.tasks.create({ title: "Some day", kind: "event" });
+  await api.tasks.create({ title: "Late", due_at: at(-30) });
+
+  const titles = (tasks: { title: string }[]) => tasks.map(({ title }) => title);
+  const late = ["Late", "Through the night"];
+  expect(titles(await api.tasks.list({ open: true }))).toEqual([...late, "All day", "Some day"]);
+  expect(titles(await api.tasks.list({ openDueBefore: at(0) }))).toEqual(late);
+  expect(await api.tasks.counts()).toEqual({ all: 6, open: 4, priority: 0 });
+  expect(await api.tasks.overdueCount()).toBe(1);
+});

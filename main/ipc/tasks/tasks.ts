@@ -109,11 +109,13 @@ async function listTasks(options: TaskListOptions = {}) {
   }
   const before = Date.parse(openDueBefore ?? "");
   if (!Number.isNaN(before)) {
-    conditions.push("t.completed_at IS NULL AND t.due_at < ?");
+    conditions.push("t.due_at < ?");
     args.push(iso(before));
   }
-  // In the words of the index.
-  if (open) conditions.push("(t.completed_at IS NOT NULL) = 0");
+  if (open || !Number.isNaN(before)) {
+    conditions.push(IS_OPEN);
+    args.push(midnight(), midnight());
+  }
   if (from && to) {
     conditions.push("t.due_at BETWEEN ? AND ?");
     args.push(iso(Date.parse(from)), iso(Date.parse(to)));
@@ -121,12 +123,21 @@ async function listTasks(options: TaskListOptions = {}) {
   return selectTasks(`${conditions.join(" AND ")} ORDER BY ${TASK_ORDER}`, args);
 }
 
+/**
+ * Nobody ticks appointments off: they are done with their day, whose midnight is asked for twice. The first condition is
+ * in the words of the index.
+ */
+const IS_OPEN = `(t.completed_at IS NOT NULL) = 0
+  AND (t.kind = 'task' OR coalesce(t.end_at > ?, t.due_at >= ?, TRUE))`;
+
+const midnight = () => iso(new Date().setHours(0, 0, 0, 0));
+
 async function countTasks(): Promise<TaskCounts> {
   const [counts] = await cloudDb.raw<TaskCounts>(
-    `SELECT count(*) AS "all", count(*) FILTER (WHERE completed_at IS NULL) AS open,
-       count(*) FILTER (WHERE completed_at IS NULL AND priority) AS priority
-     FROM tasks WHERE user_id = ? AND deleted_at IS NULL`,
-    [await cloudDb.getUserId()],
+    `SELECT count(*) AS "all", count(*) FILTER (WHERE is_open) AS open,
+       count(*) FILTER (WHERE is_open AND priority) AS priority
+     FROM (SELECT priority, ${IS_OPEN} AS is_open FROM tasks t WHERE user_id = ? AND deleted_at IS NULL)`,
+    [midnight(), midnight(), await cloudDb.getUserId()],
   );
   return counts ?? { all: 0, open: 0, priority: 0 };
 }
@@ -183,13 +194,12 @@ async function deleteTask(
 
 /** What is due today without a time of day is not overdue yet, and an appointment that is over never is. */
 async function overdueCount(): Promise<number> {
-  const now = new Date();
-  const midnight = new Date(now.getFullYear(), now.getMonth(), now.getDate()).getTime();
+  const today = Date.parse(midnight());
   const [row] = await cloudDb.raw<{ overdue: number }>(
     `SELECT count(*) AS overdue FROM tasks
      WHERE user_id = ? AND deleted_at IS NULL AND completed_at IS NULL AND kind = 'task'
        AND due_at < ? AND NOT (due_at >= ? AND due_at < ?)`,
-    [await cloudDb.getUserId(), now.toISOString(), iso(midnight), iso(midnight + 1000)],
+    [await cloudDb.getUserId(), iso(Date.now()), iso(today), iso(today + 1000)],
   );
   return row?.overdue ?? 0;
 }

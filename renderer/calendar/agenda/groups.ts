@@ -1,6 +1,7 @@
 /** The agenda's groups, and how its entries tell when they are. */
 import { addDays, endOfWeek, startOfDay, startOfWeek } from "date-fns";
 import type { ShownTask } from "../../records/projected-task.ts";
+import { isSettled } from "../../records/task-due.ts";
 import {
   groupTasksByDay,
   isAllDayTask,
@@ -27,9 +28,11 @@ export const AGENDA_CHIPS = ["all", "open", "priority", "done"] as const;
 export type AgendaChip = (typeof AGENDA_CHIPS)[number];
 
 /** Whether an entry is among those that a chip stands for. */
-export const belongsTo = (chip: AgendaChip, { is_done, is_priority }: ShownTask): boolean =>
-  chip === "all" ||
-  (chip === "done" ? is_done === 1 : !is_done && (chip === "open" || is_priority === 1));
+export function belongsTo(chip: AgendaChip, task: ShownTask, now: Date): boolean {
+  if (chip === "all") return true;
+  const isDone = isSettled(task, now);
+  return chip === "done" ? isDone : !isDone && (chip === "open" || task.is_priority === 1);
+}
 
 /** What is late comes first, then day by day, and what is done at the end. */
 export function agendaGroups(
@@ -38,10 +41,13 @@ export function agendaGroups(
   now: Date,
 ): AgendaGroup[] {
   const today = localDateKey(now);
-  const open = tasks.filter((task) => !task.is_done);
+  const open = tasks.filter((task) => !isSettled(task, now));
   const byDay = groupTasksByDay(open);
-  const late = [...byDay].flatMap(([day, own]) => (day < today ? own : []));
-  if (chip !== "done" && !byDay.has(today)) byDay.set(today, []);
+  const before = [...byDay].flatMap(([day, own]) => (day < today ? own : []));
+  const late = before.filter(({ kind }) => kind === "task");
+  // An appointment from before that still goes on is today's, too.
+  const current = before.filter(({ kind }) => kind !== "task");
+  if (chip !== "done") byDay.set(today, [...current, ...(byDay.get(today) ?? [])]);
   const days = [...byDay.keys()].filter((day) => day >= today).sort();
   return [
     ...groupOf("overdue", "Overdue", late),
@@ -61,7 +67,7 @@ export function agendaGroups(
     ...groupOf(
       "done",
       "Completed",
-      tasks.filter((task) => task.is_done),
+      tasks.filter((task) => isSettled(task, now)),
     ),
   ];
 }
@@ -114,8 +120,8 @@ export function agendaSummary(tasks: readonly ShownTask[], now: Date) {
   let due = 0;
   let next: ShownTask | null = null;
   for (const task of tasks) {
-    const { due_at, is_done, kind } = task;
-    if (!due_at || is_done) continue;
+    const { due_at, kind } = task;
+    if (!due_at || isSettled(task, now)) continue;
     if (due_at >= from && due_at <= to) kind === "task" ? due++ : appointments++;
     if (kind === "task" || due_at < moment) continue;
     if (!next?.due_at || due_at < next.due_at) next = task;

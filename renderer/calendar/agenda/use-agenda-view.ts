@@ -21,10 +21,11 @@ export function useAgendaView(now: Date) {
   const groups = useMemo(() => {
     const matches = fields ? matcherFor(filter, fields) : () => true;
     const sought = text.trim().toLowerCase();
+    const midnight = startOfKey(today);
     const shown = agenda.tasks.filter(
-      (task) => belongsTo(chip, task) && holds(task, sought) && matches(task),
+      (task) => belongsTo(chip, task, midnight) && holds(task, sought) && matches(task),
     );
-    return agendaGroups(shown, chip, startOfKey(today));
+    return agendaGroups(shown, chip, midnight);
   }, [agenda.tasks, chip, text, filter, fields, today]);
   const rows = useMemo(() => groups.flatMap(({ tasks }) => tasks), [groups]);
   const days = useMemo(

@@ -21,8 +21,10 @@ test.each([
   ["in exactly seven days", at(17, 12), "This week"],
   ["a minute after that", at(17, 12, 1), "Later"],
   ["at no time", null, "No date"],
-])("a task that is due %s", (_, due_at, group) => {
-  const task = { id: "1", is_done: 0, due_at } as Task;
+  ["this morning, a meeting", at(10, 9), "This week", "meeting"],
+  ["yesterday, a meeting", at(9, 9), "Done", "meeting"],
+])("a task that is due %s", (_, due_at, group, kind = "task") => {
+  const task = { id: "1", is_done: 0, due_at, kind } as Task;
   const groups = Object.entries(taskGroups([task], NOW)).filter(([, tasks]) => tasks.length > 0);
   expect(groups).toEqual([[group, [task]]]);
 });

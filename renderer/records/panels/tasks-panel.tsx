@@ -4,7 +4,7 @@ import { Checkbox } from "../../ui/choice.tsx";
 import { classes } from "../../ui/classes.ts";
 import { ListRow, PanelEmpty, SectionLabel } from "../page/panel.tsx";
 import { type ShownTask, taskPage } from "../projected-task.ts";
-import { isTaskOverdue } from "../task-due.ts";
+import { isSettled, isTaskOverdue } from "../task-due.ts";
 import { shortDate, taskDueText } from "./dates.ts";
 
 interface TasksPanelProps {
@@ -30,21 +30,23 @@ export function TasksPanel({ tasks, onToggle }: TasksPanelProps) {
 const DAY = 24 * 60 * 60_000;
 
 export function taskGroups(tasks: readonly ShownTask[], now = new Date()) {
-  const open = tasks.filter((task) => !task.is_done);
+  const open = tasks.filter((task) => !isSettled(task, now));
   const dated = open
     .flatMap((task) => (task.due_at ? [{ task, due: task.due_at }] : []))
     .sort((a, b) => compareAsc(parseISO(a.due), parseISO(b.due)));
-  const late = dated.filter(({ due }) => isTaskOverdue(due, now));
+  const late = dated.filter(({ task, due }) => task.kind === "task" && isTaskOverdue(due, now));
   const coming = dated.filter((one) => !late.includes(one));
   const isSoon = ({ due }: { due: string }) => Date.parse(due) <= now.getTime() + 7 * DAY;
   const tasksOf = (list: typeof dated) => list.map(({ task }) => task);
-  const doneAt = (task: ShownTask) => task.completed_at ?? task.created_at;
+  const doneAt = (task: ShownTask) => task.completed_at ?? task.due_at ?? task.created_at;
   return {
     Overdue: tasksOf(late),
     "This week": tasksOf(coming.filter(isSoon)),
     Later: tasksOf(coming.filter((one) => !isSoon(one))),
     "No date": open.filter((task) => !task.due_at),
-    Done: tasks.filter((task) => task.is_done).sort((a, b) => doneAt(b).localeCompare(doneAt(a))),
+    Done: tasks
+      .filter((task) => isSettled(task, now))
+      .sort((a, b) => doneAt(b).localeCompare(doneAt(a))),
   };
 }
 
