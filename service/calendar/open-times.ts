@@ -31,20 +31,21 @@ export function openTimes(type: Bookable, days: Days, busy: Span[], now: number)
   const length = duration_min * MINUTE;
   const buffer = buffer_min * MINUTE;
   const step = (duration_min < 30 ? 15 : 30) * MINUTE;
-  const earliest = Math.max(now + min_notice_hours * HOUR, now + 1);
   const last = earlier(days.to, lastDay(type, now));
+  const midnight = (date: string) => zonedTimeToInstant(date, "00:00", availability.timezone);
+  const earliest = Math.max(now + min_notice_hours * HOUR, now + 1, midnight(days.from));
+  const end = midnight(addDays(last, 1));
   const taken = merge(busy).map(({ start, end }) => ({ start: start - buffer, end: end + buffer }));
 
   const found: number[] = [];
   // Hours that began on the day before may go on past midnight.
   for (const block of merge(blocksOf(availability, addDays(days.from, -1), last))) {
     let next = 0;
-    for (let start = block.start; start + length <= block.end; start += step) {
+    for (let start = block.start; start < end && start + length <= block.end; start += step) {
       if (start < earliest) continue;
       while ((taken[next]?.end ?? Number.POSITIVE_INFINITY) <= start) next++;
       if ((taken[next]?.start ?? Number.POSITIVE_INFINITY) < start + length) continue;
-      const date = dateKeyInZone(start, availability.timezone);
-      if (date >= days.from && date <= last) found.push(start);
+      found.push(start);
     }
   }
   return found;
