@@ -1,5 +1,5 @@
 /** Finds a number that Twilio offers, and buys it on the user's own account. */
-import { type FormEvent, useState } from "react";
+import { useState } from "react";
 import type { BoughtNumber, NumberOffer, NumberOffers } from "../../../domain/api/phone.ts";
 import { formatPhone } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
@@ -12,6 +12,7 @@ import { FieldGrid, FormField } from "../../ui/form.tsx";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
 import { Modal } from "../../ui/modal.tsx";
 import { StatusPill } from "../../ui/pill.tsx";
+import { useLoad } from "../../ui/use-load.ts";
 import { TWILIO_PAGES } from "./twilio-pages.ts";
 
 interface BuyNumberDialogProps {
@@ -37,42 +38,22 @@ export function BuyNumberDialog({ onClose, onPurchased }: BuyNumberDialogProps) 
     area_code: "",
     contains: "",
   });
-  const [offers, setOffers] = useState<NumberOffers | null>(null);
-  const [isSearching, setSearching] = useState(false);
+  /** What was last looked for; nothing once the filters are others. */
+  const [asked, setAsked] = useState<Filters | null>(null);
+  const found = useLoad(async () => asked && searchFor(asked), [asked], { keep: true });
+  const offers = found.state === "there" ? found.value : null;
+  const isLoading = found.state === "there" ? found.refreshing : found.state === "loading";
+  const isSearching = asked !== null && isLoading;
   const [buying, setBuying] = useState<string | null>(null);
-  const [error, setError] = useState<string | null>(null);
+  const [refusal, setRefusal] = useState<string | null>(null);
   const [bought, setBought] = useState<BoughtNumber | null>(null);
   const isTollFree = filters.type === "tollfree";
   const price = priceText(offers?.monthly_price);
 
-  /** What was found belongs to other filters. */
   function change(next: Partial<Filters>) {
     setFilters((all) => ({ ...all, ...next }));
-    setOffers(null);
-    setError(null);
-  }
-  async function search(event: FormEvent) {
-    event.preventDefault();
-    setSearching(true);
-    setError(null);
-    try {
-      const found = await apiClient.numbers.search({
-        ...filters,
-        area_code: filters.area_code || undefined,
-        contains: filters.contains || undefined,
-        page_size: PAGE,
-      });
-      setOffers(found);
-      if (found.numbers.length === 0) {
-        setError(
-          `No numbers matched. Try a different ${isTollFree ? "prefix" : "area code"} or remove "contains".`,
-        );
-      }
-    } catch (failure) {
-      setError(cleanErrorMessage(failure, "Search failed"));
-    } finally {
-      setSearching(false);
-    }
+    setAsked(null);
+    setRefusal(null);
   }
   async function buy({ phone_number }: NumberOffer) {
     const charge = price
@@ -86,21 +67,33 @@ export function BuyNumberDialog({ onClose, onPurchased }: BuyNumberDialogProps) 
     });
     if (!sure) return;
     setBuying(phone_number);
-    setError(null);
+    setRefusal(null);
     try {
       setBought(await apiClient.numbers.purchase(phone_number, filters.country));
       onPurchased();
     } catch (failure) {
-      setError(cleanErrorMessage(failure, "Purchase failed"));
+      setRefusal(cleanErrorMessage(failure, "Purchase failed"));
     } finally {
       setBuying(null);
     }
   }
 
+  const noneFound = `No numbers matched. Try a different ${isTollFree ? "prefix" : "area code"} or remove "contains".`;
+  const error =
+    refusal ??
+    (found.state !== "loading" && found.error) ??
+    (offers?.numbers.length === 0 && noneFound);
   if (bought) return <Bought number={bought} onClose={onClose} />;
   return (
     <Modal open onClose={onClose} title="Buy a number" dismissOnClickOutside>
-      <form onSubmit={search} className="flex flex-col gap-4">
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          setRefusal(null);
+          setAsked({ ...filters });
+        }}
+        className="flex flex-col gap-4"
+      >
         <p className="text-second">
           Numbers are bought on your own Twilio account and billed by Twilio at{" "}
           <ExternalLink href={TWILIO_PAGES.pricing}>their rates</ExternalLink>. Halvery charges
@@ -147,7 +140,7 @@ export function BuyNumberDialog({ onClose, onPurchased }: BuyNumberDialogProps) 
           Search available numbers
         </PrimaryButton>
       </form>
-      {error && (
+      {error && !isSearching && (
         <p role="alert" className="mt-3 text-danger">
           {error}
         </p>
@@ -176,6 +169,14 @@ export function BuyNumberDialog({ onClose, onPurchased }: BuyNumberDialogProps) 
     </Modal>
   );
 }
+
+const searchFor = ({ area_code, contains, ...filters }: Filters) =>
+  apiClient.numbers.search({
+    ...filters,
+    area_code: area_code || undefined,
+    contains: contains || undefined,
+    page_size: PAGE,
+  });
 
 function aboutType({ type, country }: Filters): string {
   if (type === "tollfree") {
