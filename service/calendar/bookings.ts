@@ -14,7 +14,7 @@ import { shownTask } from "../tasks/rows.ts";
 import { createTask, updateTask } from "../tasks/tasks.ts";
 import { busyTimes } from "./busy.ts";
 import { contactOfGuest, type Guest } from "./guests.ts";
-import { type Days, openTimes } from "./open-times.ts";
+import { bookableDays, type Days, openTimes } from "./open-times.ts";
 
 export interface Booking {
   id: string;
@@ -91,10 +91,12 @@ export function nextStart(
 export function openStarts(
   db: Db,
   type: MeetingType,
-  days: Days,
+  asked: Days,
   now: number,
   moved?: string,
 ): number[] {
+  const days = bookableDays(type, asked, now);
+  if (days.from > days.to) return [];
   const span = { start: Date.parse(days.from) - 2 * DAY, end: Date.parse(days.to) + 3 * DAY };
   return openTimes(type, days, busyTimes(db, span, moved), now);
 }

@@ -30,6 +30,7 @@ test("open times leave out what the calendar holds, with the buffer, the notice 
   expect(await clocks("2027-03-04")).toEqual(["04T05:00"]);
   expect(await clocks("2027-03-06")).toEqual(["06T05:00", "06T15:00"]);
   expect(await slots("2027-03-09", "2027-04-09")).toEqual([]);
+  expect(await slots("0001-01-01", "9999-12-31")).toEqual(await slots("2027-03-01", "2027-03-08"));
 
   // Every Friday at 10, and all day on Wednesday.
   await addEvent(maya, {

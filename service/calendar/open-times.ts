@@ -31,15 +31,14 @@ export function openTimes(type: Bookable, days: Days, busy: Span[], now: number)
   const length = duration_min * MINUTE;
   const buffer = buffer_min * MINUTE;
   const step = (duration_min < 30 ? 15 : 30) * MINUTE;
-  const last = earlier(days.to, lastDay(type, now));
   const midnight = (date: string) => zonedTimeToInstant(date, "00:00", availability.timezone);
   const earliest = Math.max(now + min_notice_hours * HOUR, now + 1, midnight(days.from));
-  const end = midnight(addDays(last, 1));
+  const end = midnight(addDays(days.to, 1));
   const taken = merge(busy).map(({ start, end }) => ({ start: start - buffer, end: end + buffer }));
 
   const found: number[] = [];
   // Hours that began on the day before may go on past midnight.
-  for (const block of merge(blocksOf(availability, addDays(days.from, -1), last))) {
+  for (const block of merge(blocksOf(availability, addDays(days.from, -1), days.to))) {
     let next = 0;
     for (let start = block.start; start < end && start + length <= block.end; start += step) {
       if (start < earliest) continue;
@@ -49,6 +48,13 @@ export function openTimes(type: Bookable, days: Days, busy: Span[], now: number)
     }
   }
   return found;
+}
+
+/** Those of the days on which it can be booked now: whoever asks may name any. */
+export function bookableDays(type: Bookable, { from, to }: Days, now: number): Days {
+  const today = dateKeyInZone(now, type.availability.timezone);
+  const last = lastDay(type, now);
+  return { from: from > today ? from : today, to: to < last ? to : last };
 }
 
 /** The last date on which it can be booked now. */
@@ -91,5 +97,3 @@ export function merge(spans: Span[]): Span[] {
 
 export const addDays = (date: string, days: number): string =>
   Temporal.PlainDate.from(date).add({ days }).toString();
-
-const earlier = (one: string, other: string) => (one < other ? one : other);
