@@ -121,6 +121,7 @@ export function RecordTable<Row extends { id: string }>(props: RecordTableProps<
       ref={scroller}
       onScroll={({ currentTarget }) => {
         scrolled.current = currentTarget.scrollTop;
+        currentTarget.toggleAttribute("data-aside", currentTarget.scrollLeft > 0);
       }}
       className="min-h-0 flex-1 overflow-auto border-line border-t"
     >
@@ -207,6 +208,11 @@ export function RecordTable<Row extends { id: string }>(props: RecordTableProps<
 
 const HEADING_ROWS = 2;
 
+/** Cells that stay make each frame of scrolling dearer by a fifth, so they do only while the list is scrolled sideways. */
+const STAYING_CELL_CLASS = "in-data-aside:sticky z-10 border-line border-b [background:inherit]";
+/** As `truncate` does it, but without making each cell something that could be scrolled. */
+const CUT_CLASS = "overflow-clip text-ellipsis whitespace-nowrap";
+
 const Spacer = ({ height }: { height: number }) => (
   <tr style={{ height }}>
     <td />
@@ -254,7 +260,10 @@ const TableRow = memo(function TableRow(props: TableRowProps) {
       {ticks && (
         <td
           data-tick
-          className="sticky left-0 z-10 cursor-default select-none border-line border-b pl-(--content-inset) [background:inherit]"
+          className={classes(
+            STAYING_CELL_CLASS,
+            "left-0 cursor-default select-none pl-(--content-inset)",
+          )}
         >
           <Checkbox
             aria-label={`Select ${name}`}
@@ -268,7 +277,9 @@ const TableRow = memo(function TableRow(props: TableRowProps) {
       <td
         style={{ left: ticks ? CHECKBOX_COLUMN_WIDTH : 0 }}
         className={classes(
-          "sticky z-10 truncate border-line border-b px-3 font-semibold [background:inherit]",
+          STAYING_CELL_CLASS,
+          CUT_CLASS,
+          "px-3 font-semibold",
           !ticks && "pl-(--content-inset)!",
         )}
       >
@@ -278,7 +289,8 @@ const TableRow = memo(function TableRow(props: TableRowProps) {
         <td
           key={key}
           className={classes(
-            "truncate border-line border-b px-3",
+            CUT_CLASS,
+            "border-line border-b px-3",
             align === "right" && "text-right",
           )}
         >

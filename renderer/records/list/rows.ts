@@ -1,5 +1,6 @@
 /** The rows of a list page: those kept from before at once, then always fresh ones, and only the latest answer. */
 import { useCallback, useEffect, useRef, useState } from "react";
+import { neededUntil } from "../../../bridge/client.ts";
 import { type CachedKind, listCache } from "../../api/list-cache.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 
@@ -26,65 +27,61 @@ export interface Rows<Row> {
 }
 
 const TYPING_PAUSE = 200;
-const NONE: never[] = [];
+
+interface Shown<Row> {
+  /** The request that found them; null before the first answer. */
+  key: string | null;
+  rows: readonly Row[];
+}
 
 export function useRows<Row>({ kind, request, ask, isTyping }: RowsOptions<Row>): Rows<Row> {
   const key = JSON.stringify(request);
-  const [rows, setRows] = useState<readonly Row[]>(
-    () => listCache.getCached<Row[]>(kind, key) ?? NONE,
-  );
-  const [shownKey, setShownKey] = useState(() => (listCache.getCached(kind, key) ? key : null));
+  const kept = (): Shown<Row> | null => {
+    const rows = listCache.getCached<readonly Row[]>(kind, key);
+    return rows && { key, rows };
+  };
+  const [shown, setShown] = useState(() => kept() ?? { key: null, rows: [] });
   const [failure, setFailure] = useState<{ key: string; reason: string } | null>(null);
   const latest = useRef({ ask, key });
   latest.current = { ask, key };
-  const run = useRef(0);
+  const run = useRef<AbortController>(null);
 
   const load = useCallback(async () => {
-    const mine = ++run.current;
+    // A long list that nobody waits for any more would hold up the next one.
+    run.current?.abort();
+    run.current = new AbortController();
+    const { signal } = run.current;
     const { ask, key } = latest.current;
-    const kept = listCache.getCached<Row[]>(kind, key);
-    const show = (next: readonly Row[]) => {
-      setRows(next);
-      setShownKey(key);
-    };
-    if (kept) show(kept);
     setFailure(null);
     try {
-      const fresh = await listCache.fetch(kind, key, ask);
-      if (mine !== run.current) return;
-      show(fresh);
+      const rows = await neededUntil(signal, () => listCache.fetch(kind, key, ask));
+      if (!signal.aborted) setShown({ key, rows });
     } catch (failure) {
-      if (mine !== run.current) return;
+      if (signal.aborted) return;
       console.error(failure);
       setFailure({ key, reason: cleanErrorMessage(failure) });
     }
   }, [kind]);
 
   useEffect(() => {
-    if (!isTyping) {
-      void load();
-      return;
-    }
-    const timer = setTimeout(load, TYPING_PAUSE);
+    run.current?.abort();
+    const known = kept();
+    if (known) setShown(known);
+    // Where rows from before show already, fresh ones let somebody who goes on typing pass.
+    const timer = setTimeout(load, isTyping || known ? TYPING_PAUSE : 0);
     return () => clearTimeout(timer);
     // `isTyping` belongs to the request.
   }, [load, key]);
 
   useEffect(() => listCache.onInvalidate(kind, load), [kind, load]);
-  useEffect(
-    () => () => {
-      run.current++;
-    },
+  useEffect(() => () => run.current?.abort(), []);
+  const change = useCallback<Rows<Row>["change"]>(
+    (edit) => setShown((now) => ({ ...now, rows: edit(now.rows) })),
     [],
   );
+
   const error = failure?.key === key ? failure.reason : null;
-  const isWaiting = shownKey !== key && error === null;
-  return {
-    rows,
-    loading: isWaiting && shownKey === null,
-    refreshing: isWaiting,
-    error,
-    reload: load,
-    change: setRows,
-  };
+  const refreshing = shown.key !== key && error === null;
+  const loading = refreshing && shown.key === null;
+  return { rows: shown.rows, loading, refreshing, error, reload: load, change };
 }
