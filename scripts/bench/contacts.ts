@@ -2,6 +2,7 @@
 import { DatabaseSync } from "node:sqlite";
 import type { Figure } from "../bench.ts";
 import { SIZE } from "./data.ts";
+import { listFigures } from "./list.ts";
 import { type Program, startLargeProgram } from "./program.ts";
 
 const LOADS = 3;
@@ -37,7 +38,8 @@ export async function contactFigures(): Promise<Figure[]> {
   const program = await startLargeProgram();
   try {
     const loads = await loadAll(program);
-    return [...loads, ...(await askAll(program))];
+    const asked = await askAll(program);
+    return [...loads, ...(await listFigures(program)), ...asked];
   } finally {
     await program.close();
   }

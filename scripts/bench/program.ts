@@ -16,6 +16,8 @@ export interface Program {
   report(): Promise<Report>;
   /** Megabytes of the main process and the account service together. */
   memory(): number;
+  /** Megabytes that the page's scripts hold. */
+  pageMemory(): Promise<number>;
   close(): Promise<void>;
 }
 
@@ -36,6 +38,11 @@ export async function startLargeProgram(): Promise<Program> {
       return report as Report;
     },
     memory: () => residentMegabytes(started.pid),
+    async pageMemory() {
+      await page.ask("HeapProfiler.collectGarbage");
+      const { usedSize } = await page.ask<{ usedSize: number }>("Runtime.getHeapUsage");
+      return usedSize / 1024 ** 2;
+    },
     async close() {
       await close();
       rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
@@ -89,22 +96,30 @@ export async function openPage(profile: string) {
   const socket = new WebSocket(address);
   await once(socket, "open");
   let last = 0;
+  async function ask<T>(method: string, params = {}): Promise<T> {
+    const id = ++last;
+    socket.send(JSON.stringify({ id, method, params }));
+    for (;;) {
+      const [event] = await once(socket, "message");
+      const message = JSON.parse(event.data);
+      if (message.id === id) return message.result;
+    }
+  }
   return {
+    ask,
     async run<T>(expression: string): Promise<T> {
-      const id = ++last;
       const params = { expression, awaitPromise: true, returnByValue: true };
-      socket.send(JSON.stringify({ id, method: "Runtime.evaluate", params }));
-      for (;;) {
-        const [event] = await once(socket, "message");
-        const message = JSON.parse(event.data);
-        if (message.id !== id) continue;
-        const { result, exceptionDetails } = message.result;
-        if (exceptionDetails) throw new Error(exceptionDetails.exception.description);
-        return result.value;
-      }
+      const { result, exceptionDetails } = await ask<Evaluated<T>>("Runtime.evaluate", params);
+      if (exceptionDetails) throw new Error(exceptionDetails.exception.description);
+      return result.value;
     },
     close: () => socket.close(),
   };
+}
+
+interface Evaluated<T> {
+  result: { value: T };
+  exceptionDetails?: { exception: { description: string } };
 }
 
 export async function prepareAccount(dataDir: string): Promise<void> {

@@ -1,0 +1,103 @@
+/** The list of all contacts as its user sees it: scrolling, a typed search, and what the searches leave in memory. */
+import { setTimeout as sleep } from "node:timers/promises";
+import type { Figure } from "../bench.ts";
+import { SIZE } from "./data.ts";
+import type { Program } from "./program.ts";
+
+/** Few of them have such a name, and each search finds others. */
+const SEARCHES = ["garcia 12", "larsen 34", "moreau 41", "huang 23", "brandt 31", "jansen 14"];
+/** What else runs on the computer disturbs: the best of a few tries is the program's own. */
+const TRIES = 5;
+const FRAMES = 200;
+/** How long the page waits for further keys. */
+const TYPING_PAUSE = 200;
+
+export async function listFigures({ inPage, pageMemory }: Program): Promise<Figure[]> {
+  await inPage("api.onboarding.complete()");
+  await inPage("location.reload()");
+  await inPage(`${untilPage("document.querySelector('main h1')")}`);
+  await inPage(`location.hash = "#/contacts"`);
+  const all = untilPage(`${ROW_COUNT} === "${SIZE.contacts + 1}"`);
+  await inPage(all);
+
+  const scrolling: number[] = [];
+  const resting: number[] = [];
+  for (let i = 0; i < TRIES; i++) {
+    scrolling.push(await inPage(missedFrames("list.scrollTop += 120")));
+    resting.push(await inPage(missedFrames("")));
+  }
+  const painted: number[] = [];
+  const memory: number[] = [];
+  for (const search of SEARCHES) {
+    painted.push((await inPage<number>(typed(search))) - TYPING_PAUSE);
+    await inPage(`${type("")}; ${all}`);
+    // The service asks again for all of them now, and would answer the next search after that.
+    await sleep(2 * TYPING_PAUSE);
+    await inPage("api.contacts.count()");
+    memory.push(await pageMemory());
+  }
+  return [
+    {
+      name: "frames missed while all contacts are scrolled, besides those missed at rest",
+      value: Math.max(0, Math.min(...scrolling) - Math.min(...resting)),
+      most: 1,
+      unit: "%",
+    },
+    {
+      name: "a typed search, from the request to the painted rows",
+      value: Math.min(...painted),
+      most: 100,
+      unit: "ms",
+    },
+    {
+      name: `memory of the page after ${SEARCHES.length} searches, against the first`,
+      value: (memory.at(-1) ?? 0) / (memory[0] ?? 1),
+      most: 1.1,
+      unit: "×",
+    },
+  ];
+}
+
+const ROW_COUNT = `document.querySelector("main table")?.getAttribute("aria-rowcount")`;
+
+/** Waits for what the page shows. */
+const untilPage = (isShown: string) => `(async () => {
+  while (!(${isShown})) await new Promise(requestAnimationFrame);
+})()`;
+
+const type = (text: string) => `{
+  const box = document.querySelector("[data-search-input]");
+  Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value").set.call(box, "${text}");
+  box.dispatchEvent(new Event("input", { bubbles: true }));
+}`;
+
+/** Milliseconds until only people of that name are drawn. */
+const typed = (search: string) => `(async () => {
+  const name = "${search.split(" ")[0]}";
+  const folded = (row) => row.textContent.normalize("NFD").replace(/\\p{M}/gu, "").toLowerCase();
+  const start = performance.now();
+  ${type(search)}
+  for (;;) {
+    await new Promise(requestAnimationFrame);
+    const rows = [...document.querySelectorAll("main tbody a")];
+    if (rows.length > 0 && rows.every((row) => folded(row).includes(name))) break;
+  }
+  // The next task runs once the frame is drawn.
+  await new Promise((next) => { const c = new MessageChannel(); c.port1.onmessage = next; c.port2.postMessage(0); });
+  return performance.now() - start;
+})()`;
+
+/** Of a hundred. */
+const missedFrames = (each: string) => `(async () => {
+  const list = document.querySelector("main table").parentElement;
+  list.scrollTop = 0;
+  let last = await new Promise(requestAnimationFrame);
+  let missed = 0;
+  for (let i = 0; i < ${FRAMES}; i++) {
+    ${each};
+    const now = await new Promise(requestAnimationFrame);
+    if (now - last > 17) missed++;
+    last = now;
+  }
+  return (100 * missed) / ${FRAMES};
+})()`;
