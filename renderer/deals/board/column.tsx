@@ -36,7 +36,7 @@ export function StageColumn(props: StageColumnProps) {
       )}
     >
       <ColumnHead stage={stage} deals={deals} />
-      <div className="flex min-h-0 flex-1 flex-col gap-2 overflow-y-auto px-3 pb-4 [scrollbar-width:none]">
+      <div className="flex min-h-0 flex-1 scroll-py-1 flex-col gap-2 overflow-y-auto px-3 pt-1 pb-4 [scrollbar-width:none]">
         {(isWhole ? deals : deals.slice(0, IN_SIGHT)).map((deal) => (
           <DraggableCard
             key={deal.id}
@@ -64,7 +64,7 @@ function ColumnHead({ stage, deals }: Pick<StageColumnProps, "stage" | "deals">)
   const weight = isOpen(stage) ? stageWinWeight(stage) : null;
   const percent = weight !== null && `${Math.round(weight * 100)}%`;
   return (
-    <header className="shrink-0 px-3 pt-2.5 pb-3">
+    <header className="shrink-0 px-3 pt-2.5 pb-2">
       <div className="flex items-center gap-2">
         <ColourDot color={stage.color || "var(--muted)"} />
         <h2 className="truncate font-semibold">{stage.name}</h2>
