@@ -24,7 +24,7 @@ const NO_EVENTS: GoogleCalendarEvent[] = [];
 export function useCalendar({ from, to }: Period) {
   const span = { from: from.toISOString(), to: to.toISOString() };
   const load = useLoad(() => loadPeriod(span), [span.from, span.to], { keep: true });
-  useReloadAfterWrites(load.reload);
+  useFreshTasks(load.reload);
   const { count, tasks, occurrences, failed } = load.state === "there" ? load.value : NOTHING;
   const rescheduling = useReschedule(tasks, (task) => {
     if (load.state !== "there") return;
@@ -51,17 +51,22 @@ export function useCalendar({ from, to }: Period) {
   };
 }
 
-/** Whoever wrote: a dialog of the page, one that the frame shows over it, or a drag. After many at once it loads once. */
-export function useReloadAfterWrites(reload: () => void): void {
+/**
+ * Loads again whoever wrote: a dialog of the page, one that the frame shows over it, or a drag; after many at once only
+ * once. What strangers have booked meanwhile shows when the user comes back to the window.
+ */
+export function useFreshTasks(reload: () => void): void {
   useEffect(() => {
     let timer = 0;
     const stop = listCache.onInvalidate("tasks", () => {
       clearTimeout(timer);
       timer = window.setTimeout(reload, 30);
     });
+    window.addEventListener("focus", reload);
     return () => {
       stop();
       clearTimeout(timer);
+      window.removeEventListener("focus", reload);
     };
   }, [reload]);
 }

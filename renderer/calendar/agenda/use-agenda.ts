@@ -6,7 +6,7 @@ import { loadOrFallback } from "../../records/partial-load.ts";
 import type { ShownTask } from "../../records/projected-task.ts";
 import { localDateKey } from "../../tasks/index.ts";
 import { useLoad } from "../../ui/use-load.ts";
-import { useReloadAfterWrites } from "../use-calendar.ts";
+import { useFreshTasks } from "../use-calendar.ts";
 import { type AgendaChip, agendaWindow } from "./groups.ts";
 
 interface Loaded {
@@ -23,7 +23,7 @@ export function useAgenda(chip: AgendaChip, now: Date) {
   const load = useLoad(() => loadAgenda(onlyOpen, now), [onlyOpen, localDateKey(now)], {
     keep: true,
   });
-  useReloadAfterWrites(load.reload);
+  useFreshTasks(load.reload);
   const { tasks, counts, failed } = load.state === "there" ? load.value : NOTHING;
   const counted = useMemo(() => withProjected(counts, tasks), [counts, tasks]);
   return {
