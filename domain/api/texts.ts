@@ -17,6 +17,9 @@ export type TextStatus =
   | "local"
   | "read";
 
+/** The `error_message` of a failed text of which nobody knows whether the provider has taken it. */
+export const MAYBE_SENT = "This text may not have been sent.";
+
 export interface SmsMessage {
   id: string;
   user_id: string;

@@ -69,6 +69,13 @@ test("words wait for their conversation, and are gone only once they were taken"
   await expect.poll(() => message.inputValue()).toBe("");
   // What stands in the braces of a name is that name, and no field of ours.
   expect(sent[1]).toEqual(["+14165550111", "Hi {{cf.secret}}", "Ada", null, null, []]);
+
+  // It stands in the conversation; offered again, it would probably be sent twice.
+  refusal = "This text may not have been sent.";
+  await message.fill("Ready on Friday");
+  await message.press("Control+Enter");
+  await page.getByText(refusal, { exact: true }).waitFor();
+  await expect.poll(() => message.inputValue()).toBe("");
 });
 
 test("a text in another conversation leaves the open one open, and a notice's link waits for its own", async () => {

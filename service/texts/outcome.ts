@@ -2,7 +2,7 @@
  * What becomes of a text once it was handed over: the provider tells it, or is asked, ever more rarely. Where nobody
  * knows whether a text was taken, it says so, and the provider's own list is looked at a little later.
  */
-import type { SmsMessage, TextStatus } from "../../domain/api/texts.ts";
+import { MAYBE_SENT, type SmsMessage, type TextStatus } from "../../domain/api/texts.ts";
 import { type JobHandler, type JobHandlers, schedule } from "../jobs/jobs.ts";
 import { twilioIfAny } from "../phone/connection.ts";
 import { lineOf } from "../phone/numbers.ts";
@@ -15,7 +15,6 @@ import { findText, tellText, textById } from "./texts.ts";
 
 const SECOND = 1_000;
 const MINUTE = 60 * SECOND;
-export const UNKNOWN = "This text may not have been sent.";
 /** What may be otherwise in a minute. */
 export const PASSING = ["RATE_LIMITED", "TWILIO_UNREACHABLE"];
 
@@ -43,7 +42,7 @@ export function taken(tx: Tx, id: string, message: TwilioMessage, body: string):
 }
 
 export function markUnknown(tx: Tx, id: string): void {
-  update(tx, "sms_messages", id, { status: "failed", error_code: null, error_message: UNKNOWN });
+  update(tx, "sms_messages", id, { status: "failed", error_code: null, error_message: MAYBE_SENT });
 }
 
 /** Asks what became of a text that is still being sent after this time. */
@@ -72,7 +71,7 @@ export const followingJobs: JobHandlers = {
     async run({ service, account, payload: { id } }) {
       const text = findText(account, id);
       if (!text || text.twilio_sid) return;
-      if (text.status !== "sending" && text.error_message !== UNKNOWN) return;
+      if (text.status !== "sending" && text.error_message !== MAYBE_SENT) return;
       const place = placeOf(service, account, text);
       const since = new Date(text.sent_at);
       const between = { from: text.from_number ?? "", to: text.to_number ?? "" };

@@ -2,7 +2,7 @@
  * Handing texts to the provider, each at most once. A text that the user waits for goes out at once; scheduled ones and
  * those of a bulk send are jobs. What becomes of them stands in `outcome.ts`.
  */
-import type { SmsMessage } from "../../domain/api/texts.ts";
+import { MAYBE_SENT, type SmsMessage } from "../../domain/api/texts.ts";
 import { phoneKey } from "../../domain/phone.ts";
 import { daytimeFor } from "../../domain/quiet-hours.ts";
 import { publicAddress } from "../http/public-address.ts";
@@ -13,7 +13,7 @@ import { Refusal, refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { type Account, type Tx, update } from "../store/account.ts";
 import { optOut, STOPPED, stoppedNumbers } from "./opt-outs.ts";
-import { followingJobs, markUnknown, PASSING, taken, UNKNOWN, watchOver } from "./outcome.ts";
+import { followingJobs, markUnknown, PASSING, taken, watchOver } from "./outcome.ts";
 import { addressesOfPictures } from "./pictures.ts";
 import { tellText, textById } from "./texts.ts";
 import { filledFor, ownZone } from "./wording.ts";
@@ -31,7 +31,7 @@ export async function sendNow(service: Service, account: Account, id: string): P
   try {
     finish = await deliver(service, account, id, (send) => send());
   } catch (error) {
-    refusal = error instanceof Refusal ? error : refuse("MAYBE_SENT", UNKNOWN);
+    refusal = error instanceof Refusal ? error : refuse("MAYBE_SENT", MAYBE_SENT);
     if (refusal !== error) console.error("[texts]", error);
     finish = (tx) => notTaken(tx, id, refusal as Refusal);
   }
@@ -64,7 +64,7 @@ const sending: JobHandler<One> = {
       return (tx) => notTaken(tx, id, error);
     }
   },
-  uncertain: (tx, { id }) => notTaken(tx, id, refuse("MAYBE_SENT", UNKNOWN)),
+  uncertain: (tx, { id }) => notTaken(tx, id, refuse("MAYBE_SENT", MAYBE_SENT)),
 };
 
 export const sendingJobs: JobHandlers = {

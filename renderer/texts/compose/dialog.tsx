@@ -20,12 +20,12 @@ import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { DateTimeField } from "../../ui/date-time-field.tsx";
 import { formatDateText } from "../../ui/dates.ts";
-import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FormNotice } from "../../ui/form.tsx";
 import { FIELD_CLASS } from "../../ui/input.tsx";
 import { Modal } from "../../ui/modal.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { TemplateButton } from "../conversation/template-button.tsx";
+import { tellNotSent } from "../not-sent.ts";
 import { AddPictureButton, PictureStrip, usePictureDrop } from "../pictures/strip.tsx";
 import { useSmsPictures } from "../pictures/use-pictures.ts";
 import { Recipient } from "./recipient.tsx";
@@ -87,15 +87,13 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
         sendAt,
         pictures.mediaIds,
       );
-      writeDraft(DRAFT, null);
       toast.success(sendAt ? `Scheduled for ${localTime(sendAt)}.` : "Message sent.");
-      onSent();
-      onClose();
     } catch (failure) {
-      const reason = cleanErrorMessage(failure, "");
-      toast.error(reason ? `Not sent: ${reason}` : "Failed to send.");
-      setSending(false);
+      if (!tellNotSent(failure)) return setSending(false);
     }
+    writeDraft(DRAFT, null);
+    onSent();
+    onClose();
   }
   function onKeyDown(event: KeyboardEvent) {
     if (event.key === "Enter" && (event.ctrlKey || event.metaKey)) send();

@@ -1,6 +1,5 @@
 /** Writes the next text of a conversation. */
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
-import { toast } from "sonner";
 import type { SmsThread } from "../../../bridge/contract/texts.ts";
 import { fillAhead, fillTemplateVariables } from "../../../domain/placeholders.ts";
 import { apiClient } from "../../api/client.ts";
@@ -13,14 +12,15 @@ import { useAppStore } from "../../stores/app.ts";
 import { readDraft, writeDraft } from "../../stores/drafts.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
-import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FIELD_CLASS } from "../../ui/input.tsx";
+import { tellNotSent } from "../not-sent.ts";
 import { AddPictureButton, PictureStrip, usePictureDrop } from "../pictures/strip.tsx";
 import { useSmsPictures } from "../pictures/use-pictures.ts";
 import { TemplateButton } from "./template-button.tsx";
 
 interface ComposerProps {
   thread: SmsThread;
+  /** Also when it was refused: the text stands in the conversation with the reason. */
   onSent: () => void;
 }
 
@@ -58,19 +58,17 @@ function WriteBox({ thread, onSent }: ComposerProps) {
     const { text } = draft;
     // Opened again meanwhile, the conversation must not offer it a second time.
     writeDraft(draftName(thread), null);
+    let isGone = true;
     try {
       const body = text.includes("{{") ? await filled(text) : text;
       await apiClient.sms.send(phone, body, contactId, fromId, null, pictures.mediaIds);
-      draft.set("");
-      pictures.clear();
-      onSent();
     } catch (failure) {
-      draft.set(text);
-      const reason = cleanErrorMessage(failure, "");
-      toast.error(reason ? `Not sent: ${reason}` : "Failed to send.");
-    } finally {
-      setSending(false);
+      isGone = tellNotSent(failure);
     }
+    draft.settle(isGone ? "" : text);
+    if (isGone) pictures.clear();
+    setSending(false);
+    onSent();
   }
   function onKeyDown(event: KeyboardEvent) {
     if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey)) return;
@@ -141,11 +139,16 @@ function useTextDraft(name: string) {
       isShown.current = false;
     };
   }, []);
+  function set(next: string) {
+    writeDraft(name, next || null);
+    if (isShown.current) setText(next);
+  }
   return {
     text,
-    set(next: string) {
-      writeDraft(name, next || null);
-      if (isShown.current) setText(next);
+    set,
+    /** Once a send has ended: the user may have left the conversation, come back and begun another text. */
+    settle(next: string) {
+      if (isShown.current || readDraft(name) === null) set(next);
     },
   };
 }

@@ -1,5 +1,5 @@
 /** How far a text has come, as its bubble tells. */
-import type { SmsMessage } from "../../../domain/api/texts.ts";
+import { MAYBE_SENT, type SmsMessage } from "../../../domain/api/texts.ts";
 import { formatDateText } from "../../ui/dates.ts";
 
 /** Filled means that it has left this computer. */
@@ -32,7 +32,8 @@ export function deliveryOf(text: Told): Delivery {
   const time = formatDateText(text.sent_at, "h:mm a");
   if (direction === "inbound") return { look: "theirs", line: time };
   if (FAILED.includes(status ?? "")) {
-    return { look: "failed", line: `Not delivered · ${time}`, reason: reasonOf(text) };
+    const fate = text.error_message === MAYBE_SENT ? "May not have been sent" : "Not delivered";
+    return { look: "failed", line: `${fate} · ${time}`, reason: reasonOf(text) };
   }
   if (status === "scheduled") {
     return { look: "waiting", line: `Scheduled · ${formatDateText(due, "EEE, MMM d, h:mm a")}` };
