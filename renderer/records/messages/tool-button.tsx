@@ -13,7 +13,7 @@ export function ToolButton({ icon: Icon, className, children, ...button }: ToolB
       type="button"
       {...button}
       className={classes(
-        "inline-flex h-7 shrink-0 items-center gap-2 rounded-md px-2 font-medium text-second transition-colors not-disabled:hover:bg-fill not-disabled:hover:text-ink disabled:opacity-40 data-[state=open]:bg-fill data-[state=open]:text-ink",
+        "inline-flex h-7 shrink-0 items-center gap-2 rounded-md px-2 font-medium text-body text-second transition-colors not-disabled:hover:bg-fill not-disabled:hover:text-ink disabled:opacity-40 data-[state=open]:bg-fill data-[state=open]:text-ink",
         className,
       )}
     >
