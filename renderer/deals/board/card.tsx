@@ -33,7 +33,7 @@ export const DealCard = memo(function DealCard({ deal, floating, open }: DealCar
         aria-hidden="true"
         className="absolute top-2 right-1.5 text-muted opacity-0 group-hover/card:opacity-100"
       />
-      <h3 title={title} className="line-clamp-2 pr-3 font-semibold leading-4.5">
+      <h3 title={title} className="wrap-anywhere line-clamp-2 pr-3 font-semibold leading-4.5">
         {title}
       </h3>
       {contact_name && (
@@ -42,7 +42,7 @@ export const DealCard = memo(function DealCard({ deal, floating, open }: DealCar
           <span className="truncate">{contact_name}</span>
         </div>
       )}
-      <div className="flex items-center gap-2 text-small">
+      <div className="flex flex-wrap items-center gap-x-2 gap-y-1 whitespace-nowrap text-small">
         {isHot(deal) && <StatusPill tone="danger">hot</StatusPill>}
         {close_date && (
           <span className="flex items-center gap-1.5 text-second">

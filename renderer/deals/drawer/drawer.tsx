@@ -44,7 +44,7 @@ export function DealDrawer(props: DealDrawerProps) {
       <DrawerHead deal={deal} onClose={onClose} onUpdate={onUpdate} />
       <div className="flex min-h-0 flex-1 flex-col gap-5 overflow-y-auto px-6 pb-6 [--panel-air:--spacing(2)]">
         <div>
-          <h1 className="mb-2 text-title">{deal.title}</h1>
+          <h1 className="wrap-anywhere mb-2 text-title">{deal.title}</h1>
           <DealTags deal={deal} onUpdate={onUpdate} />
         </div>
         <dl className="grid grid-cols-2">
