@@ -6,6 +6,7 @@ import {
   type Entry,
   type OutsideCalendar,
   type OutsideEvent,
+  scopeOf,
   timeIn,
   tokenIn,
   type Window,
@@ -150,7 +151,11 @@ async function read(response: Response): Promise<unknown> {
   console.error("[google]", response.status, (await response.text()).slice(0, 500));
   throw response.status === 401
     ? refuse("GOOGLE_SIGNED_OUT", "Google has ended the sign-in. Connect Google Calendar again.")
-    : refuse("GOOGLE_FAILED", "Google Calendar didn't take this. It will be tried again.");
+    : refuse(
+        "GOOGLE_FAILED",
+        "Google Calendar didn't take this. It will be tried again.",
+        scopeOf(response.status),
+      );
 }
 
 function fieldsOf({ title, start, end, isAllDay, place }: Entry) {

@@ -1,10 +1,12 @@
 /** The user's default calendar at Microsoft. `MICROSOFT_GRAPH_URL` names another address. */
+import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import { refuse } from "../refusal.ts";
 import {
   type Entry,
   type OutsideCalendar,
   type OutsideEvent,
+  scopeOf,
   timeIn,
   tokenIn,
 } from "./calendars.ts";
@@ -95,12 +97,14 @@ export function microsoftCalendar(
     },
 
     async create(token, entry, notes) {
-      const body = {
-        ...fieldsOf(entry),
-        transactionId: token,
-        ...(notes && { body: textOf(notes) }),
-      };
-      const made = await read(await call("POST", `${base}/events`, body));
+      const body = { ...fieldsOf(entry), ...(notes && { body: textOf(notes) }) };
+      const make = (transactionId: string) =>
+        call("POST", `${base}/events`, { ...body, transactionId });
+      const first = await make(token);
+      // It stood for a copy that has been changed or deleted since.
+      const isUsed =
+        !first.ok && (await first.clone().text()).includes("ErrorDuplicateTransactionId");
+      const made = await read(isUsed ? await make(`${token}-${randomUUID()}`) : first);
       return z.object({ id: z.string() }).parse(made).id;
     },
 
@@ -138,7 +142,11 @@ async function read(response: Response): Promise<unknown> {
         "MICROSOFT_SIGNED_OUT",
         "Microsoft has ended the sign-in. Sign in with Microsoft again.",
       )
-    : refuse("MICROSOFT_FAILED", "Microsoft's calendar didn't take this. It will be tried again.");
+    : refuse(
+        "MICROSOFT_FAILED",
+        "Microsoft's calendar didn't take this. It will be tried again.",
+        scopeOf(response.status),
+      );
 }
 
 const textOf = (content: string) => ({ contentType: "text", content });

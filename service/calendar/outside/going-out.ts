@@ -6,6 +6,7 @@ import {
   tokenFor,
   type Window,
 } from "../../providers/calendars.ts";
+import { Refusal, refuse } from "../../refusal.ts";
 import { type Account, insert, update } from "../../store/account.ts";
 import { agreedText, type KnownEvent } from "./coming-in.ts";
 import type { Provider } from "./connections.ts";
@@ -25,6 +26,15 @@ export async function sendChanges(
     "SELECT * FROM outside_events WHERE provider = ? AND (entry IS NOT NULL OR token IS NOT NULL)",
     provider,
   );
+  let refused: Refusal | undefined;
+  /** One that isn't taken keeps no other back. */
+  const send = (entry: OwnEntry, run: () => Promise<void>) =>
+    run().catch((failure: unknown) => {
+      if (!(failure instanceof Refusal) || !Object(failure.details).final) throw failure;
+      const what = `“${entry.title.slice(0, 100)}” isn't taken there. All else is up to date.`;
+      refused ??= refuse(failure.code, what);
+    });
+
   for (const event of known) {
     const entry = event.entry ? entries.get(event.entry) : undefined;
     if (!entry) {
@@ -33,18 +43,17 @@ export async function sendChanges(
     }
     entries.delete(entry.name);
     if (agreedText(entry) === event.agreed) continue;
-    const isTaken = await calendar.change(event.event_id, entry);
-    // What can't be changed there, such as somebody else's meeting, keeps its time there.
-    account.write((tx) =>
-      update(
-        tx,
-        "outside_events",
-        event.id,
-        isTaken ? shared(entry) : { agreed: agreedText(entry) },
-      ),
-    );
+    await send(entry, async () => {
+      const isTaken = await calendar.change(event.event_id, entry);
+      // What can't be changed there, such as somebody else's meeting, keeps its time there.
+      const fields = isTaken ? shared(entry) : { agreed: agreedText(entry) };
+      account.write((tx) => update(tx, "outside_events", event.id, fields));
+    });
   }
-  for (const entry of entries.values()) await addCopy(account, provider, calendar, entry, known);
+  for (const entry of entries.values()) {
+    await send(entry, () => addCopy(account, provider, calendar, entry, known));
+  }
+  if (refused) throw refused;
 }
 
 async function addCopy(

@@ -128,6 +128,17 @@ test("an event without a real time keeps no other from coming in", async () => {
   expect(await here()).toEqual([["Dentist", LATER]]);
 });
 
+test("an entry that isn't taken there is named, and keeps no other back", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const { google, sync, there, add, status } = await connected();
+  google.refused = "Endless";
+  await add({ title: "Endless", kind: "event", due_at: LATER });
+  await add({ title: "Site visit", kind: "event", due_at: LATER });
+  await sync();
+  expect(there()).toEqual([["Site visit", LATER]]);
+  expect((await status()).last_sync_error).toContain("“Endless” isn't taken there");
+});
+
 test("what is under way for a calendar ends when it is disconnected, and the next one has its own key", async () => {
   const { google, call, connect, sync, wait, status } = await connected();
   wait(3_600_000);

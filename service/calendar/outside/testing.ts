@@ -30,6 +30,8 @@ export interface FakeGoogle {
   empty(): void;
   /** Takes the next event, and breaks the connection before it says so. */
   breaks: boolean;
+  /** An event of this name is never taken. */
+  refused?: string;
   /** The user has taken the permission back. */
   isSignedOut: boolean;
   /** The only one that is good now; the former one is refused. */
@@ -87,6 +89,7 @@ export async function fakeGoogle(now: () => Date): Promise<FakeGoogle> {
   app.post(path, async (c) => {
     const event = await c.req.json<FakeEvent>();
     if (fake.events.has(event.id)) return c.json({}, 409);
+    if (event.summary === fake.refused) return c.json({}, 400);
     fake.put(event);
     if (!fake.breaks) return c.json(event);
     fake.breaks = false;
