@@ -1,0 +1,149 @@
+import { expect, test } from "vitest";
+import type { Contact } from "../../domain/api/contacts.ts";
+import { openPage, type StubApi } from "../testing/browser.ts";
+
+const user = { id: "maya", email: "maya@example.test", onboarding_completed_at: "2026-01-05" };
+
+function person(id: string, first_name: string): Contact {
+  const lists = { tags: [], addresses: [], unsubscribed_channels: [] };
+  return { id, first_name, deal_value_cents: 0, status: null, ...lists } as unknown as Contact;
+}
+
+const everyone = Array.from({ length: 300 }, (_, i) => person(`p${i}`, `Person ${i}`));
+
+type Groups = Record<string, StubApi>;
+
+async function openContacts({ contacts = {}, ...groups }: Groups) {
+  const none = { list: () => [] };
+  const api: StubApi = {
+    auth: { getActiveSession: () => ({ user }) },
+    settings: { getAll: () => ({}), get: () => null, set: () => {} },
+    savedViews: none,
+    customFields: none,
+    tags: none,
+    notes: none,
+    activity: none,
+    contactPhotos: { list: () => ({ photos: {} }) },
+    contactConsent: { get: () => ({}) },
+    tasks: { ...none, overdueCount: () => 0 },
+    deals: { ...none, contactStatuses: { list: () => ({ statuses: [], none_count: 0 }) } },
+    contacts: { list: () => everyone, count: () => everyone.length, ...contacts },
+    ...groups,
+  };
+  const page = await openPage("", { api });
+  await page.getByText("Customize").waitFor();
+  await page.evaluate("location.hash = '#/contacts'");
+  await page.getByText("Person 0", { exact: true }).waitFor();
+  return { page, search: page.getByLabel("Search contacts") };
+}
+
+test("a search is seen from its first row, whatever an older one answers late", async () => {
+  const answers = new Map<string, (rows: Contact[]) => void>();
+  const { page, search } = await openContacts({
+    contacts: {
+      list: ({ query = "" }) =>
+        query ? new Promise((resolve) => answers.set(query, resolve)) : everyone,
+    },
+  });
+  await page.getByRole("table").hover();
+  await page.mouse.wheel(0, 9_000);
+  await page.getByText("Person 230", { exact: true }).waitFor();
+  await search.fill("old");
+  await expect.poll(() => answers.has("old")).toBe(true);
+  await search.fill("new");
+  await expect.poll(() => answers.has("new")).toBe(true);
+  answers.get("new")?.(everyone.slice(100, 200));
+  await page.getByText("Person 100", { exact: true }).waitFor();
+  answers.get("old")?.([person("o", "Outdated")]);
+  await page.getByText("100 contacts").waitFor();
+  expect(await page.getByText("Outdated").count()).toBe(0);
+});
+
+test("a search that fails says so beside the rows from before, and can be tried again", async () => {
+  let isLost = true;
+  const { page, search } = await openContacts({
+    contacts: {
+      list({ query = "" }) {
+        if (query && isLost) throw new Error("The account service can't be reached.");
+        return query ? [person("a", "Anna")] : everyone;
+      },
+    },
+  });
+  await search.fill("anna");
+  await page.getByText("Couldn't load contacts.").waitFor();
+  await page.getByText("Person 0", { exact: true }).waitFor();
+  expect(await page.getByText("loading…").count()).toBe(0);
+  isLost = false;
+  await page.getByRole("button", { name: "Try again" }).click();
+  await page.getByText("Anna").waitFor();
+});
+
+test("who was deleted elsewhere is selected no longer", async () => {
+  let rows = everyone.slice(0, 3);
+  const { page } = await openContacts({
+    contacts: { list: () => rows },
+    tags: {
+      list: () => [{ id: "t", name: "Spring", color: "#16A34A" }],
+      bulkAddToContacts() {
+        rows = rows.slice(1);
+      },
+    },
+  });
+  await page.getByLabel("Select Person 0").check();
+  await page.getByLabel("Select Person 2").click({ modifiers: ["Shift"] });
+  await page.getByText("3 contacts selected").waitFor();
+  await page.getByRole("button", { name: "Tag", exact: true }).click();
+  await page.getByRole("menuitem", { name: "Add tag" }).click();
+  await page.getByLabel("Spring").check();
+  await page.getByRole("button", { name: "Add 1 tag" }).click();
+  await page.getByText("2 contacts selected").waitFor();
+});
+
+test("a note and an address wait for whoever looks elsewhere, and only what was changed is saved", async () => {
+  const saved: unknown[][] = [];
+  const home = { id: "a", label: "home", is_primary: 1, street: "Main Street 1", city: "Oslo" };
+  const { page } = await openContacts({
+    contacts: { get: () => ({ ...everyone[0], addresses: [home] }) },
+    contactAddresses: { update: (...call: unknown[]) => void saved.push(call) },
+  });
+  const open = () => page.getByRole("link", { name: "Person 0", exact: true }).click();
+  await open();
+  await page.getByLabel("Note").fill("Half a thought");
+  await page.getByRole("link", { name: "Contacts" }).last().click();
+  await open();
+  expect(await page.getByLabel("Note").inputValue()).toBe("Half a thought");
+
+  const edit = () => page.getByText("Main Street 1").locator("../..").getByLabel("Edit").click();
+  await edit();
+  await page.getByLabel("City").fill("Bergen");
+  await page.reload();
+  await page.getByText("Customize").waitFor();
+  await page.evaluate("location.hash = '#/contacts/p0'");
+  await edit();
+  expect(await page.getByLabel("City").inputValue()).toBe("Bergen");
+  await page.getByLabel("City").press("Enter");
+  await page.getByText("Address updated.").waitFor();
+  expect(saved).toEqual([["a", { city: "Bergen" }]]);
+});
+
+test("Enter takes the company that is being looked for, and the form waits", async () => {
+  const created: unknown[] = [];
+  const { page } = await openContacts({
+    companies: { pick: () => [{ id: "c", name: "Tessier Bakery", city: null }] },
+    contacts: {
+      create(fields: object) {
+        created.push(fields);
+        return { id: "new" };
+      },
+    },
+  });
+  await page.getByRole("button", { name: "New contact" }).click();
+  await page.getByLabel("First name").fill("Noor");
+  await page.getByLabel("Company").fill("tess");
+  await page.getByText("Tessier Bakery").waitFor();
+  await page.keyboard.press("Enter");
+  await expect.poll(() => page.getByLabel("Remove Tessier Bakery").isVisible()).toBe(true);
+  expect(created).toEqual([]);
+  await page.getByLabel("First name").press("Enter");
+  await expect.poll(() => created).toMatchObject([{ first_name: "Noor", company_id: "c" }]);
+});
