@@ -138,6 +138,36 @@ test("a contact whom the owner meets every week is told once, and reminded of ea
   expect(mails.last()).toContain("Tuesday, March 16, 2027 at 10:00 AM");
 });
 
+test("who is invited answers by the link in the mail, and is asked again after a move", async () => {
+  const mails = await mailServer();
+  const { service, maya, book, meetings, open } = await shop({}, { HALVERY_SMTP_URL: mails.url });
+  const answers = () => maya.account.all("SELECT rsvp_status FROM tasks").flatMap(Object.values);
+  await book("2027-03-02T18:00:00.000Z");
+  expect(answers()).toEqual(["yes"]);
+  await maya.call("DELETE", `/tasks/${meetings()[0]?.id}`);
+
+  const { body } = await maya.call<{ contact: { id: string } }>("POST", "/contacts", {
+    first_name: "Ana",
+    email: "ana@b.test",
+  });
+  await addEvent(maya, {
+    ...{ title: "Talk", kind: "meeting", contact_id: body.contact.id, reminder_sms_hours: [1] },
+    due_at: "2027-03-03T15:00:00.000Z",
+  });
+  await service.service.tick();
+  await service.service.tick();
+  const [url = ""] = /https:\/\/crm\.test\/book\/manage\/[\w-]+/.exec(mails.last()) ?? [];
+  expect((await open(url)).text).toContain("Will you come?");
+  await open(`${url}/maybe`, { method: "POST" });
+  expect((await open(url)).text).toMatch(/aria-pressed="true">Maybe/);
+  // It isn't the guest's to cancel.
+  await open(`${url}/cancel`, { method: "POST" });
+  expect(answers()).toEqual(["yes", "maybe"]);
+  const talk = meetings().at(-1);
+  await maya.call("PATCH", `/tasks/${talk?.id}`, { due_at: "2027-03-03T16:00:00.000Z" });
+  expect(answers()).toEqual(["yes", null]);
+});
+
 test("a connected mailbox writes to guests, until the user chooses Halvery's address", async () => {
   const mails = await mailServer();
   const { service, maya, book } = await shop({}, { HALVERY_SMTP_URL: mails.url });

@@ -5,7 +5,7 @@
 import type { BookingConflict, IntakeQuestion, MeetingType } from "../../domain/api/calendar.ts";
 import { MEETING_LOCATIONS, makesOwnLink } from "../../domain/meetings.ts";
 import { refuse } from "../refusal.ts";
-import { insert, type Tx } from "../store/account.ts";
+import { insert, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";
 import { deleteTask } from "../tasks/deletion.ts";
@@ -35,7 +35,12 @@ export interface Booking {
   /** What is booked: the type's name, or that of the meeting. */
   subject: string;
   location: string | null;
+  /** Whether its guest will come. */
+  rsvp_status: Answer | null;
+  repeats: 0 | 1;
 }
+
+export type Answer = "yes" | "maybe" | "no";
 
 export interface NewBooking {
   type: MeetingType;
@@ -52,7 +57,8 @@ const DAY = 24 * 60 * MINUTE;
 
 const bookingRow = (condition: string) => `
   SELECT b.id, b.task_id, b.meeting_type_id, b.name, b.email, b.phone, b.timezone, b.reminder_hours, b.told,
-    iif(t.deleted_at IS NULL, t.due_at, NULL) AS start_at, t.due_at, t.location,
+    iif(t.deleted_at IS NULL, t.due_at, NULL) AS start_at, t.due_at, t.location, t.rsvp_status,
+    t.recurrence_root IS NOT NULL AS repeats,
     coalesce(m.name, t.title) AS subject
   FROM bookings b JOIN tasks t ON t.id = b.task_id LEFT JOIN meeting_types m ON m.id = b.meeting_type_id WHERE ${condition}`;
 
@@ -148,7 +154,13 @@ export function moveBooking(tx: Tx, booking: Booking, type: MeetingType, start: 
   assertOpen(tx, type, start, booking.task_id);
   const start_at = new Date(start).toISOString();
   updateTask(tx, booking.task_id, { due_at: start_at });
+  answer(tx, booking, "yes");
   tell(tx, booking, "booking_rescheduled", "meeting.rescheduled", { type, start_at });
+}
+
+/** By its guest. Who picks a time has said yes to it. */
+export function answer(tx: Tx, { task_id }: Pick<Booking, "task_id">, rsvp_status: Answer): void {
+  update(tx, "tasks", task_id, { rsvp_status, rsvp_at: tx.now });
 }
 
 /** By its guest. */

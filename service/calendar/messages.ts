@@ -45,15 +45,16 @@ function message(
   const what = `${booking.subject} with ${shop.name}`;
   const lines = linesOn(what);
   const url = manageLink(service, account, booking);
+  const label = booking.meeting_type_id ? "Move or cancel it" : "Say whether you'll come";
   return {
     mail: {
       to: booking.email ?? "",
       behalf: shop,
       subject: `${title}: ${what}`,
       text: [...lines, `Reply to this mail to reach ${shop.name}.`],
-      link: url ? { label: "Move or cancel it", url } : undefined,
+      link: url ? { label, url } : undefined,
     },
-    text: [...lines, ...(url ? [`Move or cancel it: ${url}`] : [])].join("\n"),
+    text: [...lines, ...(url ? [`${label}: ${url}`] : [])].join("\n"),
   };
 }
 
@@ -62,9 +63,9 @@ const details = ({ due_at, timezone, location }: Booking): string[] => [
   ...(location ? [`Where: ${location}`] : []),
 ];
 
-/** Of a meeting that was booked and is still to come, where its guest can open it. Others only their owner changes. */
+/** Of a meeting that is still to come, where its guest can open it. Of a series, the page would show the first date. */
 function manageLink(service: Service, account: Account, booking: Booking): string | undefined {
-  const isOpen = booking.meeting_type_id && booking.start_at;
+  const isOpen = booking.start_at && !booking.repeats;
   if (!isOpen || reachOf(service) === "this computer") return undefined;
   return manageAddress(service, account.id, booking.id);
 }

@@ -46,7 +46,9 @@ export function updateTask(tx: Tx, id: string, patch: TaskFields, scope?: "futur
 
   const { recurrence, recurrence_end_date, ...columns } = changes;
   const title = changes.title ?? before.title;
-  update(tx, "tasks", id, { ...columns, searchable_text: searchText({ title }) });
+  // What a guest has answered was about the old time.
+  const answer = "due_at" in changes && { rsvp_status: null, rsvp_at: null };
+  update(tx, "tasks", id, { ...columns, ...answer, searchable_text: searchText({ title }) });
   changeRepeat(tx, before, { scope, recurrence, recurrence_end_date });
 
   const task = taskById(tx, id);

@@ -11,7 +11,7 @@ import { Refusal, refuse } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
 import type { Account } from "../../store/account.ts";
 import { once } from "../../store/once.ts";
-import { assertOpen, book, openStarts } from "../bookings.ts";
+import { answer, assertOpen, book, openStarts } from "../bookings.ts";
 import { openMeetingType } from "../meeting-types.ts";
 import { planNotices } from "../notices.ts";
 import { lastDay } from "../open-times.ts";
@@ -69,7 +69,8 @@ export function serveBookingPages(app: Hono, service: Service): void {
         once(tx, `book ${request_id}`, () => {
           const start = Date.parse(start_at);
           assertOpen(tx, type, start);
-          const { id } = book(tx, { type, start, guest, timezone, answers: answered });
+          const { id, task_id } = book(tx, { type, start, guest, timezone, answers: answered });
+          answer(tx, { task_id }, "yes");
           planNotices(tx, id);
           return { id };
         }),

@@ -9,7 +9,14 @@ import { time } from "../../records/bodies.ts";
 import { refuse } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
 import { type Account, update } from "../../store/account.ts";
-import { type Booking, bookingById, cancelBooking, moveBooking } from "../bookings.ts";
+import {
+  type Answer,
+  answer,
+  type Booking,
+  bookingById,
+  cancelBooking,
+  moveBooking,
+} from "../bookings.ts";
 import { meetingTypes } from "../meeting-types.ts";
 import { planNotices } from "../notices.ts";
 import { openPrivateToken } from "../private-links.ts";
@@ -69,11 +76,21 @@ export function serveManagePages(app: Hono, service: Service): void {
     const managed = managedBy(service, c);
     if (!managed) return notHere();
     const { account, booking, type } = managed;
-    if (isAhead(managed)) {
+    if (isAhead(managed) && isBooked(managed)) {
       account.write((tx) => {
         cancelBooking(tx, booking, type);
         planNotices(tx, booking.id);
       });
+    }
+    return c.redirect(manageAddress(service, account.id, booking.id), 303);
+  });
+
+  app.post(`${PATH}/:answer{yes|maybe|no}`, (c) => {
+    const managed = managedBy(service, c);
+    if (!managed) return notHere();
+    const { account, booking } = managed;
+    if (isAhead(managed)) {
+      account.write((tx) => answer(tx, booking, c.req.param("answer") as Answer));
     }
     return c.redirect(manageAddress(service, account.id, booking.id), 303);
   });
@@ -91,6 +108,9 @@ function managedBy(service: Service, c: Context): Managed | undefined {
 const isAhead = ({ account, booking }: Managed): boolean =>
   booking.start_at !== null && booking.start_at > account.now().toISOString();
 
+/** Others were made by their owner, who alone moves and cancels them. */
+const isBooked = ({ booking }: Managed): boolean => booking.meeting_type_id !== null;
+
 function ahead(managed: Managed | undefined): Managed {
   if (!managed) throw refuse("NOT_FOUND", "This booking is no longer there.");
   if (!managed.booking.start_at) throw refuse("NOT_FOUND", "This meeting was cancelled.");
@@ -100,19 +120,24 @@ function ahead(managed: Managed | undefined): Managed {
 
 function about(managed: Managed, address: string, sendsMail: boolean) {
   const { booking, type } = managed;
-  const { subject, due_at, start_at, timezone, location, email } = booking;
+  const { subject, due_at, start_at, timezone, location, email, rsvp_status } = booking;
   const canChange = isAhead(managed);
+  const isInvited = canChange && !isBooked(managed);
+  const isAsked = canChange && (isInvited || !rsvp_status);
   const title = !start_at ? "This is cancelled" : canChange ? "You're booked" : "This was booked";
-  const note = sendsMail
-    ? `${email} gets an email about every change.`
-    : "No email was sent. Keep the address of this page: it's the way to move or cancel the meeting.";
+  const note =
+    sendsMail && email
+      ? `${email} gets an email about every change.`
+      : "No email was sent. Keep the address of this page: it's the way to move or cancel the meeting.";
   return html`<main class="card small told">
-    <h1>${title}</h1>
+    <h1>${isInvited ? "You're invited" : title}</h1>
     <time datetime="${due_at}">${timeInWords(due_at, timezone)}</time>
     ${facts(subject, start_at && location)}
-    ${canChange && html`<p>${note}</p>`}
+    ${isAsked && question(address, rsvp_status)}
+    ${canChange && html`<p>${isInvited ? "Who invited you sees your answer." : note}</p>`}
     ${
       canChange &&
+      !isInvited &&
       html`<div class="actions">
         ${type && html`<a class="plain" href="?move">Pick another time</a>`}
         <details>
@@ -126,3 +151,14 @@ function about(managed: Managed, address: string, sendsMail: boolean) {
     }
   </main>`;
 }
+
+const ANSWERS: Record<Answer, string> = { yes: "Yes", maybe: "Maybe", no: "No, I can't" };
+
+const question = (address: string, given: Answer | null) => html`
+<form method="post" class="answers">
+  <h2>Will you come?</h2>
+  ${Object.entries(ANSWERS).map(
+    ([answer, words]) =>
+      html`<button class="plain" formaction="${address}/${answer}" aria-pressed="${String(answer === given)}">${words}</button>`,
+  )}
+</form>`;
