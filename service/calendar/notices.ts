@@ -47,6 +47,16 @@ export function planNotices(tx: Tx, id: string, wait = 0): void {
   }
 }
 
+/** For bookings that came back with a backup: their reminders were planned where it was made. */
+export function planAllNotices(tx: Tx): void {
+  const ahead = tx.all<{ id: string }>(
+    `SELECT b.id FROM bookings b JOIN tasks t ON t.id = b.task_id
+     WHERE t.deleted_at IS NULL AND (t.due_at > ? OR t.recurrence_root IS NOT NULL)`,
+    tx.now,
+  );
+  for (const { id } of ahead) planNotices(tx, id);
+}
+
 /** For the next start that is still so far away. A series has another one after each. */
 function planReminder(tx: Tx, booking: Booking, hours: number): void {
   const start_at = nextStart(tx, booking, timeAfter(tx.now, hours * HOUR));

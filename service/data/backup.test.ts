@@ -206,6 +206,28 @@ test("a damaged value is told with its row, and kept out of lists and calendar",
   }
 });
 
+test("on another computer planned texts say that they don't go out, and guests are still reminded", async () => {
+  const { tests, client, ada } = await accountWithRecords();
+  const { body: type } = await client.call<{ id: string }>("POST", "/meeting-types", visit);
+  const meeting = { start_at: "2027-03-05T15:00:00Z", name: "Ana", email: "ana@b.test" };
+  await client.call("POST", `/meeting-types/${type.id}/book`, meeting);
+  client.account.write((tx) => {
+    const text = { thread_key: `c:${ada}`, direction: "outbound", status: "scheduled" };
+    insert(tx, "sms_messages", { ...text, sent_at: tx.now, scheduled_send_at: "2027-03-04T15:00" });
+  });
+  const other = await tests.signUp();
+  const { body } = await restore(other, { data: await backupOf(client), mode: "merge" });
+  expect(body).toMatchObject({ errors: [] });
+  expect(other.account.all("SELECT status, error_message FROM sms_messages")).toEqual([
+    { status: "failed", error_message: expect.stringContaining("won't be sent by itself") },
+  ]);
+  const reminders = "SELECT due_at FROM jobs WHERE kind = 'calendar.remind' ORDER BY due_at";
+  expect(other.account.all(reminders)).toEqual([
+    { due_at: "2027-03-04T15:00:00.000Z" },
+    { due_at: "2027-03-05T14:00:00.000Z" },
+  ]);
+});
+
 test("what goes with a damaged record isn't stored without it", async () => {
   const { tests, client, ada } = await accountWithRecords();
   await client.call("POST", "/notes", { contact_id: ada, body: "Tall" });

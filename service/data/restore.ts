@@ -3,6 +3,7 @@
  * what is there, table by table.
  */
 import type { RestoreReply } from "../../domain/api/data.ts";
+import { planAllNotices } from "../calendar/notices.ts";
 import { companySearch } from "../companies/companies.ts";
 import { contactSearch } from "../contacts/contacts.ts";
 import { placeRestoredDeals } from "../deals/deals.ts";
@@ -10,6 +11,7 @@ import { refreshSearch } from "../records/search.ts";
 import { refuse } from "../refusal.ts";
 import type { Tx } from "../store/account.ts";
 import { type TableChoice, type Tables, tablesWhere } from "../store/tables.ts";
+import { giveUpLostTexts } from "../texts/outcome.ts";
 import { type BackupContent, type BackupRow, storeRows, type Translate } from "./backup-rows.ts";
 import { clearForBackup } from "./reset.ts";
 
@@ -74,10 +76,12 @@ function byName(tx: Tx): Translate {
   };
 }
 
-/** What the rows don't bring by themselves: search texts, and a place on the board for every deal. */
+/** What the rows don't bring by themselves: search texts, what was to be sent later, and a place for every deal. */
 function settle(tx: Tx): void {
   refreshSearch(tx, contactSearch);
   refreshSearch(tx, companySearch);
+  giveUpLostTexts(tx);
+  planAllNotices(tx);
   const homeless = tx.all<{ id: string }>(
     `SELECT id FROM deals WHERE deleted_at IS NULL
      AND stage_id NOT IN (SELECT id FROM deal_stages WHERE deleted_at IS NULL)`,

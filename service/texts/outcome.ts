@@ -45,6 +45,21 @@ export function markUnknown(tx: Tx, id: string): void {
   update(tx, "sms_messages", id, { status: "failed", error_code: null, error_message: MAYBE_SENT });
 }
 
+/**
+ * What came back with a backup waits for nobody. It may have been sent since the backup was made, or be sent by the
+ * computer that it was made on, so the user decides.
+ */
+export function giveUpLostTexts(tx: Tx): void {
+  tx.run(
+    `UPDATE sms_messages SET status = 'failed', error_message = ?, updated_at = ?
+     WHERE status IN ('scheduled', 'queued', 'sending') AND direction = 'outbound' AND twilio_sid IS NULL
+       AND deleted_at IS NULL AND NOT EXISTS (
+         SELECT 1 FROM jobs WHERE key = sms_messages.id AND kind IN ('texts.send', 'texts.bulk', 'texts.trace'))`,
+    "This text came back with a backup and won't be sent by itself. Send it again if it is still needed.",
+    tx.now,
+  );
+}
+
 /** Asks what became of a text that is still being sent after this time. */
 export function watchOver(tx: Tx, id: string): void {
   schedule(tx, { kind: "texts.trace", key: id, dueAt: 2 * MINUTE, payload: { id } });
