@@ -35,7 +35,14 @@ const CONTACT_TABLE_COLUMNS: Placed<typeof CONTACT_FIELDS, ColumnOf<Contact>> = 
     label: "Tags",
     width: 180,
     render: ({ tags }) =>
-      tags.length > 0 ? <TagChips tags={tags} className="h-5 overflow-hidden" /> : <EmptyCell />,
+      tags.length > 0 ? (
+        // The one that is cut off tells that there are more.
+        <span title={tags.map(({ name }) => name).join(", ")}>
+          <TagChips tags={tags} className="flex-nowrap!" />
+        </span>
+      ) : (
+        <EmptyCell />
+      ),
   },
   email: {
     label: "Email",

@@ -35,7 +35,8 @@ export function SortHeaderLabel({ head, sorting }: { head: ColumnHead; sorting: 
       <span className="truncate">{label}</span>
     </>
   );
-  const place = classes("flex items-center gap-1", align === "right" && "justify-end");
+  // Over figures the arrow stands before the words, which end where the figures do.
+  const place = classes("flex items-center gap-1", align === "right" && "flex-row-reverse");
   if (!sortable) return <span className={place}>{words}</span>;
   const sorted = sorting.sortKey === key;
   const ascending = sorting.sortDir === "asc";
