@@ -20,7 +20,7 @@ const PINNED_TAGS = [
 const SMS_TEMPLATES = [
   [
     "Initial outreach",
-    "Hi {{first_name}}, my name's Tovan. We don't know each other but I've been working hard on a project I think you might be interested in. Mind if I share?",
+    "Hi {{first_name}}, my name's {{my_name}}. We don't know each other but I've been working hard on a project I think you might be interested in. Mind if I share?",
   ],
   [
     "Follow-up · 3 days",

@@ -47,7 +47,7 @@ export function DealsPage() {
   const [adding, setAdding] = useState<NewDeal>(null);
   const { openMenu, menu } = useContextMenu();
 
-  const { openDeal, open, close } = useOpenDeal(deals, page.all);
+  const { openDeal, open, close } = useOpenDeal(page.all);
   const menuOf = useDealMenu(open);
   const refreshBadges = () => void useAppStore.getState().refreshBadges();
 

@@ -3,28 +3,22 @@ import { useCallback, useState } from "react";
 import { useNavigate, useParams } from "react-router";
 import type { Deal } from "../../domain/api/deals.ts";
 
-interface Opened {
-  id?: string;
-  byRoute: boolean;
-}
-
-/** `shown` are the deals of the pipeline in sight, `all` those of every pipeline. */
-export function useOpenDeal(shown: readonly Deal[], all: readonly Deal[]) {
+/** Of all pipelines: a link leads to its deal wherever that is, and a deal stays open while it goes to another one. */
+export function useOpenDeal(deals: readonly Deal[]) {
   const { id: routeId } = useParams();
   const navigate = useNavigate();
   const [followed, setFollowed] = useState(routeId);
-  const [opened, setOpened] = useState<Opened>({ id: routeId, byRoute: true });
+  const [openId, setOpenId] = useState(routeId);
   if (followed !== routeId) {
     setFollowed(routeId);
-    setOpened({ id: routeId, byRoute: true });
+    setOpenId(routeId);
   }
-  const open = useCallback(({ id }: Deal) => setOpened({ id, byRoute: false }), []);
+  const open = useCallback(({ id }: Deal) => setOpenId(id), []);
   return {
-    // Once open, a deal stays in the drawer while it goes to another pipeline.
-    openDeal: (opened.byRoute ? shown : all).find(({ id }) => id === opened.id),
+    openDeal: deals.find(({ id }) => id === openId),
     open,
     close() {
-      setOpened({ byRoute: false });
+      setOpenId(undefined);
       if (routeId) navigate("/deals", { replace: true });
     },
   };

@@ -1,4 +1,5 @@
 /** The left side of the frame: search, the places of the app, help, settings and the account. */
+
 import { ChevronDown, ChevronRight, LifeBuoy, Search, Settings } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import { useLocation } from "react-router";
@@ -12,6 +13,7 @@ import { openPalette } from "../../stores/window.ts";
 import { RunningTimerBar } from "../../time/timer-bar.tsx";
 import { BrandMark } from "../../ui/brand-mark.tsx";
 import { ColourDot, CountBadge } from "../../ui/pill.tsx";
+import { shortcut } from "../../ui/shortcut.ts";
 import { FeedbackDialog } from "../later.ts";
 import { AccountMenu } from "./account-menu.tsx";
 import { NAV_ROW_CLASS, NavLabel, NavLink } from "./nav-row.tsx";
@@ -38,7 +40,7 @@ export function Sidebar() {
       >
         <Search size={14} />
         <NavLabel className="text-left">Search</NavLabel>
-        <kbd className="font-sans text-muted text-small max-md:hidden">Ctrl K</kbd>
+        <kbd className="font-sans text-muted text-small max-md:hidden">{shortcut("K")}</kbd>
       </button>
       <RunningTimerBar />
       <Places path={path} />

@@ -1,10 +1,12 @@
 /** The line above the sheet: the place, the theme and the search. */
+
 import { Moon, Search, Sun } from "lucide-react";
 import { useLocation } from "react-router";
 import { useAppearanceStore } from "../../stores/appearance.ts";
 import { titleOf } from "../../stores/pages.ts";
 import { openPalette } from "../../stores/window.ts";
 import { buttonClass } from "../../ui/button.tsx";
+import { shortcut } from "../../ui/shortcut.ts";
 
 export function TopBar() {
   const { theme, toggleTheme } = useAppearanceStore();
@@ -18,7 +20,7 @@ export function TopBar() {
       <button
         type="button"
         aria-label={label}
-        title={`${label}  Ctrl+\\`}
+        title={`${label}  ${shortcut("\\")}`}
         onClick={toggleTheme}
         className={`${buttonClass("ghost", "sm")} w-7 px-0!`}
       >

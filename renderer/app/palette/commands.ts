@@ -1,8 +1,10 @@
 /** What the search offers besides records. */
+
 import { SunMoon, Upload } from "lucide-react";
 import { type CreateKind, canCreate } from "../../stores/create.ts";
 import { pageExists } from "../../stores/pages.ts";
 import type { IconType } from "../../ui/icon.tsx";
+import { shortcut } from "../../ui/shortcut.ts";
 import { PAGES } from "../pages.ts";
 import { RECORD_KINDS } from "../record-kinds.ts";
 
@@ -46,7 +48,12 @@ const COMMANDS = [
     create ? [action(`new-${kind}`, { ...create, does: { create: kind } })] : [],
   ),
   action("import", { label: "Import CSV…", icon: Upload, does: { open: "/contacts?import=1" } }),
-  action("theme", { label: "Toggle theme", icon: SunMoon, hint: "⌘\\", does: { toggle: "theme" } }),
+  action("theme", {
+    label: "Toggle theme",
+    icon: SunMoon,
+    hint: shortcut("\\"),
+    does: { toggle: "theme" },
+  }),
 ];
 
 export const readyCommands = (): Command[] =>

@@ -3,6 +3,7 @@ import { type KeyboardEvent, type Ref, useState } from "react";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { FIELD_CLASS } from "../../ui/input.tsx";
+import { shortcut } from "../../ui/shortcut.ts";
 import { useUnsavedChanges } from "../../ui/unsaved.ts";
 
 interface NoteComposerProps {
@@ -32,7 +33,7 @@ export function NoteComposer(props: NoteComposerProps) {
         <SecondaryButton size="sm" disabled={saving || !value.trim()} onClick={onSave}>
           {saving ? "Saving…" : "Save note"}
         </SecondaryButton>
-        <span className="text-second text-small max-md:hidden">⌘↵ to save</span>
+        <span className="text-second text-small max-md:hidden">{shortcut("↵")} to save</span>
       </div>
     </div>
   );
@@ -118,7 +119,9 @@ function NoteEditor({ body, onSave, onClose }: NoteEditorProps) {
         <SecondaryButton size="sm" onClick={onClose}>
           Cancel
         </SecondaryButton>
-        <span className="ml-auto text-second text-small max-md:hidden">⌘↵ save · Esc cancel</span>
+        <span className="ml-auto text-second text-small max-md:hidden">
+          {shortcut("↵")} save · Esc cancel
+        </span>
       </div>
     </div>
   );

@@ -1,9 +1,11 @@
 /** The look of the whole program and the order of its sidebar. Every change holds at once. */
+
 import { Moon, Sun } from "lucide-react";
 import { useAppearanceStore } from "../../stores/appearance.ts";
 import type { Radius, Theme } from "../../theme/accents.ts";
 import { SegmentedControl } from "../../ui/choice.tsx";
 import { PageHeader, SettingRow, SettingsSection } from "../../ui/page.tsx";
+import { shortcut } from "../../ui/shortcut.ts";
 import { AccentSwatches } from "./accent-swatches.tsx";
 import { NavigationLayoutEditor } from "./navigation.tsx";
 
@@ -16,7 +18,10 @@ export function AppearanceSettings() {
         sub="Theme, accent and corner radius. Twelve curated accent colors; brick stays the default."
       />
       <SettingsSection className="mt-6!">
-        <SettingRow label="Theme" hint="Bound to ⌘\ if you want to flip it quickly.">
+        <SettingRow
+          label="Theme"
+          hint={`Bound to ${shortcut("\\")} if you want to flip it quickly.`}
+        >
           <SegmentedControl<Theme>
             aria-label="Theme"
             value={theme}

@@ -2,6 +2,7 @@
 import { useState } from "react";
 import { toast } from "sonner";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { useUnsavedChanges } from "../../ui/unsaved.ts";
 import { changesOf, type Preferences, saveHere, saveProfile } from "./stored.ts";
 
 export interface Draft {
@@ -21,6 +22,9 @@ export function usePreferences(initial: Preferences): PreferencesForm {
   const [draft, setDraft] = useState(initial);
   const [saving, setSaving] = useState(false);
   const changes = changesOf(stored, draft);
+
+  const isChanged = Object.keys(changes).length > 0;
+  useUnsavedChanges(isChanged, () => setDraft(stored));
 
   /** Takes over what was stored, but for what has been typed on since. */
   function settle(saved: Partial<Preferences>) {
@@ -43,7 +47,7 @@ export function usePreferences(initial: Preferences): PreferencesForm {
   return {
     draft,
     set: (key, value) => setDraft((now) => ({ ...now, [key]: value })),
-    isChanged: Object.keys(changes).length > 0,
+    isChanged,
     saving,
     save,
     discard: () => setDraft(stored),
