@@ -20,7 +20,13 @@ interface IconTileProps {
 const ICON_SIZE = { 24: 14, 32: 16, 36: 17 };
 
 /** A small square in 10 % of its colour with the icon in the full colour. */
-export function IconTile({ icon: Icon, colour = "grey", size = 24, className, style }: IconTileProps) {
+export function IconTile({
+  icon: Icon,
+  colour = "grey",
+  size = 24,
+  className,
+  style,
+}: IconTileProps) {
   const neutral = colour === "neutral";
   const tone = colour === "danger" ? "var(--danger)" : `var(--tile-${colour})`;
   const tinted: CSSProperties = {
