@@ -7,6 +7,7 @@ import type {
   ImportPreview,
   NumberOffers,
   NumberSearch,
+  PromotedNumber,
   ReleasedNumber,
   TwilioAccountInfo,
   TwilioBalance,
@@ -130,5 +131,5 @@ export const numbers = group("numbers", {
   change: request<(id: string, phoneNumber: string, country?: string) => ChangedNumber>({
     fill: (id, number, country) => [id, number, country ?? "US"],
   }),
-  promote: later(),
+  promote: request<(id: string) => PromotedNumber>(),
 });

@@ -107,6 +107,12 @@ export interface ReleasedNumber {
   released: boolean;
 }
 
+/** `promoted` says whether the number has become the user's own; all that are on their account were before. */
+export interface PromotedNumber {
+  ok: true;
+  promoted: boolean;
+}
+
 export interface ChangedNumber {
   ok: true;
   old_number: string;

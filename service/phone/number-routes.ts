@@ -7,6 +7,7 @@ import type {
   NumberOffers,
   NumberReply,
   NumbersReply,
+  PromotedNumber,
   ReleasedNumber,
   TwilioNumber,
 } from "../../domain/api/phone.ts";
@@ -98,6 +99,11 @@ export function numberRoutes(app: App, service: Service): void {
     const number = numberById(account, c.req.param("id"));
     await letGo(service, account, twilioIfAny(service, account), [number]);
     return c.json({ ok: true, released: false } satisfies ReleasedNumber);
+  });
+
+  app.post("/twilio-numbers/:id/promote", (c) => {
+    numberById(c.var.account, c.req.param("id"));
+    return c.json({ ok: true, promoted: false } satisfies PromotedNumber);
   });
 
   app.post("/twilio-numbers/:id/change", async (c) => {

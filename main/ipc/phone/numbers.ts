@@ -6,6 +6,7 @@ import type {
   CreditBalance,
   NumberOffers,
   NumberReply,
+  PromotedNumber,
   ReleasedNumber,
   TwilioNumber,
 } from "../../../domain/api/phone.ts";
@@ -93,6 +94,7 @@ export function registerNumbersHandlers(endpoint: Endpoint): void {
         body: { phone_number, country },
       }),
     release,
+    promote: (id) => workerApi<PromotedNumber>(action(id, "promote"), { method: "POST" }),
     change: (id, phone_number, country) =>
       workerApi<ChangedNumber>(action(id, "change"), {
         method: "POST",

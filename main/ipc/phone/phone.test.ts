@@ -85,6 +85,7 @@ test("numbers are added, bought, ordered and let go, with one default among them
     [bought.number.id, 1],
     [first.id, 0],
   ]);
+  expect(await api.numbers.promote(bought.number.id)).toEqual({ ok: true, promoted: false });
   await api.numbers.release(bought.number.id);
   expect(await listed()).toEqual([[first.id, 1]]);
   await expect(api.twilio.numbers.setDefault(bought.number.id)).rejects.toThrow("not found");
