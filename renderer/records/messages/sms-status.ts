@@ -1,38 +1,21 @@
-/** Whether this account can send a text at all, and from which number it goes out when none is chosen. */
+/** Whether this account can send a text at all, and the numbers that texts can go out from. */
 import { apiClient } from "../../api/client.ts";
 import { useLoad } from "../../ui/use-load.ts";
 
 export interface SmsSendStatus {
   /** There is at least one phone number. */
   configured: boolean;
-  /** The first of them, in the user's order. */
-  fromNumber: string | null;
+  isKnown: boolean;
 }
 
-export const EMPTY_SMS_SEND_STATUS: SmsSendStatus = { configured: false, fromNumber: null };
-
-export interface SmsBlockReason {
-  kind: "no-number";
-  reason: string;
-}
-
-export function useSmsSendStatus(): SmsSendStatus & { isKnown: boolean } {
+export function useSmsSendStatus(): SmsSendStatus {
   const numbers = usePhoneNumbers();
-  const first = numbers?.[0];
-  return {
-    configured: first !== undefined,
-    fromNumber: first?.phone_number ?? null,
-    isKnown: numbers !== null,
-  };
+  return { configured: (numbers ?? []).length > 0, isKnown: numbers !== null };
 }
 
-export const smsBlockReason = ({ configured }: SmsSendStatus): SmsBlockReason | null =>
-  configured
-    ? null
-    : {
-        kind: "no-number",
-        reason: "No phone number yet. Add one in Settings → Phone numbers.",
-      };
+/** Why nothing can be sent; null as long as that isn't known. */
+export const smsBlockReason = ({ configured, isKnown }: SmsSendStatus): string | null =>
+  isKnown && !configured ? "No phone number yet. Add one in Settings → Phone numbers." : null;
 
 /** Null while they load; none when they can't be had. */
 export function usePhoneNumbers() {

@@ -61,8 +61,7 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
   const count = recipients.length;
   const over = count - BULK_SMS_MAX_RECIPIENTS;
   const message = template ? template.body : fresh;
-  const status = useSmsSendStatus();
-  const blocked = status.isKnown ? smsBlockReason(status) : null;
+  const blocked = smsBlockReason(useSmsSendStatus());
   const cost = costInDollars(message, count);
 
   function write(text: string) {
@@ -108,7 +107,7 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
         loading={isSending}
         loadingLabel="Queueing…"
         disabled={count === 0 || !message.trim() || blocked !== null || over > 0}
-        title={blocked?.reason ?? (over > 0 ? overLimit(over) : undefined)}
+        title={blocked ?? (over > 0 ? overLimit(over) : undefined)}
         onClick={send}
       >
         {sendAt ? "Schedule" : "Send now"}

@@ -56,8 +56,7 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
     [recipientId],
   );
   const recipient = found.state === "there" ? found.value : null;
-  const status = useSmsSendStatus();
-  const blocked = status.isKnown ? smsBlockReason(status) : null;
+  const blocked = smsBlockReason(useSmsSendStatus());
   const phone = recipient && smsPhoneOf(recipient);
   const pictures = useSmsPictures(phone, fromId);
   const drop = usePictureDrop(pictures);
@@ -74,7 +73,7 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
 
   async function send() {
     if (!recipient || !canSend) return;
-    if (blocked) return void toast.error(blocked.reason);
+    if (blocked) return void toast.error(blocked);
     if (isTooLate(sendAt)) return void toast.error("Schedule time must be in the future.");
     setSending(true);
     try {
@@ -123,7 +122,7 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
             loading={isSending}
             loadingLabel={sendAt ? "Scheduling…" : "Sending…"}
             disabled={!canSend || blocked !== null}
-            title={blocked?.reason}
+            title={blocked ?? undefined}
             onClick={send}
           >
             {sendAt ? "Schedule" : "Send"}
