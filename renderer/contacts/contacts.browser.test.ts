@@ -59,7 +59,7 @@ test("a search is seen from its first row, whatever an older one answers late", 
   expect(await page.getByText("Outdated").count()).toBe(0);
 });
 
-test("a search that fails says so beside the rows from before, and can be tried again", async () => {
+test("a search that fails says so beside the rows from before, can be tried again, and outlives a reload", async () => {
   let isLost = true;
   const { page, search } = await openContacts({
     contacts: {
@@ -76,6 +76,12 @@ test("a search that fails says so beside the rows from before, and can be tried 
   isLost = false;
   await page.getByRole("button", { name: "Try again" }).click();
   await page.getByText("Anna").waitFor();
+
+  await page.reload();
+  await page.getByText("Customize").waitFor();
+  await page.goBack();
+  await page.getByText("Anna").waitFor();
+  expect(await search.inputValue()).toBe("anna");
 });
 
 test("who was deleted elsewhere is selected no longer", async () => {

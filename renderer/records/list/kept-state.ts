@@ -1,4 +1,4 @@
-/** State of a page that is there again when the user comes back to it. */
+/** State of a page that is there again when the user comes back to it, also after a reload. */
 import {
   type Dispatch,
   type RefObject,
@@ -10,8 +10,17 @@ import {
 import { useLocation } from "react-router";
 import { whenSessionEnds } from "../../api/this-session.ts";
 
-const kept = new Map<string, unknown>();
-whenSessionEnds(() => kept.clear());
+const STORED = "hv.kept";
+const kept = new Map<string, unknown>(JSON.parse(sessionStorage.getItem(STORED) ?? "[]"));
+whenSessionEnds(() => {
+  kept.clear();
+  sessionStorage.removeItem(STORED);
+});
+
+function keep(place: string, value: unknown): void {
+  kept.set(place, value);
+  sessionStorage.setItem(STORED, JSON.stringify([...kept]));
+}
 
 /** Places that a notice or the start leads to all have the same key, whatever page they show. */
 function usePlace(name: string): string {
@@ -28,9 +37,7 @@ export function useKeptState<Value>(
   const [value, setValue] = useState<Value>(() =>
     kept.has(place) ? (kept.get(place) as Value) : first(),
   );
-  useEffect(() => {
-    kept.set(place, value);
-  }, [place, value]);
+  useEffect(() => keep(place, value), [place, value]);
   return [value, setValue];
 }
 
@@ -38,11 +45,6 @@ export function useKeptState<Value>(
 export function useKeptRef<Value>(name: string, first: Value): RefObject<Value> {
   const place = usePlace(name);
   const ref = useRef<Value>(kept.has(place) ? (kept.get(place) as Value) : first);
-  useEffect(
-    () => () => {
-      kept.set(place, ref.current);
-    },
-    [place],
-  );
+  useEffect(() => () => keep(place, ref.current), [place]);
   return ref;
 }
