@@ -64,12 +64,14 @@ export function agendaGroups(
       "No date",
       open.filter((task) => !task.due_at),
     ),
-    ...groupOf(
-      "done",
-      "Completed",
-      tasks.filter((task) => isSettled(task, now)),
-    ),
+    ...groupOf("done", "Completed", tasks.filter((task) => isSettled(task, now)).sort(latestFirst)),
   ];
+}
+
+function latestFirst(a: ShownTask, b: ShownTask): number {
+  const one = a.completed_at ?? a.due_at ?? "";
+  const other = b.completed_at ?? b.due_at ?? "";
+  return one < other ? 1 : one > other ? -1 : 0;
 }
 
 function groupOf(key: string, title: string, tasks: ShownTask[]): AgendaGroup[] {
@@ -99,6 +101,10 @@ export function agendaMoment(task: ShownTask, now: Date): string {
   const isToday = localDateKey(day) === localDateKey(now);
   return [!isToday && shortDay(day, now), agendaTimeLabel(task)].filter(Boolean).join(" · ");
 }
+
+/** What a row says of its time: a group of many days tells the day. */
+export const rowTime = (task: ShownTask, { isDay }: AgendaGroup, now: Date): string =>
+  isDay || !task.due_at ? agendaTimeLabel(task) : shortDay(new Date(task.due_at), now);
 
 const DAY = 86_400_000;
 

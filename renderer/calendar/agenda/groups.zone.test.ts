@@ -26,7 +26,7 @@ test("on a day of 23 hours, each entry stands in one group, and appointments are
     ["overdue", "late"],
     ["2027-03-14", "fair", "this morning", "tonight"],
     ["2027-03-15", "tomorrow"],
-    ["done", "over", "done"],
+    ["done", "done", "over"],
   ]);
   expect(entries.filter((task) => belongsTo("open", task, now))).toHaveLength(5);
   expect(agendaSummary(entries, now)).toMatchObject({ appointments: 2, tasks: 1 });

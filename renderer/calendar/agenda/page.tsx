@@ -17,7 +17,7 @@ import { FilterChip } from "../../ui/pill.tsx";
 import { useNow } from "../../ui/use-now.ts";
 import { useEntryDialogs } from "../use-entry-dialogs.tsx";
 import { CalendarSetupBanner, CalendarViewSwitch } from "../view-switch.tsx";
-import { AGENDA_CHIPS, type AgendaChip } from "./groups.ts";
+import { AGENDA_CHIPS, type AgendaChip, rowTime } from "./groups.ts";
 import { AgendaList, type AgendaListHandle } from "./list.tsx";
 import { AgendaRow } from "./row.tsx";
 import { AgendaSummary, MiniMonth } from "./side.tsx";
@@ -145,7 +145,7 @@ export function AgendaPage() {
             aria-label="Agenda"
             className="overflow-hidden rounded-lg border border-line bg-sheet"
           >
-            {agenda.loading ? (
+            {agenda.loading || (agenda.lacksDone && rows.length === 0) ? (
               <AgendaSkeleton />
             ) : isEmpty && hasFailed ? (
               <p className="py-12 text-center text-danger">Your tasks could not be loaded.</p>
@@ -168,6 +168,7 @@ export function AgendaPage() {
                 renderRow={(task, index, group) => (
                   <AgendaRow
                     task={task}
+                    time={rowTime(task, group, now)}
                     now={now}
                     isLate={Boolean(group.isLate)}
                     isSelected={selection.ids.has(task.id)}

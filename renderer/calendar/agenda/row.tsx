@@ -9,11 +9,12 @@ import { Checkbox } from "../../ui/choice.tsx";
 import { classes } from "../../ui/classes.ts";
 import { IconTile } from "../../ui/icon.tsx";
 import { ColourDot } from "../../ui/pill.tsx";
-import { agendaTimeLabel, overdueInfo } from "./groups.ts";
+import { overdueInfo } from "./groups.ts";
 import type { AgendaActions } from "./use-agenda-actions.tsx";
 
 interface AgendaRowProps {
   task: ShownTask;
+  time: string;
   now: Date;
   isLate: boolean;
   isSelected: boolean;
@@ -26,7 +27,7 @@ interface AgendaRowProps {
 }
 
 export function AgendaRow(props: AgendaRowProps) {
-  const { task, now, isLate, isSelected, selectionActive, onSelect, actions } = props;
+  const { task, time, now, isLate, isSelected, selectionActive, onSelect, actions } = props;
   const { kind, title, is_done, due_at, recurrence } = task;
   const isTask = kind === "task";
   const done = is_done === 1;
@@ -34,7 +35,6 @@ export function AgendaRow(props: AgendaRowProps) {
   const [isNear, setNear] = useState(false);
   const colour = calendarColourById(task.color_id);
   const late = isLate && due_at ? overdueInfo(due_at, now) : null;
-  const time = agendaTimeLabel(task);
 
   function press(event: KeyboardEvent) {
     if (event.target !== event.currentTarget || !["Enter", " "].includes(event.key)) return;

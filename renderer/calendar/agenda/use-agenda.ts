@@ -10,12 +10,18 @@ import { useFreshTasks } from "../use-calendar.ts";
 import { type AgendaChip, agendaWindow } from "./groups.ts";
 
 interface Loaded {
+  onlyOpen: boolean;
   tasks: ShownTask[];
   counts: TaskCounts;
   failed: string[];
 }
 
-const NOTHING: Loaded = { tasks: [], counts: { all: 0, open: 0, priority: 0 }, failed: [] };
+const NOTHING: Loaded = {
+  onlyOpen: false,
+  tasks: [],
+  counts: { all: 0, open: 0, priority: 0 },
+  failed: [],
+};
 
 export function useAgenda(chip: AgendaChip, now: Date) {
   // What is done is most of what an account of some years holds, and few look at it.
@@ -24,12 +30,14 @@ export function useAgenda(chip: AgendaChip, now: Date) {
     keep: true,
   });
   useFreshTasks(load.reload);
-  const { tasks, counts, failed } = load.state === "there" ? load.value : NOTHING;
+  const { tasks, counts, failed, ...loaded } = load.state === "there" ? load.value : NOTHING;
   const counted = useMemo(() => withProjected(counts, tasks), [counts, tasks]);
   return {
     tasks,
     counts: counted,
     loading: load.state === "loading",
+    /** What is done is still on its way. */
+    lacksDone: loaded.onlyOpen && !onlyOpen && load.state === "there" && !load.error,
     failed: load.state === "failed" || (load.state === "there" && load.error) ? ["tasks"] : failed,
     reload: load.reload,
     /** Shows a change at once. */
@@ -50,7 +58,7 @@ async function loadAgenda(onlyOpen: boolean, now: Date): Promise<Loaded> {
     counts(),
     loadOrFallback(projectOccurrences(agendaWindow(now)), [], "repeating tasks", failed),
   ]);
-  return { tasks: [...stored, ...projected], counts: counted, failed };
+  return { onlyOpen, tasks: [...stored, ...projected], counts: counted, failed };
 }
 
 function withProjected(
