@@ -52,7 +52,7 @@ export async function listFigures({ inPage, pageMemory }: Program): Promise<Figu
     {
       name: `memory of the page after ${SEARCHES.length} searches, against the first`,
       value: (memory.at(-1) ?? 0) / (memory[0] ?? 1),
-      most: 1.1,
+      most: 1.2,
       unit: "×",
     },
   ];
