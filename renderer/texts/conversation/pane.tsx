@@ -7,10 +7,15 @@ import { writeDraft } from "../../stores/drafts.ts";
 import { confirm } from "../../ui/confirm.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useLoad } from "../../ui/use-load.ts";
+import { usePoll } from "../../ui/use-poll.ts";
 import { threadName } from "../name.ts";
 import { Composer, draftName } from "./composer.tsx";
 import { ConversationHeader } from "./header.tsx";
 import { Messages } from "./messages.tsx";
+
+/** Whoever has just sent something watches for it to leave. */
+const ON_ITS_WAY = ["queued", "sending"];
+const SOON_MS = 4_000;
 
 interface ConversationPaneProps {
   thread: SmsThread;
@@ -32,6 +37,9 @@ export function ConversationPane(props: ConversationPaneProps) {
     { keep: true },
   );
   const isShown = texts.state === "there" && !texts.refreshing;
+  const isUnderWay =
+    texts.state === "there" && texts.value.some(({ status }) => ON_ITS_WAY.includes(status ?? ""));
+  usePoll(() => isUnderWay && texts.reload(), SOON_MS);
   const isUnread = thread.unread_count > 0;
   const latestOnRead = useRef(onRead);
   latestOnRead.current = onRead;
