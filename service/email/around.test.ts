@@ -11,6 +11,7 @@ import type { ServiceOptions } from "../service.ts";
 import { testService } from "../testing.ts";
 import { addUnsent } from "./compose.ts";
 import { mailboxById, secretOf } from "./mailboxes.ts";
+import { microsoftToken } from "./microsoft-token.ts";
 import { mailOf, outgoingById } from "./outgoing.ts";
 
 /** Without a mail server: what comes in is handed in by the test. */
@@ -137,7 +138,7 @@ test("a mailbox at Microsoft is connected by signing in there, and agreeing here
   });
   await new Promise<void>((listening) => provider.listen(0, "127.0.0.1", listening));
   onTestFinished(() => void provider.close());
-  const { client, service } = await start({
+  const { halvery, client, service } = await start({
     publicUrl: () => "http://127.0.0.1:4000",
     env: {
       MICROSOFT_CLIENT_ID: "app",
@@ -164,4 +165,15 @@ test("a mailbox at Microsoft is connected by signing in there, and agreeing here
   const stored = mailboxById(client.account, mailbox?.id);
   expect(secretOf(client.account, service.secrets, stored)).toEqual({ refresh_token: "r1" });
   expect(asked[0]?.get("code_verifier")).toHaveLength(43);
+
+  // A passing key is asked for anew once it has ended, also where a clock that was ahead says otherwise.
+  const passed = async (time: string) => {
+    halvery.setTime(time);
+    const secret = secretOf(client.account, service.secrets, stored) as { refresh_token: string };
+    await microsoftToken(service, client.account, stored, secret);
+    return asked.length;
+  };
+  expect(await passed("2027-03-05T09:00:00Z")).toBe(2);
+  expect(await passed("2027-03-05T09:50:00Z")).toBe(2);
+  expect(await passed("2027-03-02T09:00:00Z")).toBe(3);
 });

@@ -11,7 +11,7 @@ export const MICROSOFT_MAIL_SCOPES = [
 ];
 
 /** By mailbox; each is good for about an hour. */
-const tokens = new Map<string, { token: string; until: number; from: string }>();
+const tokens = new Map<string, { token: string; since: number; until: number; from: string }>();
 const MARGIN = 5 * 60_000;
 
 export async function microsoftToken(
@@ -22,7 +22,9 @@ export async function microsoftToken(
 ): Promise<string> {
   const known = tokens.get(id);
   const now = service.now().getTime();
-  if (known && known.from === refresh_token && known.until > now) return known.token;
+  // One from a time that is still to come was got by a wrong clock, and may have ended.
+  const isGood = known && known.since <= now && now < known.until;
+  if (isGood && known.from === refresh_token) return known.token;
   const provider = microsoft(service.env);
   if (!provider) throw refuse("MAILBOX_FAILED", "Signing in with Microsoft is no longer set up.");
   const fresh = await provider.refresh(refresh_token, [...MICROSOFT_MAIL_SCOPES, "offline_access"]);
@@ -30,6 +32,6 @@ export async function microsoftToken(
   const next = { refresh_token: fresh.refresh_token };
   account.write((tx) => keepSecret(tx, service.secrets, mailboxById(tx, id), next));
   const until = now + fresh.expires_in * 1000 - MARGIN;
-  tokens.set(id, { token: fresh.access_token, until, from: fresh.refresh_token });
+  tokens.set(id, { token: fresh.access_token, since: now, until, from: fresh.refresh_token });
   return fresh.access_token;
 }
