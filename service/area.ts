@@ -23,6 +23,8 @@ export interface Area {
   jobs?: JobHandlers;
   /** What it does on events (`jobs/events.ts`), by names that never change. */
   listeners?: Listeners;
+  /** Undoes what it has changed at others, before an account is closed. */
+  leave?: (service: Service, account: Account) => Promise<void>;
   /** What a new account starts with. */
   seed?: (account: Account) => void;
 }

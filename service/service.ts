@@ -20,6 +20,7 @@ import { openSecrets, type Secrets } from "./store/secrets.ts";
 
 const LOOK_AGAIN = 50;
 const LONGEST_WAIT = 60_000;
+const TIME_TO_LEAVE = 10_000;
 
 export interface ServiceOptions {
   dataDir: string;
@@ -48,6 +49,8 @@ export interface Service {
   account(id: string): Account;
   /** Makes the file of a new account. */
   createAccountFile(id: string): void;
+  /** Undoes what was changed at others for an account that is about to be closed, as far as they answer soon. */
+  leaveOthers(account: Account): Promise<void>;
   /** Deletes the file of an account that the directory has let go; when it can't, the next start does. */
   removeAccount(id: string): void;
   /** `caller` is the address that it came from, where it came over a port. */
@@ -88,6 +91,11 @@ export function createService(options: ServiceOptions): Service {
       !options.isHelper && { sqlWorkers: startSqlWorkers(), helpers: startHelpers(dataDir) }),
     account: accounts.get,
     createAccountFile: accounts.create,
+    async leaveOthers(account) {
+      const left = areas.map((area) => area.leave?.(service, account));
+      const told = Promise.all(left).catch((error) => console.error("[service]", error));
+      await Promise.race([told, pause(TIME_TO_LEAVE, undefined, { ref: false })]);
+    },
     removeAccount(id) {
       try {
         accounts.remove(id);

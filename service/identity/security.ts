@@ -64,6 +64,7 @@ export function serveSecurity(app: App, service: Service): void {
       z.object({ password, code: code.optional(), confirm: z.literal("DELETE") }),
     );
     await proveUser(service, c.var.session.userId, body);
+    await service.leaveOthers(c.var.account);
     deleteAccount(service, c.var.session.userId);
     return c.json({ ok: true });
   });

@@ -145,7 +145,7 @@ async function connect(
 }
 
 /** The login goes whether or not Twilio can be reached. */
-async function disconnect(service: Service, account: Account): Promise<void> {
+export async function disconnect(service: Service, account: Account): Promise<void> {
   await letGo(service, account, twilioIfAny(service, account), numbersOf(account));
   account.write((tx) => {
     tx.run("DELETE FROM twilio_accounts");

@@ -1,6 +1,6 @@
 /** The user's Twilio account and phone numbers. */
 import type { Area } from "../area.ts";
-import { accountRoutes } from "./account-routes.ts";
+import { accountRoutes, disconnect } from "./account-routes.ts";
 import { fetchingGreeting, greetingRoutes, publicGreetingRoutes } from "./greetings.ts";
 import { numberRoutes } from "./number-routes.ts";
 import { phoneSteps, phoneTables } from "./schema.ts";
@@ -14,5 +14,6 @@ export const phone: Area = {
     greetingRoutes(app, service);
   },
   publicRoutes: publicGreetingRoutes,
+  leave: disconnect,
   jobs: { "phone.greeting": fetchingGreeting },
 };

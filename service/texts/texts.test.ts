@@ -270,6 +270,15 @@ test("where strangers reach the service, Twilio hands texts over, and nobody els
   expect([...twilio.numbers.values()][0]?.sms_url).toBe("https://old.test/");
 });
 
+test("texts to the numbers of a closed account go where they went before", async () => {
+  const { client, twilio } = await shop({ publicUrl: "https://crm.shop.test" });
+  const addresses = () => [...twilio.numbers.values()].map(({ sms_url }) => sms_url);
+  expect(addresses()[0]).toContain("crm.shop.test");
+  const body = { password: "correct horse", confirm: "DELETE" };
+  expect((await client.call("POST", "/me/delete-account", body)).status).toBe(200);
+  expect(addresses()).toEqual(["https://old.test/", "https://old.test/"]);
+});
+
 test("a text that a test hands in is announced, and joins the contact made for its number", async () => {
   const { service, client, contact, pass } = await shop();
   const since = "2027-03-01T16:00:00.000Z";
