@@ -1,7 +1,7 @@
 /** A day and one of its open times, or any other time. */
 import type { MeetingType } from "../../../domain/api/calendar.ts";
 import { apiClient } from "../../api/client.ts";
-import { clockTime } from "../../tasks/index.ts";
+import { clockTime, localDateKey } from "../../tasks/index.ts";
 import { classes } from "../../ui/classes.ts";
 import { dateInWords } from "../../ui/dates.ts";
 import { FieldGrid, FormField } from "../../ui/form.tsx";
@@ -114,6 +114,8 @@ function DayStrip({ type, day, onPick }: DayStripProps) {
   );
 }
 
+const DAY_AND_TIME = { weekday: "short", hour: "numeric", minute: "2-digit" } as const;
+
 interface OpenTimesProps {
   type: MeetingType;
   day: string;
@@ -154,7 +156,8 @@ function OpenTimes({ type, day, start, onPick }: OpenTimesProps) {
               : "border-edge hover:border-edge-strong hover:bg-quiet",
           )}
         >
-          {clockTime(slot)}
+          {/* Seen from another time zone, a day's times may fall on its neighbours. */}
+          {localDateKey(slot) === day ? clockTime(slot) : dateInWords(slot, DAY_AND_TIME)}
         </button>
       ))}
     </div>
