@@ -70,7 +70,8 @@ export function BulkEditContactsDialog(props: BulkEditContactsDialogProps) {
       footer={
         <>
           <SecondaryButton onClick={onClose}>Cancel</SecondaryButton>
-          <PrimaryButton form="bulk-edit" loading={saving}>
+          {/* Without the choices, the empty one would be taken for all of them. */}
+          <PrimaryButton form="bulk-edit" disabled={choices.state === "loading"} loading={saving}>
             {field === "status" ? "Set status" : `${clears ? "Clear" : "Set"} ${label}`}
           </PrimaryButton>
         </>
