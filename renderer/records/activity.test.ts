@@ -25,6 +25,8 @@ test.each([
   ],
   ["contact:campaign_sent", { channel: "sms", step_index: 0 }, "Campaign text sent"],
   ["contact:campaign_scheduled", {}, "contact campaign_scheduled"],
+  ["contact:merged", { name: "Ada", merged: ["Ben", "Cleo"] }, "Merged with Ben, Cleo"],
+  ["contact:merged", {}, "Merged"],
   ["deal:stage_moved", {}, "Deal moved"],
   ["deal:stage_moved", { to_stage: "Won", title: "Stairs" }, "Deal moved → Won: Stairs"],
   [

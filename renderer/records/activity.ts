@@ -99,6 +99,7 @@ const SENTENCES: Record<string, ((details: Details) => string) | undefined> = {
   "contact:created": (d) => `Contact created${named(d)}`,
   "contact:updated": (d) => `Contact updated${named(d)}`,
   "contact:deleted": (d) => `Contact deleted${named(d)}`,
+  "contact:merged": (d) => `Merged${after(" with ", [d.merged].flat().join(", "))}`,
   "contact:restored": (d) => `Contact restored${named(d)}`,
   "company:created": (d) => `Company created${named(d)}`,
   "company:updated": (d) => `Company updated${named(d)}`,

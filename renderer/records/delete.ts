@@ -12,10 +12,12 @@ import { confirmDelete } from "./confirm-delete.ts";
 const KINDS = {
   contacts: {
     noun: ["contact", "contacts"],
+    gone: "Contact deleted.",
     body: `Their notes, tasks and message history go with them. ${RESTORE_HINT}`,
   },
   companies: {
     noun: ["company", "companies"],
+    gone: "Company deleted.",
     body: `Linked contacts and deals stay but lose their company link. ${RESTORE_HINT}`,
   },
 } as const;
@@ -33,7 +35,7 @@ export async function deleteRecords(
   ids: readonly string[],
   { name, consequence }: About = {},
 ): Promise<boolean> {
-  const { noun, body } = KINDS[kind];
+  const { noun, gone, body } = KINDS[kind];
   const what = countOf(ids.length, noun[0], noun[1]);
   const asked = await confirmDelete({
     title: `Delete ${name ?? what}?`,
@@ -50,9 +52,8 @@ export async function deleteRecords(
     toast.error(`Delete failed: ${cleanErrorMessage(failure)}`);
     return false;
   }
-  const message = name
-    ? `Deleted ${name}.`
-    : `Deleted ${countOf(result.deleted, noun[0], noun[1])}.`;
+  const deleted = consequence ? name : countOf(result.deleted, noun[0], noun[1]);
+  const message = name && !consequence ? gone : `Deleted ${deleted}.`;
   showUndoToast(message, makeUndoRestore(kind, result, [...ids]), refreshBadges);
   if (result.error) toast.error(result.error);
   refreshBadges();

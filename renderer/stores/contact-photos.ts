@@ -28,6 +28,12 @@ async function loadContactPhotos(): Promise<void> {
   if (reply && current()) useContactPhotoStore.setState({ photos: reply.photos });
 }
 
+/** After a change that can have moved photos from one contact to another. */
+export function readContactPhotosAgain(): void {
+  useContactPhotoStore.setState({ loadedAt: Number.NEGATIVE_INFINITY });
+  void loadContactPhotos();
+}
+
 const pictures = new Map<string, Promise<string>>();
 whenSessionEnds(() => pictures.clear());
 

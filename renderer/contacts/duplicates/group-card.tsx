@@ -5,6 +5,7 @@ import { toast } from "sonner";
 import type { DuplicateGroup } from "../../../domain/api/contacts.ts";
 import { formatPhone } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
+import { readContactPhotosAgain } from "../../stores/contact-photos.ts";
 import { pageExists } from "../../stores/pages.ts";
 import { Avatar } from "../../ui/avatar.tsx";
 import { SecondaryButton } from "../../ui/button.tsx";
@@ -47,6 +48,7 @@ export function DuplicateGroupCard({ group, onMerged }: DuplicateGroupCardProps)
     setMerging(true);
     try {
       const { merged } = await apiClient.contacts.merge(kept.id, ids);
+      readContactPhotosAgain();
       toast.success(`Merged ${merged} into ${contactDisplayName(kept)}.`);
       onMerged(ids);
     } catch (failure) {
