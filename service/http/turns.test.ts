@@ -17,3 +17,17 @@ test("a thousand requests of one caller hold up nobody else, and a slow one not 
   expect(order.filter((caller) => caller === "slow")).toHaveLength(1);
   await Promise.all(slow);
 });
+
+test("requests that are answered at once leave others a pause, too", async () => {
+  const inTurn = turns();
+  let answered = 0;
+  const flood = Array.from({ length: 100 }, () =>
+    inTurn("flood", async () => {
+      answered++;
+    }),
+  );
+  await new Promise(setImmediate);
+  expect(answered).toBeLessThan(20);
+  await Promise.all(flood);
+  expect(answered).toBe(100);
+});

@@ -28,7 +28,8 @@ export function turns(): <T>(caller: string, run: () => Promise<T>) => Promise<T
       timer = setTimeout(look, LONGEST_TURN);
     };
     watch();
-    return run().finally(passOn);
+    // Answers that wait for nothing would else follow each other without a pause for anybody.
+    return run().finally(() => setImmediate(passOn));
   };
 }
 
