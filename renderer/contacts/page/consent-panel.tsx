@@ -157,6 +157,7 @@ function ConsentForm({ contactId, channel, onSave, onClose }: ConsentFormProps) 
     <form onSubmit={save} className="flex flex-col gap-2 border-line border-t py-2.5">
       <FormField label={`How did they agree to ${channel === "sms" ? "texts" : "email"}?`}>
         <TextArea
+          autoFocus
           rows={3}
           maxLength={500}
           value={wording}
