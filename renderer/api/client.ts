@@ -1,6 +1,6 @@
 /** The one way from a page to the main process: the contract's operations, watched, under the names pages use. */
 import { bridge } from "./forward.ts";
-import { addressesOf, freshAfter, tagSetter, withFreshLists } from "./records.ts";
+import { addressesOf, freshAfter, tagChanger, withFreshLists } from "./records.ts";
 import { wrapApiTree } from "./watch.ts";
 
 const {
@@ -25,20 +25,12 @@ export const apiClient = wrapApiTree({
     ...withFreshLists("contacts", contacts),
     consent: contactConsent,
     addresses: addressesOf(groups.contactAddresses),
-    setTags: tagSetter("contacts", {
-      get: contacts.get,
-      add: tags.addToContact,
-      remove: tags.removeFromContact,
-    }),
+    changeTags: tagChanger("contacts", tags.addToContact, tags.removeFromContact),
   },
   companies: {
     ...withFreshLists("companies", companies),
     addresses: addressesOf(groups.companyAddresses),
-    setTags: tagSetter("companies", {
-      get: companies.get,
-      add: tags.addToCompany,
-      remove: tags.removeFromCompany,
-    }),
+    changeTags: tagChanger("companies", tags.addToCompany, tags.removeFromCompany),
   },
   deals: withFreshLists("deals", deals),
   tasks: withFreshLists("tasks", groups.tasks),

@@ -18,7 +18,6 @@ beforeEach(() => {
   listCache.setCached("deals", "all", []);
   vi.stubGlobal("window", {
     api: {
-      contacts: { get: async () => ({ tags: [{ id: "a" }, { id: "b" }] }) },
       contactAddresses: { update: note("update") },
       tags: {
         addToContact: note("add"),
@@ -31,8 +30,9 @@ beforeEach(() => {
   });
 });
 
-test("a tag set changes only what differs, additions first, and lists load afresh", async () => {
-  await apiClient.contacts.setTags("c1", ["c", "b", "c", "d"]);
+test("of a record's tags only what the user changed is sent, and lists load afresh", async () => {
+  const tags = (ids: string) => [...ids].map((id) => ({ id }));
+  await apiClient.contacts.changeTags("c1", tags("ab"), tags("cbcd"));
   expect(sent).toEqual([
     ["add", "c1", "c"],
     ["add", "c1", "d"],

@@ -28,19 +28,15 @@ export function freshAfter<F extends Call>(kind: CachedKind, write: F): F {
   return fresh as F;
 }
 
-interface TagOperations {
-  get: (id: string) => Promise<{ tags?: { id: string }[] } | null>;
-  add: (id: string, tagId: string) => Promise<unknown>;
-  remove: (id: string, tagId: string) => Promise<unknown>;
-}
+type TagLink = (id: string, tagId: string) => Promise<unknown>;
+type Tags = readonly { id: string }[];
 
-/** Gives a record exactly the tags listed, one change after the other. */
-export function tagSetter(kind: CachedKind, { get, add, remove }: TagOperations) {
-  return async (id: string, tagIds: readonly string[]): Promise<void> => {
-    const wanted = new Set(tagIds);
-    const present = new Set((await get(id))?.tags?.map((tag) => tag.id));
-    for (const tagId of wanted.difference(present)) await add(id, tagId);
-    for (const tagId of present.difference(wanted)) await remove(id, tagId);
+/** Puts on and takes off what the user did. What somebody else has done to the record's tags meanwhile stays. */
+export function tagChanger(kind: CachedKind, add: TagLink, remove: TagLink) {
+  return async (id: string, before: Tags, after: Tags): Promise<void> => {
+    const idsOf = (tags: Tags) => new Set(tags.map((tag) => tag.id));
+    for (const tagId of idsOf(after).difference(idsOf(before))) await add(id, tagId);
+    for (const tagId of idsOf(before).difference(idsOf(after))) await remove(id, tagId);
     listCache.invalidate(kind);
   };
 }

@@ -40,8 +40,9 @@ export function CompanyHeader(props: CompanyHeaderProps) {
   const openWebsite = () => link && window.open(link, "_blank", "noopener,noreferrer");
   async function changeTags(next: RecordTag[]) {
     change((now) => ({ ...now, tags: next }));
-    const ids = next.map((tag) => tag.id);
-    await apiClient.companies.setTags(id, ids).catch(() => toast.error("Could not save tags"));
+    await apiClient.companies
+      .changeTags(id, tags, next)
+      .catch(() => toast.error("Could not save tags"));
   }
   async function remove() {
     const linked = people.length > 0 ? countOf(people.length, "contact") : "linked contacts";

@@ -35,10 +35,7 @@ export function ContactHeader(props: ContactHeaderProps) {
   async function changeTags(tags: RecordTag[]) {
     change((now) => ({ ...now, tags }));
     try {
-      await apiClient.contacts.setTags(
-        contact.id,
-        tags.map(({ id }) => id),
-      );
+      await apiClient.contacts.changeTags(contact.id, contact.tags, tags);
     } catch {
       toast.error("Could not save tags");
     }

@@ -33,7 +33,7 @@ export type ContactForm = ReturnType<typeof useContactForm>;
 
 export function useContactForm({ contact, company, onSaved, onClose }: ContactFormOptions) {
   const form = useForm({
-    name: `contact ${contact?.id ?? "new"}`,
+    name: `contact ${contact?.id ?? `new ${company?.id ?? ""}`}`,
     start: contact ? contactValues(contact) : { ...NO_CONTACT, company: company ?? null },
     origin: contact,
   });
@@ -87,7 +87,7 @@ export function useContactForm({ contact, company, onSaved, onClose }: ContactFo
       const stored = Object.keys(fields).map((name) => [name, before[name as keyof Contact]]);
       await apiClient.contacts.update(before.id, fields, Object.fromEntries(stored));
     }
-    await changeTags(before.id, before.tags, values.tags);
+    await apiClient.contacts.changeTags(before.id, before.tags, values.tags);
     toast("Contact updated.");
   }
 
@@ -95,7 +95,7 @@ export function useContactForm({ contact, company, onSaved, onClose }: ContactFo
   async function create() {
     const created = await apiClient.contacts.create(newContactFields(values));
     try {
-      await changeTags(created.id, [], values.tags);
+      await apiClient.contacts.changeTags(created.id, [], values.tags);
     } catch {
       toast.error("Contact created, but its tags were not saved.", {
         description: "Open the contact and add them again.",
@@ -149,13 +149,4 @@ async function findDuplicates(fields: ContactFields): Promise<Duplicates | null>
     console.warn("[contacts] dupe check failed, proceeding with save:", failure);
     return null;
   }
-}
-
-async function changeTags(id: string, before: { id: string }[], after: { id: string }[]) {
-  const [had, has] = [before, after].map((tags) => new Set(tags.map((tag) => tag.id)));
-  const { addToContact, removeFromContact } = apiClient.tags;
-  await Promise.all([
-    ...[...(has ?? [])].filter((tag) => !had?.has(tag)).map((tag) => addToContact(id, tag)),
-    ...[...(had ?? [])].filter((tag) => !has?.has(tag)).map((tag) => removeFromContact(id, tag)),
-  ]);
 }
