@@ -74,16 +74,16 @@ test("a workbook dropped on the home screen is imported, whatever goes wrong on 
   await expect.poll(() => checks.length).toBe(2);
   checks[1]?.answer(1200);
   checks[0]?.answer(7);
-  await dialog.getByText("1,200 new contacts").waitFor();
+  await dialog.getByText("1,200 new contacts ·").waitFor();
   expect(checks[1]?.mapping).toEqual({ 0: "Name", 1: "Notes", 2: "Email" });
 
   await dialog.getByLabel("Name this import").fill("Open house");
   await dialog.getByLabel("Also tag everyone with").fill("new");
   await press("Newsletter");
   await dialog.getByLabel("Also tag everyone with").fill("vip");
-  await press("Import 1,204 contacts");
+  await press("Import 1,200 contacts");
   await dialog.getByRole("alert").getByText("The disk is full.").waitFor();
-  await press("Import 1,204 contacts");
+  await press("Import 1,200 contacts");
   await dialog.getByText("please don't close this window").waitFor();
   await page.keyboard.press("Escape");
   answerImport({ created: 1200, updated: 0, skipped: 4, errors: [] });

@@ -25,7 +25,7 @@ test("a spreadsheet dropped on the window becomes contacts that are found, and m
   await press("Review");
   await page.getByText("3 new contacts · 0 existing updated").waitFor();
   await page.getByText("1 empty row skipped · 2 new companies").waitFor();
-  await press("Import 4 contacts");
+  await press("Import 3 contacts");
   await page.getByText("Import complete.").waitFor();
   await press("Done");
   await page.getByLabel("Search contacts").fill("reyes ada");

@@ -25,10 +25,10 @@ export interface AccountChoices {
 }
 
 export function ReviewStep({ run, account }: ReviewStepProps) {
-  const { check, failure, isImporting, choices, setChoices } = run;
+  const { check, count, failure, isImporting, choices, setChoices } = run;
   const total = run.file?.preview.total ?? 0;
   const answer = check.state === "there" ? check.value : null;
-  const isNothing = answer !== null && answer.created + answer.updated === 0;
+  const isNothing = answer !== null && count === 0;
   const change = (changed: Partial<typeof choices>) => setChoices({ ...choices, ...changed });
   return (
     <div className="flex flex-col gap-3.5">
@@ -54,7 +54,7 @@ export function ReviewStep({ run, account }: ReviewStepProps) {
       <div className="flex gap-2.5">
         <CircleCheck size={16} className="mt-0.5 text-success" />
         <div>
-          <h3 className="text-lead">Ready to import {countOf(total, "contact")}</h3>
+          <h3 className="text-lead">Ready to import {countOf(count, "contact")}</h3>
           <p className="text-second">
             Existing contacts (matched by email) will be merged, not duplicated.
           </p>
@@ -62,7 +62,7 @@ export function ReviewStep({ run, account }: ReviewStepProps) {
       </div>
       <BatchFields run={run} tagNames={account.tagNames} />
       <ImportPlan
-        total={total}
+        total={count}
         mapped={mappingState(run.mapping).mappedCount}
         tag={batchTag(choices.name)}
       />

@@ -94,6 +94,8 @@ export function useContactImport(customTargets: CustomImportTarget[], onComplete
     return apiClient.import.dryRun(file.source, toImportMapping(mapping), file.sheet);
   }, [isChecking, file, mapping]);
 
+  const checked = check.state === "there" ? check.value : null;
+
   async function commit({ source, preview, sheet }: OpenFile) {
     const about = { kind: "contacts", fileName: fileNameOf(source), rows: preview.total } as const;
     setImporting(true);
@@ -126,6 +128,8 @@ export function useContactImport(customTargets: CustomImportTarget[], onComplete
     isLoading,
     choices,
     check,
+    /** How many contacts it is about; every row until the check has answered. */
+    count: checked ? checked.created + checked.updated : (file?.preview.total ?? 0),
     isImporting,
     failure,
     result,

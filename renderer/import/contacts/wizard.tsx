@@ -149,8 +149,7 @@ function ReviewButton({ run }: { run: ContactImport }) {
 }
 
 function ImportButton({ run }: { run: ContactImport }) {
-  const checked = run.check.state === "there" ? run.check.value : null;
-  const isNothing = checked !== null && checked.created + checked.updated === 0;
+  const isNothing = run.count === 0;
   return (
     <PrimaryButton
       icon={Check}
@@ -165,7 +164,7 @@ function ImportButton({ run }: { run: ContactImport }) {
       // The second press of a double click on "Review" lands here.
       onClick={({ detail }) => detail < 2 && run.commit()}
     >
-      Import {countOf(run.file?.preview.total ?? 0, "contact")}
+      Import {countOf(run.count, "contact")}
     </PrimaryButton>
   );
 }
