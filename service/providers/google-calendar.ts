@@ -66,7 +66,7 @@ export function googleCalendar(env: Env, accessToken: () => Promise<string>): Ou
   const base = `${env.GOOGLE_API_URL ?? "https://www.googleapis.com"}/calendar/v3/calendars/primary/events`;
 
   async function call(method: string, path: string, body?: object): Promise<Response> {
-    const response = await fetch(`${base}${path}`, {
+    return fetch(`${base}${path}`, {
       method,
       signal: AbortSignal.timeout(PATIENCE),
       headers: {
@@ -74,8 +74,10 @@ export function googleCalendar(env: Env, accessToken: () => Promise<string>): Ou
         ...(body && { "content-type": "application/json" }),
       },
       body: body && JSON.stringify(body),
+    }).catch((error: Error) => {
+      console.error("[google]", error.message);
+      throw refuse("GOOGLE_FAILED", "Google Calendar can't be reached. It will be tried again.");
     });
-    return response;
   }
   const write = (method: string, path: string, body?: object) =>
     call(method, `${path}?sendUpdates=none`, body);

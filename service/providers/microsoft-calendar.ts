@@ -76,6 +76,12 @@ export function microsoftCalendar(
         ...(body && { "content-type": "application/json" }),
       },
       body: body && JSON.stringify(body),
+    }).catch((error: Error) => {
+      console.error("[microsoft]", error.message);
+      throw refuse(
+        "MICROSOFT_FAILED",
+        "Microsoft's calendar can't be reached. It will be tried again.",
+      );
     });
   }
   const one = (id: string) => `${base}/events/${encodeURIComponent(id)}`;

@@ -128,6 +128,18 @@ test("an event without a real time keeps no other from coming in", async () => {
   expect(await here()).toEqual([["Dentist", LATER]]);
 });
 
+test("without a network a sync says so", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const { google, call, status } = await connected();
+  google.env.GOOGLE_API_URL = "http://127.0.0.1:1";
+  const message = "Google Calendar can't be reached. It will be tried again.";
+  expect(await call("POST", "/integrations/google-calendar/sync")).toMatchObject({
+    status: 502,
+    body: { message },
+  });
+  expect(await status()).toMatchObject({ last_sync_error: message, needs_reconnect: false });
+});
+
 test("an entry that isn't taken there is named, and keeps no other back", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const { google, sync, there, add, status } = await connected();
