@@ -50,8 +50,8 @@ export function ImportResultStep({ result, otherSheets, importedSheet }: ImportR
         <section className="rounded-md bg-warning/8 px-3 py-2.5">
           <h4 className="font-semibold text-warning">{countOf(errors.length, "warning")}</h4>
           <ul className="flex flex-col gap-1">
-            {errors.slice(0, MOST_WARNINGS).map((text) => (
-              <li key={text}>{text}</li>
+            {errors.slice(0, MOST_WARNINGS).map((text, i) => (
+              <li key={i}>{text}</li>
             ))}
             {errors.length > MOST_WARNINGS && (
               <li className="text-second">…and {errors.length - MOST_WARNINGS} more.</li>

@@ -18,14 +18,11 @@ export function EntityPreview({ entity, sample = [], ...counts }: EntityPreviewP
           {text}
         </p>
       ))}
-      {sample.map((record) => {
-        const text = Object.values(record).filter(Boolean).join(" · ");
-        return (
-          <p key={text} className="truncate text-muted">
-            {text}
-          </p>
-        );
-      })}
+      {sample.map((record, i) => (
+        <p key={i} className="truncate text-muted">
+          {Object.values(record).filter(Boolean).join(" · ")}
+        </p>
+      ))}
     </>
   );
 }
