@@ -17,9 +17,8 @@ import { sessionOf } from "./identity/sessions.ts";
 import { refuse } from "./refusal.ts";
 import type { Account, Clock } from "./store/account.ts";
 import { openSecrets, type Secrets } from "./store/secrets.ts";
+import { unlocked } from "./store/unlocked.ts";
 
-const LOOK_AGAIN = 50;
-const LONGEST_WAIT = 60_000;
 const TIME_TO_LEAVE = 10_000;
 
 export interface ServiceOptions {
@@ -153,10 +152,4 @@ function createApp(service: Service, areas: Area[]): Hono {
   for (const area of areas) area.routes?.(signedIn, service);
   app.route("/", signedIn);
   return app;
-}
-
-/** Another process may be writing in the account; to wait for it in SQLite would keep everybody waiting. */
-async function unlocked({ connection }: Account): Promise<void> {
-  const giveUpAt = performance.now() + LONGEST_WAIT;
-  while (connection.isLocked() && performance.now() < giveUpAt) await pause(LOOK_AGAIN);
 }

@@ -1,3 +1,5 @@
+import { DatabaseSync } from "node:sqlite";
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { fakeTwilio } from "../providers/twilio-testing.ts";
 import { insert } from "../store/account.ts";
@@ -36,6 +38,17 @@ test("a stranger books an open time; nobody else gets it, nor who presses twice 
   expect(maya.account.all("SELECT first_name, last_name FROM contacts")).toEqual([
     { first_name: "Ruth", last_name: "Castellan" },
   ]);
+});
+
+test("a stranger's booking waits for an import that is under way", async () => {
+  const { book, maya } = await shop();
+  const other = new DatabaseSync(maya.account.path);
+  other.exec("BEGIN IMMEDIATE");
+  const booked = book("2027-03-02T15:00:00.000Z");
+  await pause(300);
+  other.exec("COMMIT");
+  other.close();
+  expect((await booked).status).toBe(201);
 });
 
 test("a guest hears of the booking in the own zone, of every change once, and is reminded", async () => {

@@ -14,6 +14,7 @@ import { isSignedByTwilio, type Twilio } from "../providers/twilio.ts";
 import { Refusal, refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Account, Tx } from "../store/account.ts";
+import { unlocked } from "../store/unlocked.ts";
 import { heedKeyword } from "./opt-outs.ts";
 import { settle } from "./outcome.ts";
 import { expectMedia } from "./pictures.ts";
@@ -164,6 +165,7 @@ export function webhookRoutes(app: Hono, service: Service): void {
     if (!account || !token || !isSignedByTwilio(token, address, form, signature)) {
       throw refuse("FORBIDDEN", "This didn't come from Twilio.");
     }
+    await unlocked(account);
     return { account, form };
   };
   const nothingToSay = () =>

@@ -11,6 +11,7 @@ import { Refusal, refuse } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
 import type { Account } from "../../store/account.ts";
 import { once } from "../../store/once.ts";
+import { unlocked } from "../../store/unlocked.ts";
 import { answer, assertOpen, book, openStarts } from "../bookings.ts";
 import { openMeetingType } from "../meeting-types.ts";
 import { planNotices } from "../notices.ts";
@@ -64,6 +65,7 @@ export function serveBookingPages(app: Hono, service: Service): void {
     const { account, type } = found;
     const { start_at, timezone, request_id, answers, ...guest } = await readBody(c, booking);
     const answered = answersTo(type.intake_questions, answers);
+    await unlocked(account);
     const { id } = withOpenTimes(account, type, () =>
       account.write((tx) =>
         once(tx, `book ${request_id}`, () => {

@@ -9,6 +9,7 @@ import { time } from "../../records/bodies.ts";
 import { refuse } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
 import { type Account, update } from "../../store/account.ts";
+import { unlocked } from "../../store/unlocked.ts";
 import {
   type Answer,
   answer,
@@ -55,12 +56,12 @@ export function serveManagePages(app: Hono, service: Service): void {
   });
 
   app.post(PATH, async (c) => {
-    const { account, booking, type } = ahead(managedBy(service, c));
-    if (!type) throw refuse("NOT_FOUND", "This can no longer be moved. You can still cancel it.");
     const body = await readBody(
       c,
       z.object({ start_at: time, timezone: text(100).refine(isZone, "is not a time zone") }),
     );
+    const { account, booking, type } = ahead(await unlockedBy(service, c));
+    if (!type) throw refuse("NOT_FOUND", "This can no longer be moved. You can still cancel it.");
     const start = Date.parse(body.start_at);
     const move = () =>
       account.write((tx) => {
@@ -72,8 +73,8 @@ export function serveManagePages(app: Hono, service: Service): void {
     return c.json({ url: manageAddress(service, account.id, booking.id) });
   });
 
-  app.post(`${PATH}/cancel`, (c) => {
-    const managed = managedBy(service, c);
+  app.post(`${PATH}/cancel`, async (c) => {
+    const managed = await unlockedBy(service, c);
     if (!managed) return notHere();
     const { account, booking, type } = managed;
     if (isAhead(managed) && isBooked(managed)) {
@@ -103,6 +104,13 @@ function managedBy(service: Service, c: Context): Managed | undefined {
   const { account } = opened;
   const type = meetingTypes(account).find(({ id }) => id === booking.meeting_type_id);
   return { account, booking, type: type?.is_active ? type : undefined };
+}
+
+/** As it is once no other process is writing. */
+async function unlockedBy(service: Service, c: Context): Promise<Managed | undefined> {
+  const managed = managedBy(service, c);
+  if (managed) await unlocked(managed.account);
+  return managedBy(service, c);
 }
 
 const isAhead = ({ account, booking }: Managed): boolean =>

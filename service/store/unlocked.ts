@@ -1,0 +1,11 @@
+/** Another process may be writing in the account; to wait for it in SQLite would keep everybody waiting. */
+import { setTimeout as pause } from "node:timers/promises";
+import type { Account } from "./account.ts";
+
+const LOOK_AGAIN = 50;
+const LONGEST_WAIT = 60_000;
+
+export async function unlocked({ connection }: Account): Promise<void> {
+  const giveUpAt = performance.now() + LONGEST_WAIT;
+  while (connection.isLocked() && performance.now() < giveUpAt) await pause(LOOK_AGAIN);
+}
