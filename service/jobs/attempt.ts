@@ -2,6 +2,7 @@
 import { Refusal } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Account, Tx } from "../store/account.ts";
+import { unlocked } from "../store/unlocked.ts";
 import { type Job, type JobHandler, type JobHandlers, timeAfter, type Work } from "./jobs.ts";
 
 const MINUTE = 60_000;
@@ -19,12 +20,15 @@ export async function attempt(
     const payload = JSON.parse(job.payload);
     const handOver = handingOver(account, handler, job);
     const finish = await handler.run({ service, account, payload, job, handOver });
+    // What was taken must not seem uncertain because an import is under way.
+    await unlocked(account);
     account.write((tx) => {
       // One that was scheduled anew while it ran is waiting again, and stays.
       tx.run("DELETE FROM jobs WHERE id = ? AND state <> 'waiting'", job.id);
       finish?.(tx);
     });
   } catch (error) {
+    await unlocked(account);
     settle(account, handlers, job, error);
   }
 }
@@ -82,6 +86,7 @@ function handingOver(account: Account, handler: JobHandler, { id }: Job): Work["
     try {
       return await send();
     } catch (error) {
+      await unlocked(account);
       if (isSurelyNotSent(error)) turn("sending", "running");
       throw error;
     }

@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
 import { expect, test } from "vitest";
 import { refuse } from "../refusal.ts";
 import { testService } from "../testing.ts";
@@ -54,6 +55,29 @@ test("a failing job is tried again ever more rarely, and never lost", async () =
   }
   expect(waits).toEqual([0, 1, 2, 4, 8, 16, 32, 64, 128, 256, 512, 1024]);
   expect(tries.at(-1)).toBe(12);
+});
+
+test("what was taken while another process writes in the account is told as sent", async () => {
+  const told: string[] = [];
+  const {
+    account: own,
+    add,
+    run,
+  } = await account({
+    mail: {
+      async run({ handOver }) {
+        const other = new DatabaseSync(own.path);
+        await handOver(async () => other.exec("BEGIN IMMEDIATE"));
+        setTimeout(() => other.close(), 500);
+        return () => told.push("sent");
+      },
+      uncertain: () => told.push("may not have been sent"),
+    },
+  });
+  add("mail");
+  await run();
+  await run();
+  expect(told).toEqual(["sent"]);
 });
 
 test("others are served while hundreds of jobs are due at once", async () => {

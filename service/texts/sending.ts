@@ -12,6 +12,7 @@ import { lineOf, NO_NUMBER, numbersOf, senderFor } from "../phone/numbers.ts";
 import { Refusal, refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { type Account, type Tx, update } from "../store/account.ts";
+import { unlocked } from "../store/unlocked.ts";
 import { optOut, STOPPED, stoppedNumbers } from "./opt-outs.ts";
 import { followingJobs, markUnknown, PASSING, taken, watchOver } from "./outcome.ts";
 import { addressesOfPictures } from "./pictures.ts";
@@ -36,6 +37,7 @@ export async function sendNow(service: Service, account: Account, id: string): P
     finish = (tx) => notTaken(tx, id, refusal as Refusal);
   }
   try {
+    await unlocked(account);
     account.write(finish);
   } catch (error) {
     if (refusal) throw error;
