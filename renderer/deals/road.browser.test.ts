@@ -65,6 +65,7 @@ test("a shop sets up its pipeline and moves deals through it, and every screen t
     await page.getByRole("button", { name: "New deal" }).first().click();
     await page.getByLabel("Title").fill(title as string);
     await page.getByLabel(/^Value/).fill(value as string);
+    await page.getByLabel("Notes").fill(`${title} in oak`);
     await page.getByPlaceholder("Search contacts…").last().fill("Ada");
     await page.getByRole("button", { name: /Ada Reyes/ }).click();
     await page.getByRole("dialog").getByRole("button", { name: "Create deal" }).click();
@@ -88,6 +89,7 @@ test("a shop sets up its pipeline and moves deals through it, and every screen t
   await press("Save");
   await column("Lost").getByText("Staircase").click();
   await page.getByText("Went with a cheaper quote").waitFor();
+  await page.getByText("Staircase in oak").waitFor();
   await page.keyboard.press("Escape");
   await expect
     .poll(() => page.getByLabel("Figures").textContent())

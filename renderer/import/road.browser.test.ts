@@ -2,11 +2,11 @@ import { expect, test } from "vitest";
 import { newDataDir, startProgram } from "../../main/app/testing.ts";
 import { dropFile } from "../testing/browser.ts";
 
-const LIST = `Name;E-mail;Phone;Firma;Tag
-Ada Reyes;ada@example.com;(415) 555-0132;Northside Dental;vip
-Ada Reyes-Berg;a.reyes@example.com;+1 415 555 0132;Cedar Lane;
-Ben Strand;ben@example.com;;;
-;;;;
+const LIST = `Name;E-mail;Phone;Firma;Tag;Notes
+Ada Reyes;ada@example.com;(415) 555-0132;Northside Dental;vip;
+Ada Reyes-Berg;a.reyes@example.com;+1 415 555 0132;Cedar Lane;;
+Ben Strand;ben@example.com;;;;Wants oak
+;;;;;
 `;
 
 test("a spreadsheet dropped on the window becomes contacts that are found, and merged", async () => {
@@ -43,4 +43,6 @@ test("a spreadsheet dropped on the window becomes contacts that are found, and m
     'api.contacts.list({ query: "ada" })',
   );
   expect(ada?.tags).toHaveLength(2);
+  await page.getByText("Ben Strand").click();
+  await page.getByText("Wants oak").waitFor();
 });

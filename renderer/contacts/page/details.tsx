@@ -41,7 +41,13 @@ const ROWS: Placed<typeof CONTACT_FIELDS, (contact: Contact) => ReactNode> = {
   position: ({ position }) => <FieldRow label="Position">{position}</FieldRow>,
   source: ({ source }) => <FieldRow label="Source">{source}</FieldRow>,
   city: null,
-  notes: null,
+  // As on companies' pages. Remarks of an imported file are here, not among the notes written later.
+  notes: ({ notes }) =>
+    notes && (
+      <FieldRow label="About">
+        <span className="whitespace-pre-line">{notes}</span>
+      </FieldRow>
+    ),
 };
 
 export function ContactDetails({ contact, tasks, onEdit, change }: ContactDetailsProps) {

@@ -61,6 +61,12 @@ export function DealDrawer(props: DealDrawerProps) {
         />
         {deal.is_lost === 1 && <LostReason deal={deal} onUpdate={onUpdate} />}
         {deal.contact_id && <LinkedContact key={deal.contact_id} id={deal.contact_id} />}
+        {deal.notes && (
+          <section>
+            <SectionLabel>About</SectionLabel>
+            <p className="wrap-anywhere whitespace-pre-line">{deal.notes}</p>
+          </section>
+        )}
         <CustomFieldsPanel
           plain
           entity="deal"
