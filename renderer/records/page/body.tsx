@@ -56,7 +56,7 @@ export function RecordBody({ active, onTab, rail, side, ...props }: RecordBodyPr
                 icon={side ? undefined : one.icon}
                 active={!showsRail && one === tab}
                 onClick={() => choose(one.id)}
-                className={one.forSide && "xl:hidden"}
+                className={one.forSide && "min-[1400px]:hidden"}
               />
             ))}
             <TabPill

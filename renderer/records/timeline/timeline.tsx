@@ -1,5 +1,6 @@
 /** The history of a record, the newest first, narrowed by kind. */
 import type { CSSProperties } from "react";
+import { pageExists } from "../../stores/pages.ts";
 import { classes } from "../../ui/classes.ts";
 import { IconTile, type TileColour } from "../../ui/icon.tsx";
 import { FilterChip } from "../../ui/pill.tsx";
@@ -7,13 +8,14 @@ import type { TimelineItem, TimelineKind } from "./items.ts";
 
 export type TimelineFilterId = "all" | "calls" | "email" | "sms" | "notes" | "money";
 
-const FILTERS: [id: TimelineFilterId, label: string, kind?: TimelineKind][] = [
+/** What comes only from one page isn't offered without it. */
+const FILTERS: [id: TimelineFilterId, label: string, kind?: TimelineKind, page?: string][] = [
   ["all", "Everything"],
-  ["calls", "Calls", "call"],
+  ["calls", "Calls", "call", "/phone"],
   ["email", "Email", "email"],
   ["sms", "Texts", "sms"],
   ["notes", "Notes", "note"],
-  ["money", "Billing", "money"],
+  ["money", "Billing", "money", "/invoices"],
 ];
 
 const KIND_TILES: Record<TimelineKind, TileColour> = {
@@ -33,7 +35,9 @@ interface TimelineFilterProps {
 
 export const TimelineFilter = ({ filter, onFilter, only }: TimelineFilterProps) => (
   <div className="flex flex-wrap gap-1.5">
-    {FILTERS.filter(([id]) => !only || only.includes(id)).map(([id, label]) => (
+    {FILTERS.filter(
+      ([id, , , page]) => (!only || only.includes(id)) && (!page || pageExists(page)),
+    ).map(([id, label]) => (
       <FilterChip
         key={id}
         edged={id !== filter}
@@ -103,7 +107,7 @@ interface TimelinePanelProps extends TimelineListProps, TimelineFilterProps {}
 
 /** The history as a column beside other records. */
 export const TimelinePanel = ({ items, filter, onFilter }: TimelinePanelProps) => (
-  <section className="flex w-72 shrink-0 flex-col rounded-lg border border-line bg-sheet p-4 max-xl:hidden">
+  <section className="flex w-72 shrink-0 flex-col rounded-lg border border-line bg-sheet p-4 max-[1400px]:hidden">
     <h2 className="mb-2.5 font-semibold">Timeline</h2>
     <TimelineFilter filter={filter} onFilter={onFilter} only={["all", "calls", "email", "sms"]} />
     <div className="mt-2">
