@@ -5,8 +5,10 @@ import { classes } from "../ui/classes.ts";
 import { takeFocus } from "../ui/focus.ts";
 import { FIELD_CLASS, TextInput } from "../ui/input.tsx";
 import { MENU_ROW_CLASS, Suggestions } from "../ui/menu.tsx";
+import { nameInitials } from "../ui/names.ts";
 import { useLater } from "../ui/use-later.ts";
 import { useLoad } from "../ui/use-load.ts";
+import { CompanyAvatar } from "./company-avatar.tsx";
 
 export interface PickedRecord {
   id: string;
@@ -55,7 +57,7 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
   if (value) {
     return (
       <div className={classes(FIELD_CLASS, "flex h-8.5 items-center gap-2 max-md:h-11.5")}>
-        <Avatar size={18} square={square} firstName={value.name} />
+        <PickAvatar name={value.name} square={square} />
         <span className="min-w-0 flex-1 truncate">{value.name}</span>
         <button
           type="button"
@@ -98,7 +100,7 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
           onClick={() => choose(record)}
           className={MENU_ROW_CLASS}
         >
-          <Avatar size={18} square={square} firstName={record.name} />
+          <PickAvatar name={record.name} square={square} />
           <span className="min-w-0 flex-1 truncate">{record.name}</span>
           {record.detail && (
             <span className="max-w-[50%] truncate text-muted text-small">{record.detail}</span>
@@ -108,3 +110,11 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
     </Suggestions>
   );
 }
+
+/** In the colour that it has everywhere else. */
+const PickAvatar = ({ name, square }: { name: string; square: boolean | undefined }) =>
+  square ? (
+    <CompanyAvatar name={name} size={18} />
+  ) : (
+    <Avatar size={18} initials={nameInitials(name)} seed={name} />
+  );
