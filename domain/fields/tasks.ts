@@ -21,7 +21,7 @@ const COLORS: readonly string[] = Array.from({ length: 11 }, (_, i) => String(i 
 export const TASK_FIELDS = {
   title: { type: "name", longest: 1_000, of: "series" },
   notes: { type: "text", longest: 200_000, column: "description", of: "series" },
-  /** When a task is due or an event starts; local midnight stands for the whole day. */
+  /** When a task is due or an event starts; midnight stands for the whole day (`whole-days.ts`). */
   due_at: { type: "time", of: "date" },
   end_at: { type: "time", of: "date" },
   location: { type: "line", of: "series" },

@@ -1,7 +1,9 @@
 /** The one way from a page to the main process: the contract's operations, watched, under the names pages use. */
+import type { ProfilePatch } from "../../domain/api/identity.ts";
 import { bridge } from "./forward.ts";
 import { addressesOf, freshAfter, tagChanger, withFreshLists } from "./records.ts";
 import { wrapApiTree } from "./watch.ts";
+import { keepAccountZone } from "./whole-days.ts";
 
 const {
   // Their callers answer a session that ended by themselves.
@@ -34,6 +36,11 @@ export const apiClient = wrapApiTree({
   },
   deals: withFreshLists("deals", deals),
   tasks: withFreshLists("tasks", groups.tasks),
+  onboarding: {
+    ...groups.onboarding,
+    updateProfile: async (fields: ProfilePatch) =>
+      keepAccountZone(await groups.onboarding.updateProfile(fields)),
+  },
   contactStatuses,
   missedCallText,
   tags: {

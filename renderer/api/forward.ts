@@ -2,11 +2,20 @@
 import type { Bridge } from "../../bridge/contract/index.ts";
 import { contract } from "../../bridge/contract/index.ts";
 import { type Group, isOperation } from "../../bridge/operation.ts";
+import { eventsWithWholeDays, withWholeDays } from "./whole-days.ts";
 
 type Call = (...args: unknown[]) => unknown;
 
 /** The bridge is looked up at each call, since modules load before the preview puts its own. */
-export const bridge = forward(contract, () => window.api) as Bridge;
+const operations = forward(contract, () => window.api) as Bridge;
+export const bridge: Bridge = {
+  ...operations,
+  tasks: withWholeDays(operations.tasks),
+  googleCalendar: {
+    ...operations.googleCalendar,
+    events: eventsWithWholeDays(operations.googleCalendar.events),
+  },
+};
 
 function forward(tree: Group, owner: () => unknown): object {
   const entries = Object.entries(tree).map(([name, entry]) => {

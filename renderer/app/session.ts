@@ -6,6 +6,7 @@ import { bridge } from "../api/forward.ts";
 import { listCache } from "../api/list-cache.ts";
 import { endThisSession, thisSession, whenSessionEnds } from "../api/this-session.ts";
 import { SESSION_STARTED_EVENT } from "../api/watch.ts";
+import { keepAccountZone } from "../api/whole-days.ts";
 import { useAppStore } from "../stores/app.ts";
 import { useAppearanceStore } from "../stores/appearance.ts";
 import "../stores/drafts.ts";
@@ -47,12 +48,13 @@ async function keptSession(): Promise<SignInPrefill | null> {
 
 /** `stored` tells a session that was found from one that has just been begun. */
 export async function startSession(user: AuthUser, stored: boolean): Promise<void> {
+  keepAccountZone(user);
   reconcileTimeZone(stored ? { timezone: user.timezone ?? null } : user, {
     deviceTz: deviceTimeZone,
     getMe: async () => {
       const session = await bridge.auth.getActiveSession();
       if (!session) throw new Error("No session");
-      return session.user;
+      return keepAccountZone(session.user);
     },
     patchMe: (fields) => apiClient.onboarding.updateProfile(fields),
   }).catch(() => {});

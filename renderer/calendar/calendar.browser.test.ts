@@ -2,23 +2,29 @@ import { expect, test } from "vitest";
 import type { Task } from "../../domain/api/tasks.ts";
 import { openPage } from "../testing/browser.ts";
 
-const user = { id: "maya", email: "maya@example.test", onboarding_completed_at: "2026-01-05" };
+const user = {
+  id: "maya",
+  email: "maya@example.test",
+  onboarding_completed_at: "2026-01-05",
+  timezone: "America/Toronto",
+};
 
 const at = (local: string) => new Date(`${local}:00-05:00`).toISOString();
 const entry = (id: string, title: string, start: string, end: string | null) =>
   ({ id, title, kind: "event", due_at: at(start), end_at: end && at(end), is_done: 0 }) as Task;
 
 /** A calendar that remembers, in the week before the clocks change. */
-async function openCalendar(tasks: Task[]) {
+async function openCalendar(tasks: Task[], timezoneId = "America/Toronto") {
   const stored = new Map(tasks.map((task) => [task.id, task]));
   const writes: object[] = [];
   const page = await openPage("", {
-    timezoneId: "America/Toronto",
+    timezoneId,
     api: {
       auth: { getActiveSession: () => ({ user }) },
       settings: { getAll: () => ({}), get: () => null, set: () => {} },
       tasks: {
         list: () => [...stored.values()],
+        get: (id: string) => stored.get(id),
         counts: () => ({ all: stored.size, open: stored.size, priority: 0 }),
         projectOccurrences: () => [],
         overdueCount: () => 0,
@@ -36,7 +42,7 @@ async function openCalendar(tasks: Task[]) {
   await page.evaluate("location.hash = '#/tasks'");
   const chip = (name: string) => page.getByRole("button", { name, exact: false });
   const slot = (place: string) => page.locator(`[data-place="${place}"]`);
-  await chip("Site visit").waitFor();
+  await chip(tasks[0]?.title ?? "").waitFor();
   return { page, chip, slot, writes };
 }
 
@@ -87,4 +93,27 @@ test("an appointment is carried by mouse and by keyboard, and stretched, while a
   expect(await chip("Veneer panels").allInnerTexts()).toEqual([
     expect.stringContaining("10:30 AM – 12:00 PM"),
   ]);
+});
+
+test("on a journey, a day stays the day that it is at home, and a time of day the moment", async () => {
+  const { chip, slot, writes, page } = await openCalendar(
+    [
+      entry("a", "Trade fair", "2027-03-11T00:00", null),
+      // When the next day begins in Tokyo.
+      entry("b", "Call the bank", "2027-03-10T10:00", null),
+    ],
+    "Asia/Tokyo",
+  );
+  // The call stands among the hours.
+  expect(await slot("2027-03-11|allday").first().innerText()).toBe("Trade fair");
+  expect(await chip("Call the bank").innerText()).toContain("12:00 AM");
+
+  await chip("Trade fair").focus();
+  await page.keyboard.press("Space");
+  await page.locator("[data-target]").waitFor();
+  await page.keyboard.press("ArrowRight");
+  await page.keyboard.press("Enter");
+  await expect
+    .poll(() => writes)
+    .toEqual([{ id: "a", due_at: at("2027-03-12T00:00"), end_at: null }]);
 });

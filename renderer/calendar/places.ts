@@ -36,6 +36,8 @@ export function rescheduledTimes({ due_at, end_at }: Times, place: string): Time
   const hours = hour === undefined ? old.getHours() : Number(hour);
   if (localDateKey(old) === day && hours === old.getHours()) return null;
   const due = atTime(day, hours, old.getMinutes());
+  // They tell a midnight that is a time of day (`domain/whole-days.ts`).
+  if (hour === undefined) due.setMilliseconds(old.getMilliseconds());
   const length = end_at ? wallLength(old, end_at) : 0;
   return {
     due_at: due.toISOString(),

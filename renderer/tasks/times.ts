@@ -5,7 +5,7 @@
 import { addDays, startOfDay } from "date-fns";
 import type { Task } from "../../domain/api/tasks.ts";
 import type { ShownTask } from "../records/projected-task.ts";
-import { dateInWords } from "../ui/dates.ts";
+import { dateInWords, isAtMidnight } from "../ui/dates.ts";
 
 type Time = string | Date;
 
@@ -20,8 +20,7 @@ export function localDateKey(time: Time): string {
 export const startOfKey = (key: string): Date => startOfDay(`${key}T00:00`);
 
 /** Within the first minute of its day, wherever the clocks let that begin. */
-const isMidnight = (time: Time): boolean =>
-  new Date(time).getTime() - startOfDay(time).getTime() < 60_000;
+const isMidnight = (time: Time): boolean => isAtMidnight(time, 60_000);
 
 /** "9:30 AM" by the user's clock; empty at midnight, which stands for the day alone. */
 export const taskTimeLabel = (time: Time | null | undefined): string =>

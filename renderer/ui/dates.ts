@@ -1,5 +1,6 @@
 /** Stored times as people read them. */
 import { differenceInCalendarDays, format, startOfDay } from "date-fns";
+import { isMarkedTime } from "../../domain/whole-days.ts";
 
 type Stored = string | number | null | undefined;
 
@@ -35,8 +36,13 @@ export function dateInWords(time: Date | string | number, parts: Intl.DateTimeFo
 }
 
 /** Whether a time stands for its day alone: local midnight, to the second. */
-export const isWholeDay = (time: Date | string): boolean =>
-  new Date(time).getTime() - startOfDay(time).getTime() < 1000;
+export const isWholeDay = (time: Date | string): boolean => isAtMidnight(time, 1000);
+
+/** So many milliseconds may have passed since. */
+export function isAtMidnight(time: Date | string, within: number): boolean {
+  const moment = new Date(time).getTime();
+  return moment - startOfDay(time).getTime() < within && !isMarkedTime(moment);
+}
 
 /** "12 minutes ago", "Yesterday", "In 3 days", "Apr 20": for a cell or a line of its own. */
 export function formatRelativeTime(stored: Stored, now = Date.now()): string {

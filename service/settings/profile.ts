@@ -7,6 +7,7 @@ import { identityById } from "../identity/directory.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { insert, type Tx, update } from "../store/account.ts";
+import { moveDays } from "../tasks/days.ts";
 
 type Login = "id" | "email" | "email_verified" | "slug" | "is_admin" | "mfa_enabled_at";
 type Profile = Omit<ServiceUser, Login>;
@@ -60,7 +61,14 @@ export function userOf(service: Service, id: string): ServiceUser {
 export function updateUser(service: Service, id: string, patch: ProfilePatch): ServiceUser {
   const { slug, ...profile } = patch;
   if (slug) takeSlug(service, id, slug);
-  service.account(id).write((tx) => update(tx, "users", id, profile));
+  service.account(id).write((tx) => {
+    const before = tx.get<{ timezone: string | null }>(
+      "SELECT timezone FROM users WHERE id = ?",
+      id,
+    );
+    update(tx, "users", id, profile);
+    if (before?.timezone && profile.timezone) moveDays(tx, before.timezone, profile.timezone);
+  });
   return userOf(service, id);
 }
 

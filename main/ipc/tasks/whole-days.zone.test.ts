@@ -1,0 +1,99 @@
+import { addDays, startOfDay } from "date-fns";
+import { expect, test } from "vitest";
+import { keepAccountZone, withWholeDays } from "../../../renderer/api/whole-days.ts";
+import { isWholeDay } from "../../../renderer/ui/dates.ts";
+import { testDesktop } from "../testing.ts";
+import { registerTasksHandlers } from "./index.ts";
+
+const today = startOfDay(new Date());
+const day = (distance: number) => addDays(today, distance).toISOString();
+/** A day from its midnight to the last moment. */
+const dayOf = (distance: number) => ({
+  from: day(distance),
+  to: new Date(Date.parse(day(distance + 1)) - 1).toISOString(),
+});
+
+/** This computer is in Toronto. */
+async function accountIn(timezone: string) {
+  const { api, client } = await testDesktop(registerTasksHandlers);
+  const moveTo = async (zone: string) => {
+    await client.call("PATCH", "/me", { timezone: zone });
+    keepAccountZone({ timezone: zone });
+  };
+  await moveTo(timezone);
+  return { tasks: withWholeDays(api.tasks), stored: api.tasks, moveTo };
+}
+
+const midnightIn = (zone: string, distance: number) =>
+  new Date(
+    Temporal.PlainDate.from(
+      Temporal.Instant.from(day(distance)).toZonedDateTimeISO("America/Toronto").toPlainDate(),
+    ).toZonedDateTime(zone).epochMilliseconds,
+  ).toISOString();
+
+const titles = (tasks: { title: string }[]) => tasks.map(({ title }) => title);
+
+test.each(["Asia/Tokyo", "Pacific/Honolulu", "America/Toronto"])(
+  "a day without a time is the same day here and in an account in %s",
+  async (zone) => {
+    const { tasks, stored, moveTo } = await accountIn(zone);
+    const fair = await tasks.create({ kind: "event", title: "Trade fair", due_at: day(0) });
+    expect(fair.due_at).toBe(day(0));
+    expect((await stored.get(fair.id))?.due_at).toBe(midnightIn(zone, 0));
+    expect(titles(await tasks.list(dayOf(0)))).toEqual(["Trade fair"]);
+    expect(await tasks.list(dayOf(-1))).toEqual([]);
+    expect(await tasks.list(dayOf(1))).toEqual([]);
+    expect(titles(await tasks.list({ open: true }))).toEqual(["Trade fair"]);
+    expect(titles(await tasks.list({ openDueBefore: day(1) }))).toEqual(["Trade fair"]);
+    expect(await tasks.counts()).toMatchObject({ all: 1, open: 1 });
+
+    // An end gives it a time of day, and without one it is a day again.
+    const end_at = new Date(today.getTime() + 3_600_000).toISOString();
+    expect(await tasks.update(fair.id, { end_at })).toMatchObject({ due_at: day(0), end_at });
+    expect((await stored.get(fair.id))?.due_at).toBe(day(0));
+    await tasks.update(fair.id, { end_at: null });
+    expect((await stored.get(fair.id))?.due_at).toBe(midnightIn(zone, 0));
+    await tasks.update(fair.id, { title: "Fair" });
+    expect(await tasks.update(fair.id, { due_at: day(3) })).toMatchObject({ due_at: day(3) });
+
+    // The account moves, and its days stay.
+    await moveTo("Europe/Berlin");
+    expect(await tasks.get(fair.id)).toMatchObject({ title: "Fair", due_at: day(3) });
+  },
+);
+
+test("a time of day stays one where it is midnight for the other side", async () => {
+  const { tasks, stored } = await accountIn("Asia/Tokyo");
+  const call = await tasks.create({ title: "Call", due_at: midnightIn("Asia/Tokyo", 1) });
+  expect(call.due_at).toBe(midnightIn("Asia/Tokyo", 1));
+  expect(isWholeDay(call.due_at ?? "")).toBe(false);
+
+  const { id } = await stored.create({ title: "Lunch in Tokyo", due_at: day(2) });
+  const lunch = await tasks.get(id);
+  expect(isWholeDay(lunch?.due_at ?? "")).toBe(false);
+  await tasks.update(id, { kind: "task", due_at: lunch?.due_at });
+  expect((await stored.get(id))?.due_at).toBe(day(2));
+});
+
+test.each(["Asia/Tokyo", "Pacific/Honolulu"])(
+  "what repeats on a day keeps to it, in an account in %s",
+  async (zone) => {
+    const { tasks, moveTo } = await accountIn(zone);
+    const { id } = await tasks.create({ title: "Rent", due_at: day(0), recurrence: "weekly" });
+    const window = { from: day(1), to: day(15) };
+    const dates = await tasks.projectOccurrences(window);
+    expect(dates.map(({ due_at }) => due_at)).toEqual([day(7), day(14)]);
+    const next = await tasks.materializeOccurrence(id, day(7));
+    expect(next).toMatchObject({ due_at: day(7), recurrence_root: id });
+
+    await moveTo("Europe/Berlin");
+    expect((await tasks.projectOccurrences(window)).map(({ due_at }) => due_at)).toEqual([day(14)]);
+    expect(await tasks.get(next.id)).toMatchObject({ due_at: day(7) });
+  },
+);
+
+test("what is due today is not late before tomorrow", async () => {
+  const { tasks } = await accountIn("Asia/Tokyo");
+  for (const distance of [-1, 0, 1]) await tasks.create({ title: "Bill", due_at: day(distance) });
+  expect(await tasks.overdueCount()).toBe(1);
+});

@@ -1,0 +1,178 @@
+/**
+ * Pages take the midnight of this computer for a day without a time; the account has its own (`domain/whole-days.ts`).
+ * Where the two are in different zones, tasks are told by the one on their way here, and by the other on their way back.
+ */
+import type { Bridge } from "../../bridge/contract/index.ts";
+import type { TaskListOptions, TaskPatch } from "../../bridge/contract/tasks.ts";
+import type { Task } from "../../domain/api/tasks.ts";
+import { dueTimeIn } from "../../domain/whole-days.ts";
+import { isZone } from "../../domain/zones.ts";
+import { listCache } from "./list-cache.ts";
+import { whenSessionEnds } from "./this-session.ts";
+
+type Tasks = Bridge["tasks"];
+type Events = Bridge["googleCalendar"]["events"];
+type Call = (...args: unknown[]) => unknown;
+
+let accountZone: string | null = null;
+whenSessionEnds(() => {
+  accountZone = null;
+});
+
+/** To be told whenever the account's record comes in. */
+export function keepAccountZone<User extends { timezone?: string | null }>(user: User): User {
+  const { timezone = accountZone } = user;
+  if (timezone !== accountZone && (!timezone || isZone(timezone))) {
+    accountZone = timezone;
+    listCache.invalidate("tasks");
+  }
+  return user;
+}
+
+interface Zones {
+  account: string;
+  here: string;
+}
+
+/** Null where both are the same. Asked at each call, since a computer may travel while the program runs. */
+function differentZones(): Zones | null {
+  const here = Intl.DateTimeFormat().resolvedOptions().timeZone;
+  return accountZone && accountZone !== here ? { account: accountZone, here } : null;
+}
+
+export function withWholeDays(tasks: Tasks): Tasks {
+  const entries = Object.entries(tasks).map(([name, call]) => {
+    const choose: Call = (...args) => {
+      const zones = differentZones();
+      const chosen = zones ? tasksFrom(tasks, zones)[name as keyof Tasks] : call;
+      return (chosen as Call)(...args);
+    };
+    return [name, choose];
+  });
+  return Object.fromEntries(entries);
+}
+
+/** The same for events of Google Calendar, which are only read. */
+export function eventsWithWholeDays(events: Events): Events {
+  return async (from, to) => {
+    const zones = differentZones();
+    if (!zones) return events(from, to);
+    const found = (await events(moved(from, -APART), moved(to, APART))).events;
+    return {
+      events: found.map((event) => ({
+        ...event,
+        start: event.start && dueTimeIn(event.start, zones.account, zones.here),
+      })),
+    };
+  };
+}
+
+const MINUTE = 60_000;
+/** More than any two zones are apart. */
+const APART = 27 * 60 * MINUTE;
+
+function tasksFrom(tasks: Tasks, { account, here }: Zones): Tasks {
+  const shown = <T extends Task>(task: T): T =>
+    task.due_at && !task.end_at ? { ...task, due_at: dueTimeIn(task.due_at, account, here) } : task;
+
+  async function get(id: string) {
+    const task = await tasks.get(id);
+    return task && shown(task);
+  }
+
+  async function list(options: TaskListOptions = {}): Promise<Task[]> {
+    const { from, to, openDueBefore, open } = options;
+    const [found, more] = await Promise.all([
+      tasks.list({
+        ...options,
+        ...(from && to && { from: moved(from, -APART), to: moved(to, APART) }),
+        ...(openDueBefore && { openDueBefore: moved(openDueBefore, APART) }),
+      }),
+      open || openDueBefore ? todaysAppointments(options) : [],
+    ]);
+    const ids = new Set(found.map(({ id }) => id));
+    return [...found.map(shown), ...more.filter(({ id }) => !ids.has(id))].filter(
+      ({ due_at }) =>
+        (!from || !to || isWithin(due_at, from, to)) &&
+        (!openDueBefore || (due_at && due_at < openDueBefore)),
+    );
+  }
+
+  /** Those without a time that began before midnight here, and so count as over. */
+  async function todaysAppointments(options: TaskListOptions = {}): Promise<Task[]> {
+    const today = midnight();
+    const { contactId, companyId, dealId } = options;
+    const window = { from: moved(today, -APART), to: moved(today, -1) };
+    const found = await tasks.list({ contactId, companyId, dealId, ...window });
+    return found
+      .filter(({ kind, is_done, end_at }) => kind !== "task" && !is_done && !end_at)
+      .map(shown)
+      .filter(({ due_at }) => due_at && due_at >= today);
+  }
+
+  /** What is to be written, of a new task or of one that is there. */
+  async function stored<Fields extends TaskPatch>(fields: Fields, id?: string): Promise<Fields> {
+    if (!("due_at" in fields || "end_at" in fields || "kind" in fields)) return fields;
+    const { kind, due_at, end_at } = { ...(id && (await get(id))), ...fields };
+    if (!due_at) return fields;
+    const hasEnd = end_at && kind && kind !== "task";
+    return { ...fields, due_at: hasEnd ? due_at : dueTimeIn(due_at, here, account) };
+  }
+
+  async function update(id: string, patch: TaskPatch, scope?: "this" | "future") {
+    const task = await tasks.update(id, await stored(patch, id), scope);
+    return task && shown(task);
+  }
+
+  async function projectOccurrences({ from, to }: { from: string; to: string }) {
+    const window = { from: moved(from, -APART), to: moved(to, APART) };
+    const dates = (await tasks.projectOccurrences(window)).map(shown);
+    return dates.filter(({ due_at }) => isWithin(due_at, from, to));
+  }
+
+  return {
+    ...tasks,
+    get,
+    list,
+    update,
+    projectOccurrences,
+    async counts() {
+      const [counts, more] = await Promise.all([tasks.counts(), todaysAppointments()]);
+      const priority = more.filter(({ is_priority }) => is_priority).length;
+      return {
+        ...counts,
+        open: counts.open + more.length,
+        priority: counts.priority + priority,
+      };
+    },
+    search: async (...search) => (await tasks.search(...search)).map(shown),
+    dueSoon: async (minutes) => (await tasks.dueSoon(minutes)).map(shown),
+    create: async (fields) => shown(await tasks.create(await stored(fields))),
+    async toggle(id) {
+      const task = await tasks.toggle(id);
+      return task && shown(task);
+    },
+    async snooze(id, minutes) {
+      const task = await get(id);
+      const from = Math.max(Date.parse(task?.due_at ?? "") || 0, Date.now());
+      return task && update(id, { due_at: new Date(from + minutes * MINUTE).toISOString() });
+    },
+    async overdueCount() {
+      const today = midnight();
+      const late = await list({ openDueBefore: new Date().toISOString() });
+      return late.filter(({ kind, due_at }) => kind === "task" && due_at !== today).length;
+    },
+    async materializeOccurrence(root, due) {
+      // Only the date itself tells whether its midnight is that of a day or the start of an appointment.
+      const window = { from: moved(due, -APART), to: moved(due, APART) };
+      const dates = await tasks.projectOccurrences(window);
+      const date = dates.find((one) => one.root_id === root && shown(one).due_at === due);
+      return shown(await tasks.materializeOccurrence(root, date?.due_at ?? due));
+    },
+  };
+}
+
+const midnight = () => new Date(new Date().setHours(0, 0, 0, 0)).toISOString();
+const moved = (time: string, by: number) => new Date(Date.parse(time) + by).toISOString();
+const isWithin = (time: string | null, from: string, to: string) =>
+  time !== null && Date.parse(time) >= Date.parse(from) && Date.parse(time) <= Date.parse(to);
