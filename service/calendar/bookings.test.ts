@@ -76,7 +76,10 @@ test("a guest hears of the booking in the own zone, of every change once, and is
   await service.service.tick();
   expect(mails.subjects().slice(2)).toEqual(Array(2).fill("Reminder: Site visit with Maya's"));
   await open(`${url}/cancel`, { method: "POST" });
-  await service.service.tick();
+  for (let minutes = 0; minutes < 6; minutes += 2) {
+    await service.service.tick();
+    service.setTime(120_000);
+  }
   expect(mails.subjects().slice(4)).toEqual(["Cancelled: Site visit with Maya's"]);
   expect(meetings()).toEqual([]);
 });

@@ -13,7 +13,7 @@ import {
 } from "../jobs/jobs.ts";
 import { withoutMailServer } from "../mail/mail.ts";
 import { Refusal } from "../refusal.ts";
-import { insert, type Tx, update } from "../store/account.ts";
+import { insert, type Tx } from "../store/account.ts";
 import { writeText } from "../texts/composing.ts";
 import { type Booking, bookingById, bookingOf, nextStart } from "./bookings.ts";
 import { invited } from "./guests.ts";
@@ -101,7 +101,8 @@ const telling: JobHandler<{ id: string }> = {
     const told = booking.start_at ?? "cancelled";
     const message = newsMessage(work.service, work.account, booking);
     return send(work, booking, message, { topic: "news", start_at: told }, (tx) =>
-      update(tx, "bookings", booking.id, { told }),
+      // Also of a booking that went with its meeting.
+      tx.run("UPDATE bookings SET told = ? WHERE id = ?", told, booking.id),
     );
   },
   uncertain: noteUncertain,
