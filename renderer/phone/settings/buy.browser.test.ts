@@ -25,10 +25,10 @@ test("numbers found for filters that have changed since are not offered", async 
   await press("Search available numbers");
   await expect.poll(() => answers).toHaveLength(1);
   await page.getByText("Toll-free", { exact: true }).click();
-  answers[0]?.({ numbers: [offer] });
+  answers[0]?.({ country: "US", numbers: [offer] });
   await press("Search available numbers");
   await expect.poll(() => answers).toHaveLength(2);
   expect(await page.getByText("(416) 555-0177").count()).toBe(0);
-  answers[1]?.({ numbers: [{ ...offer, phone_number: "+18885550177" }] });
+  answers[1]?.({ country: "US", numbers: [{ ...offer, phone_number: "+18885550177" }] });
   await page.getByText("(888) 555-0177").waitFor();
 });
