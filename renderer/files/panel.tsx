@@ -1,6 +1,6 @@
 /** The files of a contact, a company or a deal: pictures and videos as tiles, the others as rows. */
 import { Plus } from "lucide-react";
-import { type DragEvent, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import type { RecordFile } from "../../domain/api/files.ts";
 import { apiClient } from "../api/client.ts";
 import { PanelEmpty } from "../records/page/panel.tsx";
@@ -9,6 +9,7 @@ import type { PageRecord, RecordPartProps } from "../stores/record-parts.ts";
 import { SecondaryButton } from "../ui/button.tsx";
 import { classes } from "../ui/classes.ts";
 import { formatByteSize } from "../ui/sizes.ts";
+import { useFileDrop } from "../ui/use-file-drop.ts";
 import { useLoad } from "../ui/use-load.ts";
 import { FileRow } from "./file-row.tsx";
 import { FileLightbox } from "./lightbox.tsx";
@@ -27,27 +28,16 @@ export function RecordFilesPanel({ record }: RecordPartProps) {
   const load = useLoad(() => apiClient.recordFiles.list(kind, id), [kind, id]);
   const work = useFileWork({ kind, id }, load.reload);
   const picker = useRef<HTMLInputElement>(null);
-  const [isOver, setOver] = useState(false);
+  const drop = useFileDrop((files) => void work.add(files));
   const reply = load.state === "there" ? load.value : null;
 
-  function drop(event: DragEvent) {
-    event.preventDefault();
-    setOver(false);
-    void work.add([...event.dataTransfer.files]);
-  }
   return (
     <section
       aria-label="Files"
-      onDragOver={(event) => {
-        // Taken here, so that nobody else begins an import with it.
-        event.preventDefault();
-        setOver(true);
-      }}
-      onDragLeave={() => setOver(false)}
-      onDrop={drop}
+      {...drop.props}
       className={classes(
         "rounded-md",
-        isOver && "bg-accent-soft outline-1 outline-accent outline-dashed",
+        drop.isOver && "bg-accent-soft outline-1 outline-accent outline-dashed",
       )}
     >
       <header className="mb-3 flex items-center gap-3 text-second text-small">

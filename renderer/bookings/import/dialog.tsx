@@ -9,6 +9,7 @@ import { Checkbox } from "../../ui/choice.tsx";
 import { classes } from "../../ui/classes.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { Modal } from "../../ui/modal.tsx";
+import { useFileDrop } from "../../ui/use-file-drop.ts";
 import { csvRowsToRecords, readCsvRows } from "./csv.ts";
 import { HowItWasRead, ImportDone, ImportPlan } from "./outcome.tsx";
 
@@ -150,22 +151,13 @@ interface DropZoneProps {
 
 function DropZone({ name, isReading, onFile }: DropZoneProps) {
   const input = useRef<HTMLInputElement>(null);
-  const [isOver, setOver] = useState(false);
+  const { isOver, props } = useFileDrop(([dropped]) => onFile(dropped));
   return (
     <>
       <button
         type="button"
         onClick={() => input.current?.click()}
-        onDragOver={(event) => {
-          event.preventDefault();
-          setOver(true);
-        }}
-        onDragLeave={() => setOver(false)}
-        onDrop={(event) => {
-          event.preventDefault();
-          setOver(false);
-          onFile(event.dataTransfer.files[0]);
-        }}
+        {...props}
         className={classes(
           "flex flex-col items-center gap-1 rounded-lg border border-dashed px-4 py-6 transition-colors",
           isOver ? "border-accent bg-accent-soft" : "border-edge hover:border-edge-strong",

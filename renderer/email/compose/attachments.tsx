@@ -1,6 +1,6 @@
 /** The files that go with a letter: chosen, dropped on the dialog or pasted. */
 import { Paperclip } from "lucide-react";
-import { type ClipboardEvent, type DragEvent, useEffect, useRef, useState } from "react";
+import { type ClipboardEvent, useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import type { EmailToSend } from "../../../bridge/contract/email.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
@@ -131,41 +131,15 @@ export function AttachmentChips({ items, remove }: Attachments) {
   );
 }
 
-/** For an element around the dialog: React hands it the events of all that is drawn inside. */
-export function useFileDrop(add: Attachments["add"]) {
-  const [isOver, setOver] = useState(false);
-  const carriesFiles = (event: DragEvent) => event.dataTransfer.types.includes("Files");
-  return {
-    isOver,
-    props: {
-      onDragOver(event: DragEvent) {
-        if (!carriesFiles(event)) return;
-        event.preventDefault();
-        event.dataTransfer.dropEffect = "copy";
-        setOver(true);
-      },
-      onDragLeave({ relatedTarget }: DragEvent) {
-        const isInside =
-          relatedTarget instanceof Element && relatedTarget.closest('[role="dialog"]');
-        if (!isInside) setOver(false);
-      },
-      onDrop(event: DragEvent) {
-        setOver(false);
-        if (!carriesFiles(event)) return;
-        event.preventDefault();
-        add([...event.dataTransfer.files]);
-      },
-      onPaste(event: ClipboardEvent) {
-        const { files: pasted, types } = event.clipboardData;
-        const files = [...pasted];
-        // Words copied from a document bring a picture of themselves along.
-        if (files.length === 0 || types.includes("text/plain")) return;
-        event.preventDefault();
-        add(files);
-      },
-    },
-  };
-}
+/** Takes files that are pasted into the letter. */
+export const pasteInto = (add: Attachments["add"]) => (event: ClipboardEvent) => {
+  const { files: pasted, types } = event.clipboardData;
+  const files = [...pasted];
+  // Words copied from a document bring a picture of themselves along.
+  if (files.length === 0 || types.includes("text/plain")) return;
+  event.preventDefault();
+  add(files);
+};
 
 export const DropOverlay = () => (
   <div className="pointer-events-none absolute inset-0 bg-accent-soft">

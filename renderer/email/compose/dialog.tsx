@@ -8,7 +8,8 @@ import { SetupNotice, useSetupCapabilities } from "../../dashboard/index.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
 import { Modal } from "../../ui/modal.tsx";
-import { AttachButton, AttachmentChips, DropOverlay, useFileDrop } from "./attachments.tsx";
+import { useFileDrop } from "../../ui/use-file-drop.ts";
+import { AttachButton, AttachmentChips, DropOverlay, pasteInto } from "./attachments.tsx";
 import { FollowUpLine } from "./follow-up.tsx";
 import { LetterFields } from "./letter-fields.tsx";
 import type { KnownReader } from "./reader.ts";
@@ -88,7 +89,7 @@ function Writing(props: ComposeEmailDialogProps) {
     </SecondaryButton>
   );
   return (
-    <div className="contents" {...drop.props}>
+    <div className="contents" {...drop.props} onPaste={pasteInto(attachments.add)}>
       <Modal
         open
         onClose={props.onClose}

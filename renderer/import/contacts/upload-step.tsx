@@ -1,6 +1,5 @@
 /** The first step: a file, dropped or chosen. */
 import { BookOpen, Download, Mail, Upload } from "lucide-react";
-import { type DragEvent, useState } from "react";
 import { useNavigate } from "react-router";
 import { toast } from "sonner";
 import { apiClient } from "../../api/client.ts";
@@ -8,6 +7,7 @@ import { pageExists } from "../../stores/pages.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { useFileDrop } from "../../ui/use-file-drop.ts";
 import { refusedDrop } from "../drop.tsx";
 import { fileBaseName } from "./source.ts";
 import type { ContactImport } from "./use-contact-import.ts";
@@ -77,30 +77,14 @@ export function UploadStep({ isLoading, choice, onClose, onShowReference }: Uplo
 }
 
 function DropArea({ isLoading, choice }: Pick<UploadStepProps, "isLoading" | "choice">) {
-  const [isOver, setOver] = useState(false);
-  function over(event: DragEvent) {
-    event.preventDefault();
-    event.dataTransfer.dropEffect = "copy";
-    setOver(true);
-  }
-  function leave({ currentTarget, relatedTarget }: DragEvent) {
-    if (!currentTarget.contains(relatedTarget as Node | null)) setOver(false);
-  }
-  function drop(event: DragEvent) {
-    event.preventDefault();
-    event.stopPropagation();
-    setOver(false);
-    const [file] = event.dataTransfer.files;
+  const { isOver, props } = useFileDrop(([file]) => {
     if (file) choice.takeFile(file);
-  }
+  });
   return (
     <button
       type="button"
       onClick={choice.browse}
-      onDragEnter={over}
-      onDragOver={over}
-      onDragLeave={leave}
-      onDrop={drop}
+      {...props}
       className={classes(
         "flex min-h-40 w-full flex-col items-center justify-center gap-1 rounded-lg border border-dashed px-6 py-4 transition-colors",
         isOver

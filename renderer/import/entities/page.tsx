@@ -1,6 +1,6 @@
 /** Brings companies or deals in from a delimited file. */
 import { Upload } from "lucide-react";
-import { type DragEvent, useRef } from "react";
+import { useRef } from "react";
 import { Link } from "react-router";
 import { apiClient } from "../../api/client.ts";
 import { pageExists } from "../../stores/pages.ts";
@@ -9,6 +9,7 @@ import { Card } from "../../ui/card.tsx";
 import { FormNotice } from "../../ui/form.tsx";
 import { SelectInput } from "../../ui/input.tsx";
 import { PageHeader } from "../../ui/page.tsx";
+import { useFileDrop } from "../../ui/use-file-drop.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { customColumn, ENTITY_IMPORT_COLUMNS, type Entity } from "./columns.ts";
 import { EntityPreview } from "./preview.tsx";
@@ -24,17 +25,12 @@ const ABOUT = {
 export function ImportRecordsPage({ entity }: { entity: Entity }) {
   const run = useEntityImport(entity);
   const { file, outcome } = run;
-  function drop(event: DragEvent) {
-    const [dropped] = event.dataTransfer.files;
-    if (!dropped) return;
-    event.preventDefault();
-    if (!run.isImporting) run.open(dropped);
-  }
+  const drop = useFileDrop(([dropped]) => {
+    if (dropped && !run.isImporting) run.open(dropped);
+  });
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the button below does the same
     <div
-      onDragOver={(event) => event.preventDefault()}
-      onDrop={drop}
+      {...drop.props}
       className="flex min-h-full max-w-220 flex-col items-start gap-5 px-(--content-inset) py-5"
     >
       {pageExists("/contacts") && (

@@ -1,8 +1,9 @@
 /** The pictures of a text that is being written, and the button that adds one. */
 import { Image, LoaderCircle, X } from "lucide-react";
-import { type DragEvent, useRef, useState } from "react";
+import { useRef } from "react";
 import { ToolButton } from "../../records/messages/tool-button.tsx";
 import { classes } from "../../ui/classes.ts";
+import { useFileDrop } from "../../ui/use-file-drop.ts";
 import { MMS_MAX_PICTURES, MMS_PICTURE_TYPES } from "./prepare.ts";
 import type { SmsPictures } from "./use-pictures.ts";
 
@@ -97,27 +98,9 @@ export function PictureStrip({ pictures }: { pictures: SmsPictures }) {
 const PICTURE_NAME = /\.(jpe?g|png|gif|webp)$/i;
 
 /** Takes pictures dropped anywhere on the place where a text is written. */
-export function usePictureDrop({ addFiles }: SmsPictures) {
-  const [isOver, setOver] = useState(false);
-  const carriesFiles = (event: DragEvent) => event.dataTransfer.types.includes("Files");
-  return {
-    isOver,
-    props: {
-      onDragOver(event: DragEvent) {
-        if (!carriesFiles(event)) return;
-        event.preventDefault();
-        setOver(true);
-      },
-      onDragLeave: () => setOver(false),
-      onDrop(event: DragEvent) {
-        setOver(false);
-        const files = [...event.dataTransfer.files].filter(
-          ({ name, type }) => type.startsWith("image/") || PICTURE_NAME.test(name),
-        );
-        if (files.length === 0) return;
-        event.preventDefault();
-        addFiles(files);
-      },
-    },
-  };
-}
+export const usePictureDrop = ({ addFiles }: SmsPictures) =>
+  useFileDrop((files) =>
+    addFiles(
+      files.filter(({ name, type }) => type.startsWith("image/") || PICTURE_NAME.test(name)),
+    ),
+  );

@@ -1,0 +1,33 @@
+import { type DragEvent, useState } from "react";
+
+const carriesFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes("Files");
+
+/**
+ * Takes the files that are dropped on an element: spread `props` on it, and mark it while `isOver`. What is taken here
+ * begins no import (`DropToImport`). The element may stand around a dialog, whose events React hands on to it.
+ */
+export function useFileDrop(take: (files: File[]) => void) {
+  const [isOver, setOver] = useState(false);
+  return {
+    isOver,
+    props: {
+      onDragOver(event: DragEvent) {
+        if (!carriesFiles(event)) return;
+        event.preventDefault();
+        event.dataTransfer.dropEffect = "copy";
+        setOver(true);
+      },
+      onDragLeave({ currentTarget, target, relatedTarget }: DragEvent) {
+        const left = target as Element;
+        const area = currentTarget.contains(left) ? currentTarget : left.closest("[role=dialog]");
+        if (!area?.contains(relatedTarget as Node | null)) setOver(false);
+      },
+      onDrop(event: DragEvent) {
+        setOver(false);
+        if (!carriesFiles(event)) return;
+        event.preventDefault();
+        take([...event.dataTransfer.files]);
+      },
+    },
+  };
+}
