@@ -11,7 +11,6 @@ async function visit(timezoneId: string, options: Parameters<typeof shop>[1] = {
     viewport: { width: 900, height: 900 },
   });
   const context = page.context();
-  await context.unrouteAll();
   await context.route("**", async (route) => {
     const request = route.request();
     const reply = await booked.service.service.fetch(
