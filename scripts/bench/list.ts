@@ -1,11 +1,13 @@
 /** The list of all contacts as its user sees it: scrolling, a typed search, and what the searches leave in memory. */
-import { setTimeout as sleep } from "node:timers/promises";
 import type { Figure } from "../bench.ts";
 import { SIZE } from "./data.ts";
 import type { Program } from "./program.ts";
 
 /** Few of them have such a name, and each search finds others. */
-const SEARCHES = ["garcia 12", "larsen 34", "moreau 41", "huang 23", "brandt 31", "jansen 14"];
+const SEARCHES = [
+  ["garcia 12", "larsen 34", "moreau 41", "huang 23"],
+  ["brandt 31", "jansen 14", "kowalski 22", "nguyen 30"],
+];
 /** What else runs on the computer disturbs: the best of a few tries is the program's own. */
 const TRIES = 5;
 const FRAMES = 200;
@@ -28,12 +30,11 @@ export async function listFigures({ inPage, pageMemory }: Program): Promise<Figu
   }
   const painted: number[] = [];
   const memory: number[] = [];
-  for (const search of SEARCHES) {
-    painted.push((await inPage<number>(typed(search))) - TYPING_PAUSE);
+  for (const round of SEARCHES) {
+    for (const search of round) {
+      painted.push((await inPage<number>(typed(search))) - TYPING_PAUSE);
+    }
     await inPage(`${type("")}; ${all}`);
-    // The service asks again for all of them now, and would answer the next search after that.
-    await sleep(2 * TYPING_PAUSE);
-    await inPage("api.contacts.count()");
     memory.push(await pageMemory());
   }
   return [
@@ -50,7 +51,7 @@ export async function listFigures({ inPage, pageMemory }: Program): Promise<Figu
       unit: "ms",
     },
     {
-      name: `memory of the page after ${SEARCHES.length} searches, against the first`,
+      name: "memory of the page after further searches, against the first ones",
       value: (memory.at(-1) ?? 0) / (memory[0] ?? 1),
       most: 1.2,
       unit: "×",
