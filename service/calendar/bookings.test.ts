@@ -1,6 +1,6 @@
 import { DatabaseSync } from "node:sqlite";
 import { setTimeout as pause } from "node:timers/promises";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { fakeTwilio } from "../providers/twilio-testing.ts";
 import { insert } from "../store/account.ts";
 import { addEvent, type Booked, mailServer, shop } from "./testing.ts";
@@ -82,6 +82,29 @@ test("a guest hears of the booking in the own zone, of every change once, and is
   }
   expect(mails.subjects().slice(4)).toEqual(["Cancelled: Site visit with Maya's"]);
   expect(meetings()).toEqual([]);
+});
+
+test("a mail that may not have been sent is noted and not repeated, but for a cancellation", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const mails = await mailServer();
+  const { service, maya, book, open } = await shop({}, { HALVERY_SMTP_URL: mails.url });
+  const pass = async (minutes: number) => {
+    for (let i = 0; i < minutes; i++) {
+      service.setTime(60_000);
+      await service.service.tick();
+    }
+  };
+  mails.server.hangsUp = true;
+  const { url } = (await book("2027-03-15T14:00:00.000Z")).body;
+  await pass(6);
+  const title = "Site visit with Maya's";
+  expect(mails.subjects()).toEqual([`Confirmed: ${title}`]);
+  expect(maya.account.all("SELECT description FROM tasks")).toEqual([
+    { description: expect.stringContaining("may not have been sent") },
+  ]);
+  await open(`${url}/cancel`, { method: "POST" });
+  await pass(9);
+  expect(mails.subjects().slice(1)).toEqual(Array(2).fill(`Cancelled: ${title}`));
 });
 
 test("a guest moves a booking to an open time only, and a changed link opens nothing", async () => {

@@ -9,6 +9,7 @@ import type { App } from "../area.ts";
 import { readBody, text } from "../http/read.ts";
 import { tryOut } from "../import/parts.ts";
 import { refuse } from "../refusal.ts";
+import { freeSlug, slugOf } from "../settings/slugs.ts";
 import { insert, type Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
@@ -164,9 +165,11 @@ function typeBook(tx: Tx, timezone: string) {
       const there = known.get(key);
       if (there) return there;
       create++;
+      const slug = freeSlug(slugOf(type) ? type : "meeting", (slug) => slugs.has(slug));
+      slugs.add(slug);
       const { id } = createMeetingType(tx, {
         name: type.slice(0, 200),
-        slug: freeSlug(type, slugs),
+        slug,
         duration_min,
         availability: { days: [1, 2, 3, 4, 5], start: "09:00", end: "17:00", timezone },
         is_active: false,
@@ -177,18 +180,4 @@ function typeBook(tx: Tx, timezone: string) {
     },
     told: () => ({ create, existing: list.size - create, list: [...list.values()] }),
   };
-}
-
-function freeSlug(name: string, taken: Set<string>): string {
-  const plain =
-    foldText(name)
-      .replace(/[^a-z0-9]+/g, "-")
-      .replace(/^-|-$/g, "") || "meeting";
-  for (let number = 1; ; number++) {
-    const end = number > 1 ? `-${number}` : "";
-    const slug = plain.slice(0, 32 - end.length).replace(/-$/, "") + end;
-    if (taken.has(slug)) continue;
-    taken.add(slug);
-    return slug;
-  }
 }

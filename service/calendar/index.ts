@@ -11,6 +11,7 @@ import { reachOf } from "../http/public-address.ts";
 import { readBody, readQuery } from "../http/read.ts";
 import type { JobHandler } from "../jobs/jobs.ts";
 import type { Service } from "../service.ts";
+import { ensureSlug } from "../settings/profile.ts";
 import { openStarts } from "./bookings.ts";
 import { createFeed, feedAddress, removeFeed, serveFeed } from "./feed.ts";
 import { meetingTypePatch, newMeetingType } from "./fields.ts";
@@ -71,10 +72,9 @@ function meetingTypeRoutes(app: App, service: Service): void {
 
   app.post("/meeting-types", async (c) => {
     const fields = await readBody(c, newMeetingType);
-    return c.json(
-      c.var.account.write((tx) => createMeetingType(tx, fields)),
-      201,
-    );
+    const type = c.var.account.write((tx) => createMeetingType(tx, fields));
+    ensureSlug(service, c.var.account.id);
+    return c.json(type, 201);
   });
 
   app.patch("/meeting-types/:id", async (c) => {

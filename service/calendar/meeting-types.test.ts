@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { testService } from "../testing.ts";
 import { addEvent, hours, shop, visit } from "./testing.ts";
 
 test("open times leave out what the calendar holds, with the buffer, the notice and the horizon", async () => {
@@ -80,4 +81,19 @@ test.each([
   const { maya } = await shop();
   const { body } = await maya.call("POST", "/meeting-types", { ...visit, slug: "new", ...fields });
   expect(body.message).toEqual(expect.stringMatching(message));
+});
+
+test("a first meeting type can be booked at once, at an address that no one else has", async () => {
+  const service = testService();
+  for (const slug of ["moller-sons", "moller-sons-2"]) {
+    const client = await service.signUp();
+    await client.call("PATCH", "/me", { company_name: "Möller & Sons" });
+    await client.call("POST", "/meeting-types", visit);
+    const { body } = await client.call("GET", "/me");
+    expect(body).toMatchObject({ user: { slug } });
+    const page = await service.service.fetch(
+      new Request(`http://localhost/book/${slug}/site-visit`),
+    );
+    expect(page.status).toBe(200);
+  }
 });

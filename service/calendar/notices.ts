@@ -89,10 +89,19 @@ export const followingMeetings: Listener = listen(
   },
 );
 
-const telling: JobHandler<{ id: string }> = {
+interface News {
+  id: string;
+  /** What was handed over: the start, or "cancelled". */
+  told?: string;
+  /** For the second and last time. */
+  isAgain?: boolean;
+}
+
+const telling: JobHandler<News> = {
   async run(work) {
     const news = bookingById(work.account, work.payload.id);
-    if (!news || !isNews(news)) return;
+    const isRepeated = work.payload.isAgain && !news?.start_at;
+    if (!news || !(isRepeated || isNews(news))) return;
     await makeLink(work.service, work.account, news).catch((failure: unknown) => {
       // Rather a message without its link than none at all.
       if (work.job.tries < TRIES_FOR_LINK) throw failure;
@@ -100,12 +109,26 @@ const telling: JobHandler<{ id: string }> = {
     const booking = bookingById(work.account, news.id) ?? news;
     const told = booking.start_at ?? "cancelled";
     const message = newsMessage(work.service, work.account, booking);
+    work.account.write((tx) =>
+      tx.run(
+        "UPDATE jobs SET payload = ? WHERE id = ?",
+        JSON.stringify({ ...work.payload, told } satisfies News),
+        work.job.id,
+      ),
+    );
     return send(work, booking, message, { topic: "news", start_at: told }, (tx) =>
       // Also of a booking that went with its meeting.
       tx.run("UPDATE bookings SET told = ? WHERE id = ?", told, booking.id),
     );
   },
-  uncertain: noteUncertain,
+  uncertain(tx, { id, told, isAgain }) {
+    if (told) tx.run("UPDATE bookings SET told = ? WHERE id = ?", told, id);
+    noteUncertain(tx, { id });
+    // No note can stand in a meeting that is gone, and twice is better than never.
+    if (told !== "cancelled" || isAgain) return;
+    const payload: News = { id, isAgain: true };
+    schedule(tx, { kind: "calendar.tell", key: id, dueAt: SETTLED, payload });
+  },
 };
 
 const reminding: JobHandler<Reminder> = {

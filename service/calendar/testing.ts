@@ -1,5 +1,5 @@
 /** A shop that people book, and its mail server. */
-import { type AddressInfo, createServer } from "node:net";
+import { type AddressInfo, createServer, type Socket } from "node:net";
 import { createInterface } from "node:readline";
 import { onTestFinished } from "vitest";
 import type { MeetingType } from "../../domain/api/calendar.ts";
@@ -77,19 +77,23 @@ export const addEvent = (maya: Client, fields: object) =>
 /** Takes every mail, and keeps it as text. */
 export async function mailServer() {
   const mails: string[] = [];
-  const server = createServer((socket) => {
+  /** Whether it takes mails without a word. */
+  const server = Object.assign(createServer(serve), { hangsUp: false });
+  function serve(socket: Socket): void {
     socket.write("220 ready\r\n");
     let mail: string[] | undefined;
     createInterface(socket).on("line", (line) => {
       if (mail && line !== ".") return mail.push(line);
       if (mail) mails.push(mail.join("\n").replace(/=\n/g, "").replaceAll("=3D", "="));
+      if (mail && server.hangsUp) return socket.destroy();
       mail = line === "DATA" ? [] : undefined;
       socket.write(mail ? "354 go on\r\n" : "250 ok\r\n");
     });
-  });
+  }
   await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
   onTestFinished(() => void server.close());
   return {
+    server,
     url: `smtp://127.0.0.1:${(server.address() as AddressInfo).port}`,
     last: () => mails.at(-1) ?? "",
     subjects: () => mails.map((mail) => /^Subject: (.*)$/m.exec(mail)?.[1]),
