@@ -3,8 +3,8 @@
 export { RowForm, RowFormButtons } from "./row-form.tsx";
 export {
   inOrder,
+  RowTool,
   SettingsListRow,
   SortableList,
-  toolClass,
 } from "./sortable-list.tsx";
 export { type Change, useSettingsData } from "./use-settings-data.tsx";

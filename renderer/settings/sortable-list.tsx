@@ -25,7 +25,8 @@ import {
   verticalListSortingStrategy,
 } from "@dnd-kit/sortable";
 import { GripVertical } from "lucide-react";
-import type { ReactNode } from "react";
+import type { ComponentProps, ReactNode } from "react";
+import { IconButton } from "../ui/button.tsx";
 import { classes } from "../ui/classes.ts";
 
 interface SortableListProps<Item extends { id: string }> {
@@ -129,7 +130,7 @@ interface SettingsListRowProps {
   children: ReactNode;
   /** How much of it there is: "5 deals". */
   count?: ReactNode;
-  /** Buttons of 28 px; each hides itself until the row is hovered (`toolClass`), or stays. */
+  /** Each a `RowTool`. */
   tools?: ReactNode;
 }
 
@@ -141,6 +142,15 @@ export const SettingsListRow = ({ children, count, tools }: SettingsListRowProps
   </>
 );
 
-/** For a tool that shows with the pointer or the focus. */
+/** Shows with the pointer or the focus. */
 export const toolClass =
   "opacity-0 focus-visible:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100";
+
+interface RowToolProps extends ComponentProps<typeof IconButton> {
+  /** How it looks while what it switches is on: it then stays. */
+  lit?: string | false | 0;
+}
+
+export const RowTool = ({ lit, ...button }: RowToolProps) => (
+  <IconButton {...button} size={28} className={lit || toolClass} />
+);

@@ -10,11 +10,10 @@ import {
   inOrder,
   RowForm,
   RowFormButtons,
+  RowTool,
   SettingsListRow,
   SortableList,
-  toolClass,
 } from "../../settings/index.ts";
-import { IconButton } from "../../ui/button.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { StatusPill } from "../../ui/pill.tsx";
 
@@ -75,9 +74,8 @@ export function NumbersList({ numbers, change }: NumbersListProps) {
           <SettingsListRow
             tools={
               <>
-                <IconButton
+                <RowTool
                   icon={Star}
-                  size={28}
                   label={isDefault ? "Texts go out from this number" : "Set as default"}
                   aria-pressed={isDefault}
                   onClick={() =>
@@ -86,22 +84,10 @@ export function NumbersList({ numbers, change }: NumbersListProps) {
                       failed: "Failed to set default.",
                     })
                   }
-                  className={isDefault ? "text-accent-ink!" : toolClass}
+                  lit={isDefault && "text-accent-ink!"}
                 />
-                <IconButton
-                  icon={Pencil}
-                  size={28}
-                  label="Rename"
-                  onClick={() => setNaming(number.id)}
-                  className={toolClass}
-                />
-                <IconButton
-                  icon={Trash2}
-                  size={28}
-                  label="Remove from Halvery"
-                  onClick={() => remove(number)}
-                  className={toolClass}
-                />
+                <RowTool icon={Pencil} label="Rename" onClick={() => setNaming(number.id)} />
+                <RowTool icon={Trash2} label="Remove from Halvery" onClick={() => remove(number)} />
               </>
             }
           >

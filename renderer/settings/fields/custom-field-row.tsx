@@ -4,11 +4,10 @@ import { useState } from "react";
 import { toast } from "sonner";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
 import { fieldOptions } from "../../records/filter/model.ts";
-import { IconButton } from "../../ui/button.tsx";
 import { TextArea, TextInput } from "../../ui/input.tsx";
 import { StatusPill } from "../../ui/pill.tsx";
 import { RowForm, RowFormButtons } from "../row-form.tsx";
-import { SettingsListRow, toolClass } from "../sortable-list.tsx";
+import { RowTool, SettingsListRow } from "../sortable-list.tsx";
 import { optionsIn } from "./new-custom-field-form.tsx";
 
 interface FieldPatch {
@@ -33,20 +32,8 @@ export function CustomFieldRow(props: CustomFieldRowProps) {
       count={<StatusPill>{field.field_type.replace(/^./, (c) => c.toUpperCase())}</StatusPill>}
       tools={
         <>
-          <IconButton
-            icon={Pencil}
-            size={28}
-            label="Edit label / options"
-            onClick={onEdit}
-            className={toolClass}
-          />
-          <IconButton
-            icon={Trash2}
-            size={28}
-            label="Delete"
-            onClick={onDelete}
-            className={toolClass}
-          />
+          <RowTool icon={Pencil} label="Edit label / options" onClick={onEdit} />
+          <RowTool icon={Trash2} label="Delete" onClick={onDelete} />
         </>
       }
     >

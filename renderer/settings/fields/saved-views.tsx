@@ -6,11 +6,10 @@ import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
 import { parseViewFilter } from "../../records/list/saved-views.ts";
 import { useAppStore } from "../../stores/app.ts";
-import { IconButton } from "../../ui/button.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { SettingsSection } from "../../ui/page.tsx";
 import { tagChipStyle } from "../../ui/tags.ts";
-import { inOrder, SettingsListRow, SortableList, toolClass } from "../sortable-list.tsx";
+import { inOrder, RowTool, SettingsListRow, SortableList } from "../sortable-list.tsx";
 import { useSettingsData } from "../use-settings-data.tsx";
 import { EditViewDialog } from "./edit-view-dialog.tsx";
 
@@ -74,20 +73,8 @@ export function SavedViewsSettings() {
                 count={countOf(view.count, "match", "matches")}
                 tools={
                   <>
-                    <IconButton
-                      icon={Pencil}
-                      size={28}
-                      label="Edit"
-                      onClick={() => setEditing(view)}
-                      className={toolClass}
-                    />
-                    <IconButton
-                      icon={Trash2}
-                      size={28}
-                      label="Delete"
-                      onClick={() => remove(view)}
-                      className={toolClass}
-                    />
+                    <RowTool icon={Pencil} label="Edit" onClick={() => setEditing(view)} />
+                    <RowTool icon={Trash2} label="Delete" onClick={() => remove(view)} />
                   </>
                 }
               >

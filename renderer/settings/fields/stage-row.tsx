@@ -3,13 +3,12 @@ import { CircleCheck, CircleX, Pencil, Trash2 } from "lucide-react";
 import { useState } from "react";
 import type { DealStageRecord } from "../../../domain/api/deals.ts";
 import { isOpen } from "../../records/pipelines.ts";
-import { IconButton } from "../../ui/button.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { TextInput } from "../../ui/input.tsx";
 import { ColourDot, StatusPill } from "../../ui/pill.tsx";
 import { TagColourPicker } from "../../ui/tag-chip.tsx";
 import { RowForm, RowFormButtons } from "../row-form.tsx";
-import { SettingsListRow, toolClass } from "../sortable-list.tsx";
+import { RowTool, SettingsListRow } from "../sortable-list.tsx";
 
 export type CountedStage = DealStageRecord & { deal_count: number };
 
@@ -57,38 +56,24 @@ export function StageRow(props: StageRowProps) {
       count={countOf(stage.deal_count, "deal")}
       tools={
         <>
-          <IconButton
+          <RowTool
             icon={CircleCheck}
-            size={28}
             label={is_won ? "Unmark as Won" : "Mark as Won stage"}
             onClick={() =>
               onUpdate({ is_won: is_won ? 0 : 1 }, { failed: 'Failed to update "Won" flag.' })
             }
-            className={is_won ? "text-success!" : toolClass}
+            lit={is_won && "text-success!"}
           />
-          <IconButton
+          <RowTool
             icon={CircleX}
-            size={28}
             label={is_lost ? "Unmark as Lost" : "Mark as Lost stage"}
             onClick={() =>
               onUpdate({ is_lost: is_lost ? 0 : 1 }, { failed: 'Failed to update "Lost" flag.' })
             }
-            className={is_lost ? "text-danger!" : toolClass}
+            lit={is_lost && "text-danger!"}
           />
-          <IconButton
-            icon={Pencil}
-            size={28}
-            label="Rename / change color"
-            onClick={onEdit}
-            className={toolClass}
-          />
-          <IconButton
-            icon={Trash2}
-            size={28}
-            label="Delete"
-            onClick={onDelete}
-            className={toolClass}
-          />
+          <RowTool icon={Pencil} label="Rename / change color" onClick={onEdit} />
+          <RowTool icon={Trash2} label="Delete" onClick={onDelete} />
         </>
       }
     >

@@ -3,12 +3,12 @@ import { ChevronDown, ChevronUp, Pencil, Star, Trash2 } from "lucide-react";
 import { useState } from "react";
 import type { ContactStatusRecord } from "../../../domain/api/deals.ts";
 import { ContactStatusBadge } from "../../records/list/cells.tsx";
-import { IconButton, PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
 import { TagColourPicker } from "../../ui/tag-chip.tsx";
 import { RowForm } from "../row-form.tsx";
-import { SettingsListRow, toolClass } from "../sortable-list.tsx";
+import { RowTool, SettingsListRow, toolClass } from "../sortable-list.tsx";
 
 const STATUS_COLORS = [
   "#0EA5E9",
@@ -88,31 +88,18 @@ export function ContactStatusRow(props: ContactStatusRowProps) {
         count={countOf(status.contact_count ?? 0, "contact")}
         tools={
           <>
-            <IconButton
+            <RowTool
               icon={Star}
-              size={28}
               label={
                 status.is_default
                   ? "New contacts get this status (click to stop)"
                   : "Make this the status new contacts get"
               }
               onClick={() => onUpdate({ is_default: !status.is_default })}
-              className={status.is_default ? "text-accent-ink! [&_svg]:fill-current" : toolClass}
+              lit={status.is_default && "text-accent-ink! [&_svg]:fill-current"}
             />
-            <IconButton
-              icon={Pencil}
-              size={28}
-              label="Rename or recolour"
-              onClick={() => setMode("edit")}
-              className={toolClass}
-            />
-            <IconButton
-              icon={Trash2}
-              size={28}
-              label="Delete status"
-              onClick={() => setMode("delete")}
-              className={toolClass}
-            />
+            <RowTool icon={Pencil} label="Rename or recolour" onClick={() => setMode("edit")} />
+            <RowTool icon={Trash2} label="Delete status" onClick={() => setMode("delete")} />
           </>
         }
       >

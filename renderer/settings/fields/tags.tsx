@@ -5,14 +5,14 @@ import { toast } from "sonner";
 import type { TagRecord } from "../../../domain/api/tags.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
-import { IconButton, PrimaryButton } from "../../ui/button.tsx";
+import { PrimaryButton } from "../../ui/button.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { TextInput } from "../../ui/input.tsx";
 import { SettingsSection } from "../../ui/page.tsx";
 import { TagChip, TagColourPicker } from "../../ui/tag-chip.tsx";
 import { DEFAULT_TAG_COLOR, findTagByName, normalizeTagColor } from "../../ui/tags.ts";
 import { RowForm, RowFormButtons } from "../row-form.tsx";
-import { inOrder, SettingsListRow, SortableList, toolClass } from "../sortable-list.tsx";
+import { inOrder, RowTool, SettingsListRow, SortableList } from "../sortable-list.tsx";
 import { type Change, useSettingsData } from "../use-settings-data.tsx";
 
 interface Usage {
@@ -76,31 +76,18 @@ export function TagsSettings() {
         count={`${countOf(tag.usage.contact_count, "contact")} · ${countOf(tag.usage.deal_count, "deal")}`}
         tools={
           <>
-            <IconButton
+            <RowTool
               icon={Pin}
-              size={28}
               label={isPinned ? "Unpin (hide from filter chips)" : "Pin (show as filter chip)"}
               onClick={() =>
                 change(() => apiClient.tags.setPinned(tag.id, !isPinned), {
                   failed: "Failed to update pin.",
                 })
               }
-              className={isPinned ? "text-accent-ink!" : toolClass}
+              lit={isPinned && "text-accent-ink!"}
             />
-            <IconButton
-              icon={Pencil}
-              size={28}
-              label="Rename"
-              onClick={() => setEditing(tag.id)}
-              className={toolClass}
-            />
-            <IconButton
-              icon={Trash2}
-              size={28}
-              label="Delete"
-              onClick={() => remove(tag)}
-              className={toolClass}
-            />
+            <RowTool icon={Pencil} label="Rename" onClick={() => setEditing(tag.id)} />
+            <RowTool icon={Trash2} label="Delete" onClick={() => remove(tag)} />
           </>
         }
       >

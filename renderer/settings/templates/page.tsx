@@ -4,13 +4,13 @@ import { useState } from "react";
 import { toast } from "sonner";
 import { confirmDelete } from "../../records/confirm-delete.ts";
 import { EmptyState } from "../../records/page-states.tsx";
-import { Button, IconButton } from "../../ui/button.tsx";
+import { Button } from "../../ui/button.tsx";
 import { SegmentedControl } from "../../ui/choice.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { formatDateText } from "../../ui/dates.ts";
 import { PageHeader } from "../../ui/page.tsx";
 import { StatusPill } from "../../ui/pill.tsx";
-import { toolClass } from "../sortable-list.tsx";
+import { RowTool } from "../sortable-list.tsx";
 import { useSettingsData } from "../use-settings-data.tsx";
 import { TemplateEditor } from "./editor.tsx";
 import { KINDS, type Kind, type Template } from "./kinds.ts";
@@ -94,20 +94,8 @@ function TemplatesList({ kind }: { kind: Kind }) {
                 </span>
                 <span className="text-muted text-small">{formatDateText(template.updated_at)}</span>
               </button>
-              <IconButton
-                icon={Pencil}
-                size={28}
-                label="Edit"
-                onClick={() => setEditing(template)}
-                className={toolClass}
-              />
-              <IconButton
-                icon={Trash2}
-                size={28}
-                label="Delete"
-                onClick={() => remove(template)}
-                className={toolClass}
-              />
+              <RowTool icon={Pencil} label="Edit" onClick={() => setEditing(template)} />
+              <RowTool icon={Trash2} label="Delete" onClick={() => remove(template)} />
             </li>
           ))}
         </ul>
