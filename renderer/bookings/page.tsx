@@ -150,6 +150,8 @@ export function BookingsPage() {
           onSaved={() => {
             close();
             load.reload();
+            // The first one gives the user a part of the address, too.
+            session.reload();
           }}
         />
       )}

@@ -8,6 +8,7 @@ import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import { moveDays } from "../tasks/days.ts";
+import { freeSlug, slugOf } from "./slugs.ts";
 
 type Login = "id" | "email" | "email_verified" | "slug" | "is_admin" | "mfa_enabled_at";
 type Profile = Omit<ServiceUser, Login>;
@@ -77,11 +78,28 @@ export function createProfile(tx: Tx): void {
   insert(tx, "users", { id: tx.userId });
 }
 
-function takeSlug({ directory }: Service, id: string, slug: string): void {
-  const taken = directory.get("SELECT id FROM identities WHERE slug = ? AND id <> ?", slug, id);
-  // Guests manage their bookings under that one.
-  if (taken || slug === "manage") {
+function takeSlug(service: Service, id: string, slug: string): void {
+  if (isSlugTaken(service, id, slug)) {
     throw refuse("CONFLICT", "Someone else has this name already. Try another.");
   }
-  directory.run("UPDATE identities SET slug = ? WHERE id = ?", slug, id);
+  service.directory.run("UPDATE identities SET slug = ? WHERE id = ?", slug, id);
+}
+
+/** Guests manage their bookings under "manage". */
+const isSlugTaken = ({ directory }: Service, id: string, slug: string): boolean =>
+  slug === "manage" ||
+  directory.get("SELECT id FROM identities WHERE slug = ? AND id <> ?", slug, id) !== undefined;
+
+/** Without a name in their addresses, public pages lead nowhere. The user can choose another one later. */
+export function ensureSlug(service: Service, id: string): void {
+  const { slug, company_name, display_name, first_name, last_name, email } = userOf(service, id);
+  if (slug) return;
+  const person = `${first_name ?? ""} ${last_name ?? ""}`;
+  const own = [company_name, display_name, person, email.replace(/@.*/, "")];
+  const name = own.find((one) => slugOf(one ?? "").length > 2) ?? "shop";
+  takeSlug(
+    service,
+    id,
+    freeSlug(name, (wanted) => isSlugTaken(service, id, wanted)),
+  );
 }
