@@ -6,6 +6,7 @@ import type { BookingConflict, MeetingType } from "../../../domain/api/calendar.
 import { MEETING_LOCATIONS } from "../../../domain/meetings.ts";
 import { apiClient } from "../../api/client.ts";
 import { contactFullName } from "../../records/contact-name.ts";
+import { PageLink } from "../../records/page-link.tsx";
 import type { CreateDialogProps } from "../../stores/create.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
@@ -108,8 +109,10 @@ function Steps(props: OpenProps & Choices) {
       <Modal open onClose={onClose} icon={CalendarCheck} title="Book a meeting">
         <p className="text-second">
           You have no meeting types switched on yet. Add one in{" "}
-          <strong className="font-semibold text-ink">Bookings</strong> first: it sets how long a
-          meeting is and when you're free.
+          <PageLink to="/bookings" onClick={onClose} className="font-semibold text-ink underline">
+            Bookings
+          </PageLink>{" "}
+          first: it sets how long a meeting is and when you're free.
         </p>
       </Modal>
     );
