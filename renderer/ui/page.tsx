@@ -12,7 +12,7 @@ interface PageHeaderProps {
 export function PageHeader({ title, sub, actions }: PageHeaderProps) {
   return (
     <header className="flex flex-wrap items-start gap-x-4 gap-y-3">
-      <div className="min-w-0 flex-1">
+      <div className="min-w-0 flex-1 basis-52">
         <h1 className="text-title">{title}</h1>
         {sub && <p className="text-second">{sub}</p>}
       </div>

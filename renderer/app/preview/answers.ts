@@ -86,6 +86,8 @@ export const answers: Answers<Bridge> = {
       containing(records.contacts, query, (one) => `${one.first_name} ${one.last_name}`),
     count: () => records.contacts.length,
     get: (id: string) => byId(records.contacts, id),
+    findDuplicates: () => [],
+    duplicateGroups: () => records.duplicateGroups,
   },
   contactAddresses: nothing,
   companies: {

@@ -5,6 +5,7 @@ import type { Contact } from "../../../bridge/contract/contacts.ts";
 import type { Deal } from "../../../bridge/contract/deals.ts";
 import type { DeletedKind } from "../../../bridge/contract/records.ts";
 import type { CustomField, ListedView } from "../../../bridge/contract/tags.ts";
+import type { DuplicateGroup } from "../../../domain/api/contacts.ts";
 import type { ContactStatusRecord, DealStageRecord } from "../../../domain/api/deals.ts";
 import type { DeletedRecordsReply } from "../../../domain/api/records.ts";
 import type { TagRecord } from "../../../domain/api/tags.ts";
@@ -100,6 +101,11 @@ export const contacts: Contact[] = times(64, (n) => {
     addresses_json: "[]",
     custom_field_values: JSON.stringify({ company_size: String((n % 7) * 5 + 2) }),
   };
+});
+
+export const duplicateGroups: DuplicateGroup[] = contacts.slice(0, 2).map(({ email }) => {
+  const alike = contacts.filter((one) => one.email === email);
+  return { on: "email", match: email ?? "", contacts: alike, size: alike.length };
 });
 
 export const companies: Company[] = times(8, (i) => {
