@@ -1,5 +1,4 @@
 /** The stages of a deal's pipeline in a row; a press moves the deal. */
-import { useLayoutEffect, useRef } from "react";
 import type { Deal, DealStageRecord, PipelineRecord } from "../../../domain/api/deals.ts";
 import { SectionLabel } from "../../records/page/panel.tsx";
 import { isOpen } from "../../records/pipelines.ts";
@@ -19,10 +18,6 @@ interface StageBarProps {
 
 export function StageBar(props: StageBarProps) {
   const { deal, bar, stages, pipeline, pipelines, onMove } = props;
-  const current = useRef<HTMLButtonElement>(null);
-  useLayoutEffect(() => {
-    current.current?.scrollIntoView({ block: "nearest" });
-  }, [deal.stage_id]);
 
   function moveToPipeline(id: string) {
     const own = stages.filter((stage) => stage.pipeline_id === id);
@@ -38,29 +33,24 @@ export function StageBar(props: StageBarProps) {
         )}
       </div>
       {/* biome-ignore lint/a11y/useSemanticElements: a fieldset would bring a border and a legend of its own */}
-      <div
-        role="group"
-        aria-label="Stage"
-        className="flex h-8.5 overflow-x-auto rounded-md bg-fill p-0.5 [scrollbar-width:none]"
-      >
+      <div role="group" aria-label="Stage" className="flex flex-wrap rounded-md bg-fill p-0.5">
         {bar.map((stage) => {
           const isCurrent = stage.id === deal.stage_id;
           return (
             <button
               key={stage.id}
-              ref={isCurrent ? current : undefined}
               type="button"
               aria-pressed={isCurrent}
               onClick={() => onMove(deal, stage)}
               className={classes(
-                "flex flex-auto items-center justify-center gap-2 whitespace-nowrap rounded-[calc(var(--r)-1px)] border px-2.5 font-medium text-small",
+                "flex h-7.5 max-w-full flex-auto items-center justify-center gap-1.5 whitespace-nowrap rounded-[calc(var(--r)-1px)] border px-1.5 font-medium text-small",
                 isCurrent
                   ? "border-edge bg-sheet text-ink"
                   : "border-transparent text-second hover:text-ink",
               )}
             >
               <ColourDot color={stage.color || "var(--muted)"} />
-              {stage.name}
+              <span className="truncate">{stage.name}</span>
             </button>
           );
         })}
