@@ -1,7 +1,6 @@
 /** The picture of whom one texts with: a contact, or a number that nobody knows yet. */
-import { Phone } from "lucide-react";
 import type { SmsThread } from "../../bridge/contract/texts.ts";
-import { Avatar } from "../ui/avatar.tsx";
+import { Avatar, NumberAvatar } from "../ui/avatar.tsx";
 
 export const OtherSide = ({ thread }: { thread: SmsThread }) =>
   thread.contact_id ? (
@@ -13,7 +12,5 @@ export const OtherSide = ({ thread }: { thread: SmsThread }) =>
       color={thread.avatar_color}
     />
   ) : (
-    <span className="flex size-9 shrink-0 items-center justify-center rounded-full bg-fill text-second">
-      <Phone size={16} />
-    </span>
+    <NumberAvatar size={36} />
   );

@@ -1,4 +1,5 @@
 /** A person or a company as initials on their own colour. */
+import { Phone } from "lucide-react";
 import { classes } from "./classes.ts";
 import { useContactPhoto } from "./contact-photo.ts";
 import { avatarColorFor, nameInitials } from "./names.ts";
@@ -49,3 +50,13 @@ export function Avatar(props: AvatarProps) {
     </span>
   );
 }
+
+/** Stands for a phone number that nobody knows yet. */
+export const NumberAvatar = ({ size }: { size: number }) => (
+  <span
+    style={{ width: size, height: size }}
+    className="flex shrink-0 items-center justify-center rounded-full bg-fill text-second"
+  >
+    <Phone size={Math.round(size * 0.45)} />
+  </span>
+);

@@ -2,7 +2,7 @@
 import { Mail, MessageCircle } from "lucide-react";
 import { LONGEST_TEXT_SHOWN, type WaitingReply } from "../../../domain/api/dashboard.ts";
 import { PageLink } from "../../records/page-link.tsx";
-import { Avatar } from "../../ui/avatar.tsx";
+import { Avatar, NumberAvatar } from "../../ui/avatar.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { formatRelativeTime, relativeTimeText } from "../../ui/dates.ts";
 import { nameInitials } from "../../ui/names.ts";
@@ -84,7 +84,11 @@ function Reply({ reply }: { reply: WaitingReply }) {
         to={`${PAGES[kind]}?thread=${encodeURIComponent(thread)}`}
         className="flex gap-3 py-2 [a&]:hover:bg-quiet"
       >
-        <Avatar size={28} initials={nameInitials(who)} color={avatar_color} seed={who} />
+        {/\p{L}/u.test(who) ? (
+          <Avatar size={28} initials={nameInitials(who)} color={avatar_color} seed={who} />
+        ) : (
+          <NumberAvatar size={28} />
+        )}
         <span className="min-w-0 flex-1 leading-5">
           <span className="wrap-anywhere line-clamp-3">
             <span className="font-medium">
