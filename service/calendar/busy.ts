@@ -58,14 +58,11 @@ function ownCalendar(db: Db, { start, end }: Span): Busy[] {
 }
 
 /** What begins at midnight and has no end takes the whole day. */
-export function spanOf(
-  { due_at, end_at }: Pick<Entry, "due_at" | "end_at">,
-  zone: string,
-): Span & { allDay?: string } {
+function spanOf({ due_at, end_at }: Pick<Entry, "due_at" | "end_at">, zone: string): Span {
   const start = Date.parse(due_at);
   if (end_at) return { start, end: Date.parse(end_at) };
-  const allDay = dateKeyInZone(start, zone);
+  const day = dateKeyInZone(start, zone);
   const midnight = (date: string) => zonedTimeToInstant(date, "00:00", zone);
-  if (midnight(allDay) !== start) return { start, end: start + USUAL_LENGTH };
-  return { start, end: midnight(addDays(allDay, 1)), allDay };
+  if (midnight(day) !== start) return { start, end: start + USUAL_LENGTH };
+  return { start, end: midnight(addDays(day, 1)) };
 }

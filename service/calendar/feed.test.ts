@@ -6,6 +6,8 @@ test("any calendar program reads the feed: series with their exceptions, whole d
   const { maya, open } = await shop();
   const title = `Fair; "Wood, Stone" \\ ${"é".repeat(60)}\nHall 3`;
   await addEvent(maya, { title, due_at: "2027-03-03T05:00:00.000Z" });
+  const away = { due_at: "2027-03-04T05:00:00.000Z", end_at: "2027-03-06T05:00:00.000Z" };
+  await addEvent(maya, { title: "Away", ...away });
   const { body } = await addEvent(maya, {
     title: "Weekly",
     due_at: "2027-03-05T15:00:00.000Z",
@@ -33,12 +35,14 @@ test("any calendar program reads the feed: series with their exceptions, whole d
     .map((component) => new ICAL.Event(component));
   expect(events.map(({ summary, startDate }) => [summary, startDate.toString()])).toEqual([
     [title, "2027-03-03"],
+    ["Away", "2027-03-04"],
     ["Weekly", "2027-03-05T15:00:00Z"],
     ["Weekly", "2027-03-19T14:00:00Z"],
     ["Weekly", "2027-03-26T14:00:00Z"],
   ]);
   expect(events[0]?.endDate.toString()).toBe("2027-03-04");
-  expect(new Set(events.map(({ uid }) => uid)).size).toBe(4);
+  expect(events[1]?.endDate.toString()).toBe("2027-03-06");
+  expect(new Set(events.map(({ uid }) => uid)).size).toBe(5);
 
   await maya.call("DELETE", "/calendar-feed");
   expect((await open(url)).status).toBe(404);

@@ -11,8 +11,7 @@ import type { Account, Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
 import { projectDates } from "../tasks/projection.ts";
-import { spanOf } from "./busy.ts";
-import { addDays } from "./open-times.ts";
+import { entryOf } from "./outside/entries.ts";
 import { openPrivateToken, privateToken } from "./private-links.ts";
 import { siteAddress } from "./shop.ts";
 
@@ -56,14 +55,10 @@ export function serveFeed(app: Hono, service: Service): void {
 const feedId = (db: Db): string | undefined =>
   db.get<{ value: string }>("SELECT value FROM meta WHERE key = ?", KEY)?.value;
 
-interface Entry {
+type Entry = Parameters<typeof entryOf>[0] & {
   uid: string;
-  title: string;
-  location: string | null;
-  due_at: string;
-  end_at: string | null;
   updated_at: string;
-}
+};
 
 async function writeCalendar(account: Account): Promise<string> {
   const { default: ical } = await import("ical.js");
@@ -80,15 +75,15 @@ async function writeCalendar(account: Account): Promise<string> {
 
 function eventOf(ical: typeof ICAL, entry: Entry, zone: string): ICAL.Component {
   const event = new ical.Component("vevent");
-  const { start, end, allDay } = spanOf(entry, zone);
-  const instant = (time: number) => ical.Time.fromJSDate(new Date(time), true);
-  const day = (date: string) => ical.Time.fromDateString(date);
+  const { start, end, isAllDay, title, place } = entryOf(entry, zone);
+  const instant = (time: string) => ical.Time.fromJSDate(new Date(time), true);
+  const at = isAllDay ? (date: string) => ical.Time.fromDateString(date) : instant;
   event.addPropertyWithValue("uid", `${entry.uid}@halvery`);
-  event.addPropertyWithValue("dtstamp", instant(Date.parse(entry.updated_at)));
-  event.addPropertyWithValue("dtstart", allDay ? day(allDay) : instant(start));
-  event.addPropertyWithValue("dtend", allDay ? day(addDays(allDay, 1)) : instant(end));
-  event.addPropertyWithValue("summary", entry.title);
-  if (entry.location) event.addPropertyWithValue("location", entry.location);
+  event.addPropertyWithValue("dtstamp", instant(entry.updated_at));
+  event.addPropertyWithValue("dtstart", at(start));
+  event.addPropertyWithValue("dtend", at(end));
+  event.addPropertyWithValue("summary", title);
+  if (place) event.addPropertyWithValue("location", place);
   return event;
 }
 
@@ -98,8 +93,7 @@ function entriesOf(account: Account): Entry[] {
   const to = new Date(now + AHEAD).toISOString();
   // A date of a series keeps its name when it becomes an entry of its own.
   const stored = account.all<Entry>(
-    `SELECT iif(series_date IS NULL, id, recurrence_root || '_' || series_date) AS uid,
-       title, location, due_at, end_at, updated_at
+    `SELECT *, iif(series_date IS NULL, id, recurrence_root || '_' || series_date) AS uid
      FROM tasks WHERE deleted_at IS NULL AND kind <> 'task' AND due_at BETWEEN ? AND ? ORDER BY due_at`,
     from,
     to,
@@ -107,10 +101,6 @@ function entriesOf(account: Account): Entry[] {
   const repeated = projectDates(account, { from, to }).filter(({ kind }) => kind !== "task");
   return [
     ...stored,
-    ...repeated.map(({ id, created_at, ...entry }) => ({
-      ...entry,
-      uid: id,
-      updated_at: created_at,
-    })),
+    ...repeated.map((date) => ({ ...date, uid: date.id, updated_at: date.created_at })),
   ];
 }
