@@ -107,6 +107,14 @@ test("a mail that may not have been sent is noted and not repeated, but for a ca
   expect(mails.subjects().slice(1)).toEqual(Array(2).fill(`Cancelled: ${title}`));
 });
 
+test("the room of a video call is shown to those who have booked it", async () => {
+  const room = "https://meet.test/maya";
+  const { book, open } = await shop({ location: room });
+  expect((await open("/book/maya/site-visit")).text).not.toContain(room);
+  const { url } = (await book("2027-03-02T15:00:00.000Z")).body;
+  expect((await open(url)).text).toContain(`<a href="${room}"`);
+});
+
 test("a guest moves a booking to an open time only, and a changed link opens nothing", async () => {
   const { service, book, meetings, open } = await shop();
   const { url } = (await book("2027-03-02T15:00:00.000Z")).body;

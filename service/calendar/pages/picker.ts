@@ -1,6 +1,7 @@
 /** The days and times to pick from, for a new booking and for one that is moved. */
 import { html } from "hono/html";
 import type { IntakeQuestion, MeetingType } from "../../../domain/api/calendar.ts";
+import { MEETING_LOCATIONS } from "../../../domain/meetings.ts";
 import { placeOf } from "../bookings.ts";
 
 interface Picker {
@@ -21,7 +22,7 @@ export const picker = ({ type, openTimes, verb, fields, hint }: Picker) => html`
     <section class="about">
       <h1>${type.name}</h1>
       ${type.description && html`<p>${type.description}</p>`}
-      ${facts(`${type.duration_min} min`, placeOf(type))}
+      ${facts(`${type.duration_min} min`, placeBefore(type))}
     </section>
     <section aria-label="Day">
       <div class="months">
@@ -45,6 +46,12 @@ export const picker = ({ type, openTimes, verb, fields, hint }: Picker) => html`
   </div>
 </form>`;
 
+/** The room of a video call is for those who have booked. */
+const placeBefore = (type: MeetingType) =>
+  (type.location_type ?? "video") === "video" && type.location?.includes("://")
+    ? MEETING_LOCATIONS.video.label
+    : placeOf(type);
+
 /** Who books, and the answers to the shop's own questions. */
 export const guestFields = (questions: IntakeQuestion[]) => html`
 <div class="fields">
@@ -66,7 +73,7 @@ const STAR = html`<i aria-hidden="true">*</i>`;
 export const facts = (what: string, place: string | null) => html`
 <ul class="facts">
   <li>${icon(CLOCK)}${what}</li>
-  ${place && html`<li>${icon(PIN)}${place}</li>`}
+  ${place && html`<li>${icon(PIN)}${/^https?:\/\/\S+$/i.test(place) ? html`<a href="${place}" target="_blank" rel="noopener">${place}</a>` : place}</li>`}
   <li>${icon(GLOBE)}<span data-part="zone"></span></li>
 </ul>`;
 
