@@ -13,6 +13,7 @@ import { useLoad } from "../../ui/use-load.ts";
 
 export function CalendarFeedCard() {
   const load = useLoad(() => apiClient.calendarFeed.get(), []);
+  const google = useLoad(() => apiClient.googleCalendar.status(), []);
   const [busy, setBusy] = useState(false);
   if (load.state !== "there") return null;
   const { url, reach } = load.value;
@@ -82,6 +83,9 @@ export function CalendarFeedCard() {
           </div>
           <p className="text-muted">
             In Outlook: Add calendar → Subscribe from web (or From internet), and paste the link.
+            {google.state === "there" &&
+              google.value.configured &&
+              " In Google Calendar you don't need this; connect it above instead."}
           </p>
         </div>
       ) : (

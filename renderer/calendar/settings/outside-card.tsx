@@ -5,6 +5,7 @@ import type { CalendarConnectionReply, CalendarSyncReply } from "../../../domain
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
 import { Button, DangerLinkButton, PrimaryButton } from "../../ui/button.tsx";
+import { confirm } from "../../ui/confirm.ts";
 import { relativeTimeText } from "../../ui/dates.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { Callout, SettingsSection } from "../../ui/page.tsx";
@@ -13,13 +14,16 @@ import { useLoad } from "../../ui/use-load.ts";
 
 interface Words {
   title: string;
-  sub?: ReactNode;
+  sub: ReactNode;
+  lead: string;
   /** What the user gets by connecting. */
   promises: readonly string[];
   connect: string;
   note: string;
   opening: string;
-  disconnect: { title: string; body: string };
+  disconnect: () => Promise<boolean>;
+  /** After an error that another try may mend. */
+  retry?: string;
   synced: (counts: CalendarSyncReply) => string;
   /** Under a connected calendar. */
   more: (status: CalendarConnectionReply) => ReactNode;
@@ -74,7 +78,7 @@ function OutsideCalendarCard({ calendar, words }: OutsideCalendarCardProps) {
     reload();
   }
   async function disconnect() {
-    if (!(await confirmDelete({ ...words.disconnect, confirmLabel: "Disconnect" }))) return;
+    if (!(await words.disconnect())) return;
     setBusy("disconnect");
     try {
       await calendar.disconnect();
@@ -89,6 +93,7 @@ function OutsideCalendarCard({ calendar, words }: OutsideCalendarCardProps) {
   if (!status.connected) {
     return (
       <SettingsSection title={words.title} sub={words.sub}>
+        <p className="mb-2 font-medium">{words.lead}</p>
         <ul className="mb-4 flex list-disc flex-col gap-1 pl-5 text-second">
           {words.promises.map((promise) => (
             <li key={promise}>{promise}</li>
@@ -103,7 +108,7 @@ function OutsideCalendarCard({ calendar, words }: OutsideCalendarCardProps) {
   }
   const { email, last_sync_at, last_sync_error, needs_reconnect } = status;
   return (
-    <SettingsSection title={words.title}>
+    <SettingsSection title={words.title} sub={words.sub}>
       <div className="flex flex-wrap items-center gap-3 rounded-lg border border-line px-5 py-4">
         <div className="min-w-0 flex-1">
           <div className="flex items-center gap-2 font-medium">
@@ -131,7 +136,10 @@ function OutsideCalendarCard({ calendar, words }: OutsideCalendarCardProps) {
       </div>
       {last_sync_error && (
         <div className="mt-3">
-          <Callout title="Last sync had an issue:" body={last_sync_error} />
+          <Callout
+            title="Last sync had an issue:"
+            body={[last_sync_error, !needs_reconnect && words.retry].filter(Boolean).join(" ")}
+          />
         </div>
       )}
       <div className="mt-3 flex flex-col gap-2 text-muted text-small">{words.more(status)}</div>
@@ -148,7 +156,8 @@ export const MicrosoftCalendarCard = () => (
 
 const GOOGLE: Words = {
   title: "Google Calendar",
-  sub: "One click, then everything syncs in the background.",
+  sub: "Two-way sync: Halvery tasks, events, and appointments push to your Google Calendar — and changes you make in Google Calendar sync back.",
+  lead: "One click, then everything syncs in the background.",
   promises: [
     "Tasks with due dates show up as all-day events on your calendar.",
     "Events + appointments show up as timed events at the right time.",
@@ -158,10 +167,14 @@ const GOOGLE: Words = {
   connect: "Connect Google Calendar",
   note: "Opens Google's sign-in in your default browser. We never see your Google password.",
   opening: "Opening Google Calendar consent in your browser…",
-  disconnect: {
-    title: "Disconnect Google Calendar?",
-    body: "We stop syncing immediately. Events we previously created in your calendar stay there — you can delete them in Google Calendar manually if you want.",
-  },
+  disconnect: () =>
+    confirmDelete({
+      title: "Disconnect Google Calendar?",
+      body: "We stop syncing immediately. Events we previously created in your calendar stay there — you can delete them in Google Calendar manually if you want.",
+      confirmLabel: "Disconnect",
+    }),
+  retry:
+    "Try Sync now. If it keeps failing, disconnect and reconnect — your Google session token may have expired.",
   synced: ({ inserted, updated, deleted, ignored }) =>
     `Sync · ${inserted + updated + deleted} updated, ${ignored} third-party events ignored`,
   more: () => (
@@ -189,6 +202,7 @@ const MICROSOFT: Words = {
       <strong>Microsoft Teams</strong> meeting type then gets a Teams link per booking.
     </>
   ),
+  lead: "Sign in with Microsoft once; it syncs in the background.",
   promises: [
     "Tasks, events and appointments go onto your default Outlook calendar.",
     "Move or delete them in Outlook and Halvery follows; events you add in Outlook come in.",
@@ -198,10 +212,12 @@ const MICROSOFT: Words = {
   connect: "Sign in with Microsoft",
   note: "Opens Microsoft's sign-in in your browser. Halvery never sees your password.",
   opening: "Opening Microsoft sign-in in your browser…",
-  disconnect: {
-    title: "Disconnect your Microsoft calendar?",
-    body: "Syncing stops now. Events already on your Outlook calendar stay there.",
-  },
+  disconnect: () =>
+    confirm({
+      title: "Disconnect your Microsoft calendar?",
+      body: "Syncing stops now. Events already on your Outlook calendar stay there.",
+      confirmLabel: "Disconnect",
+    }),
   synced: ({ inserted, updated, deleted }) =>
     `Sync · ${inserted} added, ${updated} updated, ${deleted} removed`,
   more: ({ teams_available }) =>
