@@ -77,8 +77,8 @@ export function BookingsPage() {
         <>
           <PublicLinkCard site={site} slug={slug} onSaved={() => session.reload()} />
           <SiteNotes site={site} />
-          <BookingSenderCard site={site} onChanged={load.reload} />
           <ZoomConnectionCard />
+          <BookingSenderCard site={site} onChanged={load.reload} />
         </>
       )}
 

@@ -18,7 +18,7 @@ export function SiteNotes({ site: { reach, sends_mail } }: { site: BookingSite }
         <Callout
           icon={MailX}
           title="No emails are sent"
-          body="People see their confirmation on the page, and get no reminders. Connect your own email in the settings, and it writes to them."
+          body="People see their confirmation on the page, and get no reminders by email. Connect your own email in the settings, and it writes to them."
         />
       )}
     </div>

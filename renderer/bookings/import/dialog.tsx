@@ -32,6 +32,7 @@ export function CalendlyImportDialog({ onClose, onImported }: CalendlyImportDial
   const [done, setDone] = useState<BookingsImportReply["done"]>();
   const [error, setError] = useState("");
   const [busy, setBusy] = useState<Busy>(null);
+  const latest = useRef<object>(null);
 
   async function attempt(what: Busy, otherwise: string, run: () => Promise<void>) {
     setBusy(what);
@@ -46,8 +47,14 @@ export function CalendlyImportDialog({ onClose, onImported }: CalendlyImportDial
 
   const showPreview = (records: Chosen["records"], past: boolean) =>
     attempt("previewing", "Could not read the file.", async () => {
-      setPreview(undefined);
-      setPreview(await apiClient.calendlyImport.preview(records, past));
+      const asked = { records, past };
+      latest.current = asked;
+      // The one before stays until then, and with it the box that was just ticked.
+      const answer = await apiClient.calendlyImport.preview(records, past).catch((failure) => {
+        setPreview(undefined);
+        throw failure;
+      });
+      if (latest.current === asked) setPreview(answer);
     });
 
   async function choose(chosen: File | undefined) {
@@ -125,7 +132,7 @@ export function CalendlyImportDialog({ onClose, onImported }: CalendlyImportDial
             <Checkbox
               label="Include past bookings (they go on each contact's record as history)"
               checked={includePast}
-              disabled={busy !== null}
+              disabled={busy === "importing"}
               onChange={(past) => {
                 setIncludePast(past);
                 if (file) showPreview(file.records, past);
