@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { dueTimeIn } from "./whole-days.ts";
+import { dueTimeIn, putOff } from "./whole-days.ts";
 
 const TORONTO = "America/Toronto";
 const TOKYO = "Asia/Tokyo";
@@ -13,4 +13,16 @@ test.each([
 ])("%s is told by the other zone, and back", (_, toronto, tokyo) => {
   expect(dueTimeIn(toronto, TORONTO, TOKYO)).toBe(tokyo);
   expect(dueTimeIn(tokyo, TOKYO, TORONTO)).toBe(toronto);
+});
+
+test.each([
+  [
+    "a day stays a day where the clocks change",
+    "2027-11-05T04:00:00.000Z",
+    "2027-11-12T05:00:00.000Z",
+  ],
+  ["a time of day moves by the hours", "2027-11-05T14:00:00.000Z", "2027-11-12T14:00:00.000Z"],
+  ["what is late counts from now", "2027-10-05T04:00:00.000Z", "2027-11-08T16:00:00.000Z"],
+])("put off by a week, %s", (_, due, later) => {
+  expect(putOff(due, 7 * 1440, Date.parse("2027-11-01T16:00:00Z"), TORONTO)).toBe(later);
 });

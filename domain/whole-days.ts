@@ -26,4 +26,16 @@ export function dayBeginning(epochMs: number, zone: string): string | null {
   return zonedTimeToInstant(day, "00:00", zone) === epochMs ? day : null;
 }
 
+const MINUTE = 60_000;
+const DAY = 1_440;
+
+/** A due time put off, from now on if it is over. A day to come stays a day, also where the clocks change before it. */
+export function putOff(due: string | null, minutes: number, now: number, zone: string): string {
+  const from = due ? Date.parse(due) : 0;
+  const day = from > now && minutes % DAY === 0 && dayBeginning(from, zone);
+  if (!day) return iso(Math.max(from, now) + minutes * MINUTE);
+  const later = Temporal.PlainDate.from(day).add({ days: minutes / DAY });
+  return iso(zonedTimeToInstant(later.toString(), "00:00", zone));
+}
+
 const iso = (epochMs: number) => new Date(epochMs).toISOString();

@@ -5,7 +5,7 @@
 import type { Bridge } from "../../bridge/contract/index.ts";
 import type { TaskListOptions, TaskPatch } from "../../bridge/contract/tasks.ts";
 import type { Task } from "../../domain/api/tasks.ts";
-import { dueTimeIn } from "../../domain/whole-days.ts";
+import { dueTimeIn, putOff } from "../../domain/whole-days.ts";
 import { isZone } from "../../domain/zones.ts";
 import { listCache } from "./list-cache.ts";
 import { whenSessionEnds } from "./this-session.ts";
@@ -154,8 +154,7 @@ function tasksFrom(tasks: Tasks, { account, here }: Zones): Tasks {
     },
     async snooze(id, minutes) {
       const task = await get(id);
-      const from = Math.max(Date.parse(task?.due_at ?? "") || 0, Date.now());
-      return task && update(id, { due_at: new Date(from + minutes * MINUTE).toISOString() });
+      return task && update(id, { due_at: putOff(task.due_at, minutes, Date.now(), here) });
     },
     async overdueCount() {
       const today = midnight();

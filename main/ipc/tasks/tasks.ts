@@ -17,6 +17,7 @@ import type {
   TasksReply,
 } from "../../../domain/api/tasks.ts";
 import { TASK_JOINS, TASK_JSON, TASK_ORDER, taskPatchToCloud } from "../../../domain/rows/tasks.ts";
+import { putOff } from "../../../domain/whole-days.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import { workerApi } from "../../account/worker-api.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
@@ -63,10 +64,9 @@ export function registerTaskHandlers(endpoint: Endpoint): void {
     async snooze(id, minutes) {
       const task = await readTask(id);
       if (!task) return null;
-      const base = Math.max(Date.parse(task.due_at ?? "") || 0, Date.now());
-      const due = new Date(base + finite(minutes) * MINUTE);
+      const due_at = putOff(task.due_at, finite(minutes), Date.now(), Temporal.Now.timeZoneId());
       // Without the mark of the last reminder, the next one comes at the new time.
-      return patchTask(id, { due_at: due.toISOString(), notified_at: null });
+      return patchTask(id, { due_at, notified_at: null });
     },
     overdueCount,
     async dueSoon(minutes) {
