@@ -34,6 +34,12 @@ async function openCalendar(tasks: Task[], timezoneId = "America/Toronto") {
           stored.set(id, task);
           return task;
         },
+        delete(id: string, scope?: string) {
+          writes.push({ id, scope });
+          stored.delete(id);
+          return {};
+        },
+        bulkDelete: () => undefined,
       },
     },
   });
@@ -116,4 +122,19 @@ test("on a journey, a day stays the day that it is at home, and a time of day th
   await expect
     .poll(() => writes)
     .toEqual([{ id: "a", due_at: at("2027-03-12T00:00"), end_at: null }]);
+});
+
+test("of several dates of a series, the first goes last, since the next one takes over its id", async () => {
+  const weekly = { recurrence: "weekly", recurrence_root: "a" } as const;
+  const { page, writes } = await openCalendar([
+    { ...entry("a", "Market stall", "2027-03-11T09:00", null), ...weekly },
+    { ...entry("b", "Market stall", "2027-03-18T09:00", null), ...weekly },
+  ]);
+  await page.getByRole("button", { name: "Agenda" }).click();
+  const dates = page.getByRole("group", { name: "Market stall" });
+  await dates.first().click();
+  await dates.last().click();
+  await page.getByRole("button", { name: "Delete", exact: true }).click();
+  await page.getByRole("button", { name: "Delete selected" }).click();
+  await expect.poll(() => writes).toEqual(["b", "a"].map((id) => ({ id, scope: "this" })));
 });

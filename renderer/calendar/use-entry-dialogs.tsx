@@ -18,7 +18,8 @@ interface EntryDialogs {
   dialogs: ReactNode;
 }
 
-export function useEntryDialogs(): EntryDialogs {
+/** `remove` is for pages that ask in their own way. */
+export function useEntryDialogs(remove: EntryDialogs["remove"] = removeEntry): EntryDialogs {
   const [editing, setEditing] = useState<Editing | null>(null);
   // The same ones at each draw, so that hundreds of entries needn't follow.
   const [{ open, begin }] = useState(() => ({
@@ -56,7 +57,7 @@ export function useEntryDialogs(): EntryDialogs {
   };
 }
 
-async function remove({ id, title, recurrence_root }: ShownTask): Promise<void> {
+async function removeEntry({ id, title, recurrence_root }: ShownTask): Promise<void> {
   const isSeries = recurrence_root === id;
   const answer = await confirmTaskDelete({
     id,

@@ -43,8 +43,8 @@ export function AgendaPage() {
   const selection = useSelection(rows);
   const selected = rows.filter(({ id }) => selection.ids.has(id));
   const isSelecting = selected.length > 0;
-  const { open, begin, dialogs } = useEntryDialogs();
   const actions = useAgendaActions({ change: agenda.change, clearSelection: selection.clear });
+  const { open, begin, dialogs } = useEntryDialogs(actions.remove);
   const { openMenu, menu } = useContextMenu();
   const scroller = useRef<HTMLDivElement>(null);
   const list = useRef<AgendaListHandle>(null);

@@ -34,6 +34,8 @@ export interface AgendaActions {
   dialogs: ReactNode;
 }
 
+const isFirstDate = ({ id, recurrence_root }: Task): boolean => id === recurrence_root;
+
 const refreshBadges = () => void useAppStore.getState().refreshBadges();
 
 function tellAboutGoogle(deletion: TaskDeletion): void {
@@ -136,7 +138,10 @@ export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
     scope: DeleteScope,
     removeFromGoogle: boolean,
   ) {
-    const repeating = tasks.filter((task) => task.recurrence);
+    // The first date goes last: its id passes on to the next one, which is then no longer found by its own.
+    const repeating = tasks
+      .filter((task) => task.recurrence)
+      .sort((a, b) => Number(isFirstDate(a)) - Number(isFirstDate(b)));
     try {
       if (!(await removePlain(tasks.filter((task) => !task.recurrence)))) return;
       for (const { id } of repeating) {
@@ -194,7 +199,7 @@ export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
         count={removing.length}
         recurringCount={removing.filter((task) => task.recurrence).length}
         googleTaskId={removing.length === 1 ? single.id : undefined}
-        firstDate={removing.length === 1 && single.recurrence_root === single.id}
+        firstDate={removing.length === 1 && isFirstDate(single)}
         onCancel={() => setRemoving(null)}
         onConfirm={(scope, google) => removeScope(removing, scope, google)}
       />
