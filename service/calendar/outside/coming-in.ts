@@ -20,6 +20,9 @@ export interface Counts {
   ignored: number;
 }
 
+/** Null for what both sides hold already. */
+type Outcome = keyof Counts | null;
+
 export interface KnownEvent {
   id: string;
   event_id: string;
@@ -60,7 +63,8 @@ export async function takeIn(
           provider,
           event.id,
         );
-        counts[takeEvent(tx, provider, event, known, zone)]++;
+        const outcome = takeEvent(tx, provider, event, known, zone);
+        if (outcome) counts[outcome]++;
       }
     });
     await setImmediate();
@@ -75,7 +79,7 @@ function takeEvent(
   event: OutsideEvent,
   known: KnownEvent | undefined,
   zone: string,
-): keyof Counts {
+): Outcome {
   if (event.isGone) {
     if (!known) return "ignored";
     tx.run("DELETE FROM outside_events WHERE id = ?", known.id);
@@ -116,17 +120,17 @@ function takeEvent(
 }
 
 /** The entry here follows the event, unless it was changed here later. */
-function follow(tx: Tx, known: KnownEvent, event: OutsideEvent, zone: string): keyof Counts {
+function follow(tx: Tx, known: KnownEvent, event: OutsideEvent, zone: string): Outcome {
   const theirs = agreedText(event);
-  if (theirs === known.agreed || !known.entry) return "ignored";
+  if (theirs === known.agreed || !known.entry) return null;
   const task = taskNamed(tx, known.entry);
-  if (!task) return "ignored";
+  if (!task) return null;
   const isChangedHere = agreedText(entryOf(task, zone)) !== known.agreed;
   const { updated_at } = tx.get<{ updated_at: string }>(
     "SELECT updated_at FROM tasks WHERE id = ?",
     task.id,
   ) as { updated_at: string };
-  if (isChangedHere && updated_at > event.changedAt) return "ignored";
+  if (isChangedHere && updated_at > event.changedAt) return null;
   const changed = updateTask(tx, task.id, fieldsFrom(event, task, zone));
   // What a task can't hold, such as an hour in place of a day, goes back there.
   update(tx, "outside_events", known.id, { agreed: theirs, entry: entryName(changed) });
