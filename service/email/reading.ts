@@ -46,15 +46,15 @@ export function patchThread(tx: Tx, id: string, { is_read, folder }: ThreadPatch
   if (is_read === true) {
     tx.run(
       `UPDATE email_messages SET is_read = 1, seen_waits = 1
-       WHERE thread_id = ? AND is_read = 0 AND direction = 'inbound' AND deleted_at IS NULL`,
+       WHERE thread_id = ? AND is_read = 0 AND deleted_at IS NULL`,
       id,
     );
   } else if (is_read === false) {
-    // The latest is enough for the conversation to stand out again.
+    // The latest answer is enough for the conversation to stand out again, or what the user wrote while there is none.
     tx.run(
       `UPDATE email_messages SET is_read = 0, seen_waits = 1 WHERE id = (
-         SELECT id FROM email_messages WHERE thread_id = ? AND direction = 'inbound' AND deleted_at IS NULL
-         ORDER BY received_at DESC, id DESC LIMIT 1)`,
+         SELECT id FROM email_messages WHERE thread_id = ? AND deleted_at IS NULL
+         ORDER BY direction = 'outbound', received_at DESC, id DESC LIMIT 1)`,
       id,
     );
   }

@@ -49,7 +49,7 @@ export async function forward(message: EmailMessage): Promise<Letter> {
       "",
       "",
       "---------- Forwarded message ----------",
-      `From: ${from_name ? `${from_name} <${from_address}>` : from_address}`,
+      `From: ${from_name && from_address ? `${from_name} <${from_address}>` : (from_address ?? "")}`,
       `Date: ${date}`,
       `Subject: ${subject ?? ""}`,
       `To: ${parseAddressList(to_addresses).join(", ")}`,

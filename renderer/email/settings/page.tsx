@@ -58,7 +58,8 @@ export function EmailSettings() {
             key={account.id}
             account={account}
             onChanged={changed}
-            onReenterPassword={() => setForm({ for: account })}
+            // Microsoft takes passwords on its own page only.
+            onReenterPassword={() => (account.microsoft ? signIn() : setForm({ for: account }))}
           />
         ))}
         {mailboxes && (count === 0 || form) && (

@@ -73,7 +73,10 @@ export function SendAsAddresses({ accountId, accountEmail }: SendAsAddressesProp
         {list.state === "loading" && <p className="text-muted">Loading…</p>}
         {list.state === "failed" && (
           <p role="alert" className="text-danger">
-            {list.error}
+            {list.error}{" "}
+            <button type="button" onClick={list.reload} className="font-medium underline">
+              Try again
+            </button>
           </p>
         )}
         {list.state === "there" && list.value.length === 0 && (

@@ -29,6 +29,7 @@ export function EmailSuppressionSettings() {
   const [isImported, setImported] = useState(false);
   const [query, setQuery] = useState("");
   const all = list.state === "there" ? list.value : [];
+  const error = list.state === "loading" ? undefined : list.error;
   const shown = all.filter((one) => matchesSearch([one.email, one.contact_name], query));
 
   async function remove({ email }: EmailSuppression) {
@@ -67,7 +68,9 @@ export function EmailSuppressionSettings() {
           refused="Not added. These could not be read as email addresses:"
           failed="Could not add those addresses."
           count={
-            list.state === "loading" ? "Loading…" : countOf(all.length, "address", "addresses")
+            list.state === "loading"
+              ? "Loading…"
+              : list.state === "there" && countOf(all.length, "address", "addresses")
           }
         >
           <Checkbox
@@ -76,9 +79,9 @@ export function EmailSuppressionSettings() {
             label="From another tool's unsubscribe list"
           />
         </AddToList>
-        {list.state === "failed" && (
+        {error && (
           <p role="alert" className="mt-4 text-danger">
-            The suppression list didn’t load ({list.error}).{" "}
+            The suppression list didn’t load ({error}).{" "}
             <button type="button" onClick={list.reload} className="font-medium underline">
               Try again
             </button>
@@ -96,29 +99,28 @@ export function EmailSuppressionSettings() {
         {all.length > 0 && (
           <BlockedTable
             columns={["Address", "Contact", "Why"]}
-            rows={shown.map((one) => ({
-              key: one.email,
-              cells: [
-                one.email,
-                one.contact_name || "—",
-                <>
-                  {SUPPRESSION_SOURCE_LABELS[one.source] ?? one.source}
-                  {one.since && <span className="text-muted"> · {formatDateText(one.since)}</span>}
-                </>,
-                one.removable ? (
-                  <DangerLinkButton key="remove" onClick={() => remove(one)}>
-                    Remove
-                  </DangerLinkButton>
-                ) : (
-                  <span
-                    title="Remove the bounced tag from the contact once the address is fixed."
-                    className="text-muted"
-                  >
-                    Tagged
-                  </span>
-                ),
-              ],
-            }))}
+            items={shown}
+            keyOf={({ email }) => email}
+            cellsOf={(one) => [
+              one.email,
+              one.contact_name || "—",
+              <>
+                {SUPPRESSION_SOURCE_LABELS[one.source] ?? one.source}
+                {one.since && <span className="text-muted"> · {formatDateText(one.since)}</span>}
+              </>,
+              one.removable ? (
+                <DangerLinkButton key="remove" onClick={() => remove(one)}>
+                  Remove
+                </DangerLinkButton>
+              ) : (
+                <span
+                  title="Remove the bounced tag from the contact once the address is fixed."
+                  className="text-muted"
+                >
+                  Tagged
+                </span>
+              ),
+            ]}
           />
         )}
       </SettingsSection>
