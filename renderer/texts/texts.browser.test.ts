@@ -24,8 +24,22 @@ async function openTexts(threads: () => SmsThread[], sms: StubApi = {}) {
     api: {
       auth: { getActiveSession: () => ({ user }) },
       settings: { getAll: () => ({}), get: () => null, set: () => {} },
-      contacts: { get: (id: string) => ({ id, first_name: "{{cf.secret}}", tags: [] }) },
-      twilio: { numbers: { list: () => [{ id: "n1", phone_number: "+14165550100" }] } },
+      contacts: {
+        get: (id: string) => ({
+          id,
+          first_name: "{{cf.secret}}",
+          tags: [],
+          preferred_twilio_number_id: "n2",
+        }),
+      },
+      twilio: {
+        numbers: {
+          list: () => [
+            { id: "n1", phone_number: "+14165550100", is_default: 1 },
+            { id: "n2", phone_number: "+16045550199" },
+          ],
+        },
+      },
       sms: { threads, list: () => [], listScheduled: () => [], pollInbound: () => {}, ...sms },
     },
   });
@@ -54,6 +68,8 @@ test("words wait for their conversation, and are gone only once they were taken"
       },
     },
   );
+  // From where this contact's texts go out.
+  await page.getByRole("button", { name: "Send from (604) 555-0199" }).waitFor();
   await message.fill("Hi {{first_name|there}}");
   await open("Bob");
   await expect.poll(() => message.inputValue()).toBe("");

@@ -24,6 +24,13 @@ export function TwilioConnectCard({ onConnected }: { onConnected: () => void }) 
   const login = [sid.trim(), token.trim()] as const;
   const isReady = ACCOUNT_SID.test(login[0]) && login[1].length >= SHORTEST_TOKEN;
 
+  /** The token stays nowhere on the page once the service has it. */
+  function finish() {
+    setSid("");
+    setToken("");
+    setPreview(null);
+    onConnected();
+  }
   async function check() {
     setChecking(true);
     try {
@@ -34,7 +41,7 @@ export function TwilioConnectCard({ onConnected }: { onConnected: () => void }) 
       toast.success(
         `Connected${to}. No phone numbers on it yet: the next step is to buy one, right here.`,
       );
-      onConnected();
+      finish();
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Connect failed."));
     } finally {
@@ -50,7 +57,7 @@ export function TwilioConnectCard({ onConnected }: { onConnected: () => void }) 
       const name = friendly_name && ` (${friendly_name})`;
       const brought = count > 0 ? `imported ${countOf(count, "number")}` : "no numbers imported";
       toast.success(`Connected${name} — ${brought}.`);
-      onConnected();
+      finish();
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Import failed."));
     }

@@ -1,5 +1,6 @@
 /** Numbers or addresses that no message may go to: how they are added, and their table. */
-import { type FormEvent, type ReactNode, useState } from "react";
+import { useVirtualizer } from "@tanstack/react-virtual";
+import { type FormEvent, type ReactNode, useRef, useState } from "react";
 import { toast } from "sonner";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
@@ -70,37 +71,65 @@ export function AddToList(props: AddToListProps) {
   );
 }
 
-interface BlockedTableProps {
+interface BlockedTableProps<Item> {
   columns: readonly string[];
-  rows: readonly { key: string; cells: readonly ReactNode[] }[];
+  items: readonly Item[];
+  keyOf: (item: Item) => string;
+  /** One more than there are columns: the last is what takes the item off the list. */
+  cellsOf: (item: Item) => readonly ReactNode[];
 }
 
-export const BlockedTable = ({ columns, rows }: BlockedTableProps) => (
-  <div className="mt-4 overflow-x-auto">
-    <table className="w-full text-left">
-      <thead>
-        <tr className="border-line border-b text-second text-small">
-          {columns.map((column) => (
-            <th key={column} className="h-8 pr-4 font-medium">
-              {column}
-            </th>
-          ))}
-          <th>
-            <span className="sr-only">Remove</span>
-          </th>
-        </tr>
-      </thead>
-      <tbody>
-        {rows.map(({ key, cells }) => (
-          <tr key={key} className="border-line border-b hover:bg-quiet">
-            {cells.map((cell, index) => (
-              <td key={index} className="h-10 pr-4 last:pr-0 last:text-right">
-                {cell}
-              </td>
+const ROW_HEIGHT = 40;
+
+/** Lists brought along from elsewhere hold thousands, so only the rows in sight are drawn. */
+export function BlockedTable<Item>(props: BlockedTableProps<Item>) {
+  const { columns, items, keyOf, cellsOf } = props;
+  const frame = useRef<HTMLDivElement>(null);
+  const lines = useVirtualizer({
+    count: items.length,
+    getScrollElement: () => frame.current,
+    estimateSize: () => ROW_HEIGHT,
+    overscan: 6,
+  });
+  const drawn = lines.getVirtualItems();
+  const above = drawn[0]?.start ?? 0;
+  const below = lines.getTotalSize() - (drawn.at(-1)?.end ?? 0);
+  return (
+    <div ref={frame} className="mt-4 max-h-120 overflow-auto">
+      <table className="w-full min-w-120 table-fixed text-left">
+        <thead className="sticky top-0 bg-sheet">
+          <tr className="text-second text-small shadow-[inset_0_-1px_var(--line)]">
+            {columns.map((column) => (
+              <th key={column} className="h-8 pr-4 font-medium">
+                {column}
+              </th>
             ))}
+            <th className="w-20">
+              <span className="sr-only">Remove</span>
+            </th>
           </tr>
-        ))}
-      </tbody>
-    </table>
-  </div>
-);
+        </thead>
+        <tbody>
+          <tr style={{ height: above }} />
+          {drawn.map(({ index }) => {
+            const item = items[index] as Item;
+            return (
+              <tr
+                key={keyOf(item)}
+                style={{ height: ROW_HEIGHT }}
+                className="shadow-[inset_0_-1px_var(--line)] hover:bg-quiet"
+              >
+                {cellsOf(item).map((cell, place) => (
+                  <td key={place} className="truncate pr-4 last:pr-0 last:text-right">
+                    {cell}
+                  </td>
+                ))}
+              </tr>
+            );
+          })}
+          <tr style={{ height: below }} />
+        </tbody>
+      </table>
+    </div>
+  );
+}

@@ -1,6 +1,6 @@
 /** A strip of buttons that puts what belongs to the recipient into a letter's subject or text. */
 import { type RefObject, useEffect, useState } from "react";
-import { templateVariables } from "../../../domain/placeholders.ts";
+import { type TemplateVariable, templateVariables } from "../../../domain/placeholders.ts";
 import { insertText } from "./insert-text.ts";
 import { appendToken, fieldToken, useContactFields } from "./merge-fields.ts";
 
@@ -12,6 +12,8 @@ interface MergeFieldPickerProps {
   subject?: RefObject<HTMLTextAreaElement | HTMLInputElement | null>;
   onSubject?: Change;
   label?: string;
+  /** In place of all that there are. */
+  offered?: readonly TemplateVariable[];
 }
 
 type Place = "subject" | "body";
@@ -23,7 +25,7 @@ const HINTS: Record<Place | "none", string> = {
 };
 
 export function MergeFieldPicker(props: MergeFieldPickerProps) {
-  const { body, onBody, subject, onSubject, label = "Variables" } = props;
+  const { body, onBody, subject, onSubject, label = "Variables", offered } = props;
   const own = useContactFields();
   const place = useLastFocused({ subject, body });
 
@@ -42,22 +44,19 @@ export function MergeFieldPicker(props: MergeFieldPickerProps) {
     }
   }
 
-  const tokens = [
-    ...templateVariables.map(({ token, description }) => ({ token, about: description })),
-    ...own.map((field) => ({
-      token: fieldToken(field),
-      about: `Custom field: ${field.label} (${field.field_type})`,
-    })),
-  ];
+  const ownTokens = own.map((field) => ({
+    token: fieldToken(field),
+    description: `Custom field: ${field.label} (${field.field_type})`,
+  }));
   return (
     <div className="flex flex-wrap items-center gap-1">
       <span className="mr-1 font-medium text-second text-small">{label}</span>
       <span className="mr-2 text-muted text-small">{HINTS[place ?? "none"]}</span>
-      {tokens.map(({ token, about }) => (
+      {(offered ?? [...templateVariables, ...ownTokens]).map(({ token, description }) => (
         <button
           key={token}
           type="button"
-          title={about}
+          title={description}
           // The field that is written in keeps its caret.
           onMouseDown={(event) => event.preventDefault()}
           onClick={() => insert(token)}

@@ -130,6 +130,7 @@ export function TemplateEditor(props: TemplateEditorProps) {
           </FormNotice>
         )}
         <MergeFieldPicker
+          offered={isLetter ? undefined : IN_TEXTS}
           body={body}
           onBody={(edit) => set({ body: edit(values.body) })}
           subject={isLetter ? subject : undefined}
@@ -143,6 +144,10 @@ export function TemplateEditor(props: TemplateEditorProps) {
   );
 }
 
+/** The custom fields of contacts aren't offered either. */
+const IN_TEXTS = templateVariables.filter(({ token }) =>
+  ["{{first_name}}", "{{last_name}}", "{{company}}", "{{phone}}"].includes(token),
+);
 const KNOWN = new Set(templateVariables.map(({ token }) => token.slice(2, -2)));
 
 /** Names that are probably misspelt, each once. */

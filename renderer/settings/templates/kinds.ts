@@ -49,7 +49,7 @@ export const KINDS: Record<Kind, KindOf> = {
   email: {
     badge: "Email",
     none: "No templates yet.",
-    hint: "Save an email you send often, with merge fields like the contact's first name filled in automatically at send time.",
+    hint: "Save an email you send often, with merge fields like the contact's first name filled in automatically at send time. Create one to re-use across the email Compose flow + bulk sends.",
     onDelete: "The template will be removed. Emails already sent with it are not affected.",
     titles: { create: "New template", edit: "Edit template" },
     list: () => letters.list(),

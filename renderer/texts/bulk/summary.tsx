@@ -46,7 +46,7 @@ export function SendSummary(props: SendSummaryProps) {
               value={sendAt}
               onChange={onSendAt}
               aria-label="When"
-              placeholder="Now"
+              placeholder="Leave empty to send now"
             />
           </span>
         </Row>
@@ -54,6 +54,13 @@ export function SendSummary(props: SendSummaryProps) {
     </>
   );
 }
+
+export const Queueing = ({ count }: { count: number }) => (
+  <div role="status">
+    <h3 className="text-lead">Queueing {countOf(count, "message")}…</h3>
+    <p className="text-second">Sending at ~1 message per second. Don't close this window.</p>
+  </div>
+);
 
 const Row = ({ label, children }: { label: string; children: ReactNode }) => (
   <div className="flex min-h-10 items-center gap-3 border-line border-t py-1">

@@ -24,7 +24,7 @@ import { useLoad } from "../../ui/use-load.ts";
 import { WizardStepIndicator } from "../../ui/wizard-steps.tsx";
 import { costInDollars, minutesFor } from "./estimate.ts";
 import { Preview } from "./preview.tsx";
-import { SendSummary } from "./summary.tsx";
+import { Queueing, SendSummary } from "./summary.tsx";
 import { TemplateStep } from "./template-step.tsx";
 
 interface BulkSmsWizardProps {
@@ -70,7 +70,8 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
   }
   async function send() {
     if (isTooLate(sendAt)) return void toast.error("Schedule time must be in the future.");
-    const duration = sendAt ? "" : `\nSend duration: ≈ ${minutesFor(count)} min`;
+    // The first one goes out at once.
+    const duration = sendAt ? "" : `\nSend duration: ≈ ${minutesFor(count) - 1} min`;
     const sure = await confirm({
       skip: count <= BULK_SMS_CONFIRM_ABOVE,
       title: sendAt ? "Schedule this bulk send?" : "Send this bulk SMS?",
@@ -104,8 +105,6 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
     ) : (
       <PrimaryButton
         type="button"
-        loading={isSending}
-        loadingLabel="Queueing…"
         disabled={count === 0 || !message.trim() || blocked !== null || over > 0}
         title={blocked ?? (over > 0 ? overLimit(over) : undefined)}
         onClick={send}
@@ -123,15 +122,14 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
       band={<WizardStepIndicator step={step} labels={STEPS} />}
       footerStart={`step ${step} of ${STEPS.length}`}
       footer={
-        <>
-          <SecondaryButton
-            disabled={isSending}
-            onClick={() => (step > 1 ? setStep(step - 1) : onClose())}
-          >
-            {step > 1 ? "Back" : "Cancel"}
-          </SecondaryButton>
-          {primary}
-        </>
+        !isSending && (
+          <>
+            <SecondaryButton onClick={() => (step > 1 ? setStep(step - 1) : onClose())}>
+              {step > 1 ? "Back" : "Cancel"}
+            </SecondaryButton>
+            {primary}
+          </>
+        )
       }
     >
       {blocked && (
@@ -174,7 +172,8 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
           )}
         </>
       )}
-      {step === 4 && (
+      {isSending && <Queueing count={count} />}
+      {step === 4 && !isSending && (
         <SendSummary
           rows={[
             ["Audience", audienceLabel(audience)],

@@ -51,14 +51,16 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
   const [isSending, setSending] = useState(false);
   const area = useRef<HTMLTextAreaElement>(null);
 
-  const found = useLoad(
-    async () => (recipientId ? apiClient.contacts.get(recipientId) : null),
-    [recipientId],
-  );
+  const found = useLoad(async () => {
+    const contact = recipientId && (await apiClient.contacts.get(recipientId));
+    // It was deleted: somebody else can be looked for.
+    if (!contact) setRecipientId(null);
+    return contact || null;
+  }, [recipientId]);
   const recipient = found.state === "there" ? found.value : null;
   const blocked = smsBlockReason(useSmsSendStatus());
   const phone = recipient && smsPhoneOf(recipient);
-  const pictures = useSmsPictures(phone, fromId);
+  const pictures = useSmsPictures(phone, fromId ?? recipient?.preferred_twilio_number_id);
   const drop = usePictureDrop(pictures);
 
   function write(text: string) {
@@ -137,7 +139,7 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
           </FormNotice>
         )}
         <Row label="To">
-          <Recipient id={recipientId} contact={recipient} onChange={setRecipientId} />
+          <Recipient id={recipientId} found={found} onChange={setRecipientId} />
         </Row>
         <Row label="When">
           <DateTimeField

@@ -1,19 +1,24 @@
 /** Whom a text goes to, with the number that it will reach. */
+import { toast } from "sonner";
 import type { Contact } from "../../../domain/api/contacts.ts";
 import { formatPhone, smsPhoneOf } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { contactFullName } from "../../records/contact-name.ts";
 import { type PickedRecord, RecordPicker } from "../../records/record-picker.tsx";
+import type { Load } from "../../ui/use-load.ts";
 
 interface RecipientProps {
   id: string | null;
-  /** Its whole record, once it is there. */
-  contact: Contact | null;
+  /** Its whole record. */
+  found: Load<Contact | null>;
   onChange: (id: string | null) => void;
 }
 
 async function findByPhone(text: string): Promise<PickedRecord[]> {
-  const contacts = await apiClient.contacts.pick(text);
+  const contacts = await apiClient.contacts.pick(text).catch(() => {
+    toast.error("Couldn't search contacts — try again.");
+    return [];
+  });
   return contacts.map((contact) => ({
     id: contact.id,
     name: contactFullName(contact),
@@ -21,17 +26,26 @@ async function findByPhone(text: string): Promise<PickedRecord[]> {
   }));
 }
 
-export function Recipient({ id, contact, onChange }: RecipientProps) {
+export function Recipient({ id, found, onChange }: RecipientProps) {
+  const contact = found.state === "there" ? found.value : null;
   return (
     <>
       <RecordPicker
         aria-label="Recipient"
         placeholder="Add recipient…"
         value={id ? { id, name: contact ? contactFullName(contact) : "…" } : null}
-        onChange={(found) => onChange(found?.id ?? null)}
+        onChange={(picked) => onChange(picked?.id ?? null)}
         find={findByPhone}
       />
       {contact && <ReachedNumber contact={contact} />}
+      {found.state === "failed" && (
+        <p role="alert" className="mt-1 text-danger text-small">
+          This contact didn’t load ({found.error}).{" "}
+          <button type="button" onClick={found.reload} className="font-medium underline">
+            Try again
+          </button>
+        </p>
+      )}
     </>
   );
 }

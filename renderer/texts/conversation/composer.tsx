@@ -13,6 +13,7 @@ import { readDraft, writeDraft } from "../../stores/drafts.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { FIELD_CLASS } from "../../ui/input.tsx";
+import { useLoad } from "../../ui/use-load.ts";
 import { tellNotSent } from "../not-sent.ts";
 import { AddPictureButton, PictureStrip, usePictureDrop } from "../pictures/strip.tsx";
 import { useSmsPictures } from "../pictures/use-pictures.ts";
@@ -41,7 +42,13 @@ function WriteBox({ thread, onSent }: ComposerProps) {
   const draft = useTextDraft(draftName(thread));
   const [fromId, setFromId] = useState<string | null>(null);
   const [isSending, setSending] = useState(false);
-  const pictures = useSmsPictures(phone, fromId);
+  const contact = useLoad(
+    async () => (contactId ? apiClient.contacts.get(contactId) : null),
+    [contactId],
+  );
+  const preferredId =
+    contact.state === "there" ? contact.value?.preferred_twilio_number_id : undefined;
+  const pictures = useSmsPictures(phone, fromId ?? preferredId);
   const drop = usePictureDrop(pictures);
   const area = useRef<HTMLTextAreaElement>(null);
 
@@ -97,7 +104,12 @@ function WriteBox({ thread, onSent }: ComposerProps) {
         className="field-sizing-content max-h-40 min-h-10 w-full resize-none bg-transparent leading-5 outline-none"
       />
       <div className="-mx-1 -mb-1 flex items-center gap-1">
-        <FromNumberPicker value={fromId} onChange={setFromId} disabled={isSending} />
+        <FromNumberPicker
+          value={fromId}
+          onChange={setFromId}
+          preferredId={preferredId}
+          disabled={isSending}
+        />
         <TemplateButton
           disabled={isSending}
           onChoose={async ({ body }) => {

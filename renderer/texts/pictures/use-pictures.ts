@@ -30,7 +30,11 @@ export interface SmsPictures {
   clear: () => void;
 }
 
-export function useSmsPictures(toPhone: string | null, fromNumberId: string | null): SmsPictures {
+export function useSmsPictures(
+  toPhone: string | null,
+  /** Else the default number. */
+  fromNumberId: string | null | undefined,
+): SmsPictures {
   const numbers = usePhoneNumbers() ?? [];
   const from =
     numbers.find(({ id }) => id === fromNumberId) ??

@@ -61,20 +61,19 @@ export function DoNotTextList() {
       {optouts.length > 0 && (
         <BlockedTable
           columns={["Number", "Contact", "Added"]}
-          rows={optouts.map((optout) => ({
-            key: optout.phone_number,
-            cells: [
-              formatPhone(optout.phone_number),
-              optout.contact_name || "—",
-              <>
-                {formatDateText(optout.opted_out_at)}
-                {optout.source === "stop_keyword" && <span className="text-muted"> · STOP</span>}
-              </>,
-              <DangerLinkButton key="remove" onClick={() => remove(optout)}>
-                Remove
-              </DangerLinkButton>,
-            ],
-          }))}
+          items={optouts}
+          keyOf={({ phone_number }) => phone_number}
+          cellsOf={(optout) => [
+            formatPhone(optout.phone_number),
+            optout.contact_name || "—",
+            <>
+              {formatDateText(optout.opted_out_at)}
+              {optout.source === "stop_keyword" && <span className="text-muted"> · STOP</span>}
+            </>,
+            <DangerLinkButton key="remove" onClick={() => remove(optout)}>
+              Remove
+            </DangerLinkButton>,
+          ]}
         />
       )}
     </SettingsSection>
