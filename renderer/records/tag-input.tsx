@@ -18,13 +18,15 @@ interface TagInputProps {
   value: readonly Tag[];
   onChange: (tags: Tag[]) => void;
   onTagCreated?: (tag: Tag) => void;
+  /** What had been typed when the form was last open. */
+  typed?: string;
   onQueryChange?: (text: string) => void;
   id?: string;
 }
 
 export function TagInput(props: TagInputProps) {
   const { value, onChange, onTagCreated, onQueryChange } = props;
-  const [text, setText] = useState("");
+  const [text, setText] = useState(props.typed ?? "");
   const [open, setOpen] = useState(false);
   const [colour, setColour] = useState<string>(NEW_TAG_COLORS[0]);
   const [creating, setCreating] = useState(false);

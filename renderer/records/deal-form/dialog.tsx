@@ -96,8 +96,6 @@ function OpenDialog(props: OpenDialogProps) {
     origin: editingDeal,
   });
   const { values, changed, origin } = form;
-  /** A tag that was typed and not yet added. */
-  const [pendingTag, setPendingTag] = useState("");
   const [saving, setSaving] = useState(false);
   const [lacksContact, setLacksContact] = useState(false);
   const [theirs, setTheirs] = useState<object>({});
@@ -124,7 +122,7 @@ function OpenDialog(props: OpenDialogProps) {
   async function save() {
     let tags = values.tags;
     try {
-      tags = await addTagByName(pendingTag, values.tags, values.tags);
+      tags = await addTagByName(values.typedTag, values.tags, values.tags);
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not create that tag."));
       return;
@@ -194,7 +192,6 @@ function OpenDialog(props: OpenDialogProps) {
           choices={choices}
           theirs={theirs}
           contactError={lacksContact && !values.contact}
-          onTypedTag={setPendingTag}
         />
       </form>
     </Modal>

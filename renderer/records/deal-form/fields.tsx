@@ -1,5 +1,6 @@
 /** The fields of a deal's form. */
 import type { DealFields } from "../../../domain/api/deals.ts";
+import { pageExists } from "../../stores/pages.ts";
 import { FieldGrid, FormField } from "../../ui/form.tsx";
 import { SelectInput, TextArea, TextInput } from "../../ui/input.tsx";
 import { homeCurrencyCode } from "../../ui/money.ts";
@@ -18,16 +19,15 @@ interface DealFormFieldsProps {
   /** What others have saved in fields that were changed here too. */
   theirs: Partial<DealFields>;
   contactError: boolean;
-  onTypedTag: (text: string) => void;
 }
 
 export function DealFormFields(props: DealFormFieldsProps) {
-  const { form, choices, theirs, contactError, onTypedTag } = props;
+  const { form, choices, theirs, contactError } = props;
   const { values, set, origin } = form;
   const { stages, pipelines } = choices;
   const errorOf = (name: keyof DealFields) =>
     name in theirs && changedNote(name.endsWith("_id") ? null : theirs[name]);
-  const text = (name: "title" | "value" | "close_date" | "notes" | "stage_id") => ({
+  const text = (name: "title" | "value" | "notes" | "stage_id") => ({
     value: values[name],
     onChange: ({ target }: { target: { value: string } }) => set({ [name]: target.value }),
   });
@@ -50,12 +50,17 @@ export function DealFormFields(props: DealFormFieldsProps) {
           )}
         </SelectInput>
       </FormField>
-      <FormField label={`Value (${homeCurrencyCode()})`} error={errorOf("value_cents")}>
+      <FormField
+        label={`Value (${homeCurrencyCode()})`}
+        hint={`Optional. In your account currency${currencyPlace()}, e.g. 8500 or 8500.00.`}
+        error={errorOf("value_cents")}
+      >
         <TextInput {...text("value")} type="number" step="0.01" min="0" placeholder="0.00" />
       </FormField>
       <FormField
         label="Contact"
         required={!origin}
+        hint="Link this deal to a contact. Company auto-fills from their record."
         error={contactError ? "Contact is required." : errorOf("contact_id")}
       >
         <RecordPicker
@@ -70,7 +75,11 @@ export function DealFormFields(props: DealFormFieldsProps) {
           placeholder="Search contacts…"
         />
       </FormField>
-      <FormField label="Company" error={errorOf("company_id")}>
+      <FormField
+        label="Company"
+        hint="Optional. Auto-fills from contact's company if blank."
+        error={errorOf("company_id")}
+      >
         <RecordPicker
           value={values.company}
           onChange={(company) => set({ company })}
@@ -79,17 +88,23 @@ export function DealFormFields(props: DealFormFieldsProps) {
           placeholder="Search companies…"
         />
       </FormField>
-      <FormField label="Close date" span error={errorOf("close_date")}>
-        <TextInput {...text("close_date")} type="date" className="md:w-1/2!" />
+      <FormField
+        label="Close date"
+        span
+        hint="Optional target close date."
+        error={errorOf("close_date")}
+      >
+        <CloseDate value={values.close_date} onChange={(close_date) => set({ close_date })} />
       </FormField>
-      <FormField label="Tags" span hint="Pick tags, or type a new one and press Enter.">
+      <FormField label="Tags" span hint="Optional. Pick tags, or type a new one and press Enter.">
         <TagInput
           allTags={values.tags}
           value={values.tags}
           onChange={(tags) =>
             set({ tags: tags.map((tag) => ({ ...tag, color: tag.color ?? "" })) })
           }
-          onQueryChange={onTypedTag}
+          typed={values.typedTag}
+          onQueryChange={(typed) => set({ typedTag: typed.trimStart() })}
         />
       </FormField>
       <FormField label="Notes" span error={errorOf("notes")}>
@@ -98,6 +113,39 @@ export function DealFormFields(props: DealFormFieldsProps) {
     </FieldGrid>
   );
 }
+
+/** Where the currency is chosen, once that is possible. */
+const currencyPlace = () => (pageExists("/settings/invoicing") ? " (Settings → Invoicing)" : "");
+
+interface CloseDateProps {
+  value: string;
+  onChange: (day: string) => void;
+}
+
+const CloseDate = ({ value, onChange, ...field }: CloseDateProps) => (
+  <div className="flex items-center gap-3">
+    <TextInput
+      {...field}
+      type="date"
+      value={value}
+      onChange={({ target }) => onChange(target.value)}
+      className="md:w-1/2!"
+    />
+    {value && (
+      <button
+        type="button"
+        onClick={({ currentTarget }) => {
+          // The button is about to go.
+          (currentTarget.previousElementSibling as HTMLElement).focus();
+          onChange("");
+        }}
+        className="text-second text-small hover:text-ink"
+      >
+        Clear
+      </button>
+    )}
+  </div>
+);
 
 const StageOptions = ({ stages }: { stages: DealChoices["stages"] }) =>
   stages.map(({ id, name }) => (

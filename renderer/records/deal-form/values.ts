@@ -13,6 +13,8 @@ export interface DealValues {
   close_date: string;
   notes: string;
   tags: RecordTag[];
+  /** A tag that was typed and not yet added. */
+  typedTag: string;
 }
 
 export const NO_DEAL: DealValues = {
@@ -24,6 +26,7 @@ export const NO_DEAL: DealValues = {
   close_date: "",
   notes: "",
   tags: [],
+  typedTag: "",
 };
 
 export function dealValues(deal: Deal): DealValues {
@@ -37,6 +40,7 @@ export function dealValues(deal: Deal): DealValues {
     close_date: deal.close_date?.slice(0, 10) ?? "",
     notes: deal.notes ?? "",
     tags: deal.tags,
+    typedTag: "",
   };
 }
 
