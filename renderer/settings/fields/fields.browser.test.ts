@@ -79,3 +79,17 @@ test("by keyboard alone a status is renamed, moved up, and deleted with its cont
   await page.getByText(`Deleted "${first}" and moved 1 contact.`).waitFor();
   expect((await api.contacts.get(contact.id))?.status?.name).toBe("Regular");
 });
+
+test("a saved view tells of matches only where they were counted", async () => {
+  const { api, open } = await openSettings("savedViews");
+  const view = (name: string, filter: object) =>
+    api.savedViews.create({ entity: "contacts", name, filter_json: JSON.stringify(filter) });
+  await view("Oak buyers", { query: "", tagName: "Oak", conditions: [] });
+  await view("All of Leeds", { query: "Leeds", conditions: [] });
+  await view("Everybody", { query: "", conditions: [] });
+  const { row } = await open();
+
+  await row("Oak buyers").getByText("0 matches").waitFor();
+  expect(await row("All of Leeds").textContent()).toBe("All of Leeds");
+  expect(await row("Everybody").textContent()).toBe("Everybody(no filter)");
+});

@@ -41,7 +41,7 @@ export function SavedViewsSettings() {
   return (
     <SettingsSection
       title="Saved views"
-      sub="Saved filter combinations shown as quick-access items in the sidebar. Drag to reorder."
+      sub="Saved filter combinations shown as quick-access items above their lists. Drag to reorder."
     >
       <HowTo />
       {state ??
@@ -70,7 +70,7 @@ export function SavedViewsSettings() {
           >
             {(view) => (
               <SettingsListRow
-                count={countOf(view.count, "match", "matches")}
+                count={isByTagAlone(view) && countOf(view.count, "match", "matches")}
                 tools={
                   <>
                     <RowTool icon={Pencil} label="Edit" onClick={() => setEditing(view)} />
@@ -113,9 +113,9 @@ const HowTo = () => (
       <h3 className="font-semibold">How to create a saved view</h3>
       <p className="text-second [&_em]:font-medium [&_em]:text-ink [&_em]:not-italic">
         Saved views capture a filter you use often. To create one: open <em>Contacts</em>,{" "}
-        <em>Deals</em>, or <em>Tasks</em> → apply a filter → click <em>"Save view"</em> in the
-        filterbar. It will appear in the sidebar and in this list, where you can rename, recolor,
-        reorder, or delete it.
+        <em>Companies</em>, or <em>Deals</em> → apply a filter → click <em>"Save view"</em> in the
+        filterbar. It will appear there and in this list, where you can rename, recolor, reorder, or
+        delete it.
       </p>
     </div>
   </div>
@@ -128,5 +128,16 @@ function filterSummary(view: ListedView): string {
     return "(invalid)";
   }
   const { tagName } = parseViewFilter(view);
-  return tagName ? `tag = ${tagName}` : "(no filter)";
+  if (tagName) return `tag = ${tagName}`;
+  return isNarrowed(view) ? "" : "(no filter)";
+}
+
+/** Only these are counted without loading the whole list. */
+const isByTagAlone = (view: ListedView) =>
+  parseViewFilter(view).tagName !== undefined && !isNarrowed(view);
+
+/** By words, a status or conditions. */
+function isNarrowed(view: ListedView): boolean {
+  const { query, status = "all", conditions } = parseViewFilter(view);
+  return query.trim() !== "" || status !== "all" || conditions !== undefined;
 }

@@ -99,7 +99,7 @@ export function TagsSettings() {
   return (
     <SettingsSection
       title="Tags"
-      sub="Pinned tags appear as filter chips on the Contacts list. Drag the handles to reorder — the order here is the order shown on Contacts."
+      sub="Pinned tags appear as filter chips on the Contacts list. Drag the handles to reorder — the order here is the order shown on Contacts. Unpinned tags live in the chip row's dropdown."
     >
       <NewTagForm tags={list} onCreate={change} />
       {state ?? (

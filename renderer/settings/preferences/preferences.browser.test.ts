@@ -46,13 +46,14 @@ test("only what was changed is saved, and a time zone that missed the account ca
   const save = page.getByRole("button", { name: "Save changes" });
 
   await page.getByLabel("First name").fill(" May ");
+  await page.getByLabel("Business name").fill("Okafor Joinery");
   await page.getByRole("switch", { name: "Confirm before deletes" }).click();
   await page.getByRole("button", { name: "Time zone: Europe/Berlin" }).click();
   await page.keyboard.type("toronto");
   await page.keyboard.press("Enter");
   await save.click();
   await page.getByText("Time zone changed on this device only.").waitFor();
-  await expect.poll(() => sent).toEqual([{ first_name: "May" }]);
+  await expect.poll(() => sent).toEqual([{ first_name: "May", company_name: "Okafor Joinery" }]);
   expect(here).toEqual([
     ["timezone", "America/Toronto"],
     ["confirm_deletes", "0"],

@@ -19,7 +19,13 @@ const OF_THIS_COMPUTER = {
   notifications_advance_min: "5",
 };
 
-const OF_THE_USER = { first_name: "", last_name: "", display_name: "", role: "" };
+const OF_THE_USER = {
+  first_name: "",
+  last_name: "",
+  display_name: "",
+  company_name: "",
+  role: "",
+};
 
 /** Each as text; a switch is "1" or "0". */
 export type Preferences = typeof OF_THIS_COMPUTER & typeof OF_THE_USER;
@@ -106,11 +112,12 @@ const askToRenameStages = (role: string) =>
   });
 
 function profileOf(user: AuthUser): typeof OF_THE_USER {
-  const { first_name, last_name, display_name, role } = user;
+  const { first_name, last_name, display_name, company_name, role } = user;
   return {
     first_name: first_name ?? "",
     last_name: last_name ?? "",
     display_name: display_name ?? "",
+    company_name: company_name ?? "",
     role: !role || WORK_ROLE_OPTIONS.has(role) ? (role ?? "") : "other",
   };
 }
