@@ -83,11 +83,13 @@ export function startProgram(
       }
     },
     async page() {
-      while (!existsSync(portFile)) {
+      // The file is there a moment before its text.
+      let port = "";
+      while (!port) {
         if (started.exitCode !== null) throw new Error(`It ended, and printed only:\n${output}`);
         await sleep(50);
+        if (existsSync(portFile)) [port = ""] = readFileSync(portFile, "utf8").split("\n");
       }
-      const [port] = readFileSync(portFile, "utf8").split("\n");
       browser ??= await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
       const context = browser.contexts()[0];
       if (!context) throw new Error("The browser has no window.");

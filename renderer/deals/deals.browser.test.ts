@@ -80,6 +80,7 @@ test("a card stands where it was dropped while its move is stored, and goes home
   await column("Quoted").hover();
   // The board looks where the card is once it has been lifted.
   await column("Quoted").hover({ position: { x: 60, y: 60 } });
+  await page.getByText("Over Quoted.").waitFor({ state: "attached" });
   await page.mouse.up();
   await cardIn("Quoted").waitFor();
   await page.getByText("Weighted").waitFor();

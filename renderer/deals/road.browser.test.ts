@@ -80,6 +80,7 @@ test("a shop sets up its pipeline and moves deals through it, and every screen t
     await column(stage).hover();
     // The board looks where the card is once it has been lifted.
     await column(stage).hover({ position: { x: 60, y: 60 } });
+    await page.getByText(`Over ${stage}.`).waitFor({ state: "attached" });
     await page.mouse.up();
   }
   await drag("Desk", "Quoted");
