@@ -10,7 +10,7 @@ import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";
 import { deleteTask } from "../tasks/deletion.ts";
 import { projectDates } from "../tasks/projection.ts";
-import { shownTask } from "../tasks/rows.ts";
+import { shownTask, taskById } from "../tasks/rows.ts";
 import { createTask, updateTask } from "../tasks/tasks.ts";
 import { busyTimes } from "./busy.ts";
 import { contactOfGuest, type Guest } from "./guests.ts";
@@ -38,6 +38,8 @@ export interface Booking {
   /** Whether its guest will come. */
   rsvp_status: Answer | null;
   repeats: 0 | 1;
+  /** Whoever took the booking tells its guest. */
+  is_imported: 0 | 1;
 }
 
 export type Answer = "yes" | "maybe" | "no";
@@ -58,7 +60,7 @@ const DAY = 24 * 60 * MINUTE;
 const bookingRow = (condition: string) => `
   SELECT b.id, b.task_id, b.meeting_type_id, b.name, b.email, b.phone, b.timezone, b.reminder_hours, b.told,
     iif(t.deleted_at IS NULL, t.due_at, NULL) AS start_at, t.due_at, t.location, t.rsvp_status,
-    t.recurrence_root IS NOT NULL AS repeats,
+    t.recurrence_root IS NOT NULL AS repeats, b.import_key IS NOT NULL AS is_imported,
     coalesce(m.name, t.title) AS subject
   FROM bookings b JOIN tasks t ON t.id = b.task_id LEFT JOIN meeting_types m ON m.id = b.meeting_type_id WHERE ${condition}`;
 
@@ -186,16 +188,23 @@ export function placeOf({ location_type, location }: MeetingType): string {
   return location_type === "phone" ? `${label}: ${location}` : location;
 }
 
-/** Stands in the notes until there is a link. */
+/** Stands in the notes as long as there is no link. */
 export const linkToSend = (name: string): string => `Send ${name} the link to the video meeting.`;
+
+/** Into the meeting, where its owner looks. */
+export function note(tx: Tx, { task_id, start_at }: Booking, text: string): void {
+  if (!start_at) return;
+  const { description } = taskById(tx, task_id);
+  if (description?.includes(text)) return;
+  updateTask(tx, task_id, { notes: [text, description].filter(Boolean).join("\n\n") });
+}
 
 function notesOf(
   { name, email, phone }: Guest,
   type: MeetingType,
   answers: NonNullable<NewBooking["answers"]>,
 ): string {
-  const { location_type, location } = type;
-  const hasNoLink = makesOwnLink(location_type) || (location_type === "video" && !location);
+  const hasNoLink = type.location_type === "video" && !type.location;
   return [
     ...answers.map(({ question, answer }) => `${question.label}\n${answer}`),
     ["Booked by", [name, email, phone].filter(Boolean).join(", ")].join(" "),

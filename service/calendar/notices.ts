@@ -35,10 +35,10 @@ interface Reminder {
   start_at: string;
 }
 
-/** To be called with whatever changes a booking. Without an address or a number nobody can be told. */
+/** To be called with whatever changes a booking. A video meeting is made also where nobody can be told of it. */
 export function planNotices(tx: Tx, id: string, wait = 0): void {
   const booking = bookingById(tx, id);
-  if (!booking?.email && !booking?.phone) return;
+  if (!booking || booking.is_imported) return;
   const dueAt = timeAfter(tx.now, wait);
   const lane = laneOf(booking);
   schedule(tx, { kind: "calendar.tell", key: `${id} ${dueAt}`, dueAt, payload: { id }, lane });
@@ -102,10 +102,7 @@ const telling: JobHandler<News> = {
     const news = bookingById(work.account, work.payload.id);
     const isRepeated = work.payload.isAgain && !news?.start_at;
     if (!news || !(isRepeated || isNews(news))) return;
-    await makeLink(work.service, work.account, news).catch((failure: unknown) => {
-      // Rather a message without its link than none at all.
-      if (work.job.tries < TRIES_FOR_LINK) throw failure;
-    });
+    await makeLink(work.service, work.account, news, work.job.tries >= TRIES_FOR_LINK);
     const booking = bookingById(work.account, news.id) ?? news;
     const told = booking.start_at ?? "cancelled";
     const message = newsMessage(work.service, work.account, booking);

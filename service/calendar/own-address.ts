@@ -13,8 +13,7 @@ import {
 import { type OwnMail, sendOwnMail, withoutMailServer } from "../mail/mail.ts";
 import { Refusal } from "../refusal.ts";
 import type { Account, Tx } from "../store/account.ts";
-import { updateTask } from "../tasks/tasks.ts";
-import { type Booking, bookingById } from "./bookings.ts";
+import { type Booking, bookingById, note } from "./bookings.ts";
 
 const MOST_TRIES = 8;
 /** So long the owner's mailbox may take. */
@@ -94,11 +93,4 @@ function isStillTrue(account: Account, { id, email_id, until }: FromMailbox): bo
 export function noteUncertain(tx: Tx, { id }: { id: string }): void {
   const booking = bookingById(tx, id);
   if (booking) note(tx, booking, `A mail about this to ${booking.email} may not have been sent.`);
-}
-
-/** Into the meeting, where its owner looks. */
-function note(tx: Tx, { task_id, start_at }: Booking, text: string): void {
-  if (!start_at) return;
-  const { description } = tx.get("SELECT description FROM tasks WHERE id = ?", task_id) ?? {};
-  updateTask(tx, task_id, { notes: [text, description].filter(Boolean).join("\n\n") });
 }

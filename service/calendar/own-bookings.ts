@@ -79,5 +79,5 @@ function messageTo(service: Service, db: Db, { name, email, phone }: Guest): str
   if (places) return `Booked. The confirmation goes to ${places}.`;
   return email
     ? `Booked. Nothing was sent to ${email}: no mailbox is connected, and Halvery has no mail server yet.`
-    : `Booked. Nothing was sent: ${name} has no email address, and you have no number to text from.`;
+    : `Booked. Nothing was sent: ${name} has no email address${phone ? ", and you have no number to text from" : " or phone number"}.`;
 }

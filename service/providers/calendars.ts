@@ -11,21 +11,25 @@ export interface Entry {
   place: string | null;
 }
 
-export interface OutsideEvent extends Entry {
+/** What a copy begins with there. Changed there, it stays so. */
+export interface NewCopy extends Entry {
+  notes: string | null;
+  /** Nobody can be booked meanwhile. */
+  isBusy: boolean;
+}
+
+export interface OutsideEvent extends NewCopy {
   id: string;
   /** Of a copy that Halvery made. */
   token: string | null;
   isGone: boolean;
   /** Its page there. */
   link: string | null;
-  /** Nobody can be booked meanwhile. */
-  isBusy: boolean;
   /** Belongs to the user alone, or the user said yes: it comes into Halvery. Dates of a series there don't. */
   isOwn: boolean;
   /** The user may change and delete it. */
   isOrganizer: boolean;
   guests: number;
-  notes: string | null;
   changedAt: string;
 }
 
@@ -44,13 +48,19 @@ export interface OutsideCalendar {
   /** All events of the window, or what changed since the cursor; null when that is too long ago. */
   changes(cursor: string | null, window: Window): Promise<Changes | null>;
   /** Answers the id that it has there. Made twice with one token, it is there once. */
-  create(token: string, entry: Entry, notes: string | null): Promise<string>;
+  create(token: string, copy: NewCopy): Promise<string>;
   /** False when it is no longer there, or isn't the user's to change. */
   change(id: string, entry: Entry): Promise<boolean>;
   remove(id: string): Promise<void>;
   /** Gives the event a video meeting of its own, once; null where the calendar makes none. */
   addVideo(id: string, token: string): Promise<string | null>;
 }
+
+/** Of an event without a title, which no entry here can do without. */
+export const UNTITLED = "Busy";
+
+export const titleIn = (text: string | null | undefined): string =>
+  text?.trim().slice(0, 1_000) || UNTITLED;
 
 /** A time as `Entry` holds it; empty for a text that is none. */
 export function timeIn(text: string, isAllDay: boolean): string {

@@ -8,6 +8,7 @@ import {
   type OutsideEvent,
   scopeOf,
   timeIn,
+  titleIn,
   tokenIn,
   type Window,
 } from "./calendars.ts";
@@ -102,8 +103,13 @@ export function googleCalendar(env: Env, accessToken: () => Promise<string>): Ou
       }
     },
 
-    async create(token, entry, notes) {
-      const body = { ...fieldsOf(entry), id: token, description: notes ?? undefined };
+    async create(token, copy) {
+      const body = {
+        ...fieldsOf(copy),
+        id: token,
+        description: copy.notes ?? undefined,
+        transparency: copy.isBusy ? "opaque" : "transparent",
+      };
       const response = await write("POST", "", body);
       // Made before, and the answer was lost, or deleted since.
       if (response.status === 409) {
@@ -183,7 +189,7 @@ function eventOf(row: z.infer<typeof event>): OutsideEvent {
     id: row.id,
     token: tokenIn(row.id),
     isGone: row.status === "cancelled",
-    title: row.summary ?? "",
+    title: titleIn(row.summary),
     start: at(row.start),
     end: at(row.end),
     isAllDay,

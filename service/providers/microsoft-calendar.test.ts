@@ -11,6 +11,8 @@ const entry = {
   end: "2027-03-03T11:00:00.000Z",
   isAllDay: false,
   place: null,
+  notes: null,
+  isBusy: true,
 };
 
 test("an entry gets a copy again after the former one was deleted, and is known by it", async () => {
@@ -36,9 +38,9 @@ test("an entry gets a copy again after the former one was deleted, and is known 
 
   const calendar = microsoftCalendar({ MICROSOFT_GRAPH_URL }, async () => "open");
   const token = tokenFor("account", "entry");
-  await calendar.create(token, entry, null);
+  await calendar.create(token, entry);
   events.length = 0;
-  await calendar.create(token, entry, null);
+  await calendar.create(token, entry);
   const found = await calendar.changes(null, { from: entry.start, to: entry.end });
   expect(found?.events).toMatchObject([{ token, start: entry.start }]);
 });

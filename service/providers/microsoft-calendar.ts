@@ -8,6 +8,7 @@ import {
   type OutsideEvent,
   scopeOf,
   timeIn,
+  titleIn,
   tokenIn,
 } from "./calendars.ts";
 
@@ -102,8 +103,13 @@ export function microsoftCalendar(
       }
     },
 
-    async create(token, entry, notes) {
-      const body = { ...fieldsOf(entry), ...(notes && { body: textOf(notes) }) };
+    async create(token, copy) {
+      const { notes, isBusy } = copy;
+      const body = {
+        ...fieldsOf(copy),
+        ...(notes && { body: textOf(notes) }),
+        showAs: isBusy ? "busy" : "free",
+      };
       const make = (transactionId: string) =>
         call("POST", `${base}/events`, { ...body, transactionId });
       const first = await make(token);
@@ -181,7 +187,7 @@ function eventOf(row: z.infer<typeof event>): OutsideEvent {
     id: row.id,
     token: tokenIn(row.transactionId),
     isGone: row["@removed"] !== undefined || (row.isCancelled ?? false),
-    title: row.subject ?? "",
+    title: titleIn(row.subject),
     start: at(row.start),
     end: at(row.end),
     isAllDay,

@@ -108,7 +108,7 @@ function takeEvent(
     tx,
     {
       kind: "event",
-      title: event.title.slice(0, 1_000) || "Busy",
+      title: event.title,
       location: event.place,
       notes: event.notes,
       ...timesFrom(event, zone),

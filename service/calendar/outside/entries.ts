@@ -1,7 +1,7 @@
 /** The account's own entries as calendars elsewhere hold them, and the way back. */
 import type { TaskFields } from "../../../domain/api/tasks.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
-import type { Entry, Window } from "../../providers/calendars.ts";
+import { type Entry, type NewCopy, UNTITLED, type Window } from "../../providers/calendars.ts";
 import type { Tx } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
 import { accountZone, materialize } from "../../tasks/dates.ts";
@@ -16,10 +16,9 @@ type Own = Pick<
   "id" | "kind" | "title" | "due_at" | "end_at" | "location" | "completed_at" | "recurrence_root"
 > & { series_date?: string | null; description?: string | null; notes?: string | null };
 
-export interface OwnEntry extends Entry {
+export interface OwnEntry extends NewCopy {
   /** Stays the same when a date of a series becomes a task of its own. */
   name: string;
-  notes: string | null;
 }
 
 const DONE = "✓ ";
@@ -47,6 +46,8 @@ export function ownEntries(db: Db, { from, to }: Window): OwnEntry[] {
     ...entryOf(one, zone),
     name: entryName(one),
     notes: one.description ?? one.notes ?? null,
+    // What is only due on a day leaves it free.
+    isBusy: one.kind !== "task",
   }));
 }
 
@@ -70,7 +71,8 @@ export function entryOf(task: Own, zone: string): Entry {
 
 /** What a change there means for the task here. */
 export function fieldsFrom(entry: Entry, task: Own, zone: string): TaskFields {
-  const { title, place: location } = entry;
+  const { place: location } = entry;
+  const title = entry.title === UNTITLED ? task.title : entry.title;
   const now = entryOf(task, zone);
   const times = now.start === entry.start && now.end === entry.end ? {} : timesFrom(entry, zone);
   if (task.kind !== "task") return { title, location, ...times };

@@ -65,7 +65,7 @@ async function addCopy(
 ): Promise<void> {
   const token = tokenFor(account.id, entry.name);
   const former = known.find((event) => event.token === token && !event.entry);
-  const eventId = former?.event_id ?? (await calendar.create(token, entry, entry.notes));
+  const eventId = former?.event_id ?? (await calendar.create(token, entry));
   if (former) await calendar.change(eventId, entry);
   account.write((tx) => {
     const fields = { ...shared(entry), entry: entry.name, token, fate: null };
@@ -81,7 +81,7 @@ async function addCopy(
       event_id: eventId,
       start_at: entry.start,
       end_at: entry.end,
-      is_busy: 1,
+      is_busy: Number(entry.isBusy),
       is_organizer: 1,
       guests: 0,
     });

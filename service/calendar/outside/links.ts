@@ -8,7 +8,7 @@ import { type Account, insert, update } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
 import { taskById } from "../../tasks/rows.ts";
 import { updateTask } from "../../tasks/tasks.ts";
-import { type Booking, bookingOf, linkToSend } from "../bookings.ts";
+import { type Booking, bookingOf, linkToSend, note } from "../bookings.ts";
 import { connectionTo, openCalendar, type Provider } from "./connections.ts";
 import { entryName } from "./entries.ts";
 import { syncCalendar } from "./sync.ts";
@@ -34,21 +34,29 @@ const CALENDARS: Partial<Record<MeetingLocation, Provider>> = {
 const linkOf = (db: Db, { id }: Booking): Link | undefined =>
   db.get("SELECT * FROM booking_links WHERE booking_id = ?", id);
 
-/** To be called before a guest is told of a booking. What can't be made now fails, and is made with the next try. */
+/**
+ * To be called before a guest is told of a booking. What can't be made now fails, and is made with the next try. After
+ * the last one, the owner is asked to send a link: rather a message without it than none at all.
+ */
 export async function makeLink(
   service: Service,
   account: Account,
   booking: Booking,
+  isLastTry: boolean,
 ): Promise<void> {
   const kind = kindOf(booking);
   if (!kind || !booking.start_at || linkOf(account, booking)) return;
-  const made =
+  const making =
     kind === "zoom"
-      ? await zoomMeeting(service, account, booking)
-      : await calendarVideo(service, account, booking, CALENDARS[kind] as Provider);
-  if (!made) return;
+      ? zoomMeeting(service, account, booking)
+      : calendarVideo(service, account, booking, CALENDARS[kind] as Provider);
+  const made = await making.catch((failure: unknown) => {
+    if (!isLastTry) throw failure;
+    return null;
+  });
   const { start_at } = booking;
   account.write((tx) => {
+    if (!made) return note(tx, booking, linkToSend(booking.name));
     insert(tx, "booking_links", { booking_id: booking.id, kind, meeting_id: made.id, start_at });
     const { description } = taskById(tx, booking.task_id);
     const notes = description?.replace(linkToSend(booking.name), "").trim() || null;

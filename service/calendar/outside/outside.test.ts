@@ -1,5 +1,9 @@
 import { expect, test, vi } from "vitest";
-import type { CalendarConnectionReply, CalendarSyncReply } from "../../../domain/api/calendar.ts";
+import type {
+  CalendarConnectionReply,
+  CalendarSyncReply,
+  GoogleCalendarEvent,
+} from "../../../domain/api/calendar.ts";
 import type { Task, TaskFields } from "../../../domain/api/tasks.ts";
 import { testService } from "../../testing.ts";
 import { connectGoogle, fakeGoogle } from "./testing.ts";
@@ -89,6 +93,18 @@ test("what either side adds, moves or deletes is so on the other, and comes back
   await sync();
   expect(there()).toEqual([["Long visit", LATER]]);
   expect(await here()).toEqual([]);
+});
+
+test("an event without a title is named here alone, and a task doesn't lose its own", async () => {
+  const { google, sync, here, there, add } = await connected();
+  await add({ title: "Order oak", due_at: "2027-03-04T15:00:00.000Z" });
+  google.put({ id: "theirs", summary: "", ...hour });
+  await sync();
+  const [copy] = [...google.events.values()].filter(({ summary }) => summary === "Order oak");
+  google.put({ ...(copy as NonNullable<typeof copy>), summary: "" });
+  await sync();
+  expect((await here()).map(([title]) => title).sort()).toEqual(["Busy", "Order oak"]);
+  expect(there().map(([title]) => title)).toEqual(["", "Order oak"]);
 });
 
 test("an hour can become a whole day", async () => {
@@ -214,8 +230,9 @@ test("a series goes out date by date, and one date deleted there is gone here al
   expect(body.tasks.map(({ due_at }) => due_at?.slice(0, 10))).toEqual(["2027-03-17"]);
 });
 
-test("events elsewhere keep people from booking, also after a reset", async () => {
-  const { google, call, sync } = await connected();
+test("events elsewhere keep people from booking, also after a reset, but tasks don't", async () => {
+  const { google, call, sync, add } = await connected();
+  await add({ title: "Order oak", due_at: "2027-03-03T00:00:00.000Z" });
   const { body: type } = await call<{ id: string }>("POST", "/meeting-types", {
     name: "Visit",
     slug: "visit",
@@ -230,17 +247,15 @@ test("events elsewhere keep people from booking, also after a reset", async () =
   google.put({ id: "weekly_1", recurringEventId: "weekly", summary: "Choir", ...hour });
   await sync();
   expect(await slots()).not.toContain(LATER);
-  const { body } = await call(
+  const { body } = await call<{ events: GoogleCalendarEvent[] }>(
     "GET",
     "/integrations/google-calendar/events?from=2027-03-01&to=2027-03-08",
   );
-  expect(body).toEqual({
-    events: [
-      { id: "weekly_1", summary: "Choir", start: LATER, html_link: null, is_halvery: false },
-    ],
-  });
+  expect(body.events.filter(({ is_halvery }) => !is_halvery)).toEqual([
+    { id: "weekly_1", summary: "Choir", start: LATER, html_link: null, is_halvery: false },
+  ]);
   const reset = { data: { schema_version: 2 }, mode: "replace", password: "correct horse" };
   await call("POST", "/backup/restore", reset);
   await sync();
-  expect(await slots()).not.toContain(LATER);
+  expect(await slots()).toEqual(["2027-03-03T09:00:00.000Z", "2027-03-03T11:00:00.000Z"]);
 });

@@ -24,7 +24,7 @@ export function eventsBetween(db: Db, from: string, to: string): GoogleCalendarE
   );
   return rows.map(({ event_id, title, start_at, link, entry }) => ({
     id: event_id,
-    summary: title || "Busy",
+    summary: title,
     start: start_at,
     html_link: link,
     is_halvery: entry !== null,
@@ -41,7 +41,7 @@ export function busyElsewhere(db: Db, { start, end }: { start: number; end: numb
     to as string,
   );
   return rows.map(({ title, start_at, end_at }) => ({
-    title: title || "Busy",
+    title,
     start: Date.parse(start_at),
     end: Date.parse(end_at),
   }));

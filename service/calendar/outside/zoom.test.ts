@@ -75,3 +75,27 @@ test("a booking has a Zoom meeting of its own, which moves and goes with it", as
   await service.service.tick();
   expect(meetings.size).toBe(0);
 });
+
+test("the owner is asked to send a link only where none is made, also for who can't be told of it", async () => {
+  const { env } = await fakeZoom();
+  const { service, maya, type } = await shop({ location_type: "zoom" }, env);
+  const { body } = await maya.call<{ contact: { id: string } }>("POST", "/contacts", {
+    first_name: "Ada",
+  });
+  const contact_id = body.contact.id;
+  const bookAt = async (start_at: string) => {
+    const booking = { start_at, contact_id };
+    const reply = await maya.call("POST", `/meeting-types/${type.id}/book`, booking);
+    await service.service.tick();
+    return reply.body.confirmation_message;
+  };
+  expect(await bookAt("2027-03-02T15:00:00.000Z")).toContain("no email address or phone number");
+  await maya.call("PUT", "/integrations/zoom", keys);
+  await bookAt("2027-03-03T15:00:00.000Z");
+  expect(
+    maya.account.all("SELECT location, description FROM tasks ORDER BY due_at").map(Object.values),
+  ).toEqual([
+    ["Zoom", expect.stringMatching(/^Send Ada the link/)],
+    ["https://zoom.test/j/931", "Booked by Ada"],
+  ]);
+});
