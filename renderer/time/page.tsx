@@ -69,7 +69,7 @@ export function TimePage() {
             onClick={() => setPeriod(key)}
           />
         ))}
-        <span className="ml-auto flex gap-1.5 max-md:ml-0">
+        <span className="ml-auto flex gap-1.5">
           {[ALL, UNBILLED, ...(canInvoice ? [BILLED] : [])].map((filter) => (
             <FilterChip
               key={filter.label}

@@ -4,6 +4,7 @@ import type { DateOverride, Hours } from "../../../domain/api/calendar.ts";
 import { MOST_EXTRA_HOURS, MOST_OVERRIDES } from "../../../domain/meetings.ts";
 import { Button, IconButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
+import { formatLocalDate } from "../../ui/durations.ts";
 import { FormField } from "../../ui/form.tsx";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
 import type { PartProps } from "./dialog.tsx";
@@ -113,7 +114,7 @@ interface DateOverridesEditorProps {
 
 export function DateOverridesEditor(props: DateOverridesEditorProps) {
   const { overrides, timezone, onChange } = props;
-  const today = new Date().toLocaleDateString("en-CA");
+  const today = formatLocalDate(new Date());
   return (
     <div className="col-span-full flex flex-col gap-2">
       <span className="font-medium text-second text-small">Days off and one-off hours</span>

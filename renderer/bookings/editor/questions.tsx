@@ -39,6 +39,7 @@ export function IntakeQuestionsEditor({ questions, onChange }: IntakeQuestionsEd
             <TextInput
               aria-label="Question"
               maxLength={200}
+              autoFocus={!value.label}
               placeholder="What would you like to talk about?"
               value={value.label}
               onChange={(event) => change({ ...value, label: event.target.value })}

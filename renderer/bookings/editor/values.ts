@@ -1,4 +1,5 @@
 /** What the editor of a meeting type holds, and how it becomes what is saved. */
+import { addDays } from "date-fns";
 import type {
   Availability,
   DateOverride,
@@ -13,6 +14,7 @@ import {
   validateExtraHours,
   validateIntakeQuestions,
 } from "../../../domain/meetings.ts";
+import { formatLocalDate } from "../../ui/durations.ts";
 
 export const DURATIONS = [15, 30, 45, 60, 75, 90, 120];
 
@@ -119,7 +121,5 @@ export function fieldsOf(values: EditorValues): MeetingTypeFields {
 /** The day after the last one listed, or tomorrow. */
 export function nextOverride(overrides: readonly DateOverride[], today: string): DateOverride {
   const last = [today, ...overrides.map(({ date }) => date)].sort().at(-1);
-  const next = new Date(`${last}T12:00`);
-  next.setDate(next.getDate() + 1);
-  return { date: next.toLocaleDateString("en-CA") };
+  return { date: formatLocalDate(addDays(`${last}T12:00`, 1)) };
 }

@@ -10,6 +10,7 @@ import { classes } from "../../ui/classes.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { Modal } from "../../ui/modal.tsx";
 import { useFileDrop } from "../../ui/use-file-drop.ts";
+import { useLoad } from "../../ui/use-load.ts";
 import { csvRowsToRecords, readCsvRows } from "./csv.ts";
 import { HowItWasRead, ImportDone, ImportPlan } from "./outcome.tsx";
 
@@ -17,8 +18,6 @@ interface CalendlyImportDialogProps {
   onClose: () => void;
   onImported: () => void;
 }
-
-type Busy = "reading" | "previewing" | "importing" | null;
 
 interface Chosen {
   name: string;
@@ -28,46 +27,42 @@ interface Chosen {
 export function CalendlyImportDialog({ onClose, onImported }: CalendlyImportDialogProps) {
   const [file, setFile] = useState<Chosen>();
   const [includePast, setIncludePast] = useState(true);
-  const [preview, setPreview] = useState<BookingsPreview>();
   const [done, setDone] = useState<BookingsImportReply["done"]>();
-  const [error, setError] = useState("");
-  const [busy, setBusy] = useState<Busy>(null);
-  const latest = useRef<object>(null);
+  const [failed, setFailed] = useState("");
+  const [busy, setBusy] = useState<"reading" | "importing" | null>(null);
+  // While it is worked out anew, the one before stays, and with it the box that was just ticked.
+  const load = useLoad(
+    async () =>
+      file && { file, ...(await apiClient.calendlyImport.preview(file.records, includePast)) },
+    [file, includePast],
+    { keep: true },
+  );
+  const isPreviewing =
+    file !== undefined && (load.state === "loading" || (load.state === "there" && load.refreshing));
+  const refusal = isPreviewing || load.state === "loading" ? undefined : load.error;
+  const preview =
+    load.state === "there" && !refusal && load.value?.file === file ? load.value : undefined;
+  const error = failed || refusal;
+  const isBusy = busy !== null || isPreviewing;
 
-  async function attempt(what: Busy, otherwise: string, run: () => Promise<void>) {
+  async function attempt(what: typeof busy, otherwise: string, run: () => Promise<void>) {
     setBusy(what);
-    setError("");
+    setFailed("");
     try {
       await run();
     } catch (failure) {
-      setError(cleanErrorMessage(failure, otherwise));
+      setFailed(cleanErrorMessage(failure, otherwise));
     }
     setBusy(null);
   }
 
-  const showPreview = (records: Chosen["records"], past: boolean) =>
-    attempt("previewing", "Could not read the file.", async () => {
-      const asked = { records, past };
-      latest.current = asked;
-      // The one before stays until then, and with it the box that was just ticked.
-      const answer = await apiClient.calendlyImport.preview(records, past).catch((failure) => {
-        setPreview(undefined);
-        throw failure;
-      });
-      if (latest.current === asked) setPreview(answer);
-    });
-
-  async function choose(chosen: File | undefined) {
-    if (!chosen) return;
-    setPreview(undefined);
-    let records: Chosen["records"] = [];
-    await attempt("reading", "Could not read the file.", async () => {
-      records = csvRowsToRecords(await readCsvRows(chosen));
+  const choose = (chosen: File) =>
+    attempt("reading", "Could not read the file.", async () => {
+      setFile(undefined);
+      const records = csvRowsToRecords(await readCsvRows(chosen));
       if (records.length === 0) throw new Error("The file has no rows under its header.");
       setFile({ name: chosen.name, records });
     });
-    if (records.length > 0) await showPreview(records, includePast);
-  }
 
   const run = () =>
     attempt("importing", "Import failed.", async () => {
@@ -92,14 +87,14 @@ export function CalendlyImportDialog({ onClose, onImported }: CalendlyImportDial
         ) : (
           preview && (
             <>
-              <SecondaryButton disabled={busy !== null} onClick={onClose}>
+              <SecondaryButton disabled={isBusy} onClick={onClose}>
                 Cancel
               </SecondaryButton>
               <PrimaryButton
                 type="button"
                 loading={busy === "importing"}
                 loadingLabel="Importing…"
-                disabled={busy !== null || !hasWork(preview)}
+                disabled={isBusy || !hasWork(preview)}
                 onClick={run}
               >
                 Import
@@ -126,17 +121,14 @@ export function CalendlyImportDialog({ onClose, onImported }: CalendlyImportDial
               {error}
             </p>
           )}
-          {busy === "previewing" && <p className="text-muted">Reading the file…</p>}
+          {isPreviewing && <p className="text-muted">Reading the file…</p>}
           {preview && <ImportPlan preview={preview} />}
           {preview && (
             <Checkbox
               label="Include past bookings (they go on each contact's record as history)"
               checked={includePast}
               disabled={busy === "importing"}
-              onChange={(past) => {
-                setIncludePast(past);
-                if (file) showPreview(file.records, past);
-              }}
+              onChange={setIncludePast}
             />
           )}
           {preview && <HowItWasRead preview={preview} />}
@@ -153,12 +145,12 @@ function hasWork({ meeting_types, contacts, meetings }: BookingsPreview): boolea
 interface DropZoneProps {
   name: string | undefined;
   isReading: boolean;
-  onFile: (file: File | undefined) => void;
+  onFile: (file: File) => void;
 }
 
 function DropZone({ name, isReading, onFile }: DropZoneProps) {
   const input = useRef<HTMLInputElement>(null);
-  const { isOver, props } = useFileDrop(([dropped]) => onFile(dropped));
+  const { isOver, props } = useFileDrop(([dropped]) => dropped && onFile(dropped));
   return (
     <>
       <button
@@ -183,7 +175,8 @@ function DropZone({ name, isReading, onFile }: DropZoneProps) {
         type="file"
         accept=".csv,text/csv"
         onChange={(event) => {
-          onFile(event.target.files?.[0]);
+          const [chosen] = event.target.files ?? [];
+          if (chosen) onFile(chosen);
           event.target.value = "";
         }}
       />
