@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { normalizeImportEmail } from "./contacts.ts";
+import { mapImportRow, normalizeImportEmail, prepareImportRow } from "./contacts.ts";
 
 test.each([
   ["<MAILTO:Ada@Example.com>", "ada@example.com"],
@@ -12,4 +12,27 @@ test.each([
   [null, null],
 ])("the address %j is matched as %j", (written, expected) => {
   expect(normalizeImportEmail(written)).toBe(expected);
+});
+
+test("of two columns for one field, a blank one takes nothing from the other", () => {
+  const cells = ["Ada Reyes", "555 0100", "", ""];
+  const record = mapImportRow(cells, ["name", "phone", "phone", "last_name"]);
+  expect(Object.fromEntries(record)).toEqual({
+    first_name: "Ada",
+    last_name: "Reyes",
+    phone: "555 0100",
+  });
+});
+
+test.each([
+  ["020 7946 0018 / 07700 900318", null, "020 7946 0018", "07700 900318"],
+  ["020 7946 0018; 07700 900318", "555-0100", "020 7946 0018; 07700 900318", "555-0100"],
+  ["020 7946 0123/4", null, "020 7946 0123/4", null],
+  ["0171/123 4567", null, "0171/123 4567", null],
+])("the numbers %j and %j become %j and %j", (first, second, phone, phone_secondary) => {
+  const record = new Map([
+    ["phone", first],
+    ["phone_secondary", second],
+  ]);
+  expect(prepareImportRow(record)).toMatchObject({ phone, phone_secondary });
 });

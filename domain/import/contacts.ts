@@ -38,15 +38,15 @@ export type ImportRecord = Map<string, string | null>;
 
 const CUSTOM = "cf:";
 
-/** One row of the file. Where two columns go into one field, the right one wins. */
+/** One row of the file. Where two columns go into one field, the right one wins, unless it is blank. */
 export function mapImportRow(cells: string[], columns: (string | null)[]): ImportRecord {
   const record: ImportRecord = new Map();
   columns.forEach((key, position) => {
-    if (!key) return;
-    const text = cells[position]?.trim() || null;
+    const text = cells[position]?.trim();
+    if (!key || !text) return;
     if (key === "name") {
-      const [first, ...rest] = text?.split(/\s+/) ?? [];
-      record.set("first_name", first ?? null);
+      const [first = text, ...rest] = text.split(/\s+/);
+      record.set("first_name", first);
       record.set("last_name", rest.join(" ") || null);
     } else {
       record.set(key, text);
@@ -69,10 +69,16 @@ export function prepareImportRow(record: ImportRecord): ImportContactRow | null 
     country: field("addr_country"),
   };
   const email = normalizeImportEmail(field("email"));
+  const phones = {
+    phone: field("phone"),
+    phone_secondary: field("phone_secondary"),
+    ...(!field("phone_secondary") && bothNumbers(field("phone") ?? "")),
+  };
   const firstName = field("first_name") ?? email?.slice(0, email.indexOf("@")) ?? "";
-  if (!firstName && !field("phone") && !field("phone_secondary")) return null;
+  if (!firstName && !phones.phone && !phones.phone_secondary) return null;
   return {
     ...eachOf(CONTACT_FIELDS, field),
+    ...phones,
     first_name: firstName,
     company: field("company"),
     tags: splitTagCell(field("tag") ?? ""),
@@ -86,6 +92,13 @@ export function prepareImportRow(record: ImportRecord): ImportContactRow | null 
     opted_out: field("opted_out"),
     status: field("status"),
   };
+}
+
+/** Of a cell that holds two; those behind "020 7946 0123/4" and "0171/123 4567" are one. */
+function bothNumbers(cell: string) {
+  const [phone = "", phone_secondary = "", ...others] = cell.split(/\s*(?:[/;,|\n]|\bor\b)\s*/i);
+  const areWhole = [phone, phone_secondary].every((one) => one.replace(/\D/g, "").length >= 7);
+  return areWhole && others.length === 0 && { phone, phone_secondary };
 }
 
 const BLANKS = /[\p{Cc}\s\u00a0\u200b\ufeff]+/gu;

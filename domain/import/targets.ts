@@ -14,12 +14,18 @@ interface Target {
 
 /** What a file says of a contact besides its own fields. In the menu, each stands behind the one named. */
 const OTHERS: (Target & { after: string })[] = [
-  { after: SKIP_COLUMN, title: "Name", key: "name", headers: "name, full name, fullname" },
+  {
+    after: SKIP_COLUMN,
+    title: "Name",
+    key: "name",
+    headers:
+      "name, full name, fullname, customer, customer name, client, client name, contact, contact name",
+  },
   {
     after: "Phone 2",
     title: "Company",
     key: "company",
-    headers: "company, organization, org, employer",
+    headers: "company, company name, business, business name, firm, organization, org, employer",
   },
   {
     after: "Position",
@@ -91,7 +97,12 @@ export interface CustomImportTarget {
 }
 
 export function guessImportTarget(header: string, custom: CustomImportTarget[] = []): string {
-  const word = header.toLowerCase().trim().replace(/[_-]+/g, " ").replace(/\s+/g, " ");
+  const word = header
+    .toLowerCase()
+    .trim()
+    .replace(/[_-]+/g, " ")
+    .replace(/\s+/g, " ")
+    .replace(/[.:]$/, "");
   const own = custom.find(
     ({ value, name }) => value.toLowerCase() === word || name.toLowerCase() === word,
   );

@@ -1,6 +1,12 @@
 import { expect, test } from "vitest";
 import { withTypedTags } from "./extra-tags.ts";
-import { guessSkipped, mappingState, missingColumn, toImportMapping } from "./mapping.ts";
+import {
+  guessMapping,
+  guessSkipped,
+  mappingState,
+  missingColumn,
+  toImportMapping,
+} from "./mapping.ts";
 
 test.each([
   [["Name", "Phone 2"], "Map at least one column to Email or Phone"],
@@ -9,6 +15,13 @@ test.each([
   [["First name", "Phone", "Skip column"], undefined],
 ])("columns that go into %j lack %j", (mapping, missing) => {
   expect(missingColumn(mappingState(mapping))).toBe(missing);
+});
+
+test.each([
+  ["Customer, Tel., Mobile, E-mail", "Name, Phone, Phone 2, Email"],
+  ["Mobile, Work phone, Phone", "Phone, Phone 2, Phone"],
+])("the columns %j are taken for %j", (headers, targets) => {
+  expect(guessMapping(headers.split(", "), [])).toEqual(targets.split(", "));
 });
 
 test("custom fields that come late take only columns that nothing took", () => {

@@ -6,8 +6,12 @@ import {
   SKIP_COLUMN,
 } from "../../../domain/import/targets.ts";
 
-export const guessMapping = (headers: readonly string[], custom: CustomImportTarget[]): string[] =>
-  headers.map((header) => guessImportTarget(header, custom));
+/** Of two columns with numbers, such as "Phone" and "Mobile", the second goes into the second number. */
+export function guessMapping(headers: readonly string[], custom: CustomImportTarget[]): string[] {
+  const mapping = headers.map((header) => guessImportTarget(header, custom));
+  const second = mapping.indexOf("Phone", mapping.indexOf("Phone") + 1);
+  return second > 0 && !mapping.includes("Phone 2") ? mapping.with(second, "Phone 2") : mapping;
+}
 
 /** Custom fields may be known only after the first guess; they can still take the columns that nothing took. */
 export const guessSkipped = (

@@ -1,6 +1,6 @@
 /** Brings contacts in from a spreadsheet or contact cards, and shows what would happen before it does. */
 import { ArrowRight, Check, Upload } from "lucide-react";
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import type { CustomImportTarget } from "../../../domain/import/targets.ts";
 import { apiClient } from "../../api/client.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
@@ -54,9 +54,9 @@ function OpenWizard({ onClose, onCompleted }: Omit<ImportContactsWizardProps, "o
   const choice = useFileChoice(run);
   const [showsReference, setShowsReference] = useState(false);
   useDroppedFile(choice.takeFile);
-  useStrayFileGuard();
 
   const { step, steps, result, isImporting } = run;
+  useStrayFiles(step === "upload" ? choice.takeFile : () => {});
   const showReference = () => setShowsReference(true);
   return (
     <Modal
@@ -68,7 +68,7 @@ function OpenWizard({ onClose, onCompleted }: Omit<ImportContactsWizardProps, "o
       size="wide"
       band={
         <WizardStepIndicator
-          step={steps.indexOf(step) + 1}
+          step={result ? steps.length + 1 : steps.indexOf(step) + 1}
           labels={steps.map((one) => STEP_LABELS[one])}
         />
       }
@@ -177,14 +177,22 @@ function sheetNames({ sheets, file }: ContactImport) {
   };
 }
 
-/** A file dropped beside the drop area would replace the page. */
-function useStrayFileGuard(): void {
+/** Files dropped beside the drop area: left alone, the browser would open them in place of the page. */
+function useStrayFiles(take: (file: File) => void): void {
+  const latest = useRef(take);
+  latest.current = take;
   useEffect(() => {
-    const refuse = (event: DragEvent) => event.preventDefault();
-    const types = ["dragover", "drop"] as const;
-    for (const type of types) document.addEventListener(type, refuse);
+    const over = (event: DragEvent) => event.preventDefault();
+    function drop(event: DragEvent) {
+      const [file] = event.defaultPrevented ? [] : (event.dataTransfer?.files ?? []);
+      event.preventDefault();
+      if (file) latest.current(file);
+    }
+    document.addEventListener("dragover", over);
+    document.addEventListener("drop", drop);
     return () => {
-      for (const type of types) document.removeEventListener(type, refuse);
+      document.removeEventListener("dragover", over);
+      document.removeEventListener("drop", drop);
     };
   }, []);
 }
