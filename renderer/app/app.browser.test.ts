@@ -92,7 +92,7 @@ test("what notices and the tray open is never an empty page", async () => {
 test("the palette takes every key while it is open, and gives the focus back", async () => {
   const nothing = () => [];
   const api = bridge({
-    contacts: { list: nothing, search: nothing },
+    contacts: { list: nothing, pick: nothing },
     companies: { search: nothing },
     deals: { list: nothing },
     tasks: { search: nothing },

@@ -63,6 +63,7 @@ export const PAGES: readonly Page[] = [
     load: async () => (await import("../companies/list/page.tsx")).CompaniesPage,
     title: "Companies",
     sidebar: { key: "companies", icon: Building2, tile: "blue", place: "more" },
+    jump: {},
     words: [],
   },
   {
@@ -101,6 +102,7 @@ export const PAGES: readonly Page[] = [
     load: async () => (await import("../email/inbox/page.tsx")).InboxPage,
     title: "Email",
     sidebar: { key: "email", icon: Mail, tile: "green", place: "main" },
+    jump: {},
     words: ["bulk"],
   },
   {

@@ -6,9 +6,11 @@
  */
 import { Building2, CircleCheck, Handshake, UserPlus, UserRound } from "lucide-react";
 import type { ComponentType } from "react";
-import type { Contact } from "../../bridge/contract/contacts.ts";
+import type { Contact, OfferedContact } from "../../bridge/contract/contacts.ts";
 import { contract } from "../../bridge/contract/index.ts";
+import { formatPhone } from "../../domain/phone.ts";
 import { bridge } from "../api/forward.ts";
+import { contactFullName } from "../records/contact-name.ts";
 import { type CreateDialogProps, type CreateKind, setCreateKinds } from "../stores/create.ts";
 import { formatDateText } from "../ui/dates.ts";
 import type { IconType } from "../ui/icon.tsx";
@@ -25,8 +27,8 @@ export interface RecordKind {
   find: (query: string) => Promise<Found[]>;
   /** At most so many show. */
   limit: number;
-  /** Shows only those whose name holds what is typed; the service finds more. */
-  byName?: boolean;
+  /** Shows only those that hold every word typed, also while newer ones are awaited. */
+  byWords?: boolean;
   /** Without an answer for this kind nothing counts as searched. */
   needed?: boolean;
   create?: NewRecord;
@@ -36,6 +38,8 @@ export interface Found {
   id: string;
   name: string;
   note?: string | null;
+  /** By what it is found besides its name; of a phone number the digits. */
+  also?: string;
 }
 
 interface NewRecord {
@@ -45,8 +49,6 @@ interface NewRecord {
   load?: () => Promise<ComponentType<CreateDialogProps>>;
 }
 
-type NamedContact = Pick<Contact, "id" | "first_name" | "last_name"> & Partial<Contact>;
-
 export const RECORD_KINDS: readonly RecordKind[] = [
   {
     kind: "contact",
@@ -54,17 +56,23 @@ export const RECORD_KINDS: readonly RecordKind[] = [
     icon: UserRound,
     page: "/contacts/:id",
     limit: 6,
-    byName: true,
+    byWords: true,
     needed: true,
     find: async (query) => {
-      const found: NamedContact[] = query
-        ? await bridge.contacts.search(query)
+      const found: (OfferedContact | Contact)[] = query
+        ? await bridge.contacts.pick(query)
         : await bridge.contacts.list({ limit: 6 });
-      return found.map(({ id, first_name, last_name, company_name }) => ({
-        id,
-        name: `${first_name} ${last_name ?? ""}`.trim(),
-        note: company_name,
-      }));
+      return found.map((contact) => {
+        const { id, company_name, email, phone, phone_secondary: second } = contact;
+        const numbers = [phone, second].map((number) => number?.replace(/\D/g, ""));
+        return {
+          id,
+          name: contactFullName(contact),
+          // Tells two of one name apart.
+          note: company_name || email || formatPhone(phone),
+          also: [email, ...numbers].join(" "),
+        };
+      });
     },
     create: {
       label: "New contact…",
@@ -88,9 +96,9 @@ export const RECORD_KINDS: readonly RecordKind[] = [
     kind: "deal",
     section: "Deals",
     icon: Handshake,
-    page: "/deals",
+    page: "/deals/:id",
     limit: 4,
-    byName: true,
+    byWords: true,
     needed: true,
     find: async (query) => {
       const found = await bridge.deals.list({ title: query, limit: 4, customFields: false });

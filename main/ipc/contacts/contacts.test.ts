@@ -85,6 +85,11 @@ test("every word of a search is found somewhere: accents, parts of addresses, di
     "",
     "",
   ]);
+  await add("Ann", { phone: "+44 7700 900307" });
+  expect(await Promise.all(["+44 7700 900307", "07700 900 307"].map(found))).toEqual([
+    "Ann",
+    "Ann",
+  ]);
   const quick = async (text: string) => (await api.contacts.search(text)).length;
   expect(await Promise.all(["zoe ru", "equipe", "555 01", " "].map(quick))).toEqual([1, 0, 1, 0]);
   expect(await api.contacts.list({ query: "word ".repeat(200_000) })).toEqual([]);

@@ -13,7 +13,7 @@ import { jsonRow, only, type Rows } from "../../../domain/rows/sql.ts";
 import { foldText } from "../../../domain/text.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import type { SqlValue } from "../../account/cloud-query.ts";
-import { bestMatches } from "../records/pick.ts";
+import { bestMatches, searchWords } from "../records/pick.ts";
 
 /** A condition with its values. */
 export interface Condition {
@@ -103,7 +103,7 @@ export function pickContacts(text = ""): Promise<JsonText<OfferedContact[]>> {
 
 function conditionsOf({ tagId, tagName, companyId, query }: ContactListOptions): Condition[] {
   const conditions: Condition[] = [];
-  const words = [...new Set((query ?? "").split(/\s+/).filter(Boolean))];
+  const words = [...new Set(searchWords(query ?? ""))];
   // Nobody's details hold so many words, and a statement takes only so many conditions.
   if (words.length > MOST_WORDS) conditions.push(NOTHING);
   else if (words.length > 0) conditions.push(searched(words.map(matchesWord)));
@@ -138,9 +138,10 @@ function matchesWord(word: string): Condition {
   };
 }
 
-/** The phrase stands in the names and e-mail, or its digits in a phone number. */
+/** The phrase stands in the names and e-mail, or its digits in a phone number, which may have its country's code there. */
 export function matchesPhrase(phrase: string): Condition {
-  const digits = phrase.replace(/\D/g, "");
+  const typed = phrase.replace(/\D/g, "");
+  const digits = typed.length > 6 ? typed.replace(/^0+/, "") : typed;
   const named = { sql: "instr(f.searchable_text, ?) > 0", args: [foldText(phrase)] };
   if (digits.length < 3 || /[a-z]/i.test(phrase)) return named;
   return {

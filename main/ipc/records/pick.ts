@@ -18,12 +18,16 @@ interface Search {
   word?: (word: string) => { sql: string; args: SqlValue[] };
 }
 
+/** A number as people write it, with blanks between its parts, is one word. */
+export const searchWords = (text: string): string[] =>
+  /^[\d\s()+./-]+$/.test(text) ? [text.trim()].filter(Boolean) : text.split(/\s+/).filter(Boolean);
+
 /** Every word has to be found. Names that begin with the text come first, then those of which a word does. */
 export async function bestMatches<Row>(
   { table, as, user, joins = "", fields }: Rows<Row>,
   { text, byName, index, word = inName }: Search,
 ): Promise<JsonText<Row[]>> {
-  const words = text.split(/\s+/).filter(Boolean).slice(0, MOST_WORDS).map(word);
+  const words = searchWords(text).slice(0, MOST_WORDS).map(word);
   const phrase = foldText(text.trim());
   const found = words.map(({ sql }) => `AND (${sql})`).join(" ");
   const page = phrase

@@ -1,6 +1,6 @@
 /** What the search offers besides records. */
 
-import { SunMoon, Upload } from "lucide-react";
+import { Settings, SunMoon, Upload } from "lucide-react";
 import { type CreateKind, canCreate } from "../../stores/create.ts";
 import { pageExists } from "../../stores/pages.ts";
 import type { IconType } from "../../ui/icon.tsx";
@@ -48,6 +48,7 @@ const COMMANDS = [
     create ? [action(`new-${kind}`, { ...create, does: { create: kind } })] : [],
   ),
   action("import", { label: "Import CSV…", icon: Upload, does: { open: "/contacts?import=1" } }),
+  action("settings", { label: "Settings", icon: Settings, does: { open: "/settings" } }),
   action("theme", {
     label: "Toggle theme",
     icon: SunMoon,

@@ -5,11 +5,11 @@ import { NOTHING_FOUND, searchRecords } from "./search.ts";
 
 const amara = { id: "1", first_name: "Amara", last_name: "Osei", company_name: "Fernhill Café" };
 const belanger = { id: "2", first_name: "Hugo", last_name: "Bélanger" };
-const byPhone = { id: "3", first_name: "Noor", last_name: null };
+const noor = { id: "3", first_name: "Noor", last_name: null, phone: "+44 7700 900307" };
 const railings = { id: "d", title: "Railings, units 4 to 9", value_cents: 1_870_000 };
 
 const api = {
-  contacts: { list: vi.fn(), search: vi.fn() },
+  contacts: { list: vi.fn(), pick: vi.fn() },
   companies: { search: vi.fn() },
   deals: { list: vi.fn() },
   tasks: { search: vi.fn() },
@@ -17,9 +17,11 @@ const api = {
 
 beforeEach(() => {
   const load = async () => () => null;
-  setPages([{ routes: ["/contacts/:id", "/companies/:id", "/deals", "/tasks/:id"], load }]);
+  setPages([
+    { routes: ["/contacts/:id", "/companies/:id", "/deals", "/deals/:id", "/tasks/:id"], load },
+  ]);
   api.contacts.list.mockResolvedValue([amara, belanger]);
-  api.contacts.search.mockResolvedValue([byPhone, belanger]);
+  api.contacts.pick.mockResolvedValue([noor, belanger]);
   api.companies.search.mockResolvedValue([{ id: "c", name: "Bell & Sons", city: "Hull" }]);
   api.deals.list.mockResolvedValue([railings]);
   api.tasks.search.mockResolvedValue([]);
@@ -36,6 +38,11 @@ test("records are found whatever the case and accents, and lead to their pages",
   ]);
 });
 
+test("people are found by their number as it is written, and deals open", async () => {
+  expect(await found("07700 900 307")).toContainEqual(["Noor", { open: "/contacts/3" }]);
+  expect(await found("units")).toContainEqual([railings.title, { open: "/deals/d" }]);
+});
+
 test("commands stand above the records", async () => {
   const labels = (await found("")).map(([label]) => label);
   expect(labels[0]).toBe("Deals pipeline");
@@ -47,9 +54,9 @@ test("commands stand above the records", async () => {
 
 test("only what can be opened is searched", async () => {
   setPages([]);
-  api.contacts.search.mockClear();
+  api.contacts.pick.mockClear();
   expect(await searchRecords("units")).toEqual(NOTHING_FOUND);
-  expect(api.contacts.search).not.toHaveBeenCalled();
+  expect(api.contacts.pick).not.toHaveBeenCalled();
 });
 
 test("a failed side search leaves the rest, and says so", async () => {

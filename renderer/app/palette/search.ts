@@ -30,5 +30,11 @@ export async function searchRecords(query: string): Promise<Answer> {
 }
 
 /** Asked again at every key, so that the records of the last answer don't wait for the next. */
-export const isWanted = ({ byName }: RecordKind, { name }: Found, query: string): boolean =>
-  !byName || foldText(name).includes(foldText(query));
+export function isWanted({ byWords }: RecordKind, { name, also }: Found, query: string): boolean {
+  const text = foldText(name, also);
+  const isThere = (word: string) => {
+    const digits = /[a-z]/.test(word) ? "" : word.replace(/\D|^0+/g, "");
+    return text.includes(word) || (digits !== "" && text.includes(digits));
+  };
+  return !byWords || foldText(query).split(/\s+/).every(isThere);
+}
