@@ -36,8 +36,11 @@ const CONTACT_TABLE_COLUMNS: Placed<typeof CONTACT_FIELDS, ColumnOf<Contact>> = 
     width: 180,
     render: ({ tags }) =>
       tags.length > 0 ? (
-        // The one that is cut off tells that there are more.
-        <span title={tags.map(({ name }) => name).join(", ")}>
+        // What fades out tells that there are more.
+        <span
+          title={tags.map(({ name }) => name).join(", ")}
+          className="block overflow-hidden mask-r-from-[calc(100%-24px)]"
+        >
           <TagChips tags={tags} className="flex-nowrap!" />
         </span>
       ) : (
