@@ -39,15 +39,16 @@ export function AppRoot() {
         prefill={signInPrefill}
         onSignedIn={(user) => startSession(user, false)}
         onTryAgain={findSession}
-        onSwitchToSignUp={() => show({ mode: "signup", signInPrefill: null })}
+        onSwitchToSignUp={(email) => show({ mode: "signup", signInPrefill: typed(email) })}
       />
     );
   }
   if (mode === "signup") {
     return (
       <SignUpScreen
+        email={signInPrefill?.email}
         onSignedIn={(user) => startSession(user, false)}
-        onSwitchToSignIn={() => show({ mode: "signin" })}
+        onSwitchToSignIn={(email) => show({ mode: "signin", signInPrefill: typed(email) })}
         onGoogleRefused={(refusal) => show({ mode: "signin", signInPrefill: refusal })}
       />
     );
@@ -57,6 +58,8 @@ export function AppRoot() {
   }
   return <App />;
 }
+
+const typed = (email: string) => ({ code: "", email, message: "" });
 
 /** The service usually answers before the mark shows, and nearly always before the words do. */
 const Waiting = () => (

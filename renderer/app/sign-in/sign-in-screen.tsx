@@ -14,7 +14,8 @@ import { factorOf, SecondFactorField, type SecondFactorKind } from "./second-fac
 
 interface SignInScreenProps {
   onSignedIn: (user: AuthUser) => Promise<void>;
-  onSwitchToSignUp: () => void;
+  /** With the address typed so far. */
+  onSwitchToSignUp: (email: string) => void;
   /** Looks for the session that waits for the service. */
   onTryAgain: () => Promise<void>;
   prefill?: SignInPrefill | null;
@@ -33,7 +34,7 @@ export function SignInScreen(props: SignInScreenProps) {
   const [busy, setBusy] = useState(false);
   const waiting = prefill?.code === SESSION_WAITS ? prefill : null;
   const [failure, setFailure] = useState<{ code: string; message: string } | null>(
-    waiting ? null : (prefill ?? null),
+    prefill?.message && !waiting ? prefill : null,
   );
   const notice = failure ?? waiting;
 
@@ -77,7 +78,8 @@ export function SignInScreen(props: SignInScreenProps) {
         <>
           <TextLink onClick={() => setView("forgot")}>Forgot password?</TextLink>
           <span>
-            New to Halvery? <TextLink onClick={onSwitchToSignUp}>Create an account</TextLink>
+            New to Halvery?{" "}
+            <TextLink onClick={() => onSwitchToSignUp(email)}>Create an account</TextLink>
           </span>
         </>
       }

@@ -11,8 +11,10 @@ import { AuthCard, AuthField, TextLink } from "./auth-card.tsx";
 import { GoogleSignInButton } from "./google-button.tsx";
 
 interface SignUpScreenProps {
+  email?: string | null;
   onSignedIn: (user: AuthUser) => Promise<void>;
-  onSwitchToSignIn: () => void;
+  /** With the address typed so far. */
+  onSwitchToSignIn: (email: string) => void;
   /** Goes on at the sign-in screen. */
   onGoogleRefused: (refusal: SignInPrefill) => void;
 }
@@ -26,7 +28,7 @@ interface Unconfirmed {
 export function SignUpScreen(props: SignUpScreenProps) {
   const { onSignedIn, onSwitchToSignIn, onGoogleRefused } = props;
   const [name, setName] = useState("");
-  const [email, setEmail] = useState("");
+  const [email, setEmail] = useState(props.email ?? "");
   const [password, setPassword] = useState("");
   const [busy, setBusy] = useState(false);
   const [failure, setFailure] = useState("");
@@ -60,13 +62,13 @@ export function SignUpScreen(props: SignUpScreenProps) {
 
   const footer = (
     <span>
-      Already have an account? <TextLink onClick={onSwitchToSignIn}>Sign in</TextLink>
+      Already have an account? <TextLink onClick={() => onSwitchToSignIn(email)}>Sign in</TextLink>
     </span>
   );
   if (unconfirmed) {
     return (
       <AuthCard title="Check your email" sub="One more step before you sign in." footer={footer}>
-        <CheckEmail {...unconfirmed} onSignIn={onSwitchToSignIn} />
+        <CheckEmail {...unconfirmed} onSignIn={() => onSwitchToSignIn(email)} />
       </AuthCard>
     );
   }
