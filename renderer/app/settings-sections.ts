@@ -71,7 +71,7 @@ const ALL: SettingsSection[] = [
       "Preferences",
       SlidersHorizontal,
       "grey",
-      "Your name, time zone, notifications, call handling",
+      "Your name and business, time zone, notifications",
       async () => (await import("../settings/preferences/page.tsx")).PreferencesSettings,
     ],
     [

@@ -57,54 +57,51 @@ export function DealsPage() {
   }
 
   const some = `${shown.length.toLocaleString()} of ${deals.length.toLocaleString()}`;
+  const actions = (
+    <>
+      <SegmentedControl
+        aria-label="View"
+        value={mode}
+        onChange={show}
+        options={[
+          { value: "kanban", label: "Board", icon: Kanban },
+          { value: "list", label: "Table", icon: Table2 },
+        ]}
+      />
+      <FilterBuilder
+        entity="deal"
+        filterFields={filterFields}
+        value={filter}
+        onChange={setFilter}
+      />
+      <ToolbarButton icon={Upload} onClick={() => navigate("/import/deals")}>
+        Import
+      </ToolbarButton>
+      <ListPrimaryAction data-new-action icon={Plus} onClick={() => setAdding({})}>
+        New deal
+      </ListPrimaryAction>
+    </>
+  );
   return (
     <ListPage>
       <ListPageHeader
         title="Deals"
-        count={shown.length === deals.length ? deals.length : some}
+        count={list.loading ? "" : shown.length === deals.length ? deals.length : some}
         countLabel={list.refreshing && <span className="animate-late"> · loading…</span>}
         search={{
           value: filter.query,
           onChange: (query) => setFilter({ ...filter, query }),
           placeholder: "Search deals…",
         }}
-        actions={
-          <>
-            <SegmentedControl
-              aria-label="View"
-              value={mode}
-              onChange={show}
-              options={[
-                { value: "kanban", label: "Board", icon: Kanban },
-                { value: "list", label: "Table", icon: Table2 },
-              ]}
-            />
-            <FilterBuilder
-              entity="deal"
-              filterFields={filterFields}
-              value={filter}
-              onChange={setFilter}
-            />
-            <ToolbarButton icon={Upload} onClick={() => navigate("/import/deals")}>
-              Import
-            </ToolbarButton>
-            <ListPrimaryAction data-new-action icon={Plus} onClick={() => setAdding({})}>
-              New deal
-            </ListPrimaryAction>
-          </>
-        }
-        phoneActions={
-          <ListPrimaryAction icon={Plus} onClick={() => setAdding({})}>
-            New deal
-          </ListPrimaryAction>
-        }
+        actions={actions}
+        phoneActions={actions}
         chips={
           <>
             {Object.entries(DEAL_STATUSES).map(([status, { label, has }]) => (
               <FilterChip
                 key={status}
                 label={label}
-                count={deals.filter(has).length}
+                count={list.loading ? undefined : deals.filter(has).length}
                 active={status === filter.status}
                 onClick={() => setFilter({ ...filter, status: status as DealStatus })}
               />
@@ -114,7 +111,7 @@ export function DealsPage() {
                 <ChipDivider />
                 <SavedViewsBar
                   allLabel="No view"
-                  allCount={deals.length}
+                  allCount={list.loading ? undefined : deals.length}
                   views={view.views}
                   countFor={countFor}
                   activeId={view.activeId}
@@ -129,6 +126,7 @@ export function DealsPage() {
         }
       />
       <SummaryStrip
+        loading={list.loading}
         deals={deals}
         shown={shown}
         stages={stages}
@@ -141,6 +139,7 @@ export function DealsPage() {
         noun="deals"
         list={{ ...list, rows: deals }}
         shown={shown.length}
+        noMatches={["No deals match.", "Nothing here matches these filters."]}
         onClearFilters={() => view.leave(UNFILTERED)}
         empty={
           <EmptyState

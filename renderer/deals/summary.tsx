@@ -9,6 +9,8 @@ import { Menu } from "../ui/menu.tsx";
 import { formatCents } from "../ui/money.ts";
 
 interface SummaryStripProps {
+  /** Nothing is known yet, which is not the same as nothing being there. */
+  loading: boolean;
   /** All of the pipeline. */
   deals: readonly Deal[];
   /** Those that the filters leave. */
@@ -20,12 +22,15 @@ interface SummaryStripProps {
 }
 
 export function SummaryStrip(props: SummaryStripProps) {
-  const { deals, shown, stages, pipelines, pipeline, onPipeline } = props;
+  const { loading, deals, shown, stages, pipelines, pipeline, onPipeline } = props;
   const weighted = weightedOpenValue(shown, stages);
   return (
     <section
       aria-label="Figures"
-      className="flex h-10 shrink-0 items-center gap-4.5 overflow-x-auto whitespace-nowrap border-line border-t px-(--content-inset) [scrollbar-width:none] [&>*+*]:border-edge [&>*+*]:border-l [&>*+*]:pl-4.5"
+      className={classes(
+        "flex h-10 shrink-0 items-center gap-4.5 overflow-x-auto whitespace-nowrap border-line border-t px-(--content-inset) [scrollbar-width:none] [&>*+*]:border-edge [&>*+*]:border-l [&>*+*]:pl-4.5",
+        loading && "*:invisible",
+      )}
     >
       {pipeline && pipelines.length > 1 && (
         <span className="flex gap-2">

@@ -31,7 +31,7 @@ export function StageColumn(props: StageColumnProps) {
       ref={setNodeRef}
       aria-label={stage.name}
       className={classes(
-        "flex min-w-50 flex-1 flex-col border-line border-l first:border-l-0",
+        "flex min-w-49 flex-1 flex-col border-line border-l first:border-l-0",
         isOver && "bg-accent-soft",
       )}
     >

@@ -136,8 +136,7 @@ function OpenDialog(props: OpenDialogProps) {
         setTheirs(present);
         form.setOrigin({ ...origin, ...present });
       } else {
-        const what = `Failed to ${origin ? "save" : "create"} deal.`;
-        toast.error(what, { description: cleanErrorMessage(failure) });
+        toast.error("Failed to create deal.", { description: cleanErrorMessage(failure) });
       }
       return;
     }

@@ -1,4 +1,5 @@
 /** The fields of a deal's form. */
+import type { ComponentProps } from "react";
 import type { DealFields } from "../../../domain/api/deals.ts";
 import { pageExists } from "../../stores/pages.ts";
 import { FieldGrid, FormField } from "../../ui/form.tsx";
@@ -55,7 +56,7 @@ export function DealFormFields(props: DealFormFieldsProps) {
         hint={`Optional. In your account currency${currencyPlace()}, e.g. 8500 or 8500.00.`}
         error={errorOf("value_cents")}
       >
-        <TextInput {...text("value")} type="number" step="0.01" min="0" placeholder="0.00" />
+        <AmountInput {...text("value")} />
       </FormField>
       <FormField
         label="Contact"
@@ -117,6 +118,25 @@ export function DealFormFields(props: DealFormFieldsProps) {
 /** Where the currency is chosen, once that is possible. */
 const currencyPlace = () => (pageExists("/settings/invoicing") ? " (Settings → Invoicing)" : "");
 
+const AmountInput = (input: ComponentProps<"input">) => (
+  <span className="relative block">
+    <span
+      aria-hidden="true"
+      className="pointer-events-none absolute inset-y-0 left-2.75 flex items-center text-muted"
+    >
+      {homeCurrencyCode()}
+    </span>
+    <TextInput
+      {...input}
+      type="number"
+      step="0.01"
+      min="0"
+      placeholder="0.00"
+      className="pl-12 tabular-nums"
+    />
+  </span>
+);
+
 interface CloseDateProps {
   value: string;
   onChange: (day: string) => void;
@@ -129,7 +149,7 @@ const CloseDate = ({ value, onChange, ...field }: CloseDateProps) => (
       type="date"
       value={value}
       onChange={({ target }) => onChange(target.value)}
-      className="md:w-1/2!"
+      className="md:w-[calc(50%-0.5rem)]!"
     />
     {value && (
       <button

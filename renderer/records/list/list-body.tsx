@@ -11,12 +11,15 @@ interface ListBodyProps {
   shown: number;
   /** Instead of a list without rows. */
   empty: ReactNode;
+  /** What to say when the conditions leave none, instead of the usual words. */
+  noMatches?: [title: string, hint: string];
   onClearFilters: () => void;
   children: ReactNode;
 }
 
 export function ListBody(props: ListBodyProps) {
   const { noun, list, shown, empty, onClearFilters, children } = props;
+  const [title, hint] = props.noMatches ?? ["No matches.", `No ${noun} match these filters.`];
   const { loading, error, rows, reload } = list;
   if (loading) return <TableSkeleton />;
   if (error && rows.length === 0) {
@@ -42,8 +45,8 @@ export function ListBody(props: ListBodyProps) {
       ) : (
         <EmptyState
           variant="plain"
-          title="No matches."
-          hint={`No ${noun} match these filters.`}
+          title={title}
+          hint={hint}
           secondaryLabel="Clear filters"
           onSecondary={onClearFilters}
         />

@@ -81,8 +81,8 @@ function Profile(form: Draft) {
       <TextRow {...form} of="display_name" label="Display name" placeholder="Your name">
         Shown in the sidebar footer. Defaults to your full name.
       </TextRow>
-      {/* Later among the details that invoices need. */}
-      {!pageExists("/settings/invoicing") && (
+      {/* Later among the details of the business. */}
+      {!pageExists("/settings/business") && (
         <TextRow
           {...form}
           of="company_name"
