@@ -22,7 +22,8 @@ test.each([
     "2027-11-12T05:00:00.000Z",
   ],
   ["a time of day moves by the hours", "2027-11-05T14:00:00.000Z", "2027-11-12T14:00:00.000Z"],
-  ["what is late counts from now", "2027-10-05T04:00:00.000Z", "2027-11-08T16:00:00.000Z"],
+  ["what is late counts from now", "2027-10-05T14:00:00.000Z", "2027-11-08T16:00:00.000Z"],
+  ["a day that is over counts from today", "2027-10-05T04:00:00.000Z", "2027-11-08T05:00:00.000Z"],
 ])("put off by a week, %s", (_, due, later) => {
   expect(putOff(due, 7 * 1440, Date.parse("2027-11-01T16:00:00Z"), TORONTO)).toBe(later);
 });

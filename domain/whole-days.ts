@@ -29,13 +29,13 @@ export function dayBeginning(epochMs: number, zone: string): string | null {
 const MINUTE = 60_000;
 const DAY = 1_440;
 
-/** A due time put off, from now on if it is over. A day to come stays a day, also where the clocks change before it. */
+/** A due time put off, from now on if it is over. A day stays a day, also where the clocks change before it. */
 export function putOff(due: string | null, minutes: number, now: number, zone: string): string {
-  const from = due ? Date.parse(due) : 0;
-  const day = from > now && minutes % DAY === 0 && dayBeginning(from, zone);
-  if (!day) return iso(Math.max(from, now) + minutes * MINUTE);
-  const later = Temporal.PlainDate.from(day).add({ days: minutes / DAY });
-  return iso(zonedTimeToInstant(later.toString(), "00:00", zone));
+  const given = due ? Date.parse(due) : now;
+  const from = Math.max(given, now);
+  if (minutes % DAY !== 0 || !dayBeginning(given, zone)) return iso(from + minutes * MINUTE);
+  const day = Temporal.PlainDate.from(dateKeyInZone(from, zone)).add({ days: minutes / DAY });
+  return iso(zonedTimeToInstant(day.toString(), "00:00", zone));
 }
 
 const iso = (epochMs: number) => new Date(epochMs).toISOString();

@@ -23,10 +23,14 @@ async function openCalendar(tasks: Task[], timezoneId = "America/Toronto") {
       auth: { getActiveSession: () => ({ user }) },
       settings: { getAll: () => ({}), get: () => null, set: () => {} },
       tasks: {
-        list: () => [...stored.values()],
+        list: () => [...stored.values()].filter((task) => !("is_virtual" in task)),
         get: (id: string) => stored.get(id),
         counts: () => ({ all: stored.size, open: stored.size, priority: 0 }),
-        projectOccurrences: () => [],
+        projectOccurrences: () => [...stored.values()].filter((task) => "is_virtual" in task),
+        materializeOccurrence(root_id: string, due_at: string) {
+          writes.push({ root_id, due_at });
+          return [...stored.values()].find((task) => task.due_at === due_at);
+        },
         overdueCount: () => 0,
         update(id: string, times: Partial<Task>) {
           writes.push({ id, ...times });
@@ -126,15 +130,28 @@ test("on a journey, a day stays the day that it is at home, and a time of day th
 
 test("of several dates of a series, the first goes last, since the next one takes over its id", async () => {
   const weekly = { recurrence: "weekly", recurrence_root: "a" } as const;
+  const next = entry("b", "Market stall", "2027-03-18T09:00", null);
+  const projected = { ...next, ...weekly, is_virtual: true, root_id: "a" };
   const { page, writes } = await openCalendar([
     { ...entry("a", "Market stall", "2027-03-11T09:00", null), ...weekly },
-    { ...entry("b", "Market stall", "2027-03-18T09:00", null), ...weekly },
+    projected,
   ]);
   await page.getByRole("button", { name: "Agenda" }).click();
   const dates = page.getByRole("group", { name: "Market stall" });
   await dates.first().click();
   await dates.last().click();
-  await page.getByRole("button", { name: "Delete", exact: true }).click();
+  const remove = page.getByRole("button", { name: "Delete", exact: true });
+  // Who thinks better of it has stored nothing, and still has both selected.
+  await remove.click();
+  await page.getByRole("button", { name: "Cancel" }).click();
+  expect(writes).toEqual([]);
+  await remove.click();
   await page.getByRole("button", { name: "Delete selected" }).click();
-  await expect.poll(() => writes).toEqual(["b", "a"].map((id) => ({ id, scope: "this" })));
+  await expect
+    .poll(() => writes)
+    .toEqual([
+      { root_id: "a", due_at: next.due_at },
+      { id: "b", scope: "this" },
+      { id: "a", scope: "this" },
+    ]);
 });

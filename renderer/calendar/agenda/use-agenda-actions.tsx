@@ -16,6 +16,7 @@ import {
   snoozeDurationLabel,
 } from "../../tasks/index.ts";
 import { countOf } from "../../ui/counts.ts";
+import { isWholeDay } from "../../ui/dates.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 
 interface AgendaActionsOptions {
@@ -34,7 +35,7 @@ export interface AgendaActions {
   dialogs: ReactNode;
 }
 
-const isFirstDate = ({ id, recurrence_root }: Task): boolean => id === recurrence_root;
+const isFirstDate = ({ id, recurrence_root }: ShownTask): boolean => id === recurrence_root;
 
 const refreshBadges = () => void useAppStore.getState().refreshBadges();
 
@@ -47,19 +48,7 @@ export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
   const { change, clearSelection } = options;
   const navigate = useNavigate();
   /** Some of them repeat, so it has to be asked how much is to go. */
-  const [removing, setRemoving] = useState<readonly Task[] | null>(null);
-
-  /** All as stored tasks; null, and a word about it, where that fails. */
-  async function storedOnes(tasks: readonly ShownTask[], failed: string): Promise<Task[] | null> {
-    try {
-      const stored: Task[] = [];
-      for (const task of tasks) stored.push(await materializeIfProjected(task));
-      return stored;
-    } catch (failure) {
-      toast.error(cleanErrorMessage(failure, failed));
-      return null;
-    }
-  }
+  const [removing, setRemoving] = useState<readonly ShownTask[] | null>(null);
 
   async function toggle(task: ShownTask) {
     const { id, is_done, completed_at } = task;
@@ -87,18 +76,17 @@ export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
   }
 
   async function remove(task: ShownTask) {
-    const [stored] = (await storedOnes([task], "Could not open this date.")) ?? [];
-    if (!stored) return;
-    if (stored.recurrence) return setRemoving([stored]);
+    const { id, title, recurrence } = task;
+    if (recurrence) return setRemoving([task]);
     const answer = await confirmTaskDelete({
-      id: stored.id,
+      id,
       title: "Delete this task?",
-      body: `"${stored.title}" will be permanently removed.`,
+      body: `"${title}" will be permanently removed.`,
       honorSetting: true,
     });
     if (!answer) return;
     try {
-      tellAboutGoogle(await apiClient.tasks.delete(stored.id, undefined, answer));
+      tellAboutGoogle(await apiClient.tasks.delete(id, undefined, answer));
       refreshBadges();
     } catch {
       toast.error("Failed to delete task.");
@@ -106,20 +94,18 @@ export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
   }
 
   async function removeAll(tasks: readonly ShownTask[]) {
-    const stored = await storedOnes(tasks, "Could not open a repeating date.");
-    if (!stored) return;
-    if (stored.some((task) => task.recurrence)) return setRemoving(stored);
-    const what = countOf(stored.length, "task");
+    if (tasks.some((task) => task.recurrence)) return setRemoving(tasks);
+    const what = countOf(tasks.length, "task");
     const asked = await confirmDelete({
       title: `Delete ${what}?`,
       body: "This cannot be undone.",
-      confirmLabel: `Delete ${stored.length}`,
+      confirmLabel: `Delete ${tasks.length}`,
     });
     if (!asked) return;
-    if (await removePlain(stored)) toast(`Deleted ${what}.`);
+    if (await removePlain(tasks)) toast(`Deleted ${what}.`);
   }
 
-  async function removePlain(tasks: readonly Task[]): Promise<boolean> {
+  async function removePlain(tasks: readonly ShownTask[]): Promise<boolean> {
     try {
       const ids = tasks.map(({ id }) => id);
       const result = ids.length > 0 ? await apiClient.tasks.bulkDelete(ids) : undefined;
@@ -134,16 +120,19 @@ export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
   }
 
   async function removeScope(
-    tasks: readonly Task[],
+    tasks: readonly ShownTask[],
     scope: DeleteScope,
     removeFromGoogle: boolean,
   ) {
-    // The first date goes last: its id passes on to the next one, which is then no longer found by its own.
-    const repeating = tasks
-      .filter((task) => task.recurrence)
-      .sort((a, b) => Number(isFirstDate(a)) - Number(isFirstDate(b)));
     try {
+      // All of them before the first goes, and perhaps its series.
+      const repeating: Task[] = [];
+      for (const task of tasks) {
+        if (task.recurrence) repeating.push(await materializeIfProjected(task));
+      }
       if (!(await removePlain(tasks.filter((task) => !task.recurrence)))) return;
+      // The first date goes last: its id passes on to the next one, which is then no longer found by its own.
+      repeating.sort((a, b) => Number(isFirstDate(a)) - Number(isFirstDate(b)));
       for (const { id } of repeating) {
         tellAboutGoogle(await apiClient.tasks.delete(id, scope, { removeFromGoogle }));
       }
@@ -185,8 +174,10 @@ export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
         apiClient.tasks.snooze(id, minutes),
       ),
     snoozeUntil: (task, time) =>
-      putOff(task, `Snoozed until ${format(time, "MMM d, h:mmaaa")}`, (id) =>
-        apiClient.tasks.update(id, { due_at: time.toISOString() }),
+      putOff(
+        task,
+        `Snoozed until ${format(time, isWholeDay(time) ? "MMM d" : "MMM d, h:mmaaa")}`,
+        (id) => apiClient.tasks.update(id, { due_at: time.toISOString() }),
       ),
     remove,
     removeAll,
@@ -198,7 +189,7 @@ export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
         }
         count={removing.length}
         recurringCount={removing.filter((task) => task.recurrence).length}
-        googleTaskId={removing.length === 1 ? single.id : undefined}
+        googleTaskId={removing.length === 1 ? (single.recurrence_root ?? single.id) : undefined}
         firstDate={removing.length === 1 && isFirstDate(single)}
         onCancel={() => setRemoving(null)}
         onConfirm={(scope, google) => removeScope(removing, scope, google)}

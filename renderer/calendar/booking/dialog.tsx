@@ -10,6 +10,7 @@ import { PageLink } from "../../records/page-link.tsx";
 import type { CreateDialogProps } from "../../stores/create.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { focusFirst } from "../../ui/focus.ts";
 import { Modal } from "../../ui/modal.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { ConfirmStep } from "./confirm-step.tsx";
@@ -190,6 +191,8 @@ function Steps(props: OpenProps & Choices) {
       }
     >
       <form
+        key={step}
+        ref={beginStep}
         id="booking-form"
         noValidate
         onSubmit={(event) => {
@@ -216,6 +219,9 @@ function Steps(props: OpenProps & Choices) {
     </Modal>
   );
 }
+
+/** "Next" has the focus still. */
+const beginStep = (form: HTMLFormElement | null) => form && focusFirst(form);
 
 interface TypeStepProps {
   types: readonly MeetingType[];
