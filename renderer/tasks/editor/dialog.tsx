@@ -81,11 +81,19 @@ function startValues({ initialTask, initialDueAt, initialKind }: OpenProps, link
   return { ...start, ...withEnd(start, { due: initialDueAt ?? null }) };
 }
 
+/** What was typed for another contact, deal or time must not come back here. */
+function draftName(props: OpenProps): string {
+  const { initialTask, initialKind, initialDueAt } = props;
+  const { initialContactId, initialCompanyId, initialDealId } = props;
+  const given = [initialKind, initialDueAt, initialContactId, initialCompanyId, initialDealId];
+  return `task ${initialTask?.id ?? `new ${given.join(" ")}`}`;
+}
+
 function OpenDialog({ links, ...props }: OpenProps & { links: Links }) {
   const { onClose, onSaved, onDelete, initialTask, initialDealId, lockContact } = props;
   const [start] = useState(() => startValues(props, links));
   const form = useForm<TaskValues, TaskValues>({
-    name: `task ${initialTask?.id ?? "new"}`,
+    name: draftName(props),
     start,
     origin: start,
   });
@@ -103,7 +111,7 @@ function OpenDialog({ links, ...props }: OpenProps & { links: Links }) {
   async function submit() {
     if (saving || !values.title.trim()) return;
     setShowsProblems(true);
-    if (Object.keys(problemsOf(values)).length > 0) return;
+    if (Object.keys(problemsOf(values, origin)).length > 0) return;
     setSaving(true);
     try {
       const saved = await save();
@@ -168,7 +176,7 @@ function OpenDialog({ links, ...props }: OpenProps & { links: Links }) {
         <TaskFormFields
           values={values}
           set={form.set}
-          showsProblems={showsProblems}
+          problems={showsProblems ? problemsOf(values, origin) : {}}
           isNew={!initialTask}
           lockContact={lockContact}
           saving={saving}

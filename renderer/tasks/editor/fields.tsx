@@ -10,7 +10,7 @@ import { TASK_KIND_HINTS, TASK_KIND_LABELS, TASK_KINDS } from "../kinds.ts";
 import { ColourSwatchPicker } from "./colour-picker.tsx";
 import { ReminderField } from "./reminder-field.tsx";
 import { RepeatFields } from "./repeat-fields.tsx";
-import { problemsOf, type TaskValues, withEnd } from "./values.ts";
+import { type Problems, type TaskValues, withEnd } from "./values.ts";
 
 /** How much of a series a change reaches. */
 export type ChangeScope = "this" | "future";
@@ -18,8 +18,7 @@ export type ChangeScope = "this" | "future";
 interface TaskFormFieldsProps {
   values: TaskValues;
   set: (change: Partial<TaskValues>) => void;
-  /** What is wrong shows once somebody has tried to save. */
-  showsProblems: boolean;
+  problems: Problems;
   isNew: boolean;
   lockContact?: boolean;
   saving: boolean;
@@ -34,10 +33,9 @@ const TITLE_EXAMPLES = {
 };
 
 export function TaskFormFields(props: TaskFormFieldsProps) {
-  const { values, set, showsProblems, isNew, lockContact, saving, scope } = props;
+  const { values, set, problems, isNew, lockContact, saving, scope } = props;
   const { kind, due } = values;
   const isTask = kind === "task";
-  const problems = showsProblems ? problemsOf(values) : {};
   const text = (name: "title" | "location" | "notes") => ({
     value: values[name],
     onChange: ({ target }: { target: { value: string } }) => set({ [name]: target.value }),

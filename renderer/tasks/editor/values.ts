@@ -73,11 +73,19 @@ export function withEnd(
   return { ...change, end: afterWallTime(due, HOUR).toISOString() };
 }
 
-export function problemsOf(values: TaskValues): { end?: string; repeatEnd?: string } {
+export interface Problems {
+  end?: string;
+  repeatEnd?: string;
+}
+
+export function problemsOf(values: TaskValues, before: TaskValues): Problems {
   const { kind, due, end, repeat, repeatEnd } = values;
+  // A single date of a series may be moved beyond the series' end.
+  const isNewRepeat = repeat !== before.repeat || repeatEnd !== before.repeatEnd;
   return {
     ...(kind !== "task" && due && end && isAfter(due, end) && { end: "This is before the start." }),
     ...(repeat &&
+      isNewRepeat &&
       due &&
       repeatEnd &&
       repeatEnd < localDateKey(due) && { repeatEnd: "This is before the first date." }),

@@ -17,10 +17,12 @@ test("an event gets an hour, keeps its length when it moves, and may take a whol
 
 test("an end before the start is refused, also that of the repeat", () => {
   const times = { due: at("2027-03-12T09:00"), end: at("2027-03-12T08:00") };
-  expect(problemsOf({ ...event, ...times })).toHaveProperty("end");
-  expect(problemsOf({ ...NO_TASK, ...times })).toEqual({});
+  expect(problemsOf({ ...event, ...times }, event)).toHaveProperty("end");
+  expect(problemsOf({ ...NO_TASK, ...times }, NO_TASK)).toEqual({});
   const repeat = { repeat: "weekly" as const, repeatEnd: "2027-03-11" };
-  expect(problemsOf({ ...NO_TASK, ...times, ...repeat })).toHaveProperty("repeatEnd");
+  expect(problemsOf({ ...NO_TASK, ...times, ...repeat }, NO_TASK)).toHaveProperty("repeatEnd");
+  // One date of that series was moved behind its end.
+  expect(problemsOf({ ...NO_TASK, ...times, ...repeat }, { ...NO_TASK, ...repeat })).toEqual({});
 });
 
 test("only what was changed is sent, so that a series keeps its own rule", () => {
