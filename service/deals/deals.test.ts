@@ -118,6 +118,20 @@ test("a stage with deals goes only when they have a place to go to", async () =>
   expect(restored.body.deal).toMatchObject({ stage_id: other, stage_name: "In Progress" });
 });
 
+test("a new stage stands before those in which deals end", async () => {
+  const client = await testService().signUp();
+  for (const more of [
+    { name: "Measured" },
+    { name: "Quoted" },
+    { name: "Cancelled", is_lost: 1 },
+  ]) {
+    await client.call("POST", "/deal-stages", more);
+  }
+  const stages = stagesOf(client.account, pipelines(client.account)[0]?.id ?? "");
+  const names = stages.map(({ name }) => name);
+  expect(names.slice(-5)).toEqual(["Measured", "Quoted", "Won", "Lost", "Cancelled"]);
+});
+
 test("a pipeline brings its stages, and stays while it has deals", async () => {
   const client = await testService().signUp();
   const made = await client.call<PipelineReply>("POST", "/pipelines", {

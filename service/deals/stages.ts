@@ -91,21 +91,23 @@ export function firstOpenStage(db: Db): DealStageRecord {
   return stage;
 }
 
-/** Last of its pipeline, which is the default one unless another is named. */
+/** Last of its pipeline, but before those in which deals end. That is the default pipeline unless another is named. */
 export function createStage(
   tx: Tx,
   { pipeline_id, ...fields }: StageFields & { pipeline_id?: string | null },
 ): DealStageRecord {
   const pipeline = pipeline_id ? pipelineById(tx, pipeline_id) : pipelines(tx)[0];
   if (!pipeline) throw refuse("CONFLICT", "Add a pipeline first: a stage belongs to one.");
-  const last = stagesOf(tx, pipeline.id).at(-1);
+  const stages = stagesOf(tx, pipeline.id);
+  const isEnd = (stage: StageFields) => Boolean(stage.is_won || stage.is_lost);
+  const behind = isEnd(fields) ? stages.length : stages.findLastIndex((one) => !isEnd(one)) + 1;
   const id = insert(tx, "deal_stages", {
     name: "New stage",
     color: NEW_STAGE_COLOR,
     ...fields,
-    position: (last?.position ?? 0) + 1,
     pipeline_id: pipeline.id,
   });
+  reorderStages(tx, stages.map((stage) => stage.id).toSpliced(behind, 0, id));
   return stageById(tx, id);
 }
 
