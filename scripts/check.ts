@@ -9,7 +9,7 @@ const steps: [tool: string, ...args: string[]][] = [
   ["tsc", "-p", "."],
   ["tsc", "-p", "renderer"],
   ["tsc", "-p", "renderer/testing"],
-  ["vitest", "run", "--passWithNoTests", "--dir", folder],
+  ["vitest", "run", "--passWithNoTests", folder],
 ];
 
 ensureBrowser();
