@@ -33,7 +33,10 @@ test("a day has its appointments and tasks in order, apart from what is late or 
   expect(titles(appointments)).toEqual(["breakfast", "noon"]);
   expect(titles(dueTasks)).toEqual(["whole day", "evening"]);
   expect(next?.title).toBe("noon");
-  expect(dayOf([task("breakfast", local(14, 8), "event")], now).next?.title).toBe("breakfast");
+  const breakfast = task("breakfast", local(14, 8), "event");
+  expect(dayOf([breakfast], now).next).toBeUndefined();
+  const fair = task("fair", local(14, 8), "event", { end_at: local(14, 20).toISOString() });
+  expect(dayOf([breakfast, fair], now).next).toBe(fair);
 });
 
 const [meeting, chore, late] = [

@@ -11,7 +11,7 @@ export interface Day {
   appointments: ShownTask[];
   /** The others. */
   dueTasks: ShownTask[];
-  /** The appointment to come, or else the first. */
+  /** The appointment to come, or else one that still goes on. */
   next: ShownTask | undefined;
 }
 
@@ -27,7 +27,9 @@ export function dayOf(tasks: readonly ShownTask[], now: Date): Day {
     dated.filter(({ task, due }) => (due < today && task.kind === "task") === isLate),
   );
   const appointments = dueToday.filter(({ task }) => task.kind !== "task");
-  const next = appointments.find(({ due }) => due >= now.getTime()) ?? appointments[0];
+  const goesOn = ({ task }: (typeof dated)[number]) =>
+    isWholeDay(task.due_at ?? "") || Date.parse(task.end_at ?? "") > now.getTime();
+  const next = appointments.find(({ due }) => due >= now.getTime()) ?? appointments.find(goesOn);
   const tasksOf = (rows: typeof dated) => rows.map(({ task }) => task);
   return {
     overdue: tasksOf(late),

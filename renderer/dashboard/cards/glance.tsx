@@ -24,13 +24,14 @@ export function GlanceToday({ home }: CardProps) {
   );
 }
 
-function nextWords({ open: { next, dueTasks }, hasFailed }: Home): string {
+function nextWords({ open: { next, dueTasks, appointments }, hasFailed }: Home): string {
   if (next) {
     const words = [timeOf(next), appointmentTitle(next), next.contact_name];
     return `Next: ${words.filter(Boolean).join(" · ")}`;
   }
   if (hasFailed("tasks")) return SEE_NOTICE;
-  return dueTasks.length > 0 ? tasksDue(dueTasks.length) : "A clear day";
+  if (dueTasks.length > 0) return tasksDue(dueTasks.length);
+  return appointments.length > 0 ? "Nothing more today" : "A clear day";
 }
 
 export function GlancePipeline({ home }: CardProps) {
