@@ -85,6 +85,8 @@ export interface EmailThread {
   direction: "inbound" | "outbound";
   from_address: string | null;
   from_name: string | null;
+  /** Whom it goes to, or the first of them: a name or an address. */
+  recipient: string | null;
   subject: string | null;
   received_at: string;
   scheduled_send_at: string | null;

@@ -27,10 +27,12 @@ export interface Written {
   bulk_id?: string | null;
 }
 
-/** The addresses of a typed list. A comma too many is no mistake. */
+/** The addresses of a typed list. A comma too many is no mistake, nor is one that is missing. */
 export async function readRecipients(field: string, typed = ""): Promise<EmailAddress[]> {
   const { addressParser } = await import("postal-mime");
-  const found = addressParser(typed, { flatten: true }).filter(
+  // Else the second of two addresses would be taken for the name of the first.
+  const parted = typed.replace(/(?<=@[^\s,;<>"]+)\s+(?=[^\s,;<>"]+@)/g, ", ");
+  const found = addressParser(parted, { flatten: true }).filter(
     ({ address, name }) => address || name,
   );
   return found.map(({ address = "", name }) => {

@@ -83,7 +83,7 @@ mailTest(
     await mail.fetch();
     const { status, body } = await mail.client.call("POST", "/email-messages", {
       to: '"Lovelace, Ada" <ada@far.test>, ',
-      bcc: "boss@shop.test",
+      bcc: "boss@shop.test eve@shop.test",
       subject: "Re: Offer 7 ✓",
       body_text: "See the file.",
       in_reply_to: "<a@far.test>",
@@ -97,7 +97,7 @@ mailTest(
     expect(raw).toContain("In-Reply-To: <a@far.test>");
     expect(raw).toContain("Reply-To: maya@home.test");
     expect(raw).toContain("References: <a@far.test>");
-    expect(raw).toMatch(/X-RcptTo: .*ada@far.test.*boss@shop.test/);
+    expect(raw).toMatch(/X-RcptTo: .*ada@far.test.*boss@shop.test.*eve@shop.test/);
     expect(raw).not.toMatch(/^bcc:/im);
     expect(raw).toContain("SGk=");
     const [thread] = await mail.threads();

@@ -65,7 +65,7 @@ export function connectMailbox(
   secret: MailSecret,
   provider: Mailbox["provider"] = "imap",
 ): string {
-  const row = { ...fields, provider, last_sync_error: null };
+  const row = { ...fields, provider, last_sync_at: null, last_sync_error: null };
   const known = tx.get<{ id: string }>(
     `SELECT id FROM email_accounts WHERE lower(email_address) = lower(?)
      ORDER BY deleted_at IS NOT NULL, deleted_at DESC LIMIT 1`,

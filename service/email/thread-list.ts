@@ -25,7 +25,8 @@ const LATEST = `NOT EXISTS (
 const inThread = (what: string) =>
   `(SELECT ${what} FROM email_messages o WHERE o.thread_id = m.thread_id AND o.deleted_at IS NULL)`;
 
-const THREAD = `m.thread_id, m.account_id, m.direction, m.from_address, m.from_name, m.subject,
+const THREAD = `m.thread_id, m.account_id, m.direction, m.from_address, m.from_name,
+  coalesce(m.to_json ->> '$[0].name', m.to_json ->> '$[0].email') AS recipient, m.subject,
   m.received_at, m.scheduled_send_at, m.id AS latest_message_id, m.folder AS latest_folder,
   (SELECT c.id FROM contacts c WHERE c.id = m.contact_id AND c.deleted_at IS NULL) AS contact_id,
   ${inThread("count(*)")} AS message_count,

@@ -14,6 +14,7 @@ const thread = (name: string, fields: Partial<EmailThread> = {}): EmailThread =>
   direction: "inbound",
   from_address: `${name}@example.test`,
   from_name: name,
+  recipient: null,
   subject: `About ${name}`,
   received_at: "2026-01-05T09:00:00.000Z",
   scheduled_send_at: null,
@@ -240,6 +241,10 @@ test("only the last search fills the list, and older mail stays in it when new m
   latest = [thread("New"), thread("Ada")];
   await page.getByRole("button", { name: "Check for new mail" }).click();
   await page.getByText("About New").waitFor();
+  // The service looks for mail by itself, too.
+  latest = [thread("Newest"), ...latest];
+  await page.evaluate("document.dispatchEvent(new Event('visibilitychange'))");
+  await page.getByText("About Newest").waitFor();
   expect(await page.getByText("About Old").count()).toBe(1);
 
   const search = page.getByPlaceholder("Search mail");

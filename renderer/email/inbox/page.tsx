@@ -11,6 +11,7 @@ import { useAppStore } from "../../stores/app.ts";
 import { classes } from "../../ui/classes.ts";
 import { useLater } from "../../ui/use-later.ts";
 import { useLoad } from "../../ui/use-load.ts";
+import { usePoll } from "../../ui/use-poll.ts";
 import type { Inbox } from "./actions.ts";
 import { startInboxAutoSync } from "./auto-sync.ts";
 import { checkMailNow } from "./check-mail.ts";
@@ -27,6 +28,7 @@ import { useThreads } from "./use-threads.ts";
 import { useWriting } from "./writing.tsx";
 
 const SEARCH_PAUSE = 300;
+const RELOAD_EVERY = 60_000;
 
 export function InboxPage() {
   const configured = useLoad(() => apiClient.email.isConfigured(), []);
@@ -53,6 +55,8 @@ export function InboxPage() {
     threads.reload();
     refreshBadges();
   }
+  // The service looks for new mail by itself, too.
+  usePoll(reloadAll, RELOAD_EVERY);
   const writing = useWriting({
     own: [
       ...mailboxes.all.map(({ email }) => email),

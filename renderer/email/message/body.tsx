@@ -4,6 +4,7 @@ import { type ReactNode, useMemo, useState } from "react";
 import type { EmailMessage } from "../../../bridge/contract/email.ts";
 import { apiClient } from "../../api/client.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
+import { ExternalLink } from "../../ui/external-link.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { allowImagesFrom, isImageSenderAllowed } from "./image-senders.ts";
 import { LetterFrame } from "./letter-frame.tsx";
@@ -40,7 +41,7 @@ export function EmailMessageBody({ message }: { message: Letter }) {
     return (
       <>
         <Paper>
-          <p className="wrap-anywhere whitespace-pre-wrap">{text || "(empty body)"}</p>
+          <p className="wrap-anywhere whitespace-pre-wrap">{withLinks(text || "(empty body)")}</p>
         </Paper>
         {letter && <ViewLink onClick={() => setRich(true)}>View rich version</ViewLink>}
       </>
@@ -65,6 +66,20 @@ export function EmailMessageBody({ message }: { message: Letter }) {
     </>
   );
 }
+
+/** An address on the web, without the sign that ends its sentence. */
+const ADDRESS = /(https?:\/\/[^\s<>"]*[^\s<>"'.,;:!?)\]])/;
+
+const withLinks = (text: string): ReactNode[] =>
+  text.split(ADDRESS).map((part, place) =>
+    place % 2 === 0 ? (
+      part
+    ) : (
+      <ExternalLink key={place} href={part} className="font-normal! text-[#0000ee] underline">
+        {part}
+      </ExternalLink>
+    ),
+  );
 
 /** Letters are written for white paper, so they keep it in the dark theme, too. */
 const Paper = ({ children }: { children: ReactNode }) => (

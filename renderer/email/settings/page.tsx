@@ -11,6 +11,7 @@ import { Card } from "../../ui/card.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { PageHeader, SettingsSection } from "../../ui/page.tsx";
 import { useLoad } from "../../ui/use-load.ts";
+import { usePoll } from "../../ui/use-poll.ts";
 import { MailboxConnectForm } from "./connect-form.tsx";
 import { MailboxCard } from "./mailbox-card.tsx";
 
@@ -29,6 +30,10 @@ export function EmailSettings() {
     useAppStore.getState().refreshBadges();
   }
   const signIn = useMicrosoftSignIn(changed);
+  const isFirstSync = mailboxes?.some(
+    (one) => one.has_server_password && !one.last_sync_at && !one.last_sync_error,
+  );
+  usePoll(() => isFirstSync && changed(), 2_000);
 
   return (
     <>

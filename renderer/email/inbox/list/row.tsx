@@ -32,7 +32,7 @@ const PREFIXES: Record<string, string | undefined> = {
 
 export function InboxThreadRow(props: InboxThreadRowProps) {
   const { thread, tabIndex, isOpen, isSelected, snippet, mailbox, onOpen, onSelect } = props;
-  const { from_address, from_name, subject, message_count } = thread;
+  const { direction, from_address, from_name, recipient, subject, message_count } = thread;
   const isUnread = isThreadUnread(thread);
   const strong = isUnread && "font-semibold";
   const marks = <Marks thread={thread} />;
@@ -55,6 +55,9 @@ export function InboxThreadRow(props: InboxThreadRowProps) {
             <span title={from_address ?? undefined} className="min-w-0 flex-1 truncate">
               {PREFIXES[thread.folder]}
               <span className={classes(strong)}>{senderName(thread)}</span>
+              {direction === "outbound" && recipient && (
+                <span className="text-muted"> to {recipient}</span>
+              )}
               {message_count > 1 && (
                 <span className="text-muted text-small"> ({message_count})</span>
               )}

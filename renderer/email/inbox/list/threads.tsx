@@ -44,7 +44,10 @@ export function InboxList(props: InboxListProps) {
       </Words>
     );
   }
+  // What is unsent is all there from the beginning.
+  const hasOlder = view !== "drafts" && view !== "scheduled";
   const older = (words: string) =>
+    hasOlder &&
     (threads.loadOlder || threads.isLoadingOlder) && (
       <SecondaryButton
         size="sm"
