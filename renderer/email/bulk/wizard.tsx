@@ -130,7 +130,7 @@ export function BulkEmailWizard({ open, onClose, onSent, contactIds = [] }: Bulk
       title="Bulk email"
       dismissable={!isRunning}
       band={<WizardStepIndicator step={sending ? STEPS.length : step} labels={STEPS} />}
-      footerStart={!sending && `step ${step} of ${LAST_STEP}`}
+      footerStart={!sending && `step ${step} of ${STEPS.length}`}
       footer={footer}
     >
       {isConnected === false && (
