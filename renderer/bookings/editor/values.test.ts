@@ -6,6 +6,7 @@ const ready = { ...blank, name: " Call ", slug: "call" };
 
 test.each([
   ["30-minute consultation!", "30-minute-consultation"],
+  ["Café résumé", "cafe-resume"],
   ["?!", ""],
   ["A name that is much longer than a slug may be", "a-name-that-is-much-longer-than-"],
 ])("the slug follows the name %j as it is typed, until it is changed", (name, slug) => {

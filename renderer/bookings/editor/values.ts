@@ -14,6 +14,7 @@ import {
   validateExtraHours,
   validateIntakeQuestions,
 } from "../../../domain/meetings.ts";
+import { foldText } from "../../../domain/text.ts";
 import { formatLocalDate } from "../../ui/durations.ts";
 
 export const DURATIONS = [15, 30, 45, 60, 75, 90, 120];
@@ -72,8 +73,7 @@ export function named(values: EditorValues, name: string): EditorValues {
 }
 
 export const slugFrom = (name: string): string =>
-  name
-    .toLowerCase()
+  foldText(name)
     .replace(/[^a-z0-9]+/g, "-")
     .replace(/^-+|-+$/g, "")
     .slice(0, 32);
