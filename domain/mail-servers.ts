@@ -45,3 +45,19 @@ export function smtpOptions(servers: MailServers, login: MailLogin, isOwn: boole
 function isThisComputer(host: string): boolean {
   return ["localhost", "127.0.0.1", "::1"].includes(host.toLowerCase());
 }
+
+const FAILURES: [sign: RegExp, words: string][] = [
+  [/ENOTFOUND|EAI_AGAIN/, "There is no server of this name, or no internet connection."],
+  [/ECONNREFUSED/, "No mail server answers at this port."],
+  [
+    /EHOSTUNREACH|ENETUNREACH|ETIMEDOUT/,
+    "The server can't be reached. Is there an internet connection?",
+  ],
+  [/wrong version number/, "This port wants STARTTLS in place of SSL/TLS."],
+  [/greeting/i, "The server says nothing at this port. It may want SSL/TLS in place of STARTTLS."],
+  [/self-signed|unable to verify/, "The server's certificate was issued by nobody known."],
+];
+
+/** Why a connection failed, in words for whoever has to mend it. */
+export const connectionFailure = (message: string): string =>
+  FAILURES.find(([sign]) => sign.test(message))?.[1] ?? message;

@@ -131,7 +131,8 @@ function attachmentOf(node: Node): ReceivedAttachment {
   const { type, id, size = 0, encoding, envelope, disposition } = node;
   const cid = id?.replace(/^<|>$/g, "") || null;
   const isInline = cid !== null && /^image\//i.test(type) && disposition !== "attachment";
-  const name = nameOf(node) ?? (envelope ? `${envelope.subject || "message"}.eml` : "attachment");
+  const unnamed = type.toLowerCase() === "text/calendar" ? "invitation.ics" : "attachment";
+  const name = nameOf(node) ?? (envelope ? `${envelope.subject || "message"}.eml` : unnamed);
   return {
     filename: name.replace(/\s+/g, " ").trim().slice(0, 500) || "attachment",
     contentType: type.toLowerCase(),

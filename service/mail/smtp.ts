@@ -1,6 +1,6 @@
 /** Hands messages to mail servers, and tells a mail that wasn't taken from one of which nobody knows. */
 import type { SendMailOptions } from "nodemailer";
-import type { smtpOptions } from "../../domain/mail-servers.ts";
+import { connectionFailure, type smtpOptions } from "../../domain/mail-servers.ts";
 import { refuse } from "../refusal.ts";
 
 export interface MailServer {
@@ -56,6 +56,8 @@ export async function sendBySmtp(
       throw refuse("MAYBE_SENT", "The mail server gave no answer. The mail may have been sent.");
     }
     const final = responseCode !== undefined && responseCode >= 500;
-    throw refuse("MAIL_NOT_SENT", describe(reason), { final });
+    throw refuse("MAIL_NOT_SENT", describe(responseCode ? reason : connectionFailure(reason)), {
+      final,
+    });
   }
 }

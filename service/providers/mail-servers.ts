@@ -1,7 +1,7 @@
 /** The servers of a mailbox, over IMAP. Both libraries are loaded with their first use. */
 import type { ImapFlow } from "imapflow";
 import type { MailServers } from "../../domain/api/email.ts";
-import { imapOptions, type MailLogin } from "../../domain/mail-servers.ts";
+import { connectionFailure, imapOptions, type MailLogin } from "../../domain/mail-servers.ts";
 import { Refusal, refuse } from "../refusal.ts";
 
 export type { ImapFlow };
@@ -51,6 +51,6 @@ function refusalFor(error: unknown): unknown {
   if (!responseText && (!code || code.startsWith("ERR_SQLITE"))) return error;
   const words = authenticationFailed
     ? `The mail server refuses the password: ${responseText || "sign-in failed"}`
-    : `The mail server could not be used: ${responseText || message}`;
+    : `The mail server could not be used: ${responseText || connectionFailure(message)}`;
   return refuse("MAILBOX_FAILED", words, { signInRefused: Boolean(authenticationFailed) });
 }

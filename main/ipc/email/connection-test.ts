@@ -1,6 +1,6 @@
 /** Whether this computer can sign in to the servers of a mailbox. Nothing is stored, sent or fetched. */
 import type { ConnectionTest, MailboxLogin } from "../../../bridge/contract/email.ts";
-import { imapOptions, smtpOptions } from "../../../domain/mail-servers.ts";
+import { connectionFailure, imapOptions, smtpOptions } from "../../../domain/mail-servers.ts";
 
 const IS_LOGIN_FAILURE = /auth|credential|login|invalid|password/i;
 const LOGIN_FAILURE =
@@ -29,7 +29,7 @@ async function faultOf(run: () => Promise<void>): Promise<string | null> {
       authenticationFailed?: boolean;
     };
     if (authenticationFailed) return `Authentication failed: ${responseText ?? message}`;
-    return responseText || message || "";
+    return responseText || connectionFailure(message ?? "");
   }
 }
 

@@ -72,8 +72,11 @@ test.skipIf(!mailServer)(
       message: expect.stringMatching(/^IMAP: Authentication failed — check/),
     });
     await expect(api.email.configure({ ...servers, email, smtp_port: 1 })).rejects.toThrow(
-      /^SMTP: /,
+      "SMTP: No mail server answers at this port.",
     );
+    await expect(
+      api.email.configure({ ...servers, email, imap_host: "auth.invalid" }),
+    ).rejects.toThrow("IMAP: There is no server of this name, or no internet connection.");
     expect(await api.email.mailboxes()).toEqual([]);
 
     const account = await api.email.configure({ ...servers, email });
