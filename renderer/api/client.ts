@@ -34,7 +34,11 @@ export const apiClient = wrapApiTree({
     addresses: addressesOf(groups.companyAddresses),
     changeTags: tagChanger("companies", tags.addToCompany, tags.removeFromCompany),
   },
-  deals: withFreshLists("deals", deals),
+  deals: {
+    ...withFreshLists("deals", deals),
+    // Deals are listed with the names and kinds of their stages.
+    stages: withFreshLists("deals", deals.stages),
+  },
   tasks: withFreshLists("tasks", groups.tasks),
   onboarding: {
     ...groups.onboarding,

@@ -5,6 +5,7 @@ import type { AccountFigures } from "../../../bridge/contract/data.ts";
 import { apiClient } from "../../api/client.ts";
 import { ImportContactsWizard } from "../../import/index.ts";
 import { Button } from "../../ui/button.tsx";
+import { countOf } from "../../ui/counts.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { PageHeader, SettingRow } from "../../ui/page.tsx";
 import { useLoad } from "../../ui/use-load.ts";
@@ -64,13 +65,13 @@ export function BackupExportSettings() {
 
 /** A dash stands for what could not be counted: a zero would look as if all were lost. */
 function figuresText(figures: AccountFigures | null): string {
-  const of = (count: number | undefined) =>
-    count === undefined || figures?.failed ? "—" : count.toLocaleString();
+  const of = (key: "contacts" | "companies" | "deals" | "messages", one: string) =>
+    figures && !figures.failed ? countOf(figures[key], one, key) : `— ${key}`;
   return [
-    `${of(figures?.contacts)} contacts`,
-    `${of(figures?.companies)} companies`,
-    `${of(figures?.deals)} deals`,
-    `${of(figures?.messages)} messages`,
+    of("contacts", "contact"),
+    of("companies", "company"),
+    of("deals", "deal"),
+    of("messages", "message"),
   ].join(" · ");
 }
 

@@ -83,7 +83,7 @@ test("a backup brings a fresh account the same records, and changes nothing with
   await api.contacts.create({ first_name: "Ben" });
   const fresh = await shown(api);
   page = await openSettings(api, "backup");
-  await page.getByText("1 contacts · 0 companies · 0 deals").waitFor();
+  await page.getByText("1 contact · 0 companies · 0 deals").waitFor();
   await page.getByRole("button", { name: "Replace with backup" }).click();
   const dialog = page.getByRole("dialog", { name: "Replace your data with the backup" });
   const replace = dialog.getByRole("button", { name: "Replace", exact: true });
@@ -98,7 +98,7 @@ test("a backup brings a fresh account the same records, and changes nothing with
   await dialog.getByLabel("Your account password").fill(password);
   await page.keyboard.press("Enter");
   await page.getByText(/^Restored \d+ rows/).waitFor();
-  await page.getByText("1 contacts · 1 companies · 1 deals").waitFor();
+  await page.getByText("1 contact · 1 company · 1 deal").waitFor();
   expect(await shown(api)).toEqual(before);
 });
 

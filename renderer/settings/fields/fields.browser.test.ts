@@ -90,6 +90,6 @@ test("a saved view tells of matches only where they were counted", async () => {
   const { row } = await open();
 
   await row("Oak buyers").getByText("0 matches").waitFor();
-  expect(await row("All of Leeds").textContent()).toBe("All of Leeds");
-  expect(await row("Everybody").textContent()).toBe("Everybody(no filter)");
+  expect(await row("All of Leeds").textContent()).toBe("All of LeedsContacts");
+  expect(await row("Everybody").textContent()).toBe("EverybodyContacts(no filter)");
 });

@@ -15,6 +15,14 @@ import { EditViewDialog } from "./edit-view-dialog.tsx";
 
 const NO_COLOR = "#A8A29E";
 
+/** Views of all lists stand together here. */
+const LISTS: Record<string, string> = {
+  contact: "Contacts",
+  company: "Companies",
+  deal: "Deals",
+  task: "Tasks",
+};
+
 export function SavedViewsSettings() {
   const { data, change, state } = useSettingsData(() => apiClient.savedViews.list());
   const [editing, setEditing] = useState<ListedView | null>(null);
@@ -83,6 +91,7 @@ export function SavedViewsSettings() {
                   className="hv-tag size-2.5 shrink-0 rounded-sm bg-(--tag)!"
                 />
                 <span className="truncate font-semibold">{view.name}</span>
+                <span className="text-muted text-small">{LISTS[view.entity]}</span>
                 <span className="truncate font-mono text-muted text-small">
                   {filterSummary(view)}
                 </span>
