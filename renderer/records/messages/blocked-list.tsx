@@ -100,7 +100,7 @@ export function BlockedTable<Item>(props: BlockedTableProps<Item>) {
         <thead className="sticky top-0 bg-sheet">
           <tr className="text-second text-small shadow-[inset_0_-1px_var(--line)]">
             {columns.map((column) => (
-              <th key={column} className="h-8 pr-4 font-medium">
+              <th key={column} className="h-8 pr-4 font-medium nth-2:w-1/5">
                 {column}
               </th>
             ))}
@@ -120,7 +120,11 @@ export function BlockedTable<Item>(props: BlockedTableProps<Item>) {
                 className="shadow-[inset_0_-1px_var(--line)] hover:bg-quiet"
               >
                 {cellsOf(item).map((cell, place) => (
-                  <td key={place} className="truncate pr-4 last:pr-0 last:text-right">
+                  <td
+                    key={place}
+                    title={typeof cell === "string" ? cell : undefined}
+                    className="truncate pr-4 last:pr-0 last:text-right"
+                  >
                     {cell}
                   </td>
                 ))}
