@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { MeetingType, MeetingTypeFields } from "../../domain/api/calendar.ts";
+import type { BookingFields, MeetingType, MeetingTypeFields } from "../../domain/api/calendar.ts";
 import { openPage } from "../testing/browser.ts";
 
 const type = {
@@ -60,6 +60,17 @@ async function openBookings({ slug = "maya", site = {} }: Setting = {}) {
         update(...args: unknown[]) {
           calls.push(["update", ...args]);
           return answer({ item: type });
+        },
+        slots: (_: string, day: string) => ({ ok: true, slots: [`${day}T10:00:00.000Z`] }),
+        bookFor(id: string, booking: BookingFields) {
+          calls.push([id, booking]);
+          return booking.allow_overlap
+            ? { ok: true, message: "Booked." }
+            : {
+                ok: false,
+                conflict: true,
+                conflicts: [{ title: "Choir", start_at: booking.start_at }],
+              };
         },
         getEmailSender: () => ({ ok: true, sender: "auto" }),
         setEmailSender: (sender: string) => answer({ sender }),
@@ -177,6 +188,44 @@ test("without a name of one's own there is no link to give away, and what can't 
   await field.press("Enter");
   await page.getByText("Public URL updated.").waitFor();
   expect(calls).toEqual([["slug", "maya"]]);
+});
+
+test("by keyboard alone, a meeting is booked for somebody new over what is in the way", async () => {
+  const { page, button, calls } = await openBookings();
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  const asks = (question: string) => page.getByRole("dialog", { name: question }).waitFor();
+  await button("Book a meeting").press("Enter");
+  await button("10:00 AM").waitFor();
+  await button("10:00 AM").press("Enter");
+  await button("Next").press("Enter");
+  await asks("Where?");
+  await page.keyboard.type("Bring the plans");
+  await press("Enter");
+  await asks("With who?");
+  await page.keyboard.type("Ruth");
+  await press("Tab", "Enter", "Tab");
+  await page.keyboard.type("ruth@castellan.test");
+  await press("Enter");
+  await asks("Check and book");
+  await press("Enter");
+  await page.getByText("Choir").waitFor();
+  await button("Book anyway").press("Enter");
+  await page.getByText("Booked.").waitFor();
+  const booking = {
+    start_at: expect.stringContaining("T10:00"),
+    name: "Ruth",
+    email: "ruth@castellan.test",
+    phone: "",
+    location_type: "video",
+    location: "Bring the plans",
+  };
+  expect(calls).toEqual([
+    ["visit", { ...booking, allow_overlap: false }],
+    ["visit", { ...booking, allow_overlap: true }],
+  ]);
+  expect(await page.evaluate("document.activeElement.textContent")).toBe("Book a meeting");
 });
 
 test("an export is previewed, then imported as chosen", async () => {

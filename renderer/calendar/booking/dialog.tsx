@@ -10,7 +10,7 @@ import { PageLink } from "../../records/page-link.tsx";
 import type { CreateDialogProps } from "../../stores/create.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
-import { focusFirst } from "../../ui/focus.ts";
+import { focusFirst, takeFocus } from "../../ui/focus.ts";
 import { Modal } from "../../ui/modal.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { ConfirmStep } from "./confirm-step.tsx";
@@ -50,47 +50,10 @@ export function BookMeetingDialog({ open, ...props }: BookMeetingDialogProps) {
   return open ? <OpenDialog {...props} /> : null;
 }
 
-type OpenProps = Omit<BookMeetingDialogProps, "open">;
-
-function OpenDialog(props: OpenProps) {
-  const load = useLoad(() => loadChoices(props.initialContactId), []);
-  if (load.state === "there") return <Steps {...props} {...load.value} />;
-  return (
-    <Modal open onClose={props.onClose} icon={CalendarCheck} title="Book a meeting">
-      {load.state === "failed" ? (
-        <p className="text-danger">{load.error}</p>
-      ) : (
-        <p className="text-muted">Loading…</p>
-      )}
-    </Modal>
-  );
-}
-
-interface Choices {
-  types: readonly MeetingType[];
-  contact: Person | null;
-  sendsMail: boolean;
-}
-
-async function loadChoices(contactId?: string): Promise<Choices> {
-  const [answer, contact] = await Promise.all([
-    apiClient.meetingTypes.list(),
-    contactId ? apiClient.contacts.get(contactId) : null,
-  ]);
-  if (!answer.ok) throw new Error(answer.message);
-  return {
-    types: answer.items,
-    sendsMail: answer.site.sends_mail,
-    contact: contact && {
-      id: contact.id,
-      label: contactFullName(contact),
-      detail: contact.email || contact.phone,
-    },
-  };
-}
-
-function Steps(props: OpenProps & Choices) {
-  const { types, meetingTypeId, contact, onClose, onSaved } = props;
+function OpenDialog(props: Omit<BookMeetingDialogProps, "open">) {
+  const { meetingTypeId, initialContactId, onClose, onSaved } = props;
+  const load = useLoad(() => loadChoices(initialContactId), []);
+  const { types, contact, sendsMail } = load.state === "there" ? load.value : NOTHING_YET;
   const active = types.filter((type) => type.is_active !== 0);
   const given = meetingTypeId
     ? types.find(({ id }) => id === meetingTypeId)
@@ -99,25 +62,12 @@ function Steps(props: OpenProps & Choices) {
       : undefined;
   const steps: Step[] = [...(given ? [] : ["type" as const]), "when", "where", "who", "confirm"];
   const [at, setAt] = useState(0);
-  const [plan, setPlan] = useState(() => planFor(given ?? null, contact));
+  const [changes, setChanges] = useState<Partial<BookingPlan>>({});
   const [conflicts, setConflicts] = useState<readonly BookingConflict[] | null>(null);
   const [booking, setBooking] = useState(false);
   const step = steps[at] ?? "confirm";
-  const set = (change: Partial<BookingPlan>) => setPlan((now) => ({ ...now, ...change }));
-
-  if (!given && active.length === 0) {
-    return (
-      <Modal open onClose={onClose} icon={CalendarCheck} title="Book a meeting">
-        <p className="text-second">
-          You have no meeting types switched on yet. Add one in{" "}
-          <PageLink to="/bookings" onClick={onClose} className="font-semibold text-ink underline">
-            Bookings
-          </PageLink>{" "}
-          first: it sets how long a meeting is and when you're free.
-        </p>
-      </Modal>
-    );
-  }
+  const plan = { ...planFor(given ?? null, contact), ...changes };
+  const set = (change: Partial<BookingPlan>) => setChanges((now) => ({ ...now, ...change }));
 
   const isReady = {
     type: plan.type !== null,
@@ -155,6 +105,16 @@ function Steps(props: OpenProps & Choices) {
     setBooking(false);
   }
 
+  if (load.state !== "there" || (!given && active.length === 0)) {
+    return (
+      <Modal open onClose={onClose} icon={CalendarCheck} title="Book a meeting">
+        {load.state === "loading" && <p className="text-muted">Loading…</p>}
+        {load.state === "failed" && <p className="text-danger">{load.error}</p>}
+        {load.state === "there" && <NoTypes onLeave={onClose} />}
+      </Modal>
+    );
+  }
+  const hasNoFields = step === "confirm" || (step === "who" && plan.contact !== null);
   const about = step !== "type" && plan.type ? ` · ${plan.type.name}` : "";
   return (
     <Modal
@@ -179,6 +139,7 @@ function Steps(props: OpenProps & Choices) {
           )}
           {step !== "type" && (
             <PrimaryButton
+              ref={hasNoFields ? takeFocus : undefined}
               form="booking-form"
               disabled={!isReady}
               loading={booking}
@@ -191,8 +152,8 @@ function Steps(props: OpenProps & Choices) {
       }
     >
       <form
-        key={step}
-        ref={beginStep}
+        key={[step, ...[plan.anyTime, plan.person, plan.contact].map(Boolean)].join()}
+        ref={focusNewFields}
         id="booking-form"
         noValidate
         onSubmit={(event) => {
@@ -204,7 +165,7 @@ function Steps(props: OpenProps & Choices) {
           <TypeStep
             types={active}
             onPick={(type) => {
-              setPlan({ ...planFor(type, plan.contact), person: plan.person });
+              set({ ...planFor(type, plan.contact), person: plan.person });
               setAt(at + 1);
             }}
           />
@@ -213,15 +174,52 @@ function Steps(props: OpenProps & Choices) {
         {step === "where" && <WhereStep plan={plan} set={set} />}
         {step === "who" && <WhoStep plan={plan} set={set} />}
         {step === "confirm" && (
-          <ConfirmStep plan={plan} conflicts={conflicts} sendsMail={props.sendsMail} />
+          <ConfirmStep plan={plan} conflicts={conflicts} sendsMail={sendsMail} />
         )}
       </form>
     </Modal>
   );
 }
 
-/** "Next" has the focus still. */
-const beginStep = (form: HTMLFormElement | null) => form && focusFirst(form);
+interface Choices {
+  types: readonly MeetingType[];
+  contact: Person | null;
+  sendsMail: boolean;
+}
+
+const NOTHING_YET: Choices = { types: [], contact: null, sendsMail: false };
+
+async function loadChoices(contactId?: string): Promise<Choices> {
+  const [answer, contact] = await Promise.all([
+    apiClient.meetingTypes.list(),
+    contactId ? apiClient.contacts.get(contactId) : null,
+  ]);
+  if (!answer.ok) throw new Error(answer.message);
+  return {
+    types: answer.items,
+    sendsMail: answer.site.sends_mail,
+    contact: contact && {
+      id: contact.id,
+      label: contactFullName(contact),
+      detail: contact.email || contact.phone,
+    },
+  };
+}
+
+/** What had the focus is gone, or it is "Next" still. */
+function focusNewFields(form: HTMLFormElement | null): void {
+  if (form) focusFirst(form);
+}
+
+const NoTypes = ({ onLeave }: { onLeave: () => void }) => (
+  <p className="text-second">
+    You have no meeting types switched on yet. Add one in{" "}
+    <PageLink to="/bookings" onClick={onLeave} className="font-semibold text-ink underline">
+      Bookings
+    </PageLink>{" "}
+    first: it sets how long a meeting is and when you're free.
+  </p>
+);
 
 interface TypeStepProps {
   types: readonly MeetingType[];
