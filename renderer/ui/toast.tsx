@@ -19,7 +19,8 @@ export function ToastArea() {
     <Toaster
       position="bottom-right"
       duration={2400}
-      className="layer-toast! font-sans!"
+      // Above the buttons at the foot of a drawer, which stands in the same corner.
+      className="layer-toast! font-sans! [body:has([data-drawer])_&]:bottom-18!"
       toastOptions={{
         style: LOOK,
         classNames: {

@@ -18,6 +18,7 @@ export function SideDrawer({ label, onClose, children }: SideDrawerProps) {
       <Dialog.Portal>
         <Dialog.Overlay className="layer-modal fixed inset-0 animate-fade bg-black/18" />
         <Dialog.Content
+          data-drawer
           aria-modal="true"
           aria-describedby={undefined}
           onCloseAutoFocus={returnFocus}
