@@ -134,6 +134,10 @@ async function connect(
     storeConnection(tx, service, login, main, under);
     schedule(tx, { kind: "texts.ask", key: "account", dueAt: tx.now });
   });
+  // A number that has left the account, or was on another one, can neither send nor get texts any more.
+  const there = new Set(numbers.map(({ phone_number }) => phone_number));
+  const gone = numbersOf(account).filter(({ phone_number }) => !there.has(phone_number));
+  await letGo(service, account, null, gone);
   const chosen = numbers.filter(({ sid }) => sids.includes(sid));
   for (const owned of chosen) {
     // Twilio calls a number by its digits until somebody names it.

@@ -9,14 +9,14 @@ import { publicAddress } from "../http/public-address.ts";
 import { check, readForm } from "../http/read.ts";
 import { type JobHandler, schedule } from "../jobs/jobs.ts";
 import { connectedTwilio, signingToken } from "../phone/connection.ts";
-import { incomingPath, type Line, numbersOf, pointHere } from "../phone/numbers.ts";
+import { incomingPath, type Line, lineOf, numbersOf, pointHere } from "../phone/numbers.ts";
 import { isSignedByTwilio, type Twilio } from "../providers/twilio.ts";
 import { Refusal, refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Account, Tx } from "../store/account.ts";
 import { unlocked } from "../store/unlocked.ts";
 import { heedKeyword } from "./opt-outs.ts";
-import { settle } from "./outcome.ts";
+import { PASSING, settle } from "./outcome.ts";
 import { expectMedia } from "./pictures.ts";
 import { addText, contactByPhone, tellText } from "./texts.ts";
 
@@ -79,14 +79,21 @@ export function takeInText(service: Service, request: Record<string, unknown>): 
 export async function askForTexts(service: Service, account: Account): Promise<number> {
   const twilio = connectedTwilio(service, account);
   if (!twilio) return 0;
+  const lines = numbersOf(account).flatMap(
+    ({ phone_number }) => lineOf(account, phone_number) ?? [],
+  );
+  const faults: unknown[] = [];
   let inserted = 0;
-  for (const { phone_number } of numbersOf(account)) {
-    const line = account.get<Line>(
-      "SELECT * FROM twilio_lines WHERE phone_number = ?",
-      phone_number,
-    );
-    if (line) inserted += await askFor(account, twilio, line);
+  for (const line of lines) {
+    try {
+      inserted += await askFor(account, twilio, line);
+    } catch (error) {
+      if (!(error instanceof Refusal) || PASSING.includes(error.code)) throw error;
+      // Its subaccount may be closed. The others still get texts.
+      faults.push(error);
+    }
   }
+  if (faults.length > 0 && faults.length === lines.length) throw faults[0];
   return inserted;
 }
 

@@ -84,6 +84,16 @@ test("replies come in once, with what they bring, and STOP ends everything that 
   expect((await send(client, { body: "Welcome back" })).body.sent).toBe(true);
 });
 
+test("a number whose subaccount is closed holds up no other's texts", async () => {
+  const { client, twilio } = await shop();
+  client.account.write((tx) =>
+    tx.run("UPDATE twilio_lines SET account_sid = 'AC0' WHERE phone_number = '+14165550100'"),
+  );
+  twilio.receive(ADA, "Are you open?").to = "+18885550100";
+  const { body } = await client.call("POST", "/sms-messages/poll-inbound");
+  expect(body).toEqual({ inserted: 1 });
+});
+
 test("many get a text of their own, one a second and by daylight", async () => {
   const { client, twilio, contact, pass } = await shop();
   const here = await contact({ first_name: "Ada", phone: ADA });

@@ -45,11 +45,16 @@ test("an account is looked at, connected with the numbers chosen, and left with 
     "available",
     "available",
   ]);
-  const chosen = preview.numbers.slice(0, 1).map((number) => number.sid);
-  expect(await api.twilio.connectAccount(sid, token, chosen)).toEqual({
+  const [first = "", second = ""] = preview.numbers.map((number) => number.sid);
+  expect(await api.twilio.connectAccount(sid, token, [first])).toEqual({
     friendly_name: "Shop",
     numbers_imported: 1,
   });
+  // Connected again without it, the account sends from the number that is there.
+  twilio.numbers.delete("+14165550100");
+  await api.twilio.connectAccount(sid, token, [second]);
+  const sender = { phone_number: "+18885550100", is_default: 1 };
+  expect(await api.twilio.numbers.list()).toEqual([expect.objectContaining(sender)]);
   expect(await api.twilio.balance(true)).toMatchObject({ available: true, balance: "12.3" });
   const [kept] = client.account.all("SELECT hex(auth_token) AS token FROM twilio_accounts");
   expect(kept).not.toEqual({ token: Buffer.from(token).toString("hex").toUpperCase() });
