@@ -51,7 +51,10 @@ export interface SentText
   scheduled: boolean;
 }
 
-export type ScheduledSms = Pick<SmsMessage, "id" | "to_number" | "body" | "scheduled_send_at">;
+export type ScheduledSms = Pick<
+  SmsMessage,
+  "id" | "thread_key" | "to_number" | "body" | "scheduled_send_at"
+>;
 
 export type SmsTemplate = Pick<
   MessageTemplate,

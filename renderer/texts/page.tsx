@@ -130,7 +130,7 @@ export function TextsPage() {
           }
         >
           {tab === "scheduled" ? (
-            <ScheduledList texts={pending} onCancelled={reloadAll} />
+            <ScheduledList texts={pending} threads={all} onCancelled={reloadAll} />
           ) : (
             <ThreadList
               threads={shown}
@@ -162,7 +162,7 @@ export function TextsPage() {
               onSent={reloadAll}
               onDeleted={() => {
                 select(null);
-                threads.reload();
+                reloadAll();
               }}
             />
             {selected.contact_id && (

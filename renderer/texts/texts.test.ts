@@ -1,11 +1,13 @@
 import { expect, test } from "vitest";
 import type { PickedContact } from "../../bridge/contract/contacts.ts";
+import type { SmsThread } from "../../bridge/contract/texts.ts";
 import { priceText } from "../phone/settings/buy-dialog.tsx";
 import { type Audience, resolveAudience } from "../records/messages/audience/audience.ts";
 import { costInDollars, minutesFor } from "./bulk/estimate.ts";
 import { groupMessagesByDay } from "./conversation/days.ts";
 import { deliveryOf } from "./conversation/delivery.ts";
 import { attachmentName, parseMediaList } from "./conversation/media.tsx";
+import { threadsIn } from "./list/tabs.ts";
 import { isNorthAmerican } from "./pictures/country.ts";
 import { MMS_MAX_TOTAL_BYTES, pictureLimit } from "./pictures/prepare.ts";
 
@@ -55,6 +57,20 @@ test("days begin at midnight, and last week's have a date", () => {
     ["Yesterday", 1],
     ["Today", 2],
   ]);
+});
+
+test.each([
+  ["", 2],
+  ["(416) 555-01", 1],
+  ["ada r", 1],
+  ["(", 0],
+])("a search for %j finds %i conversations", (search, count) => {
+  const thread = { has_inbound: 1, is_mass: 0, last_body: "Hello" };
+  const threads = [
+    { ...thread, first_name: "Ada", last_name: "Reyes", phone: "+14165550111" },
+    { ...thread, first_name: null, last_name: null, phone: null },
+  ] as SmsThread[];
+  expect(threadsIn(threads, "all", search)).toHaveLength(count);
 });
 
 test("an audience holds only whom the channel reaches", () => {

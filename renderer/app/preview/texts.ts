@@ -129,8 +129,9 @@ export const threads: SmsThread[] = CONVERSATIONS.flatMap(([n]) => {
 export const scheduled: ScheduledSms[] = [
   {
     id: "m-later",
-    to_number: contacts[4]?.phone ?? null,
-    body: "Hi Farah, we arrive tomorrow between eight and nine.",
+    thread_key: "c:c5",
+    to_number: contacts[5]?.phone ?? null,
+    body: "Hi Isabelle, we arrive tomorrow between eight and nine.",
     scheduled_send_at: daysFromNow(1),
   },
 ];

@@ -14,13 +14,16 @@ export function TextLength({ text }: { text: string }) {
           : undefined
       }
       className={classes(
-        "truncate text-small tabular-nums",
+        // What doesn't fit goes to a second line, out of sight.
+        "flex h-4 flex-wrap justify-end overflow-hidden whitespace-pre text-small tabular-nums",
         segments > 1 || isUnusual ? "text-warning" : "text-muted",
       )}
     >
-      {text.length} / {perSegment}
-      {segments > 1 && ` · ${countOf(segments, "segment")}`}
-      {isUnusual && " · unicode"}
+      <span>
+        {text.length} / {perSegment}
+      </span>
+      {segments > 1 && <span> · {countOf(segments, "segment")}</span>}
+      {isUnusual && <span> · unicode</span>}
     </span>
   );
 }

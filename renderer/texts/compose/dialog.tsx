@@ -107,12 +107,14 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
       title="New message"
       dismissable={!isSending}
       footerStart={
-        <FromNumberPicker
-          value={fromId}
-          onChange={setFromId}
-          preferredId={recipient?.preferred_twilio_number_id}
-          disabled={isSending || blocked !== null}
-        />
+        <span className="-ml-2">
+          <FromNumberPicker
+            value={fromId}
+            onChange={setFromId}
+            preferredId={recipient?.preferred_twilio_number_id}
+            disabled={isSending || blocked !== null}
+          />
+        </span>
       }
       footer={
         <>
@@ -170,7 +172,7 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
             className="w-full resize-none bg-transparent leading-5 outline-none"
           />
           <PictureStrip pictures={pictures} />
-          <div className="-mx-1 -mb-1 flex items-center gap-1">
+          <div className="-mb-1 -ml-2 flex items-center gap-1">
             <TemplateButton
               disabled={isSending}
               onChoose={(template) => {
@@ -184,7 +186,7 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
               pictures={pictures}
               disabled={!recipient || blocked !== null || isSending}
             />
-            <span className="mr-2 ml-auto flex min-w-0">
+            <span className="ml-auto flex min-w-0">
               <TextLength text={body} />
             </span>
           </div>

@@ -103,7 +103,10 @@ function WriteBox({ thread, onSent }: ComposerProps) {
         placeholder={`Message ${first_name || "them"}…`}
         className="field-sizing-content max-h-40 min-h-10 w-full resize-none bg-transparent leading-5 outline-none"
       />
-      <div className="-mx-1 -mb-1 flex items-center gap-1">
+      {!contactId && (
+        <p className="text-muted text-small">Add this number to your contacts to text it.</p>
+      )}
+      <div className="-mr-1 -mb-1 -ml-2 flex items-center gap-1">
         <FromNumberPicker
           value={fromId}
           onChange={setFromId}
@@ -131,7 +134,6 @@ function WriteBox({ thread, onSent }: ComposerProps) {
           loading={isSending}
           loadingLabel="Sending…"
           disabled={!canSend}
-          title={contactId ? undefined : "Add this number to your contacts to text it."}
           onClick={send}
         >
           Send

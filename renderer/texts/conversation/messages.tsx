@@ -1,5 +1,5 @@
 /** What was said, day by day, with the newest at the foot. */
-import { useLayoutEffect, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { SmsMessage } from "../../../domain/api/texts.ts";
 import type { Load } from "../../ui/use-load.ts";
 import { MessageBubble } from "./bubble.tsx";
@@ -11,15 +11,11 @@ const AT_ONCE = 200;
 export function Messages({ texts }: { texts: Load<SmsMessage[]> }) {
   const [shown, setShown] = useState(AT_ONCE);
   const frame = useRef<HTMLDivElement>(null);
-  const wasDrawn = useRef(false);
   const all = texts.state === "there" ? texts.value : [];
   const newest = all.at(-1)?.id;
 
-  useLayoutEffect(() => {
-    if (!newest) return;
-    const behavior = wasDrawn.current ? "smooth" : "instant";
-    frame.current?.scrollTo({ top: frame.current.scrollHeight, behavior });
-    wasDrawn.current = true;
+  useEffect(() => {
+    if (newest) frame.current?.scrollTo({ top: 0, behavior: "smooth" });
   }, [newest]);
 
   if (texts.state !== "there" || all.length === 0) {
@@ -40,24 +36,27 @@ export function Messages({ texts }: { texts: Load<SmsMessage[]> }) {
     );
   }
   return (
-    <div ref={frame} className="min-h-0 flex-1 overflow-y-auto pt-4 pb-5">
-      {all.length > shown && (
-        <button
-          type="button"
-          onClick={() => setShown(shown + AT_ONCE)}
-          className="mx-auto block font-medium text-second hover:text-ink"
-        >
-          Show earlier texts
-        </button>
-      )}
-      {groupMessagesByDay(all.slice(-shown)).map(({ label, messages }) => (
-        <section key={messages[0]?.id} aria-label={label} className="flex flex-col gap-3 pb-5">
-          <h3 className="text-center text-muted text-small">{label}</h3>
-          {messages.map((message) => (
-            <MessageBubble key={message.id} message={message} />
-          ))}
-        </section>
-      ))}
+    // Reversed, it begins at its end, and stays there while pictures take their places.
+    <div ref={frame} className="flex min-h-0 flex-1 flex-col-reverse overflow-y-auto">
+      <div className="shrink-0 grow pt-4 pb-5">
+        {all.length > shown && (
+          <button
+            type="button"
+            onClick={() => setShown(shown + AT_ONCE)}
+            className="mx-auto block font-medium text-second hover:text-ink"
+          >
+            Show earlier texts
+          </button>
+        )}
+        {groupMessagesByDay(all.slice(-shown)).map(({ label, messages }) => (
+          <section key={messages[0]?.id} aria-label={label} className="flex flex-col gap-3 pb-5">
+            <h3 className="text-center text-muted text-small">{label}</h3>
+            {messages.map((message) => (
+              <MessageBubble key={message.id} message={message} />
+            ))}
+          </section>
+        ))}
+      </div>
     </div>
   );
 }

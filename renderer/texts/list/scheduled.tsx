@@ -1,21 +1,25 @@
 /** Texts that wait for their time. */
 import { useState } from "react";
 import { toast } from "sonner";
-import type { ScheduledSms } from "../../../bridge/contract/texts.ts";
+import type { ScheduledSms, SmsThread } from "../../../bridge/contract/texts.ts";
 import { formatPhone } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { Button } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { formatDateText, relativeTimeText } from "../../ui/dates.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { threadName } from "../name.ts";
 
 interface ScheduledListProps {
   texts: readonly ScheduledSms[];
+  /** All conversations, which know the names. */
+  threads: readonly SmsThread[];
   onCancelled: () => void;
 }
 
-export function ScheduledList({ texts, onCancelled }: ScheduledListProps) {
+export function ScheduledList({ texts, threads, onCancelled }: ScheduledListProps) {
   const [busy, setBusy] = useState<string | null>(null);
+  const names = new Map(threads.map((thread) => [thread.thread_key, threadName(thread)]));
   async function cancel(id: string) {
     const sure = await confirm({
       title: "Cancel this scheduled message?",
@@ -38,21 +42,23 @@ export function ScheduledList({ texts, onCancelled }: ScheduledListProps) {
   }
   if (texts.length === 0) {
     return (
-      <p className="border-line border-t px-(--content-inset) py-3 text-muted text-small">
+      <p className="border-line border-t pr-4 pl-(--content-inset) py-3 text-muted text-small max-lg:pl-4">
         Nothing scheduled. Use the Clock toggle in New Message to pick a future send-time.
       </p>
     );
   }
   return (
     <ul className="min-h-0 flex-1 overflow-y-auto border-line border-t">
-      {texts.map(({ id, to_number, body, scheduled_send_at: due }) => (
+      {texts.map(({ id, thread_key, to_number, body, scheduled_send_at: due }) => (
         <li
           key={id}
-          className="flex items-center gap-3 border-line border-b px-(--content-inset) py-3"
+          className="flex items-center gap-3 border-line border-b py-3 pr-4 pl-(--content-inset) max-lg:pl-4"
         >
           <div className="min-w-0 flex-1">
             <div className="flex items-baseline gap-3">
-              <span className="min-w-0 flex-1 truncate font-medium">{formatPhone(to_number)}</span>
+              <span title={formatPhone(to_number)} className="min-w-0 flex-1 truncate font-medium">
+                {names.get(thread_key) ?? formatPhone(to_number)}
+              </span>
               <span className="text-muted text-small">{relativeTimeText(due)}</span>
             </div>
             <p className="truncate">{body}</p>

@@ -22,14 +22,11 @@ export function threadsIn(
   search: string,
 ): SmsThread[] {
   const query = search.toLowerCase();
-  const texts = ({ first_name, last_name, phone, last_body }: SmsThread) => [
-    `${first_name ?? ""} ${last_name ?? ""}`,
-    phone ?? "",
-    last_body,
-  ];
-  return threads.filter(
-    (thread) =>
-      HOLDS[tab](thread) &&
-      (!query || texts(thread).some((text) => text.toLowerCase().includes(query))),
-  );
+  // Stored numbers have nothing between their digits.
+  const number = query.replace(/[\s().-]/g, "");
+  const isFound = ({ first_name, last_name, phone, last_body }: SmsThread) =>
+    [`${first_name ?? ""} ${last_name ?? ""}`, last_body].some((text) =>
+      text.toLowerCase().includes(query),
+    ) || Boolean(number && phone?.includes(number));
+  return threads.filter((thread) => HOLDS[tab](thread) && isFound(thread));
 }

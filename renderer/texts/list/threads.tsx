@@ -102,7 +102,7 @@ function ThreadRow({ thread, tabIndex, isOpen, onSelect }: ThreadRowProps) {
         <span className="flex items-center gap-2">
           <span className={classes("min-w-0 flex-1 truncate", !isUnread && "text-muted")}>
             {thread.last_direction === "outbound" && "You: "}
-            {thread.last_body}
+            {thread.last_body || "Attachment"}
           </span>
           {isUnread && <CountBadge onSheet count={thread.unread_count} />}
           {!isUnread && !thread.contact_id && (

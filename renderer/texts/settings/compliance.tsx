@@ -134,7 +134,8 @@ function OptOutFooter({ stored }: { stored: OptOutFooterSettings }) {
               />
             </FormField>
             <div>
-              <h3 className="mb-1 font-medium text-second text-small">Preview</h3>
+              <h3 className="font-medium text-second text-small">Preview</h3>
+              <p className="mb-1 text-muted text-small">To: (416) 555-0123 · From: your number</p>
               <p className="w-fit max-w-full rounded-lg rounded-br-sm bg-accent-soft px-3 py-1.5">
                 {preview}
               </p>
