@@ -180,7 +180,7 @@ const searchFor = ({ area_code, contains, ...filters }: Filters) =>
 
 function aboutType({ type, country }: Filters): string {
   if (type === "tollfree") {
-    return "An 8xx number that works across the US and Canada. Before it can text, Twilio needs its toll-free verification: one form, no fee, no EIN. Calls work right away. The easier choice if you text US phones.";
+    return "An 8xx number that works across the US and Canada. Before it can text, Twilio needs its toll-free verification: one form, no fee, no EIN. The easier choice if you text US phones.";
   }
   return country === "US"
     ? "A number with a city area code. Before it can text US phones it needs A2P 10DLC registration in Twilio (business details and fees, 1–3 business days). Pick toll-free to skip that."

@@ -84,7 +84,7 @@ export function NumbersList({ numbers, change }: NumbersListProps) {
                       failed: "Failed to set default.",
                     })
                   }
-                  lit={isDefault && "text-accent-ink!"}
+                  lit={isDefault && "text-star! *:fill-current"}
                 />
                 <RowTool icon={Pencil} label="Rename" onClick={() => setNaming(number.id)} />
                 <RowTool icon={Trash2} label="Remove from Halvery" onClick={() => remove(number)} />

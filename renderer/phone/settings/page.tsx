@@ -30,7 +30,8 @@ export function PhoneNumbersSettings() {
   const balance = account.state === "there" ? account.value : null;
   const isKnown = numbers !== null && account.state !== "loading";
   const isRefused = balance?.reason === "auth_rejected";
-  const isConnected = isOpen(balance) || (numbers ?? []).length > 0;
+  const hasNumbers = (numbers ?? []).length > 0;
+  const isConnected = !isRefused && (isOpen(balance) || hasNumbers);
 
   function reloadAll() {
     reload();
@@ -63,13 +64,13 @@ export function PhoneNumbersSettings() {
           />
         </div>
       )}
-      {isKnown && (isRefused || !isConnected) && <TwilioConnectCard onConnected={reloadAll} />}
-      {(!isKnown || isConnected) && (
+      {isKnown && !isConnected && <TwilioConnectCard onConnected={reloadAll} />}
+      {(!isKnown || isConnected || hasNumbers) && (
         <SettingsSection title="Your phone numbers">
           {state}
           {numbers && <NumbersList numbers={numbers} change={change} />}
-          {isKnown && numbers.length === 0 && <GetNumberPrompt />}
-          {isKnown && !isRefused && (
+          {isKnown && !hasNumbers && <GetNumberPrompt />}
+          {isKnown && isConnected && adding !== "existing" && (
             <div className="mt-4 flex flex-wrap gap-2">
               <Button variant="accent" onClick={() => setAdding("buying")}>
                 Buy a number
@@ -88,7 +89,7 @@ export function PhoneNumbersSettings() {
           )}
         </SettingsSection>
       )}
-      {isKnown && isConnected && !isRefused && (
+      {isKnown && isConnected && (
         <SettingsSection title="Your Twilio account">
           <Callout
             tone="info"
