@@ -56,7 +56,13 @@ const event = z.object({
     .array(z.object({ self: z.boolean().optional(), responseStatus: z.string().optional() }))
     .optional(),
 });
-const video = z.object({ hangoutLink: z.url().optional() });
+const video = z.object({
+  hangoutLink: z.url().optional(),
+  conferenceData: z
+    .object({ createRequest: z.object({ status: z.object({ statusCode: z.string() }) }) })
+    .optional()
+    .catch(undefined),
+});
 const page = z.object({
   items: z.array(event).default([]),
   nextPageToken: z.string().optional(),
@@ -137,7 +143,12 @@ export function googleCalendar(env: Env, accessToken: () => Promise<string>): Ou
         conferenceSolutionKey: { type: "hangoutsMeet" },
       };
       const reply = await read(await call("PATCH", path, { conferenceData: { createRequest } }));
-      return video.parse(reply).hangoutLink ?? null;
+      const { hangoutLink, conferenceData } = video.parse(reply);
+      // Asked again with the same token, it makes no second one.
+      if (!hangoutLink && conferenceData?.createRequest.status.statusCode === "pending") {
+        throw refuse("GOOGLE_FAILED", "Google is still making the link to this meeting.");
+      }
+      return hangoutLink ?? null;
     },
 
     async remove(id) {

@@ -95,13 +95,19 @@ async function calendarVideo(
 ): Promise<Made | null> {
   const connection = connectionTo(account, provider);
   if (!connection) return null;
-  await syncCalendar(service, account, provider);
   const name = entryName(taskById(account, task_id));
-  const copy = account.get<{ event_id: string }>(
-    "SELECT event_id FROM outside_events WHERE provider = ? AND entry = ?",
-    provider,
-    name,
-  );
+  const copyThere = () =>
+    account.get<{ event_id: string }>(
+      "SELECT event_id FROM outside_events WHERE provider = ? AND entry = ?",
+      provider,
+      name,
+    );
+  let copy = copyThere();
+  // The first time may be one that was under way, and had passed it by.
+  for (let times = 0; !copy && times < 2; times++) {
+    await syncCalendar(service, account, provider);
+    copy = copyThere();
+  }
   if (!copy) return null;
   const calendar = openCalendar(service, account, connection);
   const url = await calendar.addVideo(copy.event_id, tokenFor(account.id, `video ${name}`));

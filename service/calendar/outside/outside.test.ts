@@ -6,6 +6,7 @@ import type {
 } from "../../../domain/api/calendar.ts";
 import type { Task, TaskFields } from "../../../domain/api/tasks.ts";
 import { testService } from "../../testing.ts";
+import { shop } from "../testing.ts";
 import { connectGoogle, fakeGoogle } from "./testing.ts";
 
 const LATER = "2027-03-03T10:00:00.000Z";
@@ -185,6 +186,20 @@ test("what is under way for a calendar ends when it is disconnected, and the nex
   google.accessToken = "fresh";
   await sync();
   expect(await status()).toMatchObject({ needs_reconnect: false, last_sync_error: null });
+});
+
+test("a booking gets its Meet link from Google Calendar, also where that takes a moment", async () => {
+  const google = await fakeGoogle(() => new Date("2027-03-01T09:00:00Z"));
+  const { service, maya, book } = await shop({ location_type: "google-meet" }, google.env);
+  await connectGoogle(service, maya.token);
+  await book("2027-03-02T15:00:00.000Z");
+  await service.service.tick();
+  service.setTime(5 * 60_000);
+  await service.service.tick();
+  expect(maya.account.get("SELECT location, description FROM tasks")).toEqual({
+    location: "https://meet.test/abc",
+    description: expect.not.stringContaining("Send"),
+  });
 });
 
 test("a sign-in that ended is told, and after the next one nothing comes in twice", async () => {

@@ -19,6 +19,8 @@ export interface FakeEvent {
   end: Time;
   updated?: string;
   recurringEventId?: string;
+  conferenceData?: object;
+  hangoutLink?: string;
 }
 
 export interface FakeGoogle {
@@ -101,6 +103,11 @@ export async function fakeGoogle(now: () => Date): Promise<FakeGoogle> {
       return Response.json({}, { status: 404 });
     }
     const changes = (await request.json()) as Partial<FakeEvent>;
+    if (changes.conferenceData) {
+      // A link takes a moment.
+      if (before.conferenceData) changes.hangoutLink = "https://meet.test/abc";
+      else changes.conferenceData = { createRequest: { status: { statusCode: "pending" } } };
+    }
     const start = { ...before.start, ...changes.start };
     if (start.date && start.dateTime && !replace) return Response.json({}, { status: 400 });
     const text = JSON.stringify({ ...before, ...changes, start, id });
