@@ -35,9 +35,9 @@ const DEAL_COLUMNS: Sorted[] = [
     render: ({ stage_name, stage_color }) => (
       <TextCell>
         {stage_name && (
-          <span className="inline-flex items-center gap-2">
+          <span className="flex items-center gap-2">
             <ColourDot color={stage_color ?? "var(--muted)"} />
-            {stage_name}
+            <span className="truncate">{stage_name}</span>
           </span>
         )}
       </TextCell>

@@ -128,7 +128,7 @@ export const answers: Answers<Bridge> = {
     projectOccurrences: calendar.projectOccurrences,
   },
   notes: nothing,
-  tags: { list: () => records.tags, usage: () => [] },
+  tags: { list: () => records.tags, usage: records.countTags },
   customFields: {
     list: (entity) => ofEntity(records.customFields, entity),
     listAll: () => records.customFields,

@@ -192,9 +192,19 @@ export const customFields: CustomField[] = [
   },
 ];
 
+const carrying = (records: { tags?: { id: string }[] }[], tagId: string) =>
+  records.filter(({ tags = [] }) => tags.some(({ id }) => id === tagId)).length;
+
+export const countTags = () =>
+  tags.map(({ id }) => ({
+    id,
+    contact_count: carrying(contacts, id),
+    deal_count: carrying(deals, id),
+  }));
+
 export const savedViews: ListedView[] = [tags[1], tags[0]]
   .filter((tag) => tag !== undefined)
-  .map(({ name, color }, position) => ({
+  .map(({ id, name, color }, position) => ({
     ...stored,
     id: String(position + 1),
     entity: "contact",
@@ -203,7 +213,7 @@ export const savedViews: ListedView[] = [tags[1], tags[0]]
     color,
     filter_json: JSON.stringify({ tagName: name }),
     position,
-    count: 0,
+    count: carrying(contacts, id),
   }));
 
 /** Some contacts, of which three went together. */
