@@ -84,6 +84,29 @@ test("a search that fails says so beside the rows from before, can be tried agai
   expect(await search.inputValue()).toBe("anna");
 });
 
+test("a view counts whom it would show, also while others are left out", async () => {
+  const spring = { id: "t", name: "Spring", color: "#16A34A" };
+  const tagged = everyone.slice(0, 2).map((one) => ({ ...one, tags: [spring] }));
+  const all = [...tagged, ...everyone.slice(2)];
+  const view = (id: string, filter: object) => ({
+    id,
+    name: `View ${id}`,
+    filter_json: JSON.stringify(filter),
+  });
+  const others = [{ id: "c", fieldKey: "first_name", operator: "contains", value: "Person 29" }];
+  const { page } = await openContacts({
+    contacts: { list: ({ tagName }) => (tagName ? tagged : all) },
+    tags: { list: () => [{ ...spring, is_pinned: 1 }] },
+    savedViews: {
+      list: () => [view("a", { tagName: "Spring" }), view("b", { conditions: others })],
+    },
+  });
+  await page.getByRole("button", { name: "View a 2" }).waitFor();
+  await page.getByRole("button", { name: "Spring" }).click();
+  await page.getByText("2 contacts", { exact: true }).waitFor();
+  await page.getByRole("button", { name: "View b 11" }).waitFor();
+});
+
 test("who was deleted elsewhere is selected no longer", async () => {
   let rows = everyone.slice(0, 3);
   const { page } = await openContacts({

@@ -9,6 +9,7 @@ import { useFilterFields } from "../records/filter/use-filter-fields.ts";
 import { ListPrimaryAction, ToolbarButton } from "../records/list/buttons.tsx";
 import { ListBody } from "../records/list/list-body.tsx";
 import { ChipDivider, ListPage, ListPageHeader } from "../records/list/page-frame.tsx";
+import type { ViewFilter } from "../records/list/saved-views.ts";
 import { SavedViewsBar } from "../records/list/saved-views-bar.tsx";
 import { useViewCounts } from "../records/list/view-counts.ts";
 import { EmptyState } from "../records/page-states.tsx";
@@ -18,7 +19,14 @@ import { useContextMenu } from "../ui/context-menu.tsx";
 import { FilterChip } from "../ui/pill.tsx";
 import { DealsBoard } from "./board/board.tsx";
 import { DealDrawer } from "./drawer/drawer.tsx";
-import { DEAL_STATUSES, type DealFilter, type DealStatus, isFiltered } from "./filter.ts";
+import {
+  DEAL_STATUSES,
+  type DealFilter,
+  type DealStatus,
+  dealFilter,
+  dealMatcher,
+  isFiltered,
+} from "./filter.ts";
 import { useDealMenu } from "./menu.ts";
 import { SummaryStrip } from "./summary.tsx";
 import { DealsTable } from "./table.tsx";
@@ -30,6 +38,8 @@ type ViewMode = "kanban" | "list";
 
 const UNFILTERED: DealFilter = { query: "", status: "all" };
 
+const viewMatcher = (view: ViewFilter) => dealMatcher(dealFilter.read(view));
+
 /** Where a new deal begins; null while none is made. */
 type NewDeal = { stageId?: string } | null;
 
@@ -40,7 +50,7 @@ export function DealsPage() {
   const page = usePipelineDeals(fields);
   const { view, list, deals, shown, stages, pipelines, pipeline } = page;
   const { filter, setFilter } = view;
-  const countFor = useViewCounts(view.views, deals, fields);
+  const countFor = useViewCounts(view.views, deals, fields, viewMatcher);
   const [mode, setMode] = useState<ViewMode>(() =>
     localStorage.getItem(VIEW) === "list" ? "list" : "kanban",
   );

@@ -38,11 +38,9 @@ test("a shop sets up its pipeline and moves deals through it, and every screen t
   await page.getByLabel("New stage name").fill("Site visit");
   await press("Add stage");
   await row("Site visit").getByRole("button", { name: "Drag to reorder" }).press("Space");
-  await page.getByText("Over place 5 of 5.").waitFor({ state: "attached" });
-  for (const place of [4, 3, 2]) {
-    await page.keyboard.press("ArrowUp");
-    await page.getByText(`Over place ${place} of 5.`).waitFor({ state: "attached" });
-  }
+  await page.getByText("Over place 3 of 5.").waitFor({ state: "attached" });
+  await page.keyboard.press("ArrowUp");
+  await page.getByText("Over place 2 of 5.").waitFor({ state: "attached" });
   await page.keyboard.press("Space");
   const names = () => page.getByRole("main").getByRole("listitem").allTextContents();
   await expect

@@ -29,6 +29,7 @@ import {
 } from "../../records/list/page-frame.tsx";
 import { RecordTable } from "../../records/list/record-table.tsx";
 import { useRows } from "../../records/list/rows.ts";
+import type { ViewFilter } from "../../records/list/saved-views.ts";
 import { SavedViewsBar } from "../../records/list/saved-views-bar.tsx";
 import { useSelection } from "../../records/list/selection.ts";
 import { filterRows, sortRows, useSliced } from "../../records/list/slices.ts";
@@ -55,6 +56,8 @@ const MOST_INDUSTRIES = 8;
 const UNFILTERED: CompanyFilter = { query: "" };
 const NOUN = ["company", "companies"] as const;
 const NONE: readonly Company[] = [];
+
+const viewMatcher = ({ query }: ViewFilter) => companyMatcher(query, null);
 
 export function CompaniesPage() {
   const navigate = useNavigate();
@@ -93,7 +96,7 @@ export function CompaniesPage() {
   const columns = useMemo(() => companyColumns(customFields), [customFields]);
   const layout = useColumnLayout("company", columns);
   const selection = useSelection(shown);
-  const countFor = useViewCounts(view.views, list.loading ? null : list.rows, fields);
+  const countFor = useViewCounts(view.views, list.loading ? null : list.rows, fields, viewMatcher);
   const [adding, setAdding] = useState(false);
 
   // Nobody should delete what is ticked and out of sight.

@@ -41,7 +41,7 @@ const CONTACT_TABLE_COLUMNS: Placed<typeof CONTACT_FIELDS, ColumnOf<Contact>> = 
           title={tags.map(({ name }) => name).join(", ")}
           className="block overflow-hidden mask-r-from-[calc(100%-24px)]"
         >
-          <TagChips tags={tags} className="flex-nowrap!" />
+          <TagChips tags={tellingFirst(tags)} className="flex-nowrap!" />
         </span>
       ) : (
         <EmptyCell />
@@ -87,6 +87,11 @@ const CONTACT_TABLE_COLUMNS: Placed<typeof CONTACT_FIELDS, ColumnOf<Contact>> = 
     ),
   },
 };
+
+/** The tag of an import says the least of a person. */
+const tellingFirst = (tags: Contact["tags"]) =>
+  tags.toSorted((a, b) => Number(isOfImport(a)) - Number(isOfImport(b)));
+const isOfImport = ({ name }: Contact["tags"][number]) => name.startsWith("imported · ");
 
 /** The account's own fields follow; their keys tell them apart. */
 export const contactColumns = (customFields: readonly CustomField[]): TableColumn<Contact>[] => [

@@ -1,6 +1,6 @@
 /** Every contact of the account in one list: found, filtered, sorted, and changed many at a time. */
 import { Copy, Plus, Upload, UsersRound } from "lucide-react";
-import { useEffect, useMemo, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 import type { Contact } from "../../../bridge/contract/contacts.ts";
 import { apiClient } from "../../api/client.ts";
@@ -24,6 +24,7 @@ import {
   ListPageHeader,
 } from "../../records/list/page-frame.tsx";
 import { RecordTable } from "../../records/list/record-table.tsx";
+import type { ViewFilter } from "../../records/list/saved-views.ts";
 import { SavedViewsBar } from "../../records/list/saved-views-bar.tsx";
 import { useSelection } from "../../records/list/selection.ts";
 import { useViewCounts } from "../../records/list/view-counts.ts";
@@ -40,6 +41,9 @@ import { useContactList } from "./use-contact-list.ts";
 
 const UNFILTERED: ContactFilter = { query: "" };
 
+const viewMatcher = ({ query, tagName }: ViewFilter) =>
+  query ? null : ({ tags }: Contact) => !tagName || tags.some(({ name }) => name === tagName);
+
 export function ContactsPage() {
   const navigate = useNavigate();
   const filterFields = useFilterFields("contact");
@@ -49,7 +53,10 @@ export function ContactsPage() {
   const columns = useMemo(() => contactColumns(customFields), [customFields]);
   const layout = useColumnLayout("contact", columns);
   const selection = useSelection(shown);
-  const countFor = useViewCounts(view.views, list.loading ? null : list.rows, fields);
+  const everyone = useRef<readonly Contact[]>(null);
+  const isNarrowed = filter.query !== "" || filter.tagName !== undefined;
+  if (!isNarrowed && !list.loading && !list.refreshing) everyone.current = list.rows;
+  const countFor = useViewCounts(view.views, everyone.current, fields, viewMatcher);
   const tags = useLoad(() => apiClient.tags.list(), []);
   const tagged = filter.tagName !== undefined;
   const all = useLoad(async () => (tagged ? apiClient.contacts.count() : null), [tagged]);

@@ -1,34 +1,45 @@
-/** How many of the loaded rows meet the conditions of each saved view. */
+/** How many rows each saved view would show. */
 import type { ListedView } from "../../../bridge/contract/tags.ts";
 import { matcherFor } from "../filter/match.ts";
 import type { FilterField } from "../filter/model.ts";
+import { parseViewFilter, type ViewFilter } from "./saved-views.ts";
 import { useSliced, type Work } from "./slices.ts";
-import { viewConditions } from "./view-in-route.ts";
 
 const NO_COUNTS: ReadonlyMap<string, number> = new Map();
 
-export function useViewCounts(
+/** For what the page's views keep besides conditions; null where only the service can tell. Stays the same function. */
+type OwnMatcher<Row> = (filter: ViewFilter) => ((row: Row) => boolean) | null;
+
+export function useViewCounts<Row extends object>(
   views: readonly ListedView[],
-  /** Null until they are there. */
-  rows: readonly object[] | null,
+  /** All there are, however the page is narrowed. Null until they are there. */
+  rows: readonly Row[] | null,
   fields: readonly FilterField[],
+  ownMatcher: OwnMatcher<Row>,
 ): (view: ListedView) => number | undefined {
-  const counts = useSliced(() => countAll(views, rows, fields), [views, rows, fields], NO_COUNTS);
+  const counts = useSliced(
+    () => countAll(views, rows, fields, ownMatcher),
+    [views, rows, fields],
+    NO_COUNTS,
+  );
   return ({ id }) => counts.get(id);
 }
 
-function* countAll(
+function* countAll<Row extends object>(
   views: readonly ListedView[],
-  rows: readonly object[] | null,
+  rows: readonly Row[] | null,
   fields: readonly FilterField[],
+  ownMatcher: OwnMatcher<Row>,
 ): Work<ReadonlyMap<string, number>> {
   const counts = new Map<string, number>();
   if (!rows) return counts;
   for (const view of views) {
-    const matches = matcherFor(viewConditions(view), fields);
+    const filter = parseViewFilter(view);
+    const [byConditions, byOwn] = [matcherFor(filter, fields), ownMatcher(filter)];
+    if (!byOwn) continue;
     let count = 0;
     for (const [index, row] of rows.entries()) {
-      if (matches(row)) count++;
+      if (byOwn(row) && byConditions(row)) count++;
       if (index % 100 === 0) yield;
     }
     counts.set(view.id, count);

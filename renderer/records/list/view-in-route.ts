@@ -9,7 +9,6 @@
 import { useEffect, useRef } from "react";
 import { useLocation, useSearchParams } from "react-router";
 import { toast } from "sonner";
-import type { ListedView } from "../../../bridge/contract/tags.ts";
 import { apiClient } from "../../api/client.ts";
 import type { RecordFilter } from "../filter/model.ts";
 import { useKeptState } from "./kept-state.ts";
@@ -90,8 +89,3 @@ export function useViewInRoute<F extends RecordFilter>(options: ViewInRouteOptio
     reload,
   };
 }
-
-/** The conditions of a view alone, by which its chip counts. */
-export const viewConditions = (view: ListedView): RecordFilter => ({
-  conditions: parseViewFilter(view).conditions,
-});
