@@ -85,7 +85,7 @@ export interface EmailThread {
   direction: "inbound" | "outbound";
   from_address: string | null;
   from_name: string | null;
-  /** Whom it goes to, or the first of them: a name or an address. */
+  /** Of what the user wrote: whom it goes to, or the first of them. */
   recipient: string | null;
   subject: string | null;
   received_at: string;

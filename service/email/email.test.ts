@@ -101,6 +101,10 @@ mailTest(
     expect(raw).not.toMatch(/^bcc:/im);
     expect(raw).toContain("SGk=");
     const [thread] = await mail.threads();
-    expect(thread).toMatchObject({ message_count: 2, direction: "outbound", has_attachments: 1 });
+    expect(thread).toMatchObject({
+      message_count: 2,
+      recipient: "Lovelace, Ada",
+      has_attachments: 1,
+    });
   },
 );

@@ -26,7 +26,10 @@ const inThread = (what: string) =>
   `(SELECT ${what} FROM email_messages o WHERE o.thread_id = m.thread_id AND o.deleted_at IS NULL)`;
 
 const THREAD = `m.thread_id, m.account_id, m.direction, m.from_address, m.from_name,
-  coalesce(m.to_json ->> '$[0].name', m.to_json ->> '$[0].email') AS recipient, m.subject,
+  iif(m.direction = 'outbound', coalesce((
+    SELECT nullif(trim(concat_ws(' ', c.first_name, c.last_name)), '') FROM contacts c
+    WHERE c.id = m.contact_id AND c.deleted_at IS NULL
+  ), m.to_json ->> '$[0].name', m.to_json ->> '$[0].email'), NULL) AS recipient, m.subject,
   m.received_at, m.scheduled_send_at, m.id AS latest_message_id, m.folder AS latest_folder,
   (SELECT c.id FROM contacts c WHERE c.id = m.contact_id AND c.deleted_at IS NULL) AS contact_id,
   ${inThread("count(*)")} AS message_count,

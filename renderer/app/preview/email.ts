@@ -216,7 +216,7 @@ export const threads: EmailThread[] = talks
         direction: latest.direction,
         from_address: latest.from_address,
         from_name: latest.from_name,
-        recipient: JSON.parse(latest.to_addresses)[0].name,
+        recipient: latest.direction === "outbound" ? JSON.parse(latest.to_addresses)[0].name : null,
         subject: latest.subject,
         received_at: latest.received_at,
         scheduled_send_at: latest.scheduled_send_at,

@@ -70,8 +70,13 @@ export function EmailMessageBody({ message }: { message: Letter }) {
 /** An address on the web, without the sign that ends its sentence. */
 const ADDRESS = /(https?:\/\/[^\s<>"]*[^\s<>"'.,;:!?)\]])/;
 
-const withLinks = (text: string): ReactNode[] =>
-  text.split(ADDRESS).map((part, place) =>
+/** With many more of them the window would stand still. */
+const MOST_LINKS = 1_000;
+
+function withLinks(text: string): ReactNode {
+  const parts = text.split(ADDRESS);
+  if (parts.length > 2 * MOST_LINKS) return text;
+  return parts.map((part, place) =>
     place % 2 === 0 ? (
       part
     ) : (
@@ -80,6 +85,7 @@ const withLinks = (text: string): ReactNode[] =>
       </ExternalLink>
     ),
   );
+}
 
 /** Letters are written for white paper, so they keep it in the dark theme, too. */
 const Paper = ({ children }: { children: ReactNode }) => (

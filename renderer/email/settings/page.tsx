@@ -44,12 +44,14 @@ export function EmailSettings() {
             {count > 1 ? "Your mailboxes" : "Your mailbox"}{" "}
             <span className="font-normal text-muted">— for 1:1 replies and individual sends</span>
           </h2>
-          {count > 0 && !form && (
-            <Button icon={Plus} onClick={() => setForm({})}>
-              Add another mailbox
-            </Button>
-          )}
-          {hasMicrosoft && <Button onClick={signIn}>Sign in with Microsoft</Button>}
+          <span className="flex flex-wrap gap-2">
+            {count > 0 && !form && (
+              <Button icon={Plus} onClick={() => setForm({})}>
+                Add another mailbox
+              </Button>
+            )}
+            {hasMicrosoft && <Button onClick={signIn}>Sign in with Microsoft</Button>}
+          </span>
         </header>
         {hasMicrosoft && (
           <p className="mt-1 text-second">

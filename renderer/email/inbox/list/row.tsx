@@ -32,11 +32,11 @@ const PREFIXES: Record<string, string | undefined> = {
 
 export function InboxThreadRow(props: InboxThreadRowProps) {
   const { thread, tabIndex, isOpen, isSelected, snippet, mailbox, onOpen, onSelect } = props;
-  const { direction, from_address, from_name, recipient, subject, message_count } = thread;
+  const { from_address, from_name, recipient, subject, message_count } = thread;
   const isUnread = isThreadUnread(thread);
   const strong = isUnread && "font-semibold";
   const marks = <Marks thread={thread} />;
-  const isTwoLines = snippet === undefined && !mailbox;
+  const hasSnippet = snippet !== undefined;
   return (
     <div className="group relative size-full">
       <button
@@ -55,9 +55,7 @@ export function InboxThreadRow(props: InboxThreadRowProps) {
             <span title={from_address ?? undefined} className="min-w-0 flex-1 truncate">
               {PREFIXES[thread.folder]}
               <span className={classes(strong)}>{senderName(thread)}</span>
-              {direction === "outbound" && recipient && (
-                <span className="text-muted"> to {recipient}</span>
-              )}
+              {recipient && <span className="text-muted"> to {recipient}</span>}
               {message_count > 1 && (
                 <span className="text-muted text-small"> ({message_count})</span>
               )}
@@ -68,12 +66,12 @@ export function InboxThreadRow(props: InboxThreadRowProps) {
             <span className={classes("min-w-0 flex-1 truncate", strong)}>
               {subject || "(no subject)"}
             </span>
-            {isTwoLines && marks}
+            {!hasSnippet && !mailbox && marks}
           </span>
-          {!isTwoLines && (
+          {hasSnippet && (
             <span className="flex h-5 items-center gap-2 text-small">
               <span className="min-w-0 flex-1 truncate text-muted">
-                {snippet?.replace(/\s+/g, " ").trim()}
+                {snippet.replace(/\s+/g, " ").trim()}
               </span>
               {!mailbox && marks}
             </span>
@@ -94,7 +92,7 @@ export function InboxThreadRow(props: InboxThreadRowProps) {
         onSelect={onSelect}
         initials={initialsFor(from_name, from_address)}
         seed={from_address || senderName(thread)}
-        className={isTwoLines ? "inset-y-0 my-auto" : "top-2.5"}
+        className={hasSnippet ? "top-2.5" : "inset-y-0 my-auto"}
       />
     </div>
   );
