@@ -41,6 +41,7 @@ export function StageColumn(props: StageColumnProps) {
           <DraggableCard
             key={deal.id}
             deal={deal}
+            first={deal === deals[0]}
             open={deal.id === openId}
             onOpen={onOpen}
             onMenu={onMenu}
@@ -89,13 +90,15 @@ function ColumnHead({ stage, deals }: Pick<StageColumnProps, "stage" | "deals">)
 
 interface DraggableCardProps {
   deal: Deal;
+  /** Tab stops here once a column; the arrow keys go on to the others. */
+  first: boolean;
   open: boolean;
   onOpen: (deal: Deal) => void;
   onMenu: (event: MouseEvent, deal: Deal) => void;
 }
 
 const DraggableCard = memo(function DraggableCard(props: DraggableCardProps) {
-  const { deal, open, onOpen, onMenu } = props;
+  const { deal, first, open, onOpen, onMenu } = props;
   const { setNodeRef, listeners, attributes, isDragging } = useDraggable({ id: deal.id });
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
     if (isDragging) return;
@@ -111,7 +114,7 @@ const DraggableCard = memo(function DraggableCard(props: DraggableCardProps) {
       {...listeners}
       data-card={deal.id}
       role="button"
-      tabIndex={0}
+      tabIndex={first ? 0 : -1}
       aria-roledescription="card that can be moved"
       onKeyDown={onKeyDown}
       onClick={() => onOpen(deal)}
