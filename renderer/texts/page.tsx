@@ -203,7 +203,10 @@ function useSelectedThread(threads: readonly SmsThread[], onLink: () => void) {
   const latest = useRef<string | undefined>(undefined);
   latest.current ??= threads[0]?.thread_key;
   const find = (wanted: string | null | undefined) =>
-    threads.find(({ thread_key }) => thread_key === wanted) ?? null;
+    threads.find(({ thread_key }) => thread_key === wanted) ??
+    // Whoever has become a contact since takes the conversation along.
+    threads.find(({ phone }) => `p:${phone}` === wanted) ??
+    null;
 
   const latestOnLink = useRef(onLink);
   latestOnLink.current = onLink;

@@ -108,6 +108,12 @@ test("a text in another conversation leaves the open one open, and a notice's li
   threads = [thread("Cleo", 4), ...threads];
   await page.getByRole("button", { name: "Check for new texts" }).click();
   await expect.poll(() => title.textContent()).toBe("Cleo");
+
+  // A link to a number still leads there once its owner is a contact.
+  threads = [...threads, { ...thread("Dan", 0), phone: "+14165550112" }];
+  await page.evaluate("location.hash = '#/sms?thread=p%3A%2B14165550112'");
+  await page.getByRole("button", { name: "Check for new texts" }).click();
+  await expect.poll(() => title.textContent()).toBe("Dan");
 });
 
 test("the keys lead through the list and on to the conversation; in a small window it opens only when it is chosen", async () => {
