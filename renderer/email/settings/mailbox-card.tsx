@@ -74,13 +74,14 @@ export function MailboxCard({ account, onChanged, onReenterPassword }: MailboxCa
             </p>
           )}
         </div>
-        {account.has_server_password ? (
+        {!account.has_server_password && (
+          <StatusPill tone="warning">Needs its password</StatusPill>
+        )}
+        {account.has_server_password && !account.last_sync_error && (
           <StatusPill tone="success">
             <Check size={12} className="mr-1" />
             Connected
           </StatusPill>
-        ) : (
-          <StatusPill tone="warning">Needs its password</StatusPill>
         )}
       </header>
       <div className="px-5">
@@ -108,11 +109,18 @@ export function MailboxCard({ account, onChanged, onReenterPassword }: MailboxCa
           </SettingRow>
         )}
       </div>
-      <div className="flex items-center justify-between gap-3 border-line border-t px-5 py-3">
+      <div className="flex flex-wrap items-center gap-3 border-line border-t px-5 py-3">
         <Button disabled={isSyncing} onClick={sync}>
           {isSyncing ? "Syncing…" : "Test connection (sync now)"}
         </Button>
-        <DangerLinkButton onClick={disconnect}>Disconnect</DangerLinkButton>
+        {account.last_sync_error && (
+          <Button onClick={onReenterPassword}>
+            {account.microsoft ? "Sign in again" : "Change password or servers"}
+          </Button>
+        )}
+        <DangerLinkButton onClick={disconnect} className="ml-auto">
+          Disconnect
+        </DangerLinkButton>
       </div>
       <div className="border-line border-t px-5 py-4">
         <SignatureEditor account={account} onSaved={onChanged} />
