@@ -74,9 +74,7 @@ export function MailboxCard({ account, onChanged, onReenterPassword }: MailboxCa
             </p>
           )}
         </div>
-        {!account.has_server_password && (
-          <StatusPill tone="warning">Needs its password</StatusPill>
-        )}
+        {!account.has_server_password && <StatusPill tone="warning">Needs its password</StatusPill>}
         {account.has_server_password && !account.last_sync_error && (
           <StatusPill tone="success">
             <Check size={12} className="mr-1" />
