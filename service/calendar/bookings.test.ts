@@ -243,7 +243,10 @@ test("a connected mailbox writes to guests, until the user chooses Halvery's add
 
 test("who has given a phone number hears by text, too, once the owner has one to text from", async () => {
   const twilio = await fakeTwilio(() => new Date());
-  const { service, maya, book, meetings } = await shop({}, { ...twilio.env, HALVERY_TEST: "1" });
+  const { service, maya, book, meetings, type } = await shop(
+    {},
+    { ...twilio.env, HALVERY_TEST: "1" },
+  );
   const selected_sids = [...twilio.numbers.values()].map(({ sid }) => sid);
   await maya.call("POST", "/twilio-numbers/connect", { ...twilio.login, selected_sids });
   await book("2027-03-02T15:00:00.000Z");
@@ -254,4 +257,15 @@ test("who has given a phone number hears by text, too, once the owner has one to
     { to: "+19055550186", body: expect.stringContaining("Site visit with Maya's is booked.") },
     { to: "+19055550186", body: expect.stringMatching(/is coming up\..*Auckland time/s) },
   ]);
+
+  // A contact is texted at the number that is chosen for it.
+  const ben = { first_name: "Ben", phone: "905 555 0111", phone_secondary: "905 555 0122" };
+  const { body } = await maya.call<{ contact: { id: string } }>("POST", "/contacts", {
+    ...ben,
+    primary_phone: "phone_secondary",
+  });
+  const booking = { start_at: "2027-03-08T15:00:00.000Z", contact_id: body.contact.id };
+  expect((await maya.call("POST", `/meeting-types/${type.id}/book`, booking)).body).toMatchObject({
+    confirmation_message: expect.stringContaining("0122"),
+  });
 });

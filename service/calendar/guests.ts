@@ -33,6 +33,14 @@ export function contactOfGuest(
   return { id: createContact(tx, fields).id, isNew: true };
 }
 
+/** A contact as a guest, texted at the number that is chosen for texts. */
+export function guestFrom(db: Db, contactId: string): Guest {
+  const contact = contactById(db, contactId);
+  const { email } = contact;
+  const phone = smsPhoneOf(contact);
+  return { name: fullName(contact) || email || phone || "Unnamed", email, phone };
+}
+
 /** The contact of a meeting that its owner made, as a guest who is told of it; nothing for one who isn't to be. */
 export function invited(db: Db, taskId: string): object | undefined {
   const meeting = db.get<{ contact_id: string; reminder_hours: string | null }>(
@@ -40,14 +48,11 @@ export function invited(db: Db, taskId: string): object | undefined {
     taskId,
   );
   if (!meeting?.reminder_hours || meeting.reminder_hours === "[]") return undefined;
-  const contact = contactById(db, meeting.contact_id);
-  const phone = smsPhoneOf(contact);
-  if (!contact.email && !phone) return undefined;
+  const guest = guestFrom(db, meeting.contact_id);
+  if (!guest.email && !guest.phone) return undefined;
   return {
+    ...guest,
     task_id: taskId,
-    name: fullName(contact) || contact.email || phone,
-    email: contact.email,
-    phone,
     timezone: accountZone(db),
     reminder_hours: meeting.reminder_hours,
   };

@@ -2,7 +2,6 @@
 import { z } from "zod";
 import type { BookingReply } from "../../domain/api/calendar.ts";
 import { MEETING_LOCATIONS } from "../../domain/meetings.ts";
-import { contactById, fullName } from "../contacts/contacts.ts";
 import { line, text } from "../http/read.ts";
 import { time } from "../records/bodies.ts";
 import { refuse } from "../refusal.ts";
@@ -10,7 +9,7 @@ import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { book, conflictsAt } from "./bookings.ts";
-import type { Guest } from "./guests.ts";
+import { type Guest, guestFrom } from "./guests.ts";
 import { meetingTypeById } from "./meeting-types.ts";
 import { planNotices } from "./notices.ts";
 import { sendsMail, sendsTexts } from "./sender.ts";
@@ -62,11 +61,7 @@ export function bookForSomebody(
 }
 
 function guestOf(db: Db, { contact_id, name, email, phone }: OwnBooking): Guest {
-  if (contact_id) {
-    const contact = contactById(db, contact_id);
-    const called = fullName(contact) || contact.email || contact.phone || "Unnamed";
-    return { name: called, email: contact.email, phone: contact.phone };
-  }
+  if (contact_id) return guestFrom(db, contact_id);
   if (!name) throw refuse("INVALID_BODY", "Choose a contact, or enter a name.");
   if (!email && !phone) throw refuse("INVALID_BODY", "Enter an email address or a mobile number.");
   return { name, email: email ?? null, phone: phone ?? null };

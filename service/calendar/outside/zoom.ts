@@ -49,7 +49,8 @@ export async function askZoom<T>(account: Account, ask: () => Promise<T>): Promi
     tell(null);
     return answer;
   } catch (failure) {
-    tell(failure instanceof Refusal ? failure.message : "Zoom did not answer.");
+    const words = failure instanceof Refusal ? failure.message : "Zoom did not answer.";
+    tell(words.replace("Zoom says: ", ""));
     throw failure;
   }
 }
