@@ -17,7 +17,7 @@ export async function dataDesktop(...registrations: ((endpoint: Endpoint) => voi
   const saved = new Map<string, string>();
   const shell = {
     chooseFiles: async () => chosen,
-    printToPdf: async (html) => Buffer.from(html),
+    printToPdf: async (html, { headerHtml = "" } = {}) => Buffer.from(headerHtml + html),
     async saveAs(name, content) {
       const isWhole = typeof content === "string" || content instanceof Uint8Array;
       const pieces = isWhole ? [Buffer.from(content)] : await Array.fromAsync(content);

@@ -1,7 +1,7 @@
 /** Prints one record, or many into one document with a page for each. */
+import type { UserReply } from "../../../domain/api/identity.ts";
 import type { Shell } from "../../../shell/shell.ts";
 import { workerApi } from "../../account/worker-api.ts";
-import { getSetting } from "../../store/settings.ts";
 import { today } from "../export-csv.ts";
 import {
   PDF_MARGINS,
@@ -75,11 +75,12 @@ export function pdfFileSlug(title: string): string {
   return slug.replace(/^-|-$/g, "").slice(0, 60) || "untitled";
 }
 
-function print(shell: Shell, document: string): Promise<Uint8Array> {
+async function print(shell: Shell, document: string): Promise<Uint8Array> {
+  const { user } = await workerApi<UserReply>("/me");
   return shell.printToPdf(document, {
     paper: "letter",
     margins: PDF_MARGINS,
-    headerHtml: pdfHeaderTemplate(getSetting("display_name") || "Halvery"),
+    headerHtml: pdfHeaderTemplate(user.display_name || "Halvery"),
     footerHtml: pdfFooterTemplate(new Date()),
   });
 }

@@ -1,16 +1,9 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
 import { dataDesktop } from "../../io/testing.ts";
-import { initDb } from "../../store/db.ts";
 
 const day = new Date().toISOString().slice(0, 10);
 
 async function printer() {
-  const folder = mkdtempSync(join(tmpdir(), "halvery-pdf-"));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
-  initDb(folder);
   const desktop = await dataDesktop();
   const add = async (path: string, fields: object) => {
     const { body } = await desktop.client.call<Record<string, { id: string }>>(
@@ -39,10 +32,12 @@ test("a contact is printed with all that belongs to it, and its texts stay texts
 
   const text = { to: "4155550100", contact_id: id };
   await client.call("POST", "/sms-messages", { ...text, body: "Coming <soon>" });
+  await client.call("PATCH", "/me", { display_name: "Maya Okafor" });
 
   const name = `halvery-contact-ada-b-o-neil-${day}.pdf`;
   expect(await api.pdf.exportRecord("contact", id)).toBe(`/home/${name}`);
   const page = saved.get(name) ?? "";
+  expect(page).toContain("· Maya Okafor");
   expect(page).toContain("<h1>Ada &lt;b&gt; O&#39;Neil</h1>");
   expect(page).toContain("+1 (415) 555-0100");
   expect(page).toContain("&lt;script&gt;");
