@@ -4,7 +4,7 @@ import type { Db } from "../store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
 import { projectDates } from "../tasks/projection.ts";
 import { addDays, type Span } from "./open-times.ts";
-import { busyElsewhere } from "./outside/shown.ts";
+import { busyElsewhere, FREE_ELSEWHERE } from "./outside/shown.ts";
 
 export interface Busy extends Span {
   title: string;
@@ -37,14 +37,15 @@ interface Entry {
   end_at: string | null;
 }
 
-/** Events and meetings. What is only due at a time leaves it free. */
+/** Events and meetings. What is only due at a time leaves it free, and so does what is marked as free elsewhere. */
 function ownCalendar(db: Db, { start, end }: Span): Busy[] {
   const [first, last] = [start - DAY, end].map((time) => new Date(time).toISOString());
-  const columns = "SELECT id, title, kind, due_at, end_at FROM tasks";
+  const taken = `SELECT id, title, kind, due_at, end_at FROM tasks t
+    WHERE deleted_at IS NULL AND kind <> 'task' AND NOT ${FREE_ELSEWHERE}`;
   const stored = db.all<Entry>(
-    `${columns} WHERE deleted_at IS NULL AND kind <> 'task' AND end_at > ?1 AND due_at < ?2
+    `${taken} AND end_at > ?1 AND due_at < ?2
      UNION ALL
-     ${columns} WHERE deleted_at IS NULL AND kind <> 'task' AND end_at IS NULL AND due_at > ?1 AND due_at < ?2`,
+     ${taken} AND end_at IS NULL AND due_at > ?1 AND due_at < ?2`,
     first,
     last,
   );

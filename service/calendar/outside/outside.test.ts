@@ -245,7 +245,7 @@ test("a series goes out date by date, and one date deleted there is gone here al
   expect(body.tasks.map(({ due_at }) => due_at?.slice(0, 10))).toEqual(["2027-03-17"]);
 });
 
-test("events elsewhere keep people from booking, also after a reset, but tasks don't", async () => {
+test("events elsewhere keep people from booking, also after a reset; tasks and free days don't", async () => {
   const { google, call, sync, add } = await connected();
   await add({ title: "Order oak", due_at: "2027-03-03T00:00:00.000Z" });
   const { body: type } = await call<{ id: string }>("POST", "/meeting-types", {
@@ -260,7 +260,15 @@ test("events elsewhere keep people from booking, also after a reset, but tasks d
   };
   expect(await slots()).toContain(LATER);
   google.put({ id: "weekly_1", recurringEventId: "weekly", summary: "Choir", ...hour });
+  google.put({
+    id: "rent",
+    summary: "Pay the rent",
+    start: { date: "2027-03-03" },
+    end: { date: "2027-03-04" },
+    transparency: "transparent",
+  });
   await sync();
+  expect(await slots()).toContain("2027-03-03T09:00:00.000Z");
   expect(await slots()).not.toContain(LATER);
   const { body } = await call<{ events: GoogleCalendarEvent[] }>(
     "GET",

@@ -47,6 +47,10 @@ export function busyElsewhere(db: Db, { start, end }: { start: number; end: numb
   }));
 }
 
+/** Of a task `t`, as Google's whole days usually are. */
+export const FREE_ELSEWHERE =
+  "EXISTS (SELECT 1 FROM outside_events e WHERE e.entry = t.id AND e.is_busy = 0)";
+
 interface Copy {
   is_organizer: 0 | 1;
   guests: number;

@@ -19,6 +19,7 @@ export interface FakeEvent {
   end: Time;
   updated?: string;
   recurringEventId?: string;
+  transparency?: string;
   conferenceData?: object;
   hangoutLink?: string;
 }
