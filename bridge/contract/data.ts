@@ -19,6 +19,8 @@ export interface AccountFigures {
   messages: number;
   /** They could not be counted. */
   failed?: boolean;
+  /** Where on this computer the account's data lies; absent when a service elsewhere keeps it. */
+  folder?: string;
 }
 
 export const exports = group("export", {

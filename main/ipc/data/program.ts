@@ -1,8 +1,9 @@
 /** What the settings pages tell of this computer and of the account. */
-import { db } from "../../../bridge/contract/data.ts";
+import { type AccountFigures, db } from "../../../bridge/contract/data.ts";
 import program from "../../../package.json" with { type: "json" };
 import type { Shell } from "../../../shell/shell.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
+import { ownServiceFolder } from "../../account/service-process.ts";
 import { resetAccount } from "../../io/backup.ts";
 import { dbFilePath, dbFileSize } from "../../store/db.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
@@ -24,13 +25,14 @@ export function registerProgramHandlers(endpoint: Endpoint, shell: Shell): void 
   serve(endpoint, db, handlers, { logFailures: false });
 }
 
-async function stats() {
+async function stats(): Promise<AccountFigures> {
+  const folder = ownServiceFolder();
   try {
     const [contacts = 0, companies = 0, deals = 0, messages = 0] = await Promise.all(
       ["contacts", "companies", "deals", "sms_messages"].map(cloudDb.count),
     );
-    return { contacts, companies, deals, messages };
+    return { contacts, companies, deals, messages, folder };
   } catch {
-    return { contacts: 0, companies: 0, deals: 0, messages: 0, failed: true };
+    return { contacts: 0, companies: 0, deals: 0, messages: 0, failed: true, folder };
   }
 }

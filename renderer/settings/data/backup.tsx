@@ -31,7 +31,7 @@ export function BackupExportSettings() {
     <>
       <PageHeader
         title="Backup & Export"
-        sub="Your data lives in your Halvery account, not on this computer. Export it any time; restore when something gets lost."
+        sub={placeText(figures.state === "there" ? figures.value : null)}
       />
       <div className="mt-4">
         <SettingRow label="In your account" hint="What your Halvery account holds right now.">
@@ -61,6 +61,14 @@ export function BackupExportSettings() {
       />
     </>
   );
+}
+
+/** Who loses the computer should have the data elsewhere. */
+function placeText(figures: AccountFigures | null): string {
+  if (!figures) return "\u00a0";
+  return figures.folder
+    ? `Your data lies on this computer only, in ${figures.folder}. Export everything now and then, and keep the file somewhere else.`
+    : "Your data lives in your Halvery account, not on this computer. Export it any time; restore when something gets lost.";
 }
 
 /** A dash stands for what could not be counted: a zero would look as if all were lost. */
