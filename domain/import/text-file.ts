@@ -2,9 +2,10 @@
 export function decodeTextFile(bytes: Uint8Array): string {
   const text = decode(bytes);
   if (text.includes("\0")) {
-    throw new Error("This file is not text. Save it as CSV (UTF-8) or as an Excel workbook.");
+    throw new Error("This file is not text. Save it as CSV (UTF-8).");
   }
-  return text;
+  // Excel's own note on what separates the cells. It shows no less in the next line.
+  return text.replace(/^\s*"?sep=.?"?\s*\n/i, "");
 }
 
 function decode(bytes: Uint8Array): string {

@@ -5,9 +5,8 @@ import type { ImportContactRow } from "../../domain/import/contacts.ts";
 import { contactBatches, previewTable } from "./import-file.ts";
 import { inThread } from "./thread.ts";
 
-const file = (content: string | Uint8Array, fileName = "people.csv") => ({
+const file = (content: string | Uint8Array) => ({
   bytes: typeof content === "string" ? Buffer.from(content) : content,
-  fileName,
 });
 
 test.each<[string, string | Buffer, string[][]]>([
@@ -37,6 +36,25 @@ test.each<[string, string | Buffer, string[][]]>([
     ],
   ],
   [
+    "a first line that only names the separator",
+    "sep=;\r\na;b\r\n1;2",
+    [
+      ["a", "b"],
+      ["1", "2"],
+    ],
+  ],
+  [
+    "the table of a web page",
+    Buffer.from(
+      "<table><tr><td>Name</td><td>Seen</td></tr><tr><td>José</td><td>03/04/2027</td></tr></table>",
+      "latin1",
+    ),
+    [
+      ["Name", "Seen"],
+      ["José", "03/04/2027"],
+    ],
+  ],
+  [
     "line breaks and quotes in a cell",
     'a,b\n"x\n""y""",2',
     [
@@ -50,7 +68,7 @@ test.each<[string, string | Buffer, string[][]]>([
     [expect.arrayContaining(["First name"]), expect.arrayContaining(["Ada"])],
   ],
 ])("reads %s", async (_, content, [headers, ...rows]) => {
-  expect(await previewTable(file(content), 0)).toEqual({ headers, rows, total: rows.length });
+  expect(await previewTable(file(content), 0)).toMatchObject({ headers, rows, total: rows.length });
 });
 
 test.each([
@@ -69,7 +87,8 @@ function workbook(bookType: "xlsx" | "xls"): Uint8Array {
   people.D3 = { t: "n", v: 32946, z: "m/d/yy" };
   people.E3 = { t: "n", v: 46446, z: "dd.mm.yyyy" };
   people.F3 = { t: "n", v: 46446.5, z: "d.m.yy h:mm" };
-  people["!ref"] = "A1:F3";
+  people.G3 = { t: "n", v: 46446, z: "dd/mm/yyyy" };
+  people["!ref"] = "A1:G3";
   XLSX.utils.book_append_sheet(book, people, "People");
   XLSX.utils.book_append_sheet(book, XLSX.utils.aoa_to_sheet([["x"], [1], [2]]), "More");
   return XLSX.write(book, { type: "buffer", bookType, compression: true });
@@ -80,10 +99,12 @@ test.each(["xlsx", "xls"] as const)("reads the sheet asked for of an %s workbook
     { name: "People", rowCount: 2 },
     { name: "More", rowCount: 2 },
   ];
-  const source = file(workbook(type), `Book.${type.toUpperCase()}`);
+  const source = file(workbook(type));
   expect(await previewTable(source, 7)).toEqual({
-    headers: ["Name", "Phone", "", "", "", ""],
-    rows: [["Ada", "447911123456", "7.00", "1990-03-14", "2027-02-28", "2027-02-28 12:00"]],
+    headers: ["Name", "Phone", "", "", "", "", ""],
+    rows: [
+      ["Ada", "447911123456", "7.00", "1990-03-14", "2027-02-28", "2027-02-28 12:00", "2027-02-28"],
+    ],
     total: 1,
     sheets,
     sheetIndex: 0,
@@ -101,7 +122,7 @@ test("refuses a workbook that unpacks into more than memory holds, whatever size
   end.writeUInt16LE(parts, 10);
   end.writeUInt32LE(local.length + packed.length, 16);
   const bomb = Buffer.concat([local, packed, Buffer.alloc(46 * parts), end]);
-  await expect(previewTable(file(bomb, "a.xlsx"), 0)).rejects.toThrow(/too large/);
+  await expect(previewTable(file(bomb), 0)).rejects.toThrow(/too large/);
 });
 
 async function contacts(text: string, mapping: Record<string, string>, batchSize = 2) {

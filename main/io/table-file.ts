@@ -3,13 +3,12 @@
  * runs in a thread of its own.
  */
 import { readFileSync, statSync } from "node:fs";
-import { extname } from "node:path";
 import { decodeTextFile } from "../../domain/import/text-file.ts";
 import { readCsvRows } from "./csv.ts";
 import { isVcardText, readVcardRows } from "./vcard.ts";
 
 /** A file on this computer, or one that was dropped on the window. */
-export type FileSource = { path: string } | { bytes: Uint8Array; fileName: string };
+export type FileSource = { path: string } | { bytes: Uint8Array };
 
 export interface TableFile {
   /** Calls back for every row that isn't empty, the header first, with its number as a spreadsheet shows it. */
@@ -24,19 +23,28 @@ const MEGABYTE = 1024 * 1024;
 const LARGEST_FILE = 500 * MEGABYTE;
 
 export async function openTableFile(source: FileSource, sheet: number): Promise<TableFile> {
-  const name = "path" in source ? source.path : source.fileName;
   const bytes = "path" in source ? readWhole(source.path) : source.bytes;
   assertSize(bytes.length);
-  if ([".xlsx", ".xls"].includes(extname(name).toLowerCase())) {
+  // Names say little: many programs write texts and web pages, and call them ".xls".
+  const text = isPacked(bytes) ? null : decodeTextFile(bytes);
+  if (text === null || MARKUP.test(text)) {
     // Loading the workbook reader takes longer than reading most files.
     const { openWorkbook } = await import("./workbook.ts");
-    return openWorkbook(bytes, sheet);
+    return openWorkbook(text ?? bytes, sheet);
   }
 
-  const text = decodeTextFile(bytes);
   if (!isVcardText(text)) return { eachRow: (take) => readCsvRows(text, take) };
   const rows = readVcardRows(text);
   return { eachRow: (take) => rows.forEach((cells, i) => void take(cells, i + 1)) };
+}
+
+/** Sheets in a web page or in XML. */
+const MARKUP = /^\s*<(?:[?!]|html|head|meta|style|table)/i;
+
+/** As XLSX and XLS are. */
+function isPacked(bytes: Uint8Array): boolean {
+  const beginning = Buffer.from(bytes.subarray(0, 4)).toString("latin1");
+  return ["PK\x03\x04", "\xd0\xcf\x11\xe0"].includes(beginning);
 }
 
 function readWhole(path: string): Uint8Array {

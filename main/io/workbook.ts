@@ -5,21 +5,19 @@ import type { TableFile } from "./table-file.ts";
 
 const MOST_UNPACKED = 400 * 1024 * 1024;
 
-const DAY = "yyyy-mm-dd";
-
 const READING: XLSX.ParsingOptions = {
   dense: true,
   // Ranges come from the cells, since files declare wrong ones.
   nodim: true,
   cellFormula: false,
   cellHTML: false,
-  // The usual form of days follows the region of each computer. This one reads the same everywhere.
-  dateNF: DAY,
   cellNF: true,
+  // Cells of web pages stay as they are written.
+  raw: true,
 };
 
-export function openWorkbook(bytes: Uint8Array, wanted: number): TableFile {
-  const book = read(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length));
+export function openWorkbook(content: Uint8Array | string, wanted: number): TableFile {
+  const book = read(content);
   const { SheetNames, Sheets } = book;
   if (SheetNames.length === 0) throw new Error("XLSX file has no sheets");
   const sheetIndex = wanted in SheetNames ? wanted : 0;
@@ -34,9 +32,11 @@ export function openWorkbook(bytes: Uint8Array, wanted: number): TableFile {
   };
 }
 
-function read(file: Buffer): XLSX.WorkBook {
+function read(content: Uint8Array | string): XLSX.WorkBook {
   let isTooLarge = false;
   try {
+    if (typeof content === "string") return XLSX.read(content, { ...READING, type: "string" });
+    const file = Buffer.from(content.buffer, content.byteOffset, content.length);
     isTooLarge = unpacksBeyond(file, MOST_UNPACKED);
     if (!isTooLarge) return XLSX.read(file, READING);
   } catch (error) {
@@ -81,15 +81,16 @@ function eachShownRow(
 
 function shownText(cell: XLSX.CellObject | undefined, calendar: Calendar): string {
   if (!cell || cell.t === "e" || cell.v === undefined) return "";
-  const text = (cell.w ?? unshown(cell, calendar)).trim();
+  const text = dayText(cell, calendar) ?? (cell.w ?? String(cell.v)).trim();
   // A long number is shown as "4.47911E+11", which as a phone or an id would be another one.
   return Number.isSafeInteger(cell.v) && /\dE\+\d/i.test(text) ? String(cell.v) : text;
 }
 
-/** The reader gives up on forms with bare points, such as "dd.mm.yyyy", and leaves the number of the day. */
-function unshown({ v, z }: XLSX.CellObject, calendar: Calendar): string {
-  if (typeof v !== "number" || !z || !XLSX.SSF.is_date(String(z))) return String(v);
-  return XLSX.SSF.format(Number.isInteger(v) ? DAY : `${DAY} hh:mm`, v, calendar);
+/** Days in one form, whatever the cell's: of 3/4/2027 nobody could tell any more which it is. */
+function dayText({ v, z }: XLSX.CellObject, calendar: Calendar): string | undefined {
+  const form = String(z ?? "").replace(/"[^"]*"|\[[^\]]*\]|\\./g, "");
+  if (typeof v !== "number" || !/d.*y|y.*d/i.test(form)) return undefined;
+  return XLSX.SSF.format(/h/i.test(form) ? "yyyy-mm-dd hh:mm" : "yyyy-mm-dd", v, calendar);
 }
 
 /**

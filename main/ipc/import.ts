@@ -55,5 +55,5 @@ function picked(path: string): FileSource {
 
 function dropped(bytes: Uint8Array | ArrayBuffer, fileName: string): FileSource {
   if (!bytes?.byteLength || !fileName) throw new Error("Empty file buffer");
-  return { bytes: bytes instanceof ArrayBuffer ? new Uint8Array(bytes) : bytes, fileName };
+  return { bytes: bytes instanceof ArrayBuffer ? new Uint8Array(bytes) : bytes };
 }
