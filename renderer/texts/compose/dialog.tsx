@@ -141,7 +141,15 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
           </FormNotice>
         )}
         <Row label="To">
-          <Recipient id={recipientId} found={found} onChange={setRecipientId} />
+          <Recipient
+            id={recipientId}
+            found={found}
+            onChange={(id) => {
+              setRecipientId(id);
+              // Once the field has given way to the name.
+              if (id) setTimeout(() => area.current?.focus());
+            }}
+          />
         </Row>
         <Row label="When">
           <DateTimeField

@@ -1,6 +1,7 @@
 /** Puts a saved text into the box. */
 import { FileText } from "lucide-react";
 import { useState } from "react";
+import { flushSync } from "react-dom";
 import type { SmsTemplate } from "../../../bridge/contract/texts.ts";
 import { apiClient } from "../../api/client.ts";
 import { ToolButton } from "../../records/messages/tool-button.tsx";
@@ -29,8 +30,9 @@ export function TemplateButton({ disabled, onChoose }: TemplateButtonProps) {
     >
       <SmsTemplateChoice
         onChoose={(template) => {
-          setOpen(false);
-          onChoose(template);
+          // As it goes, it hands the focus back to its button. What is chosen may take it from there.
+          flushSync(() => setOpen(false));
+          setTimeout(() => onChoose(template));
         }}
       />
     </Popover>
