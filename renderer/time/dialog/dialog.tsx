@@ -46,8 +46,10 @@ function OpenDialog(props: Omit<TimeEntryDialogProps, "open">) {
   const { entry, defaults, initialMode = "log", onClose } = props;
   const [mode, setMode] = useState(initialMode);
   const [start] = useState(() => (entry ? timeValuesOf(entry) : newTimeValues(defaults)));
+  // What was begun for one customer doesn't come back at another's page.
+  const about = entry ? [entry] : (defaults ?? []);
   const form = useForm<TimeValues, TimeValues>({
-    name: `time ${entry?.id ?? "new"}`,
+    name: ["time", ...about.map(({ id }) => id)].join(" "),
     start,
     origin: start,
   });
