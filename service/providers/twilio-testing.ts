@@ -95,8 +95,8 @@ export async function fakeTwilio(now: () => Date): Promise<FakeTwilio> {
   app.get(`${root}.json`, (c) => c.json(account));
   app.get(`${root}/Balance.json`, (c) => c.json({ balance: "12.3", currency: "USD" }));
   app.get(`${root}/IncomingPhoneNumbers.json`, (c) => {
-    const wanted = c.req.query("PhoneNumber");
-    const numbers = [...fake.numbers.keys()].filter((number) => !wanted || number === wanted);
+    const wanted = c.req.query("PhoneNumber") ?? "";
+    const numbers = [...fake.numbers.keys()].filter((number) => number.includes(wanted));
     return c.json({ incoming_phone_numbers: numbers.map(numberRow) });
   });
   app.post(`${root}/IncomingPhoneNumbers.json`, async (c) => {

@@ -177,11 +177,15 @@ export function twilioOf(env: Record<string, string | undefined>, login: TwilioL
       call(z.object({ balance: text, currency: text }), `${base("api")}${own}/Balance.json`),
 
     /** The numbers of the account or of one under it; with a number only that one. */
-    numbers: (accountSid = login.accountSid, phoneNumber?: string): Promise<OwnedNumber[]> =>
-      list(owned, "incoming_phone_numbers", `${root}/${accountSid}/IncomingPhoneNumbers.json`, {
+    async numbers(accountSid = login.accountSid, phoneNumber?: string): Promise<OwnedNumber[]> {
+      const path = `${root}/${accountSid}/IncomingPhoneNumbers.json`;
+      const found = await list(owned, "incoming_phone_numbers", path, {
         PageSize: "1000",
         ...(phoneNumber && { PhoneNumber: phoneNumber }),
-      }),
+      });
+      // Twilio takes a part of a number for the whole.
+      return found.filter(({ phone_number }) => !phoneNumber || phone_number === phoneNumber);
+    },
     configure: ({ account_sid, sid }: Pick<OwnedNumber, "account_sid" | "sid">, form: Form) =>
       call(owned, `${base("api")}${root}/${account_sid}/IncomingPhoneNumbers/${sid}.json`, form),
     /** Spends money. */
