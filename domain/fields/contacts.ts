@@ -28,7 +28,7 @@ export const CONTACT_FIELDS = {
     title: "Email",
     type: "line",
     longest: 320,
-    headers: "email, email address, e mail, e mail address",
+    headers: "email, email address, e mail, e mail address, e mail 1 value",
     printed: true,
     merge: "noted",
   },
@@ -37,7 +37,7 @@ export const CONTACT_FIELDS = {
     type: "phone",
     longest: 100,
     headers:
-      "phone, phone number, telephone, telephone number, tel, mobile, mobile phone, mobile number, cell, cell phone",
+      "phone, phone number, telephone, telephone number, tel, mobile, mobile phone, mobile number, cell, cell phone, phone 1 value",
     printed: true,
     merge: "own",
   },
@@ -46,7 +46,7 @@ export const CONTACT_FIELDS = {
     type: "phone",
     longest: 100,
     headers:
-      "phone 2, phone2, phone secondary, secondary phone, work phone, business phone, home phone, landline, office phone, office",
+      "phone 2, phone2, phone secondary, secondary phone, work phone, business phone, home phone, landline, office phone, office, phone 2 value",
     printed: false,
     merge: "own",
   },
@@ -68,14 +68,14 @@ export const CONTACT_FIELDS = {
   position: {
     title: "Position",
     type: "line",
-    headers: "position, title, job title, role",
+    headers: "position, title, job title, role, organization title",
     printed: false,
     merge: "noted",
   },
   city: {
     title: "City",
     type: "line",
-    headers: "city, location, town",
+    headers: "city, location, town, address 1 city, home city, business city",
     printed: true,
     merge: "noted",
   },

@@ -29,6 +29,7 @@ test.each([
   ["020 7946 0018; 07700 900318", "555-0100", "020 7946 0018; 07700 900318", "555-0100"],
   ["020 7946 0123/4", null, "020 7946 0123/4", null],
   ["0171/123 4567", null, "0171/123 4567", null],
+  ["(415) 555-0100", "+1 415 555 0100", "(415) 555-0100", null],
 ])("the numbers %j and %j become %j and %j", (first, second, phone, phone_secondary) => {
   const record = new Map([
     ["phone", first],

@@ -5,6 +5,7 @@
 import { CONTACT_FIELDS } from "../fields/contacts.ts";
 import { eachOf, type Field, type FileKey } from "../fields/table.ts";
 import { normalizeNameCase } from "../names.ts";
+import { phoneKey } from "../phone.ts";
 
 export const IMPORT_MAX_ROWS = 50_000;
 /** Those that everyone in a file gets, besides the one that names the import. */
@@ -74,6 +75,9 @@ export function prepareImportRow(record: ImportRecord): ImportContactRow | null 
     phone_secondary: field("phone_secondary"),
     ...(!field("phone_secondary") && bothNumbers(field("phone") ?? "")),
   };
+  if (phones.phone && phoneKey(phones.phone) === phoneKey(phones.phone_secondary)) {
+    phones.phone_secondary = null;
+  }
   const firstName = field("first_name") ?? email?.slice(0, email.indexOf("@")) ?? "";
   if (!firstName && !phones.phone && !phones.phone_secondary) return null;
   return {
@@ -96,7 +100,9 @@ export function prepareImportRow(record: ImportRecord): ImportContactRow | null 
 
 /** Of a cell that holds two; those behind "020 7946 0123/4" and "0171/123 4567" are one. */
 function bothNumbers(cell: string) {
-  const [phone = "", phone_secondary = "", ...others] = cell.split(/\s*(?:[/;,|\n]|\bor\b)\s*/i);
+  const [phone = "", phone_secondary = "", ...others] = cell.split(
+    /\s*(?:[/;,|\n]|:::|\bor\b)\s*/i,
+  );
   const areWhole = [phone, phone_secondary].every((one) => one.replace(/\D/g, "").length >= 7);
   return areWhole && others.length === 0 && { phone, phone_secondary };
 }

@@ -13,6 +13,8 @@ test.each([
   ["E-mail", "Email"],
   ["State/Province", "Province"],
   ["Office", "Phone 2"],
+  ["E-mail 1 - Value", "Email"],
+  ["E-mail 1 - Label", "Skip column"],
   ["source", "cf:source"],
   ["CF:Score", "cf:score"],
   ["Lead-Score", "Skip column"],

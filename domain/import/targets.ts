@@ -1,4 +1,7 @@
-/** What a column of a contact file can go into, and the first guess by its header. */
+/**
+ * What a column of a contact file can go into, and the first guess by its header. Those of the address books that most
+ * people export from are among them.
+ */
 
 import { CONTACT_FIELDS } from "../fields/contacts.ts";
 import { fileKeys } from "../fields/table.ts";
@@ -25,28 +28,37 @@ const OTHERS: (Target & { after: string })[] = [
     after: "Phone 2",
     title: "Company",
     key: "company",
-    headers: "company, company name, business, business name, firm, organization, org, employer",
+    headers:
+      "company, company name, business, business name, firm, organization, organization name, org, employer",
   },
   {
     after: "Position",
     title: "Address",
     key: "addr_street",
-    headers: "address, street, street address, address 1, address line 1",
+    headers:
+      "address, street, street address, address 1, address line 1, address 1 street, home street, business street",
   },
   {
     after: "City",
     title: "Province",
     key: "addr_province",
-    headers: "province, state, state/province, region",
+    headers:
+      "province, state, state/province, region, address 1 region, home state, business state",
   },
   {
     after: "Province",
     title: "Postal code",
     key: "addr_postal",
-    headers: "postal code, postal, zip, zip code, postcode",
+    headers:
+      "postal code, postal, zip, zip code, postcode, address 1 postal code, home postal code, business postal code",
   },
-  { after: "Postal code", title: "Country", key: "addr_country", headers: "country" },
-  { after: "Source", title: "Tag", key: "tag", headers: "tag, tags, category" },
+  {
+    after: "Postal code",
+    title: "Country",
+    key: "addr_country",
+    headers: "country, address 1 country, home country/region, business country/region",
+  },
+  { after: "Source", title: "Tag", key: "tag", headers: "tag, tags, category, categories" },
   {
     after: "Notes",
     title: "Opted out",

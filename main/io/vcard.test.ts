@@ -57,10 +57,10 @@ test.each<[string, string[], Record<string, string> | undefined]>([
       "TEL;FAX:1",
       "TEL;WORK;VOICE:2",
       "TEL;PREF=1:tel:3",
-      "TEL;TYPE=cell:4",
-      "TEL;TYPE=cell,voice:4",
+      "TEL;TYPE=cell:+1 415-555-0104",
+      "TEL;TYPE=cell,voice:4155550104",
     ],
-    { Phone: "4", "Phone 2": "3" },
+    { Phone: "+1 415-555-0104", "Phone 2": "3" },
   ],
   [
     "quoted-printable text over a soft line break",

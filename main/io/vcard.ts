@@ -4,6 +4,7 @@
  */
 import type { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import type { Placed } from "../../domain/fields/table.ts";
+import { phoneKey } from "../../domain/phone.ts";
 
 /** The columns, each with what a card has for it. */
 const COLUMNS: Placed<typeof CONTACT_FIELDS, [header: string, of: (card: Card) => string]> = {
@@ -200,7 +201,7 @@ function personName(components: string[], fullName: string, company: string): [s
   return blank < 0 ? [fullName, ""] : [fullName.slice(0, blank), fullName.slice(blank + 1)];
 }
 
-/** Two numbers, mobiles first and no fax. */
+/** Two numbers, mobiles first and no fax. Many phones hold one of them in several ways of writing. */
 function phones(properties: VcardProperty[]): [string, string] {
   const rank = (phone: VcardProperty) =>
     (phone.params.get("TYPE")?.includes("CELL") ? 2 : 0) + (isPreferred(phone) ? 1 : 0);
@@ -208,8 +209,8 @@ function phones(properties: VcardProperty[]): [string, string] {
     .filter((phone) => !phone.params.get("TYPE")?.includes("FAX"))
     .sort((a, b) => rank(b) - rank(a))
     .map(withoutScheme("tel:"));
-  const [first = "", second = ""] = new Set(numbers.filter(Boolean));
-  return [first, second];
+  const [first = "", ...others] = numbers.filter(Boolean);
+  return [first, others.find((number) => phoneKey(number) !== phoneKey(first)) ?? ""];
 }
 
 function byPreference(a: VcardProperty, b: VcardProperty): number {
