@@ -12,7 +12,6 @@ import {
   saveLastPipelineId,
   stagesOf,
 } from "../records/pipelines.ts";
-import { useLoad } from "../ui/use-load.ts";
 import { dealFilter, dealMatcher } from "./filter.ts";
 import { useSteadyRows } from "./steady-rows.ts";
 import { useMoves } from "./use-moves.ts";
@@ -39,17 +38,22 @@ export function usePipelineDeals(fields: readonly FilterField[]) {
       change((rows) => rows.map((row) => (row.id === deal.id ? { ...row, ...deal } : row))),
     [change],
   );
-  const setup = useLoad<Setup>(async () => {
-    const pipelines = apiClient.deals.pipelines.list().catch(() => []);
-    return { stages: await apiClient.deals.stages.list(), pipelines: await pipelines };
-  }, []);
+  // Kept like the deals, so that a page opened again stands at once.
+  const setup = useRows<Setup>({
+    kind: "deals",
+    request: { setup: true },
+    async ask() {
+      const pipelines = apiClient.deals.pipelines.list().catch(() => []);
+      return [{ stages: await apiClient.deals.stages.list(), pipelines: await pipelines }];
+    },
+  });
   const reload = useCallback(() => {
     list.reload();
     setup.reload();
   }, [list.reload, setup.reload]);
   const { deals: all, move } = useMoves(useSteadyRows(list.rows), stored, reload);
 
-  const { stages: allStages, pipelines } = setup.state === "there" ? setup.value : NO_SETUP;
+  const { stages: allStages, pipelines } = setup.rows[0] ?? NO_SETUP;
   const [chosen, setChosen] = useState(loadLastPipelineId);
   const pipeline = pickPipeline(pipelines, chosen);
   const stages = useMemo(
@@ -72,8 +76,8 @@ export function usePipelineDeals(fields: readonly FilterField[]) {
     list: {
       ...list,
       reload,
-      loading: list.loading || setup.state === "loading",
-      error: list.error ?? (setup.state === "failed" ? setup.error : null),
+      loading: list.loading || setup.loading,
+      error: list.error ?? setup.error,
     },
     all,
     deals,
