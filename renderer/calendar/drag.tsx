@@ -17,7 +17,14 @@ import { type ReactNode, useRef, useState } from "react";
 import type { ShownTask } from "../records/projected-task.ts";
 import { localDateKey } from "../tasks/index.ts";
 import { dateInWords } from "../ui/dates.ts";
-import { hourPlace, neighbourOf, rescheduledTimes, startOfPlace, type Times } from "./places.ts";
+import {
+  hourPlace,
+  isAllDayPlace,
+  neighbourOf,
+  rescheduledTimes,
+  startOfPlace,
+  type Times,
+} from "./places.ts";
 
 interface CalendarDragProps {
   tasksByDate: ReadonlyMap<string, ShownTask[]>;
@@ -82,6 +89,8 @@ export function CalendarDrag(props: CalendarDragProps) {
     <DndContext
       sensors={sensors}
       collisionDetection={placeUnder}
+      // The top row stays in sight: who aims at it doesn't mean the hours of the night.
+      autoScroll={{ canScroll: () => !(target.current && isAllDayPlace(target.current)) }}
       accessibility={{
         announcements,
         screenReaderInstructions: {

@@ -10,6 +10,7 @@ export type Times = Pick<Task, "due_at" | "end_at">;
 
 const ALL_DAY = "allday";
 export const allDayPlace = (day: string): string => `${day}|${ALL_DAY}`;
+export const isAllDayPlace = (place: string): boolean => place.endsWith(ALL_DAY);
 export const hourPlace = (day: string, hour: number): string => `${day}|${hour}`;
 
 /** When something new begins that is put there: a day alone is its midnight. */

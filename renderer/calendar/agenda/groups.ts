@@ -1,5 +1,5 @@
 /** The agenda's groups, and how its entries tell when they are. */
-import { addDays, endOfWeek, startOfDay, startOfWeek } from "date-fns";
+import { addDays, differenceInCalendarDays, endOfWeek, startOfDay, startOfWeek } from "date-fns";
 import type { ShownTask } from "../../records/projected-task.ts";
 import { isSettled } from "../../records/task-due.ts";
 import {
@@ -108,12 +108,12 @@ export const rowTime = (task: ShownTask, { isDay }: AgendaGroup, now: Date): str
 
 const DAY = 86_400_000;
 
-/** How late an entry is, in words, and from a whole day on in days. */
+/** How late an entry is, in words, and after a whole day in days, counted as the words count them. */
 export function overdueInfo(due: string, now: Date): { line: string; days?: string } {
-  const days = Math.floor((now.getTime() - Date.parse(due)) / DAY);
+  const hasDays = now.getTime() - Date.parse(due) >= DAY;
   return {
     line: `Was due ${relativeTimeText(due, now.getTime())}`,
-    ...(days > 0 && { days: countOf(days, "day") }),
+    ...(hasDays && { days: countOf(differenceInCalendarDays(now, due), "day") }),
   };
 }
 

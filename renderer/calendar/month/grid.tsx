@@ -37,10 +37,10 @@ export function MonthGrid(props: MonthGridProps) {
   }, []);
   const { listeners, card } = useTaskHoverCard(tasksByDate);
   const grid = useRef<HTMLDivElement>(null);
-  // In a low window the last weeks of a month lie below its edge.
+  // In a low window the last weeks of a month lie below its edge, the more so once there are entries.
   useLayoutEffect(() => {
     grid.current?.querySelector(`[data-place="${todayKey}"]`)?.scrollIntoView({ block: "nearest" });
-  }, [days[0]]);
+  }, [days[0], tasksByDate.size === 0]);
 
   return (
     <div className="flex min-h-0 flex-1">
