@@ -84,7 +84,7 @@ test("a search that fails says so beside the rows from before, can be tried agai
   expect(await search.inputValue()).toBe("anna");
 });
 
-test("a view counts whom it would show, also while others are left out", async () => {
+test("a view counts whom it would show, also while others are left out, and shows them whenever it is pressed", async () => {
   const spring = { id: "t", name: "Spring", color: "#16A34A" };
   const tagged = everyone.slice(0, 2).map((one) => ({ ...one, tags: [spring] }));
   const all = [...tagged, ...everyone.slice(2)];
@@ -104,7 +104,13 @@ test("a view counts whom it would show, also while others are left out", async (
   await page.getByRole("button", { name: "View a 2" }).waitFor();
   await page.getByRole("button", { name: "Spring" }).click();
   await page.getByText("2 contacts", { exact: true }).waitFor();
-  await page.getByRole("button", { name: "View b 11" }).waitFor();
+  const viewOfOthers = page.getByRole("button", { name: "View b 11" });
+  await viewOfOthers.click();
+  await page.getByRole("button", { name: "Remove condition" }).click();
+  await page.getByText("300 contacts", { exact: true }).waitFor();
+  // Pressed again, it shows again what it keeps.
+  await viewOfOthers.click();
+  await page.getByText("Showing 11 of 300 contacts").waitFor();
 });
 
 test("who was deleted elsewhere is selected no longer", async () => {

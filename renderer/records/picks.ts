@@ -10,6 +10,7 @@ export async function findCompanies(text: string): Promise<PickedRecord[]> {
 }
 
 export interface PickedContact extends PickedRecord {
+  email: string | null;
   company: PickedRecord | null;
 }
 
@@ -26,5 +27,5 @@ type Known = Pick<
 export function pickedContact(contact: Known): PickedContact {
   const { id, company_id, company_name, email } = contact;
   const company = company_id && company_name ? { id: company_id, name: company_name } : null;
-  return { id, name: contactFullName(contact), detail: company_name || email, company };
+  return { id, name: contactFullName(contact), detail: company_name || email, email, company };
 }

@@ -2,6 +2,7 @@
 import { useState } from "react";
 import { findContacts, type PickedContact } from "../../records/picks.ts";
 import { Avatar } from "../../ui/avatar.tsx";
+import { classes } from "../../ui/classes.ts";
 import { TextInput } from "../../ui/input.tsx";
 import { MENU_ROW_CLASS, Suggestions } from "../../ui/menu.tsx";
 import { nameInitials } from "../../ui/names.ts";
@@ -57,7 +58,11 @@ export function ContactMultiPicker({ value, onChange, companyId, id }: ContactMu
             value={text}
             placeholder="Search contacts…"
             autoComplete="off"
-            onFocus={() => setOpen(true)}
+            onFocus={({ target }) => {
+              setOpen(true);
+              // Back from the list, the next name takes the place of the last.
+              target.select();
+            }}
             onChange={({ target }) => {
               setText(target.value);
               setOpen(true);
@@ -74,10 +79,15 @@ export function ContactMultiPicker({ value, onChange, companyId, id }: ContactMu
             type="button"
             aria-pressed={isChosen(person)}
             onClick={() => toggle(person)}
-            className={MENU_ROW_CLASS}
+            className={classes(MENU_ROW_CLASS, "min-h-10")}
           >
-            <Avatar size={22} initials={nameInitials(person.name)} seed={person.name} />
-            <span className="min-w-0 flex-1 truncate">{person.name}</span>
+            <Avatar size="md" initials={nameInitials(person.name)} seed={person.name} />
+            <span className="min-w-0 flex-1">
+              <span className="block truncate">{person.name}</span>
+              {person.email && (
+                <span className="block truncate text-muted text-small">{person.email}</span>
+              )}
+            </span>
             {person.company && person.company.id !== companyId && (
               <span className="truncate text-small text-warning">at {person.company.name}</span>
             )}

@@ -5,10 +5,9 @@ import type { CompanyDetail } from "../../../bridge/contract/companies.ts";
 import type { CompanyFields } from "../../../domain/api/companies.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
-import { contactFullName } from "../../records/contact-name.ts";
 import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
 import { useForm } from "../../records/form/use-form.ts";
-import type { PickedContact } from "../../records/picks.ts";
+import { type PickedContact, pickedContact } from "../../records/picks.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 
 export interface CompanyTexts {
@@ -105,12 +104,8 @@ export function useCompanyForm({ company, onSaved, onClose }: CompanyFormOptions
 }
 
 function companyValues(company: CompanyDetail | null): CompanyValues {
-  const people = (company?.contacts ?? []).map((contact) => ({
-    id: contact.id,
-    name: contactFullName(contact),
-    detail: contact.email,
-    company: company && { id: company.id, name: company.name },
-  }));
+  const here = { company_id: company?.id ?? null, company_name: company?.name ?? null };
+  const people = company?.contacts.map((contact) => pickedContact({ ...contact, ...here })) ?? [];
   return {
     name: company?.name ?? "",
     industry: company?.industry ?? "",

@@ -142,11 +142,6 @@ export function CompaniesPage() {
             </ListPrimaryAction>
           </>
         }
-        phoneActions={
-          <ListPrimaryAction icon={Plus} onClick={() => setAdding(true)}>
-            New company
-          </ListPrimaryAction>
-        }
         chips={
           <>
             <SavedViewsBar

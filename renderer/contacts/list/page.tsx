@@ -126,11 +126,6 @@ export function ContactsPage() {
             </ListPrimaryAction>
           </>
         }
-        phoneActions={
-          <ListPrimaryAction icon={Plus} onClick={newContact}>
-            New contact
-          </ListPrimaryAction>
-        }
         chips={
           <>
             <SavedViewsBar

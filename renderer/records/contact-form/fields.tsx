@@ -21,13 +21,11 @@ type TextName = {
 }[keyof ContactValues];
 
 export function ContactFormFields({ contactForm }: { contactForm: ContactForm }) {
-  const { form, isNew, theirs, unreadable } = contactForm;
+  const { form, isNew, theirs, wrong } = contactForm;
   const { values, set } = form;
 
-  const errorOf = (name: keyof typeof theirs): ReactNode => {
-    if (unreadable.includes(name)) return "This can't be read as a phone number.";
-    return name in theirs && changedNote(name === "company_id" ? null : theirs[name]);
-  };
+  const errorOf = (name: keyof typeof theirs): ReactNode =>
+    wrong[name] ?? (name in theirs && changedNote(name === "company_id" ? null : theirs[name]));
   const text = (name: TextName) => ({
     value: values[name],
     onChange: ({ target }: { target: { value: string } }) => set({ [name]: target.value }),

@@ -13,7 +13,7 @@ import {
   firstAddress,
   NO_CONTACT,
   newContactFields,
-  unreadablePhones,
+  unreadable,
 } from "./values.ts";
 
 export interface Duplicates {
@@ -42,17 +42,17 @@ export function useContactForm({ contact, company, onSaved, onClose }: ContactFo
   const [duplicates, setDuplicates] = useState<Duplicates | null>(null);
   /** What others have saved in fields that were changed here too. */
   const [theirs, setTheirs] = useState<ContactFields>({});
-  const [unreadable, setUnreadable] = useState<readonly string[]>([]);
+  const [wrong, setWrong] = useState<ReturnType<typeof unreadable>>({});
 
   async function submit() {
     if (!values.first_name.trim() || saving) return;
-    const wrong = unreadablePhones(changed);
-    setUnreadable(wrong);
-    if (wrong.length > 0) return;
+    const found = unreadable(changed);
+    setWrong(found);
+    if (Object.keys(found).length > 0) return;
     setSaving(true);
-    const found = contact ? null : await findDuplicates(newContactFields(values));
+    const others = contact ? null : await findDuplicates(newContactFields(values));
     setSaving(false);
-    if (found) setDuplicates(found);
+    if (others) setDuplicates(others);
     else await save();
   }
 
@@ -117,7 +117,7 @@ export function useContactForm({ contact, company, onSaved, onClose }: ContactFo
     isNew: !contact,
     saving,
     theirs,
-    unreadable,
+    wrong,
     submit,
     duplicates,
     createAnyway: save,

@@ -2,6 +2,7 @@
 import type { Contact, ContactFields } from "../../../domain/api/contacts.ts";
 import type { AddressFields } from "../../../domain/api/records.ts";
 import type { RecordTag } from "../../../domain/api/tags.ts";
+import { isEmailAddress } from "../../../domain/email-text.ts";
 import { formatPhone, normalizePhone } from "../../../domain/phone.ts";
 import { avatarColorFor } from "../../ui/names.ts";
 
@@ -110,6 +111,12 @@ function primaryPhone(values: ContactValues): "phone" | "phone_secondary" | null
   return order.find((name) => values[name].trim() !== "") ?? null;
 }
 
-/** The numbers that were typed and can't be read as one. */
-export const unreadablePhones = (changed: Partial<ContactValues>) =>
-  PHONES.filter((name) => changed[name]?.trim() && !normalizePhone(changed[name]));
+/** What was typed and can't be a number or an address, by field. What is stored already may stay as it is. */
+export function unreadable(changed: Partial<ContactValues>): Partial<Record<string, string>> {
+  const phones = PHONES.filter((name) => changed[name]?.trim() && !normalizePhone(changed[name]));
+  const email = changed.email?.trim();
+  return {
+    ...Object.fromEntries(phones.map((name) => [name, "This can't be read as a phone number."])),
+    ...(email && !isEmailAddress(email) && { email: "This can't be read as an email address." }),
+  };
+}

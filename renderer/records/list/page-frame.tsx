@@ -31,7 +31,7 @@ interface ListPageHeaderProps {
   countLabel?: ReactNode;
   search?: ListSearchBoxProps;
   actions?: ReactNode;
-  /** What stands beside the count in windows too narrow for the title. */
+  /** Instead of the actions in windows too narrow for the title. */
   phoneActions?: ReactNode;
   chips?: ReactNode;
 }
@@ -48,7 +48,9 @@ export function ListPageHeader(props: ListPageHeaderProps) {
         </span>
         <div className="contents md:hidden">{phoneActions}</div>
         {search && <ListSearchBox {...search} />}
-        <div className="flex items-center gap-2 max-md:hidden">{actions}</div>
+        <div className={classes("flex items-center gap-2", phoneActions && "max-md:hidden")}>
+          {actions}
+        </div>
       </div>
       {chips && (
         <div className="flex flex-wrap items-center gap-1.5 max-md:flex-nowrap max-md:overflow-x-auto max-md:[scrollbar-width:none]">

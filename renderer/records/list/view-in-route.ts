@@ -67,7 +67,11 @@ export function useViewInRoute<F extends RecordFilter>(options: ViewInRouteOptio
     activeId,
     filter,
     setFilter: (next: F) => set((old) => ({ ...old, filter: next })),
-    pick: (view: string | null) => go(view ? { view } : {}),
+    pick(view: string | null) {
+      // Pressed again, a view shows again what it keeps.
+      if (view) set((old) => ({ ...old, applied: null }));
+      go(view ? { view } : {});
+    },
     /** Goes on without a view, with this filter, which the route tells in its own way. */
     leave(next: F, routeQuery: Record<string, string> = {}) {
       set({ filter: next, applied: null });

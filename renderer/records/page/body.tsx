@@ -115,7 +115,13 @@ function TabPill(props: TabPillProps) {
         className,
       )}
     >
-      {Icon && <Icon size={14} style={active ? undefined : { color: `var(--tile-${tile})` }} />}
+      {Icon && (
+        <Icon
+          size={14}
+          style={active ? undefined : { color: `var(--tile-${tile})` }}
+          className="max-md:hidden"
+        />
+      )}
       {label}
       {count > 0 && (
         <span className={classes("font-normal text-small", !active && "text-muted")}>{count}</span>

@@ -43,7 +43,7 @@ export function RecordHeader(props: RecordHeaderProps) {
           {subtitle && <div className="truncate text-second">{subtitle}</div>}
           {tags && <div className="mt-2.5 flex flex-wrap items-center gap-1.5">{tags}</div>}
         </div>
-        <div className="flex items-center gap-2 max-md:w-full max-md:[&>button]:flex-1">
+        <div className="flex items-center gap-2 max-md:w-full max-md:[&>button:not(:last-child)]:flex-1">
           {actions}
           <Menu
             trigger={<IconButton icon={Ellipsis} label="More actions" bordered size={34} />}
