@@ -194,7 +194,8 @@ function eventOf(row: z.infer<typeof event>): OutsideEvent {
   const at = (value: z.infer<typeof time> | undefined) =>
     timeIn(value?.date ?? value?.dateTime ?? "", isAllDay);
   const answer = row.attendees?.find((one) => one.self)?.responseStatus;
-  const isOrganizer = row.organizer?.self ?? true;
+  // What isn't so, Google leaves out.
+  const isOrganizer = !row.organizer || row.organizer.self === true;
   const isTaken = isOrganizer || answer === "accepted";
   return {
     id: row.id,

@@ -94,7 +94,7 @@ function takeEvent(
     known?.id ?? insert(tx, "outside_events", { provider, event_id: event.id, ...columns });
   if (known) update(tx, "outside_events", id, columns);
 
-  if (known?.fate || (known && !known.entry)) return "ignored";
+  if (known?.fate) return "ignored";
   if (known?.entry) return follow(tx, known, event, zone);
   // A copy from an earlier connection finds its entry when copies are next compared.
   if (event.token || !event.isOwn || times.end <= tx.now) return "ignored";

@@ -96,6 +96,22 @@ test("what either side adds, moves or deletes is so on the other, and comes back
   expect(await here()).toEqual([]);
 });
 
+test("an invitation there comes in once the user has accepted it", async () => {
+  const { google, sync, here } = await connected();
+  for (const responseStatus of ["needsAction", "declined", "accepted"]) {
+    expect(await here()).toEqual([]);
+    google.put({
+      id: "theirs",
+      summary: "Board",
+      ...hour,
+      organizer: { email: "boss@shop.test" },
+      attendees: [{ email: "maya@shop.test", self: true, responseStatus }],
+    });
+    await sync();
+  }
+  expect(await here()).toEqual([["Board", LATER]]);
+});
+
 test("an event without a title is named here alone, and a task doesn't lose its own", async () => {
   const { google, sync, here, there, add } = await connected();
   await add({ title: "Order oak", due_at: "2027-03-04T15:00:00.000Z" });

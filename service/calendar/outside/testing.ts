@@ -20,6 +20,8 @@ export interface FakeEvent {
   updated?: string;
   recurringEventId?: string;
   transparency?: string;
+  organizer?: object;
+  attendees?: object[];
   conferenceData?: object;
   hangoutLink?: string;
 }
