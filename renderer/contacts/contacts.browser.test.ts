@@ -161,6 +161,27 @@ test("a note and an address wait for whoever looks elsewhere, and only what was 
   expect(saved).toEqual([["a", { city: "Bergen" }]]);
 });
 
+test("Escape leaves the caption as it was, and the picture open", async () => {
+  const picture = { id: "f", name: "Counter.png", content_type: "image/png", is_picture: true };
+  const { page } = await openContacts({
+    contacts: { get: () => everyone[0] },
+    recordFiles: {
+      list: () => ({ files: [picture], used_bytes: 0, quota_bytes: 1 }),
+      image: () => "data:image/gif;base64,R0lGODlhAQABAAAAACw=",
+    },
+  });
+  await page.getByRole("link", { name: "Person 0", exact: true }).click();
+  await page.getByRole("tab", { name: "Files" }).click();
+  await page.getByRole("button", { name: "Open Counter" }).click();
+  const caption = page.getByTitle("Change the caption");
+  await caption.click();
+  await page.getByLabel("Caption").fill("Half a caption");
+  await page.keyboard.press("Escape");
+  expect(await caption.textContent()).toContain("Counter");
+  await page.keyboard.press("Escape");
+  await caption.waitFor({ state: "detached" });
+});
+
 test("Enter takes the company that is being looked for, and the form waits", async () => {
   const created: unknown[] = [];
   const { page } = await openContacts({

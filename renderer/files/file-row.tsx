@@ -37,11 +37,8 @@ export function FileRow({ file, work }: { file: RecordFile; work: FileWork }) {
             value={typed}
             onChange={({ target }) => setTyped(target.value)}
             onBlur={() => setTyped(null)}
-            onKeyDown={(event) => {
-              if (event.key !== "Escape") return;
-              event.stopPropagation();
-              setTyped(null);
-            }}
+            data-own-escape
+            onKeyDown={({ key }) => key === "Escape" && setTyped(null)}
           />
         </form>
       )}

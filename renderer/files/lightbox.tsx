@@ -46,10 +46,14 @@ export function FileLightbox(props: FileLightboxProps) {
           aria-describedby={undefined}
           onCloseAutoFocus={returnFocus}
           onKeyDown={onKeyDown}
+          onEscapeKeyDown={(event) => {
+            if ((event.target as Element).closest("[data-own-escape]")) event.preventDefault();
+          }}
           className="layer-modal fixed inset-0 flex animate-fade flex-col bg-black/92 text-ink outline-none"
         >
           <Dialog.Title className="sr-only">{stripExtension(file.name)}</Dialog.Title>
-          <header className="flex h-14 shrink-0 items-center gap-1 px-4">
+          {/* While a caption is written, nothing else can be done with the file. */}
+          <header className="flex h-14 shrink-0 items-center gap-1 px-4 has-[form]:[&>button:not(:last-child)]:hidden">
             <Caption
               key={file.id}
               file={file}
@@ -105,11 +109,8 @@ function Caption({ file, place, work }: CaptionProps) {
           maxLength={150}
           value={typed}
           onChange={({ target }) => setTyped(target.value)}
-          onKeyDown={(event) => {
-            if (event.key !== "Escape") return;
-            event.stopPropagation();
-            setTyped(null);
-          }}
+          data-own-escape
+          onKeyDown={({ key }) => key === "Escape" && setTyped(null)}
         />
         <SecondaryButton type="submit">Save</SecondaryButton>
       </form>
