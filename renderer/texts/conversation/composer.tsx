@@ -123,7 +123,7 @@ function WriteBox({ thread, onSent }: ComposerProps) {
         <AddPictureButton
           pictures={pictures}
           disabled={isSending}
-          className="@max-[440px]:[&>span]:sr-only"
+          className="@max-[470px]:[&>span]:sr-only"
         />
         <span className="mr-2 ml-auto flex min-w-0">
           <TextLength text={draft.text} />

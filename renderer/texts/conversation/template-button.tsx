@@ -24,7 +24,7 @@ export function TemplateButton({ disabled, onChoose }: TemplateButtonProps) {
       label="Templates"
       trigger={
         <ToolButton icon={FileText} disabled={disabled} title="Insert a saved SMS template">
-          <span className="@max-[440px]:sr-only">Template</span>
+          <span className="@max-[470px]:sr-only">Template</span>
         </ToolButton>
       }
     >

@@ -27,7 +27,7 @@ export function ThreadTabs({ threads, scheduled, tab, onTab, search, onSearch }:
         value={search}
         onChange={(event) => onSearch(event.target.value)}
       />
-      <ThreadTabList label="Conversation filter">
+      <ThreadTabList label="Conversation filter" className="flex-wrap gap-0.5">
         <Tab {...own("conversations")} count={countIn(threads, "conversations")}>
           Conversations
         </Tab>
@@ -37,26 +37,27 @@ export function ThreadTabs({ threads, scheduled, tab, onTab, search, onSearch }:
         <Tab {...own("all")} count={countIn(threads, "all")}>
           All
         </Tab>
-        <span className="flex-1" />
-        <Tab
-          {...own("mass")}
-          label="Campaign and Bulk texts"
-          hint={`Campaign & Bulk texts nobody has answered (${mass}). They stay out of your list until the person replies.`}
-        >
-          <Megaphone size={14} />
-        </Tab>
-        <Tab
-          {...own("scheduled")}
-          label="Scheduled messages"
-          hint={
-            scheduled === 0
-              ? "Scheduled messages (none pending)"
-              : `${countOf(scheduled, "scheduled message")} pending`
-          }
-          count={scheduled === 0 ? undefined : scheduled > 99 ? "99+" : scheduled}
-        >
-          <Clock size={14} />
-        </Tab>
+        <span className="ml-auto flex gap-0.5">
+          <Tab
+            {...own("mass")}
+            label="Campaign and Bulk texts"
+            hint={`Campaign & Bulk texts nobody has answered (${mass}). They stay out of your list until the person replies.`}
+          >
+            <Megaphone size={14} />
+          </Tab>
+          <Tab
+            {...own("scheduled")}
+            label="Scheduled messages"
+            hint={
+              scheduled === 0
+                ? "Scheduled messages (none pending)"
+                : `${countOf(scheduled, "scheduled message")} pending`
+            }
+            count={scheduled === 0 ? undefined : scheduled > 99 ? "99+" : scheduled}
+          >
+            <Clock size={14} />
+          </Tab>
+        </span>
       </ThreadTabList>
     </>
   );
