@@ -2,12 +2,14 @@
 import type { ConnectUrlReply } from "../../domain/api/email.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { isWebAddress } from "../app/window-policy.ts";
+import { loadSessionToken } from "./session.ts";
 import { workerApi } from "./worker-api.ts";
 
 export async function connectElsewhere(
   shell: Pick<Shell, "openExternal">,
   path: string,
 ): Promise<{ ok: true }> {
+  if (!loadSessionToken()) throw new Error("Sign in to your Halvery account first.");
   const { connect_url } = await workerApi<ConnectUrlReply>(`${path}/connect-url`, {
     query: { client: "desktop" },
   });

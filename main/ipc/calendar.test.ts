@@ -52,4 +52,7 @@ test("meeting types are kept and booked, and every refusal is an answer", async 
   });
   clearSessionToken();
   expect(await api.meetingTypes.list()).toMatchObject({ ok: false, message: "Not signed in" });
+  await expect(api.googleCalendar.connect()).rejects.toThrow(
+    "Sign in to your Halvery account first.",
+  );
 });
