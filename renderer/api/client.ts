@@ -36,8 +36,9 @@ export const apiClient = wrapApiTree({
   },
   deals: {
     ...withFreshLists("deals", deals),
-    // Deals are listed with the names and kinds of their stages.
+    // Kept with the lists of deals, which also name the stages.
     stages: withFreshLists("deals", deals.stages),
+    pipelines: withFreshLists("deals", deals.pipelines),
   },
   tasks: withFreshLists("tasks", groups.tasks),
   onboarding: {

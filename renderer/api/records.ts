@@ -7,7 +7,7 @@ type Call = (...args: never[]) => Promise<unknown>;
 
 const WRITES = [
   ...["create", "update", "delete", "bulkDelete", "bulkUpdate", "merge"],
-  ...["moveToStage", "toggle", "snooze", "materializeOccurrence"],
+  ...["reorder", "moveToStage", "toggle", "snooze", "materializeOccurrence"],
 ];
 
 /** The same group; after a write that went well, the lists kept of the kind are no longer used. */
