@@ -7,7 +7,9 @@ import { parsePhoneNumberFromString } from "libphonenumber-js/min";
  */
 export function normalizePhone(text: string): string {
   const number = parsePhoneNumberFromString(text, { defaultCountry: "US", extract: false });
-  return number?.isPossible() && !number.ext ? number.number : "";
+  // No American area begins so; many numbers elsewhere do.
+  if (!number?.isPossible() || number.ext || /^\+1[01]/.test(number.number)) return "";
+  return number.number;
 }
 
 /** What two ways of writing one number have in common: its last ten digits, or all where there are fewer. */

@@ -111,12 +111,15 @@ function primaryPhone(values: ContactValues): "phone" | "phone_secondary" | null
   return order.find((name) => values[name].trim() !== "") ?? null;
 }
 
+const BAD_PHONE =
+  "This can't be read as a phone number. Outside the US and Canada, begin with + and the country's code.";
+
 /** What was typed and can't be a number or an address, by field. What is stored already may stay as it is. */
 export function unreadable(changed: Partial<ContactValues>): Partial<Record<string, string>> {
   const phones = PHONES.filter((name) => changed[name]?.trim() && !normalizePhone(changed[name]));
   const email = changed.email?.trim();
   return {
-    ...Object.fromEntries(phones.map((name) => [name, "This can't be read as a phone number."])),
+    ...Object.fromEntries(phones.map((name) => [name, BAD_PHONE])),
     ...(email && !isEmailAddress(email) && { email: "This can't be read as an email address." }),
   };
 }
