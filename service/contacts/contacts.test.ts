@@ -4,6 +4,7 @@ import type { AddressesReply } from "../../domain/api/records.ts";
 import { insert } from "../store/account.ts";
 import { tablesWhere } from "../store/tables.ts";
 import { type Client, testService } from "../testing.ts";
+import { contactById } from "./contacts.ts";
 
 async function add(client: Client, fields: object): Promise<string> {
   const { body } = await client.call<{ contact: ContactRecord }>("POST", "/contacts", fields);
@@ -167,4 +168,20 @@ test("a merge moves everything that names the merged contact, and fills blanks o
   }
   expect((await client.call("POST", "/contacts/restore", { ids: [other] })).body.restored).toBe(0);
   expect((await client.call("POST", "/contacts/merge", merge)).status).toBe(404);
+});
+
+test.each([
+  [{ first_name: "(416) 555-0188", phone: "4165550188" }, "Ana Reyes"],
+  [{ first_name: "a.r", email: "a.r@x.test" }, "Ana Reyes"],
+  [{ first_name: "Anita" }, "Anita Reyes"],
+])("%j merged with Ana Reyes is called %s", async (contact, name) => {
+  const client = await testService().signUp();
+  const keep_id = await add(client, contact);
+  // A number that can't be read stays as it is written.
+  const phone = "0 416 555 0188";
+  const other = await add(client, { first_name: "Ana", last_name: "Reyes", phone });
+  await client.call("POST", "/contacts/merge", { keep_id, merge_ids: [other] });
+  const { first_name, last_name, ...kept } = contactById(client.account, keep_id);
+  expect(`${first_name} ${last_name}`).toBe(name);
+  expect(kept.phone_secondary).toBe(null);
 });

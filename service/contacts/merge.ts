@@ -5,7 +5,7 @@
 import type { ContactRecord, MergeBody } from "../../domain/api/contacts.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import { keysOf } from "../../domain/fields/table.ts";
-import { smsPhoneOf } from "../../domain/phone.ts";
+import { phoneKey, smsPhoneOf } from "../../domain/phone.ts";
 import { foldText } from "../../domain/text.ts";
 import { refreshSearch } from "../records/search.ts";
 import { faulty } from "../refusal.ts";
@@ -71,7 +71,7 @@ function fillBlanks(
   other: ContactRecord,
 ): { filled: Partial<ContactRecord>; left: string[] } {
   const filled: ReturnType<typeof fillBlanks>["filled"] = {};
-  if (!kept.first_name && !kept.last_name) filled.first_name = other.first_name;
+  if (!isNamed(kept) && isNamed(other)) filled.first_name = other.first_name;
   const taken = FILLING.filter((name) => !kept[name] && other[name]);
   Object.assign(filled, Object.fromEntries(taken.map((name) => [name, other[name]])));
   if ((other.last_contacted_at ?? "") > (kept.last_contacted_at ?? "")) {
@@ -82,7 +82,7 @@ function fillBlanks(
   for (const name of PHONES) {
     const number = other[name];
     const known = PHONES.map((phone) => filled[phone] ?? kept[phone]);
-    if (!number || known.includes(number)) continue;
+    if (!number || known.some((phone) => phone && phoneKey(phone) === phoneKey(number))) continue;
     const free = PHONES[known.findIndex((phone) => !phone)];
     if (free) filled[free] = number;
     else left.push(`Phone: ${number}`);
@@ -98,6 +98,12 @@ function fillBlanks(
     }
   }
   return { filled, left };
+}
+
+/** Whom a file told no name of is called by a number, or by the beginning of the address. */
+function isNamed({ first_name, last_name, email }: ContactRecord): boolean {
+  const isStandIn = !/\p{L}/u.test(first_name) || email?.startsWith(`${first_name}@`);
+  return Boolean(last_name) || !isStandIn;
 }
 
 /** The same for what other tables hold: a company, and the values of custom fields. */
