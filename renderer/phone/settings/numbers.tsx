@@ -118,6 +118,10 @@ function LabelForm({ number, onSave, onCancel }: LabelFormProps) {
         placeholder="e.g. Sales line"
         value={label}
         onChange={(event) => setLabel(event.target.value)}
+        onBlur={({ target, relatedTarget }) => {
+          // On its way to the buttons beside it, the focus saves nothing.
+          if (!target.form?.contains(relatedTarget)) onSave(label);
+        }}
         className="max-w-60"
       />
       <RowFormButtons disabled={false} onCancel={onCancel} />
