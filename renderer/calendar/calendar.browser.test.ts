@@ -38,6 +38,11 @@ async function openCalendar(tasks: Task[], timezoneId = "America/Toronto") {
           stored.set(id, task);
           return task;
         },
+        toggle(id: string) {
+          const task = { ...stored.get(id), is_done: 1 } as Task;
+          stored.set(id, task);
+          return task;
+        },
         delete(id: string, scope?: string) {
           writes.push({ id, scope });
           stored.delete(id);
@@ -73,6 +78,7 @@ test("an appointment is carried by mouse and by keyboard, and stretched, while a
   await page.mouse.move(x + (to?.x ?? 0) - (from?.x ?? 0), y + (to?.y ?? 0) - (from?.y ?? 0) + 5, {
     steps: 5,
   });
+  await page.locator('[data-place="2027-03-12|13"][data-target]').waitFor();
   await page.mouse.up();
   await expect.poll(() => writes.length).toBe(1);
   expect(writes[0]).toEqual({
@@ -154,4 +160,17 @@ test("of several dates of a series, the first goes last, since the next one take
       { id: "b", scope: "this" },
       { id: "a", scope: "this" },
     ]);
+});
+
+test("whoever finishes tasks by keyboard goes on with the next one", async () => {
+  const names = ["Call the bank", "Order oak", "Sweep"];
+  const { page } = await openCalendar(
+    names.map((name) => ({ ...entry(name, name, "2027-03-10T10:00", null), kind: "task" })),
+  );
+  await page.getByRole("button", { name: "Agenda" }).click();
+  await page.getByRole("group", { name: "Order oak" }).focus();
+  for (const key of ["Tab", "Tab", "Space"]) await page.keyboard.press(key);
+  await expect
+    .poll(() => page.evaluate("document.activeElement.getAttribute('aria-label')"))
+    .toBe("Sweep");
 });

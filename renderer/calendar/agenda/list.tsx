@@ -2,11 +2,14 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
 import { TriangleAlert } from "lucide-react";
 import {
+  type FocusEvent,
   type KeyboardEvent,
   type ReactNode,
   type RefObject,
   useImperativeHandle,
+  useLayoutEffect,
   useMemo,
+  useRef,
 } from "react";
 import { Badge } from "../../records/page-states.tsx";
 import type { ShownTask } from "../../records/projected-task.ts";
@@ -51,15 +54,22 @@ export function AgendaList({ groups, scroller, handle, renderRow }: AgendaListPr
       if (at >= 0) virtual.scrollToIndex(at, { align: "start", behavior: "smooth" });
     },
   }));
+  const keptFocus = useKeptFocus(lines);
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only listens to the rows inside
-    <div onKeyDown={focusNeighbour} style={{ height: virtual.getTotalSize() }} className="relative">
+    <div
+      {...keptFocus}
+      onKeyDown={focusNeighbour}
+      style={{ height: virtual.getTotalSize() }}
+      className="relative"
+    >
       {virtual.getVirtualItems().map(({ index: at, key, start, size }) => {
         const line = lines[at];
         return (
           <div
             key={key}
+            data-index={at}
             style={{ top: start - MARGIN, height: size }}
             className="absolute inset-x-0"
           >
@@ -76,6 +86,30 @@ export function AgendaList({ groups, scroller, handle, renderRow }: AgendaListPr
     </div>
   );
 }
+
+/** Whoever finishes or deletes a row by keyboard goes on with the one that takes its place. */
+function useKeptFocus(lines: readonly Line[]) {
+  const list = useRef<HTMLDivElement>(null);
+  const focused = useRef<number | null>(null);
+  useLayoutEffect(() => {
+    if (focused.current === null || document.activeElement !== document.body) return;
+    const rows = [...(list.current?.querySelectorAll<HTMLElement>("[data-agenda-row]") ?? [])];
+    const next = rows.find((row) => lineOf(row) >= Number(focused.current)) ?? rows.at(-1);
+    next?.focus();
+  }, [lines]);
+  return {
+    ref: list,
+    onFocus({ target }: FocusEvent<HTMLElement>) {
+      focused.current = target.matches(":focus-visible") ? lineOf(target) : null;
+    },
+    onBlur() {
+      focused.current = null;
+    },
+  };
+}
+
+const lineOf = (element: HTMLElement): number =>
+  Number(element.closest<HTMLElement>("[data-index]")?.dataset.index);
 
 /** The arrow keys lead from row to row; some beyond the edge are always there. */
 function focusNeighbour(event: KeyboardEvent<HTMLElement>): void {
