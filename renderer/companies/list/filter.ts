@@ -1,5 +1,6 @@
 /** By what the list of companies is narrowed and sorted. All of it happens over the loaded rows. */
 import type { Company } from "../../../domain/api/companies.ts";
+import { foldText } from "../../../domain/text.ts";
 import type { RecordFilter } from "../../records/filter/model.ts";
 import { customKeyOf } from "../../records/list/custom-column.tsx";
 import type { ViewFilter } from "../../records/list/saved-views.ts";
@@ -17,16 +18,12 @@ export const companyFilter = {
   textOf: ({ query, conditions = [] }: CompanyFilter) => JSON.stringify({ query, conditions }),
 };
 
-/** Name, industry, city and addresses are searched. */
-export function companyMatcher(query: string, industry: string | null) {
-  const sought = query.toLowerCase();
-  return (company: Company) => {
-    if (industry !== null && company.industry !== industry) return false;
-    const { name, city, address_search } = company;
-    return [name, company.industry, city, address_search].some((text) =>
-      text?.toLowerCase().includes(sought),
-    );
-  };
+/** Name, industry, city and addresses are searched, as everywhere without regard to accents. */
+export function companyMatcher(query: string, chosen: string | null) {
+  const sought = foldText(query);
+  return ({ name, industry, city, address_search }: Company) =>
+    (chosen === null || industry === chosen) &&
+    (!sought || foldText(name, industry, city, address_search).includes(sought));
 }
 
 export interface Industry {
