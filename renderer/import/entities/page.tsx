@@ -31,7 +31,8 @@ export function ImportRecordsPage({ entity }: { entity: Entity }) {
   return (
     <div
       {...drop.props}
-      className="flex min-h-full max-w-220 flex-col items-start gap-5 px-(--content-inset) py-5"
+      // The whole page takes the file: beside it, one begins an import of contacts.
+      className="flex min-h-full flex-col items-start gap-5 px-(--content-inset) py-5 *:max-w-220"
     >
       {pageExists("/contacts") && (
         <Link to="/contacts?import=1" className="font-medium text-second hover:text-ink">
