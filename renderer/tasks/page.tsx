@@ -1,4 +1,5 @@
 /** One stored task, event or meeting. */
+import { startOfDay } from "date-fns";
 import { ArrowLeft, Pencil, Star, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { Link, useNavigate, useParams } from "react-router";
@@ -13,7 +14,7 @@ import { IconButton, SecondaryButton } from "../ui/button.tsx";
 import { Checkbox } from "../ui/choice.tsx";
 import { classes } from "../ui/classes.ts";
 import { alertDialog } from "../ui/confirm.ts";
-import { formatDateText, formatRelativeTime, relativeTimeText } from "../ui/dates.ts";
+import { formatDateText, formatRelativeTime, isWholeDay, relativeTimeText } from "../ui/dates.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { useLoad } from "../ui/use-load.ts";
 import { useNow } from "../ui/use-now.ts";
@@ -178,21 +179,29 @@ function TaskOf({ id }: { id: string }) {
 
 function DueLine({ task, now }: { task: Task; now: number }) {
   const { kind, is_done, completed_at, due_at } = task;
+  const day = due_at && `${formatDateText(due_at, "EEE, MMM d, yyyy")} · ${timeSpan(task)}`;
   if (is_done && completed_at) {
-    return <p className="text-second">Completed {relativeTimeText(completed_at, now)}</p>;
+    const completed = `Completed ${relativeTimeText(completed_at, now)}`;
+    return <p className="text-second">{day ? `${day} · ${completed}` : completed}</p>;
   }
   if (!due_at) return <p className="text-second">No due date</p>;
   const overdue = kind === "task" && !is_done && isTaskOverdue(due_at, now);
-  const relative = formatRelativeTime(due_at, now);
-  const day = formatDateText(due_at, "EEE, MMM d, yyyy");
+  const relative = relativeDue(due_at, now);
   return (
     <p className="text-second">
       <span className={classes(overdue && "text-danger")}>
         {overdue && "Overdue · "}
         {/* From some weeks on it is the date itself. */}
-        {!day.includes(relative) && `${relative} · `}
+        {!day?.includes(relative) && `${relative} · `}
       </span>
-      {`${day} · ${timeSpan(task)}`}
+      {day}
     </p>
   );
+}
+
+/** A day without a time is as far off as the days say, however late it is today. */
+function relativeDue(due: string, now: number): string {
+  const today = startOfDay(now).getTime();
+  if (!isWholeDay(due)) return formatRelativeTime(due, now);
+  return Date.parse(due) === today ? "Today" : formatRelativeTime(due, today);
 }
