@@ -23,7 +23,7 @@ export const COMPANY_FIELDS = {
     title: "Notes",
     type: "text",
     longest: 200_000,
-    headers: "note, notes",
+    headers: "note, notes, comment, comments, remark, remarks",
     printed: false,
   },
 } as const satisfies FileTable;

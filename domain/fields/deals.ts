@@ -6,7 +6,7 @@ export const DEAL_FIELDS = {
   title: {
     title: "Deal name",
     type: "name",
-    headers: "title, deal, deal·name, name, opportunity",
+    headers: "title, deal, deal·name, name, opportunity, job, project",
     printed: false,
   },
   value_cents: { title: "Value", type: "money", headers: null, printed: true },
@@ -25,7 +25,7 @@ export const DEAL_FIELDS = {
     title: "Notes",
     type: "text",
     longest: 200_000,
-    headers: "note, notes",
+    headers: "note, notes, comment, comments, remark, remarks",
     printed: false,
   },
   lost_reason: {
