@@ -119,7 +119,7 @@ function TabPill(props: TabPillProps) {
         <Icon
           size={14}
           style={active ? undefined : { color: `var(--tile-${tile})` }}
-          className="max-md:hidden"
+          className="max-xl:hidden"
         />
       )}
       {label}
