@@ -63,8 +63,8 @@ export function withEnd(
   change: Partial<Pick<TaskValues, "kind" | "due">>,
 ): Partial<TaskValues> {
   const { kind, due, end } = { ...before, ...change };
-  if (kind === "task" || !due)
-    return { ...change, ...(!due && { end: null, repeat: "", repeatEnd: null }) };
+  if (!due) return { ...change, end: null };
+  if (kind === "task") return change;
   if (end && before.due && before.due !== due) {
     return { ...change, end: afterWallTime(due, wallLength(before.due, end)).toISOString() };
   }
@@ -93,7 +93,7 @@ export function problemsOf(values: TaskValues, before: TaskValues): Problems {
 }
 
 export function newTaskFields(values: TaskValues, dealId: string | null) {
-  const { color_id, ...fields } = fieldsOf(values);
+  const { color_id, ...fields } = fieldsOf(withRepeat(values, NO_TASK));
   return {
     ...fields,
     deal_id: dealId,
@@ -105,11 +105,15 @@ export function newTaskFields(values: TaskValues, dealId: string | null) {
 /** Only what the user changed, so that a series keeps its rule, and what others changed stays. */
 export function changedTaskFields(values: TaskValues, before: TaskValues): TaskFields {
   const former = new Map<string, unknown>(Object.entries(fieldsOf(before)));
-  const entries = Object.entries(fieldsOf(values)).filter(
+  const entries = Object.entries(fieldsOf(withRepeat(values, before))).filter(
     ([name, value]) => value !== former.get(name),
   );
   return Object.fromEntries(entries);
 }
+
+/** Without a date nothing can be said about the repeat: a series goes on though one of its dates has lost its day. */
+const withRepeat = (values: TaskValues, { repeat, repeatEnd }: TaskValues): TaskValues =>
+  values.due ? values : { ...values, repeat, repeatEnd };
 
 function fieldsOf(values: TaskValues) {
   const { kind, repeat } = values;

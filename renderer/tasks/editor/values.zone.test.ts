@@ -26,7 +26,8 @@ test("an end before the start is refused, also that of the repeat", () => {
 });
 
 test("only what was changed is sent, so that a series keeps its own rule", () => {
-  const before = { ...event, repeat: "weekly" as const, colour: "3", notes: "Stand 4" };
+  const due = at("2027-03-12T09:00");
+  const before = { ...event, due, repeat: "weekly" as const, colour: "3", notes: "Stand 4" };
   expect(changedTaskFields({ ...before, title: " Trade fair " }, before)).toEqual({
     title: "Trade fair",
   });
@@ -34,6 +35,10 @@ test("only what was changed is sent, so that a series keeps its own rule", () =>
     color_id: null,
     recurrence: null,
   });
+  // The series goes on though one of its dates has no day any more.
+  const cleared = { ...before, ...withEnd(before, { due: null }) };
+  expect(changedTaskFields(cleared, before)).toEqual({ due_at: null });
+  expect(newTaskFields(cleared, null)).toMatchObject({ recurrence: null });
   const meeting = { ...event, kind: "meeting" as const, location: " Stand 4 " };
   expect(newTaskFields(meeting, "d1")).toMatchObject({
     location: "Stand 4",
