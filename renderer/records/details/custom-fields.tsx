@@ -104,7 +104,8 @@ function CustomFieldValueRow({ field, saved, onSave }: CustomFieldValueRowProps)
           step="any"
           placeholder={type === "url" ? "https://" : undefined}
           onChange={({ target }) => {
-            if (type === "date") void commit(target.value);
+            // A year that is being typed begins with zeros.
+            if (type === "date" && !target.value.startsWith("0")) void commit(target.value);
             else setTyped(target.value);
           }}
           onBlur={() => typed !== null && commit(typed)}
