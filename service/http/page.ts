@@ -87,7 +87,7 @@ main { width: 100%; max-width: 400px; padding: 32px; background: var(--sheet); b
 h1 { margin: 20px 0 4px; font-size: 24px; line-height: 32px; font-weight: 600; letter-spacing: -.015em }
 p { margin: 0 0 16px; color: var(--second); overflow-wrap: anywhere }
 label { display: block; margin-bottom: 16px; font-size: 12px; font-weight: 500; color: var(--second) }
-input { display: block; width: 100%; height: 40px; margin-top: 4px; padding: 0 12px; border: 1px solid var(--edge); border-radius: 6px; background: var(--sheet); color: var(--text); font: 14px system-ui, sans-serif }
+input:not([hidden]) { display: block; width: 100%; height: 40px; margin-top: 4px; padding: 0 12px; border: 1px solid var(--edge); border-radius: 6px; background: var(--sheet); color: var(--text); font: 14px system-ui, sans-serif }
 input:focus { outline: 3px solid color-mix(in srgb, var(--text) 12%, transparent); border-color: var(--text) }
 button { width: 100%; height: 42px; border: 0; border-radius: 6px; background: var(--accent); color: #fff; font: inherit; font-weight: 600; cursor: pointer }
 button:hover { background: var(--strong) }
