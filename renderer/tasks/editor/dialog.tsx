@@ -14,6 +14,7 @@ import { useLoad } from "../../ui/use-load.ts";
 import { type ChangeScope, TaskFormFields } from "./fields.tsx";
 import {
   changedTaskFields,
+  hasNewRepeat,
   NO_TASK,
   newTaskFields,
   problemsOf,
@@ -98,11 +99,14 @@ function OpenDialog({ links, ...props }: OpenProps & { links: Links }) {
     origin: start,
   });
   const { values, origin } = form;
-  const [scope, setScope] = useState<ChangeScope>("this");
+  const [chosenScope, setScope] = useState<ChangeScope>("this");
   const [saving, setSaving] = useState(false);
   const [showsProblems, setShowsProblems] = useState(false);
   const { kind } = values;
   const isSeries = Boolean(initialTask?.recurrence);
+  // How it repeats isn't up to a single date.
+  const isForAll = hasNewRepeat(values, origin);
+  const scope = isForAll ? "future" : chosenScope;
 
   async function close() {
     if (!saving && (await form.mayClose())) onClose();
@@ -180,7 +184,7 @@ function OpenDialog({ links, ...props }: OpenProps & { links: Links }) {
           isNew={!initialTask}
           lockContact={lockContact}
           saving={saving}
-          scope={isSeries ? { value: scope, onChange: setScope } : undefined}
+          scope={isSeries ? { value: scope, onChange: setScope, isForAll } : undefined}
         />
       </form>
     </Modal>

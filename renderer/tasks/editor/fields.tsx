@@ -22,8 +22,8 @@ interface TaskFormFieldsProps {
   isNew: boolean;
   lockContact?: boolean;
   saving: boolean;
-  /** Only for a date of a series. */
-  scope?: { value: ChangeScope; onChange: (scope: ChangeScope) => void };
+  /** Only for a date of a series; `isForAll` where a change can't be for this date alone. */
+  scope?: { value: ChangeScope; onChange: (scope: ChangeScope) => void; isForAll: boolean };
 }
 
 const TITLE_EXAMPLES = {
@@ -94,15 +94,24 @@ export function TaskFormFields(props: TaskFormFieldsProps) {
       )}
       <RepeatFields values={values} set={set} endError={problems.repeatEnd} />
       {scope && (
-        <FormField span hint="This task is part of a recurring series.">
+        <FormField
+          span
+          hint={
+            scope.isForAll
+              ? "A change to the repeat counts from this date on."
+              : "This task is part of a recurring series."
+          }
+        >
           <fieldset className="flex flex-wrap gap-x-5 gap-y-2">
             <legend className="mb-1 font-medium text-second text-small">Apply to</legend>
-            <Radio
-              name="scope"
-              label="This task only"
-              checked={scope.value === "this"}
-              onChoose={() => scope.onChange("this")}
-            />
+            {!scope.isForAll && (
+              <Radio
+                name="scope"
+                label="This task only"
+                checked={scope.value === "this"}
+                onChoose={() => scope.onChange("this")}
+              />
+            )}
             <Radio
               name="scope"
               label="This and all future"

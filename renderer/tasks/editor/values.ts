@@ -80,17 +80,21 @@ export interface Problems {
 
 export function problemsOf(values: TaskValues, before: TaskValues): Problems {
   const { kind, due, end, repeat, repeatEnd } = values;
-  // A single date of a series may be moved beyond the series' end.
-  const isNewRepeat = repeat !== before.repeat || repeatEnd !== before.repeatEnd;
   return {
     ...(kind !== "task" && due && end && isAfter(due, end) && { end: "This is before the start." }),
-    ...(repeat &&
-      isNewRepeat &&
+    // A single date of a series may be moved beyond the series' end.
+    ...(hasNewRepeat(values, before) &&
+      repeat &&
       due &&
       repeatEnd &&
       repeatEnd < localDateKey(due) && { repeatEnd: "This is before the first date." }),
   };
 }
+
+/** Whether it comes again in another way than before, or until another day. */
+export const hasNewRepeat = (values: TaskValues, before: TaskValues): boolean =>
+  values.due !== null &&
+  (values.repeat !== before.repeat || values.repeatEnd !== before.repeatEnd);
 
 export function newTaskFields(values: TaskValues, dealId: string | null) {
   const { color_id, ...fields } = fieldsOf(withRepeat(values, NO_TASK));
