@@ -93,8 +93,7 @@ export function problemsOf(values: TaskValues, before: TaskValues): Problems {
 
 /** Whether it comes again in another way than before, or until another day. */
 export const hasNewRepeat = (values: TaskValues, before: TaskValues): boolean =>
-  values.due !== null &&
-  (values.repeat !== before.repeat || values.repeatEnd !== before.repeatEnd);
+  values.due !== null && (values.repeat !== before.repeat || values.repeatEnd !== before.repeatEnd);
 
 export function newTaskFields(values: TaskValues, dealId: string | null) {
   const { color_id, ...fields } = fieldsOf(withRepeat(values, NO_TASK));
