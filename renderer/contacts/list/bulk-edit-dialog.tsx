@@ -4,6 +4,7 @@ import { toast } from "sonner";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
 import type { BulkChange, BulkField } from "../../../domain/api/contacts.ts";
 import { apiClient } from "../../api/client.ts";
+import { fieldOptions } from "../../records/filter/model.ts";
 import { customKeyOf } from "../../records/list/custom-column.tsx";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { countOf } from "../../ui/counts.ts";
@@ -21,6 +22,12 @@ const BULK_EDIT_FIELDS = {
   company_id: "Company",
 } satisfies Record<BulkField, string>;
 
+/** Of the fields in which one of the account's records is chosen, the choice of none. */
+const BLANKS: Record<string, string | undefined> = {
+  status: "No status",
+  company_id: "No company",
+};
+
 interface BulkEditContactsDialogProps {
   ids: string[];
   customFields: readonly CustomField[];
@@ -34,14 +41,13 @@ export function BulkEditContactsDialog(props: BulkEditContactsDialogProps) {
   /** Null until the user has chosen: the first status is proposed. */
   const [given, setGiven] = useState<string | null>(null);
   const [saving, setSaving] = useState(false);
-  const choices = useLoad(() => choicesFor(field), [field]);
+  const custom = customFields.find(({ field_key }) => field_key === customKeyOf(field));
+  const type = custom?.field_type ?? (field in BLANKS ? "select" : "text");
+  const choices = useLoad(() => choicesFor(field, custom), [field]);
   const options = choices.state === "there" ? choices.value : [];
 
   const value = given ?? (field === "status" ? (options[0]?.id ?? "") : "");
-  const label =
-    BULK_EDIT_FIELDS[field as BulkField] ??
-    customFields.find(({ field_key }) => field_key === customKeyOf(field))?.label ??
-    field;
+  const label = BULK_EDIT_FIELDS[field as BulkField] ?? custom?.label ?? field;
   const clears = value.trim() === "";
 
   async function save(event: FormEvent) {
@@ -52,7 +58,7 @@ export function BulkEditContactsDialog(props: BulkEditContactsDialogProps) {
     try {
       const { updated } = await apiClient.contacts.bulkUpdate(ids, change);
       const on = `on ${countOf(updated, "contact")}.`;
-      const status = options.find(({ id }) => id === value)?.name ?? "No status";
+      const status = options.find(({ id }) => id === value)?.name ?? BLANKS.status;
       if (field === "status") toast.success(`Status set to ${status} ${on}`);
       else toast.success(`${label} ${clears ? "cleared" : "set"} ${on}`);
       onDone();
@@ -103,18 +109,20 @@ export function BulkEditContactsDialog(props: BulkEditContactsDialogProps) {
           </SelectInput>
         </FormField>
         <FormField label="New value">
-          {field === "status" || field === "company_id" ? (
+          {type === "select" ? (
             <SelectInput value={value} onChange={({ target }) => setGiven(target.value)}>
-              {field === "company_id" && <option value="">No company</option>}
+              {field !== "status" && <option value="">{BLANKS[field] ?? "—"}</option>}
               {options.map(({ id, name }) => (
                 <option key={id} value={id}>
                   {name}
                 </option>
               ))}
-              {field === "status" && <option value="">No status</option>}
+              {field === "status" && <option value="">{BLANKS.status}</option>}
             </SelectInput>
           ) : (
             <TextInput
+              type={type === "number" || type === "date" ? type : "text"}
+              step="any"
               value={value}
               placeholder="Leave blank to clear"
               onChange={({ target }) => setGiven(target.value)}
@@ -130,7 +138,11 @@ export function BulkEditContactsDialog(props: BulkEditContactsDialogProps) {
   );
 }
 
-async function choicesFor(field: string): Promise<{ id: string; name: string }[]> {
+async function choicesFor(
+  field: string,
+  custom: CustomField | undefined,
+): Promise<{ id: string; name: string }[]> {
+  if (custom) return fieldOptions(custom).map((name) => ({ id: name, name }));
   if (field === "status") return (await apiClient.contactStatuses.list()).statuses;
   if (field !== "company_id") return [];
   const companies = await apiClient.companies.pickerList();
