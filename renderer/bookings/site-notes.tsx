@@ -1,6 +1,8 @@
 /** What doesn't reach the people who book, as long as the service isn't set up for it. */
 import { Globe, MailX } from "lucide-react";
+import { Link } from "react-router";
 import type { BookingSite } from "../../domain/api/calendar.ts";
+import { buttonClass } from "../ui/button.tsx";
 import { Callout } from "../ui/page.tsx";
 
 export function SiteNotes({ site: { reach, sends_mail } }: { site: BookingSite }) {
@@ -18,7 +20,12 @@ export function SiteNotes({ site: { reach, sends_mail } }: { site: BookingSite }
         <Callout
           icon={MailX}
           title="No emails are sent"
-          body="People see their confirmation on the page, and get no reminders by email. Connect your own email in the settings, and it writes to them."
+          body="People see their confirmation on the page, and get no reminders by email."
+          action={
+            <Link to="/settings/emailIntegration" className={buttonClass("default", "sm")}>
+              Connect your email
+            </Link>
+          }
         />
       )}
     </div>
