@@ -5,6 +5,7 @@
 import { trackBusy } from "../ui/busy.ts";
 import { thisSession, whenSessionEnds } from "./this-session.ts";
 
+/** Its `detail` is true when the service has ended the session, and not its user. */
 export const SIGN_OUT_EVENT = "halvery:sign-out";
 export const SESSION_STARTED_EVENT = "halvery:session-started";
 export const VERIFY_TO_SEND_EVENT = "halvery:verify-to-send";
@@ -62,5 +63,5 @@ function signalSignOut(): void {
   if (signalled) return;
   signalled = true;
   window.addEventListener(SESSION_STARTED_EVENT, listenAgain, { once: true });
-  setTimeout(() => window.dispatchEvent(new Event(SIGN_OUT_EVENT)), 0);
+  setTimeout(() => window.dispatchEvent(new CustomEvent(SIGN_OUT_EVENT, { detail: true })), 0);
 }

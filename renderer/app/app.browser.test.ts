@@ -70,10 +70,20 @@ test("a session that the service has ended leads to the sign-in screen, and not 
   (api.auth as StubApi).getActiveSession = () => ({ user: maya });
   ended = true;
   const page = await open(api);
-  await page.getByRole("heading", { name: "Sign in" }).waitFor();
+  await page.getByText("You were signed out.").waitFor();
+  expect(await page.getByLabel("Email").inputValue()).toBe(maya.email);
   ended = false;
+  const draft = () => page.evaluate(() => localStorage.getItem("hv.draft note"));
+  await page.evaluate(() => localStorage.setItem("hv.draft note", '"Half a note"'));
   await signIn(page, maya.email);
   await page.getByRole("link", { name: "Home" }).waitFor();
+  expect(await draft()).toBe('"Half a note"');
+
+  await page.evaluate(() => {
+    window.dispatchEvent(new CustomEvent("halvery:sign-out", { detail: true }));
+  });
+  await signIn(page, liam.email);
+  expect(await draft()).toBeNull();
 });
 
 test("what notices and the tray open is never an empty page", async () => {

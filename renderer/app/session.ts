@@ -1,4 +1,5 @@
 /** The page's side of a session: how it is found or begun, entered and ended. */
+import { toast } from "sonner";
 import type { AuthUser } from "../../bridge/contract/identity.ts";
 import { identifyUser, track } from "../analytics/index.ts";
 import { apiClient } from "../api/client.ts";
@@ -9,7 +10,7 @@ import { SESSION_STARTED_EVENT } from "../api/watch.ts";
 import { keepAccountZone } from "../api/whole-days.ts";
 import { useAppStore } from "../stores/app.ts";
 import { useAppearanceStore } from "../stores/appearance.ts";
-import "../stores/drafts.ts";
+import { claimDrafts, forgetDrafts } from "../stores/drafts.ts";
 import { redraw, SESSION_WAITS, type SignInPrefill, useRootStore } from "../stores/window.ts";
 import { useConfirmStore } from "../ui/confirm.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
@@ -48,6 +49,7 @@ async function keptSession(): Promise<SignInPrefill | null> {
 
 /** `stored` tells a session that was found from one that has just been begun. */
 export async function startSession(user: AuthUser, stored: boolean): Promise<void> {
+  claimDrafts(user.id);
   keepAccountZone(user);
   reconcileTimeZone(stored ? { timezone: user.timezone ?? null } : user, {
     deviceTz: deviceTimeZone,
@@ -105,6 +107,7 @@ async function loadHomeCurrency(): Promise<void> {
 whenSessionEnds(() => setHomeCurrency(null));
 whenSessionEnds(listCache.clearAll);
 whenSessionEnds(() => useConfirmStore.getState().resolve(false));
+whenSessionEnds(() => toast.dismiss());
 
 export function applyUserProfile(user: AuthUser): void {
   useAppStore.getState().setProfile({
@@ -121,9 +124,20 @@ export function applyUserProfile(user: AuthUser): void {
   });
 }
 
-/** Shows the sign-in screen at once and leaves nothing of the account behind, whether or not the service answers. */
-export function signOut(): void {
+/**
+ * Shows the sign-in screen at once, whether or not the service answers. Who signs out leaves nothing of the account
+ * behind; who was signed out is told, and finds again what was typed.
+ */
+export function signOut(event: Event): void {
+  const wasEnded = event instanceof CustomEvent && event.detail === true;
+  const email = useAppStore.getState().userEmail;
+  const message = "You were signed out. Sign in to go on: what you typed is kept.";
   endThisSession();
-  useRootStore.setState({ ...useRootStore.getInitialState(), mode: "signin" });
+  if (!wasEnded) forgetDrafts();
+  useRootStore.setState({
+    ...useRootStore.getInitialState(),
+    mode: "signin",
+    signInPrefill: wasEnded ? { code: "", email, message } : null,
+  });
   bridge.auth.signOut().catch(() => {});
 }

@@ -3,8 +3,8 @@ import { create } from "zustand";
 import type { AuthUser } from "../../bridge/contract/identity.ts";
 
 /**
- * What the sign-in screen goes on with: a refused sign-up with Google, a session that waits for the service, or why
- * none could be looked for.
+ * What the sign-in screen goes on with: a typed address, a refused sign-up with Google, a session that waits for the
+ * service, or why there is none.
  */
 export interface SignInPrefill {
   code: string;
@@ -12,7 +12,7 @@ export interface SignInPrefill {
   message: string;
 }
 
-/** The code of the second. */
+/** The code of a session that waits. */
 export const SESSION_WAITS = "SESSION_WAITS";
 
 interface RootState {
