@@ -41,7 +41,7 @@ export function useCalendar({ from, to }: Period) {
   const externalByDate = useMemo(() => groupEventsByDay(events), [events]);
 
   return {
-    count,
+    count: load.state === "there" ? count : "",
     tasksByDate,
     externalByDate,
     reschedule: rescheduling.reschedule,

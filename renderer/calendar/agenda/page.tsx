@@ -75,10 +75,11 @@ export function AgendaPage() {
   const newTask = () => begin("task");
   const hasFailed = agenda.failed.includes("tasks");
   const isEmpty = agenda.tasks.length === 0 && agenda.counts.all === 0;
+  const isKnown = !agenda.loading && !(isEmpty && hasFailed);
   const header = (
     <ListPageHeader
       title="Calendar"
-      count={agenda.counts.all}
+      count={isKnown ? agenda.counts.all : ""}
       countLabel={late > 0 && ` · ${late.toLocaleString()} overdue`}
       search={{ value: text, onChange: view.setText, placeholder: "Search tasks" }}
       actions={
@@ -107,7 +108,7 @@ export function AgendaPage() {
         <FilterChip
           key={one}
           label={CHIP_LABELS[one]}
-          count={agenda.counts[one]}
+          count={isKnown ? agenda.counts[one] : undefined}
           active={one === chip}
           onClick={() => view.setChip(one)}
         />
@@ -189,7 +190,7 @@ export function AgendaPage() {
             marked={view.days}
             onPick={(day) => list.current?.showGroup(day)}
           />
-          {!agenda.loading && <AgendaSummary tasks={agenda.tasks} now={now} />}
+          {isKnown && <AgendaSummary tasks={agenda.tasks} now={now} />}
         </aside>
       </div>
       {menu}
