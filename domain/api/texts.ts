@@ -47,6 +47,8 @@ export interface SmsMessage {
 }
 
 export interface NewText {
+  /** Chosen by who sends it, to look for the text when no reply comes. */
+  id?: string;
   to: string;
   /** Goes out as it stands, but for the opt-out words. */
   body: string;

@@ -29,6 +29,7 @@ const time = z.iso
   .nullish();
 
 const toOne = z.object({
+  id: z.uuid().optional(),
   to: text(100),
   body: body.default(""),
   contact_id: id,
@@ -79,6 +80,7 @@ async function textOne(
 }
 
 interface Draft {
+  id?: string;
   to: string;
   body: string;
   contact_id?: string | null;
@@ -103,6 +105,7 @@ export function writeText(tx: Tx, draft: Draft, sendAt?: string | null): string 
   const sender = senderFor(tx, draft.from_number_id, contact?.preferred_twilio_number_id);
   const problem = senderProblem(tx);
   const id = addText(tx, {
+    ...(draft.id && { id: draft.id }),
     contact_id: contactId,
     direction: "outbound",
     body: withOptOutWords(tx, draft.body, contactId ? `c:${contactId}` : `p:${to}`),

@@ -55,7 +55,13 @@ type NewRow = Pick<SmsMessage, "contact_id" | "direction" | "body" | "from_numbe
   Partial<
     Pick<
       SmsMessage,
-      "status" | "twilio_sid" | "sent_at" | "scheduled_send_at" | "created_at" | "error_message"
+      | "id"
+      | "status"
+      | "twilio_sid"
+      | "sent_at"
+      | "scheduled_send_at"
+      | "created_at"
+      | "error_message"
     >
   > & { template?: string; media?: readonly Pick<TextMedium, "content_type">[] };
 

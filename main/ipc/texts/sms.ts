@@ -1,14 +1,16 @@
 /** Texts: conversations, sending, pictures. */
+import { randomUUID } from "node:crypto";
 import { type SentText, sms } from "../../../bridge/contract/texts.ts";
-import type {
-  BulkSmsResult,
-  NewPicture,
-  PictureReply,
-  PollReply,
-  SentTextReply,
-  SmsMessage,
-  TextMedium,
-  TextsReply,
+import {
+  type BulkSmsResult,
+  MAYBE_SENT,
+  type NewPicture,
+  type PictureReply,
+  type PollReply,
+  type SentTextReply,
+  type SmsMessage,
+  type TextMedium,
+  type TextsReply,
 } from "../../../domain/api/texts.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import { WorkerApiError, workerApi, workerApiDataUrl } from "../../account/worker-api.ts";
@@ -110,6 +112,19 @@ async function listTexts(filter?: Filter): Promise<SmsMessage[]> {
   return cloudDb.select("sms_messages", { orderBy: "sent_at DESC", limit: 200 });
 }
 
+type Reply = Partial<SentTextReply> & Pick<SentTextReply, "message">;
+
+/** The service may have had the text when the connection broke: sent once more, it would arrive twice. */
+async function lostReply(id: string): Promise<Reply | undefined> {
+  const [message] = await cloudDb
+    .raw<SmsMessage>("SELECT * FROM sms_messages WHERE id = ?", [id])
+    .catch(() => []);
+  if (!message) return undefined;
+  if (message.status === "sending") throw coded("MAYBE_SENT", MAYBE_SENT);
+  const media = JSON.parse(message.media_json ?? "[]");
+  return { message, media, scheduled: message.status === "scheduled" };
+}
+
 /** The account service says when a contact was last texted: it alone knows when a text has gone out. */
 async function sendSmsText(
   to: string,
@@ -127,20 +142,21 @@ async function sendSmsText(
     const text = body.length > 60 ? `${body.slice(0, 60)}…` : body;
     console.log("[sms:send IPC]", to, contactId, fromNumberId, scheduledSendAt ?? "no", text);
   }
-  const reply = await workerApi<Partial<SentTextReply> & Pick<SentTextReply, "message">>(
-    "/sms-messages",
-    {
-      method: "POST",
-      body: {
-        to,
-        body,
-        contact_id: contactId,
-        from_number_id: fromNumberId,
-        ...(scheduledSendAt && { scheduled_send_at: scheduledSendAt }),
-        ...(pictures.length > 0 && { media_ids: pictures }),
-      },
+  const id = randomUUID();
+  const reply = await workerApi<Reply>("/sms-messages", {
+    method: "POST",
+    body: {
+      id,
+      to,
+      body,
+      contact_id: contactId,
+      from_number_id: fromNumberId,
+      ...(scheduledSendAt && { scheduled_send_at: scheduledSendAt }),
+      ...(pictures.length > 0 && { media_ids: pictures }),
     },
-  ).catch((error) => {
+  }).catch(async (error) => {
+    const lost = error.code === "NETWORK" && (await lostReply(id));
+    if (lost) return lost;
     throw refusalOf(error);
   });
   if (reply.warning) throw new Error(reply.warning);

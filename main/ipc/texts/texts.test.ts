@@ -71,6 +71,20 @@ test("what nobody took is refused with the reason", async () => {
   });
 });
 
+test("a text that the service has is not offered for sending again because its reply was lost", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const { api, service } = await testDesktop(registerTextsHandlers);
+  const { fetch } = service.service;
+  service.service.fetch = async (request) => {
+    const reply = await fetch(request);
+    if (!request.url.endsWith("/sms-messages")) return reply;
+    const broken = new ReadableStream({ start: (body) => body.error(new Error("It broke.")) });
+    return new Response(broken, { status: reply.status });
+  };
+  const message = "No phone number yet. Add one in Settings → Phone numbers.";
+  await expect(api.sms.send(ADA, "Hi")).rejects.toMatchObject({ code: "SEND_REFUSED", message });
+});
+
 test("templates are kept in the account", async () => {
   const { api } = await testDesktop(registerTextsHandlers);
   const { id } = await api.sms.templates.create({ name: " Late ", body: " Hi {{first_name}} " });
