@@ -30,6 +30,7 @@ export function BookingsPage() {
     if (!reply.ok) throw new Error(reply.message);
     return reply;
   }, []);
+  // With the first type on offer, the user gets a part of the address.
   const session = useLoad(() => bridge.auth.getActiveSession(), []);
   const slug = (session.state === "there" && session.value?.user.slug) || "";
   const [dialog, setDialog] = useState<OpenDialog>();
@@ -48,7 +49,10 @@ export function BookingsPage() {
     const show = (on: boolean) => change(id, (type) => [{ ...type, is_active: on ? 1 : 0 }]);
     show(is_active);
     const reply = await apiClient.meetingTypes.update(id, { is_active });
-    if (reply.ok) return change(id, () => [reply.item]);
+    if (reply.ok) {
+      change(id, () => [reply.item]);
+      return session.reload();
+    }
     // Only this row: another one may have changed meanwhile.
     show(!is_active);
     toast.error(reply.message);
@@ -150,7 +154,6 @@ export function BookingsPage() {
           onSaved={() => {
             close();
             load.reload();
-            // The first one gives the user a part of the address, too.
             session.reload();
           }}
         />

@@ -79,7 +79,10 @@ function meetingTypeRoutes(app: App, service: Service): void {
 
   app.patch("/meeting-types/:id", async (c) => {
     const patch = await readBody(c, meetingTypePatch);
-    return c.json(c.var.account.write((tx) => updateMeetingType(tx, c.req.param("id"), patch)));
+    const type = c.var.account.write((tx) => updateMeetingType(tx, c.req.param("id"), patch));
+    // An imported one is offered only now.
+    ensureSlug(service, c.var.account.id);
+    return c.json(type);
   });
 
   app.delete("/meeting-types/:id", (c) => {

@@ -85,10 +85,15 @@ test.each([
 
 test("a first meeting type can be booked at once, at an address that no one else has", async () => {
   const service = testService();
+  const rows = [{ "Event Type Name": "Site visit", Start: "2027-03-01 10:00", Name: "Ruth" }];
   for (const slug of ["moller-sons", "moller-sons-2"]) {
     const client = await service.signUp();
     await client.call("PATCH", "/me", { company_name: "Möller & Sons" });
-    await client.call("POST", "/meeting-types", visit);
+    if (slug.endsWith("2")) {
+      await client.call("POST", "/import/calendly", { rows });
+      const { id } = client.account.get<{ id: string }>("SELECT id FROM meeting_types") ?? {};
+      await client.call("PATCH", `/meeting-types/${id}`, { is_active: true });
+    } else await client.call("POST", "/meeting-types", visit);
     const { body } = await client.call("GET", "/me");
     expect(body).toMatchObject({ user: { slug } });
     const page = await service.service.fetch(
