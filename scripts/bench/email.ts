@@ -30,10 +30,12 @@ export async function emailFigures(): Promise<Figure[]> {
     });
   }
 
-  const list = (search = "") => listThreads(account, { search, limit: 100 });
+  const list = (search = "", mailbox?: string) =>
+    listThreads(account, { search, account: mailbox, limit: 100 });
   const [latest] = list().threads;
   const figures: Figure[] = [
     figure("the inbox of 20,000 e-mails", 60, () => list()),
+    figure("one mailbox of them", 60, () => list("", "bench")),
     figure("a rare word found in them", 150, () => list("zebrawood")),
     figure("a word found in most of them", 150, () => list("oak")),
     figure("a conversation opened", 100, () => messagesOf(account, latest?.thread_id ?? "")),

@@ -144,6 +144,12 @@ export const emailSteps: Step[] = [
     landed: "2026-12-31T13:10",
     run: "CREATE INDEX email_messages_marks ON email_messages (account_id) WHERE seen_waits = 1",
   },
+  {
+    name: "email:6",
+    landed: "2026-12-31T14:53",
+    run: `CREATE INDEX email_messages_in_mailbox ON email_messages (account_id, received_at, id)
+      WHERE deleted_at IS NULL`,
+  },
 ];
 
 /** One statement for each column, as SQLite wants it. */
