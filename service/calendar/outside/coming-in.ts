@@ -89,15 +89,17 @@ function takeEvent(
     return "deleted";
   }
   if (!event.start || !event.end || event.end < event.start) return "ignored";
+  // A copy stays one, also where it is told without its token.
+  const token = event.token ?? known?.token ?? null;
   const { times, columns } = columnsOf(event, zone);
-  const id =
-    known?.id ?? insert(tx, "outside_events", { provider, event_id: event.id, ...columns });
-  if (known) update(tx, "outside_events", id, columns);
+  const shown = { ...columns, token };
+  const id = known?.id ?? insert(tx, "outside_events", { provider, event_id: event.id, ...shown });
+  if (known) update(tx, "outside_events", id, shown);
 
   if (known?.fate) return "ignored";
   if (known?.entry) return follow(tx, known, event, zone);
   // A copy from an earlier connection finds its entry when copies are next compared.
-  if (event.token || !event.isOwn || times.end <= tx.now) return "ignored";
+  if (token || !event.isOwn || times.end <= tx.now) return "ignored";
   const imported = importedMeeting(tx, times.start);
   if (imported) {
     const agreed = agreedText(entryOf(taskById(tx, imported), zone));
@@ -144,7 +146,6 @@ function columnsOf(event: OutsideEvent, zone: string) {
   return {
     times,
     columns: {
-      token: event.token,
       title: event.title,
       start_at: times.start,
       end_at: times.end,
