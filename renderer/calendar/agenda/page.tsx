@@ -144,7 +144,7 @@ export function AgendaPage() {
           <LoadFailureBanner failed={agenda.failed} onRetry={agenda.reload} className="mb-3" />
           <section
             aria-label="Agenda"
-            className="overflow-hidden rounded-lg border border-line bg-sheet"
+            className="@container/list overflow-hidden rounded-lg border border-line bg-sheet"
           >
             {agenda.loading || (agenda.lacksDone && rows.length === 0) ? (
               <AgendaSkeleton />

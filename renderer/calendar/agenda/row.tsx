@@ -74,7 +74,7 @@ export function AgendaRow(props: AgendaRowProps) {
       </Apart>
       <span
         className={classes(
-          "w-28 shrink-0 truncate text-small max-lg:hidden",
+          "w-28 shrink-0 truncate text-small @max-[680px]/list:hidden",
           done && "text-muted line-through",
         )}
       >
@@ -109,15 +109,15 @@ export function AgendaRow(props: AgendaRowProps) {
         className={classes(
           "flex min-w-21 shrink-0 justify-end has-data-[state=open]:opacity-100 focus-within:opacity-100 group-hover/row:opacity-100 group-focus/row:opacity-100",
           !isSelected &&
-            "opacity-0 max-lg:w-0 max-lg:min-w-0 max-lg:overflow-hidden max-lg:group-hover/row:w-auto max-lg:focus-within:w-auto",
+            "opacity-0 @max-[680px]/list:w-0 @max-[680px]/list:min-w-0 @max-[680px]/list:overflow-hidden @max-[680px]/list:group-hover/row:w-auto @max-[680px]/list:focus-within:w-auto",
         )}
       >
         {isNear && <Tools {...props} />}
       </Apart>
       <span
         className={classes(
-          "flex min-w-20 shrink-0 justify-end gap-1.5 max-lg:min-w-0 max-lg:group-hover/row:hidden",
-          isSelected && "max-lg:hidden",
+          "flex min-w-20 shrink-0 justify-end gap-1.5 @max-[680px]/list:min-w-0 @max-[680px]/list:group-hover/row:hidden",
+          isSelected && "@max-[680px]/list:hidden",
         )}
       >
         {late?.days && <Badge tone="danger">{late.days}</Badge>}
@@ -176,14 +176,14 @@ function SecondLine({ task, time, late }: SecondLineProps) {
   const { kind, location, contact_name, deal_title } = task;
   const isTask = kind === "task";
   const rest = [!isTask && location, contact_name, deal_title].filter(Boolean).join(" · ");
-  // A window too narrow for the times' own column has them here.
+  // A list too narrow for the times' own column has them here.
   const isNarrowOnly = !late && !isTask && time;
   const first = late ?? (time || null);
   if (!first && !rest) return null;
   return (
     <span className={classes("block truncate text-small", late ? "text-danger" : "text-second")}>
       {first && (
-        <span className={classes(isNarrowOnly && "lg:hidden")}>
+        <span className={classes(isNarrowOnly && "@min-[680px]/list:hidden")}>
           {first}
           {rest && " · "}
         </span>

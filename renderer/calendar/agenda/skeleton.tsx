@@ -11,7 +11,7 @@ export const AgendaSkeleton = () => (
         {Array.from({ length: rows }, (_, row) => (
           <div key={row} className="flex h-12 items-center gap-3 border-line border-b px-4">
             <Bone className="size-4 rounded-sm" />
-            <span className="w-28 shrink-0 max-lg:hidden" />
+            <span className="w-28 shrink-0 @max-[680px]/list:hidden" />
             <Bone className="size-6 rounded-full" />
             <Bone className="h-2 w-40 rounded-sm" />
           </div>

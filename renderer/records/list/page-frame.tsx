@@ -71,7 +71,7 @@ const ListSearchBox = ({ value, onChange, placeholder }: ListSearchBoxProps) => 
     value={value}
     placeholder={placeholder}
     onChange={(event) => onChange(event.target.value)}
-    className="w-65 min-w-30 shrink max-lg:w-39 max-md:order-last max-md:w-full"
+    className="w-39 min-w-30 max-w-65 shrink grow max-lg:grow-0 max-md:order-last max-md:w-full max-md:max-w-none"
   />
 );
 
