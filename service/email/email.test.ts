@@ -1,5 +1,6 @@
-import { expect } from "vitest";
-import { mailAccount, mailTest, rawMail } from "./testing.ts";
+import { chmodSync } from "node:fs";
+import { expect, onTestFinished } from "vitest";
+import { mailAccount, mailServer, mailTest, rawMail } from "./testing.ts";
 
 mailTest("a mailbox is read with its conversations, whichever end comes first", async () => {
   const { connect, receive, fetch, threads, messages } = await mailAccount();
@@ -55,11 +56,17 @@ mailTest("what is read, archived and deleted stays so, here and on the server", 
 });
 
 mailTest("a message follows its way between the folders of the server", async () => {
-  const { connect, receive, fetch, threads, atServer } = await mailAccount();
+  const { mailbox, connect, receive, fetch, threads, atServer } = await mailAccount();
   await receive(rawMail({ Subject: "One", "Message-ID": "<one@far.test>" }));
-  await atServer((imap) => imap.mailboxCreate("Customers"));
+  await atServer(async (imap) => {
+    for (const name of ["Customers", "Calendar", "Broken"]) await imap.mailboxCreate(name);
+    await imap.append("Calendar", rawMail({ Subject: "No mail at all" }));
+  });
+  const broken = mailServer?.folder(mailbox.username, "Broken") ?? "";
+  chmodSync(broken, 0);
+  onTestFinished(() => chmodSync(broken, 0o700));
   await connect();
-  await fetch();
+  expect(await fetch()).toBe(1);
   const after = async (from: string, what: "messageCopy" | "messageMove", to: string) => {
     await atServer(async (imap) => {
       await imap.mailboxOpen(from);

@@ -18,6 +18,8 @@ import { afterAll } from "vitest";
 export interface MailServer {
   /** Signs in over TLS or STARTTLS; `host` "127.0.0.2" is the same server as strangers meet it. */
   mailbox(address: string, host?: string): ReturnType<typeof mailboxAt>;
+  /** Where it keeps a folder of a mailbox. */
+  folder(address: string, name: string): string;
 }
 
 const isRoot = process.getuid?.() === 0;
@@ -44,7 +46,10 @@ export async function startMailServer(): Promise<MailServer | null> {
     rmSync(dir, { recursive: true, force: true });
   });
   for (const port of ports) await answers(port);
-  return { mailbox: (address, host = "127.0.0.1") => mailboxAt(address, host, ports) };
+  return {
+    mailbox: (address, host = "127.0.0.1") => mailboxAt(address, host, ports),
+    folder: (address, name) => join(dir, "mail", address, "Maildir", `.${name}`),
+  };
 }
 
 function mailboxAt(address: string, host: string, [imap, imaps, smtp]: number[]) {

@@ -59,7 +59,11 @@ async function readFolders(
   const until = performance.now() + timeForHistory;
   for (const { status, ...place } of await placesOf(client)) {
     if (status && isUpToDate(account, mailboxId, place.path, status)) continue;
-    const lock = await client.getMailboxLock(place.path, { readOnly: true });
+    const lock = await client.getMailboxLock(place.path, { readOnly: true }).catch((error) => {
+      // One of many that can't be opened doesn't keep the others from being read.
+      if (place.folder === "inbox" || !client.usable) throw error;
+    });
+    if (!lock) continue;
     try {
       const reader = folderReader(client, account, mailboxId, place);
       result.inserted += await reader.news();
@@ -77,6 +81,9 @@ async function readFolders(
 }
 
 const UNREAD = ["\\Junk", "\\Trash", "\\Drafts", "\\All", "\\Flagged"];
+/** Exchange and Apple keep these beside the mail, named in the language of the mailbox. */
+const NO_MAIL =
+  /^(INBOX[./])?(calendar|calendrier|calend[aá]rio|kalender|contacts|contactos|contatti|kontakte|tasks|tâches|tareas|aufgaben|notes|notas|notizen|journal)([./]|$)/i;
 const MOST_FOLDERS = 200;
 
 /**
@@ -92,7 +99,7 @@ async function placesOf(client: ImapFlow): Promise<(Place & { status?: StatusObj
     if (path.toUpperCase() === "INBOX") return "inbox";
     if (specialUse === "\\Sent") return "sent";
     if (all) return path === all.path ? "archive" : undefined;
-    return UNREAD.includes(specialUse) ? undefined : "archive";
+    return UNREAD.includes(specialUse) || NO_MAIL.test(path) ? undefined : "archive";
   };
   const order = ["inbox", "sent", "archive"];
   return list
