@@ -201,6 +201,8 @@ function Stage({ file, work, onClose }: StageProps) {
           autoPlay
           playsInline
           onError={() => setCannotPlay(true)}
+          // Of pictures that it can't read, the browser would play the sound alone.
+          onLoadedMetadata={({ currentTarget }) => setCannotPlay(currentTarget.videoWidth === 0)}
           onTimeUpdate={({ currentTarget }) => capture(currentTarget)}
           className="max-h-full max-w-full"
         />

@@ -1,9 +1,10 @@
 /** A picture or video as a square that opens it. */
-import { Image, Play, Video } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { Image, Play } from "lucide-react";
+import { useEffect } from "react";
 import type { RecordFile } from "../../domain/api/files.ts";
 import { classes } from "../ui/classes.ts";
 import { stripExtension } from "../ui/media.ts";
+import { useNearness } from "../ui/use-nearness.ts";
 import { useRecordFileUrl } from "./use-file-url.ts";
 
 interface RecordFileTileProps {
@@ -14,10 +15,9 @@ interface RecordFileTileProps {
 }
 
 export function RecordFileTile({ file, onOpen, onNoThumb }: RecordFileTileProps) {
-  const { tile, isNear } = useNearness();
+  const { ref, isNear } = useNearness<HTMLButtonElement>();
   const { url, failed } = useRecordFileUrl(file, "thumb", isNear);
   const name = stripExtension(file.name);
-  const Icon = file.is_video ? Video : Image;
 
   useEffect(() => {
     if (failed) onNoThumb(file.id);
@@ -26,7 +26,7 @@ export function RecordFileTile({ file, onOpen, onNoThumb }: RecordFileTileProps)
   return (
     <>
       <button
-        ref={tile}
+        ref={ref}
         type="button"
         aria-label={`${file.is_video ? "Play" : "Open"} ${name}`}
         onClick={onOpen}
@@ -36,7 +36,7 @@ export function RecordFileTile({ file, onOpen, onNoThumb }: RecordFileTileProps)
         )}
       >
         {url && <img src={url} alt="" className="size-full object-cover" />}
-        {failed && <Icon size={24} />}
+        {failed && !file.is_video && <Image size={24} />}
         {file.is_video && (
           <span className="absolute flex size-9 items-center justify-center rounded-full bg-black/60 text-white">
             <Play size={16} />
@@ -48,21 +48,4 @@ export function RecordFileTile({ file, onOpen, onNoThumb }: RecordFileTileProps)
       </span>
     </>
   );
-}
-
-/** Whether it has come close to what is in sight. */
-function useNearness() {
-  const tile = useRef<HTMLButtonElement>(null);
-  const [isNear, setNear] = useState(false);
-  useEffect(() => {
-    const observer = new IntersectionObserver(
-      ([entry]) => {
-        if (entry?.isIntersecting) setNear(true);
-      },
-      { rootMargin: "300px" },
-    );
-    if (tile.current) observer.observe(tile.current);
-    return () => observer.disconnect();
-  }, []);
-  return { tile, isNear };
 }

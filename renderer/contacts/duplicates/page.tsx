@@ -1,10 +1,12 @@
 /** Contacts that may be the same person twice, and merging them. */
 import { UsersRound } from "lucide-react";
+import { useEffect, useState } from "react";
 import { Link } from "react-router";
 import { apiClient } from "../../api/client.ts";
 import { EmptyState } from "../../records/page-states.tsx";
 import { PageHeader } from "../../ui/page.tsx";
 import { useLoad } from "../../ui/use-load.ts";
+import { useNearness } from "../../ui/use-nearness.ts";
 import { DuplicateGroupCard } from "./group-card.tsx";
 import { dropMergedContacts } from "./groups.ts";
 
@@ -13,6 +15,7 @@ const DUPLICATES_INTRO =
 
 export function DuplicatesPage() {
   const groups = useLoad(() => apiClient.contacts.duplicateGroups(), []);
+  const [drawn, setDrawn] = useState(AT_ONCE);
   return (
     <div className="flex max-w-200 flex-col gap-5 px-(--content-inset) py-5">
       <div>
@@ -43,13 +46,29 @@ export function DuplicatesPage() {
         />
       )}
       {groups.state === "there" &&
-        groups.value.map((group) => (
-          <DuplicateGroupCard
-            key={`${group.on} ${group.match}`}
-            group={group}
-            onMerged={(ids) => groups.change((all) => dropMergedContacts(all, ids))}
-          />
-        ))}
+        groups.value
+          .slice(0, drawn)
+          .map((group) => (
+            <DuplicateGroupCard
+              key={`${group.on} ${group.match}`}
+              group={group}
+              onMerged={(ids) => groups.change((all) => dropMergedContacts(all, ids))}
+            />
+          ))}
+      {groups.state === "there" && groups.value.length > drawn && (
+        <End key={drawn} onNear={() => setDrawn(drawn + AT_ONCE)} />
+      )}
     </div>
   );
+}
+
+/** A list imported twice makes a thousand groups: too many to draw before somebody scrolls to them. */
+const AT_ONCE = 20;
+
+function End({ onNear }: { onNear: () => void }) {
+  const { ref, isNear } = useNearness<HTMLDivElement>();
+  useEffect(() => {
+    if (isNear) onNear();
+  }, [isNear]);
+  return <div ref={ref} className="h-px" />;
 }

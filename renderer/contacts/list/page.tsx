@@ -58,8 +58,7 @@ export function ContactsPage() {
   if (!isNarrowed && !list.loading && !list.refreshing) everyone.current = list.rows;
   const countFor = useViewCounts(view.views, everyone.current, fields, viewMatcher);
   const tags = useLoad(() => apiClient.tags.list(), []);
-  const tagged = filter.tagName !== undefined;
-  const all = useLoad(async () => (tagged ? apiClient.contacts.count() : null), [tagged]);
+  const all = useLoad(async () => (isNarrowed ? apiClient.contacts.count() : null), [isNarrowed]);
   // Whatever changes contacts can have made a tag on the way.
   useEffect(
     () =>
@@ -130,10 +129,7 @@ export function ContactsPage() {
           <>
             <SavedViewsBar
               allLabel="All contacts"
-              allCount={
-                (all.state === "there" && all.value) ||
-                (list.loading ? undefined : list.rows.length)
-              }
+              allCount={(all.state === "there" && all.value) || everyone.current?.length}
               views={view.views}
               countFor={countFor}
               activeId={view.activeId}
