@@ -49,7 +49,7 @@ export function serveSignIn(app: Hono, service: Service): void {
       email,
       passwordHash: await hashPassword(password),
       confirmed: service.ownComputer,
-      display_name,
+      display_name: display_name || undefined,
     });
     if (service.ownComputer) {
       const token = await startSession(service, user.id, c.req.header("user-agent"));

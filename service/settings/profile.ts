@@ -62,15 +62,26 @@ export function userOf(service: Service, id: string): ServiceUser {
 export function updateUser(service: Service, id: string, patch: ProfilePatch): ServiceUser {
   const { slug, ...profile } = patch;
   if (slug) takeSlug(service, id, slug);
+  const { email } = identityById(service.directory, id);
   service.account(id).write((tx) => {
     const before = tx.get<{ timezone: string | null }>(
       "SELECT timezone FROM users WHERE id = ?",
       id,
     );
     update(tx, "users", id, profile);
+    if (profile.display_name === null || profile.display_name === "") nameAnew(tx, email);
     if (before?.timezone && profile.timezone) moveDays(tx, before.timezone, profile.timezone);
   });
   return userOf(service, id);
+}
+
+/** Who takes the display name away goes by the full name: messages say it. */
+function nameAnew(tx: Tx, email: string): void {
+  tx.run(
+    `UPDATE users SET display_name =
+       coalesce(nullif(trim(concat_ws(' ', first_name, last_name)), ''), ?)`,
+    email.replace(/@.*/, ""),
+  );
 }
 
 /** Every account has exactly one, from its start. */

@@ -29,6 +29,15 @@ test("the profile changes by the fields given, and a faulty field changes nothin
   });
 });
 
+test("without a display name the user goes by the full name, or by the address", async () => {
+  const { call } = await testService().signUp("maya@shop.test");
+  const renamed = async (patch: object) =>
+    (await call<{ user: { display_name: string } }>("PATCH", "/me", patch)).body.user.display_name;
+  expect(await renamed({ first_name: "Maya", display_name: "Oak & Co" })).toBe("Oak & Co");
+  expect(await renamed({ last_name: "Okafor", display_name: null })).toBe("Maya Okafor");
+  expect(await renamed({ first_name: null, last_name: null, display_name: "" })).toBe("maya");
+});
+
 test("two users can't have the same public name", async () => {
   const service = testService();
   const [maya, sam] = [await service.signUp(), await service.signUp()];

@@ -45,6 +45,11 @@ test("only what was changed is saved, and a time zone that missed the account ca
   });
   const save = page.getByRole("button", { name: "Save changes" });
 
+  const replyTo = page.getByLabel("Email", { exact: true });
+  await replyTo.fill("maya@shop");
+  await save.click();
+  await page.getByText("Your reply-to address is not an email address.").waitFor();
+  await replyTo.fill("");
   await page.getByLabel("First name").fill(" May ");
   await page.getByLabel("Business name").fill("Okafor Joinery");
   await page.getByRole("switch", { name: "Confirm before deletes" }).click();

@@ -1,6 +1,7 @@
 /** The preferences as they are stored and as they are being changed. */
 import { useState } from "react";
 import { toast } from "sonner";
+import { isEmailAddress } from "../../../domain/email-text.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useUnsavedChanges } from "../../ui/unsaved.ts";
 import { changesOf, type Preferences, saveHere, saveProfile } from "./stored.ts";
@@ -33,6 +34,10 @@ export function usePreferences(initial: Preferences): PreferencesForm {
   }
 
   async function save() {
+    if (changes.email && !isEmailAddress(changes.email.trim())) {
+      toast.error("Your reply-to address is not an email address.");
+      return;
+    }
     setSaving(true);
     try {
       settle(await saveHere(changes));
