@@ -23,6 +23,7 @@ const LONGEST_PART = MEGABYTE;
 const MOST_TEXTS = 20;
 /** Of one message: strangers send what they like. */
 const LONGEST_TEXTS = 2 * MEGABYTE;
+const LONGEST_HEADERS = MEGABYTE / 4;
 /** Of all messages that are held in memory at a time. */
 const LONGEST_PORTION = 8 * MEGABYTE;
 const MOST_ATTACHMENTS = 200;
@@ -148,7 +149,7 @@ function attachmentOf(node: Node): ReceivedAttachment {
 function withTexts(headers: Buffer, texts: Node[], parts: FetchMessageObject["bodyParts"]): Buffer {
   const boundary = randomBytes(18).toString("hex");
   const own = headers
-    .toString("latin1")
+    .toString("latin1", 0, LONGEST_HEADERS)
     .replace(/^(content-|mime-)[^\n]*\n([ \t][^\n]*\n)*/gim, "")
     .replace(/(\r?\n)*$/, "\r\n");
   const pieces = texts.flatMap((node) => [

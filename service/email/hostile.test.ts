@@ -88,6 +88,15 @@ mailTest(
   },
 );
 
+mailTest("headers without end keep no other mail from coming", async () => {
+  const { connect, receive, fetch, threads } = await mailAccount();
+  const endless = "X-Endless: yes\r\n".repeat(200_000).trimEnd();
+  await receive(rawMail({ Subject: "Long" }).replace("\r\n\r\n", `\r\n${endless}\r\n\r\n`));
+  await connect();
+  expect(await fetch()).toBe(1);
+  expect(await threads()).toMatchObject([{ subject: "Long" }]);
+});
+
 mailTest("of endless texts in one mail, a few are read and the others can be opened", async () => {
   const { client, connect, receive, fetch } = await mailAccount();
   const part = `--x\r\nContent-Type: text/plain\r\n\r\n${"word ".repeat(180_000)}\r\n`;

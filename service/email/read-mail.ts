@@ -35,12 +35,14 @@ export interface ReceivedAttachment {
 
 const LONGEST_LINE = 2_000;
 const LONGEST_TEXT = 2_000_000;
+/** The parser counts short lines as long ones, and reads nothing of a message with more. */
+const MOST_OF_HEADERS = 16 * 1024 * 1024;
 const MOST_ADDRESSES = 2_000;
 const MOST_REFERENCES = 50;
 
 export async function readMail(raw: Uint8Array): Promise<ReceivedMail> {
   const { default: PostalMime } = await import("postal-mime");
-  const mail = await PostalMime.parse(raw);
+  const mail = await PostalMime.parse(raw, { maxHeadersSize: MOST_OF_HEADERS });
   const html = mail.html?.slice(0, LONGEST_TEXT) || null;
   const text = mail.text?.slice(0, LONGEST_TEXT) ?? htmlToText(html ?? "");
   const ids = idsOf(mail.references);
