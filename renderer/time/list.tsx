@@ -49,7 +49,7 @@ export function TimeEntryList(props: TimeEntryListProps) {
         return (
           <section key={day} aria-label={day} className="not-first:mt-4.5">
             <header className="mb-2 flex px-3 font-medium text-second text-small">
-              <h3 className="flex-1">{day}</h3>
+              <h2 className="flex-1">{day}</h2>
               <span>{formatDurationShort(seconds)}</span>
             </header>
             <ul className="rounded-lg border border-line">

@@ -24,7 +24,7 @@ export function Sidebar() {
   const path = useLocation().pathname;
   const openFeedback = useFeedbackStore((state) => state.openFeedback);
   return (
-    <aside className="flex min-h-0 flex-col overflow-y-auto px-2 pb-2">
+    <aside aria-label="Sidebar" className="flex min-h-0 flex-col overflow-y-auto px-2 pb-2">
       <div className="flex h-12 shrink-0 items-center gap-[7px] px-1.5 max-md:px-2">
         <BrandMark height={24} motion="auto" />
         <div className="min-w-0 max-md:sr-only">

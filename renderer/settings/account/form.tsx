@@ -35,7 +35,7 @@ export function AccountForm(props: AccountFormProps) {
         if (ready && !busy) onSubmit();
       }}
     >
-      <h3 className="text-lead">{title}</h3>
+      <h2 className="text-lead">{title}</h2>
       {hint && <p className="wrap-anywhere mt-1 text-second">{hint}</p>}
       <div className={classes("mt-3 flex flex-col gap-3", !props.wide && "max-w-90")}>
         {props.children}

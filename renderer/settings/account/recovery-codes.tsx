@@ -32,10 +32,10 @@ export function RecoveryCodes({ codes, onDone }: RecoveryCodesProps) {
 
   return (
     <section aria-label="Save your recovery codes" className="p-4">
-      <h3 className="flex items-center gap-2 text-lead text-warning">
+      <h2 className="flex items-center gap-2 text-lead text-warning">
         <TriangleAlert size={16} />
         Save your recovery codes
-      </h3>
+      </h2>
       <p className="mt-1 text-second">
         These are shown <strong className="font-semibold text-ink">once</strong>. Keep them
         somewhere safe (a password manager works). Each code works exactly once if you lose access
