@@ -63,9 +63,9 @@ test("consent is kept by channel, on days that exist", async () => {
 
 test("duplicates are found by e-mail and by number, however they are written", async () => {
   const client = await testService().signUp();
+  await add(client, { first_name: "c", phone_secondary: "4165550123", phone: "102" });
   await add(client, { first_name: "a", email: "A@x.test", phone: "416 555 0123" });
   await add(client, { first_name: "b", email: "a@X.test", phone: "102" });
-  await add(client, { first_name: "c", phone_secondary: "4165550123", phone: "102" });
   const { body } = await client.call<{ groups: DuplicateGroup[] }>(
     "GET",
     "/contacts/duplicate-groups",

@@ -24,7 +24,10 @@ const SHARED = {
       AND ${secondPhone} IS NOT ${phone}`,
 };
 
-/** The largest groups first, those by e-mail before those by phone. */
+/**
+ * The largest groups first, those by e-mail before those by phone. The first of each is offered to be kept: whoever has
+ * an e-mail address, since others may only be called by their number.
+ */
 export function duplicateGroups(db: Db): DuplicateGroup[] {
   return (["email", "phone"] as const).flatMap((on) => groupsOn(db, on));
 }
@@ -38,7 +41,7 @@ function groupsOn(db: Db, on: DuplicateGroup["on"]): DuplicateGroup[] {
     const contacts = db.all<DuplicateGroup["contacts"][number]>(
       `SELECT id, first_name, last_name, email, phone FROM contacts
        WHERE rowid IN (SELECT place FROM (${SHARED[on]}) WHERE match = ?)
-       ORDER BY created_at, rowid LIMIT ${MOST_MERGED}`,
+       ORDER BY email IS NULL, created_at, rowid LIMIT ${MOST_MERGED}`,
       match,
     );
     return { on, match, size, contacts };
