@@ -86,7 +86,6 @@ export function CalendarPage() {
         count={calendar.count}
         countLabel={calendar.loading && <span className="animate-late"> · loading…</span>}
         actions={actions}
-        phoneActions={actions}
       />
       <CalendarSetupBanner />
       <LoadFailureBanner

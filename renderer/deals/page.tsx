@@ -104,7 +104,6 @@ export function DealsPage() {
           placeholder: "Search deals…",
         }}
         actions={actions}
-        phoneActions={actions}
         chips={
           <>
             {Object.entries(DEAL_STATUSES).map(([status, { label, has }]) => (

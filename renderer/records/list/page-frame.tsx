@@ -48,7 +48,12 @@ export function ListPageHeader(props: ListPageHeaderProps) {
         </span>
         <div className="contents md:hidden">{phoneActions}</div>
         {search && <ListSearchBox {...search} />}
-        <div className={classes("flex items-center gap-2", phoneActions && "max-md:hidden")}>
+        <div
+          className={classes(
+            "flex items-center gap-2 max-md:flex-wrap",
+            phoneActions && "max-md:hidden",
+          )}
+        >
           {actions}
         </div>
       </div>
