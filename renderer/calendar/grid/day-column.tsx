@@ -46,7 +46,7 @@ export const DayColumn = memo(function DayColumn(props: DayColumnProps) {
           tabIndex={isStop && hour === 9 ? 0 : -1}
           onSlotClick={onSlotClick}
           style={{ height: hourHeight }}
-          className="block w-full border-line not-first:border-t"
+          className="nth-24:border-b block w-full border-line not-first:border-t"
         />
       ))}
       <div className="pointer-events-none absolute inset-0 right-0.25 left-0.75 *:pointer-events-auto">

@@ -75,7 +75,7 @@ export function TimeGrid(props: TimeGridProps) {
             <div
               key={hour}
               style={{ height: hourHeight }}
-              className="border-line pt-1 pl-(--content-inset) text-second text-small not-first:border-t"
+              className="border-line pt-1 pl-(--content-inset) text-second text-small last:border-b not-first:border-t"
             >
               {hourRowLabel(hour)}
             </div>
