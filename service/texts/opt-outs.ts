@@ -131,14 +131,10 @@ function optOuts(db: Db): SmsOptOut[] {
     if (seen.has(key)) return [];
     seen.add(key);
     const contact = contactByPhone(db, phone_number);
-    const name = db.get<{ name: string }>(
-      "SELECT trim(concat_ws(' ', first_name, last_name)) AS name FROM contacts WHERE id = ?",
-      contact?.id,
-    );
     return {
       phone_number,
       contact_id: contact?.id ?? null,
-      contact_name: name?.name || null,
+      contact_name: contact?.name || null,
       opted_out_at: created_at,
       source,
     };

@@ -81,13 +81,19 @@ export function addText(tx: Tx, { media = [], ...text }: NewRow): string {
 }
 
 /** The oldest of those who have the number. */
-export function contactByPhone(db: Db, phone: string | null): { id: string } | undefined {
+export function contactByPhone(
+  db: Db,
+  phone: string | null,
+): { id: string; name: string } | undefined {
   const key = phoneKey(phone);
   // Short codes are nobody's.
   if (key.length < 7) return undefined;
+  // One search by each index; a single condition with OR would read every contact.
+  const reachedBy = (column: string) =>
+    `SELECT id, trim(concat_ws(' ', first_name, last_name)) AS name, created_at FROM contacts
+     WHERE deleted_at IS NULL AND substr(${column}, -10) = ?1`;
   return db.get(
-    `SELECT id FROM contacts WHERE deleted_at IS NULL
-       AND (substr(phone_digits, -10) = ?1 OR substr(phone_secondary_digits, -10) = ?1)
+    `${reachedBy("phone_digits")} UNION ${reachedBy("phone_secondary_digits")}
      ORDER BY created_at, id LIMIT 1`,
     key,
   );
