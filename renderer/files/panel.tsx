@@ -36,7 +36,8 @@ export function RecordFilesPanel({ record }: RecordPartProps) {
       aria-label="Files"
       {...drop.props}
       className={classes(
-        "rounded-md",
+        // A file dropped below it would begin an import.
+        "min-h-full rounded-md",
         drop.isOver && "bg-accent-soft outline-1 outline-accent outline-dashed",
       )}
     >
