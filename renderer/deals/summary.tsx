@@ -65,10 +65,10 @@ export const PipelineChoice = ({ pipelines, value, onChange }: PipelineChoicePro
       <button
         type="button"
         aria-label={`Pipeline: ${value.name}`}
-        className="flex items-center gap-1 rounded-sm font-medium hover:text-accent-ink"
+        className="flex max-w-64 items-center gap-1 rounded-sm font-medium hover:text-accent-ink"
       >
-        {value.name}
-        <ChevronDown size={12} />
+        <span className="truncate">{value.name}</span>
+        <ChevronDown size={12} className="shrink-0" />
       </button>
     }
     items={pipelines.map(({ id, name }) => ({
