@@ -81,12 +81,11 @@ export function optedOutText(contact: string): string {
   const unsubscribed = (channel: string) =>
     `EXISTS (SELECT 1 FROM campaign_unsubscribes u
       WHERE u.contact_id = ${contact}.id AND u.channel = '${channel}' AND u.deleted_at IS NULL)`;
-  // Numbers are compared by their last ten digits; shorter ones never match.
+  // Numbers are compared by their last ten digits, as they stand in an index of the list; shorter ones never match.
   const stopped = (digits: string) =>
-    `(length(${contact}.${digits}) >= 10 AND substr(${contact}.${digits}, -10) IN (
-      SELECT substr(digits, -10) FROM (
-        SELECT replace(replace(replace(replace(phone_number, ' ', ''), '-', ''), '(', ''), ')', '') AS digits
-        FROM comm_optout_contacts WHERE deleted_at IS NULL) WHERE length(digits) >= 10))`;
+    `(length(${contact}.${digits}) >= 10 AND EXISTS (SELECT 1 FROM comm_optout_contacts n
+      WHERE n.deleted_at IS NULL AND substr(${contact}.${digits}, -10) = substr(
+        replace(replace(replace(replace(n.phone_number, ' ', ''), '-', ''), '(', ''), ')', ''), -10)))`;
   return `concat_ws('; ',
     iif(${unsubscribed("sms")} OR ${stopped("phone_digits")} OR ${stopped("phone_secondary_digits")}, 'sms', NULL),
     iif(${unsubscribed("email")}, 'email', NULL))`;

@@ -92,6 +92,16 @@ export const textSteps: Step[] = [
       END;
     `,
   },
+  {
+    name: "texts:5",
+    landed: "2026-12-31T15:00",
+    run: `
+      -- Whether a contact is on the list is asked for each one that is read.
+      CREATE INDEX comm_optout_contacts_end ON comm_optout_contacts (substr(
+        replace(replace(replace(replace(phone_number, ' ', ''), '-', ''), '(', ''), ')', ''), -10))
+        WHERE deleted_at IS NULL;
+    `,
+  },
 ];
 
 export const textTables: Tables = {
