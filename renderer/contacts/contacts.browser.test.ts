@@ -134,17 +134,19 @@ test("who was deleted elsewhere is selected no longer", async () => {
   await page.getByText("2 contacts selected").waitFor();
 });
 
-test("a note and an address wait for whoever looks elsewhere, and only what was changed is saved", async () => {
+test("a note, an address and a search wait for whoever looks elsewhere, and only what was changed is saved", async () => {
   const saved: unknown[][] = [];
   const home = { id: "a", label: "home", is_primary: 1, street: "Main Street 1", city: "Oslo" };
-  const { page } = await openContacts({
+  const { page, search } = await openContacts({
     contacts: { get: () => ({ ...everyone[0], addresses: [home] }) },
     contactAddresses: { update: (...call: unknown[]) => void saved.push(call) },
   });
   const open = () => page.getByRole("link", { name: "Person 0", exact: true }).click();
+  await search.fill("person");
   await open();
   await page.getByLabel("Note").fill("Half a thought");
   await page.getByRole("link", { name: "Contacts" }).last().click();
+  expect(await search.inputValue()).toBe("person");
   await open();
   expect(await page.getByLabel("Note").inputValue()).toBe("Half a thought");
 

@@ -8,6 +8,7 @@ import { CompanyAvatar } from "../../records/company-avatar.tsx";
 import { TextCell } from "../../records/list/cells.tsx";
 import { customFieldColumn } from "../../records/list/custom-column.tsx";
 import { type ColumnOf, type TableColumn, tableColumns } from "../../records/list/record-table.tsx";
+import { FROM_LIST } from "../../records/page/way-back.ts";
 import { formatRelativeTime } from "../../ui/dates.ts";
 import { formatCents } from "../../ui/money.ts";
 
@@ -72,7 +73,7 @@ export const companyColumns = (customFields: readonly CustomField[]): TableColum
 export const companyNameCell = ({ id, name }: Company) => (
   <span className="flex items-center gap-2.5">
     <CompanyAvatar name={name} />
-    <Link to={`/companies/${id}`} className="truncate">
+    <Link to={`/companies/${id}`} {...FROM_LIST} className="truncate">
       {name}
     </Link>
   </span>

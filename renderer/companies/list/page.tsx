@@ -36,6 +36,7 @@ import { filterRows, sortRows, useSliced } from "../../records/list/slices.ts";
 import { useViewCounts } from "../../records/list/view-counts.ts";
 import { useViewInRoute } from "../../records/list/view-in-route.ts";
 import type { SortDirection } from "../../records/own-fields.ts";
+import { FROM_LIST } from "../../records/page/way-back.ts";
 import { EmptyState } from "../../records/page-states.tsx";
 import { copyToClipboard } from "../../ui/clipboard.ts";
 import { countOf } from "../../ui/counts.ts";
@@ -107,7 +108,7 @@ export function CompaniesPage() {
   const isWhole = shown.length === list.rows.length;
   const some = `${shown.length.toLocaleString()} of ${list.rows.length.toLocaleString()}`;
   const ids = [...selection.ids];
-  const open = ({ id }: Company) => navigate(`/companies/${id}`);
+  const open = ({ id }: Company) => navigate(`/companies/${id}`, FROM_LIST);
   const remove = ({ id, name }: Company) => deleteRecords("companies", [id], { name });
   function showAll() {
     setIndustry(null);

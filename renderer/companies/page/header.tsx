@@ -1,7 +1,6 @@
 /** The head of a company's page. */
 import { ExternalLink, Handshake, MapPin, Pencil, Plus, Trash2, UserPlus } from "lucide-react";
 import type { ReactNode } from "react";
-import { useNavigate } from "react-router";
 import { toast } from "sonner";
 import type { CompanyDetail } from "../../../bridge/contract/companies.ts";
 import type { RecordTag } from "../../../domain/api/tags.ts";
@@ -10,6 +9,7 @@ import { CompanyAvatar } from "../../records/company-avatar.tsx";
 import { deleteRecords } from "../../records/delete.ts";
 import { DealFigures } from "../../records/page/deal-figures.tsx";
 import { RecordHeader } from "../../records/page/header.tsx";
+import { useWayBack } from "../../records/page/way-back.ts";
 import { TagRow } from "../../records/tag-row.tsx";
 import { type CreateKind, canCreate, createRecord } from "../../stores/create.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
@@ -32,7 +32,7 @@ export function CompanyHeader(props: CompanyHeaderProps) {
   const { data, change, reload, onEdit, onAddPerson, actions, figures } = props;
   const { company, people, deals } = data;
   const { id, name, industry, city, tags } = company;
-  const navigate = useNavigate();
+  const wayBack = useWayBack("/companies");
   const link = websiteLink(company.website);
 
   const create = (kind: CreateKind) =>
@@ -47,7 +47,7 @@ export function CompanyHeader(props: CompanyHeaderProps) {
   async function remove() {
     const linked = people.length > 0 ? countOf(people.length, "contact") : "linked contacts";
     const consequence = `Its ${linked} stay, but lose their company.`;
-    if (await deleteRecords("companies", [id], { name, consequence })) navigate("/companies");
+    if (await deleteRecords("companies", [id], { name, consequence })) wayBack.go();
   }
 
   const menu: (MenuItem | false | null)[] = [

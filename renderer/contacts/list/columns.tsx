@@ -10,6 +10,7 @@ import { contactFullName } from "../../records/contact-name.ts";
 import { ContactStatusBadge, EmptyCell, TextCell } from "../../records/list/cells.tsx";
 import { customFieldColumn } from "../../records/list/custom-column.tsx";
 import { type ColumnOf, type TableColumn, tableColumns } from "../../records/list/record-table.tsx";
+import { FROM_LIST } from "../../records/page/way-back.ts";
 import { Avatar } from "../../ui/avatar.tsx";
 import { formatRelativeTime } from "../../ui/dates.ts";
 import { formatCents } from "../../ui/money.ts";
@@ -110,7 +111,7 @@ export function ContactNameCell({ contact }: { contact: Contact }) {
         color={avatar_color}
         contactId={id}
       />
-      <Link to={`/contacts/${id}`} className="truncate">
+      <Link to={`/contacts/${id}`} {...FROM_LIST} className="truncate">
         {contactFullName(contact)}
       </Link>
       {optedOut.length > 0 && <OptedOutMark channels={optedOut} />}

@@ -28,6 +28,7 @@ import type { ViewFilter } from "../../records/list/saved-views.ts";
 import { SavedViewsBar } from "../../records/list/saved-views-bar.tsx";
 import { useSelection } from "../../records/list/selection.ts";
 import { useViewCounts } from "../../records/list/view-counts.ts";
+import { FROM_LIST } from "../../records/page/way-back.ts";
 import { EmptyState } from "../../records/page-states.tsx";
 import { useAppStore } from "../../stores/app.ts";
 import { countOf } from "../../ui/counts.ts";
@@ -63,6 +64,7 @@ export function ContactsPage() {
   useEffect(
     () =>
       listCache.onInvalidate("contacts", () => {
+        everyone.current = null;
         tags.reload();
         all.reload();
       }),
@@ -80,7 +82,7 @@ export function ContactsPage() {
     view.leave({ ...kept, tagName: name ?? undefined }, name ? { tag: name } : {});
   }
   const showAll = () => view.leave(UNFILTERED);
-  const open = ({ id }: Contact) => navigate(`/contacts/${id}`);
+  const open = ({ id }: Contact) => navigate(`/contacts/${id}`, FROM_LIST);
   const remove = (contact: Contact) =>
     deleteRecords("contacts", [contact.id], { name: contactFullName(contact) });
 
@@ -129,7 +131,7 @@ export function ContactsPage() {
           <>
             <SavedViewsBar
               allLabel="All contacts"
-              allCount={(all.state === "there" && all.value) || everyone.current?.length}
+              allCount={(all.state === "there" ? all.value : null) ?? everyone.current?.length}
               views={view.views}
               countFor={countFor}
               activeId={view.activeId}

@@ -1,7 +1,6 @@
 /** The head of a contact's page. */
 import { Pencil, Trash2 } from "lucide-react";
 import type { ReactNode } from "react";
-import { useNavigate } from "react-router";
 import { toast } from "sonner";
 import type { Contact } from "../../../domain/api/contacts.ts";
 import type { Deal } from "../../../domain/api/deals.ts";
@@ -11,6 +10,7 @@ import { contactFullName } from "../../records/contact-name.ts";
 import { deleteRecords } from "../../records/delete.ts";
 import { DealFigures } from "../../records/page/deal-figures.tsx";
 import { RecordHeader } from "../../records/page/header.tsx";
+import { useWayBack } from "../../records/page/way-back.ts";
 import { PageLink } from "../../records/page-link.tsx";
 import { TagRow } from "../../records/tag-row.tsx";
 import { optOutBadgeLabel, optOutExplanation } from "./opt-out.ts";
@@ -28,7 +28,7 @@ interface ContactHeaderProps {
 
 export function ContactHeader(props: ContactHeaderProps) {
   const { contact, deals, actions, figures, change, onEdit } = props;
-  const navigate = useNavigate();
+  const wayBack = useWayBack("/contacts");
   const name = contactFullName(contact);
   const optedOut = optOutBadgeLabel(contact.unsubscribed_channels);
 
@@ -42,7 +42,7 @@ export function ContactHeader(props: ContactHeaderProps) {
   }
   async function remove() {
     const consequence = "Their notes, tasks and message history go too.";
-    if (await deleteRecords("contacts", [contact.id], { name, consequence })) navigate("/contacts");
+    if (await deleteRecords("contacts", [contact.id], { name, consequence })) wayBack.go();
   }
 
   return (

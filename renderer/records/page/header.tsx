@@ -5,6 +5,7 @@ import { Link } from "react-router";
 import { IconButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { Menu, type MenuItem } from "../../ui/menu.tsx";
+import { useWayBack } from "./way-back.ts";
 
 interface RecordHeaderProps {
   /** The list it came from. */
@@ -23,10 +24,11 @@ interface RecordHeaderProps {
 /** In a narrow window the actions take a row of their own. */
 export function RecordHeader(props: RecordHeaderProps) {
   const { back, name, avatar, badge, subtitle, tags, actions, menu, figures } = props;
+  const { link } = useWayBack(back.to);
   return (
     <header className="shrink-0 px-(--content-inset) pt-4">
       <nav aria-label="Back" className="flex items-center gap-2 text-second text-small">
-        <Link to={back.to} className="flex items-center gap-2 font-medium text-ink">
+        <Link {...link} className="flex items-center gap-2 font-medium text-ink">
           <ArrowLeft size={14} />
           {back.label}
         </Link>
