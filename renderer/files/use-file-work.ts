@@ -32,7 +32,9 @@ export function useFileWork(owner: { kind: FileOwner; id: string }, reload: () =
       entity_id: owner.id,
       name,
       content_type: contentType,
-      data_b64: await readFileAsDataUrl(blob),
+      data_b64: await readFileAsDataUrl(blob).catch(() => {
+        throw new Error(`${file.name} can't be read. Of a folder, add the files in it.`);
+      }),
       ...(thumbDataUrl && { thumb_b64: thumbDataUrl }),
     });
     if (pictureNotShown) {
