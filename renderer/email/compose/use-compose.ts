@@ -83,7 +83,7 @@ export function useCompose(props: ComposeEmailDialogProps) {
                 data_base64,
               }))
             : undefined,
-        track_opens: tracksOpens,
+        track_opens: tracksOpens && Boolean(sender?.canTrack),
         scheduled_send_at: sendAt ?? undefined,
       });
     } catch (failure) {
