@@ -75,6 +75,8 @@ export interface TextMedium {
 
 /** Placeholders in the text are filled for each contact when it goes out. */
 export interface BulkText {
+  /** Asked again under the same id, the service answers what it has done. */
+  request_id?: string;
   contact_ids: string[];
   body: string;
   from_number_id?: string | null;

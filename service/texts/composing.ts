@@ -12,6 +12,7 @@ import { NO_NUMBER, senderFor } from "../phone/numbers.ts";
 import { faulty, refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { type Account, softDelete, type Tx } from "../store/account.ts";
+import { once } from "../store/once.ts";
 import type { Db } from "../store/sqlite.ts";
 import { STOPPED, stoppedNumbers } from "./opt-outs.ts";
 import { watchOver } from "./outcome.ts";
@@ -45,6 +46,7 @@ const toMany = z.object({
   body: body.refine((typed) => typed.trim(), "is missing"),
   from_number_id: id,
   scheduled_send_at: time,
+  request_id: text(100).optional(),
 });
 type ToMany = z.output<typeof toMany>;
 
@@ -56,7 +58,9 @@ export function composingRoutes(app: App, service: Service): void {
 
   app.post("/sms-messages/bulk", async (c) => {
     const request = await readBody(c, toMany);
-    const reply = c.var.account.write((tx) => textMany(tx, request));
+    const reply = c.var.account.write((tx) =>
+      once(tx, request.request_id, () => textMany(tx, request)),
+    );
     return c.json(reply satisfies BulkSmsResult, 201);
   });
 }

@@ -71,18 +71,28 @@ test("what nobody took is refused with the reason", async () => {
   });
 });
 
-test("a text that the service has is not offered for sending again because its reply was lost", async () => {
+test("what the service has taken is not sent again because its reply was lost", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
-  const { api, service } = await testDesktop(registerTextsHandlers);
+  const { api, client, service } = await testDesktop(registerTextsHandlers);
   const { fetch } = service.service;
+  const asked = new Set<string>();
   service.service.fetch = async (request) => {
     const reply = await fetch(request);
-    if (!request.url.endsWith("/sms-messages")) return reply;
+    if (asked.has(request.url) || !request.url.includes("/sms-messages")) return reply;
+    asked.add(request.url);
     const broken = new ReadableStream({ start: (body) => body.error(new Error("It broke.")) });
     return new Response(broken, { status: reply.status });
   };
   const message = "No phone number yet. Add one in Settings → Phone numbers.";
   await expect(api.sms.send(ADA, "Hi")).rejects.toMatchObject({ code: "SEND_REFUSED", message });
+
+  const contact = client.account.write((tx) => {
+    insert(tx, "twilio_numbers", { phone_number: "+14165550100" });
+    insert(tx, "twilio_accounts", { account_sid: "AC1", auth_token: new Uint8Array(), is_main: 1 });
+    return insert(tx, "contacts", { first_name: "Ada", phone: ADA });
+  });
+  expect(await api.sms.bulk([contact], "Sale")).toMatchObject({ queued: 1 });
+  expect((await api.sms.list()).map(({ body }) => body).sort()).toEqual(["Hi", "Sale"]);
 });
 
 test("templates are kept in the account", async () => {
