@@ -86,7 +86,7 @@ export function HomeDashboard() {
       <div
         className={classes(
           arrangement.editing &&
-            "sticky top-0 z-10 -mx-(--content-inset) -my-3 bg-sheet px-(--content-inset) py-3",
+            "sticky top-0 z-10 -mx-(--content-inset) -mt-3 -mb-1.5 bg-sheet px-(--content-inset) pt-3 pb-1.5",
         )}
       >
         <PageHeader
