@@ -8,6 +8,7 @@ import type {
   TaskDeletion,
   TaskDetail,
   TaskFields,
+  TaskWords,
 } from "../../domain/api/tasks.ts";
 import type { BulkDeleteResult } from "../bulk-delete.ts";
 import { group, request } from "../operation.ts";
@@ -34,6 +35,8 @@ export interface TaskCounts {
 }
 
 export interface TaskPatch extends TaskFields {
+  /** Where another has changed the same words since, it fails with the code "CHANGED", as with contacts. */
+  before?: TaskWords;
   /** Former name of `due_at`. */
   due_date?: string | null;
   /** Former name of `is_done`: "done", "completed" and the like. */

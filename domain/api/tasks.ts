@@ -43,6 +43,9 @@ export interface TaskFields extends Partial<Values<typeof TASK_FIELDS>> {
   reminder_sms_hours?: number[];
 }
 
+/** What people write into a task, as it was when they began: nobody's words are overwritten unseen. */
+export type TaskWords = Partial<Record<"title" | "notes" | "location", string | null>>;
+
 export interface TaskReply {
   task: Task;
 }

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { TaskPatch } from "../../bridge/contract/tasks.ts";
 import type { Task } from "../../domain/api/tasks.ts";
 import { openPage } from "../testing/browser.ts";
 
@@ -32,9 +33,13 @@ async function openCalendar(tasks: Task[], timezoneId = "America/Toronto") {
           return [...stored.values()].find((task) => task.due_at === due_at);
         },
         overdueCount: () => 0,
-        update(id: string, times: Partial<Task>) {
-          writes.push({ id, ...times });
-          const task = { ...stored.get(id), ...times } as Task;
+        update(id: string, { before, ...fields }: TaskPatch) {
+          const notes = stored.get(id)?.notes ?? "";
+          if (before?.notes !== undefined && before.notes !== notes) {
+            throw Object.assign(new Error(), { code: "CHANGED", present: { notes } });
+          }
+          writes.push({ id, ...fields });
+          const task = { ...stored.get(id), ...fields } as Task;
           stored.set(id, task);
           return task;
         },
@@ -58,7 +63,7 @@ async function openCalendar(tasks: Task[], timezoneId = "America/Toronto") {
   const chip = (name: string) => page.getByRole("button", { name, exact: false });
   const slot = (place: string) => page.locator(`[data-place="${place}"]`);
   await chip(tasks[0]?.title ?? "").waitFor();
-  return { page, chip, slot, writes };
+  return { page, chip, slot, writes, stored };
 }
 
 test("an appointment is carried by mouse and by keyboard, and stretched, while all others stay", async () => {
@@ -173,4 +178,18 @@ test("whoever finishes tasks by keyboard goes on with the next one", async () =>
   await expect
     .poll(() => page.evaluate("document.activeElement.getAttribute('aria-label')"))
     .toBe("Sweep");
+});
+
+test("notes that a colleague has written meanwhile are shown before they are replaced", async () => {
+  const visit = entry("a", "Site visit", "2027-03-10T10:15", "2027-03-10T12:15");
+  const { page, chip, writes, stored } = await openCalendar([visit]);
+  await chip("Site visit").click();
+  await page.getByLabel("Notes").fill("Bring the drawings");
+  stored.set("a", { ...visit, notes: "Ring twice" });
+  const save = page.getByRole("button", { name: "Save changes" });
+  await save.click();
+  await page.getByText("Somebody else has changed this to “Ring twice”.").waitFor();
+  expect(writes).toEqual([]);
+  await save.click();
+  await expect.poll(() => writes).toEqual([{ id: "a", notes: "Bring the drawings" }]);
 });

@@ -15,9 +15,7 @@ export function changesOf<Patch extends object>(before: object, patch: Patch): P
 
 type Values = Record<string, unknown>;
 
-interface Fields {
-  custom_fields?: Record<string, string | null>;
-}
+type Fields = object & { custom_fields?: Record<string, string | null> };
 
 /**
  * Two people may have the same record open: what each changes is kept, unless both changed the same field. `before` is
@@ -25,7 +23,7 @@ interface Fields {
  * which may come a second time.
  */
 export function keepOthersChanges(
-  record: { custom_field_values?: string },
+  record: object & { custom_field_values?: string },
   { custom_fields = {}, ...patch }: Fields,
   { custom_fields: valuesBefore = {}, ...before }: Fields = {},
 ): void {

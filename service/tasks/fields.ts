@@ -1,6 +1,6 @@
 /** What a request may write to a task. */
 import { z } from "zod";
-import type { TaskFields } from "../../domain/api/tasks.ts";
+import type { TaskFields, TaskWords } from "../../domain/api/tasks.ts";
 import { TASK_FIELDS } from "../../domain/fields/tasks.ts";
 import { prose } from "../http/read.ts";
 import { schemasOf } from "../records/bodies.ts";
@@ -21,4 +21,11 @@ const hours = z.array(z.number().int().min(1).max(8_760)).max(10);
 export const newTask = fields.extend({
   reminder_sms_hours: hours.optional(),
 }) as unknown as z.ZodType<TaskFields & { title: string }>;
-export const taskPatch = fields.partial() as unknown as z.ZodType<TaskFields>;
+
+const { title, notes, location } = TASK_FIELDS;
+const words = z.object(schemasOf({ title, notes, location })).partial();
+export const taskPatch = fields
+  .partial()
+  .extend({ before: words.optional() }) as unknown as z.ZodType<
+  TaskFields & { before?: TaskWords }
+>;

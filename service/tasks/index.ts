@@ -4,6 +4,7 @@ import type { TaskReply, TasksReply } from "../../domain/api/tasks.ts";
 import type { Area } from "../area.ts";
 import { idList, readBody, readQuery, text } from "../http/read.ts";
 import { time } from "../records/bodies.ts";
+import { keepOthersChanges } from "../records/changes.ts";
 import { insert } from "../store/account.ts";
 import { once } from "../store/once.ts";
 import { materialize } from "./dates.ts";
@@ -45,9 +46,13 @@ export const tasks: Area = {
 
     app.patch("/tasks/:id", async (c) => {
       const { scope } = readQuery(c, z.object({ scope: z.literal("future").optional() }));
-      const patch = await readBody(c, taskPatch);
+      const { before, ...patch } = await readBody(c, taskPatch);
       const { account } = c.var;
-      const { id } = account.write((tx) => updateTask(tx, c.req.param("id"), patch, scope));
+      const { id } = account.write((tx) => {
+        const id = c.req.param("id");
+        keepOthersChanges(shownTask(tx, id), patch, before);
+        return updateTask(tx, id, patch, scope);
+      });
       return c.json({ task: shownTask(account, id) } satisfies TaskReply);
     });
 

@@ -51,6 +51,23 @@ test("a moved event keeps its length, and a task has no end", async () => {
   expect(await patch({ kind: "task" })).toMatchObject({ kind: "task", end_at: null });
 });
 
+test("words that somebody else has written meanwhile are told, and not overwritten", async () => {
+  const client = await testService().signUp();
+  const { body } = await client.call<TaskReply>("POST", "/tasks", {
+    ...EVENT,
+    notes: "Bring tape",
+  });
+  const patch = (fields: object) => client.call("PATCH", `/tasks/${body.task.id}`, fields);
+  const before = { notes: "Bring tape" };
+  await patch({ notes: "Bring tape and a lamp", before });
+  expect(await patch({ notes: "Bring tape and a lamp", before })).toMatchObject({ status: 200 });
+  expect(await patch({ title: "Measure", notes: "Bring keys", before })).toMatchObject({
+    status: 409,
+    body: { error: "CHANGED", present: { notes: "Bring tape and a lamp" } },
+  });
+  expect(client.account.all("SELECT title FROM tasks")).toEqual([{ title: "Visit" }]);
+});
+
 test("what happens to a task is told once, however often it is asked for", async () => {
   const client = await testService().signUp();
   const { body } = await client.call<TaskReply>("POST", "/tasks", EVENT);

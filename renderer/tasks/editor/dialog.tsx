@@ -2,8 +2,9 @@
 import { CalendarPlus } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
-import type { Task, TaskKind } from "../../../domain/api/tasks.ts";
+import type { Task, TaskKind, TaskWords } from "../../../domain/api/tasks.ts";
 import { apiClient } from "../../api/client.ts";
+import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
 import { useForm } from "../../records/form/use-form.ts";
 import { pickedContact } from "../../records/picks.ts";
 import type { PickedRecord } from "../../records/record-picker.tsx";
@@ -21,6 +22,7 @@ import {
   type TaskValues,
   taskValues,
   withEnd,
+  wordsBefore,
 } from "./values.ts";
 
 interface TaskEditorDialogProps {
@@ -102,6 +104,7 @@ function OpenDialog({ links, ...props }: OpenProps & { links: Links }) {
   const [chosenScope, setScope] = useState<ChangeScope>("this");
   const [saving, setSaving] = useState(false);
   const [showsProblems, setShowsProblems] = useState(false);
+  const [theirs, setTheirs] = useState<TaskWords>({});
   const { kind } = values;
   const isSeries = Boolean(initialTask?.recurrence);
   // How it repeats isn't up to a single date.
@@ -124,6 +127,13 @@ function OpenDialog({ links, ...props }: OpenProps & { links: Links }) {
       onSaved(saved);
       onClose();
     } catch (failure) {
+      const present = changedMeanwhile<TaskWords>(failure);
+      if (present) {
+        setTheirs(present);
+        const words = Object.entries(present).map(([name, text]) => [name, text ?? ""]);
+        form.setOrigin({ ...origin, ...Object.fromEntries(words) });
+        return;
+      }
       console.error(failure);
       const what = `Failed to ${initialTask ? "update" : "create"} task.`;
       toast.error(what, { description: cleanErrorMessage(failure) });
@@ -135,7 +145,8 @@ function OpenDialog({ links, ...props }: OpenProps & { links: Links }) {
   async function save(): Promise<Task> {
     const { create, update } = apiClient.tasks;
     if (!initialTask) return create(newTaskFields(values, initialDealId ?? null));
-    const changes = changedTaskFields(values, origin);
+    const fields = changedTaskFields(values, origin);
+    const changes = { ...fields, before: wordsBefore(fields, origin) };
     const saved = await (isSeries
       ? update(initialTask.id, changes, scope)
       : update(initialTask.id, changes));
@@ -181,6 +192,7 @@ function OpenDialog({ links, ...props }: OpenProps & { links: Links }) {
           values={values}
           set={form.set}
           problems={showsProblems ? problemsOf(values, origin) : {}}
+          theirs={theirs}
           isNew={!initialTask}
           lockContact={lockContact}
           saving={saving}

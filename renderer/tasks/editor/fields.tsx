@@ -1,4 +1,6 @@
 /** The fields of the form for a task, event or meeting. */
+import type { TaskWords } from "../../../domain/api/tasks.ts";
+import { changedNote } from "../../records/form/changed-meanwhile.ts";
 import { findCompanies, findContacts } from "../../records/picks.ts";
 import { RecordPicker } from "../../records/record-picker.tsx";
 import { Checkbox, Radio, SegmentedControl } from "../../ui/choice.tsx";
@@ -19,6 +21,8 @@ interface TaskFormFieldsProps {
   values: TaskValues;
   set: (change: Partial<TaskValues>) => void;
   problems: Problems;
+  /** What others have written where the user wrote too. */
+  theirs: TaskWords;
   isNew: boolean;
   lockContact?: boolean;
   saving: boolean;
@@ -33,13 +37,15 @@ const TITLE_EXAMPLES = {
 };
 
 export function TaskFormFields(props: TaskFormFieldsProps) {
-  const { values, set, problems, isNew, lockContact, saving, scope } = props;
+  const { values, set, problems, theirs, isNew, lockContact, saving, scope } = props;
   const { kind, due } = values;
   const isTask = kind === "task";
   const text = (name: "title" | "location" | "notes") => ({
     value: values[name],
     onChange: ({ target }: { target: { value: string } }) => set({ [name]: target.value }),
   });
+
+  const errorOf = (name: keyof TaskWords) => name in theirs && changedNote(theirs[name]);
 
   return (
     <FieldGrid>
@@ -61,7 +67,7 @@ export function TaskFormFields(props: TaskFormFieldsProps) {
           />
         </FormField>
       )}
-      <FormField label="Title" required span>
+      <FormField label="Title" required span error={errorOf("title")}>
         <TextInput {...text("title")} placeholder={TITLE_EXAMPLES[kind]} />
       </FormField>
       <FormField label={isTask ? "Due date" : "Starts"}>
@@ -82,6 +88,7 @@ export function TaskFormFields(props: TaskFormFieldsProps) {
           label="Location"
           span
           hint="Address, room, video link — anything that tells you where."
+          error={errorOf("location")}
         >
           <TextInput
             {...text("location")}
@@ -160,7 +167,7 @@ export function TaskFormFields(props: TaskFormFieldsProps) {
           placeholder="Search companies…"
         />
       </FormField>
-      <FormField label="Notes" span>
+      <FormField label="Notes" span error={errorOf("notes")}>
         <TextArea {...text("notes")} rows={3} placeholder={`Any notes about this ${kind}…`} />
       </FormField>
     </FieldGrid>

@@ -1,6 +1,6 @@
 /** What the form for a task, event or meeting holds, and what it sends. */
 import { isAfter } from "date-fns";
-import type { Task, TaskFields, TaskKind } from "../../../domain/api/tasks.ts";
+import type { Task, TaskFields, TaskKind, TaskWords } from "../../../domain/api/tasks.ts";
 import type { RepeatPreset } from "../../../domain/recurrence.ts";
 import type { PickedRecord } from "../../records/record-picker.tsx";
 import { afterWallTime, isAllDayTask, localDateKey, wallLength } from "../times.ts";
@@ -112,6 +112,15 @@ export function changedTaskFields(values: TaskValues, before: TaskValues): TaskF
     ([name, value]) => value !== former.get(name),
   );
   return Object.fromEntries(entries);
+}
+
+/** What stood where the user changed words. */
+export function wordsBefore(
+  changes: TaskFields,
+  { title, notes, location }: TaskValues,
+): TaskWords {
+  const words = Object.entries({ title, notes, location });
+  return Object.fromEntries(words.filter(([name]) => name in changes));
 }
 
 /** Without a date nothing can be said about the repeat: a series goes on though one of its dates has lost its day. */
