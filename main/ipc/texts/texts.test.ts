@@ -3,7 +3,7 @@ import { insert } from "../../../service/store/account.ts";
 import { WorkerApiError } from "../../account/worker-api.ts";
 import { testDesktop } from "../testing.ts";
 import { registerTextsHandlers } from "./index.ts";
-import { checkSmsPictureIds, refusalOf, smsMediaJson } from "./sms.ts";
+import { checkSmsPictureIds, refusalOf, smsMediaJson } from "./sending.ts";
 
 const ADA = "+14165550111";
 const BOB = "+14165550112";

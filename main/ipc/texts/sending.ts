@@ -1,0 +1,144 @@
+/** Sending texts: to one person, and to many. A reply that is lost must not make anybody send them again. */
+import { randomUUID } from "node:crypto";
+import type { SentText } from "../../../bridge/contract/texts.ts";
+import {
+  type BulkSmsResult,
+  MAYBE_SENT,
+  type SentTextReply,
+  type SmsMessage,
+  type TextMedium,
+} from "../../../domain/api/texts.ts";
+import { cloudDb } from "../../account/cloud-db.ts";
+import { WorkerApiError, workerApi } from "../../account/worker-api.ts";
+
+const MAX_SMS_PICTURES = 3;
+export const SMS_MEDIA_ID_PATTERN = /^[0-9a-f-]{36}\.(jpg|png|gif)$/;
+
+type Reply = Partial<SentTextReply> & Pick<SentTextReply, "message">;
+
+/** The account service says when a contact was last texted: it alone knows when a text has gone out. */
+export async function sendSmsText(
+  to: string,
+  body: string,
+  contactId: string | null = null,
+  fromNumberId: string | null = null,
+  scheduledSendAt: string | null = null,
+  mediaIds: string[] | null = null,
+): Promise<SentText> {
+  const pictures = checkSmsPictureIds(mediaIds);
+  if (!to || (!body && pictures.length === 0)) {
+    throw new Error("Recipient and message body are required");
+  }
+  if (process.env.HV_SMS_VERBOSE === "1") {
+    const text = body.length > 60 ? `${body.slice(0, 60)}…` : body;
+    console.log("[sms:send IPC]", to, contactId, fromNumberId, scheduledSendAt ?? "no", text);
+  }
+  const id = randomUUID();
+  const reply = await workerApi<Reply>("/sms-messages", {
+    method: "POST",
+    body: {
+      id,
+      to,
+      body,
+      contact_id: contactId,
+      from_number_id: fromNumberId,
+      ...(scheduledSendAt && { scheduled_send_at: scheduledSendAt }),
+      ...(pictures.length > 0 && { media_ids: pictures }),
+    },
+  }).catch(async (error) => {
+    const lost = error.code === "NETWORK" && (await lostReply(id));
+    if (lost) return lost;
+    throw refusalOf(error);
+  });
+  if (reply.warning) throw new Error(reply.warning);
+  const { message } = reply;
+  if (reply.sent === false || message.status === "failed" || message.status === "local") {
+    throw coded("SEND_REFUSED", message.error_message || "The text was not sent.");
+  }
+  return {
+    id: message.id,
+    direction: message.direction,
+    contact_id: message.contact_id,
+    thread_key: message.thread_key,
+    from_number: message.from_number,
+    to_number: message.to_number,
+    body: message.body,
+    status: message.status,
+    twilio_sid: message.twilio_sid,
+    segments: message.segments,
+    sent_at: message.sent_at,
+    scheduled_send_at: message.scheduled_send_at ?? null,
+    scheduled: reply.scheduled ?? false,
+    media_json: smsMediaJson(reply.media),
+  };
+}
+
+/** The service may have had the text when the connection broke: sent once more, it would arrive twice. */
+async function lostReply(id: string): Promise<Reply | undefined> {
+  const [message] = await cloudDb
+    .raw<SmsMessage>("SELECT * FROM sms_messages WHERE id = ?", [id])
+    .catch(() => []);
+  if (!message) return undefined;
+  if (message.status === "sending") throw coded("MAYBE_SENT", MAYBE_SENT);
+  const media = JSON.parse(message.media_json ?? "[]");
+  return { message, media, scheduled: message.status === "scheduled" };
+}
+
+export async function sendBulkSms(
+  contactIds: string[],
+  body: string,
+  fromNumberId?: string | null,
+  scheduledSendAt?: string | null,
+): Promise<BulkSmsResult> {
+  if (!Array.isArray(contactIds) || contactIds.length === 0) {
+    throw new Error("Pick at least one recipient.");
+  }
+  if (!body) throw new Error("Message body is required");
+  const request = {
+    request_id: randomUUID(),
+    contact_ids: contactIds,
+    body,
+    ...(fromNumberId && { from_number_id: fromNumberId }),
+    ...(scheduledSendAt && { scheduled_send_at: scheduledSendAt }),
+  };
+  const post = () =>
+    workerApi<BulkSmsResult>("/sms-messages/bulk", { method: "POST", body: request });
+  // The reply may be lost when all has been queued already.
+  return post().catch((error) => {
+    if (error.code === "NETWORK") return post();
+    throw error;
+  });
+}
+
+export function checkSmsPictureIds(given: unknown): string[] {
+  const isId = (id: unknown): id is string =>
+    typeof id === "string" && SMS_MEDIA_ID_PATTERN.test(id);
+  const ids = Array.isArray(given) ? given.filter(isId) : [];
+  if (ids.length > MAX_SMS_PICTURES) throw new Error("A text can carry at most 3 pictures.");
+  return [...new Set(ids)];
+}
+
+export function smsMediaJson(media: Partial<TextMedium>[] | undefined): string | null {
+  if (!media?.length) return null;
+  const inOrder = media.toSorted((one, other) => (one.index ?? 0) - (other.index ?? 0));
+  return JSON.stringify(inOrder.map(({ content_type = "" }) => ({ content_type })));
+}
+
+/** The service's status tells what its code may leave out. */
+export function refusalOf(error: unknown): unknown {
+  if (!(error instanceof WorkerApiError)) return error;
+  const { status, code, body } = error;
+  const message = (body as { message?: string } | null)?.message;
+  if (status === 402 || code === "INSUFFICIENT_CREDIT") {
+    return coded("INSUFFICIENT_CREDIT", message || "Insufficient credit");
+  }
+  if (status === 403 || code === "CONTACT_OPTED_OUT") {
+    return coded("CONTACT_OPTED_OUT", message || "Contact opted out");
+  }
+  if (code === "INTERNATIONAL_NOT_SUPPORTED") {
+    return coded(code, message || "International SMS not supported");
+  }
+  return error;
+}
+
+const coded = (code: string, message: string) => Object.assign(new Error(message), { code });
