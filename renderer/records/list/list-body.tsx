@@ -45,6 +45,8 @@ export function ListBody(props: ListBodyProps) {
       ) : (
         <EmptyState
           variant="plain"
+          // The footer stays where it is.
+          className="flex-1"
           title={title}
           hint={hint}
           secondaryLabel="Clear filters"
