@@ -7,8 +7,8 @@ import { parsePhoneNumberFromString } from "libphonenumber-js/min";
  */
 export function normalizePhone(text: string): string {
   const number = parsePhoneNumberFromString(text, { defaultCountry: "US", extract: false });
-  // No American area begins so; many numbers elsewhere do.
-  if (!number?.isPossible() || number.ext || /^\+1[01]/.test(number.number)) return "";
+  // No American area or exchange begins with 0 or 1; many numbers elsewhere have these there.
+  if (!number?.isPossible() || number.ext || /^\+1(\d{3})?[01]/.test(number.number)) return "";
   return number.number;
 }
 
