@@ -52,7 +52,9 @@ function Head({ message }: { message: EmailMessage }) {
     <>
       <Avatar size={28} initials={initialsFor(name, address)} seed={address ?? "?"} />
       <span className="flex min-w-0 flex-1 items-baseline gap-3">
-        <span className="max-w-full shrink-0 truncate font-semibold">{senderName(message)}</span>
+        <span title={address ?? undefined} className="max-w-full shrink-0 truncate font-semibold">
+          {senderName(message)}
+        </span>
         <span className="min-w-0 truncate text-muted">{otherSide(message)}</span>
       </span>
       <span className="flex shrink-0 gap-1.5 @max-[520px]:hidden">

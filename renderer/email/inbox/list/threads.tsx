@@ -45,10 +45,10 @@ export function InboxList(props: InboxListProps) {
     );
   }
   // What is unsent is all there from the beginning.
-  const hasOlder = view !== "drafts" && view !== "scheduled";
+  const isWhole = view === "drafts" || view === "scheduled";
+  const hasOlder = !isWhole && (threads.loadOlder !== null || threads.isLoadingOlder);
   const older = (words: string) =>
-    hasOlder &&
-    (threads.loadOlder || threads.isLoadingOlder) && (
+    hasOlder && (
       <SecondaryButton
         size="sm"
         disabled={threads.isLoadingOlder}
@@ -60,11 +60,13 @@ export function InboxList(props: InboxListProps) {
   if (shown.length === 0) {
     return (
       <Words>
-        {search ? (
-          <p className="wrap-anywhere">No threads match "{search}".</p>
-        ) : (
-          <p>{INBOX_FOLDERS.find(({ id }) => id === view)?.empty}</p>
-        )}
+        <p className="wrap-anywhere">
+          {search
+            ? `No threads match "${search}"${hasOlder ? " in your latest mail" : ""}.`
+            : hasOlder
+              ? "Nothing here in your latest mail."
+              : INBOX_FOLDERS.find(({ id }) => id === view)?.empty}
+        </p>
         {view === "all" && !search && <WhereMailComesFrom />}
         {older("Look in older mail")}
       </Words>
