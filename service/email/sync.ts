@@ -81,9 +81,9 @@ async function readFolders(
 }
 
 const UNREAD = ["\\Junk", "\\Trash", "\\Drafts", "\\All", "\\Flagged"];
-/** Exchange and Apple keep these beside the mail, named in the language of the mailbox. */
+/** Other programs keep these beside the mail, some named in the language of the mailbox. */
 const NO_MAIL =
-  /^(INBOX[./])?(calendar|calendrier|calend[aá]rio|kalender|contacts|contactos|contatti|kontakte|tasks|tâches|tareas|aufgaben|notes|notas|notizen|journal)([./]|$)/i;
+  /^(INBOX[./])?(calendar|calendrier|calend[aá]rio|kalender|contacts|contactos|contatti|kontakte|tasks|tâches|tareas|aufgaben|notes|notas|notizen|journal|templates|outbox)([./]|$)/i;
 const MOST_FOLDERS = 200;
 
 /**
