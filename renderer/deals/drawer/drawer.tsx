@@ -45,7 +45,7 @@ export function DealDrawer(props: DealDrawerProps) {
       <div className="flex min-h-0 flex-1 flex-col gap-5 overflow-y-auto px-6 pb-6 [--panel-air:--spacing(2)]">
         <div>
           <h1 className="wrap-anywhere mb-2 text-title">{deal.title}</h1>
-          <DealTags deal={deal} onUpdate={onUpdate} />
+          <DealTags deal={deal} onUpdate={onUpdate} onStored={countChange} />
         </div>
         <dl className="grid grid-cols-2">
           <Figure label="Value" value={deal.value_cents ? formatCents(deal.value_cents) : "—"} />
@@ -74,6 +74,7 @@ export function DealDrawer(props: DealDrawerProps) {
           onSaved={(values) => {
             const { id, custom_field_values } = withCustomFieldValues(deal, values);
             onUpdate({ id, custom_field_values });
+            countChange();
           }}
         />
         {joined.tabs.map(({ id, label, panel }) => (
@@ -82,7 +83,12 @@ export function DealDrawer(props: DealDrawerProps) {
             {panel}
           </section>
         ))}
-        <DealHistory key={deal.id} id={deal.id} state={`${deal.updated_at} ${version}`} />
+        <DealHistory
+          key={deal.id}
+          id={deal.id}
+          state={`${deal.updated_at} ${version}`}
+          onChange={countChange}
+        />
       </div>
       <footer className="flex shrink-0 items-center gap-2 border-line border-t px-6 py-3">
         {joined.actions}
@@ -103,11 +109,20 @@ const Figure = ({ label, value }: { label: string; value: string }) => (
   </div>
 );
 
+interface DealHistoryProps {
+  id: string;
+  /** Another one whenever something may have happened. */
+  state: string;
+  onChange: () => void;
+}
+
 /** Another deal has another history: nothing of the former one may show. */
-function DealHistory({ id, state }: { id: string; state: string }) {
+function DealHistory({ id, state, onChange }: DealHistoryProps) {
   const load = useLoad(() => apiClient.notes.list({ dealId: id }), [id]);
-  const change = load.state === "there" ? load.change : () => {};
-  const notes = useNotes(load.state === "there" ? load.value : [], { deal_id: id }, change);
+  const notes = useNotes(load.state === "there" ? load.value : [], { deal_id: id }, (change) => {
+    if (load.state === "there") load.change(change);
+    onChange();
+  });
   return (
     <>
       <section>

@@ -11,9 +11,10 @@ import type { DealChange } from "../use-pipeline-deals.ts";
 interface DealTagsProps {
   deal: Deal;
   onUpdate: (change: DealChange) => void;
+  onStored: () => void;
 }
 
-export function DealTags({ deal, onUpdate }: DealTagsProps) {
+export function DealTags({ deal, onUpdate, onStored }: DealTagsProps) {
   const { id, tags, stage_name, stage_color, company_name } = deal;
 
   async function change(next: RecordTag[]) {
@@ -23,6 +24,7 @@ export function DealTags({ deal, onUpdate }: DealTagsProps) {
     try {
       for (const tag of next) if (!has(tags, tag)) await apiClient.tags.addToDeal(id, tag.id);
       for (const tag of tags) if (!has(next, tag)) await apiClient.tags.removeFromDeal(id, tag.id);
+      onStored();
     } catch (failure) {
       onUpdate({ id, tags });
       toast.error(cleanErrorMessage(failure, "Could not save tags"));
