@@ -1,15 +1,16 @@
-// `npm run check -- FOLDER`: form, lint, import directions, types and tests of one folder; without a folder, of all.
+// `npm run check -- FOLDER…`: form, lint, import directions, types and tests of the folders named, or of all.
 import { spawnSync } from "node:child_process";
 import { ensureBrowser } from "./browser.ts";
 import { ensureMailServer } from "./mail-server.ts";
 
-const folder = process.argv[2] ?? ".";
+const named = process.argv.slice(2);
+const folders = named.length > 0 ? named : ["."];
 const steps: [tool: string, ...args: string[]][] = [
-  ["biome", "check", "--error-on-warnings", folder],
+  ["biome", "check", "--error-on-warnings", ...folders],
   ["tsc", "-p", "."],
   ["tsc", "-p", "renderer"],
   ["tsc", "-p", "renderer/testing"],
-  ["vitest", "run", "--passWithNoTests", folder],
+  ["vitest", "run", "--passWithNoTests", ...folders],
 ];
 
 ensureBrowser();
