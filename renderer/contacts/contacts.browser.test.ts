@@ -187,7 +187,10 @@ test("Escape leaves the caption as it was, and the picture open", async () => {
 test("Enter takes the company that is being looked for, and the form waits", async () => {
   const created: unknown[] = [];
   const { page } = await openContacts({
-    companies: { pick: () => [{ id: "c", name: "Tessier Bakery", city: null }] },
+    companies: {
+      pick: (text: string) =>
+        text === "tess" ? [{ id: "c", name: "Tessier Bakery", city: null }] : [],
+    },
     contacts: {
       create(fields: object) {
         created.push(fields);
@@ -197,6 +200,9 @@ test("Enter takes the company that is being looked for, and the form waits", asy
   });
   await page.getByRole("button", { name: "New contact" }).click();
   await page.getByLabel("First name").fill("Noor");
+  await page.getByLabel("Company").fill("Nowhere");
+  await page.getByRole("button", { name: "Create contact" }).click();
+  await page.getByText("Nothing is called that.").waitFor();
   await page.getByLabel("Company").fill("tess");
   await page.getByText("Tessier Bakery").waitFor();
   await page.keyboard.press("Enter");

@@ -1,5 +1,5 @@
 /** One company or contact, found by typing. The service looks for the best matches; no list is loaded. */
-import { type KeyboardEvent, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { Avatar } from "../ui/avatar.tsx";
 import { classes } from "../ui/classes.ts";
 import { takeFocus } from "../ui/focus.ts";
@@ -40,6 +40,8 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
   const isWaiting = sought !== text.trim() || found.state !== "there" || found.refreshing;
   /** The field gives way to what was chosen, and comes back without it; the focus goes along. */
   const wasUsed = useRef(false);
+  const unchosen = value || onType ? "" : text.trim();
+  const { input, isHeld } = useHeldForm(unchosen, () => setOpen(true));
 
   function choose(record: Found | null) {
     wasUsed.current = true;
@@ -73,12 +75,13 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
   }
   return (
     <Suggestions
-      open={open && text.trim() !== "" && records.length > 0}
+      open={open && text.trim() !== "" && (records.length > 0 || (unchosen !== "" && !isWaiting))}
       onClose={() => setOpen(false)}
       label="Matches"
       field={
         <TextInput
           {...field}
+          ref={input}
           value={text}
           placeholder={placeholder}
           autoComplete="off"
@@ -93,6 +96,13 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
         />
       }
     >
+      {isHeld && (
+        <p role="alert" className="px-2 py-1.5 text-danger">
+          {records.length > 0 ? "Choose one of these" : "Nothing is called that. Choose another"},
+          or clear the field.
+        </p>
+      )}
+      {!isHeld && records.length === 0 && <p className="px-2 py-1.5 text-muted">No matches.</p>}
       {records.map((record) => (
         <button
           key={record.id}
@@ -109,6 +119,29 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
       ))}
     </Suggestions>
   );
+}
+
+/** Holds the form around the field back while something is typed and not chosen: it would be lost without a word. */
+function useHeldForm(unchosen: string, onHeld: () => void) {
+  const input = useRef<HTMLInputElement>(null);
+  const [isHeld, setHeld] = useState(false);
+  useEffect(() => {
+    const form = input.current?.form;
+    if (!unchosen || !form) return;
+    function hold(event: Event) {
+      event.preventDefault();
+      event.stopPropagation();
+      setHeld(true);
+      input.current?.focus();
+      onHeld();
+    }
+    form.addEventListener("submit", hold);
+    return () => {
+      form.removeEventListener("submit", hold);
+      setHeld(false);
+    };
+  }, [unchosen]);
+  return { input, isHeld };
 }
 
 /** In the colour that it has everywhere else. */
