@@ -31,7 +31,7 @@ export async function emailFigures(): Promise<Figure[]> {
   }
 
   const list = (search = "", mailbox?: string) =>
-    listThreads(account, { search, account: mailbox, limit: 100 });
+    listThreads(account, { search, account: mailbox, limit: 500 });
   const [latest] = list().threads;
   const figures: Figure[] = [
     figure("the inbox of 20,000 e-mails", 60, () => list()),

@@ -13,7 +13,8 @@ const threadQuery = z.object({
   search: text(500).optional(),
   account: text(100).optional(),
   before: text(100).optional(),
-  limit: count(200, 100),
+  // The inbox cuts its views from what it has: a short page would hide what waits among much that is archived.
+  limit: count(500, 500),
 });
 
 const threadPatch = z.object({
