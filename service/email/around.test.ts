@@ -101,7 +101,7 @@ test("opens and clicks are counted where strangers reach the service, and lead n
 
 test("the do-not-email list tells why, and keeps who bounced", async () => {
   const { client } = await start();
-  const emails = ["One@far.test", "two@far.test", "no address"];
+  const emails = ["<One@far.test>", '"two@far.test"', "no address"];
   const added = await client.call("POST", "/email-suppressions", { emails, source: "imported" });
   expect(added.body).toEqual({
     invalid: ["no address"],

@@ -38,7 +38,8 @@ export function suppressionRoutes(app: App): void {
 
   app.post("/email-suppressions", async (c) => {
     const { emails, source } = await readBody(c, additions);
-    const given = emails.map((email) => email.trim()).filter(Boolean);
+    // Lists from elsewhere hold them in quotes or angle brackets.
+    const given = emails.map((email) => email.replace(/^[\s<"']+|[\s>"']+$/g, "")).filter(Boolean);
     const invalid = given.filter((email) => !isEmailAddress(email));
     const valid = new Set(given.filter(isEmailAddress).map((email) => email.toLowerCase()));
     c.var.account.write((tx) => {
