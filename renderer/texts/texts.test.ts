@@ -76,14 +76,14 @@ test.each([
 test("an audience holds only whom the channel reaches", () => {
   const contact = (id: string, fields: object) =>
     ({ id, tags: [], phone: "+14165550111", email: "a@example.test", ...fields }) as never;
-  const lead = { id: "t1", name: "Lead" };
+  const lead = { id: "t1", name: "lead" };
   const MONTH = 30 * 24 * 60 * 60 * 1000;
   const contacts: PickedContact[] = [
     contact("mute", { phone: null, tags: [lead] }),
     contact("cold", { tags: [lead], last_contacted_at: null }),
     contact("warm", { tags: [lead], last_contacted_at: new Date().toISOString() }),
     contact("old", { tags: [lead], last_contacted_at: new Date(Date.now() - MONTH).toISOString() }),
-    contact("other", { tags: [{ id: "t2", name: "Leader" }], email: null }),
+    contact("other", { tags: [{ id: "t2", name: "Lead" }], email: null }),
   ];
   const ids = (audience: Audience, channel: "phone" | "email" = "phone") =>
     resolveAudience(audience, contacts, channel).map(({ id }) => id);

@@ -25,7 +25,7 @@ export interface AudiencePreset {
 const COLD_AFTER_MS = 30 * 24 * 60 * 60 * 1000;
 
 export const hasTagNamed = (contact: PickedContact, name: string): boolean =>
-  contact.tags.some((tag) => tag.name.toLowerCase() === name.toLowerCase());
+  contact.tags.some((tag) => tag.name === name);
 
 const isCold = ({ last_contacted_at }: PickedContact) => {
   const last = parseTimestamp(last_contacted_at);
