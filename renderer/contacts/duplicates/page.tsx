@@ -3,7 +3,6 @@ import { UsersRound } from "lucide-react";
 import { useEffect, useState } from "react";
 import { Link } from "react-router";
 import { apiClient } from "../../api/client.ts";
-import { useWayBack } from "../../records/page/way-back.ts";
 import { EmptyState } from "../../records/page-states.tsx";
 import { PageHeader } from "../../ui/page.tsx";
 import { useLoad } from "../../ui/use-load.ts";
@@ -17,11 +16,10 @@ const DUPLICATES_INTRO =
 export function DuplicatesPage() {
   const groups = useLoad(() => apiClient.contacts.duplicateGroups(), []);
   const [drawn, setDrawn] = useState(AT_ONCE);
-  const { link } = useWayBack("/contacts");
   return (
     <div className="flex max-w-200 flex-col gap-5 px-(--content-inset) py-5">
       <div>
-        <Link {...link} className="font-medium text-second hover:text-ink">
+        <Link to="/contacts" className="font-medium text-second hover:text-ink">
           ← Contacts
         </Link>
       </div>

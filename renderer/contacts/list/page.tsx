@@ -112,7 +112,7 @@ export function ContactsPage() {
             <ToolbarButton icon={Upload} onClick={importContacts}>
               Import
             </ToolbarButton>
-            <ToolbarButton icon={Copy} onClick={() => navigate("/contacts/duplicates", FROM_LIST)}>
+            <ToolbarButton icon={Copy} onClick={() => navigate("/contacts/duplicates")}>
               Duplicates
             </ToolbarButton>
             <FilterBuilder

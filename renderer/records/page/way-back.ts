@@ -1,11 +1,11 @@
-/** From a record, or from what else a list leads to, back to that list. */
+/** From a record back to its list. */
 import type { MouseEvent } from "react";
 import { useLocation, useNavigate } from "react-router";
 
-/** For whatever leads from a list there. */
+/** For whatever leads from a list to one of its records. */
 export const FROM_LIST = { state: { fromList: true } };
 
-/** A list that the page was opened from is there again as it was left, with its search and how far it was scrolled. */
+/** A list that the record was opened from is there again as it was left, with its search and how far it was scrolled. */
 export function useWayBack(list: string) {
   const navigate = useNavigate();
   const { state } = useLocation();
