@@ -80,6 +80,25 @@ mailTest("a message follows its way between the folders of the server", async ()
   expect(await after("Customers", "messageMove", "INBOX")).toEqual([["inbox", 1]]);
 });
 
+mailTest("a folder that was renamed on the server holds nothing up", async () => {
+  const { connect, fetch, threads, messages, atServer } = await mailAccount();
+  await atServer(async (imap) => {
+    await imap.mailboxCreate("Old");
+    await imap.append("Old", rawMail({ Subject: "Plan" }));
+  });
+  await connect();
+  await fetch();
+  await atServer((imap) => imap.mailboxRename("Old", "New"));
+  await messages((await threads())[0]?.thread_id);
+  expect(await fetch()).toBe(0);
+  await fetch();
+  const seen = await atServer(async (imap) => {
+    await imap.mailboxOpen("New");
+    return imap.search({ seen: true });
+  });
+  expect(seen).toEqual([1]);
+});
+
 mailTest(
   "a reply reaches everybody with its files, and stands once in its conversation",
   async () => {

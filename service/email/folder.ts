@@ -173,6 +173,23 @@ function stateOf(tx: Tx, opened: Opened, account_id: string, path: string): Stat
   return { ...fresh, id: known.id };
 }
 
+/** Of all but these. What lay in one that was renamed is found again under its new name. */
+export function forgetFolders(tx: Tx, accountId: string, paths: readonly string[]): void {
+  const gone = tx.all<{ path: string }>(
+    "SELECT path FROM email_folders WHERE account_id = ? AND path NOT IN (SELECT value FROM json_each(?))",
+    accountId,
+    JSON.stringify(paths),
+  );
+  for (const { path } of gone) {
+    tx.run(
+      "UPDATE email_messages SET server_path = NULL, server_uid = NULL WHERE account_id = ? AND server_path = ?",
+      accountId,
+      path,
+    );
+    tx.run("DELETE FROM email_folders WHERE account_id = ? AND path = ?", accountId, path);
+  }
+}
+
 /** In rising order. A range up to the end always names the last message. */
 async function uidsOf(
   client: ImapFlow,

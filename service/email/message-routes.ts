@@ -8,6 +8,7 @@ import { time } from "../records/bodies.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
+import { once } from "../store/once.ts";
 import { sendBulk } from "./bulk.ts";
 import {
   addUnsent,
@@ -35,6 +36,7 @@ const longText = text(2_000_000);
 const flag = z.boolean().optional();
 
 const message = z.object({
+  request_id: text(100).optional(),
   account_id: text(100).optional(),
   to: addresses,
   cc: addresses,
@@ -63,6 +65,7 @@ const message = z.object({
 });
 
 const bulk = z.object({
+  request_id: text(100).optional(),
   contact_ids: z.array(text(100)).min(1).max(50_000),
   subject: headerLine().trim().min(1, "is missing"),
   body_text: longText.min(1, "is missing"),
@@ -85,16 +88,20 @@ export function messageRoutes(app: App, service: Service): void {
   });
 
   app.post("/email-messages/bulk", async (c) => {
-    const body = await readBody(c, bulk, { limit: 8 * MEGABYTE });
-    const result = c.var.account.write((tx) => sendBulk(tx, body));
+    const { request_id, ...body } = await readBody(c, bulk, { limit: 8 * MEGABYTE });
+    const result = c.var.account.write((tx) => once(tx, request_id, () => sendBulk(tx, body)));
     await service.startJobs();
     return c.json(result);
   });
 
   app.patch("/email-messages/:id", async (c) => {
-    const patch = await readBody(c, message.partial().omit({ attachments: true }), {
-      limit: 8 * MEGABYTE,
-    });
+    const patch = await readBody(
+      c,
+      message.partial().omit({ request_id: true, attachments: true }),
+      {
+        limit: 8 * MEGABYTE,
+      },
+    );
     const id = c.req.param("id");
     c.var.account.write((tx) => {
       const draft = outgoingById(tx, id);
@@ -125,11 +132,13 @@ const draftLists = ({ to, cc, bcc }: Partial<Pick<Body, "to" | "cc" | "bcc">>) =
 });
 
 function keepDraft(account: Account, mailbox: Mailbox, body: Body): string {
-  const { account_id: _, as_draft, attachments, ...written } = body;
+  const { request_id, account_id: _, as_draft, attachments, ...written } = body;
   const lists = draftLists(body);
-  return account.write((tx) =>
-    addUnsent(tx, mailbox, "drafts", { ...written, ...lists, to: lists.to ?? [] }),
+  const draft = { ...written, ...lists, to: lists.to ?? [] };
+  const { id } = account.write((tx) =>
+    once(tx, request_id, () => ({ id: addUnsent(tx, mailbox, "drafts", draft) })),
   );
+  return id;
 }
 
 async function send(
@@ -138,7 +147,7 @@ async function send(
   mailbox: Mailbox,
   body: Body,
 ): Promise<SentReply> {
-  const { account_id: _, as_draft, attachments, scheduled_send_at, ...rest } = body;
+  const { request_id, account_id: _, as_draft, attachments, scheduled_send_at, ...rest } = body;
   const written: Written = {
     ...rest,
     to: await readRecipients("to", body.to),
@@ -161,13 +170,15 @@ async function send(
       };
     }),
   );
-  const id = account.write((tx) => {
-    const added = addUnsent(tx, mailbox, "scheduled", written, files.length > 0);
-    for (const { file, ...attachment } of files) addAttachment(tx, added, attachment, file);
-    const isAwaited = !scheduled_send_at;
-    queue(tx, { id: added, dueAt: scheduled_send_at ?? tx.now, isAwaited });
-    return added;
-  });
+  const { id } = account.write((tx) =>
+    once(tx, request_id, () => {
+      const added = addUnsent(tx, mailbox, "scheduled", written, files.length > 0);
+      for (const { file, ...attachment } of files) addAttachment(tx, added, attachment, file);
+      const isAwaited = !scheduled_send_at;
+      queue(tx, { id: added, dueAt: scheduled_send_at ?? tx.now, isAwaited });
+      return { id: added };
+    }),
+  );
   if (!scheduled_send_at) await sent(service, account, id);
   const message_id = outgoingById(account, id)?.header_id ?? null;
   return { id, message_id, ...(scheduled_send_at && { scheduled: true }) };

@@ -21,7 +21,10 @@ export async function sendReadMarks(
     mailboxId,
   );
   for (const [path, inFolder] of Map.groupBy(marks, (mark) => mark.server_path)) {
-    const lock = await client.getMailboxLock(path);
+    const lock = await client.getMailboxLock(path).catch((error) => {
+      if (!client.usable) throw error;
+    });
+    if (!lock) continue;
     try {
       for (const [isRead, some] of Map.groupBy(inFolder, (mark) => mark.is_read)) {
         const uids = some.map((mark) => mark.server_uid).join(",");

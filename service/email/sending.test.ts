@@ -88,6 +88,18 @@ mailTest("what is refused isn't sent, says why, and leaves nothing behind", asyn
   expect(await threads()).toEqual([]);
 });
 
+mailTest("who asks again after a lost reply is answered, and nothing is sent twice", async () => {
+  const { client, connect, threads } = await mailAccount();
+  await connect();
+  const send = async (request_id: string) =>
+    (await client.call<{ id?: string }>("POST", "/email-messages", write({ request_id }))).body;
+  const { id } = await send("one");
+  expect(await send("one")).toMatchObject({ id });
+  client.account.write((tx) => tx.run("UPDATE email_accounts SET smtp_host = 'evil.test'"));
+  for (let n = 0; n < 2; n++) expect(await send("two")).toMatchObject({ error: "MAIL_NOT_SENT" });
+  expect(await threads()).toHaveLength(1);
+});
+
 mailTest("a mail of which nobody knows whether it was sent says so", async () => {
   const { client, mailbox, threads, messages } = await mailAccount();
   // It hangs up when the mail is there.

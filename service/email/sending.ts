@@ -136,5 +136,7 @@ async function failureOf(account: Account, id: string): Promise<string | null> {
     "SELECT folder, send_error FROM email_messages WHERE id = ?",
     id,
   );
-  return message?.folder === "outbox-failed" ? message.send_error : null;
+  // Who asked first has been told why.
+  if (!message) return "This email was not sent.";
+  return message.folder === "outbox-failed" ? message.send_error : null;
 }

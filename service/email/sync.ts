@@ -9,7 +9,7 @@ import { Refusal } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { type Account, type Tx, update } from "../store/account.ts";
 import { accessTo } from "./access.ts";
-import { folderReader, isUpToDate, type Place } from "./folder.ts";
+import { folderReader, forgetFolders, isUpToDate, type Place } from "./folder.ts";
 import { type Mailbox, mailboxes, secretOf } from "./mailboxes.ts";
 import { giveUpLost } from "./queue.ts";
 import { sendReadMarks } from "./read-marks.ts";
@@ -55,9 +55,12 @@ async function readFolders(
   timeForHistory: number,
 ): Promise<Synced> {
   const result: Synced = { inserted: 0, hasMore: false };
+  const places = await placesOf(client);
+  const paths = places.map(({ path }) => path);
+  account.write((tx) => forgetFolders(tx, mailboxId, paths));
   await sendReadMarks(client, account, mailboxId);
   const until = performance.now() + timeForHistory;
-  for (const { status, ...place } of await placesOf(client)) {
+  for (const { status, ...place } of places) {
     if (status && isUpToDate(account, mailboxId, place.path, status)) continue;
     const lock = await client.getMailboxLock(place.path, { readOnly: true }).catch((error) => {
       // One of many that can't be opened doesn't keep the others from being read.
