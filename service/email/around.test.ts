@@ -56,6 +56,15 @@ test("new mail is announced once, and joins the contact made of its sender", asy
   );
 });
 
+test("a program that gives all its mails the same id loses none of them", async () => {
+  const { receive } = await start();
+  const inserted = async (day: number) => {
+    const raw = `Message-ID: <form@shop.test>\r\nDate: ${day} Mar 2027 09:00:00 +0000\r\n\r\nHi`;
+    return (await receive({ raw })).body.inserted;
+  };
+  expect([await inserted(1), await inserted(2), await inserted(2)]).toEqual([1, 1, 0]);
+});
+
 test("mail comes back with a backup, can be found again, and the password isn't in it", async () => {
   const { client, receive } = await start();
   await receive({ subject: "Offer", text: "A blue bicycle" });

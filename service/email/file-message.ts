@@ -32,12 +32,14 @@ interface Known {
 /** Answers the id of a message that wasn't known yet. `files` names the stored contents of its attachments. */
 export function fileMessage(tx: Tx, found: Found, files: (string | null)[] = []): string | null {
   const { mail, account_id, direction, isSeen } = found;
+  // Some programs call all that they send the same.
   const known = tx.get<Known>(
     `SELECT id, folder, server_path FROM email_messages
-     WHERE header_id = ? AND account_id = ? AND direction = ?`,
+     WHERE header_id = ? AND account_id = ? AND direction = ? AND (direction = 'outbound' OR sent_at IS ?)`,
     mail.headerId,
     account_id,
     direction,
+    mail.sentAt,
   );
   if (known) {
     moveTo(tx, known, found);
