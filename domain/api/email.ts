@@ -167,6 +167,8 @@ export interface SentAttachment {
 
 /** An e-mail to be sent now, at a time, or kept as a draft. Addresses are separated by commas. */
 export interface NewMessage {
+  /** The same request, sent again after a lost reply, has the same. */
+  request_id?: string;
   account_id?: string;
   to: string;
   cc?: string;

@@ -48,13 +48,14 @@ test.each<[string, Answer, unknown]>([
 });
 
 test.each([
-  ["GET", 3, "succeeded"],
-  ["DELETE", 3, "succeeded"],
-  ["POST", 1, { status: 0, code: "NETWORK" }],
-] as const)("%s is sent %i times when no reply comes", async (method, times, result) => {
+  ["GET", {}, 3, "succeeded"],
+  ["DELETE", {}, 3, "succeeded"],
+  ["POST", {}, 1, { status: 0, code: "NETWORK" }],
+  ["POST", { body: { request_id: "one" } }, 3, "succeeded"],
+] as const)("%s %j is sent %i times when no reply comes", async (method, rest, times, result) => {
   let failures = 2;
   const received = await fakeService(() => (failures-- > 0 ? "drop" : [200, {}]));
-  const outcome = await failureOf(workerApi("/x", { method }));
+  const outcome = await failureOf(workerApi("/x", { method, ...rest }));
   if (typeof result === "string") expect(outcome).toBe(result);
   else expect(outcome).toMatchObject(result);
   expect(received).toHaveLength(times);

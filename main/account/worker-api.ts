@@ -34,6 +34,7 @@ export interface WorkerOptions {
   method?: "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
   /** Absent values and empty texts are left out. */
   query?: Record<string, string | number | boolean | null | undefined>;
+  /** A `request_id` in it is known to the service, which does the same request once, however often it comes. */
   body?: object | JsonPieces;
 }
 
@@ -52,7 +53,12 @@ export async function workerApi<Reply = unknown>(
     throw new WorkerApiError(0, "BODY_PRE_ENCODED", text);
   }
   const json = body && (Symbol.asyncIterator in body ? body : JSON.stringify(body));
-  const reply = await send(method, path, withQuery(path, query), json);
+  const mayRepeat = WORKER_RETRY_METHODS.includes(method) || Boolean(body && "request_id" in body);
+  const reply = await send(method, path, {
+    address: withQuery(path, query),
+    body: json,
+    mayRepeat,
+  });
   return jsonOf(reply) as Reply;
 }
 
@@ -72,15 +78,21 @@ export async function workerApiBytes(path: string): Promise<Uint8Array> {
 
 /** For a reply that is too long for memory. */
 export async function workerApiToFile(path: string, file: string): Promise<void> {
-  await send("GET", path, path, undefined, (content) => writeFile(file, content, { mode: 0o600 }));
+  await send("GET", path, { take: (content) => writeFile(file, content, { mode: 0o600 }) });
+}
+
+interface SendOptions {
+  /** The path with its query. */
+  address?: string;
+  body?: string | JsonPieces;
+  take?: (content: ReadableStream<Uint8Array>) => Promise<void>;
+  mayRepeat?: boolean;
 }
 
 async function send(
   method: string,
   path: string,
-  address = path,
-  body?: string | JsonPieces,
-  take?: (content: ReadableStream<Uint8Array>) => Promise<void>,
+  { address = path, body, take, mayRepeat = true }: SendOptions = {},
 ): Promise<ServiceReply> {
   const token = loadSessionToken();
   if (!token) throw new WorkerApiError(401, "NOT_SIGNED_IN", "Not signed in");
@@ -88,7 +100,7 @@ async function send(
   const headers: Record<string, string> = { authorization: `Bearer ${token}` };
   if (body !== undefined) headers["content-type"] = "application/json";
 
-  const reply = await tries(WORKER_RETRY_METHODS.includes(method), `${method} ${path}`, () =>
+  const reply = await tries(mayRepeat, `${method} ${path}`, () =>
     requestService(address, { method, headers, body, duplex: "half", take }),
   );
   if (reply.ok) return reply;

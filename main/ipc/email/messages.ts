@@ -1,4 +1,5 @@
 /** Conversations, single e-mails, and what the user writes. */
+import { randomUUID } from "node:crypto";
 import type {
   EmailDraft,
   EmailMessage,
@@ -65,6 +66,7 @@ export async function patchThread(id: string, { is_read, folder }: ThreadPatch):
 export async function sendEmail(message: EmailToSend): Promise<EmailSent> {
   const { body, cc = [], bcc = [], attachments = [], from_name } = message;
   const request: NewMessage = {
+    request_id: randomUUID(),
     account_id: message.account_id ?? undefined,
     to: message.to,
     cc: cc.join(", ") || undefined,
@@ -127,7 +129,8 @@ export async function sendBulk(message: BulkEmailBody): Promise<BulkEmailResult>
   const { body_html, account_id, from_email, scheduled_send_at } = message;
   const optional = { body_html, account_id, from_email, scheduled_send_at };
   const given = Object.fromEntries(Object.entries(optional).filter(([, value]) => value));
-  const body = { contact_ids, subject, body_text, reply_to: replyTo(), ...given };
+  const written = { contact_ids, subject, body_text, reply_to: replyTo(), ...given };
+  const body = { request_id: randomUUID(), ...written };
   return workerApi<BulkEmailResult>("/email-messages/bulk", { method: "POST", body });
 }
 
@@ -151,6 +154,7 @@ export async function saveDraft(draft: EmailDraft): Promise<{ ok: true; id: stri
     throw new Error("There is nothing to save yet.");
   }
   const request: NewMessage = {
+    request_id: randomUUID(),
     ...common,
     as_draft: true,
     contact_id: draft.contact_id || undefined,

@@ -94,19 +94,15 @@ export async function sendBulkSms(
     throw new Error("Pick at least one recipient.");
   }
   if (!body) throw new Error("Message body is required");
-  const request = {
-    request_id: randomUUID(),
-    contact_ids: contactIds,
-    body,
-    ...(fromNumberId && { from_number_id: fromNumberId }),
-    ...(scheduledSendAt && { scheduled_send_at: scheduledSendAt }),
-  };
-  const post = () =>
-    workerApi<BulkSmsResult>("/sms-messages/bulk", { method: "POST", body: request });
-  // The reply may be lost when all has been queued already.
-  return post().catch((error) => {
-    if (error.code === "NETWORK") return post();
-    throw error;
+  return workerApi<BulkSmsResult>("/sms-messages/bulk", {
+    method: "POST",
+    body: {
+      request_id: randomUUID(),
+      contact_ids: contactIds,
+      body,
+      ...(fromNumberId && { from_number_id: fromNumberId }),
+      ...(scheduledSendAt && { scheduled_send_at: scheduledSendAt }),
+    },
   });
 }
 
