@@ -156,7 +156,7 @@ test("a merge moves everything that names the merged contact, and fills blanks o
     { contact_id: keep, file: "first" },
   ]);
   expect(account.all("SELECT entity_id, name, file FROM record_files")).toEqual([
-    { entity_id: keep, name: "Photo of Ann", file: "second" },
+    { entity_id: keep, name: "Photo of Ann.png", file: "second" },
   ]);
   expect(account.all("SELECT id FROM contact_addresses WHERE is_primary = 1")).toHaveLength(1);
 

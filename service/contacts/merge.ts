@@ -125,7 +125,7 @@ function differingLinks(tx: Tx, kept: ContactRecord, other: ContactRecord): stri
 
 /** A contact shows one photo; the other's goes to the files. */
 function keepSecondPhoto(tx: Tx, keptId: string, other: ContactRecord): void {
-  const photo = tx.get(
+  const photo = tx.get<{ content_type: string; size_bytes: number; file: string }>(
     `SELECT content_type, size_bytes, file FROM contact_photos
      WHERE contact_id = ? AND deleted_at IS NULL
        AND EXISTS (SELECT 1 FROM contact_photos WHERE contact_id = ? AND deleted_at IS NULL)`,
@@ -133,7 +133,8 @@ function keepSecondPhoto(tx: Tx, keptId: string, other: ContactRecord): void {
     keptId,
   );
   if (!photo) return;
-  const name = `Photo of ${fullName(other) || "a merged contact"}`;
+  const ending = photo.content_type.replace("image/", "");
+  const name = `Photo of ${fullName(other) || "a merged contact"}.${ending}`;
   insert(tx, "record_files", { ...photo, entity_type: "contact", entity_id: keptId, name });
 }
 
