@@ -28,7 +28,8 @@ export const CONTACT_FIELDS = {
     title: "Email",
     type: "line",
     longest: 320,
-    headers: "email, email address, e mail, e mail address, e mail 1 value",
+    headers:
+      "email, email address, e mail, e mail address, primary email, email 1, e mail 1, e mail 1 value",
     printed: true,
     merge: "noted",
   },
@@ -37,7 +38,7 @@ export const CONTACT_FIELDS = {
     type: "phone",
     longest: 100,
     headers:
-      "phone, phone number, telephone, telephone number, tel, mobile, mobile phone, mobile number, cell, cell phone, phone 1 value",
+      "phone, phone number, telephone, telephone number, tel, mobile, mobile phone, mobile number, cell, cell phone, primary phone, phone 1, phone 1 value",
     printed: true,
     merge: "own",
   },
