@@ -1,4 +1,4 @@
-/** XLSX and XLS workbooks as the text that the spreadsheet shows. */
+/** Workbooks, and the tables of web pages, as the text that the spreadsheet shows. */
 import { inflateRawSync } from "node:zlib";
 import * as XLSX from "@e965/xlsx";
 import type { TableFile } from "./table-file.ts";
