@@ -123,10 +123,11 @@ export const RECORD_KINDS: readonly RecordKind[] = [
     limit: 4,
     find: async (query) => {
       const found = query ? await bridge.tasks.search(query, 5) : [];
-      return found.map(({ id, title, due_at }) => ({
+      return found.map(({ id, title, contact_name, due_at }) => ({
         id,
         name: title,
-        note: formatDateText(due_at, "MMM d"),
+        // Many a title comes back every week, for somebody else.
+        note: [contact_name, formatDateText(due_at, "MMM d")].filter(Boolean).join(" · "),
       }));
     },
     create: {

@@ -1,7 +1,7 @@
 /** Picks a day and, if wanted, a time of day. Local midnight means a day without a time. */
 import { addDays, format, startOfDay } from "date-fns";
 import { ChevronLeft, ChevronRight } from "lucide-react";
-import { type ComponentProps, useState } from "react";
+import { type ComponentProps, type KeyboardEvent, useState } from "react";
 import { DayPicker } from "react-day-picker";
 import { buttonClass, PrimaryButton, SecondaryButton } from "./button.tsx";
 import { Checkbox } from "./choice.tsx";
@@ -54,8 +54,18 @@ export function DateTimePickerPanel(props: DateTimePickerPanelProps) {
     if (day) setMonth(day);
   }
 
+  /** The way to the button is long for who chose a day by keyboard. */
+  function onKeyDown(event: KeyboardEvent) {
+    const isTime = event.target instanceof HTMLInputElement && event.target.type === "time";
+    if (event.key !== "Enter" || !pending || !(isTime || event.ctrlKey || event.metaKey)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    onChange(pending);
+  }
+
   return (
-    <div className="flex w-72.5 flex-col gap-3 px-3 pt-3">
+    // biome-ignore lint/a11y/noStaticElementInteractions: all that is in it can be used without these keys
+    <div onKeyDown={onKeyDown} className="flex w-72.5 flex-col gap-3 px-3 pt-3">
       <div className="flex gap-1.5">
         {QUICK_DAYS.map(({ label, days }) => (
           <QuickDateChip key={label} onClick={() => pickDay(addDays(startOfDay(new Date()), days))}>

@@ -184,7 +184,7 @@ test("a date keeps 9 o'clock until told otherwise, and local midnight means no t
   await expect.poll(() => field.textContent()).toBe("May 15, 2026 · 9:00 AM");
   await field.click();
   await picker.getByLabel("Time", { exact: true }).fill("00:30");
-  await picker.getByRole("button", { name: "Apply" }).click();
+  await page.keyboard.press("Enter");
   await expect.poll(() => field.textContent()).toBe("May 15, 2026 · 12:30 AM");
   await field.click();
   await picker.getByLabel("Set time").uncheck();

@@ -71,7 +71,12 @@ function storedTasks(account: Account, query: TaskQuery): Task[] {
     const id = query[link];
     if (id) only(`t.${link} = ?`, id);
   }
-  const rest = `${conditions.join(" AND ")} ORDER BY ${TASK_ORDER} LIMIT ?`;
+  // Who searches wants what is still to come before the appointments of the last years.
+  const overLast = query.search
+    ? "(t.kind <> 'task' AND coalesce(t.end_at, t.due_at) < ?) IS TRUE, "
+    : "";
+  if (query.search) args.push(account.now().toISOString());
+  const rest = `${conditions.join(" AND ")} ORDER BY ${overLast}${TASK_ORDER} LIMIT ?`;
   return shownTasks(account, rest, [...args, query.limit]);
 }
 

@@ -113,3 +113,12 @@ test("today and overdue go by the clock of the account", async () => {
   expect(await titles("today")).toEqual(["all day", "daily", "noon", "night"]);
   expect(await titles("overdue")).toEqual(["daily", "yesterday", "noon"]);
 });
+
+test("a search shows what is still to come before what is over", async () => {
+  const client = await testService().signUp();
+  for (const due_at of ["2027-02-01T09:00:00Z", "2027-03-05T09:00:00Z"]) {
+    await client.call("POST", "/tasks", { ...EVENT, due_at, end_at: null });
+  }
+  const { body } = await client.call<{ tasks: Task[] }>("GET", "/tasks?search=visit&limit=5");
+  expect(body.tasks.map(({ due_at }) => due_at?.slice(0, 7))).toEqual(["2027-03", "2027-02"]);
+});
