@@ -1,7 +1,7 @@
 /** The one way from a page to the main process: the contract's operations, watched, under the names pages use. */
 import type { ProfilePatch } from "../../domain/api/identity.ts";
 import { bridge } from "./forward.ts";
-import { addressesOf, freshAfter, tagChanger, withFreshLists } from "./records.ts";
+import { addressesOf, freshAfter, freshOwnFields, tagChanger, withFreshLists } from "./records.ts";
 import { wrapApiTree } from "./watch.ts";
 import { keepAccountZone } from "./whole-days.ts";
 
@@ -17,6 +17,7 @@ const {
   dashboard: { layoutGet, layoutSave, layoutReset, ...dashboard },
   nav,
   frontdesk,
+  customFields,
   deals: { contactStatuses, missedCallText, ...deals },
   ...groups
 } = bridge;
@@ -26,12 +27,12 @@ export const apiClient = wrapApiTree({
   contacts: {
     ...withFreshLists("contacts", contacts),
     consent: contactConsent,
-    addresses: addressesOf(groups.contactAddresses),
+    addresses: withFreshLists("contacts", addressesOf(groups.contactAddresses)),
     changeTags: tagChanger("contacts", tags.addToContact, tags.removeFromContact),
   },
   companies: {
     ...withFreshLists("companies", companies),
-    addresses: addressesOf(groups.companyAddresses),
+    addresses: withFreshLists("companies", addressesOf(groups.companyAddresses)),
     changeTags: tagChanger("companies", tags.addToCompany, tags.removeFromCompany),
   },
   deals: {
@@ -48,6 +49,7 @@ export const apiClient = wrapApiTree({
   },
   contactStatuses,
   missedCallText,
+  customFields: { ...customFields, setValues: freshOwnFields(customFields.setValues) },
   tags: {
     ...tags,
     bulkAddToContacts: freshAfter("contacts", tags.bulkAddToContacts),

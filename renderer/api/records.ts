@@ -28,6 +28,22 @@ export function freshAfter<F extends Call>(kind: CachedKind, write: F): F {
   return fresh as F;
 }
 
+const LISTS = new Map<string, CachedKind>([
+  ["contact", "contacts"],
+  ["company", "companies"],
+  ["deal", "deals"],
+]);
+
+/** The lists show the account's own fields, too. */
+export const freshOwnFields =
+  (write: typeof bridge.customFields.setValues): typeof write =>
+  async (entity, ...rest) => {
+    const stored = await write(entity, ...rest);
+    const kind = LISTS.get(entity);
+    if (kind) listCache.invalidate(kind);
+    return stored;
+  };
+
 type TagLink = (id: string, tagId: string) => Promise<unknown>;
 type Tags = readonly { id: string }[];
 

@@ -140,6 +140,9 @@ test("a note, an address and a search wait for whoever looks elsewhere, and only
   const { page, search } = await openContacts({
     contacts: { get: () => ({ ...everyone[0], addresses: [home] }) },
     contactAddresses: { update: (...call: unknown[]) => void saved.push(call) },
+    activity: {
+      list: () => saved.map(() => ({ id: "u", entity_type: "contact", action: "updated" })),
+    },
   });
   const open = () => page.getByRole("link", { name: "Person 0", exact: true }).click();
   await search.fill("person");
@@ -161,6 +164,7 @@ test("a note, an address and a search wait for whoever looks elsewhere, and only
   await page.getByLabel("City").press("Enter");
   await page.getByText("Address updated.").waitFor();
   expect(saved).toEqual([["a", { city: "Bergen" }]]);
+  await page.getByText("Contact updated").waitFor();
 });
 
 test("Escape leaves the caption as it was, and the picture open", async () => {

@@ -128,5 +128,5 @@ test("a deal stays in its drawer on the way to another pipeline, and Escape keep
   await drawer.getByLabel("Wood").fill("Ash");
   await page.keyboard.press("Escape");
   await drawer.waitFor({ state: "hidden" });
-  expect(stored).toEqual([["deal", "d1", { wood: "Ash" }]]);
+  expect(stored).toEqual([["deal", "d1", { wood: "Ash" }, { wood: "" }]]);
 });

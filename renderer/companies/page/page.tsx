@@ -10,6 +10,7 @@ import { useJoinedParts } from "../../records/page/joined.tsx";
 import { useRelatedTabs } from "../../records/page/related-tabs.tsx";
 import { LoadFailureBanner } from "../../records/page-states.tsx";
 import { PeoplePanel } from "../../records/panels/people-panel.tsx";
+import { useFreshActivity } from "../../records/timeline/fresh-activity.ts";
 import { newestFirst, timelineItems } from "../../records/timeline/items.ts";
 import {
   TimelineFilter,
@@ -41,7 +42,11 @@ function CompanyOf({ id }: { id: string }) {
   const [tab, setTab] = useState("people");
   const [filter, setFilter] = useState<TimelineFilterId>("all");
   const [dialog, setDialog] = useState<"edit" | "person" | null>(null);
+  const onNoted = useFreshActivity({ company_id: id }, (activity) =>
+    change((all) => ({ ...all, activity })),
+  );
   const { tabs } = useRelatedTabs({
+    onNoted,
     related: data,
     change: (edit) => change((all) => ({ ...all, ...edit(all) })),
     reload: load.reload,

@@ -5,6 +5,7 @@ import type { ActivityEntry } from "../../../domain/api/tags.ts";
 import type { Note, Task } from "../../../domain/api/tasks.ts";
 import { apiClient } from "../../api/client.ts";
 import { loadOrFallback } from "../../records/partial-load.ts";
+import { activityOf } from "../../records/timeline/fresh-activity.ts";
 
 export interface ContactPageData {
   contact: Contact | null;
@@ -25,7 +26,7 @@ export async function loadContactPage(id: string): Promise<ContactPageData> {
     side(apiClient.notes.list({ contactId: id }), "notes"),
     side(apiClient.tasks.list({ contactId: id }), "tasks"),
     side(apiClient.deals.list({ contactId: id }), "deals"),
-    side(apiClient.activity.list({ contact_id: id, limit: 60 }), "activity"),
+    side(activityOf({ contact_id: id }), "activity"),
   ]);
   return { contact, notes, tasks, deals, activity, failed };
 }

@@ -2,8 +2,9 @@
 import { ChevronDown } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
-import type { Contact } from "../../../domain/api/contacts.ts";
+import type { Contact, ContactFields } from "../../../domain/api/contacts.ts";
 import { apiClient } from "../../api/client.ts";
+import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
 import { ContactStatusBadge } from "../../records/list/cells.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { Menu } from "../../ui/menu.tsx";
@@ -24,9 +25,15 @@ export function StatusPicker({ contact, onChanged }: StatusPickerProps) {
   async function choose(status_id: string | null) {
     setSaving(true);
     try {
-      const changed = await apiClient.contacts.update(contact.id, { status_id });
+      const before = { status_id: contact.status_id };
+      const changed = await apiClient.contacts.update(contact.id, { status_id }, before);
       if (changed) onChanged(changed);
     } catch (failure) {
+      const present = changedMeanwhile<ContactFields>(failure);
+      if (present) {
+        const theirs = statuses.find(({ id }) => id === present.status_id) ?? null;
+        onChanged({ ...contact, status: theirs, status_id: theirs?.id ?? null });
+      }
       toast.error(cleanErrorMessage(failure, "Could not change the status"));
     } finally {
       setSaving(false);

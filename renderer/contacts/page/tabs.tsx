@@ -3,6 +3,7 @@ import { History, StickyNote } from "lucide-react";
 import { useState } from "react";
 import type { RecordTab } from "../../records/page/body.tsx";
 import { useRelatedTabs } from "../../records/page/related-tabs.tsx";
+import { useFreshActivity } from "../../records/timeline/fresh-activity.ts";
 import { newestFirst, type TimelineItem, timelineItems } from "../../records/timeline/items.ts";
 import { NoteComposer, TextButton } from "../../records/timeline/notes.tsx";
 import {
@@ -25,7 +26,11 @@ export function useContactTabs(options: ContactTabsOptions): RecordTab[] {
   const { data, change, reload, showNotes } = options;
   const [filter, setFilter] = useState<TimelineFilterId>("all");
   const { id = "", company_id, first_name } = data?.contact ?? {};
+  const onNoted = useFreshActivity({ contact_id: id }, (activity) =>
+    change((all) => ({ ...all, activity })),
+  );
   const { tabs, notes, composer, addNote } = useRelatedTabs({
+    onNoted,
     related: data,
     change: (edit) => change((all) => ({ ...all, ...edit(all) })),
     reload,

@@ -1,12 +1,14 @@
 /** The account's own fields of one record, each saved by itself as soon as it is filled in. */
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { toast } from "sonner";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
 import type { FieldEntity, FieldType } from "../../../domain/api/tags.ts";
 import { apiClient } from "../../api/client.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { fieldOptions } from "../filter/model.ts";
+import { changedMeanwhile } from "../form/changed-meanwhile.ts";
 import { readCustomFieldValue } from "../own-fields.ts";
 import { RecordPanel, SectionLabel } from "../page/panel.tsx";
 
@@ -27,11 +29,16 @@ export function CustomFieldsPanel({ entity, record, onSaved, plain }: CustomFiel
       key={`${record.id} ${field.id}`}
       field={field}
       saved={textOf(readCustomFieldValue(record, field.field_key))}
-      onSave={async (value) => {
-        const stored = await apiClient.customFields.setValues(entity, record.id, {
-          [field.field_key]: value,
-        });
-        onSaved(stored);
+      onSave={async (value, before) => {
+        const { field_key: key } = field;
+        const { setValues } = apiClient.customFields;
+        try {
+          onSaved(await setValues(entity, record.id, { [key]: value }, { [key]: before }));
+        } catch (failure) {
+          const present = changedMeanwhile<{ custom_fields: Record<string, string> }>(failure);
+          if (present) onSaved(present.custom_fields);
+          throw failure;
+        }
       }}
     />
   ));
@@ -49,7 +56,8 @@ const textOf = (value: unknown) => (value == null ? "" : String(value));
 interface CustomFieldValueRowProps {
   field: CustomField;
   saved: string;
-  onSave: (value: string) => Promise<void>;
+  /** `before` is what the user began from. What somebody else has saved since is shown, and refuses it once. */
+  onSave: (value: string, before: string) => Promise<void>;
 }
 
 const WIDTHS: Partial<Record<FieldType, string>> = { number: "120px", date: "160px" };
@@ -63,18 +71,23 @@ const INPUT_TYPES: Partial<Record<FieldType, string>> = {
 function CustomFieldValueRow({ field, saved, onSave }: CustomFieldValueRowProps) {
   /** Null while nothing is being typed. */
   const [typed, setTyped] = useState<string | null>(null);
+  /** What is on its way to be saved. */
+  const sent = useRef<string>(null);
   const { label, field_type: type } = field;
 
   async function commit(text: string) {
     // "1.50" is the same number as 1.5.
     const value = type === "number" && text ? String(Number(text)) : text;
-    if (value !== saved) {
+    const before = sent.current ?? saved;
+    if (value !== before) {
       setTyped(value);
+      sent.current = value;
       try {
-        await onSave(value);
-      } catch {
-        toast.error("Failed to save custom field.");
+        await onSave(value, before);
+      } catch (failure) {
+        toast.error("Failed to save custom field.", { description: cleanErrorMessage(failure) });
       }
+      if (sent.current === value) sent.current = null;
     }
     // Not what was typed while this was on its way.
     setTyped((now) => (now === value || now === text ? null : now));

@@ -26,6 +26,8 @@ export interface RelatedRecords {
 interface RelatedTabsOptions {
   related: RelatedRecords | null;
   change: (change: (related: RelatedRecords) => RelatedRecords) => void;
+  /** After a note was written or deleted. */
+  onNoted: () => void;
   reload: () => void;
   /** The record itself, for new notes, deals and tasks. */
   link: NoteLink;
@@ -33,11 +35,12 @@ interface RelatedTabsOptions {
 }
 
 export function useRelatedTabs(options: RelatedTabsOptions) {
-  const { related, change, reload, link, create } = options;
+  const { related, change, onNoted, reload, link, create } = options;
   const composer = useRef<HTMLTextAreaElement>(null);
-  const notes = useNotes(related?.notes ?? [], link, (edit) =>
-    change((all) => ({ ...all, notes: edit(all.notes) })),
-  );
+  const notes = useNotes(related?.notes ?? [], link, (edit) => {
+    change((all) => ({ ...all, notes: edit(all.notes) }));
+    onNoted();
+  });
   const addNote = (
     <SecondaryButton size="sm" icon={Plus} onClick={() => composer.current?.focus()}>
       Add note
