@@ -199,9 +199,9 @@ function useSelectedThread(threads: readonly SmsThread[], onLink: () => void) {
   const navigate = useNavigate();
   const isBeside = useMedia("(width >= 48rem)");
   const key = new URLSearchParams(location.search).get("thread");
-  // The latest of the beginning: a text in another one must not change the page under the user.
+  // The latest of the beginning, as the list shows it: a text in another one must not change the page under the user.
   const latest = useRef<string | undefined>(undefined);
-  latest.current ??= threads[0]?.thread_key;
+  latest.current ??= (threadsIn(threads, "conversations", "")[0] ?? threads[0])?.thread_key;
   const find = (wanted: string | null | undefined) =>
     threads.find(({ thread_key }) => thread_key === wanted) ??
     // Whoever has become a contact since takes the conversation along.
