@@ -227,13 +227,14 @@ test("a date of a series is stored when it is ticked off, and stays in sight to 
   expect(await done.isChecked()).toBe(true);
 });
 
-test("a window left open goes on to the next day", async () => {
+test("a window left open goes on to the next day, and shows who has written since", async () => {
+  let figures = NO_FIGURES;
   const asked: string[] = [];
   const list = ({ openDueBefore }: { openDueBefore: string }) => {
     asked.push(openDueBefore);
     return [];
   };
-  const page = await open({}, { tasks: { list } });
+  const page = await open({ figures: () => figures }, { tasks: { list } });
   await page.clock.install({ time: new Date(2026, 4, 14, 23, 58) });
   await page.reload();
   await page.getByText("Thursday, May 14 · nothing").waitFor();
@@ -241,4 +242,9 @@ test("a window left open goes on to the next day", async () => {
   await page.getByText("Friday, May 15 · nothing").waitFor();
   await page.getByText("Good morning, Maya").waitFor();
   expect(asked.at(-1)).toBe(new Date(2026, 4, 16).toISOString());
+
+  const text = { kind: "sms", thread: "c:1", who: "Ada", what: "Open today?", at: "2026-05-15" };
+  figures = { ...NO_FIGURES, replies: [text] } as DashboardFigures;
+  await page.clock.fastForward("01:01");
+  await page.getByText("Ada texted “Open today?”").waitFor();
 });

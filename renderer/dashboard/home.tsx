@@ -14,6 +14,7 @@ import { cleanErrorMessage } from "../ui/error-text.ts";
 import { PageHeader } from "../ui/page.tsx";
 import { useLoad } from "../ui/use-load.ts";
 import { useNow } from "../ui/use-now.ts";
+import { usePoll } from "../ui/use-poll.ts";
 import { useArrangement } from "./arrangement.ts";
 import { CardGrid } from "./card-grid.tsx";
 import type { Home } from "./cards/home.ts";
@@ -33,6 +34,8 @@ export function HomeDashboard() {
   const now = useNow();
   const load = useLoad(loadDashboard, [pass, startOfDay(now).getTime()], { keep: true });
   const { reload } = load;
+  // Many leave this screen open all day.
+  usePoll(reload, 60_000);
   // What was begun over this screen belongs on its cards.
   useEffect(
     () =>

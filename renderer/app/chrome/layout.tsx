@@ -3,6 +3,7 @@ import { type ReactNode, Suspense, useEffect, useRef } from "react";
 import { useLocation } from "react-router";
 import { useAppStore } from "../../stores/app.ts";
 import { ErrorBoundary } from "../../ui/error-boundary.tsx";
+import { usePoll } from "../../ui/use-poll.ts";
 import { PhoneOverlay } from "../later.ts";
 import { rememberScreen } from "../start-screen.ts";
 import { DamageBanner } from "./damage-banner.tsx";
@@ -11,14 +12,19 @@ import { Sidebar } from "./sidebar.tsx";
 import { TopBar } from "./top-bar.tsx";
 import { UpdateBanner } from "./update-banner.tsx";
 
+const BADGES_LAST_MS = 30_000;
+
 export function AppLayout({ children }: { children: ReactNode }) {
   const { pathname: path, search } = useLocation();
   const sheet = useRef<HTMLElement>(null);
 
+  const refreshBadges = () =>
+    void useAppStore.getState().refreshBadges({ maxAgeMs: BADGES_LAST_MS });
   useEffect(() => {
     sheet.current?.scrollTo(0, 0);
-    void useAppStore.getState().refreshBadges({ maxAgeMs: 30_000 });
+    refreshBadges();
   }, [path]);
+  usePoll(refreshBadges, 2 * BADGES_LAST_MS);
 
   useEffect(() => rememberScreen(path + search), [path, search]);
 
