@@ -14,14 +14,24 @@ test.each([
   expect(normalizeImportEmail(written)).toBe(expected);
 });
 
-test("of two columns for one field, a blank one takes nothing from the other", () => {
-  const cells = ["Ada Reyes", "555 0100", "", ""];
-  const record = mapImportRow(cells, ["name", "phone", "phone", "last_name"]);
+test("of two columns for one field, a blank one takes nothing from the other, and notes and tags are joined", () => {
+  const cells = ["Ada Reyes", "555 0100", "", "", "tall", "vip", "wants oak", "Roof"];
+  const columns = ["name", "phone", "phone", "last_name", "notes", "tag", "notes", "tag"];
+  const record = mapImportRow(cells, columns);
   expect(Object.fromEntries(record)).toEqual({
     first_name: "Ada",
     last_name: "Reyes",
     phone: "555 0100",
+    notes: "tall\nwants oak",
+    tag: "vip;Roof",
   });
+});
+
+test("a third number takes the place of the first, a second one doesn't", () => {
+  const columns = ["phone_secondary", "phone_secondary", "phone"];
+  const read = (...cells: string[]) => Object.fromEntries(mapImportRow(cells, columns));
+  expect(read("1", "2", "")).toMatchObject({ phone: "1", phone_secondary: "2" });
+  expect(read("1", "2", "3")).toMatchObject({ phone: "3", phone_secondary: "2" });
 });
 
 test.each([

@@ -39,7 +39,21 @@ export type ImportRecord = Map<string, string | null>;
 
 const CUSTOM = "cf:";
 
-/** One row of the file. Where two columns go into one field, the right one wins, unless it is blank. */
+const OTHER_PHONE = new Map([
+  ["phone", "phone_secondary"],
+  ["phone_secondary", "phone"],
+]);
+
+/** What may hold the texts of several columns, and what stands between them. */
+const JOINED = new Map([
+  ["notes", "\n"],
+  ["tag", ";"],
+]);
+
+/**
+ * One row of the file. Where two columns go into one field, the right one wins, unless it is blank. A number that has to
+ * give way takes the place for the other one if that is free.
+ */
 export function mapImportRow(cells: string[], columns: (string | null)[]): ImportRecord {
   const record: ImportRecord = new Map();
   columns.forEach((key, position) => {
@@ -50,7 +64,9 @@ export function mapImportRow(cells: string[], columns: (string | null)[]): Impor
       record.set("first_name", first);
       record.set("last_name", rest.join(" ") || null);
     } else {
-      record.set(key, text);
+      const [former, other, joint] = [record.get(key), OTHER_PHONE.get(key), JOINED.get(key)];
+      if (former && other && !record.has(other)) record.set(other, former);
+      record.set(key, former && joint ? former + joint + text : text);
     }
   });
   for (const key of ["first_name", "last_name"]) {
