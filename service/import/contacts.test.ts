@@ -89,12 +89,13 @@ test("an import keeps what the file doesn't say, and never lifts an opt-out", as
   await importRows(client, [
     { first_name: "Ada", email: "a@b.co", phone: "5550100", notes: "Old", opted_out: "sms" },
   ]);
-  await importRows(client, [
+  const rows = [
     // What the desktop puts where the file has no name.
     { first_name: "a", email: "a@b.co", notes: "New", opted_out: "no" },
     { phone: "5550100", notes: "Newer", city: "Rome" },
-  ]);
-  expect(people(client)).toMatchObject([{ first_name: "Ada", notes: "New", city: "Rome" }]);
+  ];
+  for (let times = 0; times < 2; times++) await importRows(client, rows);
+  expect(people(client)).toMatchObject([{ first_name: "Ada", notes: "Old\nNew", city: "Rome" }]);
   expect(client.account.all("SELECT channel FROM campaign_unsubscribes")).toEqual([
     { channel: "sms" },
   ]);

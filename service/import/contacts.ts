@@ -115,15 +115,25 @@ function create(tx: Tx, { email, name }: Person, given: ContactFields): string {
 function merge(tx: Tx, id: string, { email, isNameless }: Person, given: ContactFields): void {
   const { custom_fields = {}, status_id, ...details } = given;
   const before = contactById(tx, id);
-  const patch = Object.entries(filled(details)).filter(([name, value]) => {
+  const changes = Object.entries(filled(details)).filter(([name, value]) => {
     const isStandIn = name === "first_name" && email?.startsWith(`${value}@`);
     return !before[name as keyof typeof details] || !(isNameless || isStandIn);
   });
+  const patch: typeof details = Object.fromEntries(changes);
   updateContact(tx, id, {
-    ...Object.fromEntries(patch),
+    ...patch,
+    ...(patch.notes && before.notes ? { notes: bothNotes(before.notes, patch.notes) } : {}),
     ...(status_id ? { status_id } : {}),
     custom_fields: isNameless ? missingValues(tx, id, custom_fields) : custom_fields,
   });
+}
+
+/** Nothing that somebody has noted is written over, and nothing is noted twice. */
+function bothNotes(before: string, said: string): string {
+  const lines = (text: string) => `\n${text.replace(/\r\n?/g, "\n")}\n`;
+  const [former, added] = [lines(before), lines(said)];
+  if (former.includes(added)) return before;
+  return added.includes(former) ? said : `${before}\n${said}`;
 }
 
 /** "sms", "email" or both as exports write them; any other sign of agreement means both. */
