@@ -11,7 +11,7 @@ import { useRelatedTabs } from "../../records/page/related-tabs.tsx";
 import { LoadFailureBanner } from "../../records/page-states.tsx";
 import { PeoplePanel } from "../../records/panels/people-panel.tsx";
 import { useFreshActivity } from "../../records/timeline/fresh-activity.ts";
-import { newestFirst, timelineItems } from "../../records/timeline/items.ts";
+import { newestFirst, noteItem, timelineItems } from "../../records/timeline/items.ts";
 import {
   TimelineFilter,
   type TimelineFilterId,
@@ -42,11 +42,8 @@ function CompanyOf({ id }: { id: string }) {
   const [tab, setTab] = useState("people");
   const [filter, setFilter] = useState<TimelineFilterId>("all");
   const [dialog, setDialog] = useState<"edit" | "person" | null>(null);
-  const onNoted = useFreshActivity({ company_id: id }, (activity) =>
-    change((all) => ({ ...all, activity })),
-  );
+  useFreshActivity({ company_id: id }, (activity) => change((all) => ({ ...all, activity })));
   const { tabs } = useRelatedTabs({
-    onNoted,
     related: data,
     change: (edit) => change((all) => ({ ...all, ...edit(all) })),
     reload: load.reload,
@@ -76,7 +73,7 @@ function CompanyOf({ id }: { id: string }) {
     ),
     panel: <PeoplePanel people={data.people} />,
   };
-  const items = newestFirst(timelineItems(data.activity));
+  const items = newestFirst([...timelineItems(data.activity), ...data.notes.map(noteItem)]);
   const timeline: RecordTab = {
     id: "timeline",
     label: "Timeline",

@@ -1,17 +1,16 @@
 /** The tabs of a contact's page that need no other area. */
-import { History, StickyNote } from "lucide-react";
+import { History } from "lucide-react";
 import { useState } from "react";
 import type { RecordTab } from "../../records/page/body.tsx";
 import { useRelatedTabs } from "../../records/page/related-tabs.tsx";
 import { useFreshActivity } from "../../records/timeline/fresh-activity.ts";
-import { newestFirst, type TimelineItem, timelineItems } from "../../records/timeline/items.ts";
+import { newestFirst, noteItem, timelineItems } from "../../records/timeline/items.ts";
 import { NoteComposer, TextButton } from "../../records/timeline/notes.tsx";
 import {
   TimelineFilter,
   type TimelineFilterId,
   TimelineList,
 } from "../../records/timeline/timeline.tsx";
-import { formatRelativeTime, parseTimestamp } from "../../ui/dates.ts";
 import type { ContactPageData } from "./load.ts";
 
 interface ContactTabsOptions {
@@ -26,35 +25,24 @@ export function useContactTabs(options: ContactTabsOptions): RecordTab[] {
   const { data, change, reload, showNotes } = options;
   const [filter, setFilter] = useState<TimelineFilterId>("all");
   const { id = "", company_id, first_name } = data?.contact ?? {};
-  const onNoted = useFreshActivity({ contact_id: id }, (activity) =>
-    change((all) => ({ ...all, activity })),
-  );
+  useFreshActivity({ contact_id: id }, (activity) => change((all) => ({ ...all, activity })));
   const { tabs, notes, composer, addNote } = useRelatedTabs({
-    onNoted,
     related: data,
     change: (edit) => change((all) => ({ ...all, ...edit(all) })),
     reload,
     link: { contact_id: id },
     create: { initialContactId: id, initialCompanyId: company_id ?? undefined },
   });
-  const written = notes.list.map(
-    (note): TimelineItem => ({
-      id: `n:${note.id}`,
-      icon: StickyNote,
-      lead: "Note",
-      title: note.body,
-      when: formatRelativeTime(note.created_at),
-      kind: "note",
-      at: parseTimestamp(note.created_at) ?? 0,
-      actions: (
-        <>
-          <TextButton onClick={showNotes}>Edit</TextButton>
-          <TextButton onClick={() => notes.remove(note.id)}>Delete</TextButton>
-        </>
-      ),
-    }),
-  );
-  const logged = timelineItems(data?.activity ?? [], { them: first_name, skipNotes: true });
+  const written = notes.list.map((note) => ({
+    ...noteItem(note),
+    actions: (
+      <>
+        <TextButton onClick={showNotes}>Edit</TextButton>
+        <TextButton onClick={() => notes.remove(note.id)}>Delete</TextButton>
+      </>
+    ),
+  }));
+  const logged = timelineItems(data?.activity ?? [], first_name);
   const timeline: RecordTab = {
     id: "timeline",
     label: "Timeline",

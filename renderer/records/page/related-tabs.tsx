@@ -26,8 +26,6 @@ export interface RelatedRecords {
 interface RelatedTabsOptions {
   related: RelatedRecords | null;
   change: (change: (related: RelatedRecords) => RelatedRecords) => void;
-  /** After a note was written or deleted. */
-  onNoted: () => void;
   reload: () => void;
   /** The record itself, for new notes, deals and tasks. */
   link: NoteLink;
@@ -35,12 +33,11 @@ interface RelatedTabsOptions {
 }
 
 export function useRelatedTabs(options: RelatedTabsOptions) {
-  const { related, change, onNoted, reload, link, create } = options;
+  const { related, change, reload, link, create } = options;
   const composer = useRef<HTMLTextAreaElement>(null);
-  const notes = useNotes(related?.notes ?? [], link, (edit) => {
-    change((all) => ({ ...all, notes: edit(all.notes) }));
-    onNoted();
-  });
+  const notes = useNotes(related?.notes ?? [], link, (edit) =>
+    change((all) => ({ ...all, notes: edit(all.notes) })),
+  );
   const addNote = (
     <SecondaryButton size="sm" icon={Plus} onClick={() => composer.current?.focus()}>
       Add note

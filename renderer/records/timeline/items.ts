@@ -17,6 +17,7 @@ import {
 } from "lucide-react";
 import type { ReactNode } from "react";
 import type { ActivityEntry } from "../../../domain/api/tags.ts";
+import type { Note } from "../../../domain/api/tasks.ts";
 import { formatRelativeTime, parseTimestamp } from "../../ui/dates.ts";
 import type { IconType } from "../../ui/icon.tsx";
 import { describeActivity, detailsOf } from "../activity.ts";
@@ -46,7 +47,6 @@ const ENTITIES: Record<string, [icon: IconType, kind?: TimelineKind] | undefined
   company: [Building2],
   deal: [Handshake],
   task: [CheckSquare],
-  note: [StickyNote, "note"],
   sms: [MessageCircle, "sms"],
   email: [Mail, "email"],
   call: [Phone, "call"],
@@ -54,24 +54,25 @@ const ENTITIES: Record<string, [icon: IconType, kind?: TimelineKind] | undefined
   invoice: [Receipt, "money"],
 };
 
-interface TimelineOptions {
-  /** The first name of whom the page is about. */
-  them?: string;
-  /** The page has entries of its own for notes. */
-  skipNotes?: boolean;
-}
-
-export function timelineItems(
-  entries: readonly ActivityEntry[],
-  { them, skipNotes = false }: TimelineOptions = {},
-): TimelineItem[] {
+/** `them` is the first name of whom the page is about. */
+export function timelineItems(entries: readonly ActivityEntry[], them?: string): TimelineItem[] {
   return (
     entries
-      // Calls come from their own list, with what was said.
-      .filter(({ entity_type: type }) => type !== "call" && !(skipNotes && type === "note"))
+      // Calls and notes come from their own lists, with what was said.
+      .filter(({ entity_type: type }) => type !== "call" && type !== "note")
       .map((entry) => timelineItem(entry, them))
   );
 }
+
+export const noteItem = ({ id, body, created_at }: Note): TimelineItem => ({
+  id: `n:${id}`,
+  icon: StickyNote,
+  lead: "Note",
+  title: body,
+  when: formatRelativeTime(created_at),
+  kind: "note",
+  at: parseTimestamp(created_at) ?? 0,
+});
 
 export const newestFirst = (items: TimelineItem[]) => items.toSorted((a, b) => b.at - a.at);
 
@@ -127,8 +128,6 @@ export function timelineEntryText(
       return { lead: "You emailed", title: about };
     case "email:received":
       return { lead: `${name} emailed`, title: about };
-    case "note:created":
-      return { lead: "Note", title: preview };
     default:
       return null;
   }
