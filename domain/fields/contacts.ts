@@ -69,7 +69,7 @@ export const CONTACT_FIELDS = {
   position: {
     title: "Position",
     type: "line",
-    headers: "position, title, job title, role, organization title",
+    headers: "position, title, job title, role, organization title, organization 1 title",
     printed: false,
     merge: "noted",
   },

@@ -91,9 +91,8 @@ export function prepareImportRow(record: ImportRecord): ImportContactRow | null 
     phone_secondary: field("phone_secondary"),
     ...(!field("phone_secondary") && bothNumbers(field("phone") ?? "")),
   };
-  if (phones.phone && phoneKey(phones.phone) === phoneKey(phones.phone_secondary)) {
-    phones.phone_secondary = null;
-  }
+  const number = phoneKey(phones.phone);
+  if (number && phoneKey(phones.phone_secondary) === number) phones.phone_secondary = null;
   const firstName = field("first_name") ?? email?.slice(0, email.indexOf("@")) ?? "";
   if (!firstName && !phones.phone && !phones.phone_secondary) return null;
   return {

@@ -29,7 +29,7 @@ const OTHERS: (Target & { after: string })[] = [
     title: "Company",
     key: "company",
     headers:
-      "company, company name, business, business name, firm, organization, organization name, org, employer",
+      "company, company name, business, business name, firm, organization, organization name, organization 1 name, org, employer",
   },
   {
     after: "Position",

@@ -67,7 +67,7 @@ test.each<[string, string[], Record<string, string> | undefined]>([
     ["NOTE;ENCODING=QUOTED-PRINTABLE;CHARSET=UTF-8:caf=C3=A9 =", "du  coin"],
     { Notes: "café du  coin" },
   ],
-  ["the same letter in Latin-1", ["NOTE;ENCODING=QUOTED-PRINTABLE:caf=E9"], { Notes: "café" }],
+  ["the same letter in Latin-1", ["NOTE;QUOTED-PRINTABLE:caf=E9"], { Notes: "café" }],
   ["a company without a person", ["FN:Acme", "ORG:Acme;"], { Company: "Acme" }],
   ["one word as a full name", ["FN:Cher"], { "First name": "Cher" }],
   ["nothing of use", ["VERSION:4.0", "X-THING:1", "no colon here"], undefined],

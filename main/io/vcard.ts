@@ -114,7 +114,8 @@ export function parseVcardLine(line: string): VcardProperty | null {
   return {
     name: capitals(name.slice(name.lastIndexOf(".") + 1)),
     params,
-    value: params.get("ENCODING")?.includes("QUOTED-PRINTABLE")
+    // Older phones leave out that it is the encoding.
+    value: [...params.values()].flat().includes("QUOTED-PRINTABLE")
       ? decodeQuotedPrintable(value)
       : value,
   };
@@ -209,8 +210,9 @@ function phones(properties: VcardProperty[]): [string, string] {
     .filter((phone) => !phone.params.get("TYPE")?.includes("FAX"))
     .sort((a, b) => rank(b) - rank(a))
     .map(withoutScheme("tel:"));
+  const key = (number: string) => phoneKey(number) || number;
   const [first = "", ...others] = numbers.filter(Boolean);
-  return [first, others.find((number) => phoneKey(number) !== phoneKey(first)) ?? ""];
+  return [first, others.find((number) => key(number) !== key(first)) ?? ""];
 }
 
 function byPreference(a: VcardProperty, b: VcardProperty): number {
