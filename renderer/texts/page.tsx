@@ -37,6 +37,7 @@ export function TextsPage() {
   const [search, setSearch] = useState("");
   const [version, setVersion] = useState(0);
   const [dialog, setDialog] = useState<Dialog | null>(null);
+  const [chosen, setChosen] = useState<string | null>(null);
   const refreshBadges = useAppStore((state) => state.refreshBadges);
   const all = threads.state === "there" ? threads.value : [];
   const pending = scheduled.state === "there" ? scheduled.value : [];
@@ -138,7 +139,10 @@ export function TextsPage() {
               tab={tab}
               search={search}
               selected={selected}
-              onSelect={select}
+              onSelect={(key) => {
+                setChosen(key);
+                select(key);
+              }}
             />
           )}
         </ThreadColumn>
@@ -154,6 +158,7 @@ export function TextsPage() {
               key={selected.thread_key}
               thread={selected}
               version={version}
+              isChosen={selected.thread_key === chosen}
               onBack={() => select(null)}
               onRead={() => {
                 threads.reload();

@@ -76,7 +76,7 @@ test("words wait for their conversation, and are gone only once they were taken"
   await page.reload();
   await show();
   await open("Ada");
-  await message.press("Control+Enter");
+  await page.keyboard.press("Control+Enter");
   await page.getByText("Not sent: They asked for no more texts.").waitFor();
   expect(await message.inputValue()).toBe("Hi {{first_name|there}}");
 
@@ -128,8 +128,7 @@ test("the keys lead through the list and on to the conversation; in a small wind
   await page.keyboard.press("Enter");
   const conversation = page.getByRole("region", { name: "Conversation with Bob" });
   await conversation.waitFor();
-  await page.keyboard.press("Tab");
-  await conversation.locator("header button:focus").waitFor();
+  await conversation.locator("textarea:focus").waitFor();
 
   await page.setViewportSize({ width: 500, height: 800 });
   await page.getByRole("button", { name: "All conversations" }).click();

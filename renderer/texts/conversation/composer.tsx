@@ -21,6 +21,7 @@ import { TemplateButton } from "./template-button.tsx";
 
 interface ComposerProps {
   thread: SmsThread;
+  autoFocus: boolean;
   /** Also when it was refused: the text stands in the conversation with the reason. */
   onSent: () => void;
 }
@@ -37,7 +38,7 @@ export function Composer(props: ComposerProps) {
   );
 }
 
-function WriteBox({ thread, onSent }: ComposerProps) {
+function WriteBox({ thread, autoFocus, onSent }: ComposerProps) {
   const { contact_id: contactId, phone, first_name, last_name } = thread;
   const draft = useTextDraft(draftName(thread));
   const [fromId, setFromId] = useState<string | null>(null);
@@ -51,6 +52,12 @@ function WriteBox({ thread, onSent }: ComposerProps) {
   const pictures = useSmsPictures(phone, fromId ?? preferredId);
   const drop = usePictureDrop(pictures);
   const area = useRef<HTMLTextAreaElement>(null);
+  useEffect(() => {
+    if (!autoFocus) return;
+    area.current?.focus();
+    // Behind what was begun.
+    area.current?.setSelectionRange(area.current.value.length, area.current.value.length);
+  }, [autoFocus]);
 
   const isEmpty = draft.text.trim() === "" && pictures.items.length === 0;
   const canSend = !isEmpty && !isSending && !pictures.uploading && contactId !== null && phone;

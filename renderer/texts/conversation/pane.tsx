@@ -21,6 +21,8 @@ interface ConversationPaneProps {
   thread: SmsThread;
   /** Changes whenever new texts may have come. */
   version: unknown;
+  /** Whoever opened it from the list is about to answer. */
+  isChosen: boolean;
   /** To the list, where it isn't beside it. */
   onBack: () => void;
   onRead: () => void;
@@ -79,6 +81,7 @@ export function ConversationPane(props: ConversationPaneProps) {
       <Messages texts={texts} />
       <Composer
         thread={thread}
+        autoFocus={props.isChosen}
         onSent={() => {
           texts.reload();
           onSent();
