@@ -68,6 +68,11 @@ test.each<[string, string[], Record<string, string> | undefined]>([
     { Notes: "café du  coin" },
   ],
   ["the same letter in Latin-1", ["NOTE;QUOTED-PRINTABLE:caf=E9"], { Notes: "café" }],
+  [
+    "a name in the character set of an older phone",
+    ["N;CHARSET=windows-1250;ENCODING=QUOTED-PRINTABLE:=8A=9Dastn=FD;Jan"],
+    { "First name": "Jan", "Last name": "Šťastný" },
+  ],
   ["a company without a person", ["FN:Acme", "ORG:Acme;"], { Company: "Acme" }],
   ["one word as a full name", ["FN:Cher"], { "First name": "Cher" }],
   ["nothing of use", ["VERSION:4.0", "X-THING:1", "no colon here"], undefined],

@@ -2,6 +2,7 @@
  * Contact cards (vCard 2.1, 3.0 and 4.0) read as rows under one fixed header, so that they are mapped and imported
  * like any spreadsheet.
  */
+import { isUtf8 } from "node:buffer";
 import type { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import type { Placed } from "../../domain/fields/table.ts";
 import { phoneKey } from "../../domain/phone.ts";
@@ -116,7 +117,7 @@ export function parseVcardLine(line: string): VcardProperty | null {
     params,
     // Older phones leave out that it is the encoding.
     value: [...params.values()].flat().includes("QUOTED-PRINTABLE")
-      ? decodeQuotedPrintable(value)
+      ? decodeQuotedPrintable(value, params.get("CHARSET")?.[0])
       : value,
   };
 }
@@ -135,15 +136,17 @@ function capitals(text: string): string {
   return text.trim().toUpperCase();
 }
 
-export function decodeQuotedPrintable(text: string): string {
+/** In UTF-8, else in the character set that the card names, else in Latin-1. */
+export function decodeQuotedPrintable(text: string, charset = ""): string {
   const bytes = Buffer.from(
     Buffer.from(text)
       .toString("latin1")
       .replace(/=([0-9a-f]{2})/gi, (_, code: string) => String.fromCharCode(parseInt(code, 16))),
     "latin1",
   );
+  if (isUtf8(bytes)) return bytes.toString();
   try {
-    return new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes);
+    return new TextDecoder(charset).decode(bytes);
   } catch {
     return bytes.toString("latin1");
   }
