@@ -79,7 +79,7 @@ test("a letter that can't be sent is kept, and calls its reader by nothing but t
 
   await from.selectOption("quotes@shop.test · via sales@shop.test");
   await page.getByLabel("Remind me to follow up in").check();
-  await press("Send");
+  await page.keyboard.press("Control+Enter");
   await page.getByText("Email sent.").waitFor();
   expect(sent[1]).toMatchObject({
     account_id: "sales",

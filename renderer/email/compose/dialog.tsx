@@ -4,6 +4,7 @@
  *   {isWriting && <ComposeEmailDialog open onClose={close} onSent={reload} initialTo="ada@example.com" />}
  */
 import { CircleAlert, Mail } from "lucide-react";
+import type { KeyboardEvent } from "react";
 import { SetupNotice, useSetupCapabilities } from "../../dashboard/index.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
@@ -66,13 +67,19 @@ function Writing(props: ComposeEmailDialogProps) {
   const isSending = busy === "sending";
   const isBlank = (text: string) => text.trim() === "";
   const { to, subject, body } = letter;
+  const canSend = busy === null && ![to, subject, body].some(isBlank);
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== "Enter" || event.repeat || !(event.ctrlKey || event.metaKey)) return;
+    event.preventDefault();
+    if (canSend) compose.send();
+  };
 
   const sendButton = (
     <PrimaryButton
       type="button"
       loading={isSending}
       loadingLabel={sendAt ? "Scheduling…" : "Sending…"}
-      disabled={busy !== null || [to, subject, body].some(isBlank)}
+      disabled={!canSend}
       onClick={compose.send}
     >
       {sendAt ? "Schedule" : props.inReplyTo ? "Send reply" : "Send"}
@@ -89,7 +96,13 @@ function Writing(props: ComposeEmailDialogProps) {
     </SecondaryButton>
   );
   return (
-    <div className="contents" {...drop.props} onPaste={pasteInto(attachments.add)}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: the button does the same
+    <div
+      className="contents"
+      {...drop.props}
+      onPaste={pasteInto(attachments.add)}
+      onKeyDown={onKeyDown}
+    >
       <Modal
         open
         onClose={props.onClose}

@@ -101,7 +101,7 @@ interface ReplyBoxProps {
 function ReplyBox({ messages, ownAddress, onReply }: ReplyBoxProps) {
   const last = messages.at(-1) as EmailMessage;
   const to = parseAddressList(last.to_addresses)[0];
-  const them = messages.find(({ direction }) => direction === "inbound");
+  const them = messages.findLast(({ direction }) => direction === "inbound");
   const name = (them ? them.from_name || them.from_address : to)?.split(/[ ,@]/)[0] || "them";
   return (
     <button
