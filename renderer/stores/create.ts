@@ -10,16 +10,17 @@ export type CreateKind = "contact" | "company" | "deal" | "task" | "meeting";
 export interface CreateOptions {
   initialCompanyId?: string;
   initialContactId?: string;
+  /** Of a new contact. */
+  initialPhone?: string;
   /** After it was stored. */
   onSaved?: () => void;
 }
 
 /** What such a dialog takes. */
-export interface CreateDialogProps extends Required<Pick<CreateOptions, "onSaved">> {
+export interface CreateDialogProps extends CreateOptions {
   open: boolean;
   onClose: () => void;
-  initialCompanyId?: string;
-  initialContactId?: string;
+  onSaved: () => void;
 }
 
 interface CreateState {

@@ -158,7 +158,8 @@ export function TextsPage() {
               key={selected.thread_key}
               thread={selected}
               version={version}
-              isChosen={selected.thread_key === chosen}
+              // Also once they have become a contact.
+              isChosen={[selected.thread_key, `p:${selected.phone}`].includes(chosen ?? "")}
               onBack={() => select(null)}
               onRead={() => {
                 threads.reload();

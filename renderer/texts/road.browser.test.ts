@@ -3,6 +3,7 @@ import { newDataDir, startProgram } from "../../main/app/testing.ts";
 import { fakeTwilio } from "../../service/providers/twilio-testing.ts";
 
 const ADA = "+14155550132";
+const NOBODY = "+14155550133";
 
 test("a shop connects its Twilio account, texts a customer, reads the answer, and a STOP ends it", async () => {
   const twilio = await fakeTwilio(() => new Date());
@@ -59,4 +60,16 @@ test("a shop connects its Twilio account, texts a customer, reads the answer, an
   await page.getByText(/^Not sent: /).waitFor();
   expect(await message.inputValue()).toBe("One more thing");
   expect(twilio.texts.filter(({ to }) => to === ADA)).toHaveLength(2);
+
+  // What is begun to a stranger goes out as soon as there is a name for them.
+  twilio.receive(NOBODY, "Do you mend sash windows?");
+  await press("Check for new texts");
+  await page.getByRole("listitem").getByText("Do you mend sash windows?").click();
+  await message.fill("We do, {{first_name}}.");
+  await press("Add to contacts");
+  await page.getByLabel("First name").fill("Ben");
+  await press("Create contact");
+  await page.locator("textarea:focus[placeholder='Message Ben…']").press("Control+Enter");
+  await said.getByText("We do, Ben.").waitFor();
+  expect(twilio.texts[0]).toMatchObject({ to: NOBODY, body: "We do, Ben." });
 });

@@ -18,6 +18,8 @@ interface ContactFormDialogProps {
   editingContact?: Contact;
   /** Where a new contact works. */
   initialCompanyId?: string;
+  /** Where a new contact wrote or called from. */
+  initialPhone?: string;
 }
 
 export function ContactFormDialog({ open, initialCompanyId, ...props }: ContactFormDialogProps) {

@@ -2,6 +2,7 @@
 import { useState } from "react";
 import { toast } from "sonner";
 import type { Contact, ContactFields } from "../../../domain/api/contacts.ts";
+import { formatPhone } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { phonesMatch } from "../filter/match.ts";
@@ -25,16 +26,20 @@ export interface Duplicates {
 interface ContactFormOptions {
   contact?: Contact;
   company?: { id: string; name: string };
+  initialPhone?: string;
   onSaved: () => void;
   onClose: () => void;
 }
 
 export type ContactForm = ReturnType<typeof useContactForm>;
 
-export function useContactForm({ contact, company, onSaved, onClose }: ContactFormOptions) {
+export function useContactForm(options: ContactFormOptions) {
+  const { contact, company, initialPhone = "", onSaved, onClose } = options;
   const form = useForm({
-    name: `contact ${contact?.id ?? `new ${company?.id ?? ""}`}`,
-    start: contact ? contactValues(contact) : { ...NO_CONTACT, company: company ?? null },
+    name: `contact ${contact?.id ?? `new ${company?.id ?? initialPhone}`}`,
+    start: contact
+      ? contactValues(contact)
+      : { ...NO_CONTACT, company: company ?? null, phone: formatPhone(initialPhone) },
     origin: contact,
   });
   const { values, changed, origin } = form;

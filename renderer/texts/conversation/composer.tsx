@@ -17,6 +17,7 @@ import { useLoad } from "../../ui/use-load.ts";
 import { tellNotSent } from "../not-sent.ts";
 import { AddPictureButton, PictureStrip, usePictureDrop } from "../pictures/strip.tsx";
 import { useSmsPictures } from "../pictures/use-pictures.ts";
+import { Stranger } from "./stranger.tsx";
 import { TemplateButton } from "./template-button.tsx";
 
 interface ComposerProps {
@@ -32,7 +33,7 @@ export function Composer(props: ComposerProps) {
   const status = useSmsSendStatus();
   if (!status.isKnown) return <div className="h-25" />;
   return (
-    <div className="pb-6">
+    <div data-composer className="pb-6">
       {status.configured ? <WriteBox {...props} /> : <SetupNotice need="sms" />}
     </div>
   );
@@ -40,7 +41,7 @@ export function Composer(props: ComposerProps) {
 
 function WriteBox({ thread, autoFocus, onSent }: ComposerProps) {
   const { contact_id: contactId, phone, first_name, last_name } = thread;
-  const draft = useTextDraft(draftName(thread));
+  const draft = useTextDraft(thread);
   const [fromId, setFromId] = useState<string | null>(null);
   const [isSending, setSending] = useState(false);
   const contact = useLoad(
@@ -110,9 +111,7 @@ function WriteBox({ thread, autoFocus, onSent }: ComposerProps) {
         placeholder={`Message ${first_name || "them"}…`}
         className="field-sizing-content max-h-40 min-h-10 w-full resize-none bg-transparent leading-5 outline-none"
       />
-      {!contactId && (
-        <p className="text-muted text-small">Add this number to your contacts to text it.</p>
-      )}
+      {!contactId && <Stranger phone={phone} onAdded={onSent} />}
       <div className="-mr-1 -mb-1 -ml-2 flex items-center gap-1">
         <FromNumberPicker
           value={fromId}
@@ -123,7 +122,8 @@ function WriteBox({ thread, autoFocus, onSent }: ComposerProps) {
         <TemplateButton
           disabled={isSending}
           onChoose={async ({ body }) => {
-            draft.set(await filled(body, fillAhead));
+            // Sending fills what is left, once it is known who they are.
+            draft.set(contactId ? await filled(body, fillAhead) : body);
             area.current?.focus();
           }}
         />
@@ -151,8 +151,18 @@ function WriteBox({ thread, autoFocus, onSent }: ComposerProps) {
 }
 
 /** Words that wait for this conversation until they are sent, also through another one. */
-function useTextDraft(name: string) {
-  const [text, setText] = useState(() => readDraft<string>(name) ?? "");
+function useTextDraft(thread: SmsThread) {
+  const name = draftName(thread);
+  const [text, setText] = useState(() => {
+    const begun = draftName({ thread_key: `p:${thread.phone}` });
+    const text = readDraft<string>(name) ?? readDraft<string>(begun) ?? "";
+    // They have become a contact since.
+    if (begun !== name) {
+      writeDraft(begun, null);
+      writeDraft(name, text || null);
+    }
+    return text;
+  });
   const isShown = useRef(true);
   useEffect(() => {
     isShown.current = true;
