@@ -42,6 +42,10 @@ export const apiClient = wrapApiTree({
     pipelines: withFreshLists("deals", deals.pipelines),
   },
   tasks: withFreshLists("tasks", groups.tasks),
+  meetingTypes: {
+    ...groups.meetingTypes,
+    bookFor: freshAfter("tasks", groups.meetingTypes.bookFor),
+  },
   onboarding: {
     ...groups.onboarding,
     updateProfile: async (fields: ProfilePatch) =>

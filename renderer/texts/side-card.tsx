@@ -1,17 +1,19 @@
 /** Whom one texts with, beside the conversation. */
 import { Calendar, MessageCircle } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect } from "react";
 import { Link } from "react-router";
 import type { ProjectedOccurrence, Task } from "../../domain/api/tasks.ts";
 import { apiClient } from "../api/client.ts";
+import { listCache } from "../api/list-cache.ts";
 import { contactFullName } from "../records/contact-name.ts";
 import { ContactStatusBadge } from "../records/list/cells.tsx";
+import { isTaskOverdue } from "../records/task-due.ts";
 import { canCreate, createRecord } from "../stores/create.ts";
 import { Avatar } from "../ui/avatar.tsx";
 import { buttonClass, SecondaryButton } from "../ui/button.tsx";
 import { Card } from "../ui/card.tsx";
 import { classes } from "../ui/classes.ts";
-import { formatDateText } from "../ui/dates.ts";
+import { formatDateText, isWholeDay } from "../ui/dates.ts";
 import { TagChip } from "../ui/tag-chip.tsx";
 import { useLoad } from "../ui/use-load.ts";
 
@@ -31,6 +33,7 @@ export const ContactSideCard = ({ contactId }: { contactId: string }) => (
 
 function Person({ contactId }: { contactId: string }) {
   const load = useLoad(() => apiClient.contacts.get(contactId), []);
+  useEffect(() => listCache.onInvalidate("contacts", load.reload), [load.reload]);
   const contact = load.state === "there" ? load.value : null;
   return (
     <Card className="gap-3 p-4">
@@ -100,9 +103,10 @@ async function loadAppointments(contactId: string): Promise<NextAndLast> {
   const due = ({ due_at }: Appointment) => due_at ?? "";
   const isAppointment = ({ kind, due_at }: Task | ProjectedOccurrence) =>
     (kind === "event" || kind === "meeting") && Boolean(due_at);
-  const past = stored.filter((task) => isAppointment(task) && due(task) < now);
+  // One of the whole day is still to come until its day is over.
+  const past = stored.filter((task) => isAppointment(task) && isTaskOverdue(task.due_at));
   const coming = [...stored, ...(projected ?? [])].filter(
-    (task) => isAppointment(task) && task.contact_id === contactId && due(task) >= now,
+    (task) => isAppointment(task) && task.contact_id === contactId && !isTaskOverdue(task.due_at),
   );
   const byTime = (one: Appointment, other: Appointment) => due(one).localeCompare(due(other));
   return {
@@ -114,6 +118,7 @@ async function loadAppointments(contactId: string): Promise<NextAndLast> {
 
 function Appointments({ contactId }: { contactId: string }) {
   const load = useLoad(() => loadAppointments(contactId), []);
+  useEffect(() => listCache.onInvalidate("tasks", load.reload), [load.reload]);
   const failure =
     load.state === "failed"
       ? "Couldn't load appointments."
@@ -146,12 +151,11 @@ function Appointments({ contactId }: { contactId: string }) {
 
 function when(appointment: Appointment | undefined, none: string): ReactNode {
   if (!appointment) return none;
+  const { title, due_at } = appointment;
+  const pattern = isWholeDay(due_at ?? "") ? "EEE, MMM d" : "EEE, MMM d · h:mm a";
   return (
     <>
-      {appointment.title} ·{" "}
-      <span className="whitespace-nowrap">
-        {formatDateText(appointment.due_at, "EEE, MMM d · h:mm a")}
-      </span>
+      {title} · <span className="whitespace-nowrap">{formatDateText(due_at, pattern)}</span>
     </>
   );
 }
