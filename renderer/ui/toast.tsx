@@ -19,8 +19,8 @@ export function ToastArea() {
     <Toaster
       position="bottom-right"
       duration={2400}
-      // Above the buttons at the foot of a drawer, which stands in the same corner.
-      className="layer-toast! font-sans! [body:has([data-drawer])_&]:bottom-18!"
+      // Above what stands in the same corner: the buttons of a drawer, and the box in which a text is written.
+      className="layer-toast! font-sans! [body:has([data-composer])_&]:bottom-42! [body:has([data-drawer])_&]:bottom-18!"
       toastOptions={{
         style: LOOK,
         classNames: {
