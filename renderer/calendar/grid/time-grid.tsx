@@ -28,16 +28,19 @@ export function TimeGrid(props: TimeGridProps) {
   const scroller = useRef<HTMLDivElement>(null);
   const keys = days.map((day) => localDateKey(day));
   const columns = { gridTemplateColumns: `80px repeat(${days.length}, minmax(0, 1fr))` };
-  // Once only: later the user has chosen what to see.
+  // From then on the user chooses what to see, and sees it in a day as in a week.
+  const topHour = useRef(INITIAL_SCROLL_HOUR);
   useLayoutEffect(() => {
-    const height = hourHeightFor(days.length);
-    scroller.current?.scrollTo({ top: INITIAL_SCROLL_HOUR * height });
-  }, []);
+    scroller.current?.scrollTo({ top: topHour.current * hourHeight });
+  }, [hourHeight]);
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only listens to the hours inside
     <div
       ref={scroller}
+      onScroll={({ currentTarget }) => {
+        topHour.current = currentTarget.scrollTop / hourHeight;
+      }}
       onKeyDown={focusNeighbour}
       className="min-h-0 flex-1 scroll-pt-36 overflow-y-auto [overflow-anchor:none]"
     >
