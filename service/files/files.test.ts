@@ -120,7 +120,7 @@ test("a contact has one photo, which goes, comes back and is purged with it", as
   await client.call("POST", "/contacts/merge", { keep_id: id, merge_ids: [other] });
   expect(await photos()).toEqual({ [id]: file_id });
   expect((await list(client, id)).files.map(({ name }) => name).sort()).toEqual([
-    "Photo of Anna",
+    "Photo of Anna.jpeg",
     "Shop.jpg",
   ]);
 
