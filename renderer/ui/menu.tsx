@@ -5,10 +5,13 @@ import { type KeyboardEvent, type ReactElement, type ReactNode, useRef } from "r
 import { buttonClass } from "./button.tsx";
 import { classes } from "./classes.ts";
 import type { IconType } from "./icon.tsx";
+import { ColourDot } from "./pill.tsx";
 
 export interface MenuItem {
   label: string;
   icon?: IconType;
+  /** A colour in place of the icon. */
+  dot?: string;
   danger?: boolean;
   disabled?: boolean;
   /** Given for entries that can be ticked. */
@@ -84,7 +87,8 @@ export function MenuPanel({ items, align, width, onCloseAutoFocus }: MenuPanelPr
 }
 
 function Entry({ item, onChoose }: { item: MenuItem; onChoose: () => void }) {
-  const { label, icon: Icon, danger, disabled, checked, note, heading, apart = heading } = item;
+  const { label, icon: Icon, dot, danger, disabled, checked, note } = item;
+  const { heading, apart = heading } = item;
   const ticked = checked !== undefined;
   const role = ticked ? { role: "menuitemcheckbox", "aria-checked": checked } : {};
   return (
@@ -102,6 +106,7 @@ function Entry({ item, onChoose }: { item: MenuItem; onChoose: () => void }) {
         className={classes(MENU_ROW_CLASS, danger && "text-danger")}
       >
         {Icon && <Icon size={13} className={danger ? undefined : "text-muted"} />}
+        {dot && <ColourDot color={dot} />}
         <span className="min-w-0 flex-1 truncate">{label}</span>
         {note && <span className="text-muted text-small">{note}</span>}
         {ticked && <Check size={13} className={checked ? undefined : "invisible"} />}

@@ -27,7 +27,6 @@ export function ContactTagChips({ tags, active, onPick }: ContactTagChipsProps) 
       allLabel="Any tag"
       // Alone in the line, it has to say what it holds.
       moreLabel={pinned.length > 0 ? "More" : "Tag filter"}
-      listLabel="Tag filter"
       hideAll={pinned.length === 0 && active === null}
     />
   );

@@ -1,9 +1,8 @@
 /** One choice among chips: as many as fit stand in a row, the rest in a list behind "More". */
 import { ChevronDown, Plus } from "lucide-react";
-import { type ReactNode, useCallback, useLayoutEffect, useRef, useState } from "react";
-import { classes } from "../../ui/classes.ts";
-import { MENU_ROW_CLASS, Popover } from "../../ui/menu.tsx";
-import { ChipRemoveButton, ColourDot, FilterChip } from "../../ui/pill.tsx";
+import { useCallback, useLayoutEffect, useRef, useState } from "react";
+import { Menu } from "../../ui/menu.tsx";
+import { ChipRemoveButton, FilterChip } from "../../ui/pill.tsx";
 
 export interface ChipBarValue {
   /** Also its identity. */
@@ -21,8 +20,6 @@ interface OverflowChipBarProps {
   maxChips?: number;
   allLabel?: string;
   moreLabel?: string;
-  /** What the list behind "More" holds, for screen readers. */
-  listLabel: string;
   hideAll?: boolean;
   /** By count, the most frequent first and single ones in the list, or as given. */
   sortMode?: "count-desc" | "input-order";
@@ -32,7 +29,7 @@ const GAP = 6;
 
 export function OverflowChipBar(props: OverflowChipBarProps) {
   const { values, activeValue, onSelect, maxChips = 7, sortMode = "count-desc" } = props;
-  const { allLabel = "All", moreLabel = "More", hideAll, listLabel } = props;
+  const { allLabel = "All", moreLabel = "More", hideAll } = props;
   const { chips, listed } = splitChips(values, sortMode);
   const { bar, measured, fitting } = useFitting(chips.map(({ name }) => name).join("\n"));
   const shown = chips.slice(0, Math.min(fitting, maxChips));
@@ -80,31 +77,17 @@ export function OverflowChipBar(props: OverflowChipBarProps) {
         </span>
       )}
       {more.length > 0 && (
-        <MoreList label={moreLabel} listLabel={listLabel}>
-          {(close) =>
-            more.map((value) => (
-              <button
-                key={value.name}
-                type="button"
-                aria-pressed={value === active}
-                onClick={() => {
-                  pick(value.name);
-                  close();
-                }}
-                className={classes(
-                  MENU_ROW_CLASS,
-                  value === active && "bg-accent-soft font-medium",
-                )}
-              >
-                {value.leadingDot && <ColourDot color={value.leadingDot} />}
-                <span className="min-w-0 flex-1 truncate">{value.name}</span>
-                {value.count !== undefined && (
-                  <span className="text-muted text-small">{value.count.toLocaleString()}</span>
-                )}
-              </button>
-            ))
-          }
-        </MoreList>
+        <Menu
+          trigger={<MoreChip label={moreLabel} />}
+          width={200}
+          items={more.map((value) => ({
+            label: value.name,
+            dot: value.leadingDot,
+            note: value.count?.toLocaleString(),
+            checked: value === active,
+            onClick: () => pick(value.name),
+          }))}
+        />
       )}
     </div>
   );
@@ -180,24 +163,3 @@ const MoreChip = ({ label, ...chip }: { label: string; tabIndex?: number }) => (
     {...chip}
   />
 );
-
-interface MoreListProps {
-  label: string;
-  listLabel: string;
-  children: (close: () => void) => ReactNode;
-}
-
-function MoreList({ label, listLabel, children }: MoreListProps) {
-  const [open, setOpen] = useState(false);
-  return (
-    <Popover
-      open={open}
-      onOpenChange={setOpen}
-      trigger={<MoreChip label={label} />}
-      label={listLabel}
-      className="max-h-[60vh]! min-w-50"
-    >
-      {children(() => setOpen(false))}
-    </Popover>
-  );
-}
