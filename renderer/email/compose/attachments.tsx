@@ -104,10 +104,21 @@ export function AttachButton(props: { add: Attachments["add"]; disabled: boolean
   );
 }
 
-export function AttachmentChips({ items, remove }: Attachments) {
+interface AttachmentChipsProps extends Attachments {
+  /** Below them it says that they are in the way. */
+  isWarned: boolean;
+}
+
+export function AttachmentChips({ items, remove, isWarned }: AttachmentChipsProps) {
+  const list = useRef<HTMLUListElement>(null);
+  const newest = items.at(-1)?.id;
+  // They may stand below what the dialog shows.
+  useEffect(() => {
+    if (newest || isWarned) list.current?.scrollIntoView({ block: "nearest" });
+  }, [newest, isWarned]);
   if (items.length === 0) return null;
   return (
-    <ul className="flex min-w-0 flex-wrap items-center gap-2">
+    <ul ref={list} className="flex min-w-0 scroll-mb-12 flex-wrap items-center gap-2">
       {items.map(({ id, filename, size }) => (
         <li
           key={id}

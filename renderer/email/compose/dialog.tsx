@@ -65,6 +65,7 @@ function Writing(props: ComposeEmailDialogProps) {
   const { letter, attachments, sendAt, busy } = compose;
   const drop = useFileDrop(attachments.add);
   const isSending = busy === "sending";
+  const isWarned = sendAt !== null && attachments.items.length > 0;
   const isBlank = (text: string) => text.trim() === "";
   const { to, subject, body } = letter;
   const canSend = busy === null && ![to, subject, body].some(isBlank);
@@ -134,7 +135,7 @@ function Writing(props: ComposeEmailDialogProps) {
             <FollowUpLine value={compose.followUp} onChange={compose.setFollowUp} />
           )}
           <div className="mt-1 flex flex-wrap items-center gap-x-4 gap-y-2">
-            <AttachmentChips {...attachments} />
+            <AttachmentChips {...attachments} isWarned={isWarned} />
             {compose.sender?.canTrack && (
               <span
                 title="Embeds a 1x1 image. Approximate — Gmail proxies and Apple Mail Privacy can mask the signal."
@@ -148,7 +149,7 @@ function Writing(props: ComposeEmailDialogProps) {
               </span>
             )}
           </div>
-          {sendAt && attachments.items.length > 0 && (
+          {isWarned && (
             <p className="sticky -bottom-5 z-1 -mb-5 flex items-center gap-2 bg-float py-2.5 text-small text-warning">
               <CircleAlert size={14} />
               Attachments are not supported on scheduled sends — remove them, or send now.

@@ -50,8 +50,11 @@ export function MergeFieldPicker(props: MergeFieldPickerProps) {
   }));
   return (
     <div className="flex flex-wrap items-center gap-1">
-      <span className="mr-1 font-medium text-second text-small">{label}</span>
-      <span className="mr-2 text-muted text-small">{HINTS[place ?? "none"]}</span>
+      {/* A line of its own, so that another hint moves no button. */}
+      <p className="w-full text-small">
+        <span className="mr-2 font-medium text-second">{label}</span>
+        <span className="text-muted">{HINTS[place ?? "none"]}</span>
+      </p>
       {(offered ?? [...templateVariables, ...ownTokens]).map(({ token, description }) => (
         <button
           key={token}
