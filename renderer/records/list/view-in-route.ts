@@ -62,6 +62,7 @@ export function useViewInRoute<F extends RecordFilter>(options: ViewInRouteOptio
     }
   }, [location.key, activeId, views]);
 
+  const active = views.find(({ id }) => id === activeId);
   return {
     views,
     activeId,
@@ -78,7 +79,7 @@ export function useViewInRoute<F extends RecordFilter>(options: ViewInRouteOptio
       go(routeQuery);
     },
     /** Whether the filter differs from what the active view keeps. */
-    isChanged: views.find(({ id }) => id === activeId)?.filter_json !== textOf(filter),
+    isChanged: !active || textOf(read(parseViewFilter(active))) !== textOf(filter),
     async save(name: string) {
       const view = await apiClient.savedViews.create({
         entity,
