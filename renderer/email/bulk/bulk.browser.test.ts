@@ -19,11 +19,16 @@ const contacts = [
 
 test("an e-mail to the ticked contacts is queued for those with an address, and says who was skipped", async () => {
   const sent: BulkEmailBody[] = [];
+  let asked = 0;
+  function pickerList() {
+    if (asked++ === 0) throw new Error("offline");
+    return contacts;
+  }
   const page = await openPage("", {
     api: {
       auth: { getActiveSession: () => ({ user }) },
       settings: { getAll: () => ({}), get: () => null, set: () => {} },
-      contacts: { list: () => contacts, pickerList: () => contacts, count: () => 3 },
+      contacts: { list: () => contacts, pickerList, count: () => 3 },
       customFields: { list: () => [] },
       emailTemplates: { list: () => [] },
       email: {
@@ -43,15 +48,16 @@ test("an e-mail to the ticked contacts is queued for those with an address, and 
   await page.evaluate('location.hash = "#/contacts"');
   const press = (name: string | RegExp) => page.getByRole("button", { name, exact: true }).click();
   const dialog = page.getByRole("dialog");
-  async function open() {
+  async function open(meanwhile = async () => {}) {
     await press("Send");
     await page.getByRole("menuitem", { name: "Send email" }).click();
+    await meanwhile();
     await dialog.getByText("1 in your selection will be skipped.").waitFor();
     await press("Continue");
   }
   await page.getByText("Ada", { exact: true }).waitFor();
   await page.getByRole("checkbox").first().check();
-  await open();
+  await open(() => press("Try again"));
   await dialog.getByLabel("Subject").fill("News");
   expect(await dialog.getByRole("button", { name: "Continue" }).isDisabled()).toBe(true);
   await dialog.getByLabel("Message").fill("Hi {{first_name}}");

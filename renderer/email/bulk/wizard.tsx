@@ -150,7 +150,7 @@ export function BulkEmailWizard({ open, onClose, onSent, contactIds = [] }: Bulk
             selectedIds={contactIds}
             audience={audience}
             onChange={setAudience}
-            contacts={contacts}
+            contacts={load}
           />
           <p className="mt-3 text-muted text-small">
             Skips contacts with no email address.

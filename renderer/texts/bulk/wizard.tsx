@@ -70,8 +70,7 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
   }
   async function send() {
     if (isTooLate(sendAt)) return void toast.error("Schedule time must be in the future.");
-    // The first one goes out at once.
-    const duration = sendAt ? "" : `\nSend duration: ≈ ${minutesFor(count) - 1} min`;
+    const duration = sendAt ? "" : `\nSend duration: ≈ ${minutesFor(count)} min`;
     const sure = await confirm({
       skip: count <= BULK_SMS_CONFIRM_ABOVE,
       title: sendAt ? "Schedule this bulk send?" : "Send this bulk SMS?",
@@ -147,7 +146,7 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
             selectedIds={contactIds}
             audience={audience}
             onChange={setAudience}
-            contacts={contacts}
+            contacts={load}
           />
           <p className="mt-3 text-muted text-small">Skips contacts with no phone number.</p>
         </>

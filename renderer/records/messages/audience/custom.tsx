@@ -100,10 +100,13 @@ export function ManualContactPicker(props: ManualContactPickerProps) {
   const chosen = useMemo(() => new Set(contactIds), [contactIds]);
   const shown = useMemo(() => {
     const text = query.trim().toLowerCase();
-    return reachable.filter(({ first_name, last_name, email, phone }) =>
-      [`${first_name} ${last_name ?? ""}`, email, phone].some((value) =>
-        value?.toLowerCase().includes(text),
-      ),
+    // Stored numbers have nothing between their digits.
+    const number = text.replace(/[\s().-]/g, "");
+    return reachable.filter(
+      ({ first_name, last_name, email, phone }) =>
+        [`${first_name} ${last_name ?? ""}`, email].some((value) =>
+          value?.toLowerCase().includes(text),
+        ) || Boolean(number && phone?.includes(number)),
     );
   }, [reachable, query]);
   return (

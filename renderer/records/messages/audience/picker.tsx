@@ -4,6 +4,7 @@ import { useLocation } from "react-router";
 import type { PickedContact } from "../../../../bridge/contract/contacts.ts";
 import { Radio } from "../../../ui/choice.tsx";
 import { classes } from "../../../ui/classes.ts";
+import type { Load } from "../../../ui/use-load.ts";
 import {
   type Audience,
   audiencePresets,
@@ -20,13 +21,16 @@ interface AudiencePickerProps {
   selectedIds?: readonly string[];
   audience: Audience;
   onChange: (audience: Audience) => void;
-  contacts: readonly PickedContact[];
+  contacts: Load<PickedContact[]>;
 }
 
+const NOBODY: readonly PickedContact[] = [];
 const CUSTOM = ["tags", "filter", "manual"];
 
 export function AudiencePicker(props: AudiencePickerProps) {
-  const { requires, selectedIds = [], audience, onChange, contacts } = props;
+  const { requires, selectedIds = [], audience, onChange, contacts: load } = props;
+  const isKnown = load.state === "there";
+  const contacts = isKnown ? load.value : NOBODY;
   const selected: Audience = { kind: "selected", contactIds: selectedIds };
   const presets = useMemo(
     () =>
@@ -39,11 +43,19 @@ export function AudiencePicker(props: AudiencePickerProps) {
   const isCustom = CUSTOM.includes(audience.kind);
   return (
     <div role="radiogroup" aria-label="Audience">
+      {load.state === "failed" && (
+        <p role="alert" className="mb-2 text-danger">
+          The contacts didn’t load ({load.error}).{" "}
+          <button type="button" onClick={load.reload} className="font-medium underline">
+            Try again
+          </button>
+        </p>
+      )}
       {selectedIds.length > 0 && (
         <AudienceOption
           name="Selected contacts"
           description="From your selection in the list"
-          count={resolveAudience(selected, contacts, requires).length}
+          count={isKnown ? resolveAudience(selected, contacts, requires).length : undefined}
           isChosen={audience.kind === "selected"}
           onChoose={() => onChange(selected)}
         />
@@ -53,18 +65,18 @@ export function AudiencePicker(props: AudiencePickerProps) {
           key={id}
           name={name}
           description={description(requires)}
-          count={count}
+          count={isKnown ? count : undefined}
           isChosen={audience.kind === "preset" && audience.id === id}
           onChoose={() => onChange({ kind: "preset", id })}
         />
       ))}
       <AudienceOption
         name="Custom audience"
-        description="— pick by tag, current filter, or manual list"
+        description="Pick by tag, current filter, or manual list"
         isChosen={isCustom}
         onChoose={() => !isCustom && onChange({ kind: "tags", tagIds: [] })}
       />
-      {isCustom && <CustomAudience {...props} />}
+      {isCustom && <CustomAudience {...props} isKnown={isKnown} contacts={contacts} />}
     </div>
   );
 }
@@ -89,7 +101,13 @@ const AudienceOption = ({ name, description, count, isChosen, onChoose }: Audien
   />
 );
 
-function CustomAudience({ requires, audience, onChange, contacts }: AudiencePickerProps) {
+interface CustomAudienceProps extends Omit<AudiencePickerProps, "contacts"> {
+  isKnown: boolean;
+  contacts: readonly PickedContact[];
+}
+
+function CustomAudience(props: CustomAudienceProps) {
+  const { requires, audience, onChange, isKnown, contacts } = props;
   const tagName = currentTagFilter(useLocation().search);
   const tagIds = audience.kind === "tags" ? audience.tagIds : [];
   const contactIds = audience.kind === "manual" ? audience.contactIds : [];
@@ -133,7 +151,7 @@ function CustomAudience({ requires, audience, onChange, contacts }: AudiencePick
         <CurrentFilterSummary
           tagName={tagName}
           requires={requires}
-          isLoading={contacts.length === 0}
+          isLoading={!isKnown}
           count={resolveAudience(audience, contacts, requires).length}
         />
       )}
