@@ -104,7 +104,9 @@ async function askFor(account: Account, twilio: Twilio, line: Line): Promise<num
   const since = new Date(Date.parse(asked_at ?? created_at) - HOUR);
   const messages = await twilio.messages(account_sid, { to }, since);
   let inserted = 0;
-  for (const { sid, direction, from, body, date_sent, date_created, num_media } of messages) {
+  // The newest are listed first, but a STOP holds only until the START after it.
+  for (const message of messages.reverse()) {
+    const { sid, direction, from, body, date_sent, date_created, num_media } = message;
     const at = new Date(Date.parse(date_sent) || Date.parse(date_created));
     // What came before the number was brought in belongs to whatever used it then. Twilio counts in seconds.
     const isOurs = direction === "inbound" && at.getTime() >= Date.parse(created_at) - 1_000;

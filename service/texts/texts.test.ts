@@ -84,6 +84,17 @@ test("replies come in once, with what they bring, and STOP ends everything that 
   expect((await send(client, { body: "Welcome back" })).body.sent).toBe(true);
 });
 
+test("what came while nobody asked is heeded in its order", async () => {
+  const { client, twilio } = await shop();
+  for (const body of ["Stop", "Start", "STOP"]) twilio.receive(ADA, body);
+  await client.call("POST", "/sms-messages/poll-inbound");
+  expect(stored(client).map(({ body }) => body)).toEqual(["Stop", "Start", "STOP"]);
+  expect((await send(client, { body: "Sale" })).body.error).toBe("CONTACT_OPTED_OUT");
+  for (const body of ["Stop", "Start"]) twilio.receive(ADA, body);
+  await client.call("POST", "/sms-messages/poll-inbound");
+  expect((await send(client, { body: "Sale" })).body.sent).toBe(true);
+});
+
 test("a number whose subaccount is closed holds up no other's texts", async () => {
   const { client, twilio } = await shop();
   client.account.write((tx) =>

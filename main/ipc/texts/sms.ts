@@ -78,7 +78,8 @@ async function listTexts(filter?: Filter): Promise<SmsMessage[]> {
   const { threadKey, contactId } = (
     typeof filter === "string" ? { threadKey: filter } : (filter ?? {})
   ) as Exclude<Filter, string>;
-  const newest = "deleted_at IS NULL ORDER BY sent_at DESC";
+  // Several come in within one second.
+  const newest = "deleted_at IS NULL ORDER BY sent_at DESC, created_at DESC, rowid DESC";
   if (threadKey) {
     return cloudDb.raw(`SELECT * FROM sms_messages WHERE thread_key = ? AND ${newest}`, [
       threadKey,
