@@ -1,6 +1,7 @@
 /** Writes the next text of a conversation. */
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import type { SmsThread } from "../../../bridge/contract/texts.ts";
+import { normalizePhone } from "../../../domain/phone.ts";
 import { fillAhead, fillTemplateVariables } from "../../../domain/placeholders.ts";
 import { apiClient } from "../../api/client.ts";
 import { SetupNotice } from "../../dashboard/index.ts";
@@ -30,8 +31,13 @@ interface ComposerProps {
 export const draftName = ({ thread_key }: Pick<SmsThread, "thread_key">) => `text ${thread_key}`;
 
 export function Composer(props: ComposerProps) {
+  const { contact_id, phone } = props.thread;
   const status = useSmsSendStatus();
   if (!status.isKnown) return <div className="h-25" />;
+  // Codes and names of companies are nobody's number.
+  if (!contact_id && !normalizePhone(phone ?? "")) {
+    return <p className="pb-6 text-center text-muted">This sender can’t be answered by text.</p>;
+  }
   return (
     <div data-composer className="pb-6">
       {status.configured ? <WriteBox {...props} /> : <SetupNotice need="sms" />}
@@ -111,7 +117,7 @@ function WriteBox({ thread, autoFocus, onSent }: ComposerProps) {
         placeholder={`Message ${first_name || "them"}…`}
         className="field-sizing-content max-h-40 min-h-10 w-full resize-none bg-transparent leading-5 outline-none"
       />
-      {!contactId && <Stranger phone={phone} onAdded={onSent} />}
+      {!contactId && phone && <Stranger phone={phone} onAdded={onSent} />}
       <div className="-mr-1 -mb-1 -ml-2 flex items-center gap-1">
         <FromNumberPicker
           value={fromId}

@@ -82,6 +82,8 @@ export function MessageMedia({ messageId, items, ours }: MessageMediaProps) {
   );
 }
 
+const NAME = "Picture in the message";
+
 function MessagePicture({ load, size }: { load: () => Promise<string>; size: string }) {
   const picture = useLoad(load, []);
   const [isOpen, setOpen] = useState(false);
@@ -110,7 +112,7 @@ function MessagePicture({ load, size }: { load: () => Promise<string>; size: str
   const image = (
     <img
       src={picture.value}
-      alt="In the message"
+      alt=""
       onError={() => setBroken(true)}
       className={classes("rounded-md", size)}
     />
@@ -118,7 +120,12 @@ function MessagePicture({ load, size }: { load: () => Promise<string>; size: str
   return (
     <Dialog.Root open={isOpen} onOpenChange={setOpen}>
       <Dialog.Trigger asChild>
-        <button type="button" title="Open full size" className="cursor-zoom-in rounded-md">
+        <button
+          type="button"
+          aria-label={NAME}
+          title="Open full size"
+          className="cursor-zoom-in rounded-md"
+        >
           {image}
         </button>
       </Dialog.Trigger>
@@ -130,8 +137,8 @@ function MessagePicture({ load, size }: { load: () => Promise<string>; size: str
           onClick={() => setOpen(false)}
           className="layer-modal fixed inset-0 flex animate-fade items-center justify-center bg-black/92 p-12 text-ink outline-none"
         >
-          <Dialog.Title className="sr-only">Picture in the message</Dialog.Title>
-          <img src={picture.value} alt="In the message" className="max-h-full max-w-full" />
+          <Dialog.Title className="sr-only">{NAME}</Dialog.Title>
+          <img src={picture.value} alt="" className="max-h-full max-w-full" />
           <DialogCloseButton onClose={() => setOpen(false)} className="absolute top-3 right-4" />
         </Dialog.Content>
       </Dialog.Portal>

@@ -1,6 +1,5 @@
 /** Only contacts are texted: who wrote without being one can become one here. */
 import { UserPlus } from "lucide-react";
-import { normalizePhone } from "../../../domain/phone.ts";
 import { createRecord } from "../../stores/create.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 
@@ -8,17 +7,14 @@ import { SecondaryButton } from "../../ui/button.tsx";
 const HANDED_OVER_MS = [300, 1_200, 3_000];
 
 interface StrangerProps {
-  phone: string | null;
+  phone: string;
   onAdded: () => void;
 }
 
 export function Stranger({ phone, onAdded }: StrangerProps) {
-  if (!phone || !normalizePhone(phone)) {
-    return <p className="text-muted text-small">This sender can’t be answered by text.</p>;
-  }
-  function add(initialPhone: string) {
+  function add() {
     createRecord("contact", {
-      initialPhone,
+      initialPhone: phone,
       onSaved() {
         for (const ms of HANDED_OVER_MS) setTimeout(onAdded, ms);
       },
@@ -27,7 +23,7 @@ export function Stranger({ phone, onAdded }: StrangerProps) {
   return (
     <div className="flex items-center gap-3">
       <p className="mr-auto text-muted text-small">Add this number to your contacts to text it.</p>
-      <SecondaryButton size="sm" icon={UserPlus} onClick={() => add(phone)}>
+      <SecondaryButton size="sm" icon={UserPlus} onClick={add}>
         Add to contacts
       </SecondaryButton>
     </div>

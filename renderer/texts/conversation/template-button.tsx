@@ -42,7 +42,17 @@ export function TemplateButton({ disabled, onChoose }: TemplateButtonProps) {
 function SmsTemplateChoice({ onChoose }: Pick<TemplateButtonProps, "onChoose">) {
   const templates = useLoad(() => apiClient.sms.templates.list(), []);
   if (templates.state === "loading") return <p className="p-2 text-muted">Loading…</p>;
-  if (templates.state === "failed" || templates.value.length === 0) {
+  if (templates.state === "failed") {
+    return (
+      <p role="alert" className="p-2 text-second">
+        The templates didn’t load ({templates.error}).{" "}
+        <button type="button" onClick={templates.reload} className="font-medium text-ink">
+          Try again
+        </button>
+      </p>
+    );
+  }
+  if (templates.value.length === 0) {
     return (
       <p className="p-2 text-muted">No SMS templates yet. Add some in Settings → Templates.</p>
     );
