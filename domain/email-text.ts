@@ -27,7 +27,7 @@ export function isEmailAddress(text: string): boolean {
 
 /** The first address of a typed list, without the name before it; null when it isn't one. */
 export function firstRecipientAddress(list: string): string | null {
-  const first = (list.split(",")[0] ?? "").trim();
+  const first = (list.split(/[,;]/)[0] ?? "").trim();
   const address = (/<([^<>]*)>/.exec(first)?.[1] ?? first).trim();
   return /^[^\s@]+@[^\s@]+$/.test(address) ? address : null;
 }

@@ -139,7 +139,7 @@ test("a letter to a contact found while typing is saved, and its draft goes once
 test("a known address typed by hand fills the letter, too", async () => {
   const sent: EmailToSend[] = [];
   const page = await compose({ send: (message: EmailToSend) => sent.push(message) });
-  await page.getByLabel("To", { exact: true }).fill("ben@example.test");
+  await page.getByLabel("To", { exact: true }).fill("ben@example.test; x@far.test");
   await page.getByText("+ Add Cc / Bcc").click();
   await page.getByLabel("Bcc").fill("a@far.test,, b@far.test ");
   await page.getByLabel("Subject").fill("For {{first_name}}");
