@@ -4,6 +4,7 @@ import { planStages, type StagePlan, TRADES, tradeOf } from "../../domain/trades
 import { refuse } from "../refusal.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
+import { renameInViews } from "../tags/saved-views.ts";
 
 type StageFields = Partial<
   Pick<
@@ -114,7 +115,11 @@ export function createStage(
 /** A stage that wins deals no longer loses them, and the other way round. */
 export function updateStage(tx: Tx, id: string, patch: StageFields): DealStageRecord {
   const other = patch.is_won ? { is_lost: 0 } : patch.is_lost ? { is_won: 0 } : {};
+  const { name } = stageById(tx, id);
   update(tx, "deal_stages", id, { ...patch, ...other });
+  // Another pipeline may have one of the same name.
+  const namesake = "SELECT id FROM deal_stages WHERE name = ? AND deleted_at IS NULL";
+  if (patch.name && !tx.get(namesake, name)) renameInViews(tx, "stage_name", name, patch.name);
   return stageById(tx, id);
 }
 

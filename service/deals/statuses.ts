@@ -13,6 +13,7 @@ import { refuse } from "../refusal.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import { once } from "../store/once.ts";
 import type { Db } from "../store/sqlite.ts";
+import { renameInViews } from "../tags/saved-views.ts";
 import { createPipeline, pipelines } from "./stages.ts";
 
 const DEFAULT_COLOR = "#0EA5E9";
@@ -111,8 +112,11 @@ function updateStatus(
   id: string,
   { is_default, ...patch }: Partial<StatusFields>,
 ): ContactStatusRecord {
-  statusById(tx, id);
-  if (patch.name) refuseNamesake(tx, patch.name, id);
+  const before = statusById(tx, id);
+  if (patch.name) {
+    refuseNamesake(tx, patch.name, id);
+    renameInViews(tx, "status_name", before.name, patch.name);
+  }
   update(tx, "contact_statuses", id, patch);
   if (is_default) makeDefault(tx, id);
   else if (is_default === false) update(tx, "contact_statuses", id, { is_default: 0 });

@@ -39,6 +39,32 @@ test("a tag has one name whatever the case, is linked once, and takes its links 
   expect(client.account.all("SELECT id FROM contact_tags WHERE deleted_at IS NULL")).toEqual([]);
 });
 
+test.each([
+  ["/tags", "tag", "tags"],
+  ["/contact-statuses", "status", "status_name"],
+  ["/deal-stages", "stage", "stage_name"],
+])("saved views follow what is renamed at %s", async (path, reply, fieldKey) => {
+  const client = await testService().signUp();
+  const { body } = await client.call<Record<string, { id: string }>>("POST", path, { name: "VIP" });
+  const filterOf = (name: string) => ({
+    query: "VIP",
+    ...(fieldKey === "tags" && { tagName: name }),
+    conditions: [
+      { fieldKey, value: [name, "Other"] },
+      { fieldKey, value: name },
+      { fieldKey: "city", value: "VIP" },
+    ],
+  });
+  await client.call("POST", "/saved-views", {
+    entity_type: "contact",
+    name: "VIP people",
+    filter_json: JSON.stringify(filterOf("VIP")),
+  });
+  await client.call("PATCH", `${path}/${body[reply]?.id}`, { name: "Regulars" });
+  const view = client.account.get("SELECT filter_json FROM saved_views WHERE name = 'VIP people'");
+  expect(view).toEqual({ filter_json: JSON.stringify(filterOf("Regulars")) });
+});
+
 test("values fit their field; a deleted field takes them along, and its key is never used again", async () => {
   const client = await testService().signUp();
   const id = await contact(client);

@@ -8,6 +8,7 @@ import { refuse } from "../refusal.ts";
 import { deletionStamp, insert, softDelete, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";
+import { renameInViews } from "./saved-views.ts";
 
 interface Owner {
   entity: string;
@@ -114,6 +115,7 @@ function updateTag(
   if (namesake && namesake.id !== id) {
     throw refuse("CONFLICT", `There is already a tag called "${namesake.name}".`);
   }
+  if (patch.name) renameInViews(tx, "tags", tagById(tx, id).name, patch.name);
   update(tx, "tags", id, patch);
   return tagById(tx, id);
 }
