@@ -84,9 +84,11 @@ export const tasks: Task[] = ENTRIES.map(([day, title, hour, end, more], n) => (
   ...more,
 }));
 
-export function listTasks({ openDueBefore: end, open, from, to }: TaskListOptions = {}): Task[] {
+export function listTasks(options: TaskListOptions = {}): Task[] {
+  const { openDueBefore: end, open, from, to, contactId } = options;
   return tasks.filter(
-    ({ is_done, due_at }) =>
+    ({ is_done, due_at, contact_id }) =>
+      (!contactId || contact_id === contactId) &&
       (!end || (!is_done && due_at && due_at < end)) &&
       (!open || !is_done) &&
       (!from || !to || (due_at && due_at >= from && due_at <= to)),
