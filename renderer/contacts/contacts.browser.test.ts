@@ -215,3 +215,12 @@ test("Enter takes the company that is being looked for, and the form waits", asy
   await page.getByLabel("First name").press("Enter");
   await expect.poll(() => created).toMatchObject([{ first_name: "Noor", company_id: "c" }]);
 });
+
+test("whoever comes back to the window sees whom a colleague has added", async () => {
+  let rows = everyone.slice(0, 1);
+  const { page } = await openContacts({ contacts: { list: () => rows } });
+  rows = everyone.slice(0, 2);
+  await page.clock.setFixedTime(Date.now() + 60_000);
+  await page.evaluate("dispatchEvent(new Event('focus'))");
+  await page.getByText("Person 1", { exact: true }).waitFor();
+});

@@ -74,6 +74,14 @@ export function useRows<Row>({ kind, request, ask, isTyping }: RowsOptions<Row>)
   }, [load, key]);
 
   useEffect(() => listCache.onInvalidate(kind, load), [kind, load]);
+  useEffect(() => {
+    // What colleagues have changed meanwhile shows when the user comes back to the window.
+    const comeBack = () => {
+      if (!listCache.getCached(kind, latest.current.key)) load();
+    };
+    window.addEventListener("focus", comeBack);
+    return () => window.removeEventListener("focus", comeBack);
+  }, [kind, load]);
   useEffect(() => () => run.current?.abort(), []);
   const change = useCallback<Rows<Row>["change"]>(
     (edit) => setShown((now) => ({ ...now, rows: edit(now.rows) })),
