@@ -2,6 +2,7 @@
 import { z } from "zod";
 import type { BookingReply } from "../../domain/api/calendar.ts";
 import { MEETING_LOCATIONS } from "../../domain/meetings.ts";
+import { formatPhone } from "../../domain/phone.ts";
 import { line, text } from "../http/read.ts";
 import { time } from "../records/bodies.ts";
 import { refuse } from "../refusal.ts";
@@ -69,7 +70,10 @@ function guestOf(db: Db, { contact_id, name, email, phone }: OwnBooking): Guest 
 
 /** Nothing is called sent before a server has taken it. */
 function messageTo(service: Service, db: Db, { name, email, phone }: Guest): string {
-  const told = [email && sendsMail(service, db) && email, phone && sendsTexts(db) && phone];
+  const told = [
+    email && sendsMail(service, db) && email,
+    phone && sendsTexts(db) && formatPhone(phone),
+  ];
   const places = told.filter(Boolean).join(" and ");
   if (places) return `Booked. The confirmation goes to ${places}.`;
   return email

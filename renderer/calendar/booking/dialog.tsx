@@ -4,6 +4,7 @@ import { useState } from "react";
 import { toast } from "sonner";
 import type { BookingConflict, MeetingType } from "../../../domain/api/calendar.ts";
 import { MEETING_LOCATIONS } from "../../../domain/meetings.ts";
+import { formatPhone } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { contactFullName } from "../../records/contact-name.ts";
 import { PageLink } from "../../records/page-link.tsx";
@@ -201,7 +202,7 @@ async function loadChoices(contactId?: string): Promise<Choices> {
     contact: contact && {
       id: contact.id,
       label: contactFullName(contact),
-      detail: contact.email || contact.phone,
+      detail: contact.email || formatPhone(contact.phone),
     },
   };
 }
