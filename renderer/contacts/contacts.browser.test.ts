@@ -224,3 +224,22 @@ test("whoever comes back to the window sees whom a colleague has added", async (
   await page.evaluate("dispatchEvent(new Event('focus'))");
   await page.getByText("Person 1", { exact: true }).waitFor();
 });
+
+test("a list that can't be had tells no number, and comes by itself once it can", async () => {
+  let isThere = true;
+  const { page } = await openContacts({
+    contacts: {
+      list() {
+        if (!isThere) throw new Error("The account service doesn't answer.");
+        return everyone;
+      },
+    },
+  });
+  isThere = false;
+  await page.reload();
+  await page.evaluate("location.hash = '#/contacts'");
+  await page.getByText("Your contacts could not be loaded").waitFor();
+  expect(await page.getByRole("button", { name: "All contacts" }).innerText()).toBe("All contacts");
+  isThere = true;
+  await page.getByText("Person 0", { exact: true }).waitFor();
+});

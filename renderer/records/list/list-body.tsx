@@ -21,7 +21,6 @@ export function ListBody(props: ListBodyProps) {
   const { noun, list, shown, empty, onClearFilters, children } = props;
   const [title, hint] = props.noMatches ?? ["No matches.", `No ${noun} match these filters.`];
   const { loading, error, rows, reload } = list;
-  if (loading) return <TableSkeleton />;
   if (error && rows.length === 0) {
     return (
       <EmptyState
@@ -34,6 +33,7 @@ export function ListBody(props: ListBodyProps) {
       />
     );
   }
+  if (loading) return <TableSkeleton />;
   if (rows.length === 0) return empty;
   return (
     <>
