@@ -40,16 +40,18 @@ export function useCompose(props: ComposeEmailDialogProps) {
     if (linked && !includesAddress(to, linked.email)) setLinked(null);
   }
 
+  /** What was quoted from somebody else stays as they wrote it. */
+  const isQuoting = !props.draftId;
+  const quoted = isQuoting && letter.body.endsWith(start.body) ? start.body : "";
+
   async function applyTemplate({ subject, body }: EmailTemplate) {
     const { contactId, fill, holdsBraces } = await findReader(reader, letter.to);
     // Sending fills what is left. Until somebody is chosen, and where a name would be read as a placeholder, that is all.
-    set(contactId && !holdsBraces ? fill({ subject, body }) : { subject, body });
+    const text = contactId && !holdsBraces ? fill({ subject, body }) : { subject, body };
+    set({ ...text, body: text.body + quoted });
   }
 
-  /** What was quoted from somebody else stays as they wrote it. */
   function filledLetter(fill: Reader["fill"]) {
-    const isQuoting = !props.draftId;
-    const quoted = isQuoting && letter.body.endsWith(start.body) ? start.body : "";
     const own = letter.body.slice(0, letter.body.length - quoted.length);
     const subject = letter.subject.trim();
     const filled = fill({ subject, body: own });

@@ -45,7 +45,9 @@ async function openInbox(email: StubApi, shown = "About Ada"): Promise<Page> {
       auth: { getActiveSession: () => ({ user }) },
       settings: { getAll: () => ({}), get: () => null, set: () => {} },
       contacts: { pickerList: () => [] },
-      emailTemplates: { list: () => [] },
+      emailTemplates: {
+        list: () => [{ id: "t", name: "Pass on", subject: "For you", body: "Please help." }],
+      },
       email: {
         isConfigured: () => true,
         unreadCount: () => 0,
@@ -213,14 +215,16 @@ test("an answer to all leaves out the user, and a forwarded letter takes its fil
 
   await page.getByRole("button", { name: "Forward" }).click();
   await dialog.getByText("plan.txt").waitFor();
+  await dialog.getByRole("button", { name: "Use template" }).click();
+  await page.getByRole("button", { name: /^Pass on/ }).click();
   await dialog.getByLabel("To", { exact: true }).fill("eve@example.test");
   await dialog.getByRole("button", { name: "Send", exact: true }).click();
   await expect.poll(() => sent.length).toBe(2);
   expect(sent[1]).toMatchObject({
-    subject: "Fwd: About Ada",
+    subject: "For you",
     attachments: [{ filename: "plan.txt", data_base64: "SGk=" }],
   });
-  expect(sent[1]?.body).toContain("From: Ada <Ada@example.test>");
+  expect(sent[1]?.body).toMatch(/^Please help\.\n\n-+ Forwarded .*\nFrom: Ada <Ada@example\.test>/);
 });
 
 test("only the last search fills the list, and older mail stays in it when new mail comes", async () => {
