@@ -1,5 +1,6 @@
 /** One import of companies or deals: the file as it was read, where its columns go, and what comes of it. */
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
+import { toast } from "sonner";
 import { decodeTextFile } from "../../../domain/import/text-file.ts";
 import { trackImportFailed, trackImportFinished } from "../../analytics/imports.ts";
 import { apiClient } from "../../api/client.ts";
@@ -30,6 +31,19 @@ export function useEntityImport(entity: Entity) {
   const [outcome, setOutcome] = useState<Outcome | null>(null);
   const [isImporting, setImporting] = useState(false);
   const preview = usePreview(entity, file, mapping);
+  const isShown = useRef(true);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
+
+  /** Also to whoever has left the page meanwhile. */
+  function tell(outcome: Outcome) {
+    if (isShown.current) setOutcome(outcome);
+    else toast[outcome.isGood ? "success" : "error"](outcome.text);
+  }
 
   async function open(chosen: File) {
     setOutcome(null);
@@ -54,13 +68,13 @@ export function useEntityImport(entity: Entity) {
       const { created = 0, updated = 0, skipped = 0 } = reply;
       for (const kind of ["companies", "deals"] as const) listCache.invalidate(kind);
       trackImportFinished(about, { created, updated, skipped });
-      setOutcome({ isGood: true, text: addedText(entity, created, updated) });
+      tell({ isGood: true, text: addedText(entity, created, updated) });
       setFile(null);
     } catch (error) {
       console.error("[import] failed:", error);
       const { outcome, reason } = importFailure(error);
       trackImportFailed(about, reason);
-      setOutcome({ isGood: false, text: `${outcome} ${reason}` });
+      tell({ isGood: false, text: `${outcome} ${reason}` });
     } finally {
       setImporting(false);
     }
