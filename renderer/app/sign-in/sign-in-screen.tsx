@@ -6,6 +6,7 @@ import { SESSION_WAITS, type SignInPrefill } from "../../stores/window.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { takeFocus } from "../../ui/focus.ts";
+import { usePoll } from "../../ui/use-poll.ts";
 import { AuthCard, AuthErrorBox, AuthField, TextLink } from "./auth-card.tsx";
 import { GoogleSignInButton } from "./google-button.tsx";
 import { ResendLink } from "./resend-link.tsx";
@@ -23,6 +24,7 @@ interface SignInScreenProps {
 
 /** A mail to confirm the address helps these. */
 const UNCONFIRMED = ["EMAIL_NOT_VERIFIED", "GOOGLE_UNCONFIRMED"];
+const RETRY_MS = 5_000;
 
 export function SignInScreen(props: SignInScreenProps) {
   const { onSignedIn, onSwitchToSignUp, onTryAgain, prefill } = props;
@@ -63,7 +65,7 @@ export function SignInScreen(props: SignInScreenProps) {
 
   function helpWith(refusal: { code: string }) {
     if (UNCONFIRMED.includes(refusal.code)) return <ResendLink email={email} refusal={refusal} />;
-    return refusal === waiting && <TryAgain onTry={onTryAgain} />;
+    return refusal === waiting && <TryAgain onTry={onTryAgain} byItself={email === ""} />;
   }
 
   if (view === "forgot") return <ResetPassword email={email} onBack={() => setView("signin")} />;
@@ -125,13 +127,15 @@ export function SignInScreen(props: SignInScreenProps) {
   );
 }
 
-function TryAgain({ onTry }: { onTry: () => Promise<void> }) {
+/** A computer that starts with Halvery has its network a little later. */
+function TryAgain({ onTry, byItself }: { onTry: () => Promise<void>; byItself: boolean }) {
   const [trying, setTrying] = useState(false);
   const tryAgain = async () => {
     setTrying(true);
     await onTry();
     setTrying(false);
   };
+  usePoll(() => byItself && !trying && tryAgain(), RETRY_MS);
   return (
     <TextLink onClick={tryAgain} disabled={trying}>
       {trying ? "Trying…" : "Try again"}

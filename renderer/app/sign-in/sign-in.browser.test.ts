@@ -169,6 +169,5 @@ test("a session that could not be opened at the start opens once the service is 
   await press(page, "Try again");
   await page.getByText("You are still signed in").waitFor();
   isBack = true;
-  await press(page, "Try again");
   await home(page);
 });
