@@ -63,9 +63,9 @@ function receive(tx: Tx, n: number): void {
   fileMessage(tx, {
     account_id: "bench",
     direction: "inbound",
+    isOwn: false,
     folder: "inbox",
-    path: "INBOX",
-    uid: n + 1,
+    place: { folder_id: "bench", uid: n + 1 },
     isSeen: n % 10 > 0,
     receivedAt: new Date(Date.UTC(2026, 0, 1) + n * 1_500_000).toISOString(),
     isNew: false,

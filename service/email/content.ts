@@ -10,13 +10,12 @@ import { fetchMails } from "./fetch.ts";
 import { LARGEST_ATTACHMENT, storeHtml } from "./file-message.ts";
 import { mailboxById } from "./mailboxes.ts";
 import { htmlOf } from "./outgoing.ts";
+import { isNumberedAs, placeOf } from "./places.ts";
 import { withReason } from "./reading.ts";
 
 interface Stored {
   id: string;
   account_id: string;
-  server_path: string | null;
-  server_uid: number | null;
   body_text: string | null;
   send_error: string | null;
 }
@@ -51,8 +50,8 @@ export async function bodyOf(service: Service, account: Account, id: string): Pr
 
 function messageById(account: Account, id: string): Stored {
   const message = account.get<Stored>(
-    `SELECT id, account_id, server_path, server_uid, body_text, send_error
-     FROM email_messages WHERE id = ? AND deleted_at IS NULL`,
+    `SELECT id, account_id, body_text, send_error FROM email_messages
+     WHERE id = ? AND deleted_at IS NULL`,
     id,
   );
   if (!message) throw refuse("NOT_FOUND", "This email is no longer there.");
@@ -80,16 +79,17 @@ async function fetchHtml(
 async function atServer<T>(
   service: Service,
   account: Account,
-  { account_id, server_path, server_uid }: Stored,
+  { id, account_id }: Stored,
   run: (client: ImapFlow, uid: number) => Promise<T>,
 ): Promise<T> {
-  if (!server_path || !server_uid) {
-    throw refuse("NOT_FOUND", "The mail server no longer has this, or has moved it.");
-  }
+  const place = placeOf(account, id);
+  const moved = () => refuse("NOT_FOUND", "The mail server no longer has this, or has moved it.");
+  if (!place) throw moved();
   return accessTo(service, account, mailboxById(account, account_id), async (client) => {
-    const lock = await client.getMailboxLock(server_path, { readOnly: true });
+    const lock = await client.getMailboxLock(place.path, { readOnly: true });
     try {
-      return await run(client, server_uid);
+      if (!isNumberedAs(client, place)) throw moved();
+      return await run(client, place.uid);
     } finally {
       lock.release();
     }

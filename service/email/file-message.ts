@@ -4,16 +4,18 @@ import { insert, type Tx } from "../store/account.ts";
 import { logOnContact, tell } from "./contact-log.ts";
 import { packHtml } from "./html.ts";
 import { contactWith } from "./partner.ts";
+import { foundAt, type Place, putAt } from "./places.ts";
 import type { ReceivedAttachment, ReceivedMail } from "./read-mail.ts";
 import { threadOf } from "./threads.ts";
 
 export interface Found {
   account_id: string;
   direction: "inbound" | "outbound";
+  /** The user wrote it. One to themselves is there twice, as sent and as received. */
+  isOwn: boolean;
   folder: Extract<EmailFolder, "inbox" | "sent" | "archive">;
   /** Where it lies on the server. */
-  path: string | null;
-  uid: number | null;
+  place: Place | null;
   isSeen: boolean;
   receivedAt: string;
   /** It has just arrived, and wasn't there all along: the user is told, and workflows start. */
@@ -23,26 +25,23 @@ export interface Found {
 
 export const LARGEST_ATTACHMENT = 25 * 1024 * 1024;
 
-interface Known {
-  id: string;
-  folder: EmailFolder;
-  server_path: string | null;
-}
-
 /** Answers the id of a message that wasn't known yet. `files` names the stored contents of its attachments. */
 export function fileMessage(tx: Tx, found: Found, files: (string | null)[] = []): string | null {
-  const { mail, account_id, direction, isSeen } = found;
-  // Some programs call all that they send the same.
-  const known = tx.get<Known>(
-    `SELECT id, folder, server_path FROM email_messages
-     WHERE header_id = ? AND account_id = ? AND direction = ? AND (direction = 'outbound' OR sent_at IS ?)`,
+  const { mail, account_id, direction, place, isSeen } = found;
+  // Some programs call all that they send the same. What others wrote may have been put into the folder of sent mail.
+  const known = tx.get<{ id: string }>(
+    `SELECT id FROM email_messages
+     WHERE header_id = ?1 AND account_id = ?2 AND (direction = 'outbound' OR sent_at IS ?3)
+       AND (direction = ?4 OR NOT ?5)
+     ORDER BY direction = ?4 DESC`,
     mail.headerId,
     account_id,
-    direction,
     mail.sentAt,
+    direction,
+    found.isOwn,
   );
   if (known) {
-    moveTo(tx, known, found);
+    if (place) foundAt(tx, known.id, place, isSeen);
     return null;
   }
 
@@ -59,8 +58,6 @@ export function fileMessage(tx: Tx, found: Found, files: (string | null)[] = [])
     thread_root: mail.references[0] ?? mail.headerId,
     in_reply_to: mail.inReplyTo,
     reference_ids: mail.references.join(" "),
-    server_path: found.path,
-    server_uid: found.uid,
     from_address: mail.from?.email,
     from_name: mail.from?.name,
     to_json: JSON.stringify(mail.to),
@@ -75,28 +72,12 @@ export function fileMessage(tx: Tx, found: Found, files: (string | null)[] = [])
     arrived_at: found.isNew ? tx.now : null,
     body_text: mail.text,
   });
+  if (place) putAt(tx, id, place);
   storeHtml(tx, id, mail.html ?? "");
   for (const [place, one] of mail.attachments.entries()) addAttachment(tx, id, one, files[place]);
   if (contact_id) logOnContact(tx, id);
   if (found.isNew && direction === "inbound") tell(tx, id, "email.received");
   return id;
-}
-
-/**
- * The server may hold a message in several folders: the inbox counts before the others. Where the user has put it here
- * stays, unless it has come back into the inbox of the server.
- */
-function moveTo(tx: Tx, known: Known, { path, uid, folder }: Found): void {
-  const isElsewhere = known.server_path !== null && known.server_path !== path;
-  if (isElsewhere && folder !== "inbox") return;
-  const isBack = folder === "inbox" && known.server_path !== path;
-  tx.run(
-    "UPDATE email_messages SET server_path = ?, server_uid = ?, folder = ? WHERE id = ?",
-    path,
-    uid,
-    isBack ? folder : known.folder,
-    known.id,
-  );
 }
 
 export function storeHtml(tx: Tx, id: string, html: string): void {

@@ -7,22 +7,37 @@ import type { Db } from "../store/sqlite.ts";
 import { type FetchedMail, fetchMails } from "./fetch.ts";
 import { type Found, fileMessage } from "./file-message.ts";
 import { ownAddresses } from "./mailboxes.ts";
+import { leavePlaces, putAside } from "./places.ts";
 import { takeReadMarks } from "./read-marks.ts";
 
-export interface Place {
+export interface Folder {
   path: string;
   folder: Found["folder"];
 }
 
+/** How it goes with a mailbox, over several connections if need be. */
+export interface Reading {
+  /** How many messages weren't known. */
+  inserted: number;
+  /** How many are asked for together. */
+  atOnce: number;
+  /** The connection ended, or the server refused, as messages were asked for. */
+  brokeOff: boolean;
+}
+
+export const AT_ONCE = 100;
+
 export interface FolderReader {
-  /** Reads what has arrived since, and takes over what has changed. Answers how many messages weren't known. */
-  news(): Promise<number>;
+  /** Reads what has arrived since, and takes over what has changed. */
+  news(): Promise<void>;
   /** Nothing of it was read yet. */
   isFresh(): boolean;
   /** Whether there is older mail to be read. */
   hasHistory(): boolean;
   /** Reads a portion of it, the newest first. */
-  history(): Promise<number>;
+  history(): Promise<void>;
+  /** Tries those again that couldn't be read. */
+  retry(): Promise<void>;
 }
 
 interface State {
@@ -34,7 +49,7 @@ interface State {
   modseq: string | null;
 }
 
-const AT_ONCE = 100;
+const LAST = 2 ** 32 - 1;
 /** In one transaction, since nobody else can save meanwhile. */
 const WRITTEN_AT_ONCE = 10;
 
@@ -43,7 +58,8 @@ export function folderReader(
   client: ImapFlow,
   account: Account,
   mailboxId: string,
-  { path, folder }: Place,
+  { path, folder }: Folder,
+  reading: Reading,
 ): FolderReader {
   if (!client.mailbox) throw new Error(`${path} isn't open.`);
   // What changes from now on is seen the next time.
@@ -57,16 +73,30 @@ export function folderReader(
     account.write((tx) => update(tx, "email_folders", state.id, fields));
   }
 
-  async function read(uids: number[], isNew: boolean): Promise<number> {
-    let inserted = 0;
-    for await (const mails of fetchMails(client, uids)) {
-      for (let at = 0; at < mails.length; at += WRITTEN_AT_ONCE) {
-        const some = mails.slice(at, at + WRITTEN_AT_ONCE).map((one) => foundAs(one, isNew));
-        inserted += account.write((tx) => some.filter((one) => fileMessage(tx, one)).length);
-        await setImmediate();
+  async function read(uids: number[], isNew: boolean): Promise<void> {
+    if (!client.usable) throw new Error("The connection to the mail server broke off.");
+    try {
+      for await (const mails of fetchMails(client, uids)) {
+        for (let at = 0; at < mails.length; at += WRITTEN_AT_ONCE) {
+          const some = mails.slice(at, at + WRITTEN_AT_ONCE).map((one) => foundAs(one, isNew));
+          reading.inserted += account.write(
+            (tx) => some.filter((one) => fileMessage(tx, one)).length,
+          );
+          await setImmediate();
+        }
       }
+    } catch (error) {
+      // Many servers hang up when they can't read a message. It is found by asking for ever fewer, and left out.
+      const [uid, ...others] = uids;
+      if (uid && others.length === 0) {
+        if (account.write((tx) => putAside(tx, { folder_id: state.id, uid }, isNew))) {
+          console.warn(`[email] A message in ${path} can't be read: ${(error as Error).message}`);
+        }
+      }
+      reading.brokeOff = true;
+      reading.atOnce = others.length > 0 ? Math.ceil(uids.length / 10) : AT_ONCE;
+      if (others.length > 0) throw error;
     }
-    return inserted;
   }
 
   function foundAs({ uid, isSeen, receivedAt, mail }: FetchedMail, isNew: boolean): Found {
@@ -77,9 +107,9 @@ export function folderReader(
     return {
       account_id: mailboxId,
       direction: isSent ? "outbound" : "inbound",
+      isOwn,
       folder: isSent ? "sent" : folder,
-      path,
-      uid,
+      place: { folder_id: state.id, uid },
       isSeen,
       // Nothing was received in the time to come.
       receivedAt: [time, now].sort()[0] as string,
@@ -90,31 +120,37 @@ export function folderReader(
 
   return {
     async news() {
-      const after = state.last_uid;
-      const uids = await uidsOf(client, `${after + 1}:*`, (uid) => uid > after);
-      let inserted = 0;
-      for (let at = 0; at < uids.length; at += AT_ONCE) {
-        const some = uids.slice(at, at + AT_ONCE);
-        inserted += await read(some, true);
-        save({ last_uid: some.at(-1) });
+      const uids = await uidsOf(client, state.last_uid + 1, opened.last_uid);
+      while (uids.length > 0) {
+        const some = uids.splice(0, reading.atOnce);
+        await read(some, true);
+        const message_count = state.message_count + some.length;
+        save({ last_uid: some.at(-1), message_count });
       }
-      await takeReadMarks(client, account, mailboxId, state.modseq);
-      if (opened.message_count < state.message_count + uids.length) {
-        await letGo(client, account, mailboxId, path);
-      }
-      save({ ...opened, last_uid: Math.max(state.last_uid, opened.last_uid) });
-      return inserted;
+      await takeReadMarks(client, account, state.id, state.modseq);
+      if (opened.message_count < state.message_count) await letGo(client, account, state.id);
+      save(opened);
     },
     isFresh: () => state.first_uid > state.last_uid,
     hasHistory: () => state.first_uid > 1,
     async history() {
-      if (state.first_uid <= 1) return 0;
-      const before = state.first_uid;
-      older ??= await uidsOf(client, `1:${before - 1}`, (uid) => uid < before);
-      const some = older.splice(-AT_ONCE);
-      const inserted = await read(some, false);
+      older ??= await uidsOf(client, 1, Math.min(state.first_uid - 1, state.last_uid));
+      const some = older.splice(-reading.atOnce);
+      await read(some, false);
+      if (older.length === 0) leaveUnfound(account, state.id);
       save({ first_uid: older.length > 0 ? some[0] : 1 });
-      return inserted;
+    },
+    async retry() {
+      const aside = account.all<{ id: string; uid: number; is_new: 0 | 1 }>(
+        "SELECT id, uid, is_new FROM email_places WHERE folder_id = ? AND message_id IS NULL ORDER BY id",
+        state.id,
+      );
+      for (const { id, uid, is_new } of aside) {
+        await read([uid], is_new === 1);
+        // Its place is now that of the message, or the last one of those put aside, or it was deleted.
+        account.write((tx) => tx.run("DELETE FROM email_places WHERE id = ?", id));
+        if (!client.usable) return;
+      }
     },
   };
 }
@@ -162,70 +198,64 @@ export function isUpToDate(
 function stateOf(tx: Tx, opened: Opened, account_id: string, path: string): State {
   const known = knownState(tx, account_id, path);
   if (known?.uid_validity === opened.uid_validity) return known;
-  const fresh = { ...opened, first_uid: opened.last_uid + 1 };
+  // Beyond the last one, so that there is a history to be read also where the folder is empty.
+  const fresh = { ...opened, first_uid: opened.last_uid + 2 };
   if (!known) return { ...fresh, id: insert(tx, "email_folders", { ...fresh, account_id, path }) };
-  tx.run(
-    "UPDATE email_messages SET server_uid = NULL WHERE account_id = ? AND server_path = ?",
-    account_id,
-    path,
-  );
+  tx.run("DELETE FROM email_places WHERE folder_id = ? AND message_id IS NULL", known.id);
+  tx.run("UPDATE email_places SET uid = NULL WHERE folder_id = ?", known.id);
   update(tx, "email_folders", known.id, fresh);
   return { ...fresh, id: known.id };
 }
 
 /** Of all but these. What lay in one that was renamed is found again under its new name. */
 export function forgetFolders(tx: Tx, accountId: string, paths: readonly string[]): void {
-  const gone = tx.all<{ path: string }>(
-    "SELECT path FROM email_folders WHERE account_id = ? AND path NOT IN (SELECT value FROM json_each(?))",
+  const gone = tx.all<{ id: string }>(
+    "DELETE FROM email_folders WHERE account_id = ? AND path NOT IN (SELECT value FROM json_each(?)) RETURNING id",
     accountId,
     JSON.stringify(paths),
   );
-  for (const { path } of gone) {
-    tx.run(
-      "UPDATE email_messages SET server_path = NULL, server_uid = NULL WHERE account_id = ? AND server_path = ?",
-      accountId,
-      path,
-    );
-    tx.run("DELETE FROM email_folders WHERE account_id = ? AND path = ?", accountId, path);
-  }
-}
-
-/** In rising order. A range up to the end always names the last message. */
-async function uidsOf(
-  client: ImapFlow,
-  range: string,
-  isWanted: (uid: number) => boolean,
-): Promise<number[]> {
-  const found = (await client.search({ uid: range }, { uid: true })) || [];
-  return found.filter(isWanted).sort((a, b) => a - b);
+  for (const { id } of gone) tx.run("DELETE FROM email_places WHERE folder_id = ?", id);
 }
 
 /**
- * What has left a folder of the server was moved or deleted there. Here it goes to the archive, since the history with a
- * customer is worth more than a tidy list; where it was moved to a folder that is read as well, it is found there.
+ * The paths of folders with messages that couldn't be read. As the server may hang up at each, the one that was tried
+ * longest ago comes first.
  */
-async function letGo(
-  client: ImapFlow,
-  account: Account,
-  mailboxId: string,
-  path: string,
-): Promise<void> {
-  const there = new Set(await uidsOf(client, "1:*", () => true));
+export function foldersWithUnread(db: Db, accountId: string): string[] {
+  const rows = db.all<{ path: string }>(
+    `SELECT f.path FROM email_folders f JOIN email_places p ON p.folder_id = f.id
+     WHERE f.account_id = ? AND p.message_id IS NULL GROUP BY f.id ORDER BY min(p.id)`,
+    accountId,
+  );
+  return rows.map(({ path }) => path);
+}
+
+/** In rising order, both ends included. */
+async function uidsOf(client: ImapFlow, first: number, last: number): Promise<number[]> {
+  if (first > last) return [];
+  const found = await client.search({ uid: `${first}:${last}` }, { uid: true });
+  // Taken for an empty folder, this would lose messages.
+  if (!found) throw new Error("The mail server doesn't say what the folder holds.");
+  return found.sort((a, b) => a - b);
+}
+
+/** What is no longer in the folder. */
+async function letGo(client: ImapFlow, account: Account, folderId: string): Promise<void> {
+  const there = new Set(await uidsOf(client, 1, LAST));
   const gone = account
-    .all<{ id: string; server_uid: number }>(
-      `SELECT id, server_uid FROM email_messages
-       WHERE account_id = ? AND server_path = ? AND server_uid IS NOT NULL`,
-      mailboxId,
-      path,
+    .all<{ id: string; uid: number }>(
+      "SELECT id, uid FROM email_places WHERE folder_id = ? AND uid IS NOT NULL",
+      folderId,
     )
-    .filter(({ server_uid }) => !there.has(server_uid));
-  account.write((tx) => {
-    for (const { id } of gone) {
-      tx.run(
-        `UPDATE email_messages SET server_path = NULL, server_uid = NULL, folder = iif(folder = 'inbox', 'archive', folder)
-         WHERE id = ?`,
-        id,
-      );
-    }
-  });
+    .filter(({ uid }) => !there.has(uid));
+  account.write((tx) => leavePlaces(tx, gone));
+}
+
+/** What was there before the server numbered the folder anew, and isn't any more. */
+function leaveUnfound(account: Account, folderId: string): void {
+  const gone = account.all<{ id: string }>(
+    "SELECT id FROM email_places WHERE folder_id = ? AND uid IS NULL",
+    folderId,
+  );
+  account.write((tx) => leavePlaces(tx, gone));
 }

@@ -1,64 +1,76 @@
 /** Which messages are read, on the server and here. */
 import type { ImapFlow } from "../providers/mail-servers.ts";
-import type { Account, Tx } from "../store/account.ts";
+import type { Account } from "../store/account.ts";
+import { isNumberedAs, type Numbered, takeMark } from "./places.ts";
 
-interface Mark {
+interface Mark extends Numbered {
   id: string;
   is_read: 0 | 1;
-  server_path: string;
-  server_uid: number;
+  uid: number;
 }
 
-/** Tells the server what the user has read or marked unread here. */
+/**
+ * Tells the server what the user has read or marked unread here. What isn't found where it was is told when it is known
+ * where it lies.
+ */
 export async function sendReadMarks(
   client: ImapFlow,
   account: Account,
   mailboxId: string,
 ): Promise<void> {
   const marks = account.all<Mark>(
-    `SELECT id, is_read, server_path, server_uid FROM email_messages
-     WHERE account_id = ? AND server_path IS NOT NULL AND server_uid IS NOT NULL AND seen_waits = 1`,
+    `SELECT m.id, m.is_read, f.path, f.uid_validity, p.uid
+     FROM email_messages m JOIN email_places p ON p.message_id = m.id JOIN email_folders f ON f.id = p.folder_id
+     WHERE m.account_id = ? AND m.seen_waits = 1 AND p.uid IS NOT NULL`,
     mailboxId,
   );
-  for (const [path, inFolder] of Map.groupBy(marks, (mark) => mark.server_path)) {
+  const untold = new Set<string>();
+  for (const [path, inFolder] of Map.groupBy(marks, (mark) => mark.path)) {
     const lock = await client.getMailboxLock(path).catch((error) => {
       if (!client.usable) throw error;
     });
-    if (!lock) continue;
     try {
-      for (const [isRead, some] of Map.groupBy(inFolder, (mark) => mark.is_read)) {
-        const uids = some.map((mark) => mark.server_uid).join(",");
-        const turn = isRead ? client.messageFlagsAdd : client.messageFlagsRemove;
-        await turn.call(client, uids, ["\\Seen"], { uid: true });
-      }
+      const isSame = lock && isNumberedAs(client, inFolder[0] as Mark);
+      const there = isSame ? await tell(client, inFolder) : new Set();
+      for (const { id, uid } of inFolder) if (!there.has(uid)) untold.add(id);
     } finally {
-      lock.release();
+      lock?.release();
     }
-    account.write((tx) => {
-      for (const { id, is_read } of inFolder) {
-        // Unless the user has changed their mind meanwhile.
-        tx.run(
-          "UPDATE email_messages SET seen_waits = 0 WHERE id = ? AND is_read = ?",
-          id,
-          is_read,
-        );
-      }
-    });
   }
+  account.write((tx) => {
+    for (const { id, is_read } of marks) {
+      if (untold.has(id)) continue;
+      // Unless the user has changed their mind meanwhile.
+      tx.run("UPDATE email_messages SET seen_waits = 0 WHERE id = ? AND is_read = ?", id, is_read);
+    }
+  });
+}
+
+/** Answers which of them the open folder still has. */
+async function tell(client: ImapFlow, marks: Mark[]): Promise<Set<number>> {
+  const there = new Set<number>();
+  for (const [isRead, some] of Map.groupBy(marks, (mark) => mark.is_read)) {
+    const uids = some.map((mark) => mark.uid).join(",");
+    const turn = isRead ? client.messageFlagsAdd : client.messageFlagsRemove;
+    await turn.call(client, uids, ["\\Seen"], { uid: true });
+    for (const { uid } of await client.fetchAll(uids, { uid: true }, { uid: true })) there.add(uid);
+  }
+  return there;
 }
 
 const WITHOUT_HISTORY = 500;
 
-/** Takes over what was read or marked unread elsewhere, since the state of the folder that `since` names. */
+/** Takes over what was read or marked unread elsewhere, since the state of the open folder that `since` names. */
 export async function takeReadMarks(
   client: ImapFlow,
   account: Account,
-  mailboxId: string,
+  folder_id: string,
   since: string | null,
 ): Promise<void> {
   const server = client.mailbox;
-  if (!server || server.exists === 0) return;
-  const { path, highestModseq, exists } = server;
+  if (!server) throw new Error("The connection to the mail server broke off.");
+  if (server.exists === 0) return;
+  const { highestModseq, exists } = server;
   if (highestModseq && since === highestModseq.toString()) return;
   const wanted = { uid: true, flags: true };
   // Some servers don't know what has changed: there the newest messages are asked for.
@@ -68,16 +80,7 @@ export async function takeReadMarks(
       : await client.fetchAll(`${Math.max(1, exists - WITHOUT_HISTORY + 1)}:*`, wanted);
   account.write((tx) => {
     for (const { uid, flags } of found) {
-      mark(tx, [mailboxId, path, uid], flags?.has("\\Seen") ?? false);
+      takeMark(tx, { folder_id, uid }, flags?.has("\\Seen") ?? false);
     }
   });
-}
-
-function mark(tx: Tx, place: [account: string, path: string, uid: number], isRead: boolean): void {
-  tx.run(
-    `UPDATE email_messages SET is_read = ?1 WHERE account_id = ?2 AND server_path = ?3 AND server_uid = ?4
-       AND is_read <> ?1 AND seen_waits = 0 AND direction = 'inbound'`,
-    isRead,
-    ...place,
-  );
 }

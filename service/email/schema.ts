@@ -150,6 +150,28 @@ export const emailSteps: Step[] = [
     run: `CREATE INDEX email_messages_in_mailbox ON email_messages (account_id, received_at, id)
       WHERE deleted_at IS NULL`,
   },
+  {
+    name: "email:7",
+    landed: "2026-12-31T15:16",
+    run: `
+      -- Where messages lie on the mail server, in as many places as they have copies there. Without a number the server has
+      -- numbered the folder anew; without a message nobody could read it yet.
+      ${recordTable(
+        "email_places",
+        "folder_id TEXT NOT NULL, uid INTEGER, message_id TEXT, is_new INTEGER NOT NULL DEFAULT 0",
+      )}
+      INSERT INTO email_places (id, user_id, folder_id, uid, message_id, created_at, updated_at)
+      SELECT lower(hex(randomblob(16))), m.user_id, f.id, m.server_uid, m.id, m.created_at, m.updated_at
+      FROM email_messages m JOIN email_folders f ON f.account_id = m.account_id AND f.path = m.server_path;
+      CREATE INDEX email_places_folder ON email_places (folder_id, uid);
+      CREATE INDEX email_places_message ON email_places (message_id);
+      -- The copies are found when the folders are read once more.
+      UPDATE email_folders SET first_uid = last_uid + 1;
+      DROP INDEX email_messages_server;
+      ALTER TABLE email_messages DROP COLUMN server_path;
+      ALTER TABLE email_messages DROP COLUMN server_uid;
+    `,
+  },
 ];
 
 /** One statement for each column, as SQLite wants it. */
@@ -215,6 +237,12 @@ export const emailTables: Tables = {
       bcc_json: addresses,
       reply_to_json: addresses,
     },
+  },
+  email_places: {
+    clients: "hidden",
+    reset: "emptied",
+    backup: "replaced",
+    links: { folder_id: goesWith("email_folders"), message_id: goesWith("email_messages") },
   },
   email_html: {
     clients: "hidden",

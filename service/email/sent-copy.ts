@@ -22,7 +22,8 @@ export const copyJob: JobHandler<{ id: string }> = {
       const lock = await client.getMailboxLock(sent, { readOnly: true });
       try {
         const known = await client.search({ header: { "message-id": message.header_id } });
-        if (known && known.length > 0) return;
+        if (!known) throw new Error("The mail server doesn't tell whether it has a copy.");
+        if (known.length > 0) return;
       } finally {
         lock.release();
       }

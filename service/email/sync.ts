@@ -9,7 +9,16 @@ import { Refusal } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { type Account, type Tx, update } from "../store/account.ts";
 import { accessTo } from "./access.ts";
-import { folderReader, forgetFolders, isUpToDate, type Place } from "./folder.ts";
+import {
+  AT_ONCE,
+  type Folder,
+  type FolderReader,
+  folderReader,
+  foldersWithUnread,
+  forgetFolders,
+  isUpToDate,
+  type Reading,
+} from "./folder.ts";
 import { type Mailbox, mailboxes, secretOf } from "./mailboxes.ts";
 import { giveUpLost } from "./queue.ts";
 import { sendReadMarks } from "./read-marks.ts";
@@ -19,6 +28,8 @@ const EVERY = 5 * MINUTE;
 /** After so many refused sign-ins in a row it is tried no more rarely. */
 const MOST_DOUBLINGS = 3;
 const TIME_FOR_HISTORY = 30_000;
+/** For signing in again and again, where the server breaks off. */
+const TIME_FOR_TROUBLE = 30_000;
 
 interface Synced {
   /** How many messages weren't known. */
@@ -36,51 +47,71 @@ export async function syncMailbox(
 ): Promise<Synced> {
   const note = (fields: { last_sync_error: string | null; last_sync_at?: string }) =>
     account.write((tx) => update(tx, "email_accounts", mailbox.id, fields));
-  try {
-    const synced = await accessTo(service, account, mailbox, (client) =>
-      readFolders(client, account, mailbox.id, timeForHistory),
-    );
-    note({ last_sync_at: account.now().toISOString(), last_sync_error: null });
-    return synced;
-  } catch (error) {
-    note({ last_sync_error: (error as Error).message });
-    throw error;
+  const reading: Reading = { inserted: 0, atOnce: AT_ONCE, brokeOff: false };
+  const start = performance.now();
+  const until = timeForHistory && start + timeForHistory;
+  for (;;) {
+    reading.brokeOff = false;
+    try {
+      const hasMore = await accessTo(service, account, mailbox, (client) =>
+        readFolders(client, account, mailbox.id, reading, until),
+      );
+      note({ last_sync_at: account.now().toISOString(), last_sync_error: null });
+      return { inserted: reading.inserted, hasMore };
+    } catch (error) {
+      if (reading.brokeOff && performance.now() < start + TIME_FOR_TROUBLE) continue;
+      note({ last_sync_error: (error as Error).message });
+      throw error;
+    }
   }
 }
 
+/** Answers whether older mail is still to be read. */
 async function readFolders(
   client: ImapFlow,
   account: Account,
   mailboxId: string,
-  timeForHistory: number,
-): Promise<Synced> {
-  const result: Synced = { inserted: 0, hasMore: false };
-  const places = await placesOf(client);
-  const paths = places.map(({ path }) => path);
+  reading: Reading,
+  until: number,
+): Promise<boolean> {
+  const folders = await foldersOf(client);
+  const paths = folders.map(({ path }) => path);
   account.write((tx) => forgetFolders(tx, mailboxId, paths));
-  await sendReadMarks(client, account, mailboxId);
-  const until = performance.now() + timeForHistory;
-  for (const { status, ...place } of places) {
-    if (status && isUpToDate(account, mailboxId, place.path, status)) continue;
-    const lock = await client.getMailboxLock(place.path, { readOnly: true }).catch((error) => {
+
+  async function inFolder(folder: Folder, read: (reader: FolderReader) => Promise<void>) {
+    const lock = await client.getMailboxLock(folder.path, { readOnly: true }).catch((error) => {
       // One of many that can't be opened doesn't keep the others from being read.
-      if (place.folder === "inbox" || !client.usable) throw error;
+      if (folder.folder === "inbox" || !client.usable) throw error;
     });
-    if (!lock) continue;
+    if (!lock) return;
     try {
-      const reader = folderReader(client, account, mailboxId, place);
-      result.inserted += await reader.news();
-      // Whoever waits for new mail sees the latest of a mailbox that was just connected, and no more.
-      if (timeForHistory > 0 || reader.isFresh()) {
-        do result.inserted += await reader.history();
-        while (reader.hasHistory() && performance.now() < until);
-      }
-      result.hasMore ||= reader.hasHistory();
+      await read(folderReader(client, account, mailboxId, folder, reading));
     } finally {
       lock.release();
     }
   }
-  return result;
+
+  let hasMore = false;
+  for (const { status, ...folder } of folders) {
+    if (status && isUpToDate(account, mailboxId, folder.path, status)) continue;
+    await inFolder(folder, async (reader) => {
+      await reader.news();
+      // Whoever waits for new mail sees the latest of a mailbox that was just connected, and no more.
+      if (reader.hasHistory() && (until > 0 || reader.isFresh())) {
+        do await reader.history();
+        while (reader.hasHistory() && performance.now() < until);
+      }
+      hasMore ||= reader.hasHistory();
+    });
+  }
+  // By now it is known where each message lies.
+  await sendReadMarks(client, account, mailboxId);
+  for (const path of foldersWithUnread(account, mailboxId)) {
+    const folder = folders.find((one) => one.path === path);
+    // The server may hang up again: there is nothing left to be done.
+    if (folder && client.usable) await inFolder(folder, (reader) => reader.retry());
+  }
+  return hasMore;
 }
 
 const UNREAD = ["\\Junk", "\\Trash", "\\Drafts", "\\All", "\\Flagged"];
@@ -93,12 +124,12 @@ const MOST_FOLDERS = 200;
  * The inbox first, then what was sent, then wherever else mail is kept. A provider that has everything in one folder shows
  * the same messages in all the others.
  */
-async function placesOf(client: ImapFlow): Promise<(Place & { status?: StatusObject })[]> {
+async function foldersOf(client: ImapFlow): Promise<(Folder & { status?: StatusObject })[]> {
   const list = await client.list({
     statusQuery: { messages: true, uidNext: true, uidValidity: true, highestModseq: true },
   });
   const all = list.find(({ specialUse }) => specialUse === "\\All");
-  const kindOf = ({ path, specialUse = "" }: ListResponse): Place["folder"] | undefined => {
+  const kindOf = ({ path, specialUse = "" }: ListResponse): Folder["folder"] | undefined => {
     if (path.toUpperCase() === "INBOX") return "inbox";
     if (specialUse === "\\Sent") return "sent";
     if (all) return path === all.path ? "archive" : undefined;

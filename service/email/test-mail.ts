@@ -53,9 +53,9 @@ export async function takeInEmail(
       {
         account_id: mailbox.id,
         direction: "inbound",
+        isOwn: false,
         folder: "inbox",
-        path: null,
-        uid: null,
+        place: null,
         isSeen: false,
         receivedAt: tx.now,
         isNew: true,
