@@ -241,5 +241,6 @@ test("a list that can't be had tells no number, and comes by itself once it can"
   await page.getByText("Your contacts could not be loaded").waitFor();
   expect(await page.getByRole("button", { name: "All contacts" }).innerText()).toBe("All contacts");
   isThere = true;
+  await page.evaluate("document.dispatchEvent(new Event('visibilitychange'))");
   await page.getByText("Person 0", { exact: true }).waitFor();
 });

@@ -5,7 +5,11 @@ import { PrimaryButton, SecondaryButton } from "../ui/button.tsx";
 import { classes } from "../ui/classes.ts";
 import { IconTile, type IconType } from "../ui/icon.tsx";
 import { StatusPill, type Tone } from "../ui/pill.tsx";
+import { usePoll } from "../ui/use-poll.ts";
 import { joinLabels } from "./partial-load.ts";
+
+/** Longer than any answer is waited for. */
+const RETRY_MS = 40_000;
 
 /** The small status pill of lists and panels. */
 export function Badge({ tone, children }: { tone: Tone | "accent"; children: ReactNode }) {
@@ -74,6 +78,10 @@ function Actions(props: EmptyStateProps) {
   );
 }
 
+/** A connection that was lost comes back without its user's doing. */
+export const useRetry = (isFailed: boolean, retry: () => void): void =>
+  usePoll(() => isFailed && retry(), RETRY_MS);
+
 interface LoadFailureBannerProps {
   failed: readonly string[];
   onRetry: () => void;
@@ -81,6 +89,7 @@ interface LoadFailureBannerProps {
 }
 
 export function LoadFailureBanner({ failed, onRetry, className }: LoadFailureBannerProps) {
+  useRetry(failed.length > 0, onRetry);
   if (failed.length === 0) return null;
   return (
     <div

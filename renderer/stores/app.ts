@@ -33,7 +33,7 @@ interface AppState extends Profile {
   setProfile: (profile: Partial<Profile>) => void;
 }
 
-export const useAppStore = create<AppState>()((set) => ({
+export const useAppStore = create<AppState>()((set, get) => ({
   displayName: "You",
   firstName: "",
   role: null,
@@ -50,12 +50,16 @@ export const useAppStore = create<AppState>()((set) => ({
 
   refreshBadges: shareReads(async () => {
     const current = thisSession();
-    const [overdue, emailUnreadCount, emailConfigured] = await Promise.all([
-      bridge.tasks.overdueCount().catch(() => 0),
-      bridge.email.unreadCount().catch(() => 0),
-      bridge.email.isConfigured().catch(() => false),
+    // What can't be asked for now stays as it was: "Email" must not leave the sidebar with the network.
+    const [taskOverdue, emailUnreadCount, emailConfigured] = await Promise.all([
+      bridge.tasks.overdueCount().then(
+        (overdue) => overdue > 0,
+        () => get().taskOverdue,
+      ),
+      bridge.email.unreadCount().catch(() => get().emailUnreadCount),
+      bridge.email.isConfigured().catch(() => get().emailConfigured),
     ]);
-    if (current()) set({ taskOverdue: overdue > 0, emailUnreadCount, emailConfigured });
+    if (current()) set({ taskOverdue, emailUnreadCount, emailConfigured });
   }),
 
   async refreshSavedViews() {

@@ -1,6 +1,6 @@
 /** What stands under the chips of a list page: its table, or why there is none. */
 import type { ReactNode } from "react";
-import { EmptyState, LoadFailureBanner } from "../page-states.tsx";
+import { EmptyState, LoadFailureBanner, useRetry } from "../page-states.tsx";
 import { TableSkeleton } from "./table-skeleton.tsx";
 
 interface ListBodyProps {
@@ -21,6 +21,7 @@ export function ListBody(props: ListBodyProps) {
   const { noun, list, shown, empty, onClearFilters, children } = props;
   const [title, hint] = props.noMatches ?? ["No matches.", `No ${noun} match these filters.`];
   const { loading, error, rows, reload } = list;
+  useRetry(error !== null && rows.length === 0, reload);
   if (error && rows.length === 0) {
     return (
       <EmptyState

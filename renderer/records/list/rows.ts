@@ -27,7 +27,6 @@ export interface Rows<Row> {
 }
 
 const TYPING_PAUSE = 200;
-const RETRY_MS = 10_000;
 
 interface Shown<Row> {
   /** The request that found them; null before the first answer. */
@@ -47,28 +46,22 @@ export function useRows<Row>({ kind, request, ask, isTyping }: RowsOptions<Row>)
   latest.current = { ask, key };
   const run = useRef<AbortController>(null);
 
-  const answer = useCallback(
-    async (isQuiet: boolean) => {
-      // A long list that nobody waits for any more would hold up the next one.
-      run.current?.abort();
-      run.current = new AbortController();
-      const { signal } = run.current;
-      const { ask, key } = latest.current;
-      if (!isQuiet) setFailure(null);
-      try {
-        const rows = await neededUntil(signal, () => listCache.fetch(kind, key, ask));
-        if (signal.aborted) return;
-        setShown({ key, rows });
-        setFailure(null);
-      } catch (failure) {
-        if (signal.aborted) return;
-        console.error(failure);
-        setFailure({ key, reason: cleanErrorMessage(failure) });
-      }
-    },
-    [kind],
-  );
-  const load = useCallback(() => answer(false), [answer]);
+  const load = useCallback(async () => {
+    // A long list that nobody waits for any more would hold up the next one.
+    run.current?.abort();
+    run.current = new AbortController();
+    const { signal } = run.current;
+    const { ask, key } = latest.current;
+    setFailure(null);
+    try {
+      const rows = await neededUntil(signal, () => listCache.fetch(kind, key, ask));
+      if (!signal.aborted) setShown({ key, rows });
+    } catch (failure) {
+      if (signal.aborted) return;
+      console.error(failure);
+      setFailure({ key, reason: cleanErrorMessage(failure) });
+    }
+  }, [kind]);
 
   useEffect(() => {
     run.current?.abort();
@@ -89,11 +82,6 @@ export function useRows<Row>({ kind, request, ask, isTyping }: RowsOptions<Row>)
     window.addEventListener("focus", comeBack);
     return () => window.removeEventListener("focus", comeBack);
   }, [kind, load]);
-  useEffect(() => {
-    // A connection that was lost comes back without its user's doing.
-    const timer = failure && setTimeout(() => answer(true), RETRY_MS);
-    return () => clearTimeout(timer ?? undefined);
-  }, [failure, answer]);
   useEffect(() => () => run.current?.abort(), []);
   const change = useCallback<Rows<Row>["change"]>(
     (edit) => setShown((now) => ({ ...now, rows: edit(now.rows) })),
