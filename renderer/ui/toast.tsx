@@ -14,6 +14,10 @@ const LOOK: CSSProperties = {
   fontSize: 13,
 };
 
+// Why something failed takes longer to read than that it went well.
+const showError = toast.error;
+toast.error = (message, options) => showError(message, { duration: 7_000, ...options });
+
 export function ToastArea() {
   return (
     <Toaster
