@@ -230,3 +230,21 @@ test("a newer version is announced until the user dismisses it", async () => {
   await page.reload();
   await page.getByText("Halvery v2.5.0 is available.").waitFor();
 });
+
+test("a theme and sidebar chosen on another computer show when the window comes back", async () => {
+  let theme = "light";
+  let main = ["home", "contacts"];
+  const api = bridge({
+    appearance: { get: () => ({ appearance: { theme } }) },
+    nav: { layoutGet: () => ({ layout: { main, more: [] } }) },
+  });
+  (api.auth as StubApi).getActiveSession = () => ({ user: maya });
+  const page = await open(api);
+  const first = page.getByRole("navigation", { name: "Places" }).getByRole("link").first();
+  await first.getByText("Home").waitFor();
+  theme = "dark";
+  main = ["contacts", "home"];
+  await page.evaluate("document.dispatchEvent(new Event('visibilitychange'))");
+  await page.locator("[data-theme=dark]").waitFor();
+  await first.getByText("Contacts").waitFor();
+});

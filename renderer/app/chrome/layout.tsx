@@ -2,8 +2,10 @@
 import { type ReactNode, Suspense, useEffect, useRef } from "react";
 import { useLocation } from "react-router";
 import { useAppStore } from "../../stores/app.ts";
+import { useNavLayoutStore } from "../../stores/nav-layout.ts";
 import { ErrorBoundary } from "../../ui/error-boundary.tsx";
 import { usePoll } from "../../ui/use-poll.ts";
+import { syncAppearanceWithAccount } from "../appearance-sync.ts";
 import { PhoneOverlay } from "../later.ts";
 import { rememberScreen } from "../start-screen.ts";
 import { DamageBanner } from "./damage-banner.tsx";
@@ -13,6 +15,13 @@ import { TopBar } from "./top-bar.tsx";
 import { UpdateBanner } from "./update-banner.tsx";
 
 const BADGES_LAST_MS = 30_000;
+const LOOK_LASTS_MS = 5 * 60_000;
+
+/** A program that lives in the tray is hardly ever started anew: what was chosen on another computer comes here meanwhile. */
+function takeOverLook(): void {
+  void useNavLayoutStore.getState().load();
+  void syncAppearanceWithAccount({});
+}
 
 export function AppLayout({ children }: { children: ReactNode }) {
   const { pathname: path, search } = useLocation();
@@ -25,6 +34,7 @@ export function AppLayout({ children }: { children: ReactNode }) {
     refreshBadges();
   }, [path]);
   usePoll(refreshBadges, 2 * BADGES_LAST_MS);
+  usePoll(takeOverLook, LOOK_LASTS_MS);
 
   useEffect(() => rememberScreen(path + search), [path, search]);
 
