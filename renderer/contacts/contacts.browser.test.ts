@@ -244,3 +244,28 @@ test("a list that can't be had tells no number, and comes by itself once it can"
   await page.evaluate("document.dispatchEvent(new Event('visibilitychange'))");
   await page.getByText("Person 0", { exact: true }).waitFor();
 });
+
+test("a task begun by the search is for whom the page shows, and shows there", async () => {
+  const tasks: { contact_id?: string }[] = [];
+  const { page } = await openContacts({
+    contacts: { get: () => everyone[0] },
+    tasks: {
+      list: () => tasks,
+      search: () => [],
+      overdueCount: () => 0,
+      create(task: { title: string; contact_id: string }) {
+        tasks.push({ id: "t", kind: "task", is_done: 0, ...task } as object);
+        return tasks[0];
+      },
+    },
+  });
+  await page.getByText("Person 0", { exact: true }).click();
+  await page.getByRole("heading", { name: "Person 0" }).waitFor();
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("new task");
+  await page.keyboard.press("Enter");
+  await page.getByLabel("Title").fill("Call back");
+  await page.keyboard.press("Enter");
+  await page.getByRole("tab", { name: "Tasks 1" }).waitFor();
+  expect(tasks).toMatchObject([{ contact_id: "p0" }]);
+});

@@ -2,6 +2,7 @@
  * Beginning a record from anywhere: `createRecord("deal", { initialCompanyId })`. The frame shows the dialog over the
  * page, so that no area has to know another's.
  */
+import { useEffect } from "react";
 import { create } from "zustand";
 import { forgetWithSession } from "../api/this-session.ts";
 
@@ -43,3 +44,19 @@ export const canCreate = (kind: CreateKind): boolean => built.includes(kind);
 
 export const createRecord = (kind: CreateKind, options: CreateOptions = {}): void =>
   useCreateStore.setState({ creating: { ...options, kind } });
+
+let subject: CreateOptions = {};
+
+/** For the page that shows a record: what is begun by the search meanwhile is begun for it. */
+export function useCreateSubject(options: CreateOptions): void {
+  useEffect(() => {
+    subject = options;
+    return () => {
+      subject = {};
+    };
+  });
+}
+
+/** Somebody new has nothing to do with whoever shows. */
+export const createForSubject = (kind: CreateKind): void =>
+  createRecord(kind, kind === "contact" ? {} : subject);

@@ -8,7 +8,7 @@ import { listCache } from "../api/list-cache.ts";
 import { contactFullName } from "../records/contact-name.ts";
 import { ContactStatusBadge } from "../records/list/cells.tsx";
 import { isTaskOverdue } from "../records/task-due.ts";
-import { canCreate, createRecord } from "../stores/create.ts";
+import { canCreate, createRecord, useCreateSubject } from "../stores/create.ts";
 import { Avatar } from "../ui/avatar.tsx";
 import { buttonClass, SecondaryButton } from "../ui/button.tsx";
 import { Card } from "../ui/card.tsx";
@@ -33,6 +33,7 @@ export const ContactSideCard = ({ contactId }: { contactId: string }) => (
 
 function Person({ contactId }: { contactId: string }) {
   const load = useLoad(() => apiClient.contacts.get(contactId), []);
+  useCreateSubject({ initialContactId: contactId });
   useEffect(() => listCache.onInvalidate("contacts", load.reload), [load.reload]);
   const contact = load.state === "there" ? load.value : null;
   return (

@@ -2,9 +2,9 @@
 import { Search } from "lucide-react";
 import { Dialog } from "radix-ui";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
-import { useLocation, useNavigate } from "react-router";
+import { useNavigate } from "react-router";
 import { useAppearanceStore } from "../../stores/appearance.ts";
-import { type CreateOptions, createRecord } from "../../stores/create.ts";
+import { createForSubject } from "../../stores/create.ts";
 import { useRootStore } from "../../stores/window.ts";
 import { classes } from "../../ui/classes.ts";
 import { useFocusReturn } from "../../ui/focus.ts";
@@ -14,12 +14,11 @@ import { useRecordSearch } from "./use-record-search.ts";
 export function CommandPalette() {
   const open = useRootStore((state) => state.paletteOpen);
   const navigate = useNavigate();
-  const { pathname } = useLocation();
   const close = () => useRootStore.setState({ paletteOpen: false });
   const run = ({ does }: PaletteEntry) => {
     close();
     if ("open" in does) navigate(does.open);
-    else if ("create" in does) createRecord(does.create, linkToPage(pathname));
+    else if ("create" in does) createForSubject(does.create);
     else useAppearanceStore.getState().toggleTheme();
   };
   return (
@@ -30,12 +29,6 @@ export function CommandPalette() {
       </Dialog.Portal>
     </Dialog.Root>
   );
-}
-
-/** Who begins a task on somebody's page means it for them. */
-function linkToPage(path: string): CreateOptions {
-  const [, kind, id] = /^\/(contacts|companies)\/(?!duplicates$)([^/]+)$/.exec(path) ?? [];
-  return kind === "contacts" ? { initialContactId: id } : { initialCompanyId: id };
 }
 
 type Choose = (entry: PaletteEntry) => void;

@@ -8,6 +8,7 @@ import {
   type CreateOptions,
   canCreate,
   createRecord,
+  useCreateSubject,
 } from "../../stores/create.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { DealsPanel } from "../panels/deals-panel.tsx";
@@ -33,7 +34,9 @@ interface RelatedTabsOptions {
 }
 
 export function useRelatedTabs(options: RelatedTabsOptions) {
-  const { related, change, reload, link, create } = options;
+  const { related, change, reload, link } = options;
+  const create = { ...options.create, onSaved: reload };
+  useCreateSubject(create);
   const composer = useRef<HTMLTextAreaElement>(null);
   const notes = useNotes(related?.notes ?? [], link, (edit) =>
     change((all) => ({ ...all, notes: edit(all.notes) })),
@@ -45,11 +48,7 @@ export function useRelatedTabs(options: RelatedTabsOptions) {
   );
   const newRecord = (kind: CreateKind, label: string) =>
     canCreate(kind) && (
-      <SecondaryButton
-        size="sm"
-        icon={Plus}
-        onClick={() => createRecord(kind, { ...create, onSaved: reload })}
-      >
+      <SecondaryButton size="sm" icon={Plus} onClick={() => createRecord(kind, create)}>
         {label}
       </SecondaryButton>
     );
