@@ -53,7 +53,7 @@ export interface SentText
 
 export type ScheduledSms = Pick<
   SmsMessage,
-  "id" | "thread_key" | "to_number" | "body" | "scheduled_send_at"
+  "id" | "thread_key" | "to_number" | "body" | "scheduled_send_at" | "created_at"
 >;
 
 export type SmsTemplate = Pick<
@@ -97,7 +97,8 @@ export const sms = {
       ) => BulkSmsResult
     >({ fill: (ids, body, ...rest) => [ids, body, ...orNull(rest, 2)] }),
     listScheduled: request<() => ScheduledSms[]>(),
-    cancelScheduled: request<(messageId: string) => unknown>(),
+    /** With `wholeSend` also all others of the same bulk send. */
+    cancelScheduled: request<(messageId: string, wholeSend?: boolean) => unknown>(),
     deleteThread: request<(threadKey: string) => unknown>(),
     /** Never rejects. */
     pollInbound: request<() => void>(),

@@ -139,6 +139,16 @@ export function cancelText(tx: Tx, id: string): void {
   softDelete(tx, "sms_messages", id);
 }
 
+/** Takes back all of a bulk send that still waits for its time. */
+export function cancelSend(tx: Tx, id: string): void {
+  const send = tx.all<{ id: string }>(
+    `SELECT id FROM sms_messages WHERE status = 'scheduled' AND twilio_sid IS NULL AND deleted_at IS NULL
+     AND created_at = (SELECT created_at FROM sms_messages WHERE id = ?)`,
+    id,
+  );
+  for (const text of send) cancelText(tx, text.id);
+}
+
 /** Each gets a text of their own, filled in for them, by daylight. */
 function textMany(tx: Tx, request: ToMany): BulkSmsResult {
   const problem = senderProblem(tx);

@@ -5,7 +5,7 @@ import type { App, Area } from "../area.ts";
 import { count, readQuery } from "../http/read.ts";
 import type { Service } from "../service.ts";
 import { type Account, softDelete } from "../store/account.ts";
-import { cancelText, composingRoutes } from "./composing.ts";
+import { cancelSend, cancelText, composingRoutes } from "./composing.ts";
 import { optOutRoutes } from "./opt-outs.ts";
 import { fetching, pictureRoutes, publicPictureRoutes } from "./pictures.ts";
 import { askForTexts, asking, webhookRoutes } from "./receiving.ts";
@@ -40,7 +40,9 @@ function conversationRoutes(app: App, service: Service): void {
   });
 
   app.delete("/sms-messages/:id", (c) => {
-    c.var.account.write((tx) => cancelText(tx, c.req.param("id")));
+    const { scope } = readQuery(c, z.object({ scope: z.literal("send").optional() }));
+    const cancel = scope ? cancelSend : cancelText;
+    c.var.account.write((tx) => cancel(tx, c.req.param("id")));
     return c.json({ ok: true, cancelled: c.req.param("id") });
   });
 

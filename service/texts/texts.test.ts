@@ -84,6 +84,22 @@ test("replies come in once, with what they bring, and STOP ends everything that 
   expect((await send(client, { body: "Welcome back" })).body.sent).toBe(true);
 });
 
+test("a bulk send that waits for its time is taken back as a whole, and nothing else with it", async () => {
+  const { client, twilio, contact, pass } = await shop();
+  const contact_ids = [
+    await contact({ first_name: "Ada", phone: ADA }),
+    await contact({ first_name: "Cleo", phone: "+14165550114" }),
+  ];
+  const scheduled_send_at = "2027-03-02T17:00:00Z";
+  await send(client, { body: "See you then", scheduled_send_at });
+  const bulk = { contact_ids, body: "Sail", scheduled_send_at };
+  await client.call("POST", "/sms-messages/bulk", bulk);
+  const wrong = stored(client).find(({ body }) => body === "Sail");
+  await client.call("DELETE", `/sms-messages/${wrong?.id}?scope=send`);
+  await pass(48 * 60 * MINUTE);
+  expect(twilio.texts.map(({ body }) => body)).toEqual(["See you then"]);
+});
+
 test("what came while nobody asked is heeded in its order", async () => {
   const { client, twilio } = await shop();
   for (const body of ["Stop", "Start", "STOP"]) twilio.receive(ADA, body);

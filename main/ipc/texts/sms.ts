@@ -49,9 +49,10 @@ export function registerSmsHandlers(endpoint: Endpoint): void {
       const query = { status: "scheduled" };
       return (await workerApi<TextsReply>("/sms-messages", { query })).messages;
     },
-    async cancelScheduled(id) {
+    async cancelScheduled(id, wholeSend) {
       if (!id) throw new Error("Message id is required");
-      return workerApi(messagePath(id), { method: "DELETE" });
+      const query = wholeSend ? { scope: "send" } : {};
+      return workerApi(messagePath(id), { method: "DELETE", query });
     },
     async deleteThread(key) {
       if (!key) throw new Error("thread_key is required");

@@ -133,6 +133,7 @@ export const scheduled: ScheduledSms[] = [
     to_number: contacts[5]?.phone ?? null,
     body: "Hi Isabelle, we arrive tomorrow between eight and nine.",
     scheduled_send_at: daysFromNow(1),
+    created_at: daysFromNow(-1),
   },
 ];
 

@@ -5,7 +5,7 @@ import type { ScheduledSms, SmsThread } from "../../../bridge/contract/texts.ts"
 import { formatPhone } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { Button } from "../../ui/button.tsx";
-import { confirm } from "../../ui/confirm.ts";
+import { confirmWithChoice } from "../../ui/confirm.ts";
 import { formatDateText, relativeTimeText } from "../../ui/dates.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { threadName } from "../name.ts";
@@ -20,19 +20,27 @@ interface ScheduledListProps {
 export function ScheduledList({ texts, threads, onCancelled }: ScheduledListProps) {
   const [busy, setBusy] = useState<string | null>(null);
   const names = new Map(threads.map((thread) => [thread.thread_key, threadName(thread)]));
-  async function cancel(id: string) {
-    const sure = await confirm({
+  async function cancel({ id, created_at }: ScheduledSms) {
+    // Those of a bulk send were made at one moment.
+    const all = texts.filter((text) => text.created_at === created_at).length;
+    const { ok, checked } = await confirmWithChoice({
       title: "Cancel this scheduled message?",
       body: "This can't be undone.",
       confirmLabel: "Cancel message",
       cancelLabel: "Keep it",
       danger: true,
+      choice: {
+        label: `Cancel all ${all.toLocaleString()} messages of this bulk send`,
+        load: async () => ({ show: all > 1 }),
+      },
     });
-    if (!sure) return;
+    if (!ok) return;
     setBusy(id);
     try {
-      await apiClient.sms.cancelScheduled(id);
-      toast("Scheduled message cancelled.");
+      await apiClient.sms.cancelScheduled(id, checked);
+      toast(
+        checked ? `${all.toLocaleString()} messages cancelled.` : "Scheduled message cancelled.",
+      );
       onCancelled();
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Cancel failed"));
@@ -49,26 +57,32 @@ export function ScheduledList({ texts, threads, onCancelled }: ScheduledListProp
   }
   return (
     <ul className="min-h-0 flex-1 overflow-y-auto border-line border-t">
-      {texts.map(({ id, thread_key, to_number, body, scheduled_send_at: due }) => (
-        <li
-          key={id}
-          className="flex items-center gap-3 border-line border-b py-3 pr-4 pl-(--content-inset) max-lg:pl-4"
-        >
-          <div className="min-w-0 flex-1">
-            <div className="flex items-baseline gap-3">
-              <span title={formatPhone(to_number)} className="min-w-0 flex-1 truncate font-medium">
-                {names.get(thread_key) ?? formatPhone(to_number)}
-              </span>
-              <span className="text-muted text-small">{relativeTimeText(due)}</span>
+      {texts.map((text) => {
+        const { id, thread_key, to_number, body, scheduled_send_at: due } = text;
+        return (
+          <li
+            key={id}
+            className="flex items-center gap-3 border-line border-b py-3 pr-4 pl-(--content-inset) max-lg:pl-4"
+          >
+            <div className="min-w-0 flex-1">
+              <div className="flex items-baseline gap-3">
+                <span
+                  title={formatPhone(to_number)}
+                  className="min-w-0 flex-1 truncate font-medium"
+                >
+                  {names.get(thread_key) ?? formatPhone(to_number)}
+                </span>
+                <span className="text-muted text-small">{relativeTimeText(due)}</span>
+              </div>
+              <p className="truncate">{body}</p>
+              <p className="text-muted text-small">{formatDateText(due, "EEE, MMM d, h:mm a")}</p>
             </div>
-            <p className="truncate">{body}</p>
-            <p className="text-muted text-small">{formatDateText(due, "EEE, MMM d, h:mm a")}</p>
-          </div>
-          <Button size="sm" disabled={busy === id} onClick={() => cancel(id)}>
-            {busy === id ? "Cancelling…" : "Cancel"}
-          </Button>
-        </li>
-      ))}
+            <Button size="sm" disabled={busy === id} onClick={() => cancel(text)}>
+              {busy === id ? "Cancelling…" : "Cancel"}
+            </Button>
+          </li>
+        );
+      })}
     </ul>
   );
 }
