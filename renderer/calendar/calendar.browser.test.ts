@@ -116,13 +116,15 @@ test("an appointment is carried by mouse and by keyboard, and stretched, while a
   ]);
 });
 
-test("a single day shows the hours that the week showed", async () => {
+test("a single day shows the hours that the week showed, and makes way for the next one", async () => {
   const { page, slot } = await openCalendar([entry("a", "Visit", "2027-03-10T10:00", null)]);
   const seven = async () => (await slot("2027-03-10|7").boundingBox())?.y ?? 0;
   const inWeek = await seven();
   await page.getByRole("button", { name: "Day", exact: true }).click();
   await slot("2027-03-11|7").waitFor({ state: "detached" });
   expect(Math.abs((await seven()) - inWeek)).toBeLessThan(10);
+  await page.clock.setFixedTime(at("2027-03-11T00:05"));
+  await slot("2027-03-11|7").waitFor();
 });
 
 test("on a journey, a day stays the day that it is at home, and a time of day the moment", async () => {

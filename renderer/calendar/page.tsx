@@ -38,11 +38,14 @@ function storedView(): CalendarView {
 
 export function CalendarPage() {
   const [view, setView] = useState(storedView);
-  const [cursor, setCursor] = useState(() => new Date());
+  const now = useNow();
+  const todayKey = localDateKey(now);
+  // Null while it is today, so that a window left open overnight shows the new day.
+  const [chosen, setChosen] = useState<Date | null>(null);
+  const cursor = chosen ?? now;
   const period = calendarWindow(view, cursor);
   const calendar = useCalendar(period);
   const { open, remove, begin, dialogs } = useEntryDialogs();
-  const todayKey = localDateKey(useNow());
 
   const { reschedule } = calendar;
   const stretch = useCallback(
@@ -96,7 +99,7 @@ export function CalendarPage() {
       <CalendarToolbar
         view={view}
         cursor={cursor}
-        onCursor={setCursor}
+        onCursor={(day) => setChosen(localDateKey(day) === todayKey ? null : day)}
         onView={(next) => {
           setView(next);
           localStorage.setItem(VIEW_KEY, next);
