@@ -268,4 +268,10 @@ test("a task begun by the search is for whom the page shows, and shows there", a
   await page.keyboard.press("Enter");
   await page.getByRole("tab", { name: "Tasks 1" }).waitFor();
   expect(tasks).toMatchObject([{ contact_id: "p0" }]);
+
+  // A colleague adds another.
+  tasks.push({ ...tasks[0], id: "u" } as object);
+  await page.clock.setFixedTime(Date.now() + 60_000);
+  await page.evaluate("dispatchEvent(new Event('focus'))");
+  await page.getByRole("tab", { name: "Tasks 2" }).waitFor();
 });

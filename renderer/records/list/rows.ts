@@ -3,6 +3,7 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import { neededUntil } from "../../../bridge/client.ts";
 import { type CachedKind, listCache } from "../../api/list-cache.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { useReturn } from "../../ui/use-return.ts";
 
 interface RowsOptions<Row> {
   kind: CachedKind;
@@ -74,14 +75,7 @@ export function useRows<Row>({ kind, request, ask, isTyping }: RowsOptions<Row>)
   }, [load, key]);
 
   useEffect(() => listCache.onInvalidate(kind, load), [kind, load]);
-  useEffect(() => {
-    // What colleagues have changed meanwhile shows when the user comes back to the window.
-    const comeBack = () => {
-      if (!listCache.getCached(kind, latest.current.key)) load();
-    };
-    window.addEventListener("focus", comeBack);
-    return () => window.removeEventListener("focus", comeBack);
-  }, [kind, load]);
+  useReturn(load);
   useEffect(() => () => run.current?.abort(), []);
   const change = useCallback<Rows<Row>["change"]>(
     (edit) => setShown((now) => ({ ...now, rows: edit(now.rows) })),

@@ -11,6 +11,7 @@ import {
   useCreateSubject,
 } from "../../stores/create.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
+import { useReturn } from "../../ui/use-return.ts";
 import { DealsPanel } from "../panels/deals-panel.tsx";
 import { NotesPanel } from "../panels/notes-panel.tsx";
 import { TasksPanel } from "../panels/tasks-panel.tsx";
@@ -37,6 +38,7 @@ export function useRelatedTabs(options: RelatedTabsOptions) {
   const { related, change, reload, link } = options;
   const create = { ...options.create, onSaved: reload };
   useCreateSubject(create);
+  useReturn(reload);
   const composer = useRef<HTMLTextAreaElement>(null);
   const notes = useNotes(related?.notes ?? [], link, (edit) =>
     change((all) => ({ ...all, notes: edit(all.notes) })),
