@@ -73,9 +73,9 @@ export async function takeReadMarks(
   const { highestModseq, exists } = server;
   if (highestModseq && since === highestModseq.toString()) return;
   const wanted = { uid: true, flags: true };
-  // Some servers don't know what has changed: there the newest messages are asked for.
+  // Some servers don't know what has changed, or have lost count: there the newest messages are asked for.
   const found =
-    highestModseq && since
+    highestModseq && since && BigInt(since) < highestModseq
       ? await client.fetchAll("1:*", wanted, { uid: true, changedSince: BigInt(since) })
       : await client.fetchAll(`${Math.max(1, exists - WITHOUT_HISTORY + 1)}:*`, wanted);
   account.write((tx) => {
