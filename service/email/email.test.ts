@@ -1,4 +1,6 @@
-import { chmodSync } from "node:fs";
+import { chmodSync, readdirSync } from "node:fs";
+import { type AddressInfo, connect as connectTo, createServer } from "node:net";
+import { join } from "node:path";
 import { expect, onTestFinished } from "vitest";
 import { mailAccount, mailServer, mailTest, rawMail } from "./testing.ts";
 
@@ -78,6 +80,105 @@ mailTest("a message follows its way between the folders of the server", async ()
   expect(await after("INBOX", "messageCopy", "Archive")).toEqual([["inbox", 1]]);
   expect(await after("INBOX", "messageMove", "Customers")).toEqual([["archive", 1]]);
   expect(await after("Customers", "messageMove", "INBOX")).toEqual([["inbox", 1]]);
+  expect(await after("INBOX", "messageMove", "Sent")).toEqual([["archive", 1]]);
+});
+
+mailTest("what leaves the inbox is still the copy that lies elsewhere", async () => {
+  const { connect, receive, fetch, threads, messages, atServer } = await mailAccount();
+  await receive(rawMail({ Subject: "One" }));
+  await atServer(async (imap) => {
+    await imap.mailboxOpen("INBOX");
+    await imap.messageCopy("1", "Archive");
+  });
+  await connect();
+  await fetch();
+  await atServer(async (imap) => {
+    await imap.mailboxOpen("INBOX");
+    await imap.messageDelete("1");
+  });
+  await fetch();
+  const [one] = await threads();
+  expect(one).toMatchObject({ folder: "archive", is_read: 0 });
+  await messages(one?.thread_id);
+  await fetch();
+  const seen = await atServer(async (imap) => {
+    await imap.mailboxOpen("Archive");
+    return imap.search({ seen: true });
+  });
+  expect(seen).toEqual([1]);
+});
+
+mailTest("a mail that the server can't read holds up no other, and comes when it can", async () => {
+  const { halvery, mailbox, connect, fetch, threads, atServer } = await mailAccount();
+  await atServer(async (imap) => {
+    for (const Subject of ["One", "Two", "Three"]) {
+      await imap.append("Archive", rawMail({ Subject }), ["\\Seen"]);
+    }
+  });
+  const folder = join(mailServer?.folder(mailbox.username, "Archive") ?? "", "cur");
+  const broken = join(folder, readdirSync(folder)[1] ?? "");
+  chmodSync(broken, 0);
+  await connect();
+  await halvery.service.tick();
+  expect(await threads()).toHaveLength(2);
+  chmodSync(broken, 0o600);
+  expect(await fetch()).toBe(1);
+  expect(await threads()).toHaveLength(3);
+});
+
+mailTest("wherever the connection breaks off, no mail and no read mark is lost", async () => {
+  const { mailbox, connect, receive, fetch, threads, messages, atServer } = await mailAccount();
+  const { imap_port } = mailbox;
+  let sendings = Number.POSITIVE_INFINITY;
+  const proxy = createServer((near) => {
+    const far = connectTo(imap_port, "127.0.0.1");
+    near.on("data", (data) => (sendings-- > 0 ? far.write(data) : far.destroy()));
+    far.on("data", (data) => near.write(data)).on("close", () => near.destroy());
+    for (const socket of [near, far]) socket.on("error", () => {});
+  });
+  await new Promise<void>((listening) => proxy.listen(0, "127.0.0.1", listening));
+  onTestFinished(() => void proxy.close());
+  mailbox.imap_port = (proxy.address() as AddressInfo).port;
+  await connect();
+  await fetch();
+  const LAST = 18;
+  for (let n = 6; n <= LAST; n++) {
+    await receive(rawMail({ Subject: `Mail ${n}` }));
+    sendings = n;
+    await fetch();
+    sendings = Number.POSITIVE_INFINITY;
+    await fetch();
+    const [latest] = await threads();
+    expect(latest?.subject).toBe(`Mail ${n}`);
+    await messages(latest?.thread_id);
+  }
+  await fetch();
+  const unread = await atServer(async (imap) => {
+    await imap.mailboxOpen("INBOX");
+    return imap.search({ seen: false });
+  });
+  expect(unread).toEqual([]);
+});
+
+mailTest("what was read here is never taken for another mail of a folder made anew", async () => {
+  const { connect, fetch, threads, messages, atServer } = await mailAccount();
+  const makeFolder = (Subject: string) =>
+    atServer(async (imap) => {
+      await imap.mailboxCreate("Plans");
+      await imap.append("Plans", rawMail({ Subject }));
+    });
+  await makeFolder("Old");
+  await connect();
+  await fetch();
+  await messages((await threads())[0]?.thread_id);
+  await atServer((imap) => imap.mailboxDelete("Plans"));
+  await makeFolder("New");
+  await fetch();
+  await fetch();
+  expect((await threads()).map(({ subject, is_read }) => [subject, is_read]).sort()).toEqual([
+    ["New", 0],
+    ["Old", 1],
+  ]);
 });
 
 mailTest("a folder that was renamed on the server holds nothing up", async () => {

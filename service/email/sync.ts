@@ -28,8 +28,8 @@ const EVERY = 5 * MINUTE;
 /** After so many refused sign-ins in a row it is tried no more rarely. */
 const MOST_DOUBLINGS = 3;
 const TIME_FOR_HISTORY = 30_000;
-/** For signing in again and again, where the server breaks off. */
-const TIME_FOR_TROUBLE = 30_000;
+/** At once, where the server breaks off. It takes three to find out the message that it can't read. */
+const MOST_SIGN_INS = 9;
 
 interface Synced {
   /** How many messages weren't known. */
@@ -48,9 +48,8 @@ export async function syncMailbox(
   const note = (fields: { last_sync_error: string | null; last_sync_at?: string }) =>
     account.write((tx) => update(tx, "email_accounts", mailbox.id, fields));
   const reading: Reading = { inserted: 0, atOnce: AT_ONCE, brokeOff: false };
-  const start = performance.now();
-  const until = timeForHistory && start + timeForHistory;
-  for (;;) {
+  const until = timeForHistory && performance.now() + timeForHistory;
+  for (let tries = 1; ; tries++) {
     reading.brokeOff = false;
     try {
       const hasMore = await accessTo(service, account, mailbox, (client) =>
@@ -59,7 +58,7 @@ export async function syncMailbox(
       note({ last_sync_at: account.now().toISOString(), last_sync_error: null });
       return { inserted: reading.inserted, hasMore };
     } catch (error) {
-      if (reading.brokeOff && performance.now() < start + TIME_FOR_TROUBLE) continue;
+      if (reading.brokeOff && tries < MOST_SIGN_INS) continue;
       note({ last_sync_error: (error as Error).message });
       throw error;
     }
