@@ -2,7 +2,7 @@
 import { Archive, Inbox as InboxIcon, Mail, MailOpen, Trash2, X } from "lucide-react";
 import type { EmailThread } from "../../../../bridge/contract/email.ts";
 import type { Selection } from "../../../records/list/selection.ts";
-import { IconButton } from "../../../ui/button.tsx";
+import { IconButton, SecondaryButton } from "../../../ui/button.tsx";
 import { Checkbox } from "../../../ui/choice.tsx";
 import type { IconType } from "../../../ui/icon.tsx";
 import {
@@ -26,6 +26,7 @@ interface BulkBarProps {
 
 export function BulkBar({ inbox, view, threads, selection }: BulkBarProps) {
   const boxTitle = selection.all ? "Clear selection" : "Select all";
+  const actions = actionsFor(view, inbox, threads);
   return (
     <section
       aria-label="Selection"
@@ -42,9 +43,16 @@ export function BulkBar({ inbox, view, threads, selection }: BulkBarProps) {
         {threads.length.toLocaleString()} selected
       </span>
       <span className="flex">
-        {actionsFor(view, inbox, threads).map(({ label, icon, run }) => (
-          <IconButton key={label} size={32} icon={icon} label={label} onClick={run} />
-        ))}
+        {actions.map(({ label, icon, run }) =>
+          // A cross alone would seem to close the bar.
+          actions.length === 1 ? (
+            <SecondaryButton key={label} size="sm" icon={icon} onClick={run}>
+              {label}
+            </SecondaryButton>
+          ) : (
+            <IconButton key={label} size={32} icon={icon} label={label} onClick={run} />
+          ),
+        )}
       </span>
     </section>
   );
