@@ -18,7 +18,7 @@ import { STOPPED, stoppedNumbers } from "./opt-outs.ts";
 import { watchOver } from "./outcome.ts";
 import { attachPictures, uploadedPictures } from "./pictures.ts";
 import { sendNow } from "./sending.ts";
-import { addText, contactByPhone, findText, textById } from "./texts.ts";
+import { addText, contactByPhone, findText, textById, WAITING } from "./texts.ts";
 import { filled, ownZone, withOptOutWords } from "./wording.ts";
 
 /** The most that the provider takes, less the words by which to opt out. */
@@ -139,10 +139,10 @@ export function cancelText(tx: Tx, id: string): void {
   softDelete(tx, "sms_messages", id);
 }
 
-/** Takes back all of a bulk send that still waits for its time. */
+/** Takes back all of a bulk send that is still to go out. */
 export function cancelSend(tx: Tx, id: string): void {
   const send = tx.all<{ id: string }>(
-    `SELECT id FROM sms_messages WHERE status = 'scheduled' AND twilio_sid IS NULL AND deleted_at IS NULL
+    `SELECT id FROM sms_messages WHERE ${WAITING} AND deleted_at IS NULL
      AND created_at = (SELECT created_at FROM sms_messages WHERE id = ?)`,
     id,
   );

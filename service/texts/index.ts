@@ -12,7 +12,7 @@ import { askForTexts, asking, webhookRoutes } from "./receiving.ts";
 import { textSteps, textTables } from "./schema.ts";
 import { sendingJobs } from "./sending.ts";
 import { templateRoutes } from "./templates.ts";
-import { adopting, textsWhere } from "./texts.ts";
+import { adopting, textsWhere, WAITING } from "./texts.ts";
 
 export const texts: Area = {
   steps: textSteps,
@@ -35,7 +35,7 @@ export const texts: Area = {
 function conversationRoutes(app: App, service: Service): void {
   app.get("/sms-messages", (c) => {
     readQuery(c, z.object({ status: z.literal("scheduled") }));
-    const waiting = "status = 'scheduled' ORDER BY scheduled_send_at, id";
+    const waiting = `${WAITING} ORDER BY scheduled_send_at, id`;
     return c.json({ messages: textsWhere(c.var.account, waiting) } satisfies TextsReply);
   });
 

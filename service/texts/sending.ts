@@ -16,7 +16,7 @@ import { unlocked } from "../store/unlocked.ts";
 import { optOut, STOPPED, stoppedNumbers } from "./opt-outs.ts";
 import { followingJobs, markUnknown, PASSING, taken, watchOver } from "./outcome.ts";
 import { addressesOfPictures } from "./pictures.ts";
-import { tellText, textById } from "./texts.ts";
+import { tellText, textById, WAITING } from "./texts.ts";
 import { filledFor, ownZone } from "./wording.ts";
 
 const MOST_TRIES = 8;
@@ -126,7 +126,6 @@ function notTaken(tx: Tx, id: string, { code, message, details }: Refusal): void
 }
 
 type Waiting = Pick<SmsMessage, "id" | "to_number">;
-const WAITING = "status IN ('scheduled', 'queued') AND twilio_sid IS NULL";
 
 function waitingText(account: Account, id: string): Waiting | undefined {
   return account.get<Waiting>(

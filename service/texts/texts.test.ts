@@ -1,6 +1,11 @@
 import { createHmac } from "node:crypto";
 import { expect, test, vi } from "vitest";
-import type { BulkSmsResult, SentTextReply, SmsMessage } from "../../domain/api/texts.ts";
+import type {
+  BulkSmsResult,
+  SentTextReply,
+  SmsMessage,
+  TextsReply,
+} from "../../domain/api/texts.ts";
 import { fakeTwilio } from "../providers/twilio-testing.ts";
 import { type Client, testService } from "../testing.ts";
 
@@ -92,10 +97,13 @@ test("a bulk send that waits for its time is taken back as a whole, and nothing 
   ];
   const scheduled_send_at = "2027-03-02T17:00:00Z";
   await send(client, { body: "See you then", scheduled_send_at });
-  const bulk = { contact_ids, body: "Sail", scheduled_send_at };
-  await client.call("POST", "/sms-messages/bulk", bulk);
-  const wrong = stored(client).find(({ body }) => body === "Sail");
-  await client.call("DELETE", `/sms-messages/${wrong?.id}?scope=send`);
+  for (const time of [scheduled_send_at, null]) {
+    const bulk = { contact_ids, body: "Sail", scheduled_send_at: time };
+    await client.call("POST", "/sms-messages/bulk", bulk);
+    const { body } = await client.call<TextsReply>("GET", "/sms-messages?status=scheduled");
+    const wrong = body.messages.find((message) => message.body === "Sail");
+    await client.call("DELETE", `/sms-messages/${wrong?.id}?scope=send`);
+  }
   await pass(48 * 60 * MINUTE);
   expect(twilio.texts.map(({ body }) => body)).toEqual(["See you then"]);
 });

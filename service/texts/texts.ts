@@ -11,6 +11,9 @@ import { insert, type Tx } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";
 
+/** Still to go out: at its time, or in its turn within a bulk send. */
+export const WAITING = "status IN ('scheduled', 'queued') AND twilio_sid IS NULL";
+
 const COLUMNS = columnList<SmsMessage>(
   columnsOf("sms_messages", [
     "id",

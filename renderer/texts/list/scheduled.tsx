@@ -75,7 +75,9 @@ export function ScheduledList({ texts, threads, onCancelled }: ScheduledListProp
                 <span className="text-muted text-small">{relativeTimeText(due)}</span>
               </div>
               <p className="truncate">{body}</p>
-              <p className="text-muted text-small">{formatDateText(due, "EEE, MMM d, h:mm a")}</p>
+              <p className="text-muted text-small">
+                {due ? formatDateText(due, "EEE, MMM d, h:mm a") : "Goes out in its turn"}
+              </p>
             </div>
             <Button size="sm" disabled={busy === id} onClick={() => cancel(text)}>
               {busy === id ? "Cancelling…" : "Cancel"}
