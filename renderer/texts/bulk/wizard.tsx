@@ -138,6 +138,14 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
           </FormNotice>
         </div>
       )}
+      {over > 0 && !isSending && (
+        <div className="mb-4">
+          <FormNotice tone="warn">
+            Maximum {BULK_SMS_MAX_RECIPIENTS} recipients per blast. This audience has{" "}
+            {count.toLocaleString()} contacts — narrow it by {over.toLocaleString()} to continue.
+          </FormNotice>
+        </div>
+      )}
       {step === 1 && (
         <>
           <h3 className="mb-2 text-lead">Choose an audience</h3>
@@ -160,17 +168,7 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
           onFresh={write}
         />
       )}
-      {step === 3 && (
-        <>
-          <Preview recipients={recipients} message={message} name={template?.name} />
-          {over > 0 && (
-            <p role="alert" className="mt-3 text-danger">
-              Maximum {BULK_SMS_MAX_RECIPIENTS} recipients per blast. This audience has {count}{" "}
-              contacts — narrow it by {over} to continue.
-            </p>
-          )}
-        </>
-      )}
+      {step === 3 && <Preview recipients={recipients} message={message} name={template?.name} />}
       {isSending && <Queueing count={count} />}
       {step === 4 && !isSending && (
         <SendSummary
