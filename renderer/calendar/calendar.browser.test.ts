@@ -54,6 +54,10 @@ async function openCalendar(tasks: Task[], timezoneId = "America/Toronto") {
           return {};
         },
         bulkDelete: () => undefined,
+        snooze(id: string, minutes: number) {
+          writes.push({ id, minutes });
+          return stored.get(id);
+        },
       },
     },
   });
@@ -176,6 +180,20 @@ test("of several dates of a series, the first goes last, since the next one take
       { id: "b", scope: "this" },
       { id: "a", scope: "this" },
     ]);
+});
+
+test("the appointments of a day on which somebody is ill are put off together", async () => {
+  const { page, writes } = await openCalendar([
+    entry("a", "Site visit", "2027-03-10T10:00", "2027-03-10T12:00"),
+    entry("b", "Veneer panels", "2027-03-10T14:00", null),
+  ]);
+  await page.getByRole("button", { name: "Agenda" }).click();
+  await page.getByLabel("Select Site visit").click();
+  await page.getByLabel("Select Veneer panels").click();
+  await page.getByRole("button", { name: "Snooze", exact: true }).first().click();
+  await page.getByRole("menuitem", { name: "Next week" }).click();
+  await page.getByText("Snoozed 2 tasks by 1 week.").waitFor();
+  expect(writes).toEqual(["a", "b"].map((id) => ({ id, minutes: 10_080 })));
 });
 
 test("whoever finishes tasks by keyboard goes on with the next one", async () => {
