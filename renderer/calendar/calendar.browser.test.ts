@@ -186,14 +186,15 @@ test("the appointments of a day on which somebody is ill are put off together", 
   const { page, writes } = await openCalendar([
     entry("a", "Site visit", "2027-03-10T10:00", "2027-03-10T12:00"),
     entry("b", "Veneer panels", "2027-03-10T14:00", null),
+    entry("c", "Delivery", "2027-03-10T15:00", null),
   ]);
   await page.getByRole("button", { name: "Agenda" }).click();
   await page.getByLabel("Select Site visit").click();
-  await page.getByLabel("Select Veneer panels").click();
+  await page.getByLabel("Select Delivery").click({ modifiers: ["Shift"] });
   await page.getByRole("button", { name: "Snooze", exact: true }).first().click();
   await page.getByRole("menuitem", { name: "Next week" }).click();
-  await page.getByText("Snoozed 2 tasks by 1 week.").waitFor();
-  expect(writes).toEqual(["a", "b"].map((id) => ({ id, minutes: 10_080 })));
+  await page.getByText("Snoozed 3 tasks by 1 week.").waitFor();
+  expect(writes).toEqual(["a", "b", "c"].map((id) => ({ id, minutes: 10_080 })));
 });
 
 test("whoever finishes tasks by keyboard goes on with the next one", async () => {

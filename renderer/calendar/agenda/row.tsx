@@ -66,7 +66,8 @@ export function AgendaRow(props: AgendaRowProps) {
         <Checkbox
           aria-label={`${isSelected ? "Deselect" : "Select"} ${title}`}
           checked={isSelected}
-          onChange={() => onSelect(false)}
+          onChange={() => {}}
+          onClick={(event) => onSelect(event.shiftKey)}
           className={classes(
             !selectionActive && "opacity-0 focus-within:opacity-100 group-hover/row:opacity-100",
           )}
