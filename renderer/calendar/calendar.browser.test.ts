@@ -54,10 +54,6 @@ async function openCalendar(tasks: Task[], timezoneId = "America/Toronto") {
           return {};
         },
         bulkDelete: () => undefined,
-        snooze(id: string, minutes: number) {
-          writes.push({ id, minutes });
-          return stored.get(id);
-        },
       },
     },
   });
@@ -99,6 +95,8 @@ test("an appointment is carried by mouse and by keyboard, and stretched, while a
   await chip("Site visit").focus();
   await page.keyboard.press("Space");
   await page.locator("[data-target]").waitFor();
+  // What carries it listens to the keys a moment later.
+  await page.evaluate("new Promise((done) => setTimeout(done))");
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("ArrowRight");
   await page.keyboard.press("Enter");
@@ -182,19 +180,16 @@ test("of several dates of a series, the first goes last, since the next one take
     ]);
 });
 
-test("the appointments of a day on which somebody is ill are put off together", async () => {
-  const { page, writes } = await openCalendar([
-    entry("a", "Site visit", "2027-03-10T10:00", "2027-03-10T12:00"),
-    entry("b", "Veneer panels", "2027-03-10T14:00", null),
-    entry("c", "Delivery", "2027-03-10T15:00", null),
-  ]);
+test("with Shift a run of the agenda is ticked, also at the boxes", async () => {
+  const { page } = await openCalendar(
+    ["Site visit", "Veneer panels", "Delivery"].map((title, n) =>
+      entry(title, title, `2027-03-10T1${n}:00`, null),
+    ),
+  );
   await page.getByRole("button", { name: "Agenda" }).click();
   await page.getByLabel("Select Site visit").click();
   await page.getByLabel("Select Delivery").click({ modifiers: ["Shift"] });
-  await page.getByRole("button", { name: "Snooze", exact: true }).first().click();
-  await page.getByRole("menuitem", { name: "Next week" }).click();
-  await page.getByText("Snoozed 3 tasks by 1 week.").waitFor();
-  expect(writes).toEqual(["a", "b", "c"].map((id) => ({ id, minutes: 10_080 })));
+  await page.getByLabel("Deselect Veneer panels").waitFor();
 });
 
 test("whoever finishes tasks by keyboard goes on with the next one", async () => {

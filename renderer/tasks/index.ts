@@ -5,7 +5,7 @@ export { KindDot } from "./kind-dot.tsx";
 export { calendarColourById, colourOf, TASK_KIND_LABELS, TASK_KINDS } from "./kinds.ts";
 export { ScheduleButton } from "./schedule-button.tsx";
 export { RecurringDeleteDialog } from "./series-delete.tsx";
-export { SNOOZE_PRESETS, SnoozeMenu, snoozeDurationLabel } from "./snooze-menu.tsx";
+export { SnoozeMenu, snoozeDurationLabel } from "./snooze-menu.tsx";
 export {
   afterWallTime,
   clockTime,

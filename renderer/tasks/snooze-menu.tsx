@@ -7,7 +7,7 @@ import { countOf } from "../ui/counts.ts";
 import { DateTimePickerPanel } from "../ui/date-time-picker.tsx";
 import { FLOAT_CLASS, MENU_ROW_CLASS } from "../ui/menu.tsx";
 
-export const SNOOZE_PRESETS = [
+const SNOOZE_PRESETS = [
   { label: "1 hour", minutes: 60, hint: "+1h" },
   { label: "Tomorrow", minutes: 1_440, hint: "+1d" },
   { label: "Next week", minutes: 10_080, hint: "+1w" },

@@ -1,5 +1,5 @@
 /** The calendar as a list: what is late, what today and the days after it hold, and what is done. */
-import { AlarmClock, Calendar, Check, Pencil, Plus, Trash2, UserRound } from "lucide-react";
+import { Calendar, Check, Pencil, Plus, Trash2, UserRound } from "lucide-react";
 import { useEffect, useRef } from "react";
 import { useNavigate } from "react-router";
 import { ActiveFilterChips } from "../../records/filter/active-chips.tsx";
@@ -9,9 +9,9 @@ import { ListPage, ListPageHeader, SelectionBar } from "../../records/list/page-
 import { useSelection } from "../../records/list/selection.ts";
 import { EmptyState, LoadFailureBanner } from "../../records/page-states.tsx";
 import type { ShownTask } from "../../records/projected-task.ts";
-import { localDateKey, SNOOZE_PRESETS } from "../../tasks/index.ts";
+import { localDateKey } from "../../tasks/index.ts";
 import { useContextMenu } from "../../ui/context-menu.tsx";
-import { type MenuItem, SelectionMenuButton } from "../../ui/menu.tsx";
+import type { MenuItem } from "../../ui/menu.tsx";
 import { isDialogOpen } from "../../ui/modal.tsx";
 import { FilterChip } from "../../ui/pill.tsx";
 import { useNow } from "../../ui/use-now.ts";
@@ -129,15 +129,6 @@ export function AgendaPage() {
           <ListSecondaryAction icon={Check} onClick={() => actions.completeAll(selected)}>
             Mark done
           </ListSecondaryAction>
-          <SelectionMenuButton
-            label="Snooze"
-            icon={AlarmClock}
-            items={SNOOZE_PRESETS.map(({ label, hint, minutes }) => ({
-              label,
-              note: hint,
-              onClick: () => actions.snoozeAll(selected, minutes),
-            }))}
-          />
           <ListSecondaryAction icon={Trash2} danger onClick={() => actions.removeAll(selected)}>
             Delete
           </ListSecondaryAction>

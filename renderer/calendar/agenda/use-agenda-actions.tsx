@@ -31,7 +31,6 @@ export interface AgendaActions {
   snoozeUntil: (task: ShownTask, time: Date) => Promise<void>;
   remove: (task: ShownTask) => Promise<void>;
   completeAll: (tasks: readonly ShownTask[]) => Promise<void>;
-  snoozeAll: (tasks: readonly ShownTask[], minutes: number) => Promise<void>;
   removeAll: (tasks: readonly ShownTask[]) => Promise<void>;
   dialogs: ReactNode;
 }
@@ -148,27 +147,22 @@ export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
     }
   }
 
-  /** Changes those that are open; `done` tells of so many. */
-  async function changeAll(
-    tasks: readonly ShownTask[],
-    write: (id: string) => Promise<unknown>,
-    done: (what: string) => string,
-  ) {
+  async function completeAll(tasks: readonly ShownTask[]) {
     clearSelection();
     const open = tasks.filter((task) => !task.is_done);
     let failures = 0;
     for (const task of open) {
       try {
-        await write((await materializeIfProjected(task)).id);
+        await apiClient.tasks.toggle((await materializeIfProjected(task)).id);
       } catch {
         failures++;
       }
     }
     if (open.length === 0) return;
     refreshBadges();
-    const count = open.length - failures;
-    if (failures === 0) toast(`${done(countOf(count, "task"))}.`);
-    else toast.error(`${done(String(count))}; ${failures} could not be updated.`);
+    const done = open.length - failures;
+    if (failures === 0) toast(`Marked ${countOf(done, "task")} done.`);
+    else toast.error(`Marked ${done} done; ${failures} could not be updated.`);
   }
 
   const [single] = removing ?? [];
@@ -187,14 +181,7 @@ export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
       ),
     remove,
     removeAll,
-    completeAll: (tasks) =>
-      changeAll(tasks, apiClient.tasks.toggle, (what) => `Marked ${what} done`),
-    snoozeAll: (tasks, minutes) =>
-      changeAll(
-        tasks.filter(({ due_at }) => due_at),
-        (id) => apiClient.tasks.snooze(id, minutes),
-        (what) => `Snoozed ${what} by ${snoozeDurationLabel(minutes)}`,
-      ),
+    completeAll,
     dialogs: removing && single && (
       <RecurringDeleteDialog
         taskLabel={
