@@ -32,13 +32,14 @@ export function fileMessage(tx: Tx, found: Found, files: (string | null)[] = [])
   const known = tx.get<{ id: string }>(
     `SELECT id FROM email_messages
      WHERE header_id = ?1 AND account_id = ?2 AND (direction = 'outbound' OR sent_at IS ?3)
-       AND (direction = ?4 OR NOT ?5)
+       AND (direction = ?4 OR (NOT ?5 AND from_address IS ?6))
      ORDER BY direction = ?4 DESC`,
     mail.headerId,
     account_id,
     mail.sentAt,
     direction,
     found.isOwn,
+    mail.from?.email,
   );
   if (known) {
     if (place) foundAt(tx, known.id, place, isSeen);
