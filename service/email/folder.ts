@@ -13,6 +13,8 @@ import { takeReadMarks } from "./read-marks.ts";
 export interface Folder {
   path: string;
   folder: Found["folder"];
+  /** As it was before it was opened. */
+  status?: StatusObject;
 }
 
 /** How it goes with a mailbox, over several connections if need be. */
@@ -47,6 +49,8 @@ interface State {
   first_uid: number;
   message_count: number;
   modseq: string | null;
+  unseen_count: number | null;
+  updated_at: string;
 }
 
 const LAST = 2 ** 32 - 1;
@@ -58,7 +62,7 @@ export function folderReader(
   client: ImapFlow,
   account: Account,
   mailboxId: string,
-  { path, folder }: Folder,
+  { path, folder, status }: Folder,
   reading: Reading,
 ): FolderReader {
   if (!client.mailbox) throw new Error(`${path} isn't open.`);
@@ -129,7 +133,7 @@ export function folderReader(
       }
       await takeReadMarks(client, account, state.id, state.modseq);
       if (opened.message_count < state.message_count) await letGo(client, account, state.id);
-      save(opened);
+      save({ ...opened, unseen_count: status?.unseen ?? null });
     },
     isFresh: () => state.first_uid > state.last_uid,
     hasHistory: () => state.first_uid > 1,
@@ -166,7 +170,9 @@ function stateAt({ uidValidity, uidNext, exists, highestModseq }: MailboxObject)
   };
 }
 
-const STATE = "id, uid_validity, last_uid, first_uid, message_count, modseq";
+const STATE =
+  "id, uid_validity, last_uid, first_uid, message_count, modseq, unseen_count, updated_at";
+const HOUR = 3_600_000;
 
 function knownState(db: Db, accountId: string, path: string): State | undefined {
   return db.get<State>(
@@ -178,20 +184,24 @@ function knownState(db: Db, accountId: string, path: string): State | undefined 
 
 /** Whether there is nothing to be read: the folder needn't even be opened then. */
 export function isUpToDate(
-  db: Db,
+  account: Account,
   accountId: string,
-  path: string,
-  { uidValidity, uidNext, messages, highestModseq }: StatusObject,
+  { path, folder, status }: Folder,
 ): boolean {
-  const known = knownState(db, accountId, path);
-  return (
-    known?.first_uid === 1 &&
-    known.uid_validity === uidValidity?.toString() &&
-    known.last_uid + 1 === uidNext &&
-    known.message_count === messages &&
-    known.modseq !== null &&
-    known.modseq === highestModseq?.toString()
-  );
+  const known = knownState(account, accountId, path);
+  if (
+    !status ||
+    known?.first_uid !== 1 ||
+    known.uid_validity !== status.uidValidity?.toString() ||
+    known.last_uid + 1 !== status.uidNext ||
+    known.message_count !== status.messages
+  ) {
+    return false;
+  }
+  if (status.highestModseq) return known.modseq === status.highestModseq.toString();
+  // Some servers don't count changes. One mail read and another marked unread there are only seen by looking.
+  const isFresh = known.updated_at > new Date(account.now().getTime() - HOUR).toISOString();
+  return folder !== "inbox" && isFresh && known.unseen_count === (status.unseen ?? null);
 }
 
 /** A folder that is new to us, or that the server has numbered anew, is read from its end back to its beginning. */
@@ -200,11 +210,14 @@ function stateOf(tx: Tx, opened: Opened, account_id: string, path: string): Stat
   if (known?.uid_validity === opened.uid_validity) return known;
   // Beyond the last one, so that there is a history to be read also where the folder is empty.
   const fresh = { ...opened, first_uid: opened.last_uid + 2 };
-  if (!known) return { ...fresh, id: insert(tx, "email_folders", { ...fresh, account_id, path }) };
-  tx.run("DELETE FROM email_places WHERE folder_id = ? AND message_id IS NULL", known.id);
-  tx.run("UPDATE email_places SET uid = NULL WHERE folder_id = ?", known.id);
-  update(tx, "email_folders", known.id, fresh);
-  return { ...fresh, id: known.id };
+  if (known) {
+    tx.run("DELETE FROM email_places WHERE folder_id = ? AND message_id IS NULL", known.id);
+    tx.run("UPDATE email_places SET uid = NULL WHERE folder_id = ?", known.id);
+    update(tx, "email_folders", known.id, fresh);
+  } else {
+    insert(tx, "email_folders", { ...fresh, account_id, path });
+  }
+  return knownState(tx, account_id, path) as State;
 }
 
 /** Of all but these. What lay in one that was renamed is found again under its new name. */

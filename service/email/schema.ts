@@ -172,6 +172,11 @@ export const emailSteps: Step[] = [
       ALTER TABLE email_messages DROP COLUMN server_uid;
     `,
   },
+  {
+    name: "email:8",
+    landed: "2026-12-31T15:45",
+    run: "ALTER TABLE email_folders ADD COLUMN unseen_count INTEGER",
+  },
 ];
 
 /** One statement for each column, as SQLite wants it. */

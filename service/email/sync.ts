@@ -2,7 +2,7 @@
  * Keeps a mailbox and its server equal. New mail comes first; what was there before follows from the newest back to the
  * oldest, a little at a time, so that a mailbox of any size can be used at once.
  */
-import type { ListResponse, StatusObject } from "imapflow";
+import type { ListResponse } from "imapflow";
 import { type JobHandler, schedule, timeAfter } from "../jobs/jobs.ts";
 import type { ImapFlow } from "../providers/mail-servers.ts";
 import { Refusal } from "../refusal.ts";
@@ -91,8 +91,8 @@ async function readFolders(
   }
 
   let hasMore = false;
-  for (const { status, ...folder } of folders) {
-    if (status && isUpToDate(account, mailboxId, folder.path, status)) continue;
+  for (const folder of folders) {
+    if (isUpToDate(account, mailboxId, folder)) continue;
     await inFolder(folder, async (reader) => {
       await reader.news();
       // Whoever waits for new mail sees the latest of a mailbox that was just connected, and no more.
@@ -123,9 +123,15 @@ const MOST_FOLDERS = 200;
  * The inbox first, then what was sent, then wherever else mail is kept. A provider that has everything in one folder shows
  * the same messages in all the others.
  */
-async function foldersOf(client: ImapFlow): Promise<(Folder & { status?: StatusObject })[]> {
+async function foldersOf(client: ImapFlow): Promise<Folder[]> {
   const list = await client.list({
-    statusQuery: { messages: true, uidNext: true, uidValidity: true, highestModseq: true },
+    statusQuery: {
+      messages: true,
+      uidNext: true,
+      uidValidity: true,
+      highestModseq: true,
+      unseen: !client.capabilities.has("CONDSTORE"),
+    },
   });
   const all = list.find(({ specialUse }) => specialUse === "\\All");
   const kindOf = ({ path, specialUse = "" }: ListResponse): Folder["folder"] | undefined => {
