@@ -22,7 +22,6 @@ export interface OutsideEvent extends NewCopy {
   id: string;
   /** Of a copy that Halvery made. */
   token: string | null;
-  isGone: boolean;
   /** Its page there. */
   link: string | null;
   /** Belongs to the user alone, or the user said yes: it comes into Halvery. Dates of a series there don't. */
@@ -35,6 +34,10 @@ export interface OutsideEvent extends NewCopy {
 
 export interface Changes {
   events: OutsideEvent[];
+  /** The ids of those that were deleted. */
+  gone: string[];
+  /** The ids of those that were deleted, or are no longer in the window. */
+  missing: string[];
   /** To be asked with next time. */
   cursor: string;
 }
@@ -52,6 +55,8 @@ export interface OutsideCalendar {
   /** False when it is no longer there, or isn't the user's to change. */
   change(id: string, entry: Entry): Promise<boolean>;
   remove(id: string): Promise<void>;
+  /** Null when there is none of that id. */
+  find(id: string): Promise<OutsideEvent | "deleted" | null>;
   /** Gives the event a video meeting of its own, once; null where the calendar makes none. */
   addVideo(id: string, token: string): Promise<string | null>;
 }

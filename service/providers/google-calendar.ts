@@ -2,7 +2,6 @@
 import { z } from "zod";
 import { refuse } from "../refusal.ts";
 import {
-  type Changes,
   type Entry,
   type OutsideCalendar,
   type OutsideEvent,
@@ -56,6 +55,7 @@ const event = z.object({
     .array(z.object({ self: z.boolean().optional(), responseStatus: z.string().optional() }))
     .optional(),
 });
+type Row = z.infer<typeof event>;
 const video = z.object({
   hangoutLink: z.url().optional(),
   conferenceData: z
@@ -91,7 +91,7 @@ export function googleCalendar(env: Env, accessToken: () => Promise<string>): Ou
 
   return {
     async changes(cursor, window) {
-      const events: OutsideEvent[] = [];
+      const rows: Row[] = [];
       let next: string | undefined;
       for (;;) {
         const query = new URLSearchParams({
@@ -103,9 +103,15 @@ export function googleCalendar(env: Env, accessToken: () => Promise<string>): Ou
         const response = await call("GET", `?${query}`);
         if (response.status === 410) return null;
         const found = page.parse(await read(response));
-        events.push(...found.items.map(eventOf));
+        rows.push(...found.items);
         next = found.nextPageToken;
-        if (!next) return { events, cursor: found.nextSyncToken ?? "" } satisfies Changes;
+        if (next) continue;
+        return {
+          events: rows.filter((row) => !isGone(row)).map(eventOf),
+          gone: rows.filter(isGone).map(({ id }) => id),
+          missing: [],
+          cursor: found.nextSyncToken ?? "",
+        };
       }
     },
 
@@ -155,6 +161,13 @@ export function googleCalendar(env: Env, accessToken: () => Promise<string>): Ou
       const response = await write("DELETE", `/${encodeURIComponent(id)}`);
       if (![404, 410].includes(response.status)) await read(response);
     },
+
+    async find(id) {
+      const response = await call("GET", `/${encodeURIComponent(id)}`);
+      if ([404, 410].includes(response.status)) return null;
+      const row = event.parse(await read(response));
+      return isGone(row) ? "deleted" : eventOf(row);
+    },
   };
 }
 
@@ -189,7 +202,9 @@ function turned(entry: Entry) {
   return { ...fields, start: { ...start, ...other }, end: { ...end, ...other } };
 }
 
-function eventOf(row: z.infer<typeof event>): OutsideEvent {
+const isGone = ({ status }: Row) => status === "cancelled";
+
+function eventOf(row: Row): OutsideEvent {
   const isAllDay = row.start?.date !== undefined;
   const at = (value: z.infer<typeof time> | undefined) =>
     timeIn(value?.date ?? value?.dateTime ?? "", isAllDay);
@@ -200,7 +215,6 @@ function eventOf(row: z.infer<typeof event>): OutsideEvent {
   return {
     id: row.id,
     token: tokenIn(row.id),
-    isGone: row.status === "cancelled",
     title: titleIn(row.summary),
     start: at(row.start),
     end: at(row.end),

@@ -36,6 +36,7 @@ const event = z.object({
   responseStatus: z.object({ response: z.string().nullish() }).nullish(),
   attendees: z.array(z.unknown()).nullish(),
 });
+type Row = z.infer<typeof event>;
 const video = z.object({ onlineMeeting: z.object({ joinUrl: z.url() }).nullish() });
 const page = z.object({
   value: z.array(event),
@@ -89,16 +90,23 @@ export function microsoftCalendar(
 
   return {
     async changes(cursor, { from, to }) {
-      const events: OutsideEvent[] = [];
+      const rows: Row[] = [];
       const start = new URLSearchParams({ startDateTime: from, endDateTime: to });
       let address = cursor ?? `${base}/calendarView/delta?${start}`;
       for (;;) {
         const response = await call("GET", address);
         if (response.status === 410) return null;
         const found = page.parse(await read(response));
-        events.push(...found.value.map(eventOf));
+        rows.push(...found.value);
         const next = found["@odata.nextLink"];
-        if (!next) return { events, cursor: found["@odata.deltaLink"] ?? "" };
+        if (!next) {
+          return {
+            events: rows.filter((row) => !isGone(row)).map(eventOf),
+            gone: [],
+            missing: rows.filter(isGone).map(({ id }) => id),
+            cursor: found["@odata.deltaLink"] ?? "",
+          };
+        }
         address = next;
       }
     },
@@ -136,6 +144,13 @@ export function microsoftCalendar(
     async remove(id) {
       const response = await call("DELETE", one(id));
       if (response.status !== 404) await read(response);
+    },
+
+    async find(id) {
+      const response = await call("GET", one(id));
+      if (response.status === 404) return null;
+      const row = event.parse(await read(response));
+      return isGone(row) ? "deleted" : eventOf(row);
     },
 
     async hasTeams() {
@@ -177,7 +192,9 @@ function fieldsOf({ title, start, end, isAllDay, place }: Entry) {
   };
 }
 
-function eventOf(row: z.infer<typeof event>): OutsideEvent {
+const isGone = (row: Row) => row["@removed"] !== undefined || row.isCancelled === true;
+
+function eventOf(row: Row): OutsideEvent {
   const isAllDay = row.isAllDay ?? false;
   const at = (value: z.infer<typeof time> | null | undefined) =>
     timeIn(value ? `${value.dateTime}Z` : "", isAllDay);
@@ -186,7 +203,6 @@ function eventOf(row: z.infer<typeof event>): OutsideEvent {
   return {
     id: row.id,
     token: tokenIn(row.transactionId),
-    isGone: row["@removed"] !== undefined || (row.isCancelled ?? false),
     title: titleIn(row.subject),
     start: at(row.start),
     end: at(row.end),

@@ -1,7 +1,7 @@
 /** What changed in a calendar elsewhere, written here. */
 import { setImmediate } from "node:timers/promises";
 import { zonedTimeToInstant } from "../../../domain/zones.ts";
-import type { Entry, OutsideEvent } from "../../providers/calendars.ts";
+import { type Entry, type OutsideEvent, tokenIn } from "../../providers/calendars.ts";
 import { type Account, insert, type Tx, update } from "../../store/account.ts";
 import { accountZone } from "../../tasks/dates.ts";
 import { deleteTask } from "../../tasks/deletion.ts";
@@ -10,6 +10,7 @@ import { createTask, updateTask } from "../../tasks/tasks.ts";
 import { importedMeeting } from "../joined-events.ts";
 import { assertConnected, type Connection, type Provider } from "./connections.ts";
 import { entryName, entryOf, fieldsFrom, taskNamed, timesFrom } from "./entries.ts";
+import type { News } from "./missing.ts";
 
 export interface Counts {
   /** New entries that came in. */
@@ -29,48 +30,78 @@ export interface KnownEvent {
   entry: string | null;
   token: string | null;
   agreed: string | null;
+  sent: string | null;
   fate: "goes" | "stays" | null;
   is_organizer: 0 | 1;
   guests: number;
   start_at: string;
 }
 
+/** Stands in place of its id until a copy's first answer, or the copy itself, comes in. */
+export const unseenId = (token: string): string => `?${token}`;
+
 export const agreedText = ({ title, start, end, isAllDay, place }: Entry): string =>
   JSON.stringify([title, start, end, isAllDay, place]);
+
+/** What may stand there without anybody having changed it. */
+const formerly = ({ agreed, sent }: KnownEvent): Entry[] =>
+  [agreed, sent]
+    .filter((text) => text !== null)
+    .map((text) => {
+      const [title, start, end, isAllDay, place] = JSON.parse(text);
+      return { title, start, end, isAllDay, place };
+    });
 
 /** In one transaction, since nobody else can save meanwhile. */
 const AT_ONCE = 50;
 
-/**
- * `isWhole` when the events are all there are: what is missing among them is no longer known. Taken in again, after an
- * end in between, they change nothing.
- */
+/** Taken in again, after an end in between, they change nothing. */
 export async function takeIn(
   account: Account,
   connection: Connection,
-  events: readonly OutsideEvent[],
-  isWhole: boolean,
+  news: News,
 ): Promise<Counts> {
   const { provider } = connection;
   const counts: Counts = { inserted: 0, updated: 0, deleted: 0, ignored: 0 };
-  for (let at = 0; at < events.length; at += AT_ONCE) {
+  const changes = [...news.gone, ...news.events];
+  for (let at = 0; at < changes.length; at += AT_ONCE) {
     account.write((tx) => {
       assertConnected(tx, connection);
       const zone = accountZone(tx);
-      for (const event of events.slice(at, at + AT_ONCE)) {
+      for (const one of changes.slice(at, at + AT_ONCE)) {
+        const { id, token } = typeof one === "string" ? { id: one, token: tokenIn(one) } : one;
         const known = tx.get<KnownEvent>(
-          "SELECT * FROM outside_events WHERE provider = ? AND event_id = ?",
+          "SELECT * FROM outside_events WHERE provider = ? AND event_id IN (?, ?)",
           provider,
-          event.id,
+          id,
+          unseenId(token ?? ""),
         );
-        const outcome = takeEvent(tx, provider, event, known, zone);
+        const outcome =
+          typeof one === "string" ? letGo(tx, known) : takeEvent(tx, provider, one, known, zone);
         if (outcome) counts[outcome]++;
       }
     });
     await setImmediate();
   }
-  if (isWhole) account.write((tx) => forgetOthers(tx, provider, events));
+  if (news.isWhole) account.write((tx) => forgetOthers(tx, provider, news));
   return counts;
+}
+
+/**
+ * An event that was deleted takes its entry along, and with it the one in the user's other calendar, unless guests would
+ * hear of that.
+ */
+function letGo(tx: Tx, known: KnownEvent | undefined): Outcome {
+  if (!known) return "ignored";
+  tx.run("DELETE FROM outside_events WHERE id = ?", known.id);
+  const task = known.entry && !known.fate ? taskNamed(tx, known.entry) : null;
+  if (!task) return "ignored";
+  tx.run(
+    "UPDATE outside_events SET fate = 'goes' WHERE entry = ? AND is_organizer = 1 AND guests = 0",
+    known.entry,
+  );
+  deleteTask(tx, task.id);
+  return "deleted";
 }
 
 function takeEvent(
@@ -80,20 +111,12 @@ function takeEvent(
   known: KnownEvent | undefined,
   zone: string,
 ): Outcome {
-  if (event.isGone) {
-    if (!known) return "ignored";
-    tx.run("DELETE FROM outside_events WHERE id = ?", known.id);
-    const task = known.entry && !known.fate ? taskNamed(tx, known.entry) : null;
-    if (!task) return "ignored";
-    deleteTask(tx, task.id);
-    return "deleted";
-  }
   if (!event.start || !event.end || event.end < event.start) return "ignored";
   // A copy stays one, also where it is told without its token.
   const token = event.token ?? known?.token ?? null;
   const { times, columns } = columnsOf(event, zone);
-  const shown = { ...columns, token };
-  const id = known?.id ?? insert(tx, "outside_events", { provider, event_id: event.id, ...shown });
+  const shown = { ...columns, event_id: event.id, token };
+  const id = known?.id ?? insert(tx, "outside_events", { provider, ...shown });
   if (known) update(tx, "outside_events", id, shown);
 
   if (known?.fate) return "ignored";
@@ -121,22 +144,40 @@ function takeEvent(
   return "inserted";
 }
 
-/** The entry here follows the event, unless it was changed here later. */
+/** The entry here follows the event. Of what was changed on both sides, the later change counts. */
 function follow(tx: Tx, known: KnownEvent, event: OutsideEvent, zone: string): Outcome {
   const theirs = agreedText(event);
   if (theirs === known.agreed || !known.entry) return null;
+  if (theirs === known.sent) {
+    update(tx, "outside_events", known.id, { agreed: theirs, sent: null });
+    return null;
+  }
   const task = taskNamed(tx, known.entry);
   if (!task) return null;
-  const isChangedHere = agreedText(entryOf(task, zone)) !== known.agreed;
   const { updated_at } = tx.get<{ updated_at: string }>(
     "SELECT updated_at FROM tasks WHERE id = ?",
     task.id,
   ) as { updated_at: string };
-  if (isChangedHere && updated_at > event.changedAt) return null;
-  const changed = updateTask(tx, task.id, fieldsFrom(event, task, zone));
+  const ours = entryOf(task, zone);
+  const merged = merge(formerly(known), ours, event, updated_at > event.changedAt);
+  const changed = updateTask(tx, task.id, fieldsFrom(merged, task, zone));
   // What a task can't hold, such as an hour in place of a day, goes back there.
-  update(tx, "outside_events", known.id, { agreed: theirs, entry: entryName(changed) });
-  return "updated";
+  update(tx, "outside_events", known.id, { agreed: theirs, sent: null, entry: entryName(changed) });
+  return agreedText(merged) === agreedText(ours) ? null : "updated";
+}
+
+const TOGETHER = [["title"], ["start", "end", "isAllDay"], ["place"]] as const;
+
+/** `former` is what both held before, or may have. */
+function merge(former: Entry[], ours: Entry, theirs: Entry, isOursLater: boolean): Entry {
+  const merged = { ...theirs };
+  for (const names of TOGETHER) {
+    const isNew = (one: Entry) =>
+      !former.some((base) => names.every((name) => one[name] === base[name]));
+    if (isNew(theirs) && !(isNew(ours) && isOursLater)) continue;
+    Object.assign(merged, Object.fromEntries(names.map((name) => [name, ours[name]])));
+  }
+  return merged;
 }
 
 function columnsOf(event: OutsideEvent, zone: string) {
@@ -157,15 +198,15 @@ function columnsOf(event: OutsideEvent, zone: string) {
   };
 }
 
-/**
- * A calendar that was emptied, or made anew, doesn't empty this one: only an event that is told as deleted takes its
- * entry along.
- */
-function forgetOthers(tx: Tx, provider: Provider, events: readonly OutsideEvent[]): void {
+/** What belongs to an entry stays known when its time leaves the window, so that it isn't doubled when it comes back. */
+function forgetOthers(tx: Tx, provider: Provider, { events, window }: News): void {
   tx.run(
     `DELETE FROM outside_events WHERE provider = ?
-       AND event_id NOT IN (SELECT value FROM json_each(?))`,
+       AND event_id NOT IN (SELECT value FROM json_each(?))
+       AND (entry IS NULL OR (end_at > ? AND start_at < ?))`,
     provider,
     JSON.stringify(events.map(({ id }) => id)),
+    window.from,
+    window.to,
   );
 }

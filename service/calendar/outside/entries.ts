@@ -42,13 +42,21 @@ export function ownEntries(db: Db, { from, to }: Window): OwnEntry[] {
   const end = new Date(Math.min(Date.parse(to), Date.parse(from) + SERIES_AHEAD)).toISOString();
   // The id of such a date is its name already.
   const projected: Own[] = projectDates(db, { from, to: end });
-  return [...stored, ...projected].map((one) => ({
-    ...entryOf(one, zone),
-    name: entryName(one),
-    notes: one.description ?? one.notes ?? null,
-    // What is only due on a day leaves it free.
-    isBusy: one.kind !== "task",
-  }));
+  return [...stored, ...projected].map((one) => ownEntry(one, zone));
+}
+
+const ownEntry = (one: Own, zone: string): OwnEntry => ({
+  ...entryOf(one, zone),
+  name: entryName(one),
+  notes: one.description ?? one.notes ?? null,
+  // What is only due on a day leaves it free.
+  isBusy: one.kind !== "task",
+});
+
+/** Wherever in time it has been moved to. */
+export function storedEntry(db: Db, name: string): OwnEntry | undefined {
+  const task = storedTask(db, name);
+  return task?.due_at ? ownEntry(task, accountZone(db)) : undefined;
 }
 
 export function entryOf(task: Own, zone: string): Entry {
@@ -97,13 +105,9 @@ export function timesFrom({ start, end, isAllDay }: Entry, zone: string): TaskFi
 
 /** The task behind a name, stored now if it was only a date of a series. */
 export function taskNamed(tx: Tx, name: string): TaskRow | null {
-  const stored = tx.get<TaskRow>(
-    `SELECT * FROM tasks WHERE deleted_at IS NULL
-       AND (id = ?1 OR recurrence_root || '_' || series_date = ?1)`,
-    name,
-  );
+  const stored = storedTask(tx, name);
   if (stored) return stored;
-  const [, root, date] = /^(.+)_(\d{4}-\d\d-\d\d)$/.exec(name) ?? [];
+  const [root, date] = partsOf(name);
   if (!root || !date) return null;
   const zone = tx.get<{ zone: string }>("SELECT zone FROM task_series WHERE root_id = ?", root);
   if (!zone) return null;
@@ -113,6 +117,16 @@ export function taskNamed(tx: Tx, name: string): TaskRow | null {
     return null;
   }
 }
+
+function storedTask(db: Db, name: string): TaskRow | undefined {
+  const [root, date] = partsOf(name);
+  const [condition, ...args] =
+    root && date ? ["recurrence_root = ? AND series_date = ?", root, date] : ["id = ?", name];
+  return db.get<TaskRow>(`SELECT * FROM tasks WHERE deleted_at IS NULL AND ${condition}`, ...args);
+}
+
+/** Of a date of a series: the first date's id, and the day. */
+const partsOf = (name: string) => /^(.+)_(\d{4}-\d\d-\d\d)$/.exec(name)?.slice(1) ?? [];
 
 const iso = (time: number) => new Date(time).toISOString();
 

@@ -1,18 +1,13 @@
 /** What changed here, written to a calendar elsewhere. */
 
-import {
-  type Entry,
-  type OutsideCalendar,
-  tokenFor,
-  type Window,
-} from "../../providers/calendars.ts";
+import { type OutsideCalendar, tokenFor, type Window } from "../../providers/calendars.ts";
 import { Refusal, refuse } from "../../refusal.ts";
 import { type Account, insert, update } from "../../store/account.ts";
-import { agreedText, type KnownEvent } from "./coming-in.ts";
+import { agreedText, type KnownEvent, unseenId } from "./coming-in.ts";
 import type { Provider } from "./connections.ts";
-import { type OwnEntry, ownEntries } from "./entries.ts";
+import { type OwnEntry, ownEntries, storedEntry } from "./entries.ts";
 
-/** Each event is remembered as soon as it is there, so that an end in between doubles none. */
+/** What is written is remembered before, so that a lost answer, or an end in between, doubles and undoes nothing. */
 export async function sendChanges(
   account: Account,
   provider: Provider,
@@ -28,67 +23,76 @@ export async function sendChanges(
   );
   let refused: Refusal | undefined;
   /** One that isn't taken keeps no other back. */
-  const send = (entry: OwnEntry, run: () => Promise<void>) =>
-    run().catch((failure: unknown) => {
+  const send = (entry: OwnEntry, event: KnownEvent) =>
+    write(account, calendar, entry, event).catch((failure: unknown) => {
       if (!(failure instanceof Refusal) || !Object(failure.details).final) throw failure;
       const what = `“${entry.title.slice(0, 100)}” isn't taken there. All else is up to date.`;
       refused ??= refuse(failure.code, what);
     });
 
   for (const event of known) {
-    const entry = event.entry ? entries.get(event.entry) : undefined;
+    if (!event.entry) continue;
+    const entry =
+      entries.get(event.entry) ??
+      (event.start_at < today ? undefined : storedEntry(account, event.entry));
     if (!entry) {
-      if (event.entry) await partWith(account, calendar, event, today);
+      await partWith(account, calendar, event, today);
       continue;
     }
     entries.delete(entry.name);
-    if (agreedText(entry) === event.agreed) continue;
-    await send(entry, async () => {
-      const isTaken = await calendar.change(event.event_id, entry);
-      // What can't be changed there, such as somebody else's meeting, keeps its time there.
-      const fields = isTaken ? shared(entry) : { agreed: agreedText(entry) };
-      account.write((tx) => update(tx, "outside_events", event.id, fields));
-    });
+    // An entry that now repeats has another name.
+    const isSame = entry.name === event.entry && agreedText(entry) === event.agreed;
+    if (event.fate || !isSame) await send(entry, event);
   }
   for (const entry of entries.values()) {
-    await send(entry, () => addCopy(account, provider, calendar, entry, known));
+    const token = tokenFor(account.id, entry.name);
+    const former = known.find((event) => event.token === token && !event.entry);
+    await send(entry, former ?? newCopy(account, provider, entry, token));
   }
   if (refused) throw refused;
 }
 
-async function addCopy(
-  account: Account,
-  provider: Provider,
-  calendar: OutsideCalendar,
-  entry: OwnEntry,
-  known: readonly KnownEvent[],
-): Promise<void> {
-  const token = tokenFor(account.id, entry.name);
-  const former = known.find((event) => event.token === token && !event.entry);
-  const eventId = former?.event_id ?? (await calendar.create(token, entry));
-  if (former) await calendar.change(eventId, entry);
-  account.write((tx) => {
-    const fields = { ...shared(entry), entry: entry.name, token, fate: null };
-    const there = tx.get<{ id: string }>(
-      "SELECT id FROM outside_events WHERE provider = ? AND event_id = ?",
+function newCopy(account: Account, provider: Provider, entry: OwnEntry, token: string): KnownEvent {
+  return account.write((tx) => {
+    const id = insert(tx, "outside_events", {
       provider,
-      eventId,
-    );
-    if (there) return void update(tx, "outside_events", there.id, fields);
-    insert(tx, "outside_events", {
-      ...fields,
-      provider,
-      event_id: eventId,
+      event_id: unseenId(token),
+      entry: entry.name,
+      token,
+      title: entry.title,
       start_at: entry.start,
       end_at: entry.end,
       is_busy: Number(entry.isBusy),
       is_organizer: 1,
       guests: 0,
     });
+    return tx.get<KnownEvent>("SELECT * FROM outside_events WHERE id = ?", id) as KnownEvent;
   });
 }
 
-/** The entry here is gone, or has no date any more. */
+async function write(
+  account: Account,
+  calendar: OutsideCalendar,
+  entry: OwnEntry,
+  event: KnownEvent,
+): Promise<void> {
+  const { name, title } = entry;
+  const agreed = agreedText(entry);
+  const note = (fields: Partial<KnownEvent>) =>
+    account.write((tx) => update(tx, "outside_events", event.id, fields));
+  // It may have been deleted in the meantime, and then keeps its fate.
+  note({ entry: name, sent: agreed, ...(event.fate && { fate: null }) });
+  if (event.token && event.event_id === unseenId(event.token)) {
+    const event_id = await calendar.create(event.token, entry);
+    note({ event_id, agreed, sent: null });
+    return;
+  }
+  const isTaken = await calendar.change(event.event_id, entry);
+  // What can't be changed there, such as somebody else's meeting, keeps its time there.
+  note({ agreed, sent: null, ...(isTaken && { title }) });
+}
+
+/** The entry here is gone, or has no date any more. Where the event stays, they belong together again if it comes back. */
 async function partWith(
   account: Account,
   calendar: OutsideCalendar,
@@ -96,14 +100,13 @@ async function partWith(
   today: string,
 ): Promise<void> {
   const isPast = event.start_at < today;
+  if (event.fate === "stays" || (isPast && !event.fate)) return;
   const isCopy = event.token !== null;
-  const goes = event.fate === "goes" || (isCopy && event.fate !== "stays" && !isPast);
-  if (isPast && !event.fate) return;
-  if (goes) await calendar.remove(event.event_id);
+  const isUnseen = isCopy && event.event_id === unseenId(event.token as string);
+  const goes = event.fate === "goes" || isCopy;
+  if (goes && !isUnseen) await calendar.remove(event.event_id);
   account.write((tx) => {
     if (goes) tx.run("DELETE FROM outside_events WHERE id = ?", event.id);
-    else update(tx, "outside_events", event.id, { entry: null, fate: "stays" });
+    else update(tx, "outside_events", event.id, { fate: "stays" });
   });
 }
-
-const shared = (entry: Entry) => ({ agreed: agreedText(entry), title: entry.title });

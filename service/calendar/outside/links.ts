@@ -98,7 +98,7 @@ async function calendarVideo(
   const name = entryName(taskById(account, task_id));
   const copyThere = () =>
     account.get<{ event_id: string }>(
-      "SELECT event_id FROM outside_events WHERE provider = ? AND entry = ?",
+      "SELECT event_id FROM outside_events WHERE provider = ? AND entry = ? AND agreed IS NOT NULL",
       provider,
       name,
     );

@@ -7,7 +7,7 @@ import type {
 import type { Task, TaskFields } from "../../../domain/api/tasks.ts";
 import { testService } from "../../testing.ts";
 import { shop } from "../testing.ts";
-import { connectGoogle, fakeGoogle } from "./testing.ts";
+import { connectGoogle, type FakeEvent, fakeGoogle } from "./testing.ts";
 
 const LATER = "2027-03-03T10:00:00.000Z";
 const at = (time: string) => ({ dateTime: time });
@@ -145,6 +145,78 @@ test("a lost answer doubles nothing, and a calendar made anew empties nothing", 
   await sync();
   expect(await here()).toEqual([["Site visit", LATER]]);
   expect(there()).toEqual([["Site visit", LATER]]);
+});
+
+test("after a lost answer, what has happened to the copy since counts", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const { google, call, sync, here, there, add } = await connected();
+  for (const isDeleted of [false, true]) {
+    google.breaks = true;
+    const { id } = await add({ title: "Site visit", kind: "event", due_at: LATER });
+    await sync();
+    const copy = [...google.events.values()].at(-1) as FakeEvent;
+    if (isDeleted) await call("DELETE", `/tasks/${id}?remove_from_google=1`);
+    else google.put({ ...copy, summary: "Long visit" });
+    await sync();
+    await sync();
+    expect(await here()).toEqual([["Long visit", LATER]]);
+    expect(there()).toEqual([["Long visit", LATER]]);
+  }
+});
+
+test("what was deleted there is gone here, also when the calendar has to be read anew", async () => {
+  const { google, sync, here, there, add } = await connected();
+  google.put({ id: "theirs", summary: "Dentist", ...hour });
+  await add({ title: "Site visit", kind: "event", due_at: LATER });
+  await sync();
+  google.put({ id: "theirs", summary: "Dentist", ...hour, status: "cancelled" });
+  google.expire();
+  await sync();
+  expect(await here()).toEqual([["Site visit", LATER]]);
+  expect(there()).toEqual([["Site visit", LATER]]);
+});
+
+test("an entry may move to any time, and of two changes neither is lost", async () => {
+  const { google, call, sync, here, there, add } = await connected();
+  google.put({ id: "theirs", summary: "Dentist", ...hour });
+  await sync();
+  await add({ title: "Site visit", kind: "event", due_at: LATER });
+  await sync();
+  const { body } = await call<{ tasks: Task[] }>("GET", "/tasks");
+  for (const due_at of ["2028-06-01T10:00:00.000Z", "2027-02-20T10:00:00.000Z", LATER]) {
+    for (const { id } of body.tasks) await call("PATCH", `/tasks/${id}`, { due_at });
+    const event = google.events.get("theirs") as FakeEvent;
+    google.put({ ...event, summary: `Dentist ${due_at}` });
+    await sync();
+    google.expire();
+    await sync();
+    const expected = [
+      [`Dentist ${due_at}`, due_at],
+      ["Site visit", due_at],
+    ];
+    expect((await here()).sort()).toEqual(expected);
+    expect(there().sort()).toEqual(expected);
+  }
+});
+
+test("an event isn't doubled when its entry comes back with its contact, or begins to repeat", async () => {
+  const { google, call, sync, there } = await connected();
+  google.put({ id: "theirs", summary: "Dentist", ...hour });
+  await sync();
+  const { body } = await call<{ tasks: Task[] }>("GET", "/tasks");
+  const { body: ruth } = await call<{ contact: { id: string } }>("POST", "/contacts", {
+    first_name: "Ruth",
+  });
+  const { id } = body.tasks[0] as Task;
+  await call("PATCH", `/tasks/${id}`, { contact_id: ruth.contact.id });
+  await call("DELETE", `/contacts/${ruth.contact.id}`);
+  await sync();
+  await call("POST", "/contacts/restore", { ids: [ruth.contact.id] });
+  await sync();
+  expect(there()).toHaveLength(1);
+  await call("PATCH", `/tasks/${id}`, { recurrence: "weekly" });
+  await sync();
+  expect(there().filter(([, start]) => start?.startsWith("2027-03-03"))).toHaveLength(1);
 });
 
 test("an event without a real time keeps no other from coming in", async () => {

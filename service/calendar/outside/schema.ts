@@ -65,6 +65,14 @@ export const outsideSteps: Step[] = [
       CREATE INDEX outside_events_time ON outside_events (end_at, start_at);
     `,
   },
+  {
+    name: "calendar:outside:2",
+    landed: "2026-12-31T15:25",
+    run: `
+      -- What was written there last, until it is known whether it arrived. Like what both sides held last, as JSON.
+      ALTER TABLE outside_events ADD COLUMN sent TEXT;
+    `,
+  },
 ];
 
 export const outsideTables: Tables = {

@@ -12,12 +12,16 @@ interface Shown {
   start_at: string;
   end_at: string;
   link: string | null;
+  /** Null also after the entry was deleted. */
   entry: string | null;
 }
 
+const COLUMNS =
+  "event_id, title, start_at, end_at, link, iif(fate = 'stays', NULL, entry) AS entry";
+
 export function eventsBetween(db: Db, from: string, to: string): GoogleCalendarEvent[] {
   const rows = db.all<Shown>(
-    `SELECT * FROM outside_events WHERE provider = 'google' AND provider IN (${CONNECTED})
+    `SELECT ${COLUMNS} FROM outside_events WHERE provider = 'google' AND provider IN (${CONNECTED})
        AND end_at > ? AND start_at < ? ORDER BY start_at`,
     from,
     to,
@@ -35,7 +39,7 @@ export function eventsBetween(db: Db, from: string, to: string): GoogleCalendarE
 export function busyElsewhere(db: Db, { start, end }: { start: number; end: number }) {
   const [from, to] = [start, end].map((time) => new Date(time).toISOString());
   const rows = db.all<Shown>(
-    `SELECT * FROM outside_events WHERE entry IS NULL AND is_busy = 1
+    `SELECT ${COLUMNS} FROM outside_events WHERE (entry IS NULL OR fate = 'stays') AND is_busy = 1
        AND provider IN (${CONNECTED}) AND end_at > ? AND start_at < ?`,
     from as string,
     to as string,

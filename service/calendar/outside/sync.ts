@@ -6,7 +6,7 @@
 import { listen } from "../../jobs/events.ts";
 import type { Finish, JobHandler } from "../../jobs/jobs.ts";
 import { schedule } from "../../jobs/jobs.ts";
-import type { Window } from "../../providers/calendars.ts";
+import type { OutsideCalendar, Window } from "../../providers/calendars.ts";
 import { Refusal } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
 import { type Account, type Tx, update } from "../../store/account.ts";
@@ -21,6 +21,7 @@ import {
   type Provider,
 } from "./connections.ts";
 import { sendChanges } from "./going-out.ts";
+import { findMissing, type News } from "./missing.ts";
 
 const DAY = 86_400_000;
 const BACK = 30 * DAY;
@@ -59,16 +60,17 @@ async function sync(
   const now = service.now().getTime();
   const window = windowAt(now);
   try {
-    const cursor = isKnown(account, provider) ? usableCursor(connection, now) : null;
-    let changes = await calendar.changes(cursor, window);
-    const isWhole = !cursor || !changes;
-    changes ??= (await calendar.changes(null, window)) ?? { events: [], cursor: "" };
-    const { events, cursor: next } = changes;
-    const counts = await takeIn(account, connection, events, isWhole);
+    const news = await newsOf(account, calendar, connection, now);
+    const { isWhole, cursor } = news;
+    const counts = await takeIn(
+      account,
+      connection,
+      await findMissing(account, provider, calendar, news),
+    );
     account.write((tx) =>
       update(tx, "outside_calendars", connection.id, {
-        cursor: next || null,
-        ...(isWhole && { cursor_since: tx.now }),
+        cursor: cursor || null,
+        ...(isWhole && { cursor_since: new Date(now).toISOString() }),
       }),
     );
     await sendChanges(account, provider, calendar, window);
@@ -92,6 +94,25 @@ async function sync(
     tell(account, connection, { last_sync_error: message, ...(isOver && { needs_reconnect: 1 }) });
     throw failure;
   }
+}
+
+async function newsOf(
+  db: Db,
+  calendar: OutsideCalendar,
+  connection: Connection,
+  now: number,
+): Promise<News> {
+  const cursor = isKnown(db, connection.provider) ? usableCursor(connection, now) : null;
+  if (cursor) {
+    // A cursor keeps to the window that it began with.
+    const window = windowAt(Date.parse(connection.cursor_since ?? ""));
+    const changes = await calendar.changes(cursor, window);
+    if (changes) return { ...changes, isWhole: false, window };
+  }
+  const window = windowAt(now);
+  const all = await calendar.changes(null, window);
+  if (!all) throw new Error("The calendar changed while it was listed.");
+  return { ...all, isWhole: true, window };
 }
 
 const tell = (account: Account, { id }: Connection, fields: Partial<Connection>) =>

@@ -31,7 +31,9 @@ export interface FakeGoogle {
   events: Map<string, FakeEvent & { version: number }>;
   /** Somebody changes the calendar there. */
   put(event: FakeEvent): void;
-  /** Makes it anew, so that old cursors no longer hold. */
+  /** Old cursors no longer hold. */
+  expire(): void;
+  /** Makes it anew. */
   empty(): void;
   /** Takes the next event, and breaks the connection before it says so. */
   breaks: boolean;
@@ -65,9 +67,12 @@ export async function fakeGoogle(now: () => Date): Promise<FakeGoogle> {
       const whole = { status: "confirmed", ...event, updated: now().toISOString() };
       fake.events.set(event.id, { ...whole, version: ++version });
     },
+    expire() {
+      since = ++version;
+    },
     empty() {
       fake.events.clear();
-      since = ++version;
+      fake.expire();
     },
   };
   const app = new Hono();
@@ -90,6 +95,10 @@ export async function fakeGoogle(now: () => Date): Promise<FakeGoogle> {
       cursor ? event.version > Number(cursor) : event.status !== "cancelled",
     );
     return c.json({ items, nextSyncToken: String(version) });
+  });
+  app.get(`${path}/:id`, (c) => {
+    const event = fake.events.get(c.req.param("id"));
+    return event ? c.json(event) : c.json({}, 404);
   });
   app.post(path, async (c) => {
     const event = await c.req.json<FakeEvent>();

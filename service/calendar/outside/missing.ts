@@ -1,0 +1,51 @@
+/** What became of events that a calendar elsewhere no longer shows. */
+import type { Changes, OutsideCalendar, Window } from "../../providers/calendars.ts";
+import type { Db } from "../../store/sqlite.ts";
+import type { Provider } from "./connections.ts";
+
+export interface News extends Changes {
+  /** These are all events of the window, not only those that changed. */
+  isWhole: boolean;
+  window: Window;
+}
+
+interface Known {
+  id: string;
+  start: string;
+  end: string;
+}
+
+/**
+ * What is missing was deleted, or has only left the window: each event with an entry here is asked for by itself. Where
+ * nothing is left of what was known, the calendar was made anew, and says nothing about the entries here.
+ */
+export async function findMissing(
+  db: Db,
+  provider: Provider,
+  calendar: OutsideCalendar,
+  news: News,
+): Promise<News> {
+  const { isWhole, window } = news;
+  if (!isWhole && news.missing.length === 0) return news;
+  const known = db.all<Known>(
+    `SELECT event_id AS id, start_at AS start, end_at AS end FROM outside_events
+     WHERE provider = ? AND entry IS NOT NULL AND fate IS NULL AND agreed IS NOT NULL`,
+    provider,
+  );
+  const there = new Set(news.events.map(({ id }) => id));
+  const told = new Set(news.missing);
+  const isSame = !isWhole || known.some(({ id }) => there.has(id));
+  const events = [...news.events];
+  const gone = [...news.gone];
+  for (const event of known) {
+    const { id } = event;
+    if (!told.has(id) && !(isWhole && !there.has(id) && isWithin(event, window))) continue;
+    const found = await calendar.find(id);
+    if (found && found !== "deleted" && !isWithin(found, window)) events.push(found);
+    else if (found || isSame) gone.push(id);
+  }
+  return { ...news, events, gone };
+}
+
+const isWithin = ({ start, end }: Omit<Known, "id">, { from, to }: Window): boolean =>
+  end > from && start < to;
