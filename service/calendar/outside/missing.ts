@@ -29,7 +29,7 @@ export async function findMissing(
   if (!isWhole && news.missing.length === 0) return news;
   const known = db.all<Known>(
     `SELECT event_id AS id, start_at AS start, end_at AS end FROM outside_events
-     WHERE provider = ? AND entry IS NOT NULL AND fate IS NULL AND agreed IS NOT NULL`,
+     WHERE provider = ? AND entry IS NOT NULL AND agreed IS NOT NULL`,
     provider,
   );
   const there = new Set(news.events.map(({ id }) => id));
@@ -41,7 +41,9 @@ export async function findMissing(
     const { id } = event;
     if (!told.has(id) && !(isWhole && !there.has(id) && isWithin(event, window))) continue;
     const found = await calendar.find(id);
-    if (found && found !== "deleted" && !isWithin(found, window)) events.push(found);
+    // Microsoft also finds what lies among the deleted.
+    const isDeleted = found === "deleted" || (found && told.has(id) && isWithin(found, window));
+    if (found && !isDeleted) events.push(found);
     else if (found || isSame) gone.push(id);
   }
   return { ...news, events, gone };

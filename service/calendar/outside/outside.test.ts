@@ -164,16 +164,18 @@ test("after a lost answer, what has happened to the copy since counts", async ()
   }
 });
 
-test("what was deleted there is gone here, also when the calendar has to be read anew", async () => {
+test("what was deleted there is gone here, and nothing else, when the calendar has to be read anew", async () => {
   const { google, sync, here, there, add } = await connected();
   google.put({ id: "theirs", summary: "Dentist", ...hour });
+  google.put({ id: "lunch", summary: "Lunch", ...hour });
   await add({ title: "Site visit", kind: "event", due_at: LATER });
   await sync();
   google.put({ id: "theirs", summary: "Dentist", ...hour, status: "cancelled" });
+  google.passedOver = "Lunch";
   google.expire();
   await sync();
-  expect(await here()).toEqual([["Site visit", LATER]]);
-  expect(there()).toEqual([["Site visit", LATER]]);
+  expect((await here()).map(([title]) => title).sort()).toEqual(["Lunch", "Site visit"]);
+  expect(there().map(([title]) => title)).toEqual(["Lunch", "Site visit"]);
 });
 
 test("an entry may move to any time, and of two changes neither is lost", async () => {

@@ -37,6 +37,8 @@ export interface FakeGoogle {
   empty(): void;
   /** Takes the next event, and breaks the connection before it says so. */
   breaks: boolean;
+  /** An event of this name was just changed, and is passed over by lists. */
+  passedOver?: string;
   /** An event of this name is never taken. */
   refused?: string;
   /** The user has taken the permission back. */
@@ -92,7 +94,9 @@ export async function fakeGoogle(now: () => Date): Promise<FakeGoogle> {
     const cursor = c.req.query("syncToken");
     if (cursor && Number(cursor) < since) return c.json({}, 410);
     const items = [...fake.events.values()].filter((event) =>
-      cursor ? event.version > Number(cursor) : event.status !== "cancelled",
+      cursor
+        ? event.version > Number(cursor)
+        : event.status !== "cancelled" && event.summary !== fake.passedOver,
     );
     return c.json({ items, nextSyncToken: String(version) });
   });
