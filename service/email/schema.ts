@@ -61,15 +61,25 @@ export const emailSteps: Step[] = [
          last_uid INTEGER NOT NULL,
          first_uid INTEGER NOT NULL,
          message_count INTEGER NOT NULL DEFAULT 0,
+         unseen_count INTEGER,
          modseq TEXT`,
       )}
       CREATE UNIQUE INDEX email_folders_path ON email_folders (account_id, path);
+
+      -- Where messages lie on the mail server, in as many places as they have copies there. Without a number the server has
+      -- numbered the folder anew; without a message nobody could read it yet.
+      ${recordTable(
+        "email_places",
+        "folder_id TEXT NOT NULL, uid INTEGER, message_id TEXT, is_new INTEGER NOT NULL DEFAULT 0",
+      )}
+      CREATE INDEX email_places_folder ON email_places (folder_id, uid);
+      CREATE INDEX email_places_message ON email_places (message_id);
 
       -- header_id is the Message-ID. reference_ids names those that a message follows, the first one being thread_root.
       ${columns(
         "email_messages",
         `account_id TEXT, header_id TEXT, thread_id TEXT, thread_root TEXT, in_reply_to TEXT, reference_ids TEXT,
-         server_path TEXT, server_uid INTEGER, seen_waits INTEGER NOT NULL DEFAULT 0,
+         seen_waits INTEGER NOT NULL DEFAULT 0,
          from_address TEXT, from_name TEXT, to_json TEXT NOT NULL DEFAULT '[]', cc_json TEXT NOT NULL DEFAULT '[]',
          bcc_json TEXT NOT NULL DEFAULT '[]', reply_to_json TEXT NOT NULL DEFAULT '[]', subject TEXT, contact_id TEXT,
          has_attachments INTEGER NOT NULL DEFAULT 0, sent_at TEXT, received_at TEXT NOT NULL DEFAULT '',
@@ -82,10 +92,13 @@ export const emailSteps: Step[] = [
       CREATE INDEX email_messages_received ON email_messages (received_at, id) WHERE deleted_at IS NULL;
       CREATE INDEX email_messages_header ON email_messages (header_id, account_id);
       CREATE INDEX email_messages_root ON email_messages (thread_root, account_id);
-      CREATE INDEX email_messages_server ON email_messages (account_id, server_path, server_uid);
+      CREATE INDEX email_messages_in_mailbox ON email_messages (account_id, received_at, id) WHERE deleted_at IS NULL;
       CREATE INDEX email_messages_contact ON email_messages (contact_id, received_at);
       CREATE INDEX email_messages_arrived ON email_messages (arrived_at) WHERE arrived_at IS NOT NULL;
-      CREATE INDEX email_messages_from ON email_messages (lower(from_address));
+      CREATE INDEX email_messages_partner ON email_messages (${PARTNER});
+      CREATE INDEX email_messages_unsent ON email_messages (received_at)
+        WHERE folder IN ('drafts', 'scheduled', 'outbox-failed') AND deleted_at IS NULL;
+      CREATE INDEX email_messages_marks ON email_messages (account_id) WHERE seen_waits = 1;
 
       -- The formatted text, packed. What comes from a mail server is read there again where it is missing.
       CREATE TABLE email_html (message_id TEXT PRIMARY KEY, packed BLOB NOT NULL);
@@ -94,7 +107,7 @@ export const emailSteps: Step[] = [
       ${recordTable(
         "email_bulks",
         `account_id TEXT NOT NULL, from_email TEXT, subject TEXT NOT NULL, body_text TEXT NOT NULL, body_html TEXT,
-         scheduled_send_at TEXT NOT NULL, recipients_json TEXT NOT NULL`,
+         reply_to TEXT, scheduled_send_at TEXT NOT NULL, recipients_json TEXT NOT NULL`,
       )}
 
       -- A part of a message on the server, or the stored file.
@@ -123,59 +136,6 @@ export const emailSteps: Step[] = [
         DELETE FROM email_numbers WHERE message_id = old.id;
       END;
     `,
-  },
-  {
-    name: "email:3",
-    landed: "2026-12-31T12:51",
-    run: `
-      DROP INDEX email_messages_from;
-      CREATE INDEX email_messages_partner ON email_messages (${PARTNER});
-      CREATE INDEX email_messages_unsent ON email_messages (received_at)
-        WHERE folder IN ('drafts', 'scheduled', 'outbox-failed') AND deleted_at IS NULL;
-    `,
-  },
-  {
-    name: "email:4",
-    landed: "2026-12-31T13:00",
-    run: columns("email_bulks", "reply_to TEXT"),
-  },
-  {
-    name: "email:5",
-    landed: "2026-12-31T13:10",
-    run: "CREATE INDEX email_messages_marks ON email_messages (account_id) WHERE seen_waits = 1",
-  },
-  {
-    name: "email:6",
-    landed: "2026-12-31T14:53",
-    run: `CREATE INDEX email_messages_in_mailbox ON email_messages (account_id, received_at, id)
-      WHERE deleted_at IS NULL`,
-  },
-  {
-    name: "email:7",
-    landed: "2026-12-31T15:16",
-    run: `
-      -- Where messages lie on the mail server, in as many places as they have copies there. Without a number the server has
-      -- numbered the folder anew; without a message nobody could read it yet.
-      ${recordTable(
-        "email_places",
-        "folder_id TEXT NOT NULL, uid INTEGER, message_id TEXT, is_new INTEGER NOT NULL DEFAULT 0",
-      )}
-      INSERT INTO email_places (id, user_id, folder_id, uid, message_id, created_at, updated_at)
-      SELECT lower(hex(randomblob(16))), m.user_id, f.id, m.server_uid, m.id, m.created_at, m.updated_at
-      FROM email_messages m JOIN email_folders f ON f.account_id = m.account_id AND f.path = m.server_path;
-      CREATE INDEX email_places_folder ON email_places (folder_id, uid);
-      CREATE INDEX email_places_message ON email_places (message_id);
-      -- The copies are found when the folders are read once more.
-      UPDATE email_folders SET first_uid = last_uid + 1;
-      DROP INDEX email_messages_server;
-      ALTER TABLE email_messages DROP COLUMN server_path;
-      ALTER TABLE email_messages DROP COLUMN server_uid;
-    `,
-  },
-  {
-    name: "email:8",
-    landed: "2026-12-31T15:45",
-    run: "ALTER TABLE email_folders ADD COLUMN unseen_count INTEGER",
   },
 ];
 

@@ -27,13 +27,8 @@ export const fileSteps: Step[] = [
          file TEXT NOT NULL`,
       )}
       CREATE INDEX contact_photos_contact ON contact_photos (contact_id);
-    `,
-  },
-  {
-    name: "files:2",
-    landed: "2026-12-31T12:34",
-    // Whether a file is still named is asked whenever a row goes.
-    run: `
+
+      -- Whether a file is still named is asked whenever a row goes.
       CREATE INDEX record_files_file ON record_files (file);
       CREATE INDEX record_files_thumb ON record_files (thumb) WHERE thumb IS NOT NULL;
       CREATE INDEX contact_photos_file ON contact_photos (file);

@@ -80,17 +80,11 @@ const directorySteps: Step[] = [
       -- What is sent to a phone number can reach only one account.
       CREATE TABLE phone_numbers (
         phone_number TEXT PRIMARY KEY,
-        user_id TEXT NOT NULL REFERENCES identities ON DELETE CASCADE
+        user_id TEXT NOT NULL REFERENCES identities ON DELETE CASCADE,
+        -- By it others hear its greeting, without a login.
+        number_id TEXT
       );
       CREATE INDEX phone_numbers_user ON phone_numbers (user_id);
-    `,
-  },
-  {
-    name: "directory:3",
-    landed: "2026-12-31T12:57",
-    run: `
-      -- By its id others hear its greeting, without a login.
-      ALTER TABLE phone_numbers ADD COLUMN number_id TEXT;
       CREATE INDEX phone_numbers_id ON phone_numbers (number_id);
     `,
   },

@@ -59,12 +59,6 @@ export const phoneSteps: Step[] = [
          former TEXT,
          asked_at TEXT`,
       )}
-    `,
-  },
-  {
-    name: "phone:3",
-    landed: "2026-12-31T12:58",
-    run: `
       ALTER TABLE twilio_numbers ADD COLUMN greeting_file TEXT;
       CREATE INDEX twilio_numbers_greeting ON twilio_numbers (greeting_file);
     `,

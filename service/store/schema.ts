@@ -55,28 +55,16 @@ export const storeSteps: Step[] = [
     landed: "2026-12-31T12:19",
     run: `
       ALTER TABLE jobs ADD COLUMN lane TEXT;
+      -- Milliseconds from when it was scheduled, for a job that is due after a while rather than at a time.
+      ALTER TABLE jobs ADD COLUMN wait INTEGER;
 
       -- How many have still to hear of an event; null until each has got its job.
       ALTER TABLE events ADD COLUMN listeners INTEGER;
       CREATE INDEX events_new ON events (listeners) WHERE listeners IS NULL;
-      -- Nobody listened so far.
-      DELETE FROM events;
-    `,
-  },
-  {
-    name: "store:3",
-    landed: "2026-12-31T12:23",
-    run: `
-      -- Milliseconds from when it was scheduled, for a job that is due after a while rather than at a time.
-      ALTER TABLE jobs ADD COLUMN wait INTEGER;
-    `,
-  },
-  {
-    name: "store:4",
-    landed: "2026-12-31T12:40",
-    run: `
       -- The ids of the events that led to this one, as JSON.
       ALTER TABLE events ADD COLUMN causes TEXT NOT NULL DEFAULT '[]';
+      -- Nobody listened so far.
+      DELETE FROM events;
     `,
   },
 ];

@@ -45,8 +45,13 @@ export const textSteps: Step[] = [
     run: `
       -- What a text of a bulk send is filled in from when it goes out.
       ALTER TABLE sms_messages ADD COLUMN template TEXT;
-      CREATE INDEX sms_messages_created ON sms_messages (created_at, thread_key);
       CREATE INDEX sms_messages_waiting ON sms_messages (scheduled_send_at) WHERE status = 'scheduled';
+      CREATE INDEX sms_messages_written ON sms_messages (created_at, thread_key) WHERE direction = 'outbound';
+      -- The list of conversations is counted from these alone.
+      CREATE INDEX sms_messages_conversations ON sms_messages
+        (thread_key, sent_at, direction, status, created_at, twilio_sid, deleted_at) WHERE deleted_at IS NULL;
+      CREATE INDEX sms_messages_unread ON sms_messages (thread_key, direction, status, deleted_at)
+        WHERE direction = 'inbound' AND status IS NOT 'read' AND deleted_at IS NULL;
 
       -- The pictures and files of a text; of one that came in until it is fetched only where it lies.
       ${recordTable(
@@ -60,46 +65,21 @@ export const textSteps: Step[] = [
       )}
       CREATE INDEX sms_media_message ON sms_media (message_id, position);
       CREATE INDEX sms_media_file ON sms_media (file);
+      -- However a text goes for good, its pictures go with it, and then their files.
+      CREATE TRIGGER sms_media_gone AFTER DELETE ON sms_messages BEGIN
+        DELETE FROM sms_media WHERE message_id = old.id;
+      END;
 
       ALTER TABLE comm_optout_contacts ADD COLUMN source TEXT NOT NULL DEFAULT 'manual';
+      -- Whether a contact is on the list is asked for each one that is read.
+      CREATE INDEX comm_optout_contacts_end ON comm_optout_contacts (substr(
+        replace(replace(replace(replace(phone_number, ' ', ''), '-', ''), '(', ''), ')', ''), -10))
+        WHERE deleted_at IS NULL;
 
       ${recordTable(
         "message_templates",
         "type TEXT NOT NULL, name TEXT NOT NULL, subject TEXT, body TEXT NOT NULL DEFAULT ''",
       )}
-    `,
-  },
-  {
-    name: "texts:3",
-    landed: "2026-12-31T12:50",
-    run: `
-      -- The list of conversations is counted from these alone.
-      CREATE INDEX sms_messages_conversations ON sms_messages
-        (thread_key, sent_at, direction, status, created_at, twilio_sid, deleted_at) WHERE deleted_at IS NULL;
-      DROP INDEX sms_messages_created;
-      CREATE INDEX sms_messages_written ON sms_messages (created_at, thread_key) WHERE direction = 'outbound';
-      CREATE INDEX sms_messages_unread ON sms_messages (thread_key, direction, status, deleted_at)
-        WHERE direction = 'inbound' AND status IS NOT 'read' AND deleted_at IS NULL;
-    `,
-  },
-  {
-    name: "texts:4",
-    landed: "2026-12-31T12:59",
-    run: `
-      -- However a text goes for good, its pictures go with it, and then their files.
-      CREATE TRIGGER sms_media_gone AFTER DELETE ON sms_messages BEGIN
-        DELETE FROM sms_media WHERE message_id = old.id;
-      END;
-    `,
-  },
-  {
-    name: "texts:5",
-    landed: "2026-12-31T15:00",
-    run: `
-      -- Whether a contact is on the list is asked for each one that is read.
-      CREATE INDEX comm_optout_contacts_end ON comm_optout_contacts (substr(
-        replace(replace(replace(replace(phone_number, ' ', ''), '-', ''), '(', ''), ')', ''), -10))
-        WHERE deleted_at IS NULL;
     `,
   },
 ];
