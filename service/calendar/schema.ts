@@ -45,6 +45,7 @@ export const calendarSteps: Step[] = [
          meeting_type_id TEXT,
          name TEXT NOT NULL,
          email TEXT,
+         phone TEXT,
          timezone TEXT NOT NULL,
          reminder_hours TEXT NOT NULL,
          -- The start as the last mail had it, or "cancelled".
@@ -57,17 +58,7 @@ export const calendarSteps: Step[] = [
 
       -- What stands in the way of a booking.
       CREATE INDEX tasks_busy ON tasks (end_at, due_at) WHERE deleted_at IS NULL AND kind <> 'task';
-    `,
-  },
-  {
-    name: "calendar:2",
-    landed: "2026-12-31T13:12",
-    run: "ALTER TABLE bookings ADD COLUMN phone TEXT",
-  },
-  {
-    name: "calendar:3",
-    landed: "2026-12-31T13:15",
-    run: `
+
       -- What guests were last written from the owner's number and mailbox, on each topic.
       ${recordTable(
         "booking_messages",

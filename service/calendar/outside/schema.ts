@@ -39,6 +39,8 @@ export const outsideSteps: Step[] = [
          guests INTEGER NOT NULL,
          -- What both sides held last, as JSON.
          agreed TEXT,
+         -- The same of what was written there last, until it is known whether it arrived.
+         sent TEXT,
          -- The entry here was deleted: whether the event goes too, or stays.
          fate TEXT`,
       )}
@@ -63,14 +65,6 @@ export const outsideSteps: Step[] = [
       CREATE UNIQUE INDEX outside_events_id ON outside_events (provider, event_id);
       CREATE INDEX outside_events_entry ON outside_events (entry);
       CREATE INDEX outside_events_time ON outside_events (end_at, start_at);
-    `,
-  },
-  {
-    name: "calendar:outside:2",
-    landed: "2026-12-31T15:25",
-    run: `
-      -- What was written there last, until it is known whether it arrived. Like what both sides held last, as JSON.
-      ALTER TABLE outside_events ADD COLUMN sent TEXT;
     `,
   },
 ];
