@@ -16,6 +16,7 @@ import { useConfirmStore } from "../ui/confirm.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { homeCurrencyCode, setHomeCurrency } from "../ui/money.ts";
 import { syncAppearanceWithAccount } from "./appearance-sync.ts";
+import { loadPage } from "./routes.tsx";
 import { startScreen } from "./start-screen.ts";
 import { deviceTimeZone, reconcileTimeZone } from "./time-zone.ts";
 
@@ -88,7 +89,10 @@ export async function enterApp(user: AuthUser, route?: string): Promise<void> {
   applyUserProfile(user);
   identifyUser(user.id);
   track("Signed_In");
-  location.hash = `#${route ?? startScreen(settings?.default_screen)}`;
+  const start = route ?? startScreen(settings?.default_screen);
+  await loadPage(start);
+  if (!current()) return;
+  location.hash = `#${start}`;
   useRootStore.setState({ onboardingUser: null, mode: "app" });
   window.dispatchEvent(new Event(SESSION_STARTED_EVENT));
 }
