@@ -18,6 +18,8 @@ export default defineConfig(({ mode }) => ({
     // In full, since the build and the development server look from different folders.
     rolldownOptions: {
       input: join(import.meta.dirname, `renderer/${mode === "gallery" ? "gallery" : "index"}.html`),
+      // Each file takes its time, however small: what most pages share comes in one.
+      output: { codeSplitting: { groups: [{ name: "shared", minShareCount: 20 }] } },
     },
   },
 }));

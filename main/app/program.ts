@@ -7,6 +7,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { notify } from "../../bridge/contract/desktop.ts";
 import { BRIDGE_PATH } from "../../bridge/messages.ts";
 import { openShell } from "../../shell/open-shell.ts";
+import { PAGE_SCRIPT } from "../../shell/page-script.ts";
 import type { AppWindow, Shell } from "../../shell/shell.ts";
 import { startAccountService, stopAccountService } from "../account/service-process.ts";
 import { openSession } from "../account/session.ts";
@@ -22,6 +23,9 @@ import { contextMenu, isExternalLink, WINDOW_PERMISSIONS } from "./window-policy
 
 /** For what must still be written; a browser that hangs ends once this process has. */
 const LAST_WORK = 8_000;
+
+const loadAgain = () =>
+  new Response("location.reload()", { headers: { "content-type": "text/javascript" } });
 
 export const ICONS = join(import.meta.dirname, "icons");
 
@@ -66,10 +70,12 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
     bridgePath: BRIDGE_PATH,
     connect: (send) => connectPage(endpoint, send),
     async handle(request) {
-      if (new URL(request.url).pathname !== "/") return passOn(request);
-      // The service starts beside the window; only the page waits for it.
+      const { pathname } = new URL(request.url);
+      if (pathname === "/" && failure !== undefined) return failurePage(failure);
+      if (pathname !== PAGE_SCRIPT) return passOn(request);
+      // The page's files arrive while the service starts; their scripts run once this first one has.
       await service;
-      return failure === undefined ? null : failurePage(failure);
+      return failure === undefined ? null : loadAgain();
     },
     onClose: () => (failure === undefined ? onCloseWindow(shell) : "close"),
     onClosed() {
