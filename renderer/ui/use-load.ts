@@ -8,7 +8,7 @@
  *
  *   useLoad((unneeded) => neededUntil(unneeded, () => apiClient.contacts.list()), []);
  */
-import { type DependencyList, useCallback, useEffect, useRef, useState } from "react";
+import { type DependencyList, useCallback, useLayoutEffect, useRef, useState } from "react";
 import { cleanErrorMessage } from "./error-text.ts";
 
 export type Load<T> = { reload: () => void } & (
@@ -53,9 +53,12 @@ export function useLoad<T>(
     const settle = (next: (old: Outcome<T>) => Outcome<T>) => {
       if (!signal.aborted) setOutcome(next);
     };
-    settle((old) =>
-      old.state === "there" && keepValue ? { ...old, refreshing: true } : { state: "loading" },
-    );
+    settle((old) => {
+      if (old.state === "loading") return old;
+      return old.state === "there" && keepValue
+        ? { ...old, refreshing: true }
+        : { state: "loading" };
+    });
     try {
       const value = await latest.current(signal);
       settle(() => ({ state: "there", value, refreshing: false }));
@@ -67,8 +70,8 @@ export function useLoad<T>(
     }
   }, []);
 
-  // The caller says what the load depends on.
-  useEffect(() => {
+  // The caller says what the load depends on. It is asked for before the browser draws what stands there meanwhile.
+  useLayoutEffect(() => {
     start(keep);
     return () => run.current?.abort();
   }, dependencies);

@@ -30,8 +30,9 @@ export function AppLayout({ children }: { children: ReactNode }) {
   const refreshBadges = () =>
     void useAppStore.getState().refreshBadges({ maxAgeMs: BADGES_LAST_MS });
   useEffect(() => {
-    sheet.current?.scrollTo(0, 0);
     refreshBadges();
+    // The next page begins at its top.
+    return () => sheet.current?.scrollTo(0, 0);
   }, [path]);
   usePoll(refreshBadges, 2 * BADGES_LAST_MS);
   usePoll(takeOverLook, LOOK_LASTS_MS);
