@@ -237,6 +237,7 @@ test("a list that can't be had tells no number, and comes by itself once it can"
   });
   isThere = false;
   await page.reload();
+  await page.getByText("Customize").waitFor();
   await page.evaluate("location.hash = '#/contacts'");
   await page.getByText("Your contacts could not be loaded").waitFor();
   expect(await page.getByRole("button", { name: "All contacts" }).innerText()).toBe("All contacts");
