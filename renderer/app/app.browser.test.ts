@@ -91,6 +91,7 @@ test("what notices and the tray open is never an empty page", async () => {
   (api.auth as StubApi).getActiveSession = () => ({ user: maya });
   const page = await open(api);
   const words = () => page.locator("main").innerText();
+  await page.getByText("Customize").waitFor();
   for (const route of ["/tasks", "/sms?thread=1", "/inbox"]) {
     await page.evaluate('location.hash = "#/nowhere"');
     await expect.poll(words).toBe("");
