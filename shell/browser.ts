@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { connectPipe, type DevtoolsPipe, PIPE_STDIO } from "./devtools-pipe.ts";
-import type { LaunchCookie } from "./page-server.ts";
+import type { LaunchCookie } from "./door.ts";
 
 /** The page's address in our own browser, whatever port the server has: local storage hangs on it. */
 export const PAGE_ORIGIN = "http://localhost";
@@ -108,6 +108,8 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
 
 /** What costs time and memory, and nobody here would ever see. */
 const LEFT_OUT = [
+  // It passes over what was compiled before, so that every start would compile the page anew.
+  "BackgroundResourceFetch",
   "Translate",
   // A second page kept in store: there is but one.
   "SpareRendererForSitePerProcess",

@@ -4,11 +4,11 @@ import { createWindow, type ShellWindow, type WindowOptions } from "./app-window
 import { type Browser, startBrowser } from "./browser.ts";
 import { openCredentials } from "./credentials.ts";
 import { connectDesktopBus } from "./desktop-bus.ts";
+import { openDoor } from "./door.ts";
 import { dialogsOfBrowser, dialogsWithin } from "./file-dialogs.ts";
 import { findBrowser } from "./find-browser.ts";
 import { openNotifications } from "./notifications.ts";
 import { PAGE_SCRIPT, pageScript } from "./page-script.ts";
-import { servePage } from "./page-server.ts";
 import { type BridgeEnd, listenToPages, SHELL_SOCKET } from "./page-sockets.ts";
 import { filesFrom, filesOfServer } from "./page-source.ts";
 import { printToPdf } from "./print.ts";
@@ -43,6 +43,22 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
   const executable = findBrowser();
   const drawsWindow = executable !== null && (headless || display);
 
+  const door = await openDoor(drawsWindow ? 0 : USUAL_PORT);
+  const browser: Promise<Browser | null> = drawsWindow
+    ? startBrowser({
+        executable,
+        profile: join(options.dataDir, "window"),
+        headless,
+        devtoolsPort: env.HALVERY_DEVTOOLS_PORT,
+        permissions: options.permissions,
+        pagePort: door.port,
+        cookie: door.cookie,
+      }).catch((error: Error) => {
+        console.error(`[shell] ${executable} can't draw the window:`, error.message);
+        return null;
+      })
+    : Promise.resolve(null);
+
   const pages = listenToPages({
     bridgePath: options.bridgePath,
     connect: options.connect,
@@ -52,8 +68,10 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
     ? dialogsWithin(env.HALVERY_DIALOG_DIR)
     : dialogsOfBrowser(pages.tell, () => window.own);
 
-  const server = await servePage({
-    port: drawsWindow ? 0 : USUAL_PORT,
+  // Its libraries load while the browser starts.
+  const { servePage } = await import("./page-server.ts");
+  const server = servePage({
+    door,
     source: /^https?:/.test(options.page) ? filesOfServer(options.page) : filesFrom(options.page),
     contentSecurityPolicy: options.contentSecurityPolicy,
     sockets: pages.byPath,
@@ -63,20 +81,6 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
       (await script(request, options.development)),
   });
 
-  const browser: Promise<Browser | null> = drawsWindow
-    ? startBrowser({
-        executable,
-        profile: join(options.dataDir, "window"),
-        headless,
-        devtoolsPort: env.HALVERY_DEVTOOLS_PORT,
-        permissions: options.permissions,
-        pagePort: server.port,
-        cookie: server.cookie,
-      }).catch((error: Error) => {
-        console.error(`[shell] ${executable} can't draw the window:`, error.message);
-        return null;
-      })
-    : Promise.resolve(null);
   const window: ShellWindow = createWindow(options, { browser, server, pages });
 
   const [bus, credentials] = await Promise.all([

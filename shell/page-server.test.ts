@@ -3,10 +3,13 @@ import { createServer } from "node:http";
 import { type AddressInfo, createConnection, type Socket } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
 import { WebSocket } from "ws";
+import { type Door, openDoor } from "./door.ts";
 import { type PageServer, type PageServerOptions, servePage } from "./page-server.ts";
 
-async function serve(options: Partial<PageServerOptions> = {}): Promise<PageServer> {
-  const server = await servePage({
+async function serve(options: Partial<PageServerOptions> = {}): Promise<PageServer & Door> {
+  const door = options.door ?? (await openDoor());
+  const server = servePage({
+    door,
     source: async () => new Response("a file"),
     contentSecurityPolicy: "default-src 'self'",
     sockets: { "/bridge": (socket) => socket.send("welcome") },
@@ -14,11 +17,11 @@ async function serve(options: Partial<PageServerOptions> = {}): Promise<PageServ
     ...options,
   });
   onTestFinished(() => server.close());
-  return server;
+  return { ...server, ...door };
 }
 
 /** Node's own client sends any Host and Origin that it is told. */
-function connect(server: PageServer, headers: Record<string, string>): Promise<string> {
+function connect(server: Door, headers: Record<string, string>): Promise<string> {
   const socket = new WebSocket(`ws://127.0.0.1:${server.port}/bridge`, { headers });
   return new Promise((resolve) => {
     socket.on("message", (text) => {
@@ -97,6 +100,6 @@ test("a taken port is no obstacle", async () => {
   await new Promise((resolve) => other.once("listening", resolve));
   onTestFinished(() => void other.close());
   const { port } = other.address() as AddressInfo;
-  const server = await serve({ port });
+  const server = await serve({ door: await openDoor(port) });
   expect(server.port).not.toBe(port);
 });

@@ -4,15 +4,14 @@
  */
 import { randomBytes, timingSafeEqual } from "node:crypto";
 import { createServer, type IncomingHttpHeaders } from "node:http";
-import type { AddressInfo } from "node:net";
 import { getRequestListener } from "@hono/node-server";
 import { type WebSocket, WebSocketServer } from "ws";
+import type { Door, LaunchCookie } from "./door.ts";
 import type { PageSource } from "./page-source.ts";
 
 export interface PageServerOptions {
+  door: Door;
   source: PageSource;
-  /** Tried first; any free port when it is taken. */
-  port?: number;
   contentSecurityPolicy: string;
   sockets: Record<string, (socket: WebSocket) => void>;
   /** Answers what isn't a file of the page. */
@@ -20,20 +19,13 @@ export interface PageServerOptions {
 }
 
 export interface PageServer {
-  readonly port: number;
-  readonly cookie: LaunchCookie;
   /** Lets one browser in, once. */
   newLink(): string;
   close(): Promise<void>;
 }
 
-export interface LaunchCookie {
-  name: string;
-  value: string;
-}
-
-export async function servePage(options: PageServerOptions): Promise<PageServer> {
-  const secret = randomBytes(32).toString("base64url");
+export function servePage(options: PageServerOptions): PageServer {
+  const { port, cookie, listener } = options.door;
   const links = new Set<string>();
 
   const server = createServer(
@@ -41,9 +33,7 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
       overrideGlobalObjects: false,
     }),
   );
-  const port = await listen(server, options.port ?? 0);
-  // Browsers send a cookie to every port of a computer, so each port needs a name of its own.
-  const cookie = { name: `halvery-${port}`, value: secret };
+  server.listen(listener);
 
   async function respond(request: Request): Promise<Response> {
     const headers = Object.fromEntries(request.headers);
@@ -83,8 +73,6 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
   });
 
   return {
-    port,
-    cookie,
     newLink() {
       const path = `/open/${randomBytes(24).toString("base64url")}`;
       links.add(path);
@@ -125,15 +113,5 @@ function letIn({ name, value }: LaunchCookie): Response {
 function refused(): Response {
   return new Response("This page opens with a fresh link. Start Halvery again to get one.", {
     status: 403,
-  });
-}
-
-function listen(server: ReturnType<typeof createServer>, port: number): Promise<number> {
-  return new Promise((resolve, reject) => {
-    server.once("error", (error: NodeJS.ErrnoException) => {
-      if (port !== 0 && error.code === "EADDRINUSE") resolve(listen(server, 0));
-      else reject(error);
-    });
-    server.listen(port, "127.0.0.1", () => resolve((server.address() as AddressInfo).port));
   });
 }

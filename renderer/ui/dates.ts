@@ -1,6 +1,7 @@
 /** Stored times as people read them. */
 import { differenceInCalendarDays, format, startOfDay } from "date-fns";
 import { isMarkedTime } from "../../domain/whole-days.ts";
+import { countOf } from "./counts.ts";
 
 type Stored = string | number | null | undefined;
 
@@ -66,9 +67,10 @@ export function relativeTimeText(stored: Stored, now = Date.now()): string {
   return format(time, sameYear ? "MMM d" : "MMM d, yyyy");
 }
 
-const words = new Intl.RelativeTimeFormat("en", { numeric: "auto" });
-
-/** Only whole units that have passed count, but at least one. */
-function inWords(amount: number, unit: Intl.RelativeTimeFormatUnit): string {
-  return words.format(Math.trunc(amount) || Math.sign(amount), unit);
+/** Only whole units that have passed count, but at least one. The browser's own words for this take 10 ms to load. */
+function inWords(amount: number, unit: "minute" | "hour" | "day" | "week"): string {
+  const units = Math.max(1, Math.trunc(Math.abs(amount)));
+  const isPast = amount < 0;
+  if (unit === "day" && units === 1) return isPast ? "yesterday" : "tomorrow";
+  return isPast ? `${countOf(units, unit)} ago` : `in ${countOf(units, unit)}`;
 }
