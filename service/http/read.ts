@@ -13,7 +13,9 @@ const [LIST, OBJECT] = Buffer.from("[{");
 
 /** A text field: 20,000 characters unless the field needs more. */
 export const text = (longest = 20_000) =>
-  z.string().max(longest, () => `is longer than ${longest.toLocaleString("en")} characters`);
+  z.string().max(longest, {
+    error: () => `is longer than ${longest.toLocaleString("en")} characters`,
+  });
 
 /** What a record is called: never blank. */
 export const name = (longest = 200) => text(longest).trim().min(1, "is missing");
