@@ -32,6 +32,7 @@ beforeAll(async () => {
   vi.stubEnv("HALVERY_HEADLESS", "1");
   vi.stubEnv("HALVERY_DEVTOOLS_PORT", "0");
   vi.stubEnv("HALVERY_TEST_KEY", "key");
+  const { promise: loaded, resolve: setLoaded } = Promise.withResolvers<void>();
   shell = await openShell({
     dataDir: folder,
     page: join(folder, "page"),
@@ -43,7 +44,10 @@ beforeAll(async () => {
     development: false,
     bridgePath: "/bridge",
     connect: (send) => ({
-      receive: (frame) => send(Buffer.concat([Buffer.from("answer to "), frame])),
+      receive(frame) {
+        send(Buffer.concat([Buffer.from("answer to "), frame]));
+        setLoaded();
+      },
       close() {},
     }),
     handle: async () => null,
@@ -56,6 +60,8 @@ beforeAll(async () => {
     onPageLog: (text) => void asked.push(text),
   });
   await shell.window.open();
+  // The library misses frames that come while it connects.
+  await loaded;
   const [port] = readFileSync(join(folder, "window/DevToolsActivePort"), "utf8").split("\n");
   browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   page = browser.contexts()[0]?.pages()[0] as Page;
