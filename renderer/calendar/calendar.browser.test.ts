@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { TaskPatch } from "../../bridge/contract/tasks.ts";
 import type { Task } from "../../domain/api/tasks.ts";
-import { openPage } from "../testing/browser.ts";
+import { lift, openPage } from "../testing/browser.ts";
 
 const user = {
   id: "maya",
@@ -93,10 +93,8 @@ test("an appointment is carried by mouse and by keyboard, and stretched, while a
   });
 
   await chip("Site visit").focus();
-  await page.keyboard.press("Space");
+  await lift(page);
   await page.locator("[data-target]").waitFor();
-  // What carries it listens to the keys a moment later.
-  await page.evaluate("new Promise((done) => setTimeout(done))");
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("ArrowRight");
   await page.keyboard.press("Enter");
@@ -143,7 +141,7 @@ test("on a journey, a day stays the day that it is at home, and a time of day th
   expect(await chip("Call the bank").innerText()).toContain("12:00 AM");
 
   await chip("Trade fair").focus();
-  await page.keyboard.press("Space");
+  await lift(page);
   await page.locator("[data-target]").waitFor();
   await page.keyboard.press("ArrowRight");
   await page.keyboard.press("Enter");

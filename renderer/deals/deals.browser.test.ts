@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { Deal, DealStageRecord } from "../../domain/api/deals.ts";
-import { openPage, type StubApi } from "../testing/browser.ts";
+import { lift, openPage, type StubApi } from "../testing/browser.ts";
 
 const user = { id: "maya", email: "maya@example.test", onboarding_completed_at: "2026-01-05" };
 
@@ -97,7 +97,8 @@ test("by keyboard a deal is lost, with the reason asked once, whatever a late an
     moves.push(move);
     return { ...wardrobe, stage_id: "s3", stage_name: "Lost", is_lost: 1, lost_reason: "Price" };
   });
-  await card.press("Space");
+  await card.focus();
+  await lift(page);
   await page.getByText("Over Enquiry.").waitFor({ state: "attached" });
   for (const place of ["Quoted", "Won", "Lost"]) {
     await page.keyboard.press("ArrowRight");

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { newDataDir, startProgram } from "../../main/app/testing.ts";
+import { lift } from "../testing/browser.ts";
 
 const HOME_CARDS = ["glance_pipeline", "stat_won"].map((key, i) => ({
   key,
@@ -37,7 +38,8 @@ test("a shop sets up its pipeline and moves deals through it, and every screen t
   await page.getByText("Stage updated.").waitFor();
   await page.getByLabel("New stage name").fill("Site visit");
   await press("Add stage");
-  await row("Site visit").getByRole("button", { name: "Drag to reorder" }).press("Space");
+  await row("Site visit").getByRole("button", { name: "Drag to reorder" }).focus();
+  await lift(page);
   await page.getByText("Over place 3 of 5.").waitFor({ state: "attached" });
   await page.keyboard.press("ArrowUp");
   await page.getByText("Over place 2 of 5.").waitFor({ state: "attached" });

@@ -134,6 +134,12 @@ export async function dropFile(page: Page, name: string, text = "-"): Promise<vo
   for (const type of ["dragover", "drop"]) await page.dispatchEvent("h1", type, { dataTransfer });
 }
 
+/** Takes up what has the focus, to be carried by the arrow keys. It listens to them a moment later. */
+export async function lift(page: Page): Promise<void> {
+  await page.keyboard.press("Space");
+  await page.evaluate("new Promise((done) => setTimeout(done))");
+}
+
 function answerFrom(api: StubApi) {
   return async (path: string[], args: unknown[]): Promise<Outcome> => {
     const answer = path.reduce<unknown>((at, name) => (at as StubApi)[name], api) as Answer;
