@@ -14,6 +14,7 @@ import { buttonClass, SecondaryButton } from "../ui/button.tsx";
 import { Card } from "../ui/card.tsx";
 import { classes } from "../ui/classes.ts";
 import { formatDateText, isWholeDay } from "../ui/dates.ts";
+import { FailureLine } from "../ui/failure-line.tsx";
 import { TagChip } from "../ui/tag-chip.tsx";
 import { useLoad } from "../ui/use-load.ts";
 
@@ -138,12 +139,9 @@ function Appointments({ contactId }: { contactId: string }) {
         </SideCardFact>
         <SideCardFact label="Last">{known ? when(known.last, "None yet") : pending}</SideCardFact>
         {failure && (
-          <p role="alert" className="text-small text-warning">
-            {failure}{" "}
-            <button type="button" onClick={load.reload} className="font-medium underline">
-              Try again
-            </button>
-          </p>
+          <FailureLine onRetry={load.reload} className="text-small text-warning">
+            {failure}
+          </FailureLine>
         )}
       </Facts>
     </Card>

@@ -5,6 +5,7 @@ import type { SetupChecklistItem } from "../../../domain/api/onboarding.ts";
 import { isSettled } from "../../dashboard/setup/steps.ts";
 import { buttonClass } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import type { Load } from "../../ui/use-load.ts";
 
 interface PlanChecklistProps {
@@ -20,12 +21,9 @@ export function PlanChecklist({ steps, busy, onOpen }: PlanChecklistProps) {
   }
   if (steps.state === "failed") {
     return (
-      <p role="alert" className="mt-4 text-second">
-        Your list could not be loaded.{" "}
-        <button type="button" onClick={steps.reload} className="font-semibold text-ink">
-          Try again
-        </button>
-      </p>
+      <FailureLine onRetry={steps.reload} className="mt-4 text-second">
+        Your list could not be loaded.
+      </FailureLine>
     );
   }
 

@@ -5,6 +5,7 @@ import type { EmailMessage } from "../../../bridge/contract/email.ts";
 import { apiClient } from "../../api/client.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { ExternalLink } from "../../ui/external-link.tsx";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { allowImagesFrom, isImageSenderAllowed } from "./image-senders.ts";
 import { LetterFrame } from "./letter-frame.tsx";
@@ -28,12 +29,9 @@ export function EmailMessageBody({ message }: { message: Letter }) {
   if (body.state === "loading") return <p className="py-1 text-muted">Loading message…</p>;
   if (body.state === "failed") {
     return (
-      <p role="alert" className="py-1 text-second">
-        {body.error}{" "}
-        <button type="button" onClick={body.reload} className="font-medium text-ink underline">
-          Try again
-        </button>
-      </p>
+      <FailureLine onRetry={body.reload} className="py-1 text-second">
+        {body.error}
+      </FailureLine>
     );
   }
   const text = body.value.body_text;

@@ -7,6 +7,7 @@ import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
 import { Button, IconButton } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { FormField } from "../../ui/form.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { useLoad } from "../../ui/use-load.ts";
@@ -71,14 +72,7 @@ export function SendAsAddresses({ accountId, accountEmail }: SendAsAddressesProp
       </p>
       <div className="my-3">
         {list.state === "loading" && <p className="text-muted">Loading…</p>}
-        {list.state === "failed" && (
-          <p role="alert" className="text-danger">
-            {list.error}{" "}
-            <button type="button" onClick={list.reload} className="font-medium underline">
-              Try again
-            </button>
-          </p>
-        )}
+        {list.state === "failed" && <FailureLine onRetry={list.reload}>{list.error}</FailureLine>}
         {list.state === "there" && list.value.length === 0 && (
           <p className="text-muted">
             No send-as addresses yet. Add one below to choose it as the "From" when composing.

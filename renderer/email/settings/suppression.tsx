@@ -10,6 +10,7 @@ import { confirm } from "../../ui/confirm.ts";
 import { countOf } from "../../ui/counts.ts";
 import { formatDateText } from "../../ui/dates.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { SearchInput } from "../../ui/input.tsx";
 import { PageHeader, SettingsSection } from "../../ui/page.tsx";
 import { matchesSearch } from "../../ui/search.ts";
@@ -80,12 +81,9 @@ export function EmailSuppressionSettings() {
           />
         </AddToList>
         {error && (
-          <p role="alert" className="mt-4 text-danger">
-            The suppression list didn’t load ({error}).{" "}
-            <button type="button" onClick={list.reload} className="font-medium underline">
-              Try again
-            </button>
-          </p>
+          <FailureLine onRetry={list.reload} className="mt-4 text-danger">
+            The suppression list didn’t load ({error}).
+          </FailureLine>
         )}
         {all.length >= SEARCHED_FROM && (
           <SearchInput

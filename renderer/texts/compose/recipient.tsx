@@ -5,6 +5,7 @@ import { formatPhone, smsPhoneOf } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { contactFullName } from "../../records/contact-name.ts";
 import { type PickedRecord, RecordPicker } from "../../records/record-picker.tsx";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import type { Load } from "../../ui/use-load.ts";
 
 interface RecipientProps {
@@ -39,12 +40,9 @@ export function Recipient({ id, found, onChange }: RecipientProps) {
       />
       {contact && <ReachedNumber contact={contact} />}
       {found.state === "failed" && (
-        <p role="alert" className="mt-1 text-danger text-small">
-          This contact didn’t load ({found.error}).{" "}
-          <button type="button" onClick={found.reload} className="font-medium underline">
-            Try again
-          </button>
-        </p>
+        <FailureLine onRetry={found.reload} className="mt-1 text-danger text-small">
+          This contact didn’t load ({found.error}).
+        </FailureLine>
       )}
     </>
   );

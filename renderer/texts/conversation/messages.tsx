@@ -1,6 +1,7 @@
 /** What was said, day by day, with the newest at the foot. */
 import { useEffect, useRef, useState } from "react";
 import type { SmsMessage } from "../../../domain/api/texts.ts";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import type { Load } from "../../ui/use-load.ts";
 import { MessageBubble } from "./bubble.tsx";
 import { groupMessagesByDay } from "./days.ts";
@@ -23,12 +24,9 @@ export function Messages({ texts }: { texts: Load<SmsMessage[]> }) {
     return (
       <div className="flex flex-1 items-center justify-center text-muted">
         {texts.state === "failed" ? (
-          <p role="alert">
-            The texts didn’t load ({texts.error}).{" "}
-            <button type="button" onClick={texts.reload} className="font-medium text-ink">
-              Try again
-            </button>
-          </p>
+          <FailureLine onRetry={texts.reload} className="text-muted">
+            The texts didn’t load ({texts.error}).
+          </FailureLine>
         ) : (
           words
         )}

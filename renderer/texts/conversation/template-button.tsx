@@ -6,6 +6,7 @@ import type { SmsTemplate } from "../../../bridge/contract/texts.ts";
 import { apiClient } from "../../api/client.ts";
 import { ToolButton } from "../../records/messages/tool-button.tsx";
 import { classes } from "../../ui/classes.ts";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { MENU_ROW_CLASS, Popover } from "../../ui/menu.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 
@@ -44,12 +45,9 @@ function SmsTemplateChoice({ onChoose }: Pick<TemplateButtonProps, "onChoose">) 
   if (templates.state === "loading") return <p className="p-2 text-muted">Loading…</p>;
   if (templates.state === "failed") {
     return (
-      <p role="alert" className="p-2 text-second">
-        The templates didn’t load ({templates.error}).{" "}
-        <button type="button" onClick={templates.reload} className="font-medium text-ink">
-          Try again
-        </button>
-      </p>
+      <FailureLine onRetry={templates.reload} className="p-2 text-second">
+        The templates didn’t load ({templates.error}).
+      </FailureLine>
     );
   }
   if (templates.value.length === 0) {

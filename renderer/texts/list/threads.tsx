@@ -7,6 +7,7 @@ import {
 } from "../../records/messages/threads/rows.tsx";
 import { classes } from "../../ui/classes.ts";
 import { formatRelativeTime } from "../../ui/dates.ts";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { CountBadge } from "../../ui/pill.tsx";
 import type { Load } from "../../ui/use-load.ts";
 import { threadName } from "../name.ts";
@@ -29,12 +30,9 @@ export function ThreadList(props: ThreadListProps) {
   if (state.state === "loading") return <ThreadsLoading height={ROW_HEIGHT} />;
   if (state.state === "failed") {
     return (
-      <p role="alert" className="px-(--content-inset) py-3 text-second">
-        The conversations didn’t load ({state.error}).{" "}
-        <button type="button" onClick={state.reload} className="font-medium text-ink">
-          Try again
-        </button>
-      </p>
+      <FailureLine onRetry={state.reload} className="px-(--content-inset) py-3 text-second">
+        The conversations didn’t load ({state.error}).
+      </FailureLine>
     );
   }
   const words = wordsFor(tab, search, threads.length === 0);

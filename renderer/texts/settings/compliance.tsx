@@ -14,6 +14,7 @@ import { PrimaryButton } from "../../ui/button.tsx";
 import { Radio, Switch } from "../../ui/choice.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { FormField } from "../../ui/form.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { Callout, PageHeader, SettingsSection } from "../../ui/page.tsx";
@@ -31,12 +32,9 @@ export function SmsComplianceSettings() {
       />
       {session.state === "loading" && <p className="mt-5 text-muted">Loading…</p>}
       {session.state === "failed" && (
-        <p role="alert" className="mt-5 text-danger">
-          The opt-out language didn’t load ({session.error}).{" "}
-          <button type="button" onClick={session.reload} className="font-medium underline">
-            Try again
-          </button>
-        </p>
+        <FailureLine onRetry={session.reload} className="mt-5 text-danger">
+          The opt-out language didn’t load ({session.error}).
+        </FailureLine>
       )}
       {session.state === "there" && <OptOutFooter stored={optOutFooterOf(session.value?.user)} />}
       <DoNotTextList />

@@ -9,6 +9,7 @@ import { confirm } from "../../ui/confirm.ts";
 import { countOf } from "../../ui/counts.ts";
 import { formatDateText } from "../../ui/dates.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { SettingsSection } from "../../ui/page.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 
@@ -40,12 +41,9 @@ export function DoNotTextList() {
       sub="Numbers on this list are blocked at send — by you, by campaigns, and by workflows. Anyone who replies STOP is added automatically. Add numbers here when someone opted out somewhere else: on a call, by email, on a number you no longer own, or on another platform. Twilio only blocks the number they replied to, so this list is what protects them if you ever send from a different number."
     >
       {list.state === "failed" ? (
-        <p role="alert" className="text-danger">
-          The do-not-text list didn’t load ({list.error}).{" "}
-          <button type="button" onClick={list.reload} className="font-medium underline">
-            Try again
-          </button>
-        </p>
+        <FailureLine onRetry={list.reload}>
+          The do-not-text list didn’t load ({list.error}).
+        </FailureLine>
       ) : (
         <AddToList
           label="Numbers"

@@ -4,6 +4,7 @@ import { useLocation } from "react-router";
 import type { PickedContact } from "../../../../bridge/contract/contacts.ts";
 import { Radio } from "../../../ui/choice.tsx";
 import { classes } from "../../../ui/classes.ts";
+import { FailureLine } from "../../../ui/failure-line.tsx";
 import type { Load } from "../../../ui/use-load.ts";
 import {
   type Audience,
@@ -44,12 +45,9 @@ export function AudiencePicker(props: AudiencePickerProps) {
   return (
     <div role="radiogroup" aria-label="Audience">
       {load.state === "failed" && (
-        <p role="alert" className="mb-2 text-danger">
-          The contacts didn’t load ({load.error}).{" "}
-          <button type="button" onClick={load.reload} className="font-medium underline">
-            Try again
-          </button>
-        </p>
+        <FailureLine onRetry={load.reload} className="mb-2 text-danger">
+          The contacts didn’t load ({load.error}).
+        </FailureLine>
       )}
       {selectedIds.length > 0 && (
         <AudienceOption

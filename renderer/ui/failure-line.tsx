@@ -1,0 +1,21 @@
+/**
+ * One line on what didn't load, among what did:
+ *
+ *   <FailureLine onRetry={texts.reload}>The texts didn’t load ({texts.error}).</FailureLine>
+ */
+import type { ReactNode } from "react";
+
+interface FailureLineProps {
+  onRetry: () => void;
+  className?: string;
+  children: ReactNode;
+}
+
+export const FailureLine = ({ onRetry, className = "text-danger", children }: FailureLineProps) => (
+  <p role="alert" className={className}>
+    {children}{" "}
+    <button type="button" onClick={onRetry} className="font-medium underline">
+      Try again
+    </button>
+  </p>
+);
