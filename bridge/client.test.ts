@@ -56,12 +56,12 @@ test("links reach every listener until all are removed", () => {
   expect(seen).toEqual(["a:1", "b:1"]);
 });
 
-test("a long list comes in pieces that end anywhere, and may begin anew", async () => {
+test("a long list comes in pieces that end anywhere, in any order, and may begin anew", async () => {
   const { api, requests, say } = connect();
   const list = api.contacts.list();
   const id = requests[0]?.id;
-  const rows = [{ first_name: "Zoë" }, { first_name: ",\n" }, { first_name: "Ana" }];
-  const [one, two, three] = rows.map((row) => JSON.stringify(row));
+  const rows = [{ first_name: ",\n" }, { first_name: "Zoë" }, { first_name: "Ana" }];
+  const [two, one, three] = rows.map((row, place) => JSON.stringify([place, row]));
   const text = Buffer.from(`[${one},\n${two},${three}]`);
   say({ id, piece: 0, text: text.subarray(0, 30) });
   // The second one cuts a letter in two.

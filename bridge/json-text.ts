@@ -1,6 +1,9 @@
 /** Long lists cross as the JSON text that the account service wrote, in pieces, and only the page reads them. */
 
-/** A list whose text is still to come. */
+/** A row with its place in the list, since rows come in the order in which they are found fastest. */
+export type PlacedRow<Row = unknown> = [place: number, row: Row];
+
+/** A list whose text is still to come: placed rows, when it goes to the page. */
 export class JsonText<List = unknown> {
   /** Hands out the text from its beginning, and again from there when the connection broke on the way. */
   readonly read: (take: (pieces: AsyncIterable<Uint8Array>) => Promise<void>) => Promise<void>;
@@ -30,11 +33,11 @@ export interface ListReader {
 /** Reads the rows as they come in. Every line of the text ends between two rows, and takes a few milliseconds. */
 export function listReader(): ListReader {
   const decoder = new TextDecoder();
-  const list: unknown[] = [];
+  const rows: PlacedRow[] = [];
   let text = "";
   let opening = "";
-  const take = (rows: string) => {
-    for (const row of JSON.parse(opening + rows)) list.push(row);
+  const take = (more: string) => {
+    for (const row of JSON.parse(opening + more)) rows.push(row);
     opening = "[";
   };
   return {
@@ -47,6 +50,8 @@ export function listReader(): ListReader {
     },
     end() {
       take(text);
+      const list = Array(rows.length);
+      for (const [place, row] of rows) list[place] = row;
       return list;
     },
   };

@@ -45,8 +45,7 @@ const OFFERED: Rows<OfferedCompany> = {
 };
 
 function listCompanies(condition = "1", args: SqlValue[] = [], limit = -1) {
-  const rest = `${condition} ORDER BY o.name COLLATE NOCASE LIMIT ?`;
-  return listRows(COMPANY_ROWS, rest, [...args, limit]);
+  return listRows(COMPANY_ROWS, `${condition} ORDER BY o.name COLLATE NOCASE`, { args, limit });
 }
 
 async function searchCompanies(text: string): Promise<Company[] | JsonText<Company[]>> {

@@ -30,9 +30,8 @@ function listDeals(options: DealListOptions = {}): Promise<JsonText<Deal[]>> {
   const given = conditions.filter(([, value]) => value !== undefined);
   return listRows<Deal>(
     customFields ? DEAL_ROWS : { ...DEAL_ROWS, fields: SHORT },
-    `${["1", ...given.map(([sql]) => sql)].join(" AND ")}
-     ORDER BY d.position, d.created_at DESC LIMIT ?`,
-    [...given.map(([, value]) => value ?? null), limit],
+    `${["1", ...given.map(([sql]) => sql)].join(" AND ")} ORDER BY d.position, d.created_at DESC`,
+    { args: given.map(([, value]) => value ?? null), limit },
   );
 }
 

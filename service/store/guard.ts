@@ -52,8 +52,6 @@ const LONGEST_READING = 20;
 const LONGEST_WRITING = 5;
 /** Letters of a long list that go out at once. */
 const PIECE = 256 * 1024;
-/** In KiB, which SQLite takes as a negative number: a list looks up rows all over the file. */
-const CACHE_FOR_A_LIST = -64 * 1024;
 /** Functions that could use up memory or reach outside the file. */
 const REFUSED_FUNCTIONS = new Set(["load_extension", "zeroblob", "randomblob", "fts3_tokenizer"]);
 
@@ -67,7 +65,6 @@ export function guardSql(path: string, connection: Connection, access: TableAcce
   const prepare = guarded(raw, access);
   const readers = keepSpare(() => {
     const raw = new DatabaseSync(path, { readOnly: true, timeout: 5_000 });
-    raw.exec(`PRAGMA cache_size = ${CACHE_FOR_A_LIST}`);
     raw.limits.length = LONGEST_VALUE;
     return { prepare: guarded(raw, readOnly(access)), close: () => raw.close() };
   });
@@ -128,21 +125,26 @@ export function guardSql(path: string, connection: Connection, access: TableAcce
 function* jsonPieces(what: string, begin: () => Iterator<unknown[]>): Generator<Uint8Array, void> {
   const within = <T>(run: () => T) => answered(what, LONGEST_READING, run);
   const rows = within(begin);
-  let piece = "[";
+  let next = within(() => rows.next());
+  const take = () => {
+    const taken: unknown[] = [];
+    for (let length = 0; !next.done && length < PIECE; next = rows.next()) {
+      taken.push(next.value[0]);
+      length += String(next.value[0]).length;
+    }
+    return taken.join(",");
+  };
   let size = 0;
-  for (let next = within(() => rows.next()); !next.done; ) {
-    piece += next.value[0];
-    next = within(() => rows.next());
-    if (!next.done) piece += ",";
-    if (piece.length < PIECE || next.done) continue;
+  let start = "[";
+  do {
+    const text = within(take);
     // Nothing else in the text begins a line, so the page can read all up to here.
-    piece += "\n";
+    const piece = Buffer.from(start + text + (next.done ? "]" : ",\n"));
     size += piece.length;
     if (size > LONGEST_LIST) throw tooLong(LONGEST_LIST);
-    yield Buffer.from(piece);
-    piece = "";
-  }
-  yield Buffer.from(`${piece}]`);
+    yield piece;
+    start = "";
+  } while (!next.done);
 }
 
 function iterate(statement: StatementSync, { args = [] }: Statement) {

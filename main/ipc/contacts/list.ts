@@ -14,6 +14,7 @@ import { foldText } from "../../../domain/text.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import type { SqlValue } from "../../account/cloud-query.ts";
 import { bestMatches, searchWords } from "../records/pick.ts";
+import { readList } from "../records/read.ts";
 
 /** A condition with its values. */
 export interface Condition {
@@ -25,7 +26,7 @@ const LIMIT = 50_000;
 const MOST_WORDS = 100;
 const NOTHING: Condition = { sql: "0", args: [] };
 
-const { fields: ROW, joins: JOINS } = CONTACT_ROWS;
+const { fields: ROW } = CONTACT_ROWS;
 
 const PICKED: Record<keyof PickedContact, string> = only(ROW, [
   "id",
@@ -46,7 +47,6 @@ const PICKED: Record<keyof PickedContact, string> = only(ROW, [
   "status_id",
 ]);
 
-/** Finds and orders the ids first: whole rows are too long to be sorted by the thousand. */
 async function contactRows<Row>(
   fields: Record<string, string>,
   conditions: Condition[],
@@ -54,14 +54,15 @@ async function contactRows<Row>(
   { limit = LIMIT, offset = 0 } = {},
 ): Promise<JsonText<Row[]>> {
   const found = conditions.map(({ sql }) => ` AND (${sql})`).join("");
-  return cloudDb.rawJson<Row[]>(
-    `SELECT ${jsonRow(fields)} FROM (
-       SELECT c.rowid AS place FROM contacts c ${COMPANY_OF_CONTACT}
-       WHERE c.user_id = ? AND c.deleted_at IS NULL${found}
-       ORDER BY ${orderBy} LIMIT ? OFFSET ?
-     ) page
-     CROSS JOIN contacts c ON c.rowid = page.place ${JOINS}`,
-    [await cloudDb.getUserId(), ...conditions.flatMap(({ args }) => args), limit, offset],
+  return readList(
+    { ...CONTACT_ROWS, json: jsonRow(fields) },
+    {
+      sql: `SELECT c.rowid AS place FROM contacts c ${COMPANY_OF_CONTACT}
+        WHERE c.user_id = ? AND c.deleted_at IS NULL${found} ORDER BY ${orderBy}`,
+      args: [await cloudDb.getUserId(), ...conditions.flatMap(({ args }) => args)],
+      limit,
+      offset,
+    },
   );
 }
 

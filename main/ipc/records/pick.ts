@@ -4,6 +4,7 @@ import { jsonRow, type Rows } from "../../../domain/rows/sql.ts";
 import { foldText } from "../../../domain/text.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import type { SqlValue } from "../../account/cloud-query.ts";
+import { readList } from "./read.ts";
 
 const MOST_OFFERED = 50;
 const MOST_WORDS = 20;
@@ -24,24 +25,22 @@ export const searchWords = (text: string): string[] =>
 
 /** Every word has to be found. Names that begin with the text come first, then those of which a word does. */
 export async function bestMatches<Row>(
-  { table, as, user, joins = "", fields }: Rows<Row>,
+  rows: Rows<Row>,
   { text, byName, index, word = inName }: Search,
 ): Promise<JsonText<Row[]>> {
   const words = searchWords(text).slice(0, MOST_WORDS).map(word);
   const phrase = foldText(text.trim());
   const found = words.map(({ sql }) => `AND (${sql})`).join(" ");
-  const page = phrase
-    ? `SELECT f.rowid AS place FROM ${table} f ${index ? `INDEXED BY ${index}` : ""}
-       WHERE f.deleted_at IS NULL ${found}
+  const sql = phrase
+    ? `SELECT f.rowid AS place FROM ${rows.table} f ${index ? `INDEXED BY ${index}` : ""}
+       WHERE f.deleted_at IS NULL ${found} AND f.user_id = ?
        ORDER BY CASE instr(' ' || f.searchable_text, ' ' || ?) WHEN 1 THEN 0 WHEN 0 THEN 2 ELSE 1 END,
          f.searchable_text`
-    : `SELECT f.rowid AS place FROM ${table} f WHERE f.user_id = ? AND f.deleted_at IS NULL ORDER BY ${byName}`;
+    : `SELECT f.rowid AS place FROM ${rows.table} f
+       WHERE f.user_id = ? AND f.deleted_at IS NULL ORDER BY ${byName}`;
   const userId = await cloudDb.getUserId();
-  return cloudDb.rawJson<Row[]>(
-    `SELECT ${jsonRow(fields)} FROM (${page} LIMIT ${MOST_OFFERED}) page
-     CROSS JOIN ${table} ${as} ON ${as}.rowid = page.place ${joins} WHERE ${user} = ?`,
-    phrase ? [...words.flatMap(({ args }) => args), phrase, userId] : [userId, userId],
-  );
+  const args = phrase ? [...words.flatMap(({ args }) => args), userId, phrase] : [userId];
+  return readList({ ...rows, json: jsonRow(rows.fields) }, { sql, args, limit: MOST_OFFERED });
 }
 
 const inName = (word: string) => ({

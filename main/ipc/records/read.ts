@@ -1,23 +1,55 @@
 /** Reads records of the account as the tables of `domain/rows` say. */
-import { type JsonText, textPieces } from "../../../bridge/json-text.ts";
-import { type Rows, selectJson } from "../../../domain/rows/sql.ts";
+import { type JsonText, type PlacedRow, textPieces } from "../../../bridge/json-text.ts";
+import { jsonRow, type Rows } from "../../../domain/rows/sql.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import type { SqlValue } from "../../account/cloud-query.ts";
 
-/** The living records that meet what follows WHERE, on their way to the page. */
-export async function listRows<Row>(
-  rows: Rows<Row>,
-  rest: string,
-  args: SqlValue[] = [],
+export interface Found {
+  /** SQL that answers the rowid of each record as `place`, in the order of the list. */
+  sql: string;
+  args: SqlValue[];
+  limit?: number;
+  offset?: number;
+}
+
+/** Where rows stand, and each as SQL for finished JSON. */
+interface Source extends Pick<Rows<unknown>, "table" | "as" | "joins"> {
+  json: string;
+}
+
+/**
+ * A list on its way to the page. The records come in the order in which they are stored, each with its place in the list:
+ * jumping about in a large file takes twice as long.
+ */
+export async function readList<Row>(
+  { json, table, as, joins = "" }: Source,
+  { sql, args, limit = -1, offset = 0 }: Found,
 ): Promise<JsonText<Row[]>> {
   return cloudDb.rawJson<Row[]>(
-    `${selectJson(rows)} WHERE ${rows.user} = ? AND ${rows.as}.deleted_at IS NULL AND ${rest}`,
-    [await cloudDb.getUserId(), ...args],
+    `SELECT json_array(found.n, ${json}) FROM (
+       SELECT place, row_number() OVER () - 1 AS n FROM (${sql} LIMIT ? OFFSET ?)
+       ORDER BY place LIMIT -1
+     ) found
+     CROSS JOIN ${table} ${as} ON ${as}.rowid = found.place ${joins}`,
+    [...args, limit, offset],
   );
 }
 
+/** The living records that meet a condition on their own columns. */
+export async function listRows<Row>(
+  rows: Rows<Row>,
+  condition: string,
+  { args, ...page }: Omit<Found, "sql"> = { args: [] },
+): Promise<JsonText<Row[]>> {
+  const { table, as, user, fields } = rows;
+  const sql = `SELECT ${as}.rowid AS place FROM ${table} ${as}
+    WHERE ${user} = ? AND ${as}.deleted_at IS NULL AND ${condition}`;
+  const found = { ...page, sql, args: [await cloudDb.getUserId(), ...args] };
+  return readList({ ...rows, json: jsonRow(fields) }, found);
+}
+
 export async function readRow<Row>(rows: Rows<Row>, id: string): Promise<Row | null> {
-  const pieces = await textPieces(await listRows(rows, `${rows.as}.id = ?`, [id]));
-  const [row] = JSON.parse(Buffer.concat(pieces).toString()) as Row[];
-  return row ?? null;
+  const pieces = await textPieces(await listRows(rows, `${rows.as}.id = ?`, { args: [id] }));
+  const [found] = JSON.parse(Buffer.concat(pieces).toString()) as PlacedRow<Row>[];
+  return found?.[1] ?? null;
 }

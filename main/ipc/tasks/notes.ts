@@ -34,8 +34,8 @@ export function registerNotesHandlers(endpoint: Endpoint): void {
         { column: "deal_id", id: options.dealId ?? options.deal_id },
       ].filter(({ id }) => id);
       const about = link ? `n.${link.column} = ?` : "1";
-      const rest = `${about} ORDER BY n.created_at DESC LIMIT ${MOST}`;
-      return listRows(NOTE_ROWS, rest, link?.id ? [link.id] : []);
+      const args = link?.id ? [link.id] : [];
+      return listRows(NOTE_ROWS, `${about} ORDER BY n.created_at DESC`, { args, limit: MOST });
     },
     async create(note) {
       assertBody(note.body);

@@ -23,6 +23,7 @@ import { workerApi } from "../../account/worker-api.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
 import { given } from "../given.ts";
 import { bulkDeleteInChunks } from "../records/bulk-delete.ts";
+import { readList } from "../records/read.ts";
 
 const MINUTE = 60_000;
 
@@ -142,11 +143,14 @@ async function countTasks(): Promise<TaskCounts> {
   return counts ?? { all: 0, open: 0, priority: 0 };
 }
 
-async function selectTasks(rest: string, args: string[]) {
-  return cloudDb.rawJson<Task[]>(
-    `SELECT ${TASK_JSON} FROM tasks t ${TASK_JOINS}
-     WHERE t.user_id = ? AND t.deleted_at IS NULL AND ${rest}`,
-    [await cloudDb.getUserId(), ...args],
+async function selectTasks(condition: string, args: string[]) {
+  return readList<Task>(
+    { table: "tasks", as: "t", joins: TASK_JOINS, json: TASK_JSON },
+    {
+      sql: `SELECT t.rowid AS place FROM tasks t
+        WHERE t.user_id = ? AND t.deleted_at IS NULL AND ${condition}`,
+      args: [await cloudDb.getUserId(), ...args],
+    },
   );
 }
 
