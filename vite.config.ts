@@ -1,7 +1,9 @@
 import { join } from "node:path";
 import tailwind from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
-import { defineConfig } from "vite";
+import { defineConfig, type Rolldown } from "vite";
+
+type ChunkingContext = Rolldown.ChunkingContext;
 
 export default defineConfig(({ mode }) => ({
   root: "renderer",
@@ -18,8 +20,32 @@ export default defineConfig(({ mode }) => ({
     // In full, since the build and the development server look from different folders.
     rolldownOptions: {
       input: join(import.meta.dirname, `renderer/${mode === "gallery" ? "gallery" : "index"}.html`),
-      // Each file takes its time, however small: what most pages share comes in one.
-      output: { codeSplitting: { groups: [{ name: "shared", minShareCount: 20 }] } },
+      // Each file takes its time, however small.
+      output: {
+        codeSplitting: {
+          groups: [
+            { name: neededBy("start", "app/main.tsx"), priority: 2 },
+            { name: neededBy("home", "dashboard/home.tsx"), priority: 1 },
+            { name: "shared", minShareCount: 20 },
+          ],
+        },
+      },
     },
   },
 }));
+
+/** One file for a module with all that it can't begin without. */
+function neededBy(name: string, module: string) {
+  let needed: Set<string> | undefined;
+  return (id: string, modules: ChunkingContext) => {
+    needed ??= withImports(join(import.meta.dirname, "renderer", module), modules);
+    return needed.has(id) ? name : null;
+  };
+}
+
+function withImports(first: string, modules: ChunkingContext) {
+  const found = new Set([first]);
+  for (const id of found)
+    for (const next of modules.getModuleInfo(id)?.importedIds ?? []) found.add(next);
+  return found;
+}

@@ -2,6 +2,8 @@
 import { type PageSetting, SHELL_PATH } from "./page/messages.ts";
 
 export const PAGE_SCRIPT = `${SHELL_PATH}page.js`;
+/** Runs whenever it arrives, so that its answer may wait until the program knows how its start went. */
+export const LATE_SCRIPT = `${SHELL_PATH}late.js`;
 
 export async function pageScript(setting: PageSetting): Promise<string> {
   const [start, menu] = await Promise.all([

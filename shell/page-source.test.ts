@@ -15,7 +15,7 @@ test("serves the folder's files and nothing beside it", async () => {
   const get = async (path: string) => (await source(new URL(`http://localhost${path}`)))?.text();
 
   expect(await get("/?query")).toBe(
-    '<!doctype html><html data-host="desktop" lang="en"><head><script src="/shell/page.js"></script><title>',
+    '<!doctype html><html data-host="desktop" lang="en"><head><script src="/shell/page.js"></script><script async src="/shell/late.js"></script><title>',
   );
   expect(await get("/missing.js")).toBeUndefined();
   expect(await get("/..%2fpage-2%2fsecret.txt")).toBeUndefined();

@@ -1,7 +1,7 @@
 /** Where the page's files come from: a folder of built files, or a development server. */
 import { readFile } from "node:fs/promises";
 import { extname, join, normalize, sep } from "node:path";
-import { PAGE_SCRIPT } from "./page-script.ts";
+import { LATE_SCRIPT, PAGE_SCRIPT } from "./page-script.ts";
 
 /** Answers the file that the page asks for, or null. */
 export type PageSource = (url: URL) => Promise<Response | null>;
@@ -35,11 +35,15 @@ export function filesOfServer(address: string): PageSource {
   };
 }
 
-/** Marks the page as ours, and puts the shell's script before its own. */
+/** Marks the page as ours, and puts the shell's scripts before its own. */
 function page(html: string): Response {
   const marked = html
     .replace(/<html\b/i, '<html data-host="desktop"')
-    .replace(/<head\b[^>]*>/i, (head) => `${head}<script src="${PAGE_SCRIPT}"></script>`);
+    .replace(
+      /<head\b[^>]*>/i,
+      (head) =>
+        `${head}<script src="${PAGE_SCRIPT}"></script><script async src="${LATE_SCRIPT}"></script>`,
+    );
   return new Response(marked, {
     headers: { "content-type": "text/html; charset=utf-8", "cache-control": "no-store" },
   });

@@ -7,7 +7,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { notify } from "../../bridge/contract/desktop.ts";
 import { BRIDGE_PATH } from "../../bridge/messages.ts";
 import { openShell } from "../../shell/open-shell.ts";
-import { PAGE_SCRIPT } from "../../shell/page-script.ts";
+import { LATE_SCRIPT } from "../../shell/page-script.ts";
 import type { AppWindow, Shell } from "../../shell/shell.ts";
 import { startAccountService, stopAccountService } from "../account/service-process.ts";
 import { openSession } from "../account/session.ts";
@@ -24,8 +24,10 @@ import { contextMenu, isExternalLink, WINDOW_PERMISSIONS } from "./window-policy
 /** For what must still be written; a browser that hangs ends once this process has. */
 const LAST_WORK = 8_000;
 
-const loadAgain = () =>
-  new Response("location.reload()", { headers: { "content-type": "text/javascript" } });
+const script = (text: string) =>
+  new Response(text, {
+    headers: { "content-type": "text/javascript", "cache-control": "no-store" },
+  });
 
 export const ICONS = join(import.meta.dirname, "icons");
 
@@ -72,10 +74,10 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
     async handle(request) {
       const { pathname } = new URL(request.url);
       if (pathname === "/" && failure !== undefined) return failurePage(failure);
-      if (pathname !== PAGE_SCRIPT) return passOn(request);
-      // The page's files arrive while the service starts; their scripts run once this first one has.
+      if (pathname !== LATE_SCRIPT) return passOn(request);
+      // The page is there while the service still starts.
       await service;
-      return failure === undefined ? null : loadAgain();
+      return script(failure === undefined ? "" : "location.reload()");
     },
     onClose: () => (failure === undefined ? onCloseWindow(shell) : "close"),
     onClosed() {

@@ -5,6 +5,7 @@ import { createRoot } from "react-dom/client";
 import { initAnalytics } from "../analytics/index.ts";
 import { useContactPhotoUrl } from "../stores/contact-photos.ts";
 import { setContactPhotos } from "../ui/contact-photo.ts";
+import { formatCents } from "../ui/money.ts";
 import { AppRoot } from "./root.tsx";
 import { findSession } from "./session.ts";
 
@@ -13,6 +14,7 @@ if (!window.api) (await import("./preview/index.ts")).installPreviewApi();
 setContactPhotos(useContactPhotoUrl);
 initAnalytics();
 void findSession();
-// Most people start at home, whose page can arrive while their session is looked for.
+// While the session is looked for: most people start at home, and a browser is slow to write its first amount.
 void import("../dashboard/home.tsx");
+formatCents(0);
 createRoot(document.getElementById("root") as HTMLElement).render(<AppRoot />);

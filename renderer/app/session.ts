@@ -1,6 +1,7 @@
 /** The page's side of a session: how it is found or begun, entered and ended. */
 import { toast } from "sonner";
 import type { AuthUser } from "../../bridge/contract/identity.ts";
+import type { IpcResult } from "../../bridge/result.ts";
 import { identifyUser, track } from "../analytics/index.ts";
 import { apiClient } from "../api/client.ts";
 import { bridge } from "../api/forward.ts";
@@ -24,10 +25,12 @@ import { deviceTimeZone, reconcileTimeZone } from "./time-zone.ts";
 export async function findSession(): Promise<void> {
   try {
     // Asked at the same time, since a service that can't be reached lets each question wait.
-    const kept = keptSession().catch(() => null);
+    const kept = bridge.auth.sessionsList();
+    kept.catch(() => {});
     const session = await bridge.auth.getActiveSession();
-    if (session) await startSession(session.user, true);
-    else useRootStore.setState({ mode: "signin", signInPrefill: await kept });
+    if (session) return await startSession(session.user, true);
+    const signInPrefill = await kept.then(whyItWaits).catch(() => null);
+    useRootStore.setState({ mode: "signin", signInPrefill });
   } catch (failure) {
     // Only the program itself can be the reason; it answers also when the service doesn't.
     const signInPrefill = { code: "", email: null, message: cleanErrorMessage(failure) };
@@ -36,8 +39,7 @@ export async function findSession(): Promise<void> {
 }
 
 /** What to say of a session that waits for the service; null when there is none. */
-async function keptSession(): Promise<SignInPrefill | null> {
-  const reply = await bridge.auth.sessionsList();
+async function whyItWaits(reply: IpcResult): Promise<SignInPrefill | null> {
   // It may just have come back.
   if (!reply.ok && reply.code !== "NETWORK") return null;
   const waiting = "You are still signed in, but Halvery can't reach your account.";
@@ -52,6 +54,7 @@ async function keptSession(): Promise<SignInPrefill | null> {
 export async function startSession(user: AuthUser, stored: boolean): Promise<void> {
   claimDrafts(user.id);
   keepAccountZone(user);
+  const entered = user.onboarding_completed_at === null ? beginOnboarding(user) : enterApp(user);
   reconcileTimeZone(stored ? { timezone: user.timezone ?? null } : user, {
     deviceTz: deviceTimeZone,
     getMe: async () => {
@@ -61,13 +64,12 @@ export async function startSession(user: AuthUser, stored: boolean): Promise<voi
     },
     patchMe: (fields) => apiClient.onboarding.updateProfile(fields),
   }).catch(() => {});
+  await entered;
+}
 
-  if (user.onboarding_completed_at === null) {
-    applyUserProfile(user);
-    useRootStore.setState({ onboardingUser: user, mode: "onboarding" });
-    return;
-  }
-  await enterApp(user);
+function beginOnboarding(user: AuthUser): void {
+  applyUserProfile(user);
+  useRootStore.setState({ onboardingUser: user, mode: "onboarding" });
 }
 
 /** Opens the app, at the screen the user starts with unless a route is given. Only the settings are waited for. */
@@ -75,6 +77,8 @@ export async function enterApp(user: AuthUser, route?: string): Promise<void> {
   const current = thisSession();
   const settings = await bridge.settings.getAll().catch(() => null);
   if (!current()) return;
+  const start = route ?? startScreen(settings?.default_screen);
+  const page = loadPage(start);
   if (settings) useAppearanceStore.getState().hydrate(settings);
   void syncAppearanceWithAccount(settings ?? {});
 
@@ -89,8 +93,7 @@ export async function enterApp(user: AuthUser, route?: string): Promise<void> {
   applyUserProfile(user);
   identifyUser(user.id);
   track("Signed_In");
-  const start = route ?? startScreen(settings?.default_screen);
-  await loadPage(start);
+  await page;
   if (!current()) return;
   location.hash = `#${start}`;
   useRootStore.setState({ onboardingUser: null, mode: "app" });

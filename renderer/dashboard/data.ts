@@ -3,6 +3,7 @@ import { startOfToday, startOfTomorrow } from "date-fns";
 import type { ActivityEntry } from "../../bridge/contract/tags.ts";
 import type { DashboardFigures, StageFigures } from "../../domain/api/dashboard.ts";
 import { apiClient } from "../api/client.ts";
+import { thisSession } from "../api/this-session.ts";
 import { loadOrFallback } from "../records/partial-load.ts";
 import type { ShownTask } from "../records/projected-task.ts";
 
@@ -57,7 +58,20 @@ async function openTasks(): Promise<ShownTask[]> {
   return [...stored, ...projected];
 }
 
-export async function loadDashboard(): Promise<DashboardData> {
+let early: { data: Promise<DashboardData>; isOurs: () => boolean } | undefined;
+
+/** Begins to read before the screen is drawn; its first pass takes that over. */
+export function loadEarly(): void {
+  early = { data: loadDashboard(), isOurs: thisSession() };
+}
+
+export function loadNext(): Promise<DashboardData> {
+  const begun = early;
+  early = undefined;
+  return begun?.isOurs() ? begun.data : loadDashboard();
+}
+
+async function loadDashboard(): Promise<DashboardData> {
   const failures: string[] = [];
   const part = <T>(load: () => Promise<T>, fallback: T, label: DashboardPart) =>
     loadOrFallback(Promise.try(load), fallback, label, failures);

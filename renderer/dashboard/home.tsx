@@ -19,7 +19,7 @@ import { useArrangement } from "./arrangement.ts";
 import { CardGrid } from "./card-grid.tsx";
 import type { Home } from "./cards/home.ts";
 import { CARDS } from "./cards/index.tsx";
-import { type DashboardData, type DashboardPart, loadDashboard, NO_DATA } from "./data.ts";
+import { type DashboardData, type DashboardPart, loadEarly, loadNext, NO_DATA } from "./data.ts";
 import { dayInWords, dayOf, greeting } from "./day.ts";
 import { EditControls } from "./edit-controls.tsx";
 import { SetupChecklistButton } from "./setup/checklist-button.tsx";
@@ -29,10 +29,16 @@ const ArrangingGrid = lazy(async () => ({
   default: (await import("./arranging-grid.tsx")).ArrangingGrid,
 }));
 
-export function HomeDashboard() {
+/** Called right before it is drawn for the first time. */
+export function openHome() {
+  loadEarly();
+  return HomeDashboard;
+}
+
+function HomeDashboard() {
   const [pass, loadAgain] = useReducer((passes: number) => passes + 1, 0);
   const now = useNow();
-  const load = useLoad(loadDashboard, [pass, startOfDay(now).getTime()], { keep: true });
+  const load = useLoad(loadNext, [pass, startOfDay(now).getTime()], { keep: true });
   const { reload } = load;
   // Many leave this screen open all day.
   usePoll(reload, 60_000);

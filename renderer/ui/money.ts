@@ -18,11 +18,13 @@ export function formatCents(cents: number | null | undefined): string {
   return forCents.format((cents ?? 0) / 100);
 }
 
-const forDollars = formatterFor("USD");
+let forDollars: Intl.NumberFormat | undefined;
 
 /** The same for amounts that are dollars whatever the account's currency is, as Twilio's prices. */
-export const formatUsdCents = (cents: number | null | undefined): string =>
-  forDollars.format((cents ?? 0) / 100);
+export function formatUsdCents(cents: number | null | undefined): string {
+  forDollars ??= formatterFor("USD");
+  return forDollars.format((cents ?? 0) / 100);
+}
 
 function formatterFor(currency: string): Intl.NumberFormat {
   return new Intl.NumberFormat(undefined, {

@@ -29,7 +29,7 @@ const LARGE = { limit: 64 * 1024 * 1024 };
 const body = z.object({
   rows: z
     .array(z.record(z.string(), text()))
-    .max(MOST_ROWS, `holds more than ${MOST_ROWS.toLocaleString("en")} rows`),
+    .max(MOST_ROWS, { error: () => `holds more than ${MOST_ROWS.toLocaleString("en")} rows` }),
   include_past: z.boolean().default(true),
 });
 

@@ -68,9 +68,9 @@ const dealRow = z.object({
 export type DealRow = z.output<typeof dealRow>;
 
 const rowsOf = <Row extends z.ZodType>(row: Row) =>
-  z
-    .array(row)
-    .max(IMPORT_MAX_ROWS, `An import takes at most ${IMPORT_MAX_ROWS.toLocaleString("en")} rows.`);
+  z.array(row).max(IMPORT_MAX_ROWS, {
+    error: () => `An import takes at most ${IMPORT_MAX_ROWS.toLocaleString("en")} rows.`,
+  });
 
 export const contactsPreview = z.object({
   rows: rowsOf(contactRow),
