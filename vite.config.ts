@@ -34,18 +34,21 @@ export default defineConfig(({ mode }) => ({
   },
 }));
 
-/** One file for a module with all that it can't begin without. */
+/** One file for all that a module can't begin without. The module itself may wait for others, which need that file. */
 function neededBy(name: string, module: string) {
+  const first = join(import.meta.dirname, "renderer", module);
   let needed: Set<string> | undefined;
   return (id: string, modules: ChunkingContext) => {
-    needed ??= withImports(join(import.meta.dirname, "renderer", module), modules);
+    needed ??= importsOf(first, modules);
     return needed.has(id) ? name : null;
   };
 }
 
-function withImports(first: string, modules: ChunkingContext) {
+function importsOf(first: string, modules: ChunkingContext) {
   const found = new Set([first]);
-  for (const id of found)
+  for (const id of found) {
     for (const next of modules.getModuleInfo(id)?.importedIds ?? []) found.add(next);
+  }
+  found.delete(first);
   return found;
 }

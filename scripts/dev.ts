@@ -9,8 +9,8 @@ await run({
   development: true,
   command: [process.execPath, import.meta.filename],
   args: process.argv.slice(2),
-  async preparePage() {
-    ensureBrowser();
+  prepare: ensureBrowser,
+  async page() {
     // The page comes through the shell, from another address: it must be told where to hear of changes.
     const host = "127.0.0.1";
     const port = await freePort();

@@ -7,8 +7,6 @@ await run({
   development: false,
   command: [process.execPath, import.meta.filename],
   args: process.argv.slice(2),
-  preparePage() {
-    ensureBrowser();
-    return builtPage();
-  },
+  prepare: ensureBrowser,
+  page: () => builtPage(),
 });

@@ -35,7 +35,7 @@ beforeAll(async () => {
   const { promise: loaded, resolve: setLoaded } = Promise.withResolvers<void>();
   shell = await openShell({
     dataDir: folder,
-    page: join(folder, "page"),
+    page: () => join(folder, "page"),
     contentSecurityPolicy: "default-src 'self'; style-src 'unsafe-inline'",
     permissions: ["microphone", "clipboard-write"],
     width: 1000,

@@ -18,8 +18,8 @@ import { showTray, type Tray } from "./tray.ts";
 
 export interface ShellOptions extends WindowOptions {
   dataDir: string;
-  /** A folder of built files, or the address of a development server. */
-  page: string;
+  /** Answers a folder of built files, or the address of a development server. Asked while the browser starts. */
+  page(): string | Promise<string>;
   contentSecurityPolicy: string;
   /** What the page may use, by the browser's names. */
   permissions: string[];
@@ -68,11 +68,12 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
     ? dialogsWithin(env.HALVERY_DIALOG_DIR)
     : dialogsOfBrowser(pages.tell, () => window.own);
 
+  const page = await options.page();
   // Its libraries load while the browser starts.
   const { servePage } = await import("./page-server.ts");
   const server = servePage({
     door,
-    source: /^https?:/.test(options.page) ? filesOfServer(options.page) : filesFrom(options.page),
+    source: /^https?:/.test(page) ? filesOfServer(page) : filesFrom(page),
     contentSecurityPolicy: options.contentSecurityPolicy,
     sockets: pages.byPath,
     handle: async (request) =>

@@ -19,7 +19,7 @@ beforeAll(async () => {
   for (const name of ["DISPLAY", "WAYLAND_DISPLAY", "HALVERY_HEADLESS"]) vi.stubEnv(name, "");
   shell = await openShell({
     dataDir: folder,
-    page: folder,
+    page: () => folder,
     contentSecurityPolicy: "default-src 'self'",
     permissions: [],
     width: 1000,

@@ -34,8 +34,10 @@ export interface RunOptions {
   /** What starts the program from elsewhere; the system puts a link behind it. */
   command: string[];
   args: string[];
-  /** Called once it is sure that this start is the first. Answers the page's folder, or its server's address. */
-  preparePage(): string | Promise<string>;
+  /** Called once it is sure that this start is the first. */
+  prepare(): void;
+  /** Answers the page's folder, or its server's address. Asked while the browser starts. */
+  page(): string | Promise<string>;
 }
 
 const SCHEME = "halvery-v2";
@@ -50,7 +52,7 @@ export async function run(options: RunOptions): Promise<void> {
   }
 }
 
-async function start({ development, command, args, preparePage }: RunOptions): Promise<void> {
+async function start({ development, command, args, prepare, page }: RunOptions): Promise<void> {
   if (development && existsSync(".env")) process.loadEnvFile();
   const folder = dataFolder();
   const instance = await claimInstance(folder, args);
@@ -62,7 +64,8 @@ async function start({ development, command, args, preparePage }: RunOptions): P
     registerLinkScheme({ scheme: SCHEME, name: "Halvery", icon, command }).catch(() => {});
   }
 
-  const program = await startProgram({ folder, development, page: await preparePage() });
+  prepare();
+  const program = await startProgram({ folder, development, page });
   const { window } = program;
   const place = whereToLook(window);
   if (place) console.log(place);

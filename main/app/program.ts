@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { notify } from "../../bridge/contract/desktop.ts";
 import { BRIDGE_PATH } from "../../bridge/messages.ts";
-import { openShell } from "../../shell/open-shell.ts";
+import { openShell, type ShellOptions } from "../../shell/open-shell.ts";
 import { LATE_SCRIPT } from "../../shell/page-script.ts";
 import type { AppWindow, Shell } from "../../shell/shell.ts";
 import { startAccountService, stopAccountService } from "../account/service-process.ts";
@@ -35,8 +35,7 @@ export interface ProgramOptions {
   /** Where this user's data lies. */
   folder: string;
   development: boolean;
-  /** A folder of built files, or the address of a development server. */
-  page: string;
+  page: ShellOptions["page"];
 }
 
 export interface Program {

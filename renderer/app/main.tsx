@@ -3,18 +3,25 @@ import "../../bridge/page.ts";
 import "../theme/theme.css";
 import { createRoot } from "react-dom/client";
 import { initAnalytics } from "../analytics/index.ts";
+import { SIGN_OUT_EVENT } from "../api/watch.ts";
 import { useContactPhotoUrl } from "../stores/contact-photos.ts";
 import { setContactPhotos } from "../ui/contact-photo.ts";
 import { formatCents } from "../ui/money.ts";
 import { AppRoot } from "./root.tsx";
-import { findSession } from "./session.ts";
+import { findSession, signOut } from "./session.ts";
+
+/** Milliseconds. */
+const LONGEST_BLANK = 200;
 
 // The desktop has put its own; only a plain browser has none, and only there example data shows.
 if (!window.api) (await import("./preview/index.ts")).installPreviewApi();
 setContactPhotos(useContactPhotoUrl);
 initAnalytics();
-void findSession();
-// While the session is looked for: most people start at home, and a browser is slow to write its first amount.
+window.addEventListener(SIGN_OUT_EVENT, signOut);
+const found = findSession();
+// Meanwhile: most people start at home, and a browser is slow to write its first amount.
 void import("../dashboard/home.tsx");
-formatCents(0);
+setTimeout(formatCents);
+// Nearly always it is found before the browser could show that one waits for it.
+await Promise.race([found, new Promise((resolve) => setTimeout(resolve, LONGEST_BLANK))]);
 createRoot(document.getElementById("root") as HTMLElement).render(<AppRoot />);

@@ -2,7 +2,6 @@
 import { useEffect, useState } from "react";
 import { createHashRouter } from "react-router";
 import { RouterProvider } from "react-router/dom";
-import { SIGN_OUT_EVENT } from "../api/watch.ts";
 import { DropToImport } from "../import/drop.tsx";
 import { useRootStore } from "../stores/window.ts";
 import { BrandMark } from "../ui/brand-mark.tsx";
@@ -15,7 +14,7 @@ import { useAskBeforeLeaving } from "./leaving.ts";
 import { OnboardingWizard } from "./onboarding/wizard.tsx";
 import { CommandPalette } from "./palette/command-palette.tsx";
 import { Pages } from "./routes.tsx";
-import { enterApp, findSession, signOut, startSession } from "./session.ts";
+import { enterApp, findSession, startSession } from "./session.ts";
 import { useShortcuts } from "./shortcuts.ts";
 import { SignInScreen } from "./sign-in/sign-in-screen.tsx";
 import { SignUpScreen } from "./sign-in/sign-up-screen.tsx";
@@ -26,11 +25,6 @@ export function AppRoot() {
   const mode = useRootStore((state) => state.mode);
   const signInPrefill = useRootStore((state) => state.signInPrefill);
   const onboardingUser = useRootStore((state) => state.onboardingUser);
-
-  useEffect(() => {
-    window.addEventListener(SIGN_OUT_EVENT, signOut);
-    return () => window.removeEventListener(SIGN_OUT_EVENT, signOut);
-  }, []);
 
   if (mode === "loading") return <Waiting />;
   if (mode === "signin") {

@@ -84,17 +84,17 @@ export async function enterApp(user: AuthUser, route?: string): Promise<void> {
 
   const { refreshBadges, refreshSavedViews, hydrateUser } = useAppStore.getState();
   hydrateUser(settings ?? {});
+  applyUserProfile(user);
+  identifyUser(user.id);
+  track("Signed_In");
+  // Its own questions come first.
+  await page;
+  if (!current()) return;
   void refreshBadges();
   void refreshSavedViews();
   void loadHomeCurrency();
   // The service fetches mail when a session starts.
   for (const delay of [2500, 8000]) setTimeout(() => current() && refreshBadges(), delay);
-
-  applyUserProfile(user);
-  identifyUser(user.id);
-  track("Signed_In");
-  await page;
-  if (!current()) return;
   location.hash = `#${start}`;
   useRootStore.setState({ onboardingUser: null, mode: "app" });
   window.dispatchEvent(new Event(SESSION_STARTED_EVENT));

@@ -3,7 +3,7 @@
  * areas, and is handed down when the window opens: so ask while drawing, not while a module loads.
  */
 import type { ComponentType } from "react";
-import { matchRoutes } from "react-router";
+import { matchPath, parsePath } from "react-router";
 import type { IconType, TileColour } from "../ui/icon.tsx";
 
 export interface Page {
@@ -41,14 +41,14 @@ export interface SidebarEntry {
 }
 
 let table: readonly Page[] = [];
-let built: { path: string }[] = [];
+let built: string[] = [];
 /** The sidebar and every link ask, at each draw. */
 let answered = new Map<string, boolean>();
 
 export function setPages(pages: readonly Page[]): void {
   table = pages;
   answered = new Map();
-  built = pages.flatMap(({ routes, load }) => (load ? routes.map((path) => ({ path })) : []));
+  built = pages.flatMap(({ routes, load }) => (load ? routes : []));
 }
 
 export const allPages = (): readonly Page[] => table;
@@ -65,7 +65,8 @@ export function pagesBelow(path: string): Page[] {
 
 /** Whether a link, button or menu entry may lead there. */
 export function pageExists(path: string): boolean {
-  const exists = answered.get(path) ?? matchRoutes(built, path) !== null;
+  const { pathname = "" } = parsePath(path);
+  const exists = answered.get(path) ?? built.some((route) => matchPath(route, pathname));
   answered.set(path, exists);
   return exists;
 }

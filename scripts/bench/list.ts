@@ -1,4 +1,5 @@
 /** The list of all contacts as its user sees it: scrolling, a typed search, and what the searches leave in memory. */
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Figure } from "../bench.ts";
 import { SIZE } from "./data.ts";
 import type { Program } from "./program.ts";
@@ -16,8 +17,10 @@ const TYPING_PAUSE = 200;
 
 export async function listFigures({ inPage, pageMemory }: Program): Promise<Figure[]> {
   await inPage("api.onboarding.complete()");
-  await inPage("location.reload()");
-  await inPage(`${untilPage("document.querySelector('main h1')")}`);
+  await inPage("window.isFormer = true; location.reload()");
+  while (!(await inPage("!window.isFormer && document.querySelector('main h1') !== null"))) {
+    await sleep(50);
+  }
   await inPage(`location.hash = "#/contacts"`);
   const all = untilPage(`${ROW_COUNT} === "${SIZE.contacts + 1}"`);
   await inPage(all);
