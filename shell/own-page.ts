@@ -24,6 +24,8 @@ export function followPage({ pipe, targetId, session }: PageTarget, policy: Page
     if (sessionId !== session) return;
     switch (method) {
       case "Page.loadEventFired":
+        // Earlier, it would send each file of the page on a detour.
+        send("Fetch.enable", { patterns: [{ resourceType: "Document" }] });
         // A page that the user never touched would close unasked.
         return send("Runtime.evaluate", { expression: "1", userGesture: true });
       case "Page.frameRequestedNavigation":
@@ -42,7 +44,6 @@ export function followPage({ pipe, targetId, session }: PageTarget, policy: Page
     }
   });
   send("Page.enable");
-  send("Fetch.enable", { patterns: [{ resourceType: "Document" }] });
 
   async function beforeUnload(): Promise<void> {
     const closes = performance.now() - leavesAt > JUST_NOW;

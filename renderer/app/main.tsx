@@ -6,7 +6,6 @@ import { initAnalytics } from "../analytics/index.ts";
 import { SIGN_OUT_EVENT } from "../api/watch.ts";
 import { useContactPhotoUrl } from "../stores/contact-photos.ts";
 import { setContactPhotos } from "../ui/contact-photo.ts";
-import { formatCents } from "../ui/money.ts";
 import { AppRoot } from "./root.tsx";
 import { findSession, signOut } from "./session.ts";
 
@@ -15,13 +14,14 @@ const LONGEST_BLANK = 200;
 
 // The desktop has put its own; only a plain browser has none, and only there example data shows.
 if (!window.api) (await import("./preview/index.ts")).installPreviewApi();
+// In time for the first line of text, which would be measured twice otherwise, and slowly in a font of the system.
+void document.fonts.load("1em 'Hanken Grotesk Variable'");
 setContactPhotos(useContactPhotoUrl);
 initAnalytics();
 window.addEventListener(SIGN_OUT_EVENT, signOut);
 const found = findSession();
-// Meanwhile: most people start at home, and a browser is slow to write its first amount.
+// Most people start at home, whose page can arrive while their session is looked for.
 void import("../dashboard/home.tsx");
-setTimeout(formatCents);
 // Nearly always it is found before the browser could show that one waits for it.
 await Promise.race([found, new Promise((resolve) => setTimeout(resolve, LONGEST_BLANK))]);
 createRoot(document.getElementById("root") as HTMLElement).render(<AppRoot />);

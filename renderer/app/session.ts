@@ -15,7 +15,7 @@ import { claimDrafts, forgetDrafts } from "../stores/drafts.ts";
 import { redraw, SESSION_WAITS, type SignInPrefill, useRootStore } from "../stores/window.ts";
 import { useConfirmStore } from "../ui/confirm.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
-import { homeCurrencyCode, setHomeCurrency } from "../ui/money.ts";
+import { formatCents, homeCurrencyCode, setHomeCurrency } from "../ui/money.ts";
 import { syncAppearanceWithAccount } from "./appearance-sync.ts";
 import { loadPage } from "./routes.tsx";
 import { startScreen } from "./start-screen.ts";
@@ -23,12 +23,15 @@ import { deviceTimeZone, reconcileTimeZone } from "./time-zone.ts";
 
 /** Looks for a session from before: when the window opens, and again when the service could not be reached then. */
 export async function findSession(): Promise<void> {
+  const settings = readSettings();
+  // A browser is slow to write its first amount; now it only waits for the service.
+  void settings.then(() => formatCents(0));
   try {
     // Asked at the same time, since a service that can't be reached lets each question wait.
     const kept = bridge.auth.sessionsList();
     kept.catch(() => {});
     const session = await bridge.auth.getActiveSession();
-    if (session) return await startSession(session.user, true);
+    if (session) return await startSession(session.user, true, settings);
     const signInPrefill = await kept.then(whyItWaits).catch(() => null);
     useRootStore.setState({ mode: "signin", signInPrefill });
   } catch (failure) {
@@ -51,10 +54,17 @@ async function whyItWaits(reply: IpcResult): Promise<SignInPrefill | null> {
 }
 
 /** `stored` tells a session that was found from one that has just been begun. */
-export async function startSession(user: AuthUser, stored: boolean): Promise<void> {
+export async function startSession(
+  user: AuthUser,
+  stored: boolean,
+  settings = readSettings(),
+): Promise<void> {
   claimDrafts(user.id);
   keepAccountZone(user);
-  const entered = user.onboarding_completed_at === null ? beginOnboarding(user) : enterApp(user);
+  const entered =
+    user.onboarding_completed_at === null
+      ? beginOnboarding(user)
+      : enterApp(user, undefined, settings);
   reconcileTimeZone(stored ? { timezone: user.timezone ?? null } : user, {
     deviceTz: deviceTimeZone,
     getMe: async () => {
@@ -72,10 +82,17 @@ function beginOnboarding(user: AuthUser): void {
   useRootStore.setState({ onboardingUser: user, mode: "onboarding" });
 }
 
+/** Those of this computer. */
+const readSettings = () => bridge.settings.getAll().catch(() => null);
+
 /** Opens the app, at the screen the user starts with unless a route is given. Only the settings are waited for. */
-export async function enterApp(user: AuthUser, route?: string): Promise<void> {
+export async function enterApp(
+  user: AuthUser,
+  route?: string,
+  reading = readSettings(),
+): Promise<void> {
   const current = thisSession();
-  const settings = await bridge.settings.getAll().catch(() => null);
+  const settings = await reading;
   if (!current()) return;
   const start = route ?? startScreen(settings?.default_screen);
   const page = loadPage(start);
