@@ -8,7 +8,6 @@ import { Building2, CircleCheck, Handshake, UserPlus, UserRound } from "lucide-r
 import type { ComponentType } from "react";
 import type { Contact, OfferedContact } from "../../bridge/contract/contacts.ts";
 import { contract } from "../../bridge/contract/index.ts";
-import { formatPhone } from "../../domain/phone.ts";
 import { bridge } from "../api/forward.ts";
 import { contactFullName } from "../records/contact-name.ts";
 import { type CreateDialogProps, type CreateKind, setCreateKinds } from "../stores/create.ts";
@@ -62,6 +61,8 @@ export const RECORD_KINDS: readonly RecordKind[] = [
       const found: (OfferedContact | Contact)[] = query
         ? await bridge.contacts.pick(query)
         : await bridge.contacts.list({ limit: 6 });
+      // It brings the numbering plans of the world, which no window needs to open.
+      const { formatPhone } = await import("../../domain/phone.ts");
       return found.map((contact) => {
         const { id, company_name, email, phone, phone_secondary: second } = contact;
         const numbers = [phone, second].map((number) => number?.replace(/\D/g, ""));

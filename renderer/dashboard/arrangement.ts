@@ -4,6 +4,7 @@ import { toast } from "sonner";
 import type { StoredLayout } from "../../bridge/contract/settings.ts";
 import type { DashboardLayoutItem } from "../../domain/api/settings.ts";
 import { apiClient } from "../api/client.ts";
+import { readEarly } from "../api/early.ts";
 import { isWidgetKey, type WidgetKey } from "../stores/dashboard-widgets.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { useLoad } from "../ui/use-load.ts";
@@ -46,10 +47,12 @@ const { get, save, reset } = apiClient.dashboardLayout;
 const read = (): Promise<Stored> =>
   Promise.try(get).catch(() => ({ layout: null, unreadable: true }));
 
+export const storedArrangement = readEarly(read);
+
 export type Arrangement = ReturnType<typeof useArrangement>;
 
 export function useArrangement() {
-  const load = useLoad(read, []);
+  const load = useLoad(storedArrangement.next, []);
   const [draft, setDraft] = useState<DashboardLayout | null>(null);
   const [busy, setBusy] = useState(false);
   const stored: Stored = load.state === "there" ? load.value : { layout: null };

@@ -3,7 +3,7 @@ import { startOfToday, startOfTomorrow } from "date-fns";
 import type { ActivityEntry } from "../../bridge/contract/tags.ts";
 import type { DashboardFigures, StageFigures } from "../../domain/api/dashboard.ts";
 import { apiClient } from "../api/client.ts";
-import { thisSession } from "../api/this-session.ts";
+import { readEarly } from "../api/early.ts";
 import { loadOrFallback } from "../records/partial-load.ts";
 import type { ShownTask } from "../records/projected-task.ts";
 
@@ -58,18 +58,7 @@ async function openTasks(): Promise<ShownTask[]> {
   return [...stored, ...projected];
 }
 
-let early: { data: Promise<DashboardData>; isOurs: () => boolean } | undefined;
-
-/** Begins to read before the screen is drawn; its first pass takes that over. */
-export function loadEarly(): void {
-  early = { data: loadDashboard(), isOurs: thisSession() };
-}
-
-export function loadNext(): Promise<DashboardData> {
-  const begun = early;
-  early = undefined;
-  return begun?.isOurs() ? begun.data : loadDashboard();
-}
+export const dashboard = readEarly(loadDashboard);
 
 async function loadDashboard(): Promise<DashboardData> {
   const failures: string[] = [];

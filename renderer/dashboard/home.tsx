@@ -15,11 +15,11 @@ import { PageHeader } from "../ui/page.tsx";
 import { useLoad } from "../ui/use-load.ts";
 import { useNow } from "../ui/use-now.ts";
 import { usePoll } from "../ui/use-poll.ts";
-import { useArrangement } from "./arrangement.ts";
+import { storedArrangement, useArrangement } from "./arrangement.ts";
 import { CardGrid } from "./card-grid.tsx";
 import type { Home } from "./cards/home.ts";
 import { CARDS } from "./cards/index.tsx";
-import { type DashboardData, type DashboardPart, loadEarly, loadNext, NO_DATA } from "./data.ts";
+import { type DashboardData, type DashboardPart, dashboard, NO_DATA } from "./data.ts";
 import { dayInWords, dayOf, greeting } from "./day.ts";
 import { EditControls } from "./edit-controls.tsx";
 import { SetupChecklistButton } from "./setup/checklist-button.tsx";
@@ -31,14 +31,15 @@ const ArrangingGrid = lazy(async () => ({
 
 /** Called right before it is drawn for the first time. */
 export function openHome() {
-  loadEarly();
+  dashboard.begin();
+  storedArrangement.begin();
   return HomeDashboard;
 }
 
 function HomeDashboard() {
   const [pass, loadAgain] = useReducer((passes: number) => passes + 1, 0);
   const now = useNow();
-  const load = useLoad(loadNext, [pass, startOfDay(now).getTime()], { keep: true });
+  const load = useLoad(dashboard.next, [pass, startOfDay(now).getTime()], { keep: true });
   const { reload } = load;
   // Many leave this screen open all day.
   usePoll(reload, 60_000);

@@ -3,7 +3,6 @@
  * areas, and is handed down when the window opens: so ask while drawing, not while a module loads.
  */
 import type { ComponentType } from "react";
-import { matchPath, parsePath } from "react-router";
 import type { IconType, TileColour } from "../ui/icon.tsx";
 
 export interface Page {
@@ -41,14 +40,16 @@ export interface SidebarEntry {
 }
 
 let table: readonly Page[] = [];
-let built: string[] = [];
+let built: string[][] = [];
 /** The sidebar and every link ask, at each draw. */
 let answered = new Map<string, boolean>();
 
 export function setPages(pages: readonly Page[]): void {
   table = pages;
   answered = new Map();
-  built = pages.flatMap(({ routes, load }) => (load ? routes : []));
+  built = pages.flatMap(({ routes, load }) =>
+    load ? routes.map((route) => route.split("/")) : [],
+  );
 }
 
 export const allPages = (): readonly Page[] => table;
@@ -65,8 +66,14 @@ export function pagesBelow(path: string): Page[] {
 
 /** Whether a link, button or menu entry may lead there. */
 export function pageExists(path: string): boolean {
-  const { pathname = "" } = parsePath(path);
-  const exists = answered.get(path) ?? built.some((route) => matchPath(route, pathname));
+  const exists = answered.get(path) ?? built.some((route) => leadsTo(route, path));
   answered.set(path, exists);
   return exists;
+}
+
+/** The router's own answer takes long for the dozens of links that a window begins with. */
+function leadsTo(route: string[], path: string): boolean {
+  const parts = path.replace(/[?#].*/, "").split("/");
+  const fits = route.every((part, i) => part === "*" || part === parts[i] || part.startsWith(":"));
+  return fits && (parts.length === route.length || route.at(-1) === "*");
 }

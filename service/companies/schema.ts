@@ -30,6 +30,15 @@ export const companySteps: Step[] = [
       CREATE INDEX company_tags_tag ON company_tags (tag_id, company_id) WHERE deleted_at IS NULL;
     `,
   },
+  {
+    name: "companies:2",
+    landed: "2026-12-31T19:10",
+    run: `
+      -- With all that lists ask of them, so that the records themselves needn't be read.
+      DROP INDEX company_tags_company;
+      CREATE INDEX company_tags_company ON company_tags (company_id, tag_id, deleted_at);
+    `,
+  },
 ];
 
 export const companyTables: Tables = {

@@ -45,6 +45,20 @@ export const dealSteps: Step[] = [
       CREATE INDEX deal_tags_tag ON deal_tags (tag_id, deal_id) WHERE deleted_at IS NULL;
     `,
   },
+  {
+    name: "deals:2",
+    landed: "2026-12-31T19:10",
+    run: `
+      -- With all that lists ask of them, so that the records themselves needn't be read.
+      DROP INDEX deal_tags_deal;
+      CREATE INDEX deal_tags_deal ON deal_tags (deal_id, tag_id, deleted_at);
+      DROP INDEX deals_company;
+      CREATE INDEX deals_company ON deals (company_id, deleted_at, stage_id, value_cents);
+      DROP INDEX deals_contact;
+      CREATE INDEX deals_contact ON deals (contact_id, deleted_at, value_cents);
+      CREATE INDEX deals_sums ON deals (stage_id, updated_at, value_cents) WHERE deleted_at IS NULL;
+    `,
+  },
 ];
 
 export const dealTables: Tables = {

@@ -34,6 +34,16 @@ export const tagSteps: Step[] = [
       CREATE INDEX custom_field_values_field ON custom_field_values (custom_field_id);
     `,
   },
+  {
+    name: "tags:2",
+    landed: "2026-12-31T19:10",
+    run: `
+      -- With all that lists ask of them, so that the records themselves needn't be read.
+      DROP INDEX custom_field_values_entity;
+      CREATE INDEX custom_field_values_entity ON custom_field_values
+        (entity_id, custom_field_id, deleted_at, value);
+    `,
+  },
 ];
 
 export const tagTables: Tables = {
