@@ -2,14 +2,7 @@
 import type { Contact } from "../api/contacts.ts";
 import { CONTACT_FIELDS } from "../fields/contacts.ts";
 import { keysOf } from "../fields/table.ts";
-import {
-  addressesText,
-  columnsOf,
-  fieldValuesText,
-  optedOutText,
-  type Rows,
-  tagsJson,
-} from "./sql.ts";
+import { addressesText, columnsOf, fieldValuesText, optedOut, type Rows, tagsJson } from "./sql.ts";
 
 export const COMPANY_OF_CONTACT =
   "LEFT JOIN companies o ON o.id = c.company_id AND o.deleted_at IS NULL";
@@ -38,8 +31,8 @@ export const CONTACT_ROWS: Rows<Contact> = {
     status_id: "s.id",
     addresses_json: addressesText("contact", "c.id"),
     custom_field_values: fieldValuesText("contact", "c.id"),
-    unsubscribed_channels: `CASE ${optedOutText("c")}
-      WHEN '' THEN json('[]') WHEN 'sms' THEN json('["sms"]') WHEN 'email' THEN json('["email"]')
-      ELSE json('["sms","email"]') END`,
+    unsubscribed_channels: `CASE
+      WHEN ${optedOut("c", "sms")} THEN iif(${optedOut("c", "email")}, json('["sms","email"]'), json('["sms"]'))
+      WHEN ${optedOut("c", "email")} THEN json('["email"]') ELSE json('[]') END`,
   },
 };

@@ -76,17 +76,22 @@ export function addressesText(owner: "contact" | "company", id: string): string 
     FROM ${owner}_addresses a WHERE a.${owner}_id = ${id} AND a.deleted_at IS NULL)`;
 }
 
-/** "sms", "email" or "sms; email": the channels on which a contact is not to be written to. */
-export function optedOutText(contact: string): string {
-  const unsubscribed = (channel: string) =>
-    `EXISTS (SELECT 1 FROM campaign_unsubscribes u
-      WHERE u.contact_id = ${contact}.id AND u.channel = '${channel}' AND u.deleted_at IS NULL)`;
-  // Numbers are compared by their last ten digits, as they stand in an index of the list; shorter ones never match.
+/**
+ * Whether a contact is not to be written to on a channel. Few are, so SQLite notes them all once, instead of looking
+ * each contact up.
+ */
+export function optedOut(contact: string, channel: "sms" | "email"): string {
+  const unsubscribed = `${contact}.id IN (SELECT u.contact_id FROM campaign_unsubscribes u
+    WHERE u.channel = '${channel}' AND u.deleted_at IS NULL)`;
+  if (channel === "email") return unsubscribed;
+  // Numbers are compared by their last ten digits; shorter ones never match.
   const stopped = (digits: string) =>
-    `(length(${contact}.${digits}) >= 10 AND EXISTS (SELECT 1 FROM comm_optout_contacts n
-      WHERE n.deleted_at IS NULL AND substr(${contact}.${digits}, -10) = substr(
-        replace(replace(replace(replace(n.phone_number, ' ', ''), '-', ''), '(', ''), ')', ''), -10)))`;
-  return `concat_ws('; ',
-    iif(${unsubscribed("sms")} OR ${stopped("phone_digits")} OR ${stopped("phone_secondary_digits")}, 'sms', NULL),
-    iif(${unsubscribed("email")}, 'email', NULL))`;
+    `(length(${contact}.${digits}) >= 10 AND substr(${contact}.${digits}, -10) IN (
+      SELECT substr(replace(replace(replace(replace(n.phone_number, ' ', ''), '-', ''), '(', ''), ')', ''), -10)
+      FROM comm_optout_contacts n WHERE n.deleted_at IS NULL))`;
+  return `(${unsubscribed} OR ${stopped("phone_digits")} OR ${stopped("phone_secondary_digits")})`;
 }
+
+/** "sms", "email" or "sms; email": the channels on which a contact is not to be written to. */
+export const optedOutText = (contact: string) =>
+  `concat_ws('; ', iif(${optedOut(contact, "sms")}, 'sms', NULL), iif(${optedOut(contact, "email")}, 'email', NULL))`;
