@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { connectPipe, type DevtoolsPipe, PIPE_STDIO } from "./devtools-pipe.ts";
-import type { LaunchCookie } from "./door.ts";
+import type { Door } from "./door.ts";
 
 /** The page's address in our own browser, whatever port the server has: local storage hangs on it. */
 export const PAGE_ORIGIN = "http://localhost";
@@ -16,8 +16,7 @@ export interface BrowserOptions {
   headless: boolean;
   /** A port for tests and tools, on 127.0.0.1 only. */
   devtoolsPort: string | undefined;
-  pagePort: number;
-  cookie: LaunchCookie;
+  door: Door;
   /** What the page may use, of the browser's own list of permissions. */
   permissions: string[];
 }
@@ -31,7 +30,7 @@ export interface Browser {
 }
 
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
-  const { executable, profile, headless, devtoolsPort, pagePort, cookie } = options;
+  const { executable, profile, headless, devtoolsPort, door } = options;
   prepareProfile(profile);
   const { pipe, product, exitCode } = await connect(executable, [
     `--user-data-dir=${profile}`,
@@ -52,7 +51,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     "--password-store=basic",
     "--use-mock-keychain",
     "--class=Halvery",
-    `--host-resolver-rules=MAP localhost:80 127.0.0.1:${pagePort}`,
+    `--host-resolver-rules=MAP localhost:80 127.0.0.1:${door.port}`,
     // A headless browser knows no such bars.
     ...(headless ? ["--headless", "--hide-scrollbars"] : []),
     ...(devtoolsPort ? [`--remote-debugging-port=${devtoolsPort}`] : []),
@@ -60,10 +59,16 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   ]);
   const granted = options.permissions.map((name) => [name, "granted"]);
   const denied = ["geolocation", "notifications"].map((name) => [name, "denied"]);
+  // It takes as long as a window does to open, so nobody waits for it here.
+  door.handover = pipe
+    .send("Storage.setCookies", {
+      cookies: [{ ...door.cookie, url: `${PAGE_ORIGIN}/`, httpOnly: true, sameSite: "Strict" }],
+    })
+    .catch(() => {})
+    .then(() => {
+      door.handover = undefined;
+    });
   await Promise.all([
-    pipe.send("Storage.setCookies", {
-      cookies: [{ ...cookie, url: `${PAGE_ORIGIN}/`, httpOnly: true, sameSite: "Strict" }],
-    }),
     ...[...granted, ...denied].map(([name, setting]) =>
       pipe.send("Browser.setPermission", {
         permission: { name },

@@ -10,6 +10,8 @@ export interface Door {
   readonly cookie: LaunchCookie;
   /** The page's server takes its place. */
   readonly listener: Server;
+  /** While our own browser is being given the cookie. */
+  handover?: Promise<void>;
 }
 
 export interface LaunchCookie {

@@ -51,8 +51,7 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
         headless,
         devtoolsPort: env.HALVERY_DEVTOOLS_PORT,
         permissions: options.permissions,
-        pagePort: door.port,
-        cookie: door.cookie,
+        door,
       }).catch((error: Error) => {
         console.error(`[shell] ${executable} can't draw the window:`, error.message);
         return null;

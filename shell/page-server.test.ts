@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import { createServer } from "node:http";
 import { type AddressInfo, createConnection, type Socket } from "node:net";
+import { setTimeout } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { WebSocket } from "ws";
 import { type Door, openDoor } from "./door.ts";
@@ -93,6 +94,17 @@ test("files need the secret, and a link gives it once", async () => {
   const file = await fetch(home, { headers: { cookie: cookie.split(";")[0] ?? "" } });
   expect(await file.text()).toBe("a file");
   expect(file.headers.get("content-security-policy")).toBe("default-src 'self'");
+});
+
+test("a window that opens before it has the secret is asked to come again then", async () => {
+  const { promise: handover, resolve } = Promise.withResolvers<void>();
+  const door = Object.assign(await openDoor(), { handover });
+  const server = await serve({ door });
+  const early = fetch(`http://127.0.0.1:${server.port}/`);
+  const isWaiting = Promise.race([early.then(() => false), setTimeout(50, true)]);
+  expect(await isWaiting).toBe(true);
+  resolve();
+  expect(await (await early).text()).toContain('http-equiv="refresh"');
 });
 
 test("a taken port is no obstacle", async () => {

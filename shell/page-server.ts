@@ -25,7 +25,8 @@ export interface PageServer {
 }
 
 export function servePage(options: PageServerOptions): PageServer {
-  const { port, cookie, listener } = options.door;
+  const { door } = options;
+  const { port, cookie, listener } = door;
   const links = new Set<string>();
 
   const server = createServer(
@@ -40,7 +41,11 @@ export function servePage(options: PageServerOptions): PageServer {
     const url = new URL(request.url);
     if (!isOurHost(headers.host, port)) return refused();
     if (links.delete(url.pathname)) return letIn(cookie);
-    if (!holds(headers.cookie, cookie)) return refused();
+    if (!holds(headers.cookie, cookie)) {
+      if (!door.handover) return refused();
+      await door.handover;
+      return comeAgain();
+    }
     if (request.method !== "GET" && headers.origin !== `http://${headers.host}`) return refused();
     const own = await options.handle(request);
     return own ?? (await options.source(url)) ?? new Response("Not found", { status: 404 });
@@ -99,14 +104,16 @@ function holds(cookies: IncomingHttpHeaders["cookie"], { name, value }: LaunchCo
   return given.some((text) => text.length === wanted.length && timingSafeEqual(text, wanted));
 }
 
-/** Goes on by a step of the page itself: after a redirect the browser would hold the new cookie back. */
 function letIn({ name, value }: LaunchCookie): Response {
+  const response = comeAgain();
+  response.headers.set("set-cookie", `${name}=${value}; Path=/; HttpOnly; SameSite=Strict`);
+  return response;
+}
+
+/** By a step of the page itself: after a redirect the browser would hold a new cookie back. */
+function comeAgain(): Response {
   return new Response('<meta http-equiv="refresh" content="0;url=/">', {
-    headers: {
-      "content-type": "text/html; charset=utf-8",
-      "cache-control": "no-store",
-      "set-cookie": `${name}=${value}; Path=/; HttpOnly; SameSite=Strict`,
-    },
+    headers: { "content-type": "text/html; charset=utf-8", "cache-control": "no-store" },
   });
 }
 
