@@ -59,5 +59,5 @@ function dealsWords({ data, hasFailed }: Home): string {
       : "Open a deal from a contact";
   }
   const won = summary.won_deals.delta_7d;
-  return `${open_count.toLocaleString()} open${won > 0 ? ` · ${won} won this week` : ""}`;
+  return `${open_count.toLocaleString()} open${won > 0 ? ` · ${won.toLocaleString()} won this week` : ""}`;
 }
