@@ -14,11 +14,14 @@ export function useIntroSpin(enabled: boolean): typeof AT_REST {
   useEffect(() => {
     if (!enabled || spun || matchMedia("(prefers-reduced-motion: reduce)").matches) return;
     spun = true;
-    const start = performance.now();
-    let drawn = false;
-    let next = requestAnimationFrame(draw);
+    let start: number | undefined;
+    let next = 0;
+    // A window that opens has more urgent things to draw.
+    const waiting = requestIdleCallback(() => {
+      next = requestAnimationFrame(draw);
+    });
     function draw(now: number) {
-      drawn = true;
+      start ??= now;
       const share = (now - start) / 1000 / INTRO_SPIN.durationSec;
       if (share >= 1) {
         setFrame(AT_REST);
@@ -28,9 +31,10 @@ export function useIntroSpin(enabled: boolean): typeof AT_REST {
       next = requestAnimationFrame(draw);
     }
     return () => {
+      cancelIdleCallback(waiting);
       cancelAnimationFrame(next);
       // A mark that went before its first frame leaves the spin to the next one.
-      if (!drawn) spun = false;
+      if (start === undefined) spun = false;
       setFrame(AT_REST);
     };
   }, [enabled]);

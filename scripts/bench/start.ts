@@ -10,7 +10,7 @@ import { findBrowser } from "../../shell/find-browser.ts";
 import type { Figure } from "../bench.ts";
 import { openPage, PERSON, prepareAccount, startProgram } from "./program.ts";
 
-const TIMES = 4;
+const TIMES = 8;
 
 const SIGN_IN = "document.querySelector('form input') !== null";
 const HOME = `document.querySelector("main h1") !== null && !document.querySelector("main [aria-label='Loading…']")`;
