@@ -19,14 +19,19 @@ export const sqlProxy: Pick<Area, "routes"> = {
   },
 };
 
-/** Throws what the first piece throws. Other requests are served between two pieces. */
+/** Most lists are no longer, and come sooner in one reply than in a stream. */
+const PIECES_AT_ONCE = 4;
+
+/** Throws what the first pieces throw. Other requests are served between two later ones. */
 function streamed(pieces: Generator<Uint8Array, void>): ReadableStream | Uint8Array<ArrayBuffer> {
-  const first = pieces.next();
+  const ready: Uint8Array[] = [];
   let next = pieces.next();
-  if (next.done) return first.value as Uint8Array<ArrayBuffer>;
+  for (; !next.done && ready.length < PIECES_AT_ONCE; next = pieces.next()) ready.push(next.value);
+  const begun = Buffer.concat(ready);
+  if (next.done) return begun;
   return new ReadableStream(
     {
-      start: (controller) => controller.enqueue(first.value),
+      start: (controller) => controller.enqueue(begun),
       async pull(controller) {
         if (next.done) return controller.close();
         controller.enqueue(next.value);

@@ -7,6 +7,6 @@ import { TaskRows } from "./task-rows.tsx";
 test("of thousands of overdue tasks the first are drawn and the others counted", () => {
   const tasks = Array.from({ length: 5000 }, (_, i) => ({ title: `Task ${i}` }) as Task);
   const rows = renderToStaticMarkup(createElement(TaskRows, { tasks, onToggle: async () => {} }));
-  expect(rows.match(/<input/g)).toHaveLength(50);
-  expect(rows).toContain("4,950 more");
+  expect(rows.match(/<input/g)).toHaveLength(20);
+  expect(rows).toContain("4,980 more");
 });

@@ -17,7 +17,7 @@ interface TaskRowsProps extends Omit<TaskRowProps, "task"> {
 }
 
 /** Whoever ticks nothing off has thousands that are overdue after some years. */
-const MOST_ROWS = 50;
+const MOST_ROWS = 20;
 
 export function TaskRows({ tasks, ...row }: TaskRowsProps) {
   const more = tasks.length - MOST_ROWS;
