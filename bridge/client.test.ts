@@ -61,12 +61,14 @@ test("a long list comes in pieces that end anywhere, in any order, and may begin
   const list = api.contacts.list();
   const id = requests[0]?.id;
   const rows = [{ first_name: ",\n" }, { first_name: "Zoë" }, { first_name: "Ana" }];
-  const [two, one, three] = rows.map((row, place) => JSON.stringify([place, row]));
+  const [two, one, three] = rows.map((row, place) => JSON.stringify([place, row.first_name]));
   const text = Buffer.from(`[${one},\n${two},${three}]`);
-  say({ id, piece: 0, text: text.subarray(0, 30) });
+  const names = ["first_name"];
+  say({ id, piece: 0, text: text.subarray(0, 10), names });
   // The second one cuts a letter in two.
   const cuts = [0, text.indexOf("ë") + 1, text.indexOf("\n") + 1, text.length];
-  for (let i = 0; i < 3; i++) say({ id, piece: i, text: text.subarray(cuts[i], cuts[i + 1]) });
+  for (let i = 0; i < 3; i++)
+    say({ id, piece: i, text: text.subarray(cuts[i], cuts[i + 1]), names });
   say({ id, complete: true });
   expect(await list).toEqual(rows);
   expect(requests.slice(1)).toEqual([1, 1, 2, 3].map((read) => ({ id, read })));

@@ -59,8 +59,8 @@ export function createBridge(socket: Socket): Bridge {
     const request = waiting.get(message.id);
     if (!request) return;
     if ("text" in message) {
-      const { id, piece, text } = message;
-      if (piece === 0) request.list = listReader();
+      const { id, piece, text, names } = message;
+      if (piece === 0) request.list = listReader(names);
       request.list?.add(text);
       // The next ones come only now, so that the page can draw and other answers pass in between.
       tell({ id, read: piece + 1 });

@@ -1,16 +1,19 @@
 /** Long lists cross as the JSON text that the account service wrote, in pieces, and only the page reads them. */
 
-/** A row with its place in the list, since rows come in the order in which they are found fastest. */
-export type PlacedRow<Row = unknown> = [place: number, row: Row];
-
-/** A list whose text is still to come: placed rows, when it goes to the page. */
+/**
+ * A list whose text is still to come. A row that goes to the page begins with its place in the list, since rows come in
+ * the order in which they are found fastest. Then the row itself follows, or, where names are given, what stands under
+ * each.
+ */
 export class JsonText<List = unknown> {
   /** Hands out the text from its beginning, and again from there when the connection broke on the way. */
   readonly read: (take: (pieces: AsyncIterable<Uint8Array>) => Promise<void>) => Promise<void>;
   /** Never set; carries the type of the list. */
   declare readonly list?: List;
-  constructor(read: JsonText["read"]) {
+  readonly names: string[] | undefined;
+  constructor(read: JsonText["read"], names?: string[]) {
     this.read = read;
+    this.names = names;
   }
 }
 
@@ -30,14 +33,21 @@ export interface ListReader {
   end(): unknown[];
 }
 
+type PlacedRow = [place: number, ...values: unknown[]];
+
 /** Reads the rows as they come in. Every line of the text ends between two rows, and takes a few milliseconds. */
-export function listReader(): ListReader {
+export function listReader(names?: string[]): ListReader {
+  const rowOf = names ? named(names) : ([, row]: PlacedRow) => row;
   const decoder = new TextDecoder();
-  const rows: PlacedRow[] = [];
+  const places: number[] = [];
+  const rows: unknown[] = [];
   let text = "";
   let opening = "";
   const take = (more: string) => {
-    for (const row of JSON.parse(opening + more)) rows.push(row);
+    for (const placed of JSON.parse(opening + more) as PlacedRow[]) {
+      places.push(placed[0]);
+      rows.push(rowOf(placed));
+    }
     opening = "[";
   };
   return {
@@ -51,8 +61,18 @@ export function listReader(): ListReader {
     end() {
       take(text);
       const list = Array(rows.length);
-      for (const [place, row] of rows) list[place] = row;
+      for (const [i, place] of places.entries()) list[place] = rows[i];
       return list;
     },
+  };
+}
+
+/** Browsers make an object fastest as a copy of one that has all its names. */
+function named(names: string[]) {
+  const blank = JSON.parse(`{${names.map((name) => `${JSON.stringify(name)}:null`)}}`);
+  return (placed: PlacedRow): unknown => {
+    const row = { ...blank };
+    for (let i = 0; i < names.length; i++) row[names[i] as string] = placed[i + 1];
+    return row;
   };
 }

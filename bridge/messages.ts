@@ -32,6 +32,8 @@ export interface PieceMessage {
   id: number;
   piece: number;
   text: Uint8Array;
+  /** In the first piece of a list whose rows lack them. */
+  names?: string[];
 }
 
 /** The main process speaks unasked. */

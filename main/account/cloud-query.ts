@@ -40,10 +40,14 @@ export async function runCloudBatch(statements: Statement[]): Promise<Row[][]> {
  * The rows of a statement whose single column is JSON text, for lists too long to parse on the way to the page. The
  * statement runs when the text is read.
  */
-export function runCloudJson<List>(sql: string, args: SqlValue[] = []): JsonText<List> {
+export function runCloudJson<List>(
+  sql: string,
+  args: SqlValue[] = [],
+  names?: string[],
+): JsonText<List> {
   return new JsonText(async (take) => {
     await timed(describing(sql), () => postDesktopSql({ sql, args, format: "json" }, take));
-  });
+  }, names);
 }
 
 async function postDesktopSql(

@@ -85,7 +85,8 @@ export function connectPage(
       if (!handler) throw new Error(`Nothing answers ${channel}.`);
       const value = await handler(...args);
       if (value instanceof JsonText) {
-        const take = (pieces: AsyncIterable<Uint8Array>) => sendPieces(id, pieces, flow);
+        const take = (pieces: AsyncIterable<Uint8Array>) =>
+          sendPieces(id, pieces, flow, value.names);
         await logged(channel, () => value.read(take))();
         reply({ id, complete: true });
       } else reply({ id, value });
@@ -100,11 +101,12 @@ export function connectPage(
     id: number,
     pieces: AsyncIterable<Uint8Array>,
     flow: Flow,
+    names: string[] | undefined,
   ): Promise<void> {
     let piece = 0;
     flow.read = 0;
     for await (const text of pieces) {
-      reply({ id, piece, text });
+      reply({ id, piece, text, ...(piece === 0 && names && { names }) });
       piece++;
       while (piece - flow.read >= PIECES_AHEAD && !flow.isDropped) {
         await new Promise<void>((resolve) => {

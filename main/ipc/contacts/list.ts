@@ -9,7 +9,7 @@ import type { JsonText } from "../../../bridge/json-text.ts";
 import { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
 import { fileKeys } from "../../../domain/fields/table.ts";
 import { COMPANY_OF_CONTACT, CONTACT_ROWS } from "../../../domain/rows/contacts.ts";
-import { jsonRow, only, type Rows } from "../../../domain/rows/sql.ts";
+import { only, type Rows } from "../../../domain/rows/sql.ts";
 import { foldText } from "../../../domain/text.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import type { SqlValue } from "../../account/cloud-query.ts";
@@ -55,7 +55,7 @@ async function contactRows<Row>(
 ): Promise<JsonText<Row[]>> {
   const found = conditions.map(({ sql }) => ` AND (${sql})`).join("");
   return readList(
-    { ...CONTACT_ROWS, json: jsonRow(fields) },
+    { ...CONTACT_ROWS, fields },
     {
       sql: `SELECT c.rowid AS place FROM contacts c ${COMPANY_OF_CONTACT}
         WHERE c.user_id = ? AND c.deleted_at IS NULL${found} ORDER BY ${orderBy}`,

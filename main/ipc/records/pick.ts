@@ -1,6 +1,6 @@
 /** The records that somebody who types means most likely: what a picker offers. */
 import type { JsonText } from "../../../bridge/json-text.ts";
-import { jsonRow, type Rows } from "../../../domain/rows/sql.ts";
+import type { Rows } from "../../../domain/rows/sql.ts";
 import { foldText } from "../../../domain/text.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import type { SqlValue } from "../../account/cloud-query.ts";
@@ -40,7 +40,7 @@ export async function bestMatches<Row>(
        WHERE f.user_id = ? AND f.deleted_at IS NULL ORDER BY ${byName}`;
   const userId = await cloudDb.getUserId();
   const args = phrase ? [...words.flatMap(({ args }) => args), userId, phrase] : [userId];
-  return readList({ ...rows, json: jsonRow(rows.fields) }, { sql, args, limit: MOST_OFFERED });
+  return readList(rows, { sql, args, limit: MOST_OFFERED });
 }
 
 const inName = (word: string) => ({

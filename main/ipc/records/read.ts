@@ -1,6 +1,6 @@
 /** Reads records of the account as the tables of `domain/rows` say. */
-import { type JsonText, type PlacedRow, textPieces } from "../../../bridge/json-text.ts";
-import { jsonRow, type Rows } from "../../../domain/rows/sql.ts";
+import { type JsonText, listReader, textPieces } from "../../../bridge/json-text.ts";
+import type { Rows } from "../../../domain/rows/sql.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import type { SqlValue } from "../../account/cloud-query.ts";
 
@@ -12,26 +12,29 @@ export interface Found {
   offset?: number;
 }
 
-/** Where rows stand, and each as SQL for finished JSON. */
-interface Source extends Pick<Rows<unknown>, "table" | "as" | "joins"> {
-  json: string;
-}
+/** Where rows stand, and as SQL what stands in each of their fields, or the whole as finished JSON. */
+type Source = Pick<Rows<unknown>, "table" | "as" | "joins"> & {
+  fields: Record<string, string> | string;
+};
 
 /**
  * A list on its way to the page. The records come in the order in which they are stored, each with its place in the list:
  * jumping about in a large file takes twice as long.
  */
 export async function readList<Row>(
-  { json, table, as, joins = "" }: Source,
+  { fields, table, as, joins = "" }: Source,
   { sql, args, limit = -1, offset = 0 }: Found,
 ): Promise<JsonText<Row[]>> {
+  const isWhole = typeof fields === "string";
+  const values = isWhole ? fields : Object.values(fields).join(", ");
   return cloudDb.rawJson<Row[]>(
-    `SELECT json_array(found.n, ${json}) FROM (
+    `SELECT json_array(found.n, ${values}) FROM (
        SELECT place, row_number() OVER () - 1 AS n FROM (${sql} LIMIT ? OFFSET ?)
        ORDER BY place LIMIT -1
      ) found
      CROSS JOIN ${table} ${as} ON ${as}.rowid = found.place ${joins}`,
     [...args, limit, offset],
+    isWhole ? undefined : Object.keys(fields),
   );
 }
 
@@ -41,15 +44,17 @@ export async function listRows<Row>(
   condition: string,
   { args, ...page }: Omit<Found, "sql"> = { args: [] },
 ): Promise<JsonText<Row[]>> {
-  const { table, as, user, fields } = rows;
+  const { table, as, user } = rows;
   const sql = `SELECT ${as}.rowid AS place FROM ${table} ${as}
     WHERE ${user} = ? AND ${as}.deleted_at IS NULL AND ${condition}`;
   const found = { ...page, sql, args: [await cloudDb.getUserId(), ...args] };
-  return readList({ ...rows, json: jsonRow(fields) }, found);
+  return readList(rows, found);
 }
 
 export async function readRow<Row>(rows: Rows<Row>, id: string): Promise<Row | null> {
-  const pieces = await textPieces(await listRows(rows, `${rows.as}.id = ?`, { args: [id] }));
-  const [found] = JSON.parse(Buffer.concat(pieces).toString()) as PlacedRow<Row>[];
-  return found?.[1] ?? null;
+  const text = await listRows(rows, `${rows.as}.id = ?`, { args: [id] });
+  const reader = listReader(text.names);
+  for (const piece of await textPieces(text)) reader.add(piece);
+  const [row] = reader.end() as Row[];
+  return row ?? null;
 }

@@ -145,7 +145,7 @@ async function countTasks(): Promise<TaskCounts> {
 
 async function selectTasks(condition: string, args: string[]) {
   return readList<Task>(
-    { table: "tasks", as: "t", joins: TASK_JOINS, json: TASK_JSON },
+    { table: "tasks", as: "t", joins: TASK_JOINS, fields: TASK_JSON },
     {
       sql: `SELECT t.rowid AS place FROM tasks t
         WHERE t.user_id = ? AND t.deleted_at IS NULL AND ${condition}`,
