@@ -2,8 +2,17 @@
 import type { Contact } from "../api/contacts.ts";
 import { CONTACT_FIELDS } from "../fields/contacts.ts";
 import { keysOf } from "../fields/table.ts";
-import { addressesText, columnsOf, fieldValuesText, optedOut, type Rows, tagsJson } from "./sql.ts";
+import {
+  addressesText,
+  columnsOf,
+  companyNamed,
+  fieldValuesText,
+  optedOut,
+  type Rows,
+  tagsJson,
+} from "./sql.ts";
 
+/** For finding contacts; where it isn't needed, SQLite leaves it out by itself. */
 export const COMPANY_OF_CONTACT =
   "LEFT JOIN companies o ON o.id = c.company_id AND o.deleted_at IS NULL";
 
@@ -11,7 +20,7 @@ export const CONTACT_ROWS: Rows<Contact> = {
   table: "contacts",
   as: "c",
   user: "c.user_id",
-  joins: `${COMPANY_OF_CONTACT}
+  joins: `${companyNamed("c.company_id")}
     LEFT JOIN contact_statuses s ON s.id = c.status_id AND s.deleted_at IS NULL`,
   fields: {
     ...columnsOf("c", [

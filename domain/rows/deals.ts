@@ -2,15 +2,21 @@
 import type { Deal } from "../api/deals.ts";
 import { DEAL_FIELDS } from "../fields/deals.ts";
 import { keysOf } from "../fields/table.ts";
-import { columnsOf, fieldValuesText, type Rows, tagsJson } from "./sql.ts";
+import {
+  columnsOf,
+  companyNamed,
+  contactNamed,
+  fieldValuesText,
+  type Rows,
+  tagsJson,
+} from "./sql.ts";
 
 export const DEAL_ROWS: Rows<Required<Deal>> = {
   table: "deals",
   as: "d",
   user: "+d.user_id",
   joins: `LEFT JOIN deal_stages s ON s.id = d.stage_id AND s.deleted_at IS NULL
-    LEFT JOIN contacts c ON c.id = d.contact_id AND c.deleted_at IS NULL
-    LEFT JOIN companies o ON o.id = d.company_id AND o.deleted_at IS NULL`,
+    ${contactNamed("d.contact_id")} ${companyNamed("d.company_id")}`,
   fields: {
     ...columnsOf("d", ["id", ...keysOf(DEAL_FIELDS), "created_at", "updated_at"]),
     stage_name: "s.name",

@@ -21,6 +21,15 @@ export function selectJson<Row>({ table, as, joins = "", fields }: Rows<Row>): s
   return `SELECT ${jsonRow(fields)} AS json FROM ${table} ${as} ${joins}`;
 }
 
+/**
+ * Joins for the names of contacts `c` and companies `o`. These stand in indexes of their own, since the records are long
+ * and lie all over the file.
+ */
+export const contactNamed = (id: string) =>
+  `LEFT JOIN contacts c INDEXED BY contacts_named ON c.id = ${id} AND c.deleted_at IS NULL`;
+export const companyNamed = (id: string) =>
+  `LEFT JOIN companies o INDEXED BY companies_named ON o.id = ${id} AND o.deleted_at IS NULL`;
+
 type Owner = "contact" | "company" | "deal";
 
 /** `{name: SQL, …}` as one JSON object a row. */

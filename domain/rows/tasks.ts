@@ -1,6 +1,7 @@
 /** How tasks are read, and how what requests say becomes their columns. */
 import type { Task, TaskFields } from "../api/tasks.ts";
 import { type TASK_FIELDS, type TaskColumnsOf, taskColumns } from "../fields/tasks.ts";
+import { contactNamed } from "./sql.ts";
 
 export type TaskColumns = Partial<
   TaskColumnsOf<"series" | "date" | "repeat"> & { kind: string; priority: number }
@@ -49,7 +50,7 @@ export const TASK_JSON = `CASE t.kind
   WHEN 'meeting' THEN json_object(${FIELDS}, 'rsvp_status', t.rsvp_status, 'rsvp_at', t.rsvp_at)
   ELSE json_object(${FIELDS}) END`;
 
-export const TASK_JOINS = `LEFT JOIN contacts c ON c.id = t.contact_id AND c.deleted_at IS NULL
+export const TASK_JOINS = `${contactNamed("t.contact_id")}
   LEFT JOIN deals d ON d.id = t.deal_id AND d.deleted_at IS NULL`;
 
 /** Open before done, dated before undated, the soonest first. */

@@ -37,6 +37,7 @@ export const companySteps: Step[] = [
       -- With all that lists ask of them, so that the records themselves needn't be read.
       DROP INDEX company_tags_company;
       CREATE INDEX company_tags_company ON company_tags (company_id, tag_id, deleted_at);
+      CREATE INDEX companies_named ON companies (id, name, deleted_at);
     `,
   },
 ];

@@ -70,6 +70,14 @@ export const contactSteps: Step[] = [
       CREATE INDEX contact_consents_contact ON contact_consents (contact_id, channel);
     `,
   },
+  {
+    name: "contacts:2",
+    landed: "2026-12-31T19:10",
+    run: `
+      -- Lists of other records show the names alone.
+      CREATE INDEX contacts_named ON contacts (id, first_name, last_name, deleted_at);
+    `,
+  },
 ];
 
 export const contactTables: Tables = {
