@@ -38,7 +38,7 @@ export async function readList<Row>(
   );
 }
 
-/** The living records that meet a condition on their own columns. */
+/** The living records that meet a condition on their own columns, which the order follows. */
 export async function listRows<Row>(
   rows: Rows<Row>,
   condition: string,
