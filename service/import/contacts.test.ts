@@ -133,7 +133,7 @@ test("tags, statuses, fields and addresses go through the ways that their areas 
     partial_failure: expect.stringMatching(/Birthday.*Odd/),
   });
   const list = (sql: string) => client.account.all<{ v: string }>(sql).map(({ v }) => v);
-  expect(list("SELECT value AS v FROM custom_field_values")).toEqual([
+  expect(list("SELECT value AS v FROM custom_field_values ORDER BY v")).toEqual([
     "1990-04-03",
     "1991-02-28",
     "1992-06-05",

@@ -118,14 +118,15 @@ test("what the user made use of stays, with all that it refers to", async () => 
   expect((await client.call("GET", "/demo-data")).body).toEqual({ seeded: 2 });
   await client.call("DELETE", "/demo-data");
   const left = account.all<{ name: string }>(
-    "SELECT first_name AS name FROM contacts UNION ALL SELECT name FROM companies UNION ALL SELECT title FROM deals",
+    `SELECT first_name AS name FROM contacts UNION ALL SELECT name FROM companies
+     UNION ALL SELECT title FROM deals ORDER BY name`,
   );
   expect(left.map(({ name }) => name)).toEqual([
-    "Elena",
     "Amara",
-    "Theo",
-    "Harbor Street Bakery",
     "Catering for the summer fair",
+    "Elena",
+    "Harbor Street Bakery",
+    "Theo",
   ]);
 });
 
