@@ -64,10 +64,12 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     .send("Storage.setCookies", {
       cookies: [{ ...door.cookie, url: `${PAGE_ORIGIN}/`, httpOnly: true, sameSite: "Strict" }],
     })
-    .catch(() => {})
-    .then(() => {
-      door.handover = undefined;
-    });
+    .then(
+      () => {},
+      () => {
+        door.handover = undefined;
+      },
+    );
   await Promise.all([
     ...[...granted, ...denied].map(([name, setting]) =>
       pipe.send("Browser.setPermission", {

@@ -10,7 +10,7 @@ export interface Door {
   readonly cookie: LaunchCookie;
   /** The page's server takes its place. */
   readonly listener: Server;
-  /** While our own browser is being given the cookie. */
+  /** Resolves once our own browser has taken the cookie; absent where no window of ours will come. */
   handover?: Promise<void>;
 }
 

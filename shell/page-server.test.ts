@@ -96,15 +96,17 @@ test("files need the secret, and a link gives it once", async () => {
   expect(file.headers.get("content-security-policy")).toBe("default-src 'self'");
 });
 
-test("a window that opens before it has the secret is asked to come again then", async () => {
+test("a window that asked before it had the secret is told to come again, until it did", async () => {
   const { promise: handover, resolve } = Promise.withResolvers<void>();
   const door = Object.assign(await openDoor(), { handover });
-  const server = await serve({ door });
-  const early = fetch(`http://127.0.0.1:${server.port}/`);
-  const isWaiting = Promise.race([early.then(() => false), setTimeout(50, true)]);
-  expect(await isWaiting).toBe(true);
+  const { cookie } = await serve({ door });
+  const ask = (headers = {}) => fetch(`http://127.0.0.1:${door.port}/`, { headers });
+  const early = ask();
+  expect(await Promise.race([early.then(() => "answered"), setTimeout(50, "waits")])).toBe("waits");
   resolve();
   expect(await (await early).text()).toContain('http-equiv="refresh"');
+  expect((await ask({ cookie: `${cookie.name}=${cookie.value}` })).status).toBe(200);
+  expect((await ask()).status).toBe(403);
 });
 
 test("a taken port is no obstacle", async () => {

@@ -36,16 +36,19 @@ export function servePage(options: PageServerOptions): PageServer {
   );
   server.listen(listener);
 
+  let hasWindow = false;
+
   async function respond(request: Request): Promise<Response> {
     const headers = Object.fromEntries(request.headers);
     const url = new URL(request.url);
     if (!isOurHost(headers.host, port)) return refused();
     if (links.delete(url.pathname)) return letIn(cookie);
     if (!holds(headers.cookie, cookie)) {
-      if (!door.handover) return refused();
+      // Our own window may have asked before its browser had the cookie, and is heard only now.
       await door.handover;
-      return comeAgain();
+      return door.handover && !hasWindow ? comeAgain() : refused();
     }
+    hasWindow = true;
     if (request.method !== "GET" && headers.origin !== `http://${headers.host}`) return refused();
     const own = await options.handle(request);
     return own ?? (await options.source(url)) ?? new Response("Not found", { status: 404 });
