@@ -12,10 +12,6 @@ import {
   tagsJson,
 } from "./sql.ts";
 
-/** For finding contacts; where it isn't needed, SQLite leaves it out by itself. */
-export const COMPANY_OF_CONTACT =
-  "LEFT JOIN companies o ON o.id = c.company_id AND o.deleted_at IS NULL";
-
 export const CONTACT_ROWS: Rows<Contact> = {
   table: "contacts",
   as: "c",

@@ -127,10 +127,11 @@ function* jsonPieces(what: string, begin: () => Iterator<unknown[]>): Generator<
   const rows = within(begin);
   let next = within(() => rows.next());
   const take = () => {
-    const taken: unknown[] = [];
+    const taken: string[] = [];
     for (let length = 0; !next.done && length < PIECE; next = rows.next()) {
-      taken.push(next.value[0]);
-      length += String(next.value[0]).length;
+      const row = String(next.value[0]);
+      taken.push(row);
+      length += row.length;
     }
     return taken.join(",");
   };

@@ -1,6 +1,7 @@
 /** Worked time as screens see it. */
 import type { TimeEntry } from "../../domain/api/time.ts";
 import { fromMinorPreview } from "../../domain/money.ts";
+import { companyNamed, contactNamed } from "../../domain/rows/sql.ts";
 import type { Account } from "../store/account.ts";
 import { type EntryRow, entryGone, secondsBetween } from "./entries.ts";
 
@@ -10,8 +11,7 @@ export const AMOUNT = "((2 * e.rate_minor * e.duration_sec + 3600) / 7200)";
 /** Whom an entry `e` is for. Records that were deleted have no name. */
 export const CUSTOMERS = `
   LEFT JOIN deals d ON d.id = e.deal_id AND d.deleted_at IS NULL
-  LEFT JOIN contacts c ON c.id = e.contact_id AND c.deleted_at IS NULL
-  LEFT JOIN companies o ON o.id = e.company_id AND o.deleted_at IS NULL`;
+  ${contactNamed("e.contact_id")} ${companyNamed("e.company_id")}`;
 
 export const CONTACT_NAME = "nullif(trim(concat_ws(' ', c.first_name, c.last_name)), '')";
 

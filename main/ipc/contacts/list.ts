@@ -8,7 +8,7 @@ import type {
 import type { JsonText } from "../../../bridge/json-text.ts";
 import { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
 import { fileKeys } from "../../../domain/fields/table.ts";
-import { COMPANY_OF_CONTACT, CONTACT_ROWS } from "../../../domain/rows/contacts.ts";
+import { CONTACT_ROWS } from "../../../domain/rows/contacts.ts";
 import { only, type Rows } from "../../../domain/rows/sql.ts";
 import { foldText } from "../../../domain/text.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
@@ -27,6 +27,9 @@ const MOST_WORDS = 100;
 const NOTHING: Condition = { sql: "0", args: [] };
 
 const { fields: ROW } = CONTACT_ROWS;
+
+/** Where no order asks for it, SQLite leaves it out by itself. */
+const COMPANY = "LEFT JOIN companies o ON o.id = c.company_id AND o.deleted_at IS NULL";
 
 const PICKED: Record<keyof PickedContact, string> = only(ROW, [
   "id",
@@ -57,7 +60,7 @@ async function contactRows<Row>(
   return readList(
     { ...CONTACT_ROWS, fields },
     {
-      sql: `SELECT c.rowid AS place FROM contacts c ${COMPANY_OF_CONTACT}
+      sql: `SELECT c.rowid AS place FROM contacts c ${COMPANY}
         WHERE c.user_id = ? AND c.deleted_at IS NULL${found} ORDER BY ${orderBy}`,
       args: [await cloudDb.getUserId(), ...conditions.flatMap(({ args }) => args)],
       limit,
