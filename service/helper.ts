@@ -1,8 +1,8 @@
 /** Answers what takes long in one account; `http/helpers.ts` starts and ends it. */
 import type { AddressInfo } from "node:net";
 import { createAdaptorServer } from "@hono/node-server";
+import { createService } from "./create-service.ts";
 import { isHeavy } from "./http/helpers.ts";
-import { createService } from "./service.ts";
 
 const [dataDir = ""] = process.argv.slice(2);
 const service = createService({ dataDir, env: process.env, isHelper: true });

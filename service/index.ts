@@ -20,6 +20,7 @@ import { homedir, hostname } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { isDamaged, isDiskFull } from "../domain/storage-faults.ts";
+import { createService } from "./create-service.ts";
 import { assertOwnName } from "./http/caller.ts";
 import { replyToFailure } from "./http/failure.ts";
 import { turns } from "./http/turns.ts";
@@ -27,7 +28,6 @@ import { changeStaff } from "./identity/staff.ts";
 import { watchClock } from "./jobs/steady.ts";
 import { listen } from "./listen.ts";
 import { lockFolder } from "./lock.ts";
-import { createService } from "./service.ts";
 
 const TICK = 1_000;
 /** For what is under way when the service is told to end. */

@@ -1,38 +1,9 @@
-/**
- * The account service without its port: what a request or a tick of the clock does. `index.ts` puts it behind a
- * port; tests call `fetch` directly.
- */
-import { setTimeout as pause } from "node:timers/promises";
-import { Hono } from "hono";
-import { openAccounts } from "./accounts.ts";
-import type { App, Area } from "./area.ts";
-import { areas } from "./areas.ts";
-import { prepareFolder } from "./data-folder.ts";
-import { replyToFailure } from "./http/failure.ts";
-import { type Helpers, isHeavy, startHelpers } from "./http/helpers.ts";
-import { SQL_PATH } from "./http/sql-proxy.ts";
-import { type SqlWorkers, startSqlWorkers } from "./http/sql-workers.ts";
-import { type Directory, identityById, openDirectory } from "./identity/directory.ts";
-import { sessionOf } from "./identity/sessions.ts";
-import { refuse } from "./refusal.ts";
+/** What every part of the account service is given: its clock, its settings, its accounts. */
+import type { Helpers } from "./http/helpers.ts";
+import type { SqlWorkers } from "./http/sql-workers.ts";
+import type { Directory } from "./identity/directory.ts";
 import type { Account, Clock } from "./store/account.ts";
-import { openSecrets, type Secrets } from "./store/secrets.ts";
-import { unlocked } from "./store/unlocked.ts";
-
-const TIME_TO_LEAVE = 10_000;
-
-export interface ServiceOptions {
-  dataDir: string;
-  now?: Clock;
-  /** Addresses and credentials of outside parties; each provider reads its own. */
-  env?: Record<string, string | undefined>;
-  /** Started by the program for the person at this computer: a new address counts as confirmed. */
-  ownComputer?: boolean;
-  /** Works for another process of the same service (`http/helpers.ts`). */
-  isHelper?: boolean;
-  /** The address under which others reach the service; links in mails begin with it. */
-  publicUrl?: () => string;
-}
+import type { Secrets } from "./store/secrets.ts";
 
 export interface Service {
   readonly now: Clock;
@@ -61,95 +32,4 @@ export interface Service {
   /** Begins no further job; resolves when those under way are done. */
   finishJobs(): Promise<void>;
   close(): void;
-}
-
-export function createService(options: ServiceOptions): Service {
-  const { dataDir, now = () => new Date(), env = {}, ownComputer = false } = options;
-  const places = prepareFolder(dataDir);
-  const secrets = openSecrets(dataDir);
-  const directory = openDirectory(places.directory, secrets.key("sessions"));
-  const accounts = openAccounts({
-    folder: places.accounts,
-    areas,
-    now,
-    ownComputer,
-    assertExists: (id) => identityById(directory, id),
-  });
-
-  const service: Service = {
-    now,
-    env,
-    dataDir,
-    ownComputer,
-    get publicUrl() {
-      return options.publicUrl?.() ?? "http://localhost";
-    },
-    directory,
-    secrets,
-    ...(!ownComputer &&
-      !options.isHelper && { sqlWorkers: startSqlWorkers(), helpers: startHelpers(dataDir) }),
-    account: accounts.get,
-    createAccountFile: accounts.create,
-    async leaveOthers(account) {
-      const left = areas.map((area) => area.leave?.(service, account));
-      const told = Promise.all(left).catch((error) => console.error("[service]", error));
-      await Promise.race([told, pause(TIME_TO_LEAVE, undefined, { ref: false })]);
-    },
-    removeAccount(id) {
-      try {
-        accounts.remove(id);
-        directory.run("DELETE FROM removed_accounts WHERE id = ?", id);
-      } catch (error) {
-        console.error(`[service] Account ${id} is closed, but its file is still there:`, error);
-      }
-    },
-    fetch: async (request, caller) => app.fetch(request, { caller }),
-    async startJobs() {
-      const ids = directory.all<{ id: string }>("SELECT id FROM identities");
-      await accounts.startJobs(
-        service,
-        ids.map(({ id }) => id),
-      );
-    },
-    async tick() {
-      await service.startJobs();
-      await accounts.idle();
-    },
-    finishJobs: accounts.finishJobs,
-    close() {
-      service.sqlWorkers?.close();
-      service.helpers?.close();
-      accounts.close();
-      directory.close();
-    },
-  };
-
-  for (const { id } of directory.all<{ id: string }>("SELECT id FROM removed_accounts")) {
-    service.removeAccount(id);
-  }
-  const app = createApp(service, areas);
-  return service;
-}
-
-function createApp(service: Service, areas: Area[]): Hono {
-  const app = new Hono();
-  app.onError(replyToFailure);
-  app.notFound((c) => replyToFailure(refuse("NOT_FOUND", `There is nothing at ${c.req.path}.`)));
-  for (const area of areas) area.publicRoutes?.(app, service);
-
-  const signedIn: App = new Hono();
-  signedIn.use(async (c, next) => {
-    const session = await sessionOf(service, c.req.header("authorization"));
-    const account = service.account(session.userId);
-    c.set("session", session);
-    c.set("account", account);
-    const { helpers } = service;
-    if (helpers && isHeavy(c.req.path)) return helpers.pass(session.userId, c.req.raw);
-    const mayWrite = c.req.method !== "GET" && c.req.path !== SQL_PATH;
-    if (mayWrite && !service.ownComputer) await unlocked(account);
-    await next();
-  });
-  for (const area of areas) area.routes?.(signedIn, service);
-  app.route("/", signedIn);
-  return app;
 }

@@ -3,7 +3,8 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
-import { createService, type Service, type ServiceOptions } from "./service.ts";
+import { createService, type ServiceOptions } from "./create-service.ts";
+import type { Service } from "./service.ts";
 import type { Account } from "./store/account.ts";
 
 export interface TestService {

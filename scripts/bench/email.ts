@@ -2,10 +2,10 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { createService } from "../../service/create-service.ts";
 import { fileMessage } from "../../service/email/file-message.ts";
 import { messagesOf } from "../../service/email/reading.ts";
 import { listThreads } from "../../service/email/thread-list.ts";
-import { createService } from "../../service/service.ts";
 import type { Tx } from "../../service/store/account.ts";
 import type { Figure } from "../bench.ts";
 

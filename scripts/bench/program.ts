@@ -5,7 +5,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { createService } from "../../service/service.ts";
+import { createService } from "../../service/create-service.ts";
 import { fillAccount } from "./data.ts";
 import type { Report } from "./watch.ts";
 

@@ -7,7 +7,7 @@ import type {
   SuppressionsReply,
   ThreadsReply,
 } from "../../domain/api/email.ts";
-import type { ServiceOptions } from "../service.ts";
+import type { ServiceOptions } from "../create-service.ts";
 import { testService } from "../testing.ts";
 import { addUnsent } from "./compose.ts";
 import { mailboxById, secretOf } from "./mailboxes.ts";
