@@ -25,6 +25,32 @@ export interface Request<F extends Signature = Signature> {
 }
 
 /**
+ * An operation that the main process only passes on to the account service. It has no handler: its one line says the
+ * method and the path, and the member of the reply that is handed on, where that isn't all of it.
+ *
+ *   list: passed<(filter?: Filter) => Pipeline[]>("GET /pipelines", "pipelines"),
+ *   rename: passed<(id: string, name: string) => Pipeline>("PATCH /pipelines/:id {name}", "pipeline"),
+ *   events: passed<(from: string, to: string) => EventsReply>("GET /events?from&to"),
+ *
+ * The arguments fill the path first, then what is named behind it. Where nothing is named, the next one is the whole
+ * query of a GET or DELETE, or else the whole body.
+ */
+export interface Passed<F extends Signature = Signature> extends Request<F> {
+  readonly passes: string;
+  readonly member?: string;
+  /** Failures are answered in the reply (`result.ts`); this stands in for a missing message. */
+  readonly fallback?: string;
+}
+
+export function passed<F extends Signature>(
+  passes: string,
+  member?: string,
+  { fallback, ...options }: Options<F> & { fallback?: string } = {},
+): Passed<F> {
+  return { ...request(options), passes, member, fallback };
+}
+
+/**
  * An operation whose area is still to be built. With a signature, pages can be written against it: until it is served
  * each call fails. Without one, nobody can call it.
  */
@@ -35,7 +61,7 @@ export interface Later<F extends Signature = never> {
   readonly signature?: F;
 }
 
-export type Operation = Request | Later | Later<Signature>;
+export type Operation = Request | Passed | Later | Later<Signature>;
 export interface Group {
   readonly [name: string]: Operation | Group;
 }
@@ -86,7 +112,11 @@ type Reply<F extends Signature> = ReturnType<F> | JsonText<ReturnType<F>>;
 
 /** What the main process has to provide for a group; nested groups are served by themselves. */
 export type Handlers<G> = {
-  [K in keyof G as G[K] extends Request<infer _> ? K : never]: G[K] extends Request<infer F>
+  [K in keyof G as G[K] extends Passed<infer _>
+    ? never
+    : G[K] extends Request<infer _>
+      ? K
+      : never]: G[K] extends Request<infer F>
     ? (...args: Parameters<F>) => Promise<Reply<F>> | Reply<F>
     : never;
 };

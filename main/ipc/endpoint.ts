@@ -7,7 +7,8 @@ import type {
   ReplyMessage,
   RequestMessage,
 } from "../../bridge/messages.ts";
-import { type Group, type Handlers, isOperation } from "../../bridge/operation.ts";
+import { type Group, type Handlers, isOperation, type Operation } from "../../bridge/operation.ts";
+import { passOn } from "./pass-on.ts";
 
 type Handler = (...args: unknown[]) => unknown;
 
@@ -32,14 +33,31 @@ export function serve<G extends Group>(
   { logFailures = true }: ServeOptions = {},
 ): void {
   for (const [name, entry] of Object.entries(group)) {
-    if (!isOperation(entry) || !entry.served) continue;
-    const { channel } = entry;
-    const handler = (handlers as Record<string, Handler>)[name];
-    if (!handler || endpoint.handlers.has(channel)) {
-      throw new Error(`${channel} needs exactly one handler`);
-    }
-    endpoint.handlers.set(channel, logFailures ? logged(channel, handler) : handler);
+    if (!isOperation(entry) || !entry.served || "passes" in entry) continue;
+    answerWith(endpoint, entry, (handlers as Record<string, Handler>)[name], logFailures);
   }
+}
+
+/** Registers the handlers of all operations that are only passed on, wherever they stand in the contract. */
+export function servePassed(endpoint: Endpoint, tree: Group): void {
+  for (const entry of Object.values(tree)) {
+    if (!isOperation(entry)) servePassed(endpoint, entry);
+    else if ("passes" in entry) {
+      answerWith(endpoint, entry, passOn(entry), entry.fallback === undefined);
+    }
+  }
+}
+
+function answerWith(
+  endpoint: Endpoint,
+  { channel }: Operation,
+  handler: Handler | undefined,
+  logFailures: boolean,
+): void {
+  if (!handler || endpoint.handlers.has(channel)) {
+    throw new Error(`${channel} needs exactly one handler`);
+  }
+  endpoint.handlers.set(channel, logFailures ? logged(channel, handler) : handler);
 }
 
 function logged(channel: string, handler: Handler): Handler {

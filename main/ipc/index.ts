@@ -1,4 +1,5 @@
 /** Everything that the page may ask of the main process. */
+import { contract } from "../../bridge/contract/index.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { registerCalendarHandlers } from "./calendar.ts";
 import { registerCompaniesHandlers } from "./companies.ts";
@@ -8,7 +9,7 @@ import { registerDataHandlers } from "./data/index.ts";
 import { registerDealsHandlers } from "./deals.ts";
 import { registerDesktopHandlers } from "./desktop.ts";
 import { registerEmailHandlers } from "./email/index.ts";
-import type { Endpoint } from "./endpoint.ts";
+import { type Endpoint, servePassed } from "./endpoint.ts";
 import { registerFilesHandlers } from "./files.ts";
 import { registerIdentityHandlers } from "./identity.ts";
 import { registerImportHandlers } from "./import.ts";
@@ -19,10 +20,10 @@ import { registerSettingsHandlers } from "./settings.ts";
 import { registerTagsHandlers } from "./tags/index.ts";
 import { registerTasksHandlers } from "./tasks/index.ts";
 import { registerTextsHandlers } from "./texts/index.ts";
-import { registerTimeHandlers } from "./time.ts";
 
 /** Called once at start, when crm.db and the session are open. */
 export function registerAllHandlers(endpoint: Endpoint, shell: Shell): void {
+  servePassed(endpoint, contract);
   registerIdentityHandlers(endpoint, shell);
   registerOnboardingHandlers(endpoint);
   registerSettingsHandlers(endpoint);
@@ -36,7 +37,6 @@ export function registerAllHandlers(endpoint: Endpoint, shell: Shell): void {
   registerCalendarHandlers(endpoint, shell);
   registerTagsHandlers(endpoint);
   registerTextsHandlers(endpoint);
-  registerTimeHandlers(endpoint);
   registerPhoneHandlers(endpoint, shell);
   registerFilesHandlers(endpoint, shell);
   registerImportHandlers(endpoint, shell);

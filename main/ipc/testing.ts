@@ -3,10 +3,10 @@ import type { AddressInfo } from "node:net";
 import { serve as listen } from "@hono/node-server";
 import { onTestFinished, vi } from "vitest";
 import { createBridge } from "../../bridge/client.ts";
-import type { Bridge } from "../../bridge/contract/index.ts";
+import { type Bridge, contract } from "../../bridge/contract/index.ts";
 import { type Client, type TestService, testService } from "../../service/testing.ts";
 import { signedInWith } from "../account/testing.ts";
-import { connectPage, createEndpoint, type Endpoint } from "./endpoint.ts";
+import { connectPage, createEndpoint, type Endpoint, servePassed } from "./endpoint.ts";
 
 export interface TestDesktop {
   api: Bridge;
@@ -35,6 +35,7 @@ export async function testDesktop(
   signedInWith(client.token);
 
   const endpoint = createEndpoint();
+  servePassed(endpoint, contract);
   for (const register of registrations) register(endpoint);
   return { api: connect(endpoint), client, service };
 }

@@ -1,9 +1,8 @@
 import { expect, test } from "vitest";
 import { testDesktop } from "./testing.ts";
-import { registerTimeHandlers } from "./time.ts";
 
 test("time is logged, timed, listed, changed and deleted through the page's api", async () => {
-  const { api } = await testDesktop(registerTimeHandlers);
+  const { api } = await testDesktop();
   const { entry } = await api.timeEntries.create({ duration: "45m", description: "Site visit" });
   const { running } = await api.timeEntries.start();
   expect((await api.timeEntries.running()).running?.id).toBe(running.id);
