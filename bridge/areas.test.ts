@@ -15,8 +15,8 @@ const areas = namesIn("bridge/contract");
 /** With what serves every area, and so is none. */
 const LAYERS: [layer: string, names: string[], shared: string][] = [
   ["domain/api", namesIn("domain/api"), ""],
-  ["main/ipc", namesIn("main/ipc"), "endpoint given result testing"],
-  ["service", foldersIn("service"), "http jobs mail providers store"],
+  ["main/ipc", namesIn("main/ipc"), "endpoint given pass-on result testing"],
+  ["service", foldersIn("service"), "guests http jobs mail providers store workshop"],
   [
     "renderer",
     foldersIn("renderer"),

@@ -12,6 +12,7 @@ import { deals } from "./deals/index.ts";
 import { email } from "./email/index.ts";
 import { takeInEmail } from "./email/test-mail.ts";
 import { files } from "./files/index.ts";
+import { guests } from "./guests/index.ts";
 import { sqlProxy } from "./http/sql-proxy.ts";
 import { testDoor } from "./http/test-door.ts";
 import { identity } from "./identity/index.ts";
@@ -31,6 +32,7 @@ export const areas: Area[] = [
   { steps: storeSteps, tables: storeTables },
   settings,
   identity,
+  guests,
   sqlProxy,
   contacts,
   companies,

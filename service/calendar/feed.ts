@@ -5,6 +5,8 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
 import type ICAL from "ical.js";
+import { openPrivateToken, privateToken } from "../guests/private-links.ts";
+import { siteAddress } from "../guests/shop.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Account, Tx } from "../store/account.ts";
@@ -12,8 +14,6 @@ import type { Db } from "../store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
 import { projectDates } from "../tasks/projection.ts";
 import { entryOf } from "./outside/entries.ts";
-import { openPrivateToken, privateToken } from "./private-links.ts";
-import { siteAddress } from "./shop.ts";
 
 const DAY = 86_400_000;
 const BACK = 30 * DAY;

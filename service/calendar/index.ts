@@ -31,7 +31,6 @@ import { SYNC_JOB, sendingElsewhere, syncJob } from "./outside/sync.ts";
 import { zoomRoutes } from "./outside/zoom.ts";
 import { bookForSomebody, ownBooking } from "./own-bookings.ts";
 import { serveBookingPages } from "./pages/booking-pages.ts";
-import { servePageFiles } from "./pages/frame.ts";
 import { serveManagePages } from "./pages/manage-pages.ts";
 import { calendarSteps, calendarTables } from "./schema.ts";
 import { senderRoutes } from "./sender.ts";
@@ -48,7 +47,6 @@ export const calendar: Area = {
     "calendar.links": followingLinks,
   },
   publicRoutes(app, service) {
-    servePageFiles(app);
     serveManagePages(app, service);
     serveBookingPages(app, service);
     serveFeed(app, service);

@@ -1,10 +1,12 @@
 /** What guests are told of their bookings, by mail and by text, in their own time. */
+
+import { shopOf } from "../guests/shop.ts";
 import { reachOf } from "../http/public-address.ts";
 import type { OwnMail } from "../mail/mail.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
 import type { Booking } from "./bookings.ts";
-import { manageAddress, shopOf } from "./shop.ts";
+import { manageAddress } from "./manage-address.ts";
 import { timeInWords } from "./times.ts";
 
 export interface Message {

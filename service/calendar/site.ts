@@ -1,11 +1,11 @@
 /** What the owner of bookings is told about the service that takes them. */
 import type { BookingSite } from "../../domain/api/calendar.ts";
+import { siteAddress } from "../guests/shop.ts";
 import { reachOf } from "../http/public-address.ts";
 import { senderAddress, withoutMailServer } from "../mail/mail.ts";
 import type { Service } from "../service.ts";
 import type { Db } from "../store/sqlite.ts";
 import { sendsMail } from "./sender.ts";
-import { siteAddress } from "./shop.ts";
 
 export const siteOf = (service: Service, db: Db): BookingSite => ({
   base_url: siteAddress(service),

@@ -3,6 +3,8 @@ import type { Context, Hono } from "hono";
 import { z } from "zod";
 import type { IntakeQuestion, MeetingType } from "../../../domain/api/calendar.ts";
 import { dateKeyInZone, isZone } from "../../../domain/zones.ts";
+import { message } from "../../guests/frame.ts";
+import { shopOf } from "../../guests/shop.ts";
 import { callerOf } from "../../http/caller.ts";
 import { readBody, text } from "../../http/read.ts";
 import { countTry } from "../../identity/tries.ts";
@@ -13,12 +15,12 @@ import type { Account } from "../../store/account.ts";
 import { once } from "../../store/once.ts";
 import { unlocked } from "../../store/unlocked.ts";
 import { answer, assertOpen, book, openStarts } from "../bookings.ts";
+import { manageAddress } from "../manage-address.ts";
 import { openMeetingType } from "../meeting-types.ts";
 import { planNotices } from "../notices.ts";
 import { lastDay } from "../open-times.ts";
 import { sendsMail } from "../sender.ts";
-import { manageAddress, shopOf } from "../shop.ts";
-import { message, showGuestPage } from "./frame.ts";
+import { showBookingPage } from "./frame.ts";
 import { guestFields, LONGEST_ANSWER, picker } from "./picker.ts";
 
 /** In a quarter of an hour, from one address. */
@@ -43,7 +45,7 @@ export function serveBookingPages(app: Hono, service: Service): void {
     const found = bookable(service, c);
     if (!found) return notHere();
     const { account, type } = found;
-    return showGuestPage({
+    return showBookingPage({
       title: type.name,
       shop: shopOf(service, account),
       body: picker({
@@ -118,7 +120,7 @@ function bookable(
 
 /** The same for whatever isn't there, so that nobody learns who has an account. */
 export const notHere = () =>
-  showGuestPage({
+  showBookingPage({
     title: "Nothing to book here",
     status: 404,
     body: message(

@@ -4,6 +4,8 @@ import { html } from "hono/html";
 import { z } from "zod";
 import type { MeetingType } from "../../../domain/api/calendar.ts";
 import { isZone } from "../../../domain/zones.ts";
+import { openPrivateToken } from "../../guests/private-links.ts";
+import { shopOf } from "../../guests/shop.ts";
 import { readBody, text } from "../../http/read.ts";
 import { time } from "../../records/bodies.ts";
 import { refuse } from "../../refusal.ts";
@@ -18,14 +20,13 @@ import {
   cancelBooking,
   moveBooking,
 } from "../bookings.ts";
+import { manageAddress } from "../manage-address.ts";
 import { meetingTypes } from "../meeting-types.ts";
 import { planNotices } from "../notices.ts";
-import { openPrivateToken } from "../private-links.ts";
 import { sendsMail } from "../sender.ts";
-import { manageAddress, shopOf } from "../shop.ts";
 import { timeInWords } from "../times.ts";
 import { notHere, openMinutes, withOpenTimes } from "./booking-pages.ts";
-import { showGuestPage } from "./frame.ts";
+import { showBookingPage } from "./frame.ts";
 import { facts, picker } from "./picker.ts";
 
 const PATH = "/book/manage/:token";
@@ -52,7 +53,7 @@ export function serveManagePages(app: Hono, service: Service): void {
           hint: html`Now on ${timeInWords(booking.due_at, booking.timezone)}. <a href="?">Leave it there</a>`,
         })
       : about(managed, c.req.path, sendsMail(service, account));
-    return showGuestPage({ title: booking.subject, shop, body });
+    return showBookingPage({ title: booking.subject, shop, body });
   });
 
   app.post(PATH, async (c) => {

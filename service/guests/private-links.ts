@@ -1,13 +1,19 @@
 /**
- * Addresses that open one thing to whoever has them: a booking, or the calendar. They follow from its id and the
+ * Addresses that open one thing to whoever has them: a booking, the calendar, an invoice. They follow from its id and the
  * service's key, so that no database holds what opens them.
+ *
+ * What its owner can take back stands for a key beside the record instead of the record's id (`newKey`): without the key
+ * the address opens nothing, and a new key makes a new one.
  */
-import { createHmac, timingSafeEqual } from "node:crypto";
+import { createHmac, randomUUID, timingSafeEqual } from "node:crypto";
 import { identityById } from "../identity/directory.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
 
-type Purpose = "booking" | "calendar feed";
+type Purpose =
+  "booking" | "calendar feed" | "invoice" | "quote" | "signature" | "unsubscribe" | "form";
+
+export const newKey = (): string => randomUUID();
 
 const PROOF = 18;
 const ID = 16;

@@ -1,8 +1,7 @@
-/** Whom people book: the account as its guests see it. */
+/** The account as its guests see it: whom they book, pay, or sign for. */
 import { identityById } from "../identity/directory.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
-import { privateToken } from "./private-links.ts";
 
 export interface Shop {
   name: string;
@@ -24,9 +23,3 @@ export function shopOf(service: Service, account: Account): Shop {
 }
 
 export const siteAddress = ({ publicUrl }: Service): string => publicUrl.replace(/\/+$/, "");
-
-/** Where the guest of a booking can move or cancel it. */
-export function manageAddress(service: Service, accountId: string, bookingId: string): string {
-  const token = privateToken(service, "booking", accountId, bookingId);
-  return `${siteAddress(service)}/book/manage/${token}`;
-}
