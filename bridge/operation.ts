@@ -32,8 +32,8 @@ export interface Request<F extends Signature = Signature> {
  *   rename: passed<(id: string, name: string) => Pipeline>("PATCH /pipelines/:id {name}", "pipeline"),
  *   events: passed<(from: string, to: string) => EventsReply>("GET /events?from&to"),
  *
- * The arguments fill the path first, then what is named behind it. Where nothing is named, the next one is the whole
- * query of a GET or DELETE, or else the whole body.
+ * The arguments fill the path first, then what is named behind it; `{add[]}` makes a list of the one given. Where nothing
+ * is named, the next one is the whole query of a GET or DELETE, or else the whole body.
  */
 export interface Passed<F extends Signature = Signature> extends Request<F> {
   readonly passes: string;
@@ -42,17 +42,31 @@ export interface Passed<F extends Signature = Signature> extends Request<F> {
   readonly fallback?: string;
 }
 
-export function passed<F extends Signature>(
-  passes: string,
-  member?: string,
-  { fallback, ...options }: Options<F> & { fallback?: string } = {},
-): Passed<F> {
-  return { ...request(options), passes, member, fallback };
+interface PassedOptions<F extends Signature> extends Options<F> {
+  fallback?: string;
 }
+type PassedLine<F extends Signature> =
+  | [passes: string, options?: PassedOptions<F>]
+  | [passes: string, member: string, options?: PassedOptions<F>];
+
+export function passed<F extends Signature>(...line: PassedLine<F>): Passed<F> {
+  const [passes, member] = line;
+  const { fallback, ...options } = optionsIn<PassedOptions<F>>(line);
+  return {
+    ...request(options),
+    passes,
+    member: typeof member === "string" ? member : undefined,
+    fallback,
+  };
+}
+
+const optionsIn = <T>(line: unknown[]) =>
+  (line.find((part) => typeof part === "object") ?? {}) as Partial<T>;
 
 /**
  * An operation whose area is still to be built. With a signature, pages can be written against it: until it is served
- * each call fails. Without one, nobody can call it.
+ * each call fails. Without one, nobody can call it. It takes what `passed` takes too, so that serving it is a change of
+ * one word.
  */
 export interface Later<F extends Signature = never> {
   readonly served: false;
@@ -77,9 +91,15 @@ export function request<F extends Signature>(options: Options<F> = {}): Request<
 }
 
 export function later<F extends Signature = never>(
-  options: { channel?: string; fill?: Fill } = {},
+  ...line: PassedLine<F> | [options?: LaterOptions]
 ): Later<F> {
-  return { served: false, channel: options.channel ?? "", fill: options.fill };
+  const { channel = "", fill } = optionsIn<LaterOptions>(line);
+  return { served: false, channel, fill };
+}
+
+interface LaterOptions {
+  channel?: string;
+  fill?: Fill;
 }
 
 /** The first `count` values, each null where it wasn't given. */

@@ -14,7 +14,7 @@ import type {
   ZoomTest,
 } from "../../domain/api/calendar.ts";
 import type { UserReply } from "../../domain/api/identity.ts";
-import { group, request } from "../operation.ts";
+import { group, passed, request } from "../operation.ts";
 import type { IpcResult } from "../result.ts";
 
 type BookingResult = IpcResult<{ booking_id: string; message: string | null }> & {
@@ -27,44 +27,61 @@ export const meetingTypes = group("meetingTypes", {
   list: request<() => IpcResult<{ items: MeetingType[]; site: BookingSite }>>(),
   create: request<(fields: MeetingTypeFields) => IpcResult<{ item: MeetingType }>>(),
   update: request<(id: string, changes: MeetingTypeFields) => IpcResult<{ item: MeetingType }>>(),
-  delete: request<(id: string) => IpcResult>(),
+  delete: passed<(id: string) => IpcResult>("DELETE /meeting-types/:id", {
+    fallback: "delete failed",
+  }),
   /** The user's part of all public links. */
-  updateSlug: request<(slug: string) => IpcResult<Partial<UserReply>>>(),
+  updateSlug: passed<(slug: string) => IpcResult<Partial<UserReply>>>("PATCH /me {slug}", {
+    fallback: "slug update failed",
+  }),
   bookFor: request<(id: string, booking: BookingFields) => BookingResult>(),
   /** The open times from one day to another, both `YYYY-MM-DD`. */
-  slots: request<(id: string, from: string, to: string) => IpcResult<{ slots: string[] }>>(),
+  slots: passed<(id: string, from: string, to: string) => IpcResult<{ slots: string[] }>>(
+    "GET /meeting-types/:id/slots?from&to",
+    { fallback: "could not load the open times" },
+  ),
   /** The address that writes to guests: "auto", "halvery", or "smtp:" and one of the user's own. */
-  getEmailSender: request<() => IpcResult<{ sender: string }>>(),
-  setEmailSender: request<(sender: string) => IpcResult<{ sender: string }>>(),
+  getEmailSender: passed<() => IpcResult<{ sender: string }>>("GET /meeting-types/email-sender", {
+    fallback: "load failed",
+  }),
+  setEmailSender: passed<(sender: string) => IpcResult<{ sender: string }>>(
+    "PUT /meeting-types/email-sender {sender}",
+    { fallback: "save failed" },
+  ),
 });
 
 export const calendarFeed = group("calendar-feed", {
-  get: request<() => CalendarFeedReply>(),
+  get: passed<() => CalendarFeedReply>("GET /calendar-feed"),
   /** A new address; the one before it ends. */
-  create: request<() => CalendarFeedReply>(),
-  remove: request<() => CalendarFeedReply>(),
+  create: passed<() => CalendarFeedReply>("POST /calendar-feed"),
+  remove: passed<() => CalendarFeedReply>("DELETE /calendar-feed"),
 });
 
 /** The same for each calendar that is kept elsewhere. */
-const outside = () => ({
-  status: request<() => CalendarConnectionReply>(),
+const outside = (path: string) => ({
+  status: passed<() => CalendarConnectionReply>(`GET ${path}`),
   /** Opens the sign-in there in the browser. */
   connect: request<() => { ok: true }>(),
-  syncNow: request<() => CalendarSyncReply>(),
-  disconnect: request<() => unknown>(),
+  syncNow: passed<() => CalendarSyncReply>(`POST ${path}/sync`),
+  disconnect: passed<() => unknown>(`DELETE ${path}`),
 });
 
 export const googleCalendar = group("google-calendar", {
-  ...outside(),
-  events: request<(from: string, to: string) => { events: GoogleCalendarEvent[] }>(),
+  ...outside("/integrations/google-calendar"),
+  events: passed<(from: string, to: string) => { events: GoogleCalendarEvent[] }>(
+    "GET /integrations/google-calendar/events?from&to",
+  ),
 });
 
-export const microsoftCalendar = group("microsoft-calendar", outside());
+export const microsoftCalendar = group(
+  "microsoft-calendar",
+  outside("/integrations/microsoft-calendar"),
+);
 
 export const zoom = group("zoom", {
-  status: request<() => ZoomStatus>(),
+  status: passed<() => ZoomStatus>("GET /integrations/zoom"),
   /** Checks the keys with Zoom first. Without a secret the saved one stays. */
-  save: request<(keys: ZoomKeys) => ZoomStatus>(),
-  test: request<() => ZoomTest>(),
-  remove: request<() => unknown>(),
+  save: passed<(keys: ZoomKeys) => ZoomStatus>("PUT /integrations/zoom"),
+  test: passed<() => ZoomTest>("POST /integrations/zoom/test"),
+  remove: passed<() => unknown>("DELETE /integrations/zoom"),
 });

@@ -8,7 +8,7 @@ import type {
   PreviewEntityReply,
 } from "../../domain/api/import.ts";
 import type { ImportMapping } from "../../domain/import/targets.ts";
-import { group, request } from "../operation.ts";
+import { group, passed, request } from "../operation.ts";
 import type { PasswordConfirmation, RestoreResult } from "./data.ts";
 
 export interface ImportPreview {
@@ -137,15 +137,17 @@ export interface EmailPeopleAddResult {
 }
 
 export const emailPeople = group("emailPeople", {
-  list: request<() => EmailPeopleList>(),
+  list: passed<() => EmailPeopleList>("GET /import/email-people"),
   /** At most 500 at once; they are tagged "imported · from email". */
   add: request<(people: Pick<EmailPerson, "email" | "name">[]) => EmailPeopleAddResult>(),
 });
 
 /** Bookings from a Calendly export, as records by the names of its columns. */
 export const calendlyImport = group("calendly", {
-  preview: request<(rows: Record<string, string>[], includePast: boolean) => BookingsPreview>(),
-  run: request<
+  preview: passed<(rows: Record<string, string>[], includePast: boolean) => BookingsPreview>(
+    "POST /import/calendly/preview {rows, include_past}",
+  ),
+  run: passed<
     (rows: Record<string, string>[], includePast: boolean) => Partial<BookingsImportReply>
-  >(),
+  >("POST /import/calendly {rows, include_past}"),
 });

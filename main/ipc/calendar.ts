@@ -1,22 +1,11 @@
-/** Bookable meetings, the private calendar feed, and bookings from other programs. */
-import {
-  calendarFeed,
-  googleCalendar,
-  meetingTypes,
-  microsoftCalendar,
-  zoom,
-} from "../../bridge/contract/calendar.ts";
-import { calendlyImport } from "../../bridge/contract/import.ts";
+/** Bookable meetings, and the sign-in to calendars elsewhere. */
+import { googleCalendar, meetingTypes, microsoftCalendar } from "../../bridge/contract/calendar.ts";
 import type {
   BookingConflict,
   BookingReply,
-  CalendarConnectionReply,
-  CalendarSyncReply,
   MeetingType,
   MeetingTypesReply,
-  SlotsReply,
 } from "../../domain/api/calendar.ts";
-import type { UserReply } from "../../domain/api/identity.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { connectElsewhere } from "../account/connect-elsewhere.ts";
 import { WorkerApiError, workerApi } from "../account/worker-api.ts";
@@ -31,37 +20,9 @@ export function registerCalendarHandlers(
 ): void {
   serve(endpoint, meetingTypes, meetingTypeHandlers, { logFailures: false });
 
-  serve(endpoint, calendarFeed, {
-    get: () => workerApi("/calendar-feed"),
-    create: () => workerApi("/calendar-feed", { method: "POST" }),
-    remove: () => workerApi("/calendar-feed", { method: "DELETE" }),
-  });
-
-  const elsewhere = (path: string) => ({
-    status: () => workerApi<CalendarConnectionReply>(path),
-    connect: () => connectElsewhere(shell, path),
-    syncNow: () => workerApi<CalendarSyncReply>(`${path}/sync`, { method: "POST" }),
-    disconnect: () => workerApi(path, { method: "DELETE" }),
-  });
-  const google = "/integrations/google-calendar";
-  serve(endpoint, googleCalendar, {
-    ...elsewhere(google),
-    events: (from, to) => workerApi(`${google}/events`, { query: { from, to } }),
-  });
-  serve(endpoint, microsoftCalendar, elsewhere("/integrations/microsoft-calendar"));
-  serve(endpoint, zoom, {
-    status: () => workerApi("/integrations/zoom"),
-    save: (body) => workerApi("/integrations/zoom", { method: "PUT", body }),
-    test: () => workerApi("/integrations/zoom/test", { method: "POST" }),
-    remove: () => workerApi("/integrations/zoom", { method: "DELETE" }),
-  });
-
-  serve(endpoint, calendlyImport, {
-    preview: (rows, include_past) =>
-      workerApi("/import/calendly/preview", { method: "POST", body: { rows, include_past } }),
-    run: (rows, include_past) =>
-      workerApi("/import/calendly", { method: "POST", body: { rows, include_past } }),
-  });
+  const connect = (path: string) => ({ connect: () => connectElsewhere(shell, path) });
+  serve(endpoint, googleCalendar, connect("/integrations/google-calendar"));
+  serve(endpoint, microsoftCalendar, connect("/integrations/microsoft-calendar"));
 }
 
 const meetingTypeHandlers: Parameters<typeof serve<typeof meetingTypes>>[2] = {
@@ -78,14 +39,6 @@ const meetingTypeHandlers: Parameters<typeof serve<typeof meetingTypes>>[2] = {
     resultOf("update failed", async () => ({
       item: await workerApi<MeetingType>(path(id), { method: "PATCH", body }),
     })),
-  delete: (id) =>
-    resultOf("delete failed", async () => {
-      await workerApi(path(id), { method: "DELETE" });
-    }),
-  updateSlug: (slug) =>
-    resultOf("slug update failed", () =>
-      workerApi<UserReply>("/me", { method: "PATCH", body: { slug } }),
-    ),
   async bookFor(id, booking) {
     try {
       const reply = await workerApi<BookingReply>(path(id, "/book"), {
@@ -101,17 +54,4 @@ const meetingTypeHandlers: Parameters<typeof serve<typeof meetingTypes>>[2] = {
       return { ...failure, conflict: true, conflicts };
     }
   },
-  getEmailSender: () =>
-    resultOf("load failed", () => workerApi<{ sender: string }>("/meeting-types/email-sender")),
-  setEmailSender: (sender) =>
-    resultOf("save failed", () =>
-      workerApi<{ sender: string }>("/meeting-types/email-sender", {
-        method: "PUT",
-        body: { sender },
-      }),
-    ),
-  slots: (id, from, to) =>
-    resultOf("could not load the open times", () =>
-      workerApi<SlotsReply>(path(id, "/slots"), { query: { from, to } }),
-    ),
 };

@@ -1,6 +1,5 @@
 /** People in the user's mail who are no contacts yet. */
 import { emailPeople } from "../../../bridge/contract/import.ts";
-import type { EmailPeopleList } from "../../../domain/api/email.ts";
 import type { ImportContactsReply } from "../../../domain/api/import.ts";
 import { workerApi } from "../../account/worker-api.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
@@ -9,7 +8,6 @@ const MOST_PEOPLE = 500;
 
 export function registerEmailPeopleHandlers(endpoint: Endpoint): void {
   serve(endpoint, emailPeople, {
-    list: () => workerApi<EmailPeopleList>("/import/email-people"),
     async add(people) {
       if (!Array.isArray(people) || people.length === 0) {
         throw new Error("Pick at least one person.");
