@@ -30,9 +30,16 @@ export const deals = {
     /** `before` as with contacts. */
     update: request<(id: string, patch: DealFields, before?: DealFields) => Deal | null>(),
     delete: request<(id: string) => void>(),
+    /** `from` is the stage in which the user saw the deal: moved by somebody else meanwhile, it is refused. */
     moveToStage:
       request<
-        (id: string, stageId: string, position: number, lostReason?: string) => Deal | null
+        (
+          id: string,
+          stageId: string,
+          position: number,
+          lostReason?: string,
+          from?: string,
+        ) => Deal | null
       >(),
     reorderInStage: request<(stageId: string, ids: string[]) => void>(),
   }),

@@ -13,6 +13,8 @@ export interface DealFields extends Partial<Values<typeof DEAL_FIELDS>> {
 /** A deal as it is stored. */
 export interface DealRecord extends StoredRecord, Values<typeof DEAL_FIELDS> {
   stage_id: string;
+  /** When it was won or lost. Rows that screens see have none while it is open. */
+  closed_at: string | null;
   deleted_at: string | null;
 }
 

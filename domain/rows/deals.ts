@@ -11,6 +11,9 @@ import {
   tagsJson,
 } from "./sql.ts";
 
+/** Backups of earlier versions don't tell when a deal ended. */
+export const DEAL_CLOSED = "coalesce(d.closed_at, d.updated_at)";
+
 export const DEAL_ROWS: Rows<Required<Deal>> = {
   table: "deals",
   as: "d",
@@ -25,10 +28,8 @@ export const DEAL_ROWS: Rows<Required<Deal>> = {
     is_lost: "coalesce(s.is_lost, 0)",
     contact_name: "trim(c.first_name || ' ' || coalesce(c.last_name, ''))",
     company_name: "o.name",
-    won_at: `CASE WHEN s.is_won = 1 THEN coalesce(
-      (SELECT a.occurred_at FROM activity a
-       WHERE a.entity_type = 'deal' AND a.entity_id = d.id AND a.action = 'won'
-       ORDER BY a.occurred_at DESC LIMIT 1), d.updated_at) END`,
+    won_at: `CASE WHEN s.is_won = 1 THEN ${DEAL_CLOSED} END`,
+    closed_at: `CASE WHEN s.is_won = 1 OR s.is_lost = 1 THEN ${DEAL_CLOSED} END`,
     tags: tagsJson("deal", "d.id"),
     custom_field_values: fieldValuesText("deal", "d.id"),
   },

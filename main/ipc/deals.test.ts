@@ -40,6 +40,11 @@ test("a deal shows what it is linked to, on the board, by itself and after a cha
   expect(moved?.won_at).toBe(client.account.now().toISOString());
   expect((await api.deals.get(made.id))?.custom_field_values).toBe('{"area":"0"}');
 
+  // Another window still shows the deal where it was.
+  const [, other] = await api.deals.stages.list();
+  const refused = api.deals.moveToStage(made.id, other?.id ?? "", 0, undefined, made.stage_id);
+  await expect(refused).rejects.toMatchObject({ code: "CHANGED", present: { stage_id: won?.id } });
+
   const told = await api.activity.listForContact(contact_id);
   expect(told.map((entry) => entry.action)).toContain("won");
   const [latest] = await api.activity.list({ deal_id: made.id, limit: 1 });

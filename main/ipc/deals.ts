@@ -54,11 +54,12 @@ export function registerDealsHandlers(endpoint: Endpoint): void {
     async delete(id) {
       await workerApi(`/deals/${encodeURIComponent(id)}`, { method: "DELETE" });
     },
-    moveToStage: (id, stageId, position, lostReason) =>
+    moveToStage: (id, stageId, position, lostReason, from) =>
       patchDeal(id, {
         stage_id: stageId,
         position,
         ...(lostReason ? { lost_reason: lostReason } : {}),
+        ...(from && { before: { stage_id: from } }),
       }),
     async reorderInStage(stageId, ids) {
       // The plus signs keep SQLite from going through the whole stage for each deal.

@@ -88,7 +88,7 @@ test("a card stands where it was dropped while its move is stored, and goes home
   refuse();
   await page.getByText("The stage is no longer there.").waitFor();
   await cardIn("Enquiry").waitFor();
-  expect(moves).toEqual([["d1", "s1", 0, undefined]]);
+  expect(moves).toEqual([["d1", "s1", 0, undefined, "s0"]]);
 });
 
 test("by keyboard a deal is lost, with the reason asked once, whatever a late answer says", async () => {
@@ -108,7 +108,7 @@ test("by keyboard a deal is lost, with the reason asked once, whatever a late an
   await page.getByLabel("Reason").fill(" Price ");
   await page.keyboard.press("Enter");
   await cardIn("Lost").waitFor();
-  expect(moves).toEqual([["d1", "s3", 0, "Price"]]);
+  expect(moves).toEqual([["d1", "s3", 0, "Price", "s0"]]);
 });
 
 test("a deal stays in its drawer on the way to another pipeline, and Escape keeps what was typed", async () => {

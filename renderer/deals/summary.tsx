@@ -99,7 +99,7 @@ const worthOf = (deals: readonly Deal[]) =>
 export function wonThisMonth(deals: readonly Deal[], now = new Date()): number {
   const start = startOfMonth(now).getTime();
   return worthOf(
-    deals.filter((deal) => deal.is_won && Date.parse(deal.won_at ?? deal.updated_at) >= start),
+    deals.filter((deal) => deal.is_won && deal.closed_at && Date.parse(deal.closed_at) >= start),
   );
 }
 
@@ -108,8 +108,12 @@ const DAY = 24 * 60 * 60_000;
 /** From a deal's first day to its last, over those that ended. */
 export function averageCycle(deals: readonly Deal[]): string {
   const days = deals
-    .filter((deal) => !isOpen(deal))
-    .map((deal) => (Date.parse(deal.updated_at) - Date.parse(deal.created_at)) / DAY);
+    .filter(({ closed_at }) => closed_at !== null)
+    // One that ended before it was entered took no time that anybody knows of.
+    .map(
+      ({ closed_at, created_at }) => (Date.parse(closed_at ?? "") - Date.parse(created_at)) / DAY,
+    )
+    .filter((length) => length >= 0);
   if (days.length === 0) return "—";
   return `${Math.round(days.reduce((sum, day) => sum + day) / days.length)}d`;
 }

@@ -2,9 +2,10 @@
  * Moving deals between stages. A card stands in its new place at once, whatever answers are still on their way, and
  * goes home when the service refuses the move.
  */
-import { useCallback, useMemo, useState } from "react";
+import { useCallback, useMemo, useRef, useState } from "react";
 import { toast } from "sonner";
 import type { Deal, DealStageRecord } from "../../domain/api/deals.ts";
+import { stageKind } from "../../domain/trades.ts";
 import { apiClient } from "../api/client.ts";
 import { useAppStore } from "../stores/app.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
@@ -12,7 +13,7 @@ import { askLostReason } from "./lost-reason.tsx";
 
 type Moved = Pick<
   Deal,
-  "stage_id" | "position" | "stage_name" | "stage_color" | "is_won" | "is_lost"
+  "stage_id" | "position" | "stage_name" | "stage_color" | "is_won" | "is_lost" | "closed_at"
 >;
 
 interface Moves {
@@ -28,6 +29,8 @@ export function useMoves(
   reload: () => void,
 ): Moves {
   const [moving, setMoving] = useState<ReadonlyMap<string, Moved>>(new Map());
+  /** The last move of each deal. */
+  const sent = useRef(new Map<string, Promise<unknown>>());
   const deals = useMemo(() => {
     const asMoved = (deal: Deal) => {
       const moved = moving.get(deal.id);
@@ -51,15 +54,17 @@ export function useMoves(
         stage_color,
         is_won,
         is_lost,
+        closed_at: stageKind(stage) === stageKind(deal) ? deal.closed_at : new Date().toISOString(),
       };
       setMoving((now) => new Map(now).set(deal.id, moved));
       try {
-        const answer = await apiClient.deals.moveToStage(
-          deal.id,
-          stage.id,
-          position,
-          reason || undefined,
-        );
+        const { moveToStage } = apiClient.deals;
+        const send = () =>
+          moveToStage(deal.id, stage.id, position, reason || undefined, deal.stage_id);
+        // Each move names where it began, so the one before has to be stored.
+        const answering = Promise.resolve(sent.current.get(deal.id)).then(send, send);
+        sent.current.set(deal.id, answering);
+        const answer = await answering;
         if (answer) stored(answer);
         void useAppStore.getState().refreshBadges();
       } catch (failure) {

@@ -6,6 +6,7 @@ import {
   STALE_DEAL_DAYS,
   type StageFigures,
 } from "../../domain/api/dashboard.ts";
+import { DEAL_CLOSED } from "../../domain/rows/deals.ts";
 import type { Account } from "../store/account.ts";
 import { dayCounts, firstDate, type MinuteCount } from "./day-counts.ts";
 import { unreadTexts, waitingReplies } from "./replies.ts";
@@ -61,7 +62,8 @@ const DEALS = "deals d JOIN deal_stages s ON s.id = d.stage_id AND s.deleted_at 
 const COUNTED: Record<keyof DashboardSummary, { from: string; time: string; only?: string }> = {
   contacts: { from: "contacts d", time: "d.created_at" },
   open_deals: { from: DEALS, time: "d.created_at", only: "NOT (s.is_won OR s.is_lost)" },
-  won_deals: { from: DEALS, time: "d.updated_at", only: "s.is_won" },
+  // A deal that ended on a day has been changed on it or since, which the index finds.
+  won_deals: { from: DEALS, time: DEAL_CLOSED, only: "s.is_won AND d.updated_at >= ?2" },
   messages: {
     from: "sms_messages d",
     time: "d.sent_at",

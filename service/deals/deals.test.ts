@@ -69,6 +69,36 @@ test("how a deal ended is told once, however often it is asked for", async () =>
   expect(await patch({ stage_id: lost })).toMatchObject({ lost_reason: null });
 });
 
+test("a deal is won on one day, wherever it goes from there, and on its close date when it is entered late", async () => {
+  const { signUp, setTime } = testService();
+  const client = await signUp();
+  const won = stageNamed(client, "Won");
+  const paid = (
+    await client.call<DealStageReply>("POST", "/deal-stages", { name: "Paid", is_won: 1 })
+  ).body.stage.id;
+  const read = async (id: string) =>
+    (await client.call<DealReply>("GET", `/deals/${id}`)).body.deal;
+  const id = await deal(client, "a");
+  await client.call("PATCH", `/deals/${id}`, { stage_id: won });
+  const { won_at } = await read(id);
+  expect(won_at).toBe("2027-03-01T09:00:00.000Z");
+
+  setTime("2027-03-09T09:00:00Z");
+  await client.call("PATCH", `/deals/${id}`, { stage_id: paid, title: "b" });
+  await client.call("DELETE", `/deal-stages/${paid}?reassign_to=${won}`);
+  expect(await read(id)).toMatchObject({ stage_id: won, won_at, closed_at: won_at });
+  expect(events(client, id).filter((name) => name === "deal.won")).toHaveLength(1);
+
+  const late = { title: "c", stage_id: won, close_date: "2023-05-04" };
+  const { body } = await client.call<DealReply>("POST", "/deals", late);
+  expect(body.deal.won_at).toBe("2023-05-04T12:00:00.000Z");
+  await client.call("PATCH", `/deals/${id}`, { stage_id: stageNamed(client, "New") });
+  expect(await read(id)).toMatchObject({ won_at: null, closed_at: null });
+  await client.call("PATCH", `/deals/${id}`, { stage_id: won });
+  expect((await read(id)).won_at).toBe("2027-03-09T09:00:00.000Z");
+  expect(events(client, id).filter((name) => name === "deal.won")).toHaveLength(2);
+});
+
 test.each([
   ["title", " "],
   ["value_cents", -1],

@@ -2,6 +2,8 @@
 import type { Deal, DealFields, DealRecord, DealStageRecord } from "../../domain/api/deals.ts";
 import type { EventPayloads, Gone, StageMove } from "../../domain/events.ts";
 import { DEAL_ROWS } from "../../domain/rows/deals.ts";
+import { stageKind } from "../../domain/trades.ts";
+import { zonedTimeToInstant } from "../../domain/zones.ts";
 import { changesOf, keepOthersChanges } from "../records/changes.ts";
 import type { RecordKind } from "../records/lifecycle.ts";
 import { checkLinks } from "../records/links.ts";
@@ -11,6 +13,7 @@ import { insert, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";
 import { setCustomFieldValues } from "../tags/custom-fields.ts";
+import { accountZone } from "../tasks/dates.ts";
 import { findStage, firstOpenStage, stageById } from "./stages.ts";
 
 export const dealKind: RecordKind = {
@@ -39,12 +42,14 @@ export function createDeal(tx: Tx, fields: DealFields & { title: string }): Deal
     ...columns,
     stage_id: stage.id,
     position: placeBehind(tx, stage.id),
+    closed_at: isEnd(stage) ? closedOn(tx, columns.close_date) : null,
   });
   if (position !== undefined) placeInStage(tx, id, stage.id, position);
   setCustomFieldValues(tx, "deal", id, custom_fields);
   const deal = dealById(tx, id);
   tell(tx, "created", "deal.created", deal);
-  tellOutcome(tx, deal, stage);
+  // What ended long ago isn't news of today.
+  tellOutcome({ ...tx, now: deal.closed_at ?? tx.now }, deal, stage);
   return deal;
 }
 
@@ -62,6 +67,7 @@ export function updateDeal(tx: Tx, id: string, patch: DealFields, began?: DealFi
   const hasNewValues = setCustomFieldValues(tx, "deal", id, custom_fields);
   if (changes || hasNewValues) update(tx, "deals", id, { ...changes });
   if (to || position !== undefined) placeInStage(tx, id, to?.id ?? before.stage_id, position);
+  if (to) endDeal(tx, id, from, to);
 
   const deal = dealById(tx, id);
   if (to) tellMove(tx, deal, from, to);
@@ -81,6 +87,7 @@ export function moveDeals(tx: Tx, fromId: string, toId: string): void {
   const first = placeBehind(tx, toId);
   for (const [i, id] of moving.entries()) {
     update(tx, "deals", id, { stage_id: toId, position: first + i });
+    endDeal(tx, id, from, to);
     tellMove({ ...tx, quiet: true }, dealById(tx, id), from, to);
   }
 }
@@ -125,6 +132,23 @@ function placeBehind(db: Db, stageId: string): number {
   return (last?.position ?? -1) + 1;
 }
 
+const isEnd = (stage: DealStageRecord) => stageKind(stage) !== "normal";
+
+/** Whether a deal is won or lost by the move. From one won stage to another it was won before. */
+function ends(from: DealStageRecord | undefined, to: DealStageRecord): boolean {
+  return isEnd(to) && (!from || stageKind(from) !== stageKind(to));
+}
+
+function endDeal(tx: Tx, id: string, from: DealStageRecord | undefined, to: DealStageRecord): void {
+  if (ends(from, to)) update(tx, "deals", id, { closed_at: tx.now });
+}
+
+/** A deal that is entered once it has ended did so on its close date. Noon is on that day in the zones around, too. */
+function closedOn(tx: Tx, day: string | null | undefined): string {
+  const noon = day ? zonedTimeToInstant(day.slice(0, 10), "12:00", accountZone(tx)) : Infinity;
+  return new Date(Math.min(noon, Date.parse(tx.now))).toISOString();
+}
+
 function aboutDeal(deal: DealRecord): Gone {
   return {
     name: deal.title,
@@ -164,10 +188,9 @@ function tellMove(
     is_lost: to.is_lost === 1,
   };
   tell(tx, "stage_moved", "deal.stage_changed", { ...deal, ...move }, move);
-  tellOutcome(tx, deal, to);
+  if (ends(from, to)) tellOutcome(tx, deal, to);
 }
 
-/** Each entry into a stage that closes deals is told; a won deal's date is read from it. */
 function tellOutcome(tx: Tx, deal: DealRecord, stage: DealStageRecord): void {
   if (stage.is_won) tell(tx, "won", "deal.won", deal);
   else if (stage.is_lost) {

@@ -2,6 +2,7 @@ import { DEAL_FIELDS } from "../../domain/fields/deals.ts";
 import { columnValues } from "../records/bodies.ts";
 import { recordTable, type Step } from "../store/steps.ts";
 import { goesWith, outlives, type Tables } from "../store/tables.ts";
+import { instant } from "../store/values.ts";
 
 export const dealSteps: Step[] = [
   {
@@ -59,6 +60,23 @@ export const dealSteps: Step[] = [
       CREATE INDEX deals_sums ON deals (stage_id, updated_at, value_cents) WHERE deleted_at IS NULL;
     `,
   },
+  {
+    name: "deals:3",
+    landed: "2026-12-31T23:00",
+    run: `
+      -- When it was won or lost. It counts only while the deal stands in such a stage.
+      ALTER TABLE deals ADD COLUMN closed_at TEXT;
+      UPDATE deals SET closed_at = coalesce(
+          (SELECT a.occurred_at FROM activity a
+           WHERE a.entity_type = 'deal' AND a.entity_id = deals.id
+             AND a.action = iif(s.is_won, 'won', 'lost')
+           ORDER BY a.occurred_at DESC LIMIT 1), deals.updated_at)
+        FROM deal_stages s WHERE s.id = deals.stage_id AND (s.is_won OR s.is_lost);
+      DROP INDEX deals_sums;
+      CREATE INDEX deals_sums ON deals (stage_id, updated_at, value_cents, closed_at)
+        WHERE deleted_at IS NULL;
+    `,
+  },
 ];
 
 export const dealTables: Tables = {
@@ -74,7 +92,7 @@ export const dealTables: Tables = {
     clients: { update: ["position"] },
     reset: "emptied",
     backup: "replaced",
-    values: columnValues(DEAL_FIELDS),
+    values: { ...columnValues(DEAL_FIELDS), closed_at: instant.nullable() },
     links: {
       stage_id: outlives("deal_stages"),
       contact_id: outlives("contacts"),

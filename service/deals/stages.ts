@@ -1,6 +1,6 @@
 /** Pipelines and their stages. No stage is ever without a pipeline. */
 import type { DealStageRecord, PipelineRecord } from "../../domain/api/deals.ts";
-import { planStages, type StagePlan, TRADES, tradeOf } from "../../domain/trades.ts";
+import { planStages, type StagePlan, stageKind, TRADES, tradeOf } from "../../domain/trades.ts";
 import { refuse } from "../refusal.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
@@ -115,12 +115,18 @@ export function createStage(
 /** A stage that wins deals no longer loses them, and the other way round. */
 export function updateStage(tx: Tx, id: string, patch: StageFields): DealStageRecord {
   const other = patch.is_won ? { is_lost: 0 } : patch.is_lost ? { is_won: 0 } : {};
-  const { name } = stageById(tx, id);
+  const before = stageById(tx, id);
   update(tx, "deal_stages", id, { ...patch, ...other });
+  const after = stageById(tx, id);
+  if (stageKind(after) !== stageKind(before)) {
+    tx.run("UPDATE deals SET closed_at = ? WHERE stage_id = ?", tx.now, id);
+  }
   // Another pipeline may have one of the same name.
   const namesake = "SELECT id FROM deal_stages WHERE name = ? AND deleted_at IS NULL";
-  if (patch.name && !tx.get(namesake, name)) renameInViews(tx, "stage_name", name, patch.name);
-  return stageById(tx, id);
+  if (patch.name && !tx.get(namesake, before.name)) {
+    renameInViews(tx, "stage_name", before.name, patch.name);
+  }
+  return after;
 }
 
 /** The ids of one pipeline in their new order. */

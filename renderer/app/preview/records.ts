@@ -166,6 +166,7 @@ export const deals: Deal[] = times(14, (n) => {
     is_won: stage.is_won,
     is_lost: 0,
     won_at: stage.is_won ? daysFromNow(-n) : null,
+    closed_at: stage.is_won ? daysFromNow(-n) : null,
     position: Math.floor(n / 5),
     contact_id: `c${n}`,
     contact_name: `${firstName} ${lastName}`,

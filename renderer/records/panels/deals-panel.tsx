@@ -10,7 +10,7 @@ export function DealsPanel({ deals }: { deals: readonly Deal[] }) {
   const open = deals.filter((deal) => !deal.is_won && !deal.is_lost);
   const closed = deals
     .filter((deal) => !open.includes(deal))
-    .sort((a, b) => b.updated_at.localeCompare(a.updated_at));
+    .sort((a, b) => (b.closed_at ?? "").localeCompare(a.closed_at ?? ""));
   return (
     <>
       {open.length > 0 && <SectionLabel>Open</SectionLabel>}
@@ -32,7 +32,7 @@ export function DealsPanel({ deals }: { deals: readonly Deal[] }) {
           muted
           deal={deal}
           colour={deal.is_won ? "var(--success)" : "var(--danger)"}
-          note={`${deal.is_won ? "Won" : "Lost"} · ${longDate(deal.close_date ?? deal.updated_at)}`}
+          note={`${deal.is_won ? "Won" : "Lost"} · ${longDate(deal.closed_at)}`}
         />
       ))}
     </>
