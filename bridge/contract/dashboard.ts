@@ -2,7 +2,7 @@
 import type { DashboardFigures, DashboardSummary } from "../../domain/api/dashboard.ts";
 import type { SetupChecklist } from "../../domain/api/onboarding.ts";
 import type { DashboardLayoutItem } from "../../domain/api/settings.ts";
-import { group, request } from "../operation.ts";
+import { group, passed, request } from "../operation.ts";
 import type { StoredLayout } from "./settings.ts";
 
 export const dashboard = group("dashboard", {
@@ -10,9 +10,11 @@ export const dashboard = group("dashboard", {
   figures: request<() => DashboardFigures>(),
   summary: request<() => DashboardSummary>(),
   setupChecklist: request<() => SetupChecklist>(),
-  setupChecklistCheck: request<(key: string, checked: boolean) => unknown>(),
-  setupChecklistGoals: request<(goals: string[]) => unknown>(),
+  setupChecklistCheck: passed<(key: string, checked: boolean) => unknown>(
+    "POST /setup-checklist/check {key, checked}",
+  ),
+  setupChecklistGoals: passed<(goals: string[]) => unknown>("POST /setup-checklist/goals {goals}"),
   layoutGet: request<() => StoredLayout<DashboardLayoutItem[]>>(),
-  layoutSave: request<(layout: DashboardLayoutItem[]) => unknown>(),
-  layoutReset: request<() => unknown>(),
+  layoutSave: passed<(layout: DashboardLayoutItem[]) => unknown>("PUT /dashboard-layout {layout}"),
+  layoutReset: passed<() => unknown>("DELETE /dashboard-layout"),
 });

@@ -7,23 +7,28 @@ import type {
   RecordFileReply,
   RecordFilesReply,
 } from "../../domain/api/files.ts";
-import { group, request } from "../operation.ts";
+import { group, passed, request } from "../operation.ts";
 
 export const recordFiles = group("record-files", {
   list: request<(kind: FileOwner, recordId: string) => RecordFilesReply>(),
-  add: request<(file: RecordFileBody) => RecordFileReply>(),
-  rename: request<(id: string, name: string) => RecordFileReply>(),
-  remove: request<(id: string) => unknown>(),
+  add: passed<(file: RecordFileBody) => RecordFileReply>("POST /record-files"),
+  rename: passed<(id: string, name: string) => RecordFileReply>("PATCH /record-files/:id {name}"),
+  remove: passed<(id: string) => unknown>("DELETE /record-files/:id"),
   /** A data URL of the picture, or of the small one of it. */
   image: request<(id: string, variant: "view" | "thumb") => string>(),
   bytes: request<(id: string) => Uint8Array>(),
-  setThumb: request<(id: string, picture: string) => unknown>({ channel: "record-files:thumb" }),
+  setThumb: passed<(id: string, picture: string) => unknown>(
+    "PUT /record-files/:id/thumb {thumb_b64}",
+    { channel: "record-files:thumb" },
+  ),
   /** Answers where it was saved, or null. */
   save: request<(id: string, name: string) => string | null>(),
 });
 
 export const contactPhotos = group("contact-photos", {
-  list: request<() => ContactPhotosReply>(),
-  set: request<(contactId: string, picture: string) => ContactPhotoReply>(),
-  remove: request<(contactId: string) => unknown>(),
+  list: passed<() => ContactPhotosReply>("GET /contact-photos"),
+  set: passed<(contactId: string, picture: string) => ContactPhotoReply>(
+    "PUT /contact-photos/:contact {photo_b64}",
+  ),
+  remove: passed<(contactId: string) => unknown>("DELETE /contact-photos/:contact"),
 });

@@ -7,7 +7,7 @@ import type {
   RoleTemplatePreview,
   TemplateStage,
 } from "../../domain/api/onboarding.ts";
-import { group, request } from "../operation.ts";
+import { group, passed, request } from "../operation.ts";
 import type { AuthUser } from "./identity.ts";
 
 export const onboarding = group("onboarding", {
@@ -18,11 +18,13 @@ export const onboarding = group("onboarding", {
     request<
       (role: string) => { tags: { name: string; color: string }[]; stages: TemplateStage[] }
     >(),
-  applyRoleTemplate: request<(role: string) => unknown>(),
+  applyRoleTemplate: passed<(role: string) => unknown>("POST /role-templates/apply {role}"),
   roleTemplatePreview: request<(role: string) => RoleTemplatePreview>(),
-  roleSuggestions: request<() => { suggestions: RoleSuggestion[] }>(),
-  demoDataStatus: request<() => ExampleDataReply>(),
-  demoDataSeed: request<() => ExampleDataReply>(),
-  demoDataRemove: request<() => ExampleDataRemovedReply>(),
-  renameStagesForRole: request<(role: string) => unknown>(),
+  roleSuggestions: passed<() => { suggestions: RoleSuggestion[] }>("GET /role-templates"),
+  demoDataStatus: passed<() => ExampleDataReply>("GET /demo-data"),
+  demoDataSeed: passed<() => ExampleDataReply>("POST /demo-data"),
+  demoDataRemove: passed<() => ExampleDataRemovedReply>("DELETE /demo-data"),
+  renameStagesForRole: passed<(role: string) => unknown>(
+    "POST /deal-stages/rename-for-role {role}",
+  ),
 });

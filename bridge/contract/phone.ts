@@ -13,7 +13,7 @@ import type {
   TwilioBalance,
   TwilioNumber,
 } from "../../domain/api/phone.ts";
-import { group, later, request } from "../operation.ts";
+import { group, later, passed, request } from "../operation.ts";
 
 /** The Twilio account whose token only this computer knows. */
 export interface TwilioStatus {
@@ -32,7 +32,7 @@ export const twilio = {
   ...group("twilio", {
     status: request<() => TwilioStatus>(),
     balance: request<(fresh?: boolean) => TwilioBalance>({ fill: (fresh) => [fresh === true] }),
-    accountInfo: request<() => TwilioAccountInfo>(),
+    accountInfo: passed<() => TwilioAccountInfo>("GET /twilio-numbers/account-info"),
     refreshStatus: request<() => TwilioStatus>(),
     saveCredentials:
       request<(accountSid: string, authToken: string, fromNumber: string) => TwilioStatus>(),
@@ -44,13 +44,18 @@ export const twilio = {
         ) => { ok: true; friendlyName: string } | { ok: false; message: string }
       >(),
     disconnect: request<() => TwilioStatus>(),
-    connectAccount: request<
+    connectAccount: passed<
       (accountSid: string, authToken: string, selectedSids: string[]) => ConnectedAccount
-    >({ channel: "twilio:account:connect" }),
-    previewImport: request<(accountSid: string, authToken: string) => ImportPreview>({
-      channel: "twilio:account:previewImport",
+    >("POST /twilio-numbers/connect {account_sid, auth_token, selected_sids}", {
+      channel: "twilio:account:connect",
     }),
-    disconnectAccount: request<() => unknown>({ channel: "twilio:account:disconnect" }),
+    previewImport: passed<(accountSid: string, authToken: string) => ImportPreview>(
+      "POST /twilio-numbers/preview-import {account_sid, auth_token}",
+      { channel: "twilio:account:previewImport" },
+    ),
+    disconnectAccount: passed<() => unknown>("POST /twilio-numbers/disconnect", {
+      channel: "twilio:account:disconnect",
+    }),
   }),
   numbers: group("twilio:numbers", {
     /** In the user's order. */
@@ -58,14 +63,22 @@ export const twilio = {
     add: request<(phoneNumber: string, label: string | null) => TwilioNumber>(),
     updateLabel: request<(id: string, label: string | null) => TwilioNumber | null>(),
     setDefault: request<(id: string) => TwilioNumber>(),
-    remove: request<(id: string) => { ok: true }>(),
+    remove: passed<(id: string) => { ok: true }>("POST /twilio-numbers/:id/release"),
     reorder: request<(ids: string[]) => { ok: true }>(),
     /** Null brings back the default greeting. */
-    updateGreetingText: request<(id: string, text: string | null) => unknown>(),
-    uploadGreetingAudio: request<(id: string, audioBase64: string, mimeType: string) => unknown>(),
-    clearGreetingAudio: request<(id: string) => unknown>(),
+    updateGreetingText: passed<(id: string, text: string | null) => unknown>(
+      "PATCH /twilio-numbers/:id {voicemail_greeting_text}",
+    ),
+    uploadGreetingAudio: passed<(id: string, audioBase64: string, mimeType: string) => unknown>(
+      "POST /twilio-numbers/:id/voicemail-greeting-audio {audio_b64, mime_type}",
+    ),
+    clearGreetingAudio: passed<(id: string) => unknown>(
+      "DELETE /twilio-numbers/:id/voicemail-greeting-audio",
+    ),
     /** Calls that phone, so that the user can speak the greeting. */
-    recordGreeting: request<(id: string, phone: string) => unknown>(),
+    recordGreeting: passed<(id: string, phone: string) => unknown>(
+      "POST /voicemail-greeting/:id/record {phone}",
+    ),
   }),
 };
 
@@ -117,19 +130,22 @@ export const voicemailDrops = group("vmDrops", {
 });
 
 export const billing = group("billing", {
-  balance: request<() => CreditBalance>(),
+  balance: passed<() => CreditBalance>("GET /billing/balance"),
 });
 
 export const numbers = group("numbers", {
-  search: request<(search: NumberSearch) => NumberOffers>(),
-  purchase: request<(phoneNumber: string, country?: string) => BoughtNumber>({
-    fill: (number, country) => [number, country ?? "US"],
-  }),
-  release: request<(id: string, releaseIncluded?: boolean) => ReleasedNumber>({
-    fill: (id, included) => [id, included ?? false],
-  }),
-  change: request<(id: string, phoneNumber: string, country?: string) => ChangedNumber>({
-    fill: (id, number, country) => [id, number, country ?? "US"],
-  }),
-  promote: request<(id: string) => PromotedNumber>(),
+  search: passed<(search: NumberSearch) => NumberOffers>("GET /numbers/available"),
+  purchase: passed<(phoneNumber: string, country?: string) => BoughtNumber>(
+    "POST /numbers/purchase {phone_number, country}",
+    { fill: (number, country) => [number, country ?? "US"] },
+  ),
+  release: passed<(id: string, releaseIncluded?: boolean) => ReleasedNumber>(
+    "POST /twilio-numbers/:id/release {release_included}",
+    { fill: (id, included) => [id, included ?? false] },
+  ),
+  change: passed<(id: string, phoneNumber: string, country?: string) => ChangedNumber>(
+    "POST /twilio-numbers/:id/change {phone_number, country}",
+    { fill: (id, number, country) => [id, number, country ?? "US"] },
+  ),
+  promote: passed<(id: string) => PromotedNumber>("POST /twilio-numbers/:id/promote"),
 });

@@ -1,6 +1,6 @@
 /** What the user has set: on this computer, and for the account the sidebar, the look and the notices. */
 import type { Appearance, LayoutReply, NavLayout } from "../../domain/api/settings.ts";
-import { group, request } from "../operation.ts";
+import { group, passed, request } from "../operation.ts";
 
 /** Keys that hold or look like secrets are refused and left out. */
 export const settings = group("settings", {
@@ -19,11 +19,11 @@ export interface StoredLayout<Layout> extends LayoutReply<Layout> {
 
 export const nav = group("nav", {
   layoutGet: request<() => StoredLayout<NavLayout>>(),
-  layoutSave: request<(layout: NavLayout) => unknown>(),
-  layoutReset: request<() => unknown>(),
+  layoutSave: passed<(layout: NavLayout) => unknown>("PUT /nav-layout {layout}"),
+  layoutReset: passed<() => unknown>("DELETE /nav-layout"),
 });
 
 export const appearance = group("appearance", {
-  get: request<() => { appearance: Appearance }>(),
+  get: passed<() => { appearance: Appearance }>("GET /appearance"),
   save: request<(appearance: Partial<Appearance>) => { appearance: Appearance }>(),
 });

@@ -8,7 +8,7 @@ import type {
   SmsMessage,
   TextStatus,
 } from "../../domain/api/texts.ts";
-import { group, orNull, request } from "../operation.ts";
+import { group, orNull, passed, request } from "../operation.ts";
 import type { IpcResult } from "../result.ts";
 
 export type { BulkSmsResult, SmsMessage, SmsOptOut } from "../../domain/api/texts.ts";
@@ -110,12 +110,14 @@ export const sms = {
     list: request<() => SmsTemplate[]>(),
     create: request<(fields: { name: string; body: string }) => SmsTemplate>(),
     update: request<(id: string, fields: { name?: string; body?: string }) => SmsTemplate>(),
-    delete: request<(id: string) => void>(),
+    delete: passed<(id: string) => void>("DELETE /templates/:id"),
   }),
 };
 
 export const smsOptOuts = group("smsOptOuts", {
-  list: request<() => OptOutsReply>(),
-  add: request<(phones: string[], source?: string) => OptOutsAddedReply>(),
-  remove: request<(phone: string) => unknown>(),
+  list: passed<() => OptOutsReply>("GET /sms-optouts"),
+  add: passed<(phones: string[], source?: string) => OptOutsAddedReply>(
+    "POST /sms-optouts {phones, source}",
+  ),
+  remove: passed<(phone: string) => unknown>("DELETE /sms-optouts/:phone"),
 });

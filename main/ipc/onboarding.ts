@@ -18,15 +18,8 @@ export function registerOnboardingHandlers(endpoint: Endpoint): void {
       return completeOnboarding();
     },
     templatePreview,
-    applyRoleTemplate: (role) =>
-      workerApi("/role-templates/apply", { method: "POST", body: { role } }),
+    // An empty role has a preview of its own, while an empty text in a query is left out.
     roleTemplatePreview: (role) => workerApi(`/role-templates?role=${encodeURIComponent(role)}`),
-    roleSuggestions: () => workerApi("/role-templates"),
-    demoDataStatus: () => workerApi("/demo-data"),
-    demoDataSeed: () => workerApi("/demo-data", { method: "POST" }),
-    demoDataRemove: () => workerApi("/demo-data", { method: "DELETE" }),
-    renameStagesForRole: (role) =>
-      workerApi("/deal-stages/rename-for-role", { method: "POST", body: { role } }),
   });
 }
 

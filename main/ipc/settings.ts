@@ -30,12 +30,11 @@ export function registerSettingsHandlers(endpoint: Endpoint): void {
     },
     { logFailures: false },
   );
-  serve(endpoint, nav, layoutHandlers("/nav-layout"), { logFailures: false });
+  serve(endpoint, nav, { layoutGet: () => readLayout("/nav-layout") }, { logFailures: false });
   serve(
     endpoint,
     appearance,
     {
-      get: () => workerApi("/appearance"),
       async save({ theme, accent }) {
         const body: Partial<Appearance> = {};
         if (typeof theme === "string") body.theme = theme;
@@ -49,11 +48,5 @@ export function registerSettingsHandlers(endpoint: Endpoint): void {
 }
 
 /** Of the cards of a page or the entries of the sidebar. */
-export function layoutHandlers<Layout>(path: string) {
-  return {
-    layoutGet: (): Promise<StoredLayout<Layout>> =>
-      workerApi<LayoutReply<Layout>>(path).catch(() => ({ layout: null, unreadable: true })),
-    layoutSave: (layout: Layout) => workerApi(path, { method: "PUT", body: { layout } }),
-    layoutReset: () => workerApi(path, { method: "DELETE" }),
-  };
-}
+export const readLayout = <Layout>(path: string): Promise<StoredLayout<Layout>> =>
+  workerApi<LayoutReply<Layout>>(path).catch(() => ({ layout: null, unreadable: true }));

@@ -5,7 +5,7 @@ import type { SetupChecklist } from "../../../domain/api/onboarding.ts";
 import { loadSessionToken } from "../../account/session.ts";
 import { workerApi } from "../../account/worker-api.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
-import { layoutHandlers } from "../settings.ts";
+import { readLayout } from "../settings.ts";
 
 export function registerDashboardHandlers(endpoint: Endpoint): void {
   serve(
@@ -20,11 +20,7 @@ export function registerDashboardHandlers(endpoint: Endpoint): void {
           remaining: 0,
           complete: false,
         })),
-      setupChecklistCheck: (key, checked) =>
-        workerApi("/setup-checklist/check", { method: "POST", body: { key, checked } }),
-      setupChecklistGoals: (goals) =>
-        workerApi("/setup-checklist/goals", { method: "POST", body: { goals } }),
-      ...layoutHandlers("/dashboard-layout"),
+      layoutGet: () => readLayout("/dashboard-layout"),
     },
     { logFailures: false },
   );

@@ -1,11 +1,6 @@
 /** The Twilio account that the account service works with, and the one that only this computer asks. */
 import { twilio } from "../../../bridge/contract/phone.ts";
-import type {
-  ConnectedAccount,
-  ImportPreview,
-  TwilioAccountInfo,
-  TwilioBalance,
-} from "../../../domain/api/phone.ts";
+import type { TwilioBalance } from "../../../domain/api/phone.ts";
 import type { Credentials } from "../../../shell/shell.ts";
 import {
   disconnectTwilio,
@@ -18,8 +13,6 @@ import { workerApi } from "../../account/worker-api.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
 
 export function registerTwilioHandlers(endpoint: Endpoint, credentials: Credentials): void {
-  const post = <Reply>(action: string, body: object) =>
-    workerApi<Reply>(`/twilio-numbers/${action}`, { method: "POST", body });
   serve(endpoint, twilio, {
     status: () => getTwilioStatus(credentials),
     refreshStatus: () => refreshTwilioStatus(credentials),
@@ -30,11 +23,5 @@ export function registerTwilioHandlers(endpoint: Endpoint, credentials: Credenti
       workerApi<TwilioBalance>("/twilio-balance", {
         query: { fresh: fresh === true ? 1 : undefined },
       }),
-    accountInfo: () => workerApi<TwilioAccountInfo>("/twilio-numbers/account-info"),
-    connectAccount: (account_sid, auth_token, selected_sids) =>
-      post<ConnectedAccount>("connect", { account_sid, auth_token, selected_sids }),
-    previewImport: (account_sid, auth_token) =>
-      post<ImportPreview>("preview-import", { account_sid, auth_token }),
-    disconnectAccount: () => post("disconnect", {}),
   });
 }

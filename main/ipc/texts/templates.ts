@@ -29,8 +29,5 @@ export function registerTemplateHandlers(endpoint: Endpoint): void {
         texts.length > 0 ? ({ method: "PATCH", body: Object.fromEntries(texts) } as const) : {};
       return (await workerApi<TemplateReply>(templatePath(id), request)).template;
     },
-    async delete(id) {
-      await workerApi(templatePath(id), { method: "DELETE" });
-    },
   });
 }
