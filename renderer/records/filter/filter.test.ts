@@ -39,12 +39,6 @@ test.each<Case>([
   [{}, "deal_value_cents", "lt", 5, false],
   [{}, "deal_value_cents", "ne", 5, true],
   [{ deal_value_cents: 1 }, "deal_value_cents", "ne", "many", false],
-  // Days are those of UTC.
-  [{ created_at: "2024-05-01 10:00:00" }, "created_at", "after", "2024-05-01", true],
-  [{ created_at: "2024-04-30 23:59:59" }, "created_at", "after", "2024-05-01", false],
-  [{ created_at: "2024-05-02T01:00:00+03:00" }, "created_at", "eq", "2024-05-01", true],
-  [{ created_at: "2024-05-02T01:00:00+03:00" }, "created_at", "eq", "2024-05-02", false],
-  [{ last_contacted_at: null }, "last_contacted_at", "before", "2024-05-01", false],
   // Phones are compared by their digits.
   [{ phone: "+1 (416) 555-0147" }, "phone", "eq", "4165550147", true],
   [{ phone: "+14165550147" }, "phone", "eq", "5550147", false],

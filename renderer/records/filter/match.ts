@@ -1,4 +1,5 @@
 /** Whether a record meets the conditions of a filter. */
+import { isSameDay } from "date-fns";
 import type { ListedAddress } from "../../../bridge/contract/records.ts";
 import { readCustomFieldValue } from "../own-fields.ts";
 import {
@@ -120,11 +121,10 @@ function compareNumbers(found: unknown, wanted: unknown, operator: FilterOperato
   return operator === "lt" && number < sought;
 }
 
-const DAY = 24 * 60 * 60_000;
-
-/** Times without a zone and with a space are stored in UTC; a day alone is its midnight there. */
+/** Times without a zone and with a space are stored in UTC. A day alone is the user's, as lists show it. */
 function toFilterTime(value: unknown): number | null {
-  const text = value == null ? "" : String(value);
+  let text = value == null ? "" : String(value);
+  if (/^\d{4}-\d\d-\d\d$/.test(text)) text += "T00:00";
   const isZoned = /Z|[+-]\d\d:?\d\d$/.test(text);
   const time = Date.parse(isZoned || !text.includes(" ") ? text : `${text.replace(" ", "T")}Z`);
   return Number.isNaN(time) ? null : time;
@@ -135,7 +135,7 @@ function compareDates(found: unknown, wanted: unknown, operator: FilterOperator)
   if (time === null || sought === null) return false;
   if (operator === "before") return time < sought;
   if (operator === "after") return time > sought;
-  return operator === "eq" && Math.floor(time / DAY) === Math.floor(sought / DAY);
+  return operator === "eq" && isSameDay(time, sought);
 }
 
 const ADDRESS_FILTER_COLUMNS = new Map<string, keyof ListedAddress>([

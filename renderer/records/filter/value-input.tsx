@@ -1,4 +1,5 @@
 /** What a condition compares with, typed or chosen as its field asks. */
+import { DateField } from "../../ui/date-time-field.tsx";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
 import type { FilterCondition, FilterField, FilterValue } from "./model.ts";
 import { TagMultiPicker } from "./tag-multi-picker.tsx";
@@ -52,12 +53,10 @@ export function ConditionValueInput({ condition, field, onChange }: ConditionVal
       />
     );
   }
+  if (field.type === "date") {
+    return <DateField {...common} onChange={onChange} />;
+  }
   return (
-    <TextInput
-      {...common}
-      type={field.type === "date" ? "date" : "text"}
-      placeholder="value"
-      onChange={({ target }) => onChange(target.value)}
-    />
+    <TextInput {...common} placeholder="value" onChange={({ target }) => onChange(target.value)} />
   );
 }
