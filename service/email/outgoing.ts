@@ -29,12 +29,14 @@ export interface Outgoing {
   scheduled_send_at: string | null;
   sent_at: string | null;
   track_opens: 0 | 1;
+  /** Through the service's own server, at once or when the mailbox fails; otherwise from the mailbox. */
+  via: "service" | "mailbox, then service" | null;
 }
 
 export function outgoingById(db: Db, id: string): Outgoing | undefined {
   return db.get<Outgoing>(
     `SELECT id, account_id, folder, header_id, in_reply_to, from_address, from_name, to_json, cc_json, bcc_json,
-       reply_to_json, subject, body_text, contact_id, bulk_id, scheduled_send_at, sent_at, track_opens
+       reply_to_json, subject, body_text, contact_id, bulk_id, scheduled_send_at, sent_at, track_opens, via
      FROM email_messages WHERE id = ? AND deleted_at IS NULL`,
     id,
   );

@@ -137,6 +137,11 @@ export const emailSteps: Step[] = [
       END;
     `,
   },
+  {
+    name: "email:customers",
+    landed: "2026-12-31T22:51",
+    run: "ALTER TABLE email_messages ADD COLUMN via TEXT",
+  },
 ];
 
 /** One statement for each column, as SQLite wants it. */

@@ -6,6 +6,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { smtpOptions } from "../../domain/mail-servers.ts";
 import { isSurelyNotSent } from "../jobs/attempt.ts";
 import { type Job, type JobHandler, schedule } from "../jobs/jobs.ts";
+import { ownServer } from "../mail/mail.ts";
 import { type Refused, sendBySmtp } from "../mail/smtp.ts";
 import { Refusal, refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
@@ -14,6 +15,7 @@ import { loginTo } from "./access.ts";
 import { fillAgain } from "./bulk.ts";
 import { referencesOf } from "./compose.ts";
 import { logOnContact, tell } from "./contact-log.ts";
+import { insteadOfMailbox } from "./customers.ts";
 import { mailboxById } from "./mailboxes.ts";
 import { mailOf, type Outgoing, outgoingById } from "./outgoing.ts";
 import { BULK_PER_MINUTE, type Queued, unqueue } from "./queue.ts";
@@ -44,15 +46,15 @@ export const sendJob: JobHandler<Queued> = {
       }
     }
     try {
-      const mailbox = mailboxById(account, message.account_id);
-      const login = await loginTo(service, account, mailbox);
-      const server = smtpOptions(mailbox, login, service.ownComputer);
+      const server = await serverFor(service, account, message);
       const mail = mailOf(service, account, message);
       const describe = (reason: string) => `The mail server did not take it: ${reason}`;
       const refused = await handOver(() => sendBySmtp(server, mail, describe));
       return (tx) => markSent(tx, message, refused);
     } catch (error) {
       if (!isSurelyNotSent(error)) throw error;
+      const instead = insteadOfMailbox(service, account, message);
+      if (instead) return instead;
       const isFinal = error instanceof Refusal && Boolean(Object(error.details).final);
       if (!isAwaited && !isFinal && job.tries < MOST_TRIES) throw error;
       return (tx) => markFailed(tx, id, (error as Error).message);
@@ -60,6 +62,16 @@ export const sendJob: JobHandler<Queued> = {
   },
   uncertain: (tx, { id }) => markFailed(tx, id, MAYBE_SENT),
 };
+
+async function serverFor(service: Service, account: Account, { via, account_id }: Outgoing) {
+  if (via === "service") {
+    const server = ownServer(service);
+    if (server) return server;
+    throw refuse("MAIL_NOT_SENT", "The service has no mail server any more.", { final: true });
+  }
+  const mailbox = mailboxById(account, account_id);
+  return smtpOptions(mailbox, await loginTo(service, account, mailbox), service.ownComputer);
+}
 
 export const bulkJob: JobHandler<Queued> = { ...sendJob, perMinute: BULK_PER_MINUTE };
 

@@ -9,7 +9,7 @@ import { html } from "hono/html";
 import type { SendMailOptions } from "nodemailer";
 import type { MailReply } from "../../domain/api/identity.ts";
 import type { Service } from "../service.ts";
-import { loadMailer, sendBySmtp } from "./smtp.ts";
+import { loadMailer, type MailServer, sendBySmtp } from "./smtp.ts";
 
 export interface OwnMail {
   to: string;
@@ -32,11 +32,15 @@ export async function sendOwnMail(service: Service, mail: OwnMail): Promise<void
     ? { name: `${behalf.name} via Halvery`, address: senderAddress(service) }
     : senderOf(service);
   const message = { from, to, subject, replyTo: behalf?.email, ...(await bodyOf(mail)) };
-  const url = service.env.HALVERY_SMTP_URL;
-  if (!url) return keepInOutbox(service, message);
+  const server = ownServer(service);
+  if (!server) return keepInOutbox(service, message);
+  await sendBySmtp(server, message);
+}
+
+export function ownServer({ env }: Service): MailServer | undefined {
+  const url = env.HALVERY_SMTP_URL;
   // A password must not travel in the clear.
-  const requireTLS = new URL(url).username !== "";
-  await sendBySmtp({ url, requireTLS }, message);
+  return url ? { url, requireTLS: new URL(url).username !== "" } : undefined;
 }
 
 /** For who waits for a mail that nobody sends. */

@@ -1,0 +1,72 @@
+import { expect, test, vi } from "vitest";
+import { bodyOf } from "../mail/mail.ts";
+import { mailSink } from "../mail/testing.ts";
+import { testService } from "../testing.ts";
+import { keepFile, writeToCustomer } from "./customers.ts";
+import { sent } from "./sending.ts";
+
+const to = [{ email: "ada@far.test" }];
+
+test("without a mailbox the service's server writes on the shop's behalf, with the files", async () => {
+  const { url, mails } = await mailSink();
+  const halvery = testService({
+    env: { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" },
+  });
+  const { service } = halvery;
+  const { account } = await halvery.signUp("joinery@shop.test");
+  const body = await bodyOf({ text: ["Here it is."] });
+  const pdf = {
+    filename: "Invoice 7.pdf",
+    content_type: "application/pdf",
+    content: Buffer.from("%PDF"),
+  };
+  const files = [await keepFile(account, pdf)];
+  const id = account.write((tx) =>
+    writeToCustomer(service, tx, { to, subject: "Invoice 7", body, files }),
+  );
+  await sent(service, account, id);
+  const [mail] = await mails();
+  expect(mail).toMatchObject({
+    subject: "Invoice 7",
+    from: { name: "joinery via Halvery", address: "post@hub.test" },
+    replyTo: [{ address: "joinery@shop.test" }],
+    attachments: [{ filename: "Invoice 7.pdf" }],
+  });
+  expect(account.get("SELECT folder FROM email_messages WHERE id = ?", id)).toEqual({
+    folder: "sent",
+  });
+});
+
+test("what can't wait for a mailbox that fails goes out through the service", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const { url, mails } = await mailSink();
+  const halvery = testService({ env: { HALVERY_SMTP_URL: url } });
+  const { account } = await halvery.signUp();
+  account.write((tx) =>
+    tx.run(
+      `INSERT INTO email_accounts (id, user_id, created_at, updated_at, email_address)
+       VALUES ('m', ?, ?, ?, 'me@shop.test')`,
+      tx.userId,
+      tx.now,
+      tx.now,
+    ),
+  );
+  const body = await bodyOf({ text: ["Tomorrow at 9."] });
+  account.write((tx) =>
+    writeToCustomer(halvery.service, tx, { to, subject: "Reminder", body, isUrgent: true }),
+  );
+  for (let minute = 0; minute < 10; minute++) {
+    await halvery.service.tick();
+    halvery.setTime(60_000);
+  }
+  expect(await mails()).toHaveLength(1);
+});
+
+test("with neither of them nothing is written", async () => {
+  const halvery = testService();
+  const { account } = await halvery.signUp();
+  const body = await bodyOf({ text: ["Hello"] });
+  const write = () =>
+    account.write((tx) => writeToCustomer(halvery.service, tx, { to, subject: "Hello", body }));
+  expect(write).toThrow("Connect a mailbox");
+});

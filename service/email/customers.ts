@@ -1,0 +1,148 @@
+/**
+ * Mails to the shop's customers have one way out, whichever area writes them: the address that was chosen, else the user's
+ * first mailbox, else the service's own mail server, which writes on the shop's behalf. Each stands among the user's mail
+ * with what became of it.
+ *
+ *   const files = [await keepFile(account, { filename: "Invoice 7.pdf", content_type: "application/pdf", content })];
+ *   const id = account.write((tx) => writeToCustomer(service, tx, { to, subject, body, files }));
+ *   await sent(service, account, id);
+ *
+ * The last line is for who waits for it: it refuses when no server has taken the mail. Nobody needs to wait.
+ */
+import type { EmailAddress } from "../../domain/api/email.ts";
+import { saveFile } from "../files/store.ts";
+import { shopOf } from "../guests/shop.ts";
+import { senderAddress, withoutMailServer } from "../mail/mail.ts";
+import { refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import { type Account, type Tx, update } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { addUnsent } from "./compose.ts";
+import { addAttachment } from "./file-message.ts";
+import { type Mailbox, mailboxes, senderOf } from "./mailboxes.ts";
+import type { Outgoing } from "./outgoing.ts";
+import { queue } from "./queue.ts";
+
+export interface CustomerMail {
+  to: EmailAddress[];
+  cc?: EmailAddress[];
+  subject: string;
+  /** As `bodyOf` (`mail/mail.ts`) makes it. */
+  body: { text: string; html: string };
+  files?: KeptFile[];
+  contact_id?: string | null;
+  from?: ChosenSender;
+  /** It goes out through the service's server when the mailbox has failed for a while, since it can't wait. */
+  isUrgent?: boolean;
+}
+
+/** How screens name a sender; without any, it is whatever there is. */
+export interface ChosenSender {
+  send_via?: "smtp" | "resend" | "halvery" | null;
+  from_email?: string | null;
+}
+
+export interface KeptFile {
+  file: string;
+  filename: string;
+  content_type: string;
+  size: number;
+}
+
+export async function keepFile(
+  account: Account,
+  { content, ...about }: { filename: string; content_type: string; content: Uint8Array },
+): Promise<KeptFile> {
+  return { ...about, size: content.length, file: await saveFile(account, content) };
+}
+
+export function writeToCustomer(
+  service: Service,
+  tx: Tx,
+  { body, files = [], from = {}, isUrgent, ...mail }: CustomerMail,
+  sendAt: string = tx.now,
+): string {
+  const own = mailboxFor(tx, from);
+  if (!own) assertHasServer(service);
+  const sender = own?.mailbox ?? onBehalf(service, tx);
+  const written = {
+    ...mail,
+    body_text: body.text,
+    body_html: body.html,
+    from_email: own?.address,
+    reply_to: own ? undefined : shopOf(service, tx).email,
+    scheduled_send_at: sendAt,
+  };
+  const id = addUnsent(tx, sender, "scheduled", written, files.length > 0);
+  const via = own ? (isUrgent ? "mailbox, then service" : null) : "service";
+  update(tx, "email_messages", id, { via, account_id: own?.mailbox.id ?? null });
+  for (const { file, filename, content_type, size } of files) {
+    const about = { filename, contentType: content_type, size, cid: null };
+    addAttachment(tx, id, { ...about, disposition: "attachment" }, file);
+  }
+  queue(tx, { id, dueAt: sendAt });
+  return id;
+}
+
+const PATIENCE = 5 * 60_000;
+
+/** Answers what lets the service send a mail that its mailbox couldn't, where that is wanted and possible. */
+export function insteadOfMailbox(
+  service: Service,
+  account: Account,
+  { id, via, scheduled_send_at }: Outgoing,
+): ((tx: Tx) => void) | undefined {
+  const isWanted = via === "mailbox, then service" && !withoutMailServer(service);
+  const since = account.now().getTime() - Date.parse(scheduled_send_at ?? "");
+  if (!isWanted || since < PATIENCE) return undefined;
+  return (tx) => {
+    const shop = shopOf(service, tx);
+    const { email_address, display_name } = onBehalf(service, tx);
+    update(tx, "email_messages", id, {
+      via: "service",
+      account_id: null,
+      from_address: email_address,
+      from_name: display_name,
+      reply_to_json: JSON.stringify([{ email: shop.email }]),
+    });
+    queue(tx, { id, dueAt: tx.now });
+  };
+}
+
+/** Whether the shop can write to its customers at all. */
+export const canWriteToCustomers = (service: Service, db: Db): boolean =>
+  mailboxes(db).length > 0 || !withoutMailServer(service);
+
+function mailboxFor(
+  db: Db,
+  { send_via, from_email }: ChosenSender,
+): { mailbox: Mailbox; address: string } | undefined {
+  if (send_via === "halvery") return undefined;
+  const all = mailboxes(db);
+  if (!from_email) return all[0] && { mailbox: all[0], address: all[0].email_address };
+  for (const mailbox of all) {
+    try {
+      return { mailbox, address: senderOf(db, mailbox, from_email).address };
+    } catch {}
+  }
+  throw refuse(
+    "EMAIL_NOT_CONFIGURED",
+    `${from_email} is no longer connected. Choose another sender.`,
+  );
+}
+
+function assertHasServer(service: Service): void {
+  if (!withoutMailServer(service)) return;
+  throw refuse("EMAIL_NOT_CONFIGURED", "Connect a mailbox under Settings → Email first.");
+}
+
+/** The service's address in the place of a mailbox. */
+function onBehalf(service: Service, tx: Tx): Mailbox {
+  return {
+    id: "",
+    email_address: senderAddress(service),
+    display_name: `${shopOf(service, tx).name} via Halvery`,
+    signature_html: null,
+    signature_text: null,
+  } as Mailbox;
+}

@@ -1,0 +1,36 @@
+/** A mail server without a mailbox behind it: it keeps what it takes. */
+import { type AddressInfo, createServer } from "node:net";
+import { createInterface } from "node:readline";
+import PostalMime, { type Email } from "postal-mime";
+import { onTestFinished } from "vitest";
+
+export interface MailSink {
+  /** For `HALVERY_SMTP_URL`. */
+  url: string;
+  mails(): Promise<Email[]>;
+}
+
+/** It may answer lines that begin with `line` in its own way, or end the connection there. */
+export async function mailSink(line?: string, answer?: string): Promise<MailSink> {
+  const taken: string[] = [];
+  const server = createServer((socket) => {
+    socket.write("220 ready\r\n");
+    socket.on("error", () => {});
+    let text: string[] | undefined;
+    createInterface(socket).on("line", (got) => {
+      if (text && got !== ".") return void text.push(got);
+      if (line !== undefined && got.startsWith(line)) {
+        return answer ? socket.write(`${answer}\r\n`) : socket.destroy();
+      }
+      if (text) taken.push(text.join("\r\n"));
+      text = got === "DATA" ? [] : undefined;
+      socket.write(text ? "354 go on\r\n" : "250 ok\r\n");
+    });
+  });
+  await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
+  onTestFinished(() => void server.close());
+  return {
+    url: `smtp://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    mails: () => Promise.all(taken.map((mail) => PostalMime.parse(mail))),
+  };
+}
