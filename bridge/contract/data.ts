@@ -45,6 +45,8 @@ export const db = group("db", {
       () => { version: string; platform: string; arch: string; browser: string; node: string }
     >(),
   reset: request<(confirmation: PasswordConfirmation) => IpcResult>(),
+  /** What the program's last end cut off for this user, such as "importing people.csv". It is told once. */
+  takeCutOffWork: request<() => string[]>(),
 });
 
 export const pdf = group("pdf", {

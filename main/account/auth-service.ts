@@ -15,9 +15,11 @@ import type {
   SignUpReply,
   UserReply,
 } from "../../domain/api/identity.ts";
+import { workFinished } from "./long-work.ts";
 import { jsonOf, READING_PATIENCE, requestService } from "./request.ts";
 import {
   clearSessionToken,
+  endSession,
   loadKnownComputer,
   loadSessionToken,
   saveKnownComputer,
@@ -78,7 +80,7 @@ export async function getActiveSession(): Promise<{ token: string; user: AuthUse
   if (!token) return null;
   const user = await getSession(token);
   if (user) return { token, user };
-  if (loadSessionToken() === token) clearSessionToken();
+  endSession(token);
   return null;
 }
 
@@ -95,15 +97,17 @@ async function getSession(token: string): Promise<AuthUser | null> {
   }
 }
 
-/** Forgets the session here at once, whether or not the service can be told. */
+/** Forgets the session here at once, whether or not the service can be told. What was begun in it is finished. */
 export function signOut(): void {
   const token = loadSessionToken();
   clearSessionToken();
   if (!token) return;
   console.debug("[auth] signed out");
-  callAuthService("/logout", { token }).catch((error) => {
-    console.warn("[auth] signOut server call failed (clearing local token anyway):", error.message);
-  });
+  workFinished(token)
+    .then(() => callAuthService("/logout", { token }))
+    .catch((error) => {
+      console.warn("[auth] signOut server call failed (token is cleared anyway):", error.message);
+    });
 }
 
 export async function updateProfile(fields: ProfilePatch): Promise<AuthUser> {

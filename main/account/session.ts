@@ -2,6 +2,7 @@
  * The one session of this computer: the token that the account service gave out at sign-in. It lies encrypted beside
  * crm.db; where the system keeps no credentials, it lives only as long as the program.
  */
+import { AsyncLocalStorage } from "node:async_hooks";
 import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Credentials } from "../../shell/shell.ts";
@@ -29,11 +30,17 @@ let place: Place | undefined;
 /** Undefined until a file was read; null when there is known to be no session. */
 let cached: string | null | undefined;
 let user: { token: string; id: string } | undefined;
+const sessionAtStart = new AsyncLocalStorage<{ token: string | null }>();
 
 /** Called once at start, when the shell is ready. */
 export function openSession(folder: string, credentials: Credentials): void {
   place = { folder, credentials };
   cached = undefined;
+}
+
+/** All that comes of it belongs to whoever is signed in now, also when somebody else signs in meanwhile. */
+export function inThisSession<T>(run: () => T): T {
+  return sessionAtStart.run({ token: loadSessionToken() }, run);
 }
 
 function isSecureStoreAvailable(): boolean {
@@ -42,6 +49,8 @@ function isSecureStoreAvailable(): boolean {
 
 export function saveSessionToken(token: string): void {
   cached = token;
+  const own = sessionAtStart.getStore();
+  if (own) own.token = token;
   if (!place || !isSecureStoreAvailable()) {
     console.warn("[auth] secure credential store unavailable — session kept in memory only");
     return;
@@ -62,6 +71,11 @@ function writeEncrypted({ folder, credentials }: Place, name: string, text: stri
 }
 
 export function loadSessionToken(): string | null {
+  const own = sessionAtStart.getStore();
+  return own ? own.token : storedToken();
+}
+
+function storedToken(): string | null {
   if (cached !== undefined || !place) return cached ?? null;
   try {
     const encrypted = join(place.folder, SESSION_TOKEN_ENC_FILE);
@@ -81,8 +95,15 @@ export function loadSessionToken(): string | null {
   }
 }
 
+/** A late reply to a former session doesn't end the one that began since. */
+export function endSession(token: string): void {
+  if (storedToken() === token) clearSessionToken();
+}
+
 export function clearSessionToken(): void {
   cached = null;
+  const own = sessionAtStart.getStore();
+  if (own) own.token = null;
   remove(SESSION_TOKEN_FILE);
   remove(SESSION_TOKEN_ENC_FILE);
 }

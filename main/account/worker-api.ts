@@ -10,7 +10,7 @@ import {
   type ServiceReply,
   textOf,
 } from "./request.ts";
-import { clearSessionToken, loadSessionToken } from "./session.ts";
+import { endSession, loadSessionToken } from "./session.ts";
 
 export class WorkerApiError extends Error {
   override readonly name = "WorkerApiError";
@@ -164,8 +164,7 @@ export function assertSessionLasts(token: string, status: number, reply: unknown
   ) {
     return;
   }
-  // A late reply to a former session doesn't end the one that began since.
-  if (loadSessionToken() === token) clearSessionToken();
+  endSession(token);
   const text = "Session invalid or expired. Sign in again.";
   throw new WorkerApiError(401, "UNAUTHORIZED", text, reply);
 }

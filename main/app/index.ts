@@ -26,6 +26,7 @@ import type { AppWindow } from "../../shell/shell.ts";
 import { claimInstance } from "../../shell/single-instance.ts";
 import { dataFolder } from "./data-folder.ts";
 import { installFatalGuards } from "./fatal-guard.ts";
+import { callOffQuitting } from "./last-work.ts";
 import { ICONS, startProgram } from "./program.ts";
 
 export interface RunOptions {
@@ -70,6 +71,7 @@ async function start({ development, command, args, prepare, page }: RunOptions):
   const place = whereToLook(window);
   if (place) console.log(place);
   instance.onFurtherStart(async (given) => {
+    callOffQuitting();
     if (program.isEnding) return null;
     if (!window.isOpen) await window.open();
     await window.show();

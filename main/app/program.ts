@@ -15,6 +15,7 @@ import { connectPage, createEndpoint, serve } from "../ipc/endpoint.ts";
 import { initDb } from "../store/db.ts";
 import { contentPolicy } from "./content-policy.ts";
 import { failurePage } from "./failure-page.ts";
+import { mayQuit } from "./last-work.ts";
 import { notifyIncomingCall } from "./notices.ts";
 import { passOn } from "./page-requests.ts";
 import { startBackgroundTimers } from "./timers.ts";
@@ -80,8 +81,8 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
     },
     onClose: () => (failure === undefined ? onCloseWindow(shell) : "close"),
     onClosed() {
-      stopTimers();
       if (process.platform !== "darwin" || failure !== undefined) quit();
+      else stopTimers();
     },
     onLink(url) {
       if (isExternalLink(url)) shell.openExternal(url).catch(() => {});
@@ -91,7 +92,7 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
   });
 
   async function quit(): Promise<void> {
-    if (ending) return;
+    if (ending || !(await mayQuit(shell))) return;
     ending = true;
     stopTimers();
     const ended = Promise.allSettled([stopAccountService(), shell.close()]);

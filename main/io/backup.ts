@@ -7,6 +7,7 @@ import type { PasswordConfirmation, RestoreResult } from "../../bridge/contract/
 import type { IpcFailure, IpcResult } from "../../bridge/result.ts";
 import type { RestoreReply } from "../../domain/api/data.ts";
 import type { Shell } from "../../shell/shell.ts";
+import { longWork } from "../account/long-work.ts";
 import { WorkerApiError, workerApi, workerApiToFile } from "../account/worker-api.ts";
 import { failureResult } from "../ipc/result.ts";
 import { today } from "./export-csv.ts";
@@ -14,7 +15,11 @@ import { jsonWith } from "./post-rows.ts";
 import { inThread } from "./thread.ts";
 
 /** Answers the path written, or null. The service sends the document as it stands in the file. */
-export async function exportBackup(shell: Shell): Promise<string | null> {
+export function exportBackup(shell: Shell): Promise<string | null> {
+  return longWork("saving a backup", () => saveBackup(shell));
+}
+
+async function saveBackup(shell: Shell): Promise<string | null> {
   // With its photos and files it may be larger than memory.
   const folder = await mkdtemp(join(tmpdir(), "halvery-backup-"));
   try {
@@ -77,7 +82,9 @@ export function readPasswordConfirm(given: unknown): PasswordConfirmation {
 /** The file goes from the disk to the service, however large it is. */
 function post(path: string, start: number, fields: object): Promise<RestoreReply> {
   const body = jsonWith(fields, "data", () => createReadStream(path, { start }));
-  return workerApi<RestoreReply>("/backup/restore", { method: "POST", body });
+  return longWork("restoring a backup", () =>
+    workerApi<RestoreReply>("/backup/restore", { method: "POST", body }),
+  );
 }
 
 function told(reply: Partial<RestoreReply> | null, mode: string): RestoreResult {

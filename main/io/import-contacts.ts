@@ -6,6 +6,7 @@ import type { ImportResult } from "../../bridge/contract/import.ts";
 import type { ImportContactsReply, PreviewContactsReply } from "../../domain/api/import.ts";
 import { IMPORT_NAME_MAX_LENGTH, MOST_EXTRA_TAGS } from "../../domain/import/contacts.ts";
 import type { ImportMapping } from "../../domain/import/targets.ts";
+import { longWork } from "../account/long-work.ts";
 import { fieldKeys } from "./export-csv.ts";
 import type { ContactBatch } from "./import-file.ts";
 import { postRows, storeRows } from "./post-rows.ts";
@@ -48,12 +49,24 @@ export async function dryRun(
 }
 
 export interface ImportChoices {
+  /** Of the file, as its user knows it. */
+  fileName: string;
   label: string | null;
   extraTags: string[];
   status: string | null;
 }
 
-export async function importContacts(
+export function importContacts(
+  source: FileSource,
+  sheet: number,
+  mapping: ImportMapping,
+  choices: ImportChoices,
+): Promise<ImportResult> {
+  const run = () => storeContacts(source, sheet, mapping, choices);
+  return longWork(`importing ${choices.fileName}`, run);
+}
+
+async function storeContacts(
   source: FileSource,
   sheet: number,
   mapping: ImportMapping,

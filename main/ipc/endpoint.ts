@@ -8,6 +8,7 @@ import type {
   RequestMessage,
 } from "../../bridge/messages.ts";
 import { type Group, type Handlers, isOperation, type Operation } from "../../bridge/operation.ts";
+import { inThisSession } from "../account/session.ts";
 import { passOn } from "./pass-on.ts";
 
 type Handler = (...args: unknown[]) => unknown;
@@ -139,7 +140,7 @@ export function connectPage(
   return {
     async receive(frame) {
       const message = decodeFrame(frame) as RequestMessage | ProgressMessage;
-      if ("channel" in message) return answer(message);
+      if ("channel" in message) return inThisSession(() => answer(message));
       const flow = flows.get(message.id);
       if (!flow) return;
       if ("read" in message) flow.read = message.read;

@@ -2,7 +2,9 @@ import { rmSync } from "node:fs";
 import { expect, test, vi } from "vitest";
 import type { ImportContactsBody } from "../../domain/api/import.ts";
 import type { TestService } from "../../service/testing.ts";
+import { signedInWith } from "../account/testing.ts";
 import { dataDesktop } from "../io/testing.ts";
+import { registerIdentityHandlers } from "./identity.ts";
 
 const mapping = { "0": "Name", "1": "Email" };
 const people = (from: number, to: number) =>
@@ -55,6 +57,7 @@ function interceptImports({ service }: TestService) {
   const batches: ImportContactsBody["batch"][] = [];
   const answers: ((serve: () => Promise<Response>) => Promise<Response>)[] = [];
   vi.spyOn(service, "fetch").mockImplementation(async (request) => {
+    if (!request.url.includes("/import/")) return live(request);
     batches.push(((await request.clone().json()) as ImportContactsBody).batch);
     const serve = () => live(request);
     return (answers.shift() ?? ((run) => run()))(serve);
@@ -94,6 +97,28 @@ test("an import that stops says how much is in, and the same file completes it",
     { last: true, before: { handled: 4_000, skipped: 0, failed: 0 } },
   ]);
   expect(client.account.all("SELECT count(*) AS n FROM contacts")).toEqual([{ n: 4_500 }]);
+});
+
+test("an import belongs to whoever began it, also after they have signed out", async () => {
+  const { api, client, service } = await dataDesktop((endpoint) =>
+    registerIdentityHandlers(endpoint, { openExternal: async () => {} }),
+  );
+  const { answers } = interceptImports(service);
+  const next = await service.signUp();
+  answers.push(async (serve) => {
+    await api.auth.signOut();
+    signedInWith(next.token);
+    return serve();
+  });
+  const file = Buffer.from(["Name,Email", ...people(0, 4_500)].join("\n"));
+  expect(await api.import.fileBuffer(file, "people.csv", mapping)).toMatchObject({
+    created: 4_500,
+    errors: [],
+  });
+  expect(next.account.all("SELECT id FROM contacts")).toEqual([]);
+  // Now that nothing is left to do, the session has ended at the service, too.
+  await expect.poll(async () => (await client.call("GET", "/me")).status).toBe(401);
+  expect(await api.db.stats()).toMatchObject({ contacts: 0 });
 });
 
 test("a check ends when another begins", async () => {

@@ -1,6 +1,8 @@
 /** Records from files. */
+import { basename } from "node:path";
 import { importEntities, imports } from "../../bridge/contract/import.ts";
 import type { Shell } from "../../shell/shell.ts";
+import { longWork } from "../account/long-work.ts";
 import { restoreBackup } from "../io/backup.ts";
 import { dryRun, importContacts } from "../io/import-contacts.ts";
 import { IMPORT_TEMPLATE } from "../io/import-template.ts";
@@ -25,9 +27,19 @@ export function registerImportHandlers(endpoint: Endpoint, shell: Shell): void {
         mapping,
       ),
     file: (path, mapping, label = null, sheet = 0, extraTags = [], status = null) =>
-      importContacts(picked(path), sheet, mapping, { label, extraTags, status }),
+      importContacts(picked(path), sheet, mapping, {
+        fileName: basename(path),
+        label,
+        extraTags,
+        status,
+      }),
     fileBuffer: (bytes, name, mapping, label = null, sheet = 0, extraTags = [], status = null) =>
-      importContacts(dropped(bytes, name), sheet, mapping, { label, extraTags, status }),
+      importContacts(dropped(bytes, name), sheet, mapping, {
+        fileName: name,
+        label,
+        extraTags,
+        status,
+      }),
     restore: (path, mode, confirmation) =>
       restoreBackup(assertPickedFile(path), mode, confirmation),
     downloadTemplate: () => shell.saveAs("halvery_template.csv", IMPORT_TEMPLATE),
@@ -43,7 +55,9 @@ export function registerImportHandlers(endpoint: Endpoint, shell: Shell): void {
         const fields = label ? { custom_name: label } : {};
         return preview
           ? postRows(`/import/${kind}/preview`, json, fields)
-          : storeRows(`/import/${kind}`, json, fields);
+          : longWork(`importing ${label || kind}`, () =>
+              storeRows(`/import/${kind}`, json, fields),
+            );
       },
     },
   );

@@ -2,6 +2,7 @@
 import { useEffect, useState } from "react";
 import { createHashRouter } from "react-router";
 import { RouterProvider } from "react-router/dom";
+import { useCutOffWork } from "../import/cut-off.ts";
 import { DropToImport } from "../import/drop.tsx";
 import { useRootStore } from "../stores/window.ts";
 import { BrandMark } from "../ui/brand-mark.tsx";
@@ -76,6 +77,7 @@ function Frame() {
   useRootStore((state) => state.redraws);
   useShortcuts();
   useAskBeforeLeaving();
+  useCutOffWork();
   return (
     <>
       <AppLayout>

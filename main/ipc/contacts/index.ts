@@ -18,6 +18,7 @@ import type { DeletionReply } from "../../../domain/api/records.ts";
 import { CONTACT_ROWS } from "../../../domain/rows/contacts.ts";
 import { columnList, columnsOf } from "../../../domain/rows/sql.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
+import { longWork } from "../../account/long-work.ts";
 import { workerApi } from "../../account/worker-api.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
 import { given } from "../given.ts";
@@ -110,7 +111,14 @@ async function findDuplicates({ email, phone, excludeId }: DuplicateProbe) {
   return contactsWhere({ sql, args: [digits, digits, address, excludeId ?? ""] }, 25);
 }
 
-async function updateContacts(ids: string[], change: BulkChange) {
+function updateContacts(ids: string[], change: BulkChange) {
+  const run = () => updateInChunks(ids, change);
+  return ids.length > BULK_UPDATE_CHUNK
+    ? longWork(`changing ${ids.length.toLocaleString("en")} contacts`, run)
+    : run();
+}
+
+async function updateInChunks(ids: string[], change: BulkChange) {
   const sum = { ok: true as const, updated: 0, skipped: 0 };
   for (let at = 0; at < ids.length; at += BULK_UPDATE_CHUNK) {
     const { updated, skipped } = await workerApi<BulkUpdateReply>("/contacts/bulk-update", {

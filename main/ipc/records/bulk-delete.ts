@@ -1,5 +1,6 @@
 /** Deleting any number of records, a thousand a request. */
 import type { BulkDeleteResult } from "../../../bridge/bulk-delete.ts";
+import { longWork } from "../../account/long-work.ts";
 
 const CHUNK = 1_000;
 
@@ -15,6 +16,16 @@ export async function bulkDeleteInChunks(
   deleteChunk: (ids: string[]) => Promise<ChunkReply | null>,
 ): Promise<BulkDeleteResult> {
   if (ids.length === 0) return { deleted: 0 };
+  const run = () => deleteAll(ids, deleteChunk);
+  return ids.length > CHUNK
+    ? longWork(`deleting ${ids.length.toLocaleString("en")} records`, run)
+    : run();
+}
+
+async function deleteAll(
+  ids: string[],
+  deleteChunk: (ids: string[]) => Promise<ChunkReply | null>,
+): Promise<BulkDeleteResult> {
   const result = { deleted: 0, ids: [] as string[], stamps: [] as string[] };
   for (let at = 0; at < ids.length; at += CHUNK) {
     const chunk = ids.slice(at, at + CHUNK);

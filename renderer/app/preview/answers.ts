@@ -311,6 +311,7 @@ export const answers: Answers<Bridge> = {
     stats: () => ({ contacts: 64, companies: 8, deals: 14, messages: 3 }),
     getPath: () => "/home/sam/Halvery/crm.db",
     getSize: () => 0,
+    takeCutOffWork: () => [],
     appInfo: () => ({
       version: "0.1.0",
       browser: "Chrome/141.0",

@@ -6,6 +6,7 @@ import type { CustomImportTarget } from "../../../domain/import/targets.ts";
 import { trackImportFailed, trackImportFinished } from "../../analytics/imports.ts";
 import { apiClient } from "../../api/client.ts";
 import { listCache } from "../../api/list-cache.ts";
+import { thisSession } from "../../api/this-session.ts";
 import { countOf } from "../../ui/counts.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useLoad } from "../../ui/use-load.ts";
@@ -98,6 +99,7 @@ export function useContactImport(customTargets: CustomImportTarget[], onComplete
 
   async function commit({ source, preview, sheet }: OpenFile) {
     const about = { kind: "contacts", fileName: fileNameOf(source), rows: preview.total } as const;
+    const isMine = thisSession();
     setImporting(true);
     setFailure(null);
     try {
@@ -108,6 +110,8 @@ export function useContactImport(customTargets: CustomImportTarget[], onComplete
       toast(importedText(done));
       onCompleted();
     } catch (error) {
+      // It goes on without this window, and isn't the next user's concern.
+      if (!isMine()) return;
       console.error("[import] failed:", error);
       const failure = importFailure(error);
       setFailure(failure);

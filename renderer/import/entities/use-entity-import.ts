@@ -5,6 +5,7 @@ import { decodeTextFile } from "../../../domain/import/text-file.ts";
 import { trackImportFailed, trackImportFinished } from "../../analytics/imports.ts";
 import { apiClient } from "../../api/client.ts";
 import { listCache } from "../../api/list-cache.ts";
+import { thisSession } from "../../api/this-session.ts";
 import { finish, type Work } from "../../records/list/slices.ts";
 import { countOf } from "../../ui/counts.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
@@ -60,6 +61,7 @@ export function useEntityImport(entity: Entity) {
   async function commit({ name, rows }: EntityFile) {
     const about = { kind: entity, fileName: name, rows: rows.length };
     const label = name.replace(/\.[^.]+$/, "").slice(0, 50);
+    const isMine = thisSession();
     setImporting(true);
     setOutcome(null);
     try {
@@ -71,6 +73,8 @@ export function useEntityImport(entity: Entity) {
       tell({ isGood: true, text: addedText(entity, created, updated) });
       setFile(null);
     } catch (error) {
+      // It goes on without this window, and isn't the next user's concern.
+      if (!isMine()) return;
       console.error("[import] failed:", error);
       const { outcome, reason } = importFailure(error);
       trackImportFailed(about, reason);

@@ -1,0 +1,43 @@
+import { expect, test } from "vitest";
+import { newDataDir, startProgram } from "./testing.ts";
+
+const LIST = `Name,Email\n${Array.from({ length: 8_000 }, (_, i) => `P${i},p${i}@example.com`).join("\n")}`;
+
+/** In the page: imports the list, and says so in its title as soon as a part of it is in. */
+const importing = `
+  const bytes = new TextEncoder().encode(${JSON.stringify(LIST)});
+  api.import.fileBuffer(bytes, "people.csv", { 0: "Name", 1: "Email" }, "list", 0, [], null).catch(() => {});
+  while ((await api.contacts.count()) === 0) await new Promise((later) => setTimeout(later, 20));
+`;
+const inPage = (code: string) => `(async () => { ${code} })()`;
+
+test("quitting lets an import finish, and what a crash cut off is told once to its user", async () => {
+  const dataDir = newDataDir();
+  const first = startProgram(dataDir);
+  let page = await first.page();
+  await page.getByText("Sign in").first().waitFor();
+  await page.evaluate(
+    inPage(`
+      await api.auth.signUp("anna@example.com", "correct horse", "Anna");
+      await api.onboarding.complete();
+      ${importing}
+    `),
+  );
+  first.process.kill("SIGTERM");
+  await first.printed(/It is still importing people\.csv\./);
+  expect(await first.ended).toBe(0);
+
+  const second = startProgram(dataDir);
+  page = await second.page();
+  await page.getByRole("heading", { level: 1 }).waitFor();
+  expect(await page.evaluate("api.contacts.count()")).toBe(8_000);
+  expect(await page.getByText("Halvery ended").count()).toBe(0);
+  const all = "(await api.contacts.list()).map(({ id }) => id)";
+  await page.evaluate(inPage(`await api.contacts.bulkDelete(${all}); ${importing}`));
+  second.process.kill("SIGKILL");
+  await second.ended;
+
+  page = await startProgram(dataDir).page();
+  await page.getByText("Halvery ended while it was still importing people.csv.").waitFor();
+  expect(await page.evaluate("api.db.takeCutOffWork()")).toEqual([]);
+});
