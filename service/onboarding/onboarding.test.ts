@@ -31,7 +31,24 @@ test("a trade named in own words brings its tags and stages, once", async () => 
   expect(unknown.body).toMatchObject({ role: "other", matched: false });
 });
 
-test("stages take a role's names and keep every deal", async () => {
+test("another role only renames stages: none comes or goes, and no two get one name", async () => {
+  const client = await testService().signUp();
+  await client.call("POST", "/role-templates/apply", { role: "sales" });
+  const fifth = stagesOf(client.account, pipelines(client.account)[0]?.id ?? "")[4];
+  const rename = (role: string) => client.call("POST", "/deal-stages/rename-for-role", { role });
+  await rename("other");
+  expect(stages(client)).toEqual([
+    ...["New", "In Progress", "Qualified", "Demo", "Proposal"],
+    ...["Won +", "Lost -"],
+  ]);
+  await client.call("PATCH", `/deal-stages/${fifth?.id}`, { name: "Negotiating" });
+  await rename("consulting");
+  const names = stages(client);
+  expect(names.filter((name) => name === "Negotiating")).toHaveLength(1);
+  expect(names).toHaveLength(7);
+});
+
+test("a trade's own stages keep every deal", async () => {
   const client = await testService().signUp();
   await client.call("POST", "/role-templates/apply", { role: "sales" });
   const { account } = client;
@@ -39,7 +56,7 @@ test("stages take a role's names and keep every deal", async () => {
   for (const stage of [first, fourth]) {
     await client.call("POST", "/deals", { title: stage?.name, stage_id: stage?.id });
   }
-  await client.call("POST", "/deal-stages/rename-for-role", { role: "other" });
+  await client.call("POST", "/role-templates/apply", { role: "other" });
   // "Qualified" and "Proposal" were empty, "Demo" was not.
   expect(stages(client)).toEqual(["New", "In Progress", "Demo", "Won +", "Lost -"]);
   const deals = account.all(

@@ -2,6 +2,7 @@
 import type { DealStageRecord } from "../../domain/api/deals.ts";
 import type { RoleTemplatePreview } from "../../domain/api/onboarding.ts";
 import { TAG_COLORS } from "../../domain/tag-colors.ts";
+import { foldText } from "../../domain/text.ts";
 import { findTrade, planStages, type StagePlan, stageKind, tradeOf } from "../../domain/trades.ts";
 import {
   createStage,
@@ -32,35 +33,64 @@ export function applyTrade(tx: Tx, typed: string): void {
   tradeOf(findTrade(typed)).tags.forEach((name, i) => {
     findOrCreateTag(tx, name, colors[i % colors.length]);
   });
-  renameStages(tx, typed);
+  setStages(tx, typed);
+}
+
+/** Gives the stages of the first pipeline a trade's names, as far as both go. None comes or goes. */
+export function renameStages(tx: Tx, typed: string): void {
+  const pipeline = pipelines(tx)[0];
+  if (!pipeline) return;
+  for (const { planned, stage } of pairs(tx, pipeline.id, typed).found) {
+    if (stage) updateStage(tx, stage.id, { name: planned.name });
+  }
 }
 
 /**
  * Gives the first pipeline the stages of a trade. Stages keep their deals and take new names in their order; those
  * left over go when they are empty, and else stay before the closing ones.
  */
-export function renameStages(tx: Tx, typed: string): void {
+function setStages(tx: Tx, typed: string): void {
   const pipeline = pipelines(tx)[0];
   if (!pipeline) return;
-  const plan = planStages(tradeOf(findTrade(typed)).stages);
-  const left = stagesOf(tx, pipeline.id).filter((stage) => !stage.archived);
-  const take = (planned: StagePlan): DealStageRecord | undefined => {
-    const at = left.findIndex((stage) => stageKind(stage) === stageKind(planned));
-    return at < 0 ? undefined : left.splice(at, 1)[0];
-  };
-
-  const renamed = plan.map((stage) => {
-    const former = take(stage);
-    const { id } = former
-      ? updateStage(tx, former.id, { name: stage.name, color: stage.color })
-      : createStage(tx, { ...stage, pipeline_id: pipeline.id });
-    return id;
+  const { found, left } = pairs(tx, pipeline.id, typed);
+  const ids = found.map(({ planned, stage }) => {
+    const { name, color } = planned;
+    return stage
+      ? updateStage(tx, stage.id, { name, color }).id
+      : createStage(tx, { ...planned, pipeline_id: pipeline.id }).id;
   });
   const kept = left.filter((stage) => {
     if (dealCount(tx, stage.id) > 0) return true;
     deleteStage(tx, stage.id);
     return false;
   });
-  renamed.splice(-2, 0, ...kept.map((stage) => stage.id));
-  reorderStages(tx, renamed);
+  ids.splice(-2, 0, ...kept.map((stage) => stage.id));
+  reorderStages(tx, ids);
+}
+
+interface Pair {
+  planned: StagePlan;
+  stage: DealStageRecord | undefined;
+}
+
+/**
+ * Which stage becomes which of a trade's: the one that is called so already, or else the next that means the same. So
+ * no two get one name.
+ */
+function pairs(tx: Tx, pipelineId: string, typed: string) {
+  const plan = planStages(tradeOf(findTrade(typed)).stages);
+  const left = stagesOf(tx, pipelineId).filter((stage) => !stage.archived);
+  const take = (fits: (stage: DealStageRecord) => boolean) => {
+    const at = left.findIndex(fits);
+    return at < 0 ? undefined : left.splice(at, 1)[0];
+  };
+  const means = (planned: StagePlan) => (stage: DealStageRecord) =>
+    stageKind(stage) === stageKind(planned);
+  const named = plan.map((planned) =>
+    take((stage) => means(planned)(stage) && foldText(stage.name) === foldText(planned.name)),
+  );
+  const found = plan.map(
+    (planned, i): Pair => ({ planned, stage: named[i] ?? take(means(planned)) }),
+  );
+  return { found, left };
 }
