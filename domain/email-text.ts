@@ -22,7 +22,9 @@ export function escapeHtml(text: string): string {
 
 /** Whether it has the form of one: something, an at sign, something with a dot; no blanks. */
 export function isEmailAddress(text: string): boolean {
-  return /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text);
+  const [name, host = "", ...others] = text.split("@");
+  const isWhole = name !== "" && others.length === 0 && host.slice(1, -1).includes(".");
+  return isWhole && !/\s/.test(text);
 }
 
 /** The first address of a typed list, without the name before it; null when it isn't one. */
@@ -30,4 +32,11 @@ export function firstRecipientAddress(list: string): string | null {
   const first = (list.split(/[,;]/)[0] ?? "").trim();
   const address = (/<([^<>]*)>/.exec(first)?.[1] ?? first).trim();
   return /^[^\s@]+@[^\s@]+$/.test(address) ? address : null;
+}
+
+/** Types of pictures that letters may show. Drawings are programs of their own: a small one can keep a window busy for ever. */
+export function isPicture(type: string): boolean {
+  return /^image\/(png|x-png|jpe?g|pjpeg|gif|webp|avif|bmp|x-ms-bmp|x-icon|vnd\.microsoft\.icon)$/i.test(
+    type,
+  );
 }

@@ -1,5 +1,6 @@
 /** The whole text of a message and what is attached to it, read from the mail server where it lies only there. */
 import type { MessageBody } from "../../domain/api/email.ts";
+import { isPicture } from "../../domain/email-text.ts";
 import { readFile, saveFile } from "../files/store.ts";
 import type { ImapFlow } from "../providers/mail-servers.ts";
 import { refuse } from "../refusal.ts";
@@ -10,6 +11,7 @@ import { fetchMails } from "./fetch.ts";
 import { LARGEST_ATTACHMENT, storeHtml } from "./file-message.ts";
 import { mailboxById } from "./mailboxes.ts";
 import { htmlOf } from "./outgoing.ts";
+import { fillPlaces, MOST_PICTURES, placedPictures } from "./pictures.ts";
 import { isNumberedAs, placeOf } from "./places.ts";
 import { withReason } from "./reading.ts";
 
@@ -32,8 +34,6 @@ interface Attachment {
 }
 
 const ATTACHMENT = "id, message_id, content_type, size_bytes, cid, part, file, download_status";
-/** Of all pictures within a text. */
-const MOST_PICTURES = 10 * 1024 * 1024;
 /** Asked for at once. */
 const PORTION = 1024 * 1024;
 
@@ -133,43 +133,35 @@ async function withPictures(
   message: Stored,
   html: string,
 ): Promise<string> {
-  if (!/\bcid:/i.test(html)) return html;
+  const placed = placedPictures(html);
+  if (placed.size === 0) return html;
+  let room = MOST_PICTURES;
   const pictures = account
     .all<Attachment & { cid: string }>(
       `SELECT ${ATTACHMENT} FROM email_attachments
-       WHERE message_id = ? AND cid IS NOT NULL AND content_type LIKE 'image/%' AND deleted_at IS NULL`,
+       WHERE message_id = ? AND cid IS NOT NULL AND deleted_at IS NULL`,
       message.id,
     )
-    .filter(({ cid }) => html.includes(cid));
-  const size = pictures.reduce((sum, { size_bytes }) => sum + size_bytes, 0);
-  if (pictures.length === 0 || size > MOST_PICTURES) return html;
+    .filter(({ cid, content_type, size_bytes }) => {
+      if (!placed.has(cid) || !isPicture(content_type)) return false;
+      room -= size_bytes;
+      return room >= 0;
+    });
 
-  const contents = new Map<string, Uint8Array>();
+  const addresses = new Map<string, string>();
+  const put = ({ cid, content_type }: (typeof pictures)[number], content: Uint8Array) =>
+    addresses.set(cid, `data:${content_type};base64,${Buffer.from(content).toString("base64")}`);
   const missing = pictures.filter(({ file }) => !file);
-  for (const { cid, file } of pictures) if (file) contents.set(cid, await readFile(account, file));
+  for (const one of pictures) if (one.file) put(one, await readFile(account, one.file));
   if (missing.length > 0) {
     await atServer(service, account, message, async (client, uid) => {
       for (const picture of missing) {
         const content = await download(client, uid, picture);
-        contents.set(picture.cid, content);
+        put(picture, content);
         const file = await saveFile(account, content);
         account.write((tx) => update(tx, "email_attachments", picture.id, { file }));
       }
     }).catch(() => {});
   }
-  const types = new Map(pictures.map(({ cid, content_type }) => [cid, content_type]));
-  return html.replace(/\bcid:([^"'\s)>]+)/gi, (whole, name: string) => {
-    const cid = contents.has(name) ? name : decoded(name);
-    const content = contents.get(cid);
-    const type = types.get(cid)?.replace(/[^\w/+.-]/g, "");
-    return content ? `data:${type};base64,${Buffer.from(content).toString("base64")}` : whole;
-  });
-}
-
-function decoded(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
+  return fillPlaces(html, (cid) => addresses.get(cid));
 }

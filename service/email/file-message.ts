@@ -4,6 +4,7 @@ import { insert, type Tx } from "../store/account.ts";
 import { logOnContact, tell } from "./contact-log.ts";
 import { packHtml } from "./html.ts";
 import { contactWith } from "./partner.ts";
+import { sortAttachments } from "./pictures.ts";
 import { foundAt, type Place, putAt } from "./places.ts";
 import type { ReceivedAttachment, ReceivedMail } from "./read-mail.ts";
 import { threadOf } from "./threads.ts";
@@ -48,7 +49,7 @@ export function fileMessage(tx: Tx, found: Found, files: (string | null)[] = [])
 
   const partner = direction === "inbound" ? mail.from : mail.to[0];
   const contact_id = contactWith(tx, partner?.email);
-  const shown = mail.attachments.filter((one) => one.disposition === "attachment");
+  const attachments = sortAttachments(mail);
   const id = insert(tx, "email_messages", {
     account_id,
     direction,
@@ -67,7 +68,7 @@ export function fileMessage(tx: Tx, found: Found, files: (string | null)[] = [])
     reply_to_json: JSON.stringify(mail.replyTo),
     subject: mail.subject,
     contact_id,
-    has_attachments: shown.length > 0,
+    has_attachments: attachments.some((one) => one.disposition === "attachment"),
     sent_at: mail.sentAt,
     received_at: found.receivedAt,
     arrived_at: found.isNew ? tx.now : null,
@@ -75,7 +76,7 @@ export function fileMessage(tx: Tx, found: Found, files: (string | null)[] = [])
   });
   if (place) putAt(tx, id, place);
   storeHtml(tx, id, mail.html ?? "");
-  for (const [place, one] of mail.attachments.entries()) addAttachment(tx, id, one, files[place]);
+  for (const [place, one] of attachments.entries()) addAttachment(tx, id, one, files[place]);
   if (contact_id) logOnContact(tx, id);
   if (found.isNew && direction === "inbound") tell(tx, id, "email.received");
   return id;

@@ -10,6 +10,7 @@ test.each([
   ["an open comment in an open comment", "<!--".repeat(ENDLESS / 4)],
   ["styles that never end", "<style>".repeat(ENDLESS / 7)],
   ["nothing but blanks", " \n".repeat(ENDLESS)],
+  ["blanks in disguise", `a${"&#9;".repeat(ENDLESS)}a`],
 ])("%s don't hold up the reading", (_, html) => {
   const start = performance.now();
   htmlToText(html);

@@ -35,7 +35,9 @@ export function htmlToText(html: string): string {
         const code = hex ? Number.parseInt(hex, 16) : Number(decimal);
         return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : "";
       })
-      .replace(/[ \t]*\n[ \t]*/g, "\n")
+      .split("\n")
+      .map((line) => line.trim())
+      .join("\n")
       .replace(/\n{3,}/g, "\n\n")
       .trim()
   );

@@ -39,7 +39,7 @@ export function suppressionRoutes(app: App): void {
   app.post("/email-suppressions", async (c) => {
     const { emails, source } = await readBody(c, additions);
     // Lists from elsewhere hold them in quotes or angle brackets.
-    const given = emails.map((email) => email.replace(/^[\s<"']+|[\s>"']+$/g, "")).filter(Boolean);
+    const given = emails.flatMap((email) => /[^\s<"'](.*[^\s>"'])?/s.exec(email)?.[0] ?? []);
     const invalid = given.filter((email) => !isEmailAddress(email));
     const valid = new Set(given.filter(isEmailAddress).map((email) => email.toLowerCase()));
     c.var.account.write((tx) => {

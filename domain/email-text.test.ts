@@ -1,0 +1,21 @@
+import { expect, test } from "vitest";
+import { isEmailAddress } from "./email-text.ts";
+
+test.each([
+  ["ada@far.test", true],
+  ["a@b.c", true],
+  ["ada@far", false],
+  ["@far.test", false],
+  ["ada@.test", false],
+  ["ada@far.", false],
+  ["ada@home@far.test", false],
+  ["ada lovelace@far.test", false],
+])("%s is an address: %s", (text, isOne) => {
+  expect(isEmailAddress(text)).toBe(isOne);
+});
+
+test("a text of nothing but dots takes no time", () => {
+  const start = performance.now();
+  isEmailAddress(`a@${".".repeat(1_000_000)} `);
+  expect(performance.now() - start).toBeLessThan(500);
+});

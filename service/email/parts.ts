@@ -1,0 +1,149 @@
+/** The parts of a message as a mail server names them: which are its texts, and which are files to be asked for later. */
+import { isUtf8 } from "node:buffer";
+import { randomBytes } from "node:crypto";
+import type { FetchMessageObject, MessageStructureObject } from "imapflow";
+import type { ReceivedAttachment } from "./read-mail.ts";
+
+export type Node = MessageStructureObject;
+
+const MEGABYTE = 1024 * 1024;
+export const LONGEST_PART = MEGABYTE;
+const MOST_TEXTS = 20;
+/** Of one message: strangers send what they like. */
+const LONGEST_TEXTS = 2 * MEGABYTE;
+const LONGEST_HEADERS = MEGABYTE / 4;
+const MOST_ATTACHMENTS = 200;
+
+export const sizeOf = ({ size = 0 }: Node) => Math.min(size, LONGEST_PART);
+
+/** A message without parts has its text in the first one. */
+export const placeOf = (node: Node) => node.part ?? "1";
+
+export const isCut = ({ size = 0 }: Node) => size > LONGEST_PART;
+
+export function partsOf(root: Node | undefined): {
+  texts: Node[];
+  attachments: ReceivedAttachment[];
+} {
+  const leaves = root ? [...leavesOf(root)] : [];
+  const isText = (node: Node) =>
+    /^text\/(plain|html)$/i.test(node.type) &&
+    node.disposition?.toLowerCase() !== "attachment" &&
+    !nameOf(node);
+  let room = LONGEST_TEXTS;
+  const fits = (node: Node) => {
+    room -= sizeOf(node);
+    return room >= 0;
+  };
+  const texts = leaves.filter(isText).slice(0, MOST_TEXTS).filter(fits);
+  return {
+    texts,
+    attachments: leaves
+      // What is too long to be shown can be opened.
+      .filter((node) => !texts.includes(node) || isCut(node))
+      .slice(0, MOST_ATTACHMENTS)
+      .map(attachmentOf),
+  };
+}
+
+/** A message within a message is one thing to open. */
+function* leavesOf(node: Node): Generator<Node> {
+  if (isLeaf(node)) yield node;
+  else for (const child of node.childNodes ?? []) yield* leavesOf(child);
+}
+
+const isLeaf = ({ childNodes, type }: Node) => !childNodes || /^message\//i.test(type);
+
+const nameOf = ({ dispositionParameters, parameters }: Node) =>
+  dispositionParameters?.filename ?? parameters?.name;
+
+const UNNAMED: Record<string, string | undefined> = {
+  "text/calendar": "invitation.ics",
+  "text/html": "message.html",
+  "text/plain": "message.txt",
+};
+
+function attachmentOf(node: Node): ReceivedAttachment {
+  const { type, id, size = 0, encoding, envelope, disposition } = node;
+  const cid = id?.replace(/^<|>$/g, "") || null;
+  const isInline = cid !== null && /^image\//i.test(type) && disposition !== "attachment";
+  const unnamed = UNNAMED[type.toLowerCase()] ?? "attachment";
+  const name = nameOf(node) ?? (envelope ? `${envelope.subject || "message"}.eml` : unnamed);
+  return {
+    filename: name.replace(/\s+/g, " ").trim().slice(0, 500) || "attachment",
+    contentType: type.toLowerCase(),
+    // Three bytes travel as four letters.
+    size: encoding?.toLowerCase() === "base64" ? Math.floor((size * 3) / 4) : size,
+    cid,
+    disposition: isInline ? "inline" : "attachment",
+    part: placeOf(node),
+  };
+}
+
+type Contents = FetchMessageObject["bodyParts"];
+
+/** The message as if it had nothing but its texts. */
+export function withTexts(
+  headers: Buffer,
+  root: Node | undefined,
+  texts: Node[],
+  contents: Contents,
+): Buffer {
+  const own = headers
+    .toString("latin1", 0, LONGEST_HEADERS)
+    .replace(/^(content-|mime-)[^\n]*\n([ \t][^\n]*\n)*/gim, "")
+    .trimEnd();
+  const body = root ? piecesOf(root, texts, contents) : [];
+  return Buffer.concat([Buffer.from(`${own}\r\nMIME-Version: 1.0\r\n`, "latin1"), ...body]);
+}
+
+/** With what they are to one another: of alternatives one is read, and all of what follows one another. */
+function piecesOf(node: Node, texts: Node[], contents: Contents): Buffer[] {
+  if (isLeaf(node)) {
+    const content = contents?.get(placeOf(node)) ?? Buffer.alloc(0);
+    return texts.includes(node) ? [headersOf(node, content), content] : [];
+  }
+  const children = (node.childNodes ?? []).map((child) => piecesOf(child, texts, contents));
+  const boundary = randomBytes(18).toString("hex");
+  const inner = children
+    .filter((child) => child.length > 0)
+    .flatMap((child) => [Buffer.from(`\r\n--${boundary}\r\n`), ...child]);
+  if (inner.length === 0) return [];
+  const type = `Content-Type: ${word(node.type)}; boundary="${boundary}"\r\n`;
+  return [Buffer.from(type), ...inner, Buffer.from(`\r\n--${boundary}--\r\n`)];
+}
+
+const word = (text: string) => text.replace(/[^\w.:/+-]/g, "");
+
+function headersOf({ type, parameters = {}, encoding = "7bit" }: Node, content: Buffer): Buffer {
+  const charset = charsetOf(parameters.charset, encoding, content);
+  const kept = Object.entries({ ...parameters, charset })
+    .filter(([name]) => ["charset", "format", "delsp"].includes(name))
+    .map(([name, value]) => `; ${name}="${word(value)}"`);
+  return Buffer.from(
+    `Content-Type: ${word(type)}${kept.join("")}\r\nContent-Transfer-Encoding: ${word(encoding)}\r\n\r\n`,
+  );
+}
+
+/** Servers call a text without one ASCII, and programs that name none mostly write UTF-8. */
+function charsetOf(named: string | undefined, encoding: string, content: Buffer): string {
+  if (named && !/^(us-)?ascii$/i.test(named)) return named;
+  const bytes = decoded(content, encoding.toLowerCase());
+  // Of a long text, the last letter may be cut off.
+  const ends = content.length < LONGEST_PART ? [0] : [0, 1, 2, 3];
+  const isWritten = ends.some((cut) => isUtf8(bytes.subarray(0, bytes.length - cut)));
+  return isWritten ? "utf-8" : "windows-1252";
+}
+
+function decoded(content: Buffer, encoding: string): Buffer {
+  const text = () => content.toString("latin1");
+  if (encoding === "base64") return Buffer.from(text(), "base64");
+  if (encoding !== "quoted-printable") return content;
+  const letter = (_: string, code: string) => String.fromCharCode(Number.parseInt(code, 16));
+  return Buffer.from(
+    text()
+      .replace(/=\r?\n/g, "")
+      .replace(/=([\da-f]{2})/gi, letter),
+    "latin1",
+  );
+}
