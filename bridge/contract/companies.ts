@@ -1,7 +1,7 @@
 /** Companies and their addresses. */
 import type { Company, CompanyFields } from "../../domain/api/companies.ts";
 import type { BulkDeleteResult } from "../bulk-delete.ts";
-import { group, request } from "../operation.ts";
+import { group, passed, request } from "../operation.ts";
 import type { Contact } from "./contacts.ts";
 import { addressGroup } from "./records.ts";
 
@@ -28,10 +28,13 @@ export const companies = group("companies", {
   /** At most 25, by name. */
   search: request<(text: string) => Company[]>(),
   get: request<(id: string) => CompanyDetail | null>(),
-  create: request<(fields: CompanyFields & { name: string }) => Company>(),
+  create: passed<(fields: CompanyFields & { name: string }) => Company>(
+    "POST /companies",
+    "company",
+  ),
   /** `before` as with contacts. */
   update: request<(id: string, patch: CompanyFields, before?: CompanyFields) => Company | null>(),
-  delete: request<(id: string) => void>(),
+  delete: passed<(id: string) => void>("DELETE /companies/:id"),
   bulkDelete: request<(ids: string[]) => BulkDeleteResult>(),
 });
 

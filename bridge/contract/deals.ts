@@ -8,7 +8,7 @@ import type {
   DealStageRecord,
   PipelineRecord,
 } from "../../domain/api/deals.ts";
-import { group, later, request } from "../operation.ts";
+import { group, later, passed, request } from "../operation.ts";
 
 export type { Deal };
 
@@ -26,10 +26,10 @@ export const deals = {
   ...group("deals", {
     list: request<(options?: DealListOptions) => Deal[]>(),
     get: request<(id: string) => Deal | null>(),
-    create: request<(fields: DealFields) => Deal>(),
+    create: passed<(fields: DealFields) => Deal>("POST /deals", "deal"),
     /** `before` as with contacts. */
     update: request<(id: string, patch: DealFields, before?: DealFields) => Deal | null>(),
-    delete: request<(id: string) => void>(),
+    delete: passed<(id: string) => void>("DELETE /deals/:id"),
     /** `from` is the stage in which the user saw the deal: moved by somebody else meanwhile, it is refused. */
     moveToStage:
       request<
@@ -44,32 +44,39 @@ export const deals = {
     reorderInStage: request<(stageId: string, ids: string[]) => void>(),
   }),
   contactStatuses: group("contactStatuses", {
-    list: request<() => ContactStatusesReply>(),
+    list: passed<() => ContactStatusesReply>("GET /contact-statuses"),
     create:
       request<
         (fields: { name: string; color?: string; is_default?: boolean }) => ContactStatusRecord
       >(),
-    update:
-      request<
-        (
-          id: string,
-          patch: { name?: string; color?: string; is_default?: boolean },
-        ) => ContactStatusRecord
-      >(),
-    reorder: request<(ids: string[]) => unknown>(),
+    update: passed<
+      (
+        id: string,
+        patch: { name?: string; color?: string; is_default?: boolean },
+      ) => ContactStatusRecord
+    >("PATCH /contact-statuses/:id", "status"),
+    reorder: passed<(ids: string[]) => unknown>("POST /contact-statuses/reorder {ids}"),
     /** The contacts go to the status named, or to none with "none". */
     remove: request<(id: string, moveTo?: string) => { moved: number }>(),
-    applyTemplate: request<(role: string) => AppliedTradeReply>(),
+    applyTemplate: passed<(role: string) => AppliedTradeReply>(
+      "POST /contact-statuses/apply-template {role}",
+    ),
   }),
   missedCallText: group("missedCallText", {
     get: later(),
     update: later(),
   }),
   pipelines: group("pipelines", {
-    list: request<() => PipelineRecord[]>(),
-    create: request<(fields: { name: string; template?: string }) => PipelineRecord>(),
-    update: request<(id: string, patch: { name: string }) => PipelineRecord>(),
-    delete: request<(id: string) => void>(),
+    list: passed<() => PipelineRecord[]>("GET /pipelines", "pipelines"),
+    create: passed<(fields: { name: string; template?: string }) => PipelineRecord>(
+      "POST /pipelines",
+      "pipeline",
+    ),
+    update: passed<(id: string, patch: { name: string }) => PipelineRecord>(
+      "PATCH /pipelines/:id",
+      "pipeline",
+    ),
+    delete: passed<(id: string) => void>("DELETE /pipelines/:id"),
   }),
   stages: group("deal-stages", {
     list: request<() => DealStageRecord[]>(),
@@ -77,7 +84,9 @@ export const deals = {
     create: request<(fields: Partial<DealStageRecord>) => DealStageRecord>(),
     update: request<(id: string, patch: Partial<DealStageRecord>) => DealStageRecord | null>(),
     /** Refused with `DEAL_STAGE_IN_USE` and a count while deals stand in it and no other stage is named. */
-    delete: request<(id: string, reassignTo?: string) => void>(),
-    reorder: request<(ids: string[]) => void>(),
+    delete: passed<(id: string, reassignTo?: string) => void>(
+      "DELETE /deal-stages/:id?reassign_to",
+    ),
+    reorder: passed<(ids: string[]) => void>("POST /deal-stages/reorder {ids}"),
   }),
 };

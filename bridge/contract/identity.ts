@@ -10,7 +10,7 @@ import type {
   ServiceUser,
   SignedInSession,
 } from "../../domain/api/identity.ts";
-import { group, request } from "../operation.ts";
+import { group, passed, request } from "../operation.ts";
 import type { IpcFailure, IpcResult } from "../result.ts";
 
 /** The signed-in user as screens see it. Flags are 0 and 1. */
@@ -53,11 +53,21 @@ export const auth = group("auth", {
   openMail: request<(email: string) => IpcResult>(),
   changePassword:
     request<(userId: string, currentPassword: string, newPassword: string) => IpcResult>(),
-  deleteAccount: request<(body: DeleteAccountBody) => IpcResult>(),
-  sessionsList: request<() => IpcResult<{ sessions: SignedInSession[] }>>(),
+  deleteAccount: passed<(body: DeleteAccountBody) => IpcResult>("POST /me/delete-account", {
+    fallback: "Could not delete the account",
+  }),
+  sessionsList: passed<() => IpcResult<{ sessions: SignedInSession[] }>>("GET /me/sessions", {
+    fallback: "Could not load where you are signed in",
+  }),
   sessionSignOut: request<(id: string) => IpcResult>(),
-  sessionsSignOutOthers: request<() => IpcResult<{ signed_out: number }>>(),
-  requestEmailChange: request<(body: EmailChangeBody) => IpcResult<EmailChangeReply>>(),
+  sessionsSignOutOthers: passed<() => IpcResult<{ signed_out: number }>>(
+    "POST /me/sessions/sign-out-others",
+    { fallback: "Could not sign them out" },
+  ),
+  requestEmailChange: passed<(body: EmailChangeBody) => IpcResult<EmailChangeReply>>(
+    "POST /me/email-change",
+    { fallback: "Could not start the change" },
+  ),
   /** Null when nobody could tell. */
   mfaStatus: request<() => { enabled: boolean | null }>(),
   mfaSetup:

@@ -6,7 +6,7 @@ import type {
   SavedViewRecord,
   TagRecord,
 } from "../../domain/api/tags.ts";
-import { group, request } from "../operation.ts";
+import { group, passed, request } from "../operation.ts";
 
 /** A colour is #RRGGBB or one of the names green, amber, blue, accent and neutral. */
 interface TagFields {
@@ -20,13 +20,23 @@ export const tags = group("tags", {
   /** Answers the tag of that name with `created` false when there is one. */
   create: request<(fields: { name: string; color?: string }) => TagRecord & { created: boolean }>(),
   update: request<(id: string, fields: TagFields) => TagRecord | null>(),
-  delete: request<(id: string) => void>(),
-  addToContact: request<(contactId: string, tagId: string) => void>(),
-  removeFromContact: request<(contactId: string, tagId: string) => void>(),
-  addToCompany: request<(companyId: string, tagId: string) => void>(),
-  removeFromCompany: request<(companyId: string, tagId: string) => void>(),
-  addToDeal: request<(dealId: string, tagId: string) => void>(),
-  removeFromDeal: request<(dealId: string, tagId: string) => void>(),
+  delete: passed<(id: string) => void>("DELETE /tags/:id"),
+  addToContact: passed<(contactId: string, tagId: string) => void>(
+    "PATCH /contacts/:id/tags {add[]}",
+  ),
+  removeFromContact: passed<(contactId: string, tagId: string) => void>(
+    "PATCH /contacts/:id/tags {remove[]}",
+  ),
+  addToCompany: passed<(companyId: string, tagId: string) => void>(
+    "PATCH /companies/:id/tags {add[]}",
+  ),
+  removeFromCompany: passed<(companyId: string, tagId: string) => void>(
+    "PATCH /companies/:id/tags {remove[]}",
+  ),
+  addToDeal: passed<(dealId: string, tagId: string) => void>("PATCH /deals/:id/tags {add[]}"),
+  removeFromDeal: passed<(dealId: string, tagId: string) => void>(
+    "PATCH /deals/:id/tags {remove[]}",
+  ),
   bulkAddToContacts: request<(contactIds: string[], tagId: string) => void>(),
   bulkRemoveFromContacts: request<(contactIds: string[], tagId: string) => void>(),
   setPinned: request<(id: string, pinned: boolean) => TagRecord>(),
@@ -80,7 +90,7 @@ export const savedViews = group("saved-views", {
         patch: Partial<Pick<SavedViewRecord, "name" | "color" | "filter_json" | "position">>,
       ) => SavedView | null
     >(),
-  delete: request<(id: string) => void>(),
+  delete: passed<(id: string) => void>("DELETE /saved-views/:id"),
 });
 
 export interface CustomField {
@@ -111,7 +121,7 @@ export const customFields = group("custom-fields", {
   create: request<(fields: NewCustomField) => CustomField>(),
   update:
     request<(id: string, patch: { label?: string; options?: string[] }) => CustomField | null>(),
-  delete: request<(id: string) => void>(),
+  delete: passed<(id: string) => void>("DELETE /custom-fields/:id"),
   reorder: request<(ids: string[]) => void>(),
   /** Answers what was stored; a cleared value is an empty text. `before` as with contacts. */
   setValues:

@@ -55,8 +55,6 @@ async function searchCompanies(text: string): Promise<Company[] | JsonText<Compa
   return listCompanies(found, [phrase, phrase], 25);
 }
 
-const companyPath = (id: string) => `/companies/${encodeURIComponent(id)}`;
-
 export function registerCompaniesHandlers(endpoint: Endpoint): void {
   serve(endpoint, companies, {
     list: () => listCompanies(),
@@ -70,16 +68,12 @@ export function registerCompaniesHandlers(endpoint: Endpoint): void {
       }),
     search: searchCompanies,
     get: (id) => readRow(DETAIL, id),
-    create: async (fields) =>
-      (await workerApi<CompanyReply>("/companies", { method: "POST", body: fields })).company,
     async update(id, patch, before) {
       const fields = given(patch);
       if (Object.keys(fields).length === 0) return readRow(COMPANY_ROWS, id);
-      const body = { ...fields, before };
-      return (await workerApi<CompanyReply>(companyPath(id), { method: "PATCH", body })).company;
-    },
-    async delete(id) {
-      await workerApi(companyPath(id), { method: "DELETE" });
+      const path = `/companies/${encodeURIComponent(id)}`;
+      const request = { method: "PATCH", body: { ...fields, before } } as const;
+      return (await workerApi<CompanyReply>(path, request)).company;
     },
     bulkDelete: (ids) =>
       bulkDeleteInChunks(ids, (chunk) =>

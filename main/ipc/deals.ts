@@ -3,13 +3,10 @@ import { randomUUID } from "node:crypto";
 import { type Deal, type DealListOptions, deals } from "../../bridge/contract/deals.ts";
 import type { JsonText } from "../../bridge/json-text.ts";
 import type {
-  ContactStatusesReply,
   ContactStatusReply,
   DealReply,
   DealStageRecord,
   DealStageReply,
-  PipelineReply,
-  PipelinesReply,
 } from "../../domain/api/deals.ts";
 import { DEAL_ROWS } from "../../domain/rows/deals.ts";
 import { cloudDb } from "../account/cloud-db.ts";
@@ -44,15 +41,10 @@ export function registerDealsHandlers(endpoint: Endpoint): void {
   serve(endpoint, deals, {
     list: listDeals,
     get: (id) => readRow<Deal>(DEAL_ROWS, id),
-    create: async (fields) =>
-      (await workerApi<DealReply>("/deals", { method: "POST", body: fields })).deal,
     update(id, patch, before) {
       const fields = given(patch);
       const isEmpty = Object.keys(fields).length === 0;
       return isEmpty ? readRow<Deal>(DEAL_ROWS, id) : patchDeal(id, { ...fields, before });
-    },
-    async delete(id) {
-      await workerApi(`/deals/${encodeURIComponent(id)}`, { method: "DELETE" });
     },
     moveToStage: (id, stageId, position, lostReason, from) =>
       patchDeal(id, {
@@ -72,7 +64,6 @@ export function registerDealsHandlers(endpoint: Endpoint): void {
     },
   });
   registerStages(endpoint);
-  registerPipelines(endpoint);
   registerContactStatuses(endpoint);
 }
 
@@ -101,59 +92,23 @@ function registerStages(endpoint: Endpoint): void {
       const path = `/deal-stages/${encodeURIComponent(id)}`;
       return (await workerApi<DealStageReply>(path, { method: "PATCH", body })).stage;
     },
-    // The service counts the deals itself, so that none slips in between a count here and the delete there.
-    async delete(id, reassignTo) {
-      await workerApi(`/deal-stages/${encodeURIComponent(id)}`, {
-        method: "DELETE",
-        query: { reassign_to: reassignTo },
-      });
-    },
-    async reorder(ids) {
-      await workerApi("/deal-stages/reorder", { method: "POST", body: { ids } });
-    },
-  });
-}
-
-function registerPipelines(endpoint: Endpoint): void {
-  serve(endpoint, deals.pipelines, {
-    list: async () => (await workerApi<PipelinesReply>("/pipelines")).pipelines,
-    async create(fields) {
-      const body = given(fields, ["name", "template"]);
-      return (await workerApi<PipelineReply>("/pipelines", { method: "POST", body })).pipeline;
-    },
-    async update(id, { name }) {
-      const path = `/pipelines/${encodeURIComponent(id)}`;
-      return (await workerApi<PipelineReply>(path, { method: "PATCH", body: { name } })).pipeline;
-    },
-    async delete(id) {
-      await workerApi(`/pipelines/${encodeURIComponent(id)}`, { method: "DELETE" });
-    },
   });
 }
 
 function registerContactStatuses(endpoint: Endpoint): void {
   const path = "/contact-statuses";
   serve(endpoint, deals.contactStatuses, {
-    list: () => workerApi<ContactStatusesReply>(path),
     async create(fields) {
       const body = given(fields, ["name", "color", "is_default"]);
       // Without a choice, it gets the usual colour.
       if (body.color === "") delete body.color;
       return (await workerApi<ContactStatusReply>(path, { method: "POST", body })).status;
     },
-    async update(id, patch) {
-      const body = given(patch, ["name", "color", "is_default"]);
-      const one = `${path}/${encodeURIComponent(id)}`;
-      return (await workerApi<ContactStatusReply>(one, { method: "PATCH", body })).status;
-    },
-    reorder: (ids) => workerApi(`${path}/reorder`, { method: "POST", body: { ids } }),
     remove: (id, moveTo) =>
       workerApi(`${path}/${encodeURIComponent(id)}`, {
         method: "DELETE",
         // So that a repeated request still tells how many contacts moved.
         query: { move_to: moveTo, request_id: randomUUID() },
       }),
-    applyTemplate: (role) =>
-      workerApi(`${path}/apply-template`, { method: "POST", body: { role } }),
   });
 }

@@ -1,7 +1,6 @@
 /** Signing in and out, and the security of the account. No request of this group is ever rejected. */
 import { pathToFileURL } from "node:url";
 import { auth, type GoogleSignInResult } from "../../bridge/contract/identity.ts";
-import type { EmailChangeReply, SessionsReply } from "../../domain/api/identity.ts";
 import type { Shell } from "../../shell/shell.ts";
 import * as authService from "../account/auth-service.ts";
 import { googleReopenBrowser, googleSignIn } from "../account/google-sign-in.ts";
@@ -95,39 +94,12 @@ export function registerIdentityHandlers(
 
       changePassword: (_userId, currentPassword, newPassword) =>
         resultOf("Change failed", () => authService.changePassword(currentPassword, newPassword)),
-      requestEmailChange: (body) =>
-        resultOf("Could not start the change", async () => {
-          const { pending_email, message } = await workerApi<EmailChangeReply>("/me/email-change", {
-            method: "POST",
-            body,
-          });
-          return { pending_email, message };
-        }),
-      deleteAccount: (body) =>
-        resultOf("Could not delete the account", async () => {
-          await workerApi("/me/delete-account", { method: "POST", body });
-        }),
-
-      sessionsList: () =>
-        resultOf("Could not load where you are signed in", async () => {
-          const reply = await workerApi<Partial<SessionsReply> | null>("/me/sessions");
-          return { sessions: reply?.sessions ?? [] };
-        }),
       async sessionSignOut(id) {
         if (!id) return { ok: false, code: "BAD_REQUEST", message: "Which sign-in?" };
         return resultOf("Could not sign it out", async () => {
           await workerApi(`/me/sessions/${encodeURIComponent(id)}`, { method: "DELETE" });
         });
       },
-      sessionsSignOutOthers: () =>
-        resultOf("Could not sign them out", async () => {
-          const reply = await workerApi<{ signed_out?: number } | null>(
-            "/me/sessions/sign-out-others",
-            { method: "POST" },
-          );
-          return { signed_out: reply?.signed_out ?? 0 };
-        }),
-
       async mfaStatus() {
         try {
           const { user } = await workerApi<{ user?: { mfa_enabled_at?: string | null } }>("/me");

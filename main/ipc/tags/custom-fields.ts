@@ -78,9 +78,6 @@ export function registerCustomFieldsHandlers(endpoint: Endpoint): void {
         (await workerApi<CustomFieldReply>(fieldPath(id), { method: "PATCH", body })).custom_field,
       );
     },
-    async delete(id) {
-      await workerApi(fieldPath(id), { method: "DELETE" });
-    },
     async reorder(ids) {
       const places = new Map((await fields()).map((field) => [field.id, field.position]));
       for (const [i, id] of ids.entries()) {

@@ -100,8 +100,5 @@ export function registerSavedViewsHandlers(endpoint: Endpoint): void {
         (await workerApi<SavedViewReply>(viewPath(id), { method: "PATCH", body })).saved_view,
       );
     },
-    async delete(id) {
-      await workerApi(viewPath(id), { method: "DELETE" });
-    },
   });
 }

@@ -14,10 +14,6 @@ async function patchTag(id: string, body: object): Promise<TagRecord> {
   return (await workerApi<TagReply>(tagPath(id), { method: "PATCH", body })).tag;
 }
 
-async function link(owner: string, id: string, body: object): Promise<void> {
-  await workerApi(`/${owner}/${encodeURIComponent(id)}/tags`, { method: "PATCH", body });
-}
-
 async function bulk(path: string, ids: string[]): Promise<void> {
   for (let at = 0; at < ids.length; at += BULK_TAG_CHUNK) {
     const contact_ids = ids.slice(at, at + BULK_TAG_CHUNK);
@@ -56,16 +52,6 @@ export function registerTagHandlers(endpoint: Endpoint): void {
       const [tag] = await cloudDb.select<TagRecord>("tags", { where: { id } });
       return tag ?? null;
     },
-    // The service takes the tag's links along.
-    async delete(id) {
-      await workerApi(tagPath(id), { method: "DELETE" });
-    },
-    addToContact: (id, tag) => link("contacts", id, { add: [tag] }),
-    removeFromContact: (id, tag) => link("contacts", id, { remove: [tag] }),
-    addToCompany: (id, tag) => link("companies", id, { add: [tag] }),
-    removeFromCompany: (id, tag) => link("companies", id, { remove: [tag] }),
-    addToDeal: (id, tag) => link("deals", id, { add: [tag] }),
-    removeFromDeal: (id, tag) => link("deals", id, { remove: [tag] }),
     bulkAddToContacts: (ids, tag) => bulk(`${tagPath(tag)}/bulk-add`, ids),
     bulkRemoveFromContacts: (ids, tag) => bulk(`${tagPath(tag)}/bulk-remove`, ids),
     async setPinned(id, pinned) {
