@@ -11,7 +11,7 @@ import type {
   MergeReply,
 } from "../../domain/api/contacts.ts";
 import type { BulkDeleteResult } from "../bulk-delete.ts";
-import { group, request } from "../operation.ts";
+import { group, passed, request } from "../operation.ts";
 import { addressGroup } from "./records.ts";
 
 export type { Contact };
@@ -77,13 +77,13 @@ export interface DuplicateProbe {
 export const contacts = group("contacts", {
   list: request<(options?: ContactListOptions) => Contact[]>(),
   get: request<(id: string) => Contact | null>(),
-  create: request<(fields: ContactFields) => Contact>(),
+  create: passed<(fields: ContactFields) => Contact>("POST /contacts", "contact"),
   /**
    * `before` has what the user began from. Fields that somebody else has changed since are refused with the code
    * "CHANGED", and the error's `present` has what stands there now; nothing is saved then.
    */
   update: request<(id: string, patch: ContactFields, before?: ContactFields) => Contact | null>(),
-  delete: request<(id: string) => void>(),
+  delete: passed<(id: string) => void>("DELETE /contacts/:id"),
   bulkDelete: request<(ids: string[]) => BulkDeleteResult>(),
   /** At most 20, by name. */
   search: request<(text: string) => FoundContact[]>(),
@@ -93,17 +93,25 @@ export const contacts = group("contacts", {
   count: request<() => number>(),
   /** Contacts with this e-mail address or phone number, at most 25. */
   findDuplicates: request<(probe: DuplicateProbe) => Contact[]>(),
-  duplicateGroups: request<() => DuplicateGroup[]>(),
+  duplicateGroups: passed<() => DuplicateGroup[]>("GET /contacts/duplicate-groups", "groups"),
   bulkUpdate: request<(ids: string[], change: BulkChange) => { ok: true } & BulkUpdateReply>(),
   /** Merges the others into the first, for good. */
-  merge: request<(keepId: string, mergeIds: string[]) => MergeReply>(),
+  merge: passed<(keepId: string, mergeIds: string[]) => MergeReply>(
+    "POST /contacts/merge {keep_id, merge_ids}",
+  ),
 });
 
 /** Each answers the contact's records by channel. */
 export const contactConsent = group("contact-consent", {
-  get: request<(contactId: string) => ConsentMap>(),
-  set: request<(contactId: string, record: ConsentBody) => ConsentMap>(),
-  clear: request<(contactId: string, channel: ConsentChannel) => ConsentMap>(),
+  get: passed<(contactId: string) => ConsentMap>("GET /contacts/:id/consent", "consent"),
+  set: passed<(contactId: string, record: ConsentBody) => ConsentMap>(
+    "PUT /contacts/:id/consent",
+    "consent",
+  ),
+  clear: passed<(contactId: string, channel: ConsentChannel) => ConsentMap>(
+    "DELETE /contacts/:id/consent?channel",
+    "consent",
+  ),
 });
 
 export const contactAddresses = addressGroup("contact-addresses");

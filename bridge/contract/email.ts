@@ -18,7 +18,7 @@ import type {
   SuppressionsAdded,
   ThreadPatch,
 } from "../../domain/api/email.ts";
-import { group, request } from "../operation.ts";
+import { group, passed, request } from "../operation.ts";
 
 export type { BulkEmailResult, EmailSuppression, EmailTemplate, EmailThread };
 
@@ -141,10 +141,12 @@ export interface ThreadQuery {
 export const email = {
   ...group("email", {
     isConfigured: request<() => boolean>(),
-    snippets: request<(ids: string[]) => SnippetsReply>(),
-    accounts: request<() => MailboxRecord[]>(),
+    snippets: passed<(ids: string[]) => SnippetsReply>("POST /email-messages/snippets {ids}"),
+    accounts: passed<() => MailboxRecord[]>("GET /email-accounts", "accounts"),
     mailboxes: request<() => EmailAccount[]>(),
-    microsoftStatus: request<() => MicrosoftMailReply>({ channel: "email:microsoft:status" }),
+    microsoftStatus: passed<() => MicrosoftMailReply>("GET /integrations/microsoft-mail", {
+      channel: "email:microsoft:status",
+    }),
     /** Opens Microsoft's sign-in in the browser. */
     microsoftConnect: request<() => { ok: true }>({ channel: "email:microsoft:connect" }),
     /** The mailbox that last wrote to somebody. */
@@ -182,13 +184,15 @@ export const email = {
       fill: (account) => [account ?? null],
     }),
     threads:
-      request<(query?: ThreadQuery) => { threads: EmailThread[]; next_before: string | null }>(),
+      passed<(query?: ThreadQuery) => { threads: EmailThread[]; next_before: string | null }>(
+        "GET /email-threads",
+      ),
     /** Oldest first. Reading them marks the conversation as read. */
     threadMessages: request<(threadId: string) => EmailMessage[]>(),
     patchThread: request<(threadId: string, patch: ThreadPatch) => void>(),
     deleteThread: request<(threadId: string) => void>(),
     unreadCount: request<() => number>(),
-    messageBody: request<(messageId: string) => MessageBody>(),
+    messageBody: passed<(messageId: string) => MessageBody>("POST /email-messages/:id/body"),
     /** Without the pictures that stand in the text. */
     listAttachments: request<(messageId: string) => EmailAttachment[]>({
       channel: "email:list_attachments",
@@ -209,7 +213,7 @@ export const email = {
   }),
   sendAs: group("email:sendAs", {
     /** Of all mailboxes. */
-    list: request<() => SendAsRecord[]>(),
+    list: passed<() => SendAsRecord[]>("GET /email-send-as", "aliases"),
   }),
 };
 
@@ -218,14 +222,16 @@ export type EmailTemplateFields = Pick<EmailTemplate, "name" | "subject" | "body
 export const emailTemplates = group("email_templates", {
   /** The one changed last comes first. */
   list: request<() => EmailTemplate[]>(),
-  get: request<(id: string) => EmailTemplate | null>(),
+  get: passed<(id: string) => EmailTemplate | null>("GET /templates/:id", "template"),
   create: request<(template: EmailTemplateFields) => EmailTemplate>(),
   update: request<(id: string, patch: Partial<EmailTemplateFields>) => EmailTemplate>(),
-  delete: request<(id: string) => void>(),
+  delete: passed<(id: string) => void>("DELETE /templates/:id"),
 });
 
 export const emailSuppressions = group("emailSuppressions", {
-  list: request<() => { suppressions: EmailSuppression[] }>(),
-  add: request<(emails: string[], source?: "manual" | "imported") => SuppressionsAdded>(),
-  remove: request<(email: string) => SuppressionRemoved>(),
+  list: passed<() => { suppressions: EmailSuppression[] }>("GET /email-suppressions"),
+  add: passed<(emails: string[], source?: "manual" | "imported") => SuppressionsAdded>(
+    "POST /email-suppressions {emails, source}",
+  ),
+  remove: passed<(email: string) => SuppressionRemoved>("DELETE /email-suppressions/:email"),
 });

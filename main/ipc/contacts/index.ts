@@ -1,19 +1,10 @@
-/** Contacts, and what they agreed to. */
+/** Contacts. */
 import {
-  contactConsent,
   contacts,
   type DuplicateProbe,
   type FoundContact,
 } from "../../../bridge/contract/contacts.ts";
-import type {
-  BulkChange,
-  BulkUpdateReply,
-  ConsentBody,
-  ConsentReply,
-  ContactReply,
-  DuplicateGroupsReply,
-  MergeReply,
-} from "../../../domain/api/contacts.ts";
+import type { BulkChange, BulkUpdateReply, ContactReply } from "../../../domain/api/contacts.ts";
 import type { DeletionReply } from "../../../domain/api/records.ts";
 import { CONTACT_ROWS } from "../../../domain/rows/contacts.ts";
 import { columnList, columnsOf } from "../../../domain/rows/sql.ts";
@@ -56,18 +47,11 @@ export function registerContactsHandlers(endpoint: Endpoint): void {
   serve(endpoint, contacts, {
     list: listContacts,
     get: (id) => readRow(CONTACT_ROWS, id),
-    async create(fields) {
-      const request = { method: "POST", body: fields } as const;
-      return (await workerApi<ContactReply>("/contacts", request)).contact;
-    },
     async update(id, patch, before) {
       const fields = given(patch);
       if (Object.keys(fields).length === 0) return readRow(CONTACT_ROWS, id);
       const body = { ...fields, before };
       return (await workerApi<ContactReply>(contactPath(id), { method: "PATCH", body })).contact;
-    },
-    async delete(id) {
-      await workerApi(contactPath(id), { method: "DELETE" });
     },
     bulkDelete: (ids) =>
       bulkDeleteInChunks(ids, (chunk) =>
@@ -78,13 +62,8 @@ export function registerContactsHandlers(endpoint: Endpoint): void {
     pickerList,
     count: () => cloudDb.count("contacts"),
     findDuplicates,
-    duplicateGroups: async () =>
-      (await workerApi<DuplicateGroupsReply>("/contacts/duplicate-groups")).groups,
     bulkUpdate: updateContacts,
-    merge: (keep_id, merge_ids) =>
-      workerApi<MergeReply>("/contacts/merge", { method: "POST", body: { keep_id, merge_ids } }),
   });
-  registerConsent(endpoint);
 }
 
 async function findContacts(text: string): Promise<FoundContact[]> {
@@ -129,14 +108,4 @@ async function updateInChunks(ids: string[], change: BulkChange) {
     sum.skipped += skipped;
   }
   return sum;
-}
-
-function registerConsent(endpoint: Endpoint): void {
-  const ask = async (id: string, options?: Parameters<typeof workerApi>[1]) =>
-    (await workerApi<ConsentReply>(`${contactPath(id)}/consent`, options)).consent;
-  serve(endpoint, contactConsent, {
-    get: (id) => ask(id),
-    set: (id, record: ConsentBody) => ask(id, { method: "PUT", body: record }),
-    clear: (id, channel) => ask(id, { method: "DELETE", query: { channel } }),
-  });
 }

@@ -1,21 +1,6 @@
 /** The user's mail: mailboxes, conversations, sending, templates, and who is never written to. */
-import {
-  email,
-  emailSuppressions,
-  type MailboxLogin,
-  type ThreadQuery,
-} from "../../../bridge/contract/email.ts";
-import type {
-  LastUsedReply,
-  MessageBody,
-  MicrosoftMailReply,
-  SendAsReply,
-  SnippetsReply,
-  SuppressionRemoved,
-  SuppressionsAdded,
-  SuppressionsReply,
-  ThreadsReply,
-} from "../../../domain/api/email.ts";
+import { email, type MailboxLogin } from "../../../bridge/contract/email.ts";
+import type { LastUsedReply } from "../../../domain/api/email.ts";
 import type { Shell } from "../../../shell/shell.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import { connectElsewhere } from "../../account/connect-elsewhere.ts";
@@ -36,7 +21,6 @@ import {
   isEmailConfigured,
   listMailboxes,
   mailboxAfterSave,
-  mailboxRecords,
 } from "./mailboxes.ts";
 import {
   messagePath,
@@ -56,9 +40,7 @@ type EmailShell = Pick<Shell, "openExternal" | "showInFolder" | "saveAs">;
 export function registerEmailHandlers(endpoint: Endpoint, shell: EmailShell): void {
   serve(endpoint, email, {
     isConfigured: isEmailConfigured,
-    accounts: mailboxRecords,
     mailboxes: listMailboxes,
-    microsoftStatus: () => workerApi<MicrosoftMailReply>("/integrations/microsoft-mail"),
     microsoftConnect: () => connectElsewhere(shell, "/integrations/microsoft-mail"),
     lastUsedAccount,
     configure: configureEmailAccount,
@@ -77,19 +59,11 @@ export function registerEmailHandlers(endpoint: Endpoint, shell: EmailShell): vo
     syncNow: (id) => fetchInboundForAccounts(id ?? null),
     unreadCount,
 
-    async threads({ search, account, before, limit }: ThreadQuery = {}) {
-      const query = { search, account, before, limit };
-      const reply = await workerApi<Partial<ThreadsReply>>("/email-threads", { query });
-      return { threads: reply.threads ?? [], next_before: reply.next_before ?? null };
-    },
     threadMessages,
     patchThread,
     async deleteThread(id) {
       await workerApi(threadPath(id), { method: "DELETE" });
     },
-    messageBody: (id) => workerApi<MessageBody>(`${messagePath(id)}/body`, { method: "POST" }),
-    snippets: (ids) =>
-      workerApi<SnippetsReply>("/email-messages/snippets", { method: "POST", body: { ids } }),
 
     send: sendEmail,
     bulk: sendBulk,
@@ -108,21 +82,6 @@ export function registerEmailHandlers(endpoint: Endpoint, shell: EmailShell): vo
     attachmentBytes: readAttachment,
     openAttachment: (id) => openAttachment(shell, id),
     saveAttachmentAs: (id) => saveAttachmentAs(shell, id),
-  });
-  serve(endpoint, email.sendAs, {
-    list: async () => (await workerApi<SendAsReply>("/email-send-as")).aliases,
-  });
-  serve(endpoint, emailSuppressions, {
-    list: () => workerApi<SuppressionsReply>("/email-suppressions"),
-    add: (emails, source) =>
-      workerApi<SuppressionsAdded>("/email-suppressions", {
-        method: "POST",
-        body: { emails, source },
-      }),
-    remove: (address) =>
-      workerApi<SuppressionRemoved>(`/email-suppressions/${encodeURIComponent(address)}`, {
-        method: "DELETE",
-      }),
   });
   registerEmailTemplatesHandlers(endpoint);
   registerEmailPeopleHandlers(endpoint);

@@ -17,13 +17,9 @@ import { testEmailConnection } from "./connection-test.ts";
 
 export const accountPath = (id: string) => `/email-accounts/${encodeURIComponent(id)}`;
 
-export async function mailboxRecords(): Promise<MailboxRecord[]> {
-  return (await workerApi<MailboxesReply>("/email-accounts")).accounts ?? [];
-}
-
 export async function listMailboxes(): Promise<EmailAccount[]> {
   forgetLocalCredentials();
-  return (await mailboxRecords()).map(toEmailAccount);
+  return (await workerApi<MailboxesReply>("/email-accounts")).accounts.map(toEmailAccount);
 }
 
 /** Older versions kept the passwords of mailboxes on this computer. */

@@ -19,7 +19,6 @@ export function registerEmailTemplatesHandlers(endpoint: Endpoint): void {
       const reply = await workerApi<{ templates: EmailTemplate[] }>("/templates", { query });
       return (reply.templates ?? []).toSorted((a, b) => (a.updated_at < b.updated_at ? 1 : -1));
     },
-    get: async (id) => (await workerApi<Reply>(templatePath(id))).template ?? null,
     async create({ name, subject, body }) {
       const fields = checked({ name: name ?? "", subject: subject ?? "", body: body ?? "" });
       const request = { method: "POST", body: { type: "email", ...fields } } as const;
@@ -30,9 +29,6 @@ export function registerEmailTemplatesHandlers(endpoint: Endpoint): void {
       const isEmpty = Object.keys(fields).length === 0;
       const options = isEmpty ? {} : ({ method: "PATCH", body: fields } as const);
       return (await workerApi<Reply>(templatePath(id), options)).template;
-    },
-    async delete(id) {
-      await workerApi(templatePath(id), { method: "DELETE" });
     },
   });
 }
