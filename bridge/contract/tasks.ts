@@ -21,7 +21,7 @@ export interface TaskListOptions {
   openDueBefore?: string;
   /** Only open tasks. */
   open?: boolean;
-  /** Only what is due, or begins, from this time to that one. */
+  /** Only what is due, or takes place, from this time to that one. */
   from?: string;
   to?: string;
 }

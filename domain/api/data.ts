@@ -4,7 +4,11 @@
 export interface Backup {
   schema_version: 2;
   created_at?: string;
+  /** By whose midnights it tells whole days. */
+  timezone?: string;
   tables?: Record<string, unknown[]>;
+  /** How many rows of a table could not be read, since the account's file is damaged; null for "some". It stands last. */
+  missing?: Record<string, number | null>;
 }
 
 export interface RestoreBody {

@@ -5,7 +5,7 @@
 import type { Bridge } from "../../bridge/contract/index.ts";
 import type { TaskListOptions, TaskPatch } from "../../bridge/contract/tasks.ts";
 import type { Task } from "../../domain/api/tasks.ts";
-import { dueTimeIn, putOff } from "../../domain/whole-days.ts";
+import { dueTimeIn, endAfterMove, putOff, timesIn } from "../../domain/whole-days.ts";
 import { isZone } from "../../domain/zones.ts";
 import { listCache } from "./list-cache.ts";
 import { whenSessionEnds } from "./this-session.ts";
@@ -72,8 +72,7 @@ const MINUTE = 60_000;
 const APART = 27 * 60 * MINUTE;
 
 function tasksFrom(tasks: Tasks, { account, here }: Zones): Tasks {
-  const shown = <T extends Task>(task: T): T =>
-    task.due_at && !task.end_at ? { ...task, due_at: dueTimeIn(task.due_at, account, here) } : task;
+  const shown = <T extends Task>(task: T): T => ({ ...task, ...timesIn(task, account, here) });
 
   async function get(id: string) {
     const task = await tasks.get(id);
@@ -91,10 +90,12 @@ function tasksFrom(tasks: Tasks, { account, here }: Zones): Tasks {
       open || openDueBefore ? todaysAppointments(options) : [],
     ]);
     const ids = new Set(found.map(({ id }) => id));
+    const isOver = ({ kind, end_at }: Task) => kind !== "task" && end_at && end_at <= midnight();
     return [...found.map(shown), ...more.filter(({ id }) => !ids.has(id))].filter(
-      ({ due_at }) =>
-        (!from || !to || isWithin(due_at, from, to)) &&
-        (!openDueBefore || (due_at && due_at < openDueBefore)),
+      (task) =>
+        (!from || !to || isWithin(task, from, to)) &&
+        (!openDueBefore || (task.due_at && task.due_at < openDueBefore)) &&
+        !((open || openDueBefore) && isOver(task)),
     );
   }
 
@@ -113,10 +114,14 @@ function tasksFrom(tasks: Tasks, { account, here }: Zones): Tasks {
   /** What is to be written, of a new task or of one that is there. */
   async function stored<Fields extends TaskPatch>(fields: Fields, id?: string): Promise<Fields> {
     if (!("due_at" in fields || "end_at" in fields || "kind" in fields)) return fields;
-    const { kind, due_at, end_at } = { ...(id && (await get(id))), ...fields };
+    const before = id ? await get(id) : null;
+    const { kind, due_at, end_at } = { ...before, ...fields };
     if (!due_at) return fields;
     const hasEnd = end_at && kind && kind !== "task";
-    return { ...fields, due_at: hasEnd ? due_at : dueTimeIn(due_at, here, account) };
+    if (!hasEnd) return { ...fields, due_at: timesIn({ due_at }, here, account).due_at };
+    const isMoved = before && !("end_at" in fields);
+    const end = isMoved ? endAfterMove(before, due_at, here) : end_at;
+    return { ...fields, ...timesIn({ due_at, end_at: end }, here, account) };
   }
 
   async function update(id: string, patch: TaskPatch, scope?: "this" | "future") {
@@ -127,7 +132,7 @@ function tasksFrom(tasks: Tasks, { account, here }: Zones): Tasks {
   async function projectOccurrences({ from, to }: { from: string; to: string }) {
     const window = { from: moved(from, -APART), to: moved(to, APART) };
     const dates = (await tasks.projectOccurrences(window)).map(shown);
-    return dates.filter(({ due_at }) => isWithin(due_at, from, to));
+    return dates.filter((date) => isWithin(date, from, to));
   }
 
   return {
@@ -173,5 +178,8 @@ function tasksFrom(tasks: Tasks, { account, here }: Zones): Tasks {
 
 const midnight = () => new Date(new Date().setHours(0, 0, 0, 0)).toISOString();
 const moved = (time: string, by: number) => new Date(Date.parse(time) + by).toISOString();
-const isWithin = (time: string | null, from: string, to: string) =>
-  time !== null && Date.parse(time) >= Date.parse(from) && Date.parse(time) <= Date.parse(to);
+/** Whether it is due, or takes place, from one time to the other. */
+const isWithin = ({ due_at, end_at }: Task, from: string, to: string) =>
+  due_at !== null &&
+  Date.parse(due_at) <= Date.parse(to) &&
+  (Date.parse(due_at) >= Date.parse(from) || Date.parse(end_at ?? "") > Date.parse(from));

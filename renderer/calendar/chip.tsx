@@ -3,7 +3,7 @@ import "@fontsource-variable/hanken-grotesk/wght-italic.css";
 import "./chips.css";
 import { useDraggable } from "@dnd-kit/core";
 import { Repeat } from "lucide-react";
-import type { CSSProperties, KeyboardEvent, ReactNode } from "react";
+import { type CSSProperties, type KeyboardEvent, type ReactNode, useId } from "react";
 import type { ShownTask } from "../records/projected-task.ts";
 import { colourOf, taskTimeLabel } from "../tasks/index.ts";
 import { classes } from "../ui/classes.ts";
@@ -45,9 +45,10 @@ export function Chip(props: ChipProps) {
   const isProjected = "is_virtual" in task;
   // Nothing is stored that could be moved.
   const { setNodeRef, attributes, listeners, isDragging } = useDraggable({
-    id: task.id,
+    // What takes several days has a chip on each.
+    id: useId(),
     disabled: isProjected,
-    data: isTimed ? { minutes: new Date(task.due_at ?? 0).getMinutes() } : undefined,
+    data: { task, minutes: isTimed ? new Date(task.due_at ?? 0).getMinutes() : undefined },
   });
   return (
     <button

@@ -3,17 +3,20 @@
  * `data-place`, found as the browser finds what lies under the pointer, so that none is drawn again for a drag.
  */
 import {
+  type Active,
   type Announcements,
   type CollisionDetection,
   DndContext,
+  type DragEndEvent,
   DragOverlay,
+  type DragStartEvent,
   KeyboardCode,
   KeyboardSensor,
   PointerSensor,
   useSensor,
   useSensors,
 } from "@dnd-kit/core";
-import { type ReactNode, useRef, useState } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import type { ShownTask } from "../records/projected-task.ts";
 import { localDateKey } from "../tasks/index.ts";
 import { dateInWords } from "../ui/dates.ts";
@@ -27,18 +30,24 @@ import {
 } from "./places.ts";
 
 interface CalendarDragProps {
-  tasksByDate: ReadonlyMap<string, ShownTask[]>;
   onReschedule: (id: string, times: Times) => void;
   /** The copy that follows the pointer. */
   renderCopy: (task: ShownTask) => ReactNode;
   children: ReactNode;
 }
 
+type Collision = Parameters<CollisionDetection>[0];
+
 export function CalendarDrag(props: CalendarDragProps) {
-  const { tasksByDate, onReschedule, renderCopy, children } = props;
+  const { onReschedule, renderCopy, children } = props;
   const [carried, setCarried] = useState<ShownTask | null>(null);
   /** Over which place it is. */
   const target = useRef<string | null>(null);
+  /** The day on which it was taken up. */
+  const from = useRef<string | undefined>(undefined);
+  /** Where it was drawn last. */
+  const drawn = useRef<Collision | null>(null);
+  const released = useReleasedPointer();
   const sensors = useSensors(
     // A shorter press opens the entry.
     useSensor(PointerSensor, { activationConstraint: { distance: 4 } }),
@@ -66,20 +75,32 @@ export function CalendarDrag(props: CalendarDragProps) {
     if (place) elementOf(place)?.setAttribute("data-target", "");
     target.current = place;
   }
-  function start(id: string) {
-    const task = taskOf(id);
-    setCarried(task ?? null);
-    moveTo(task ? presentPlace(task) : null);
+  function start({ active, activatorEvent }: DragStartEvent) {
+    const task = taskOf(active);
+    const around = (activatorEvent.target as Element).closest<HTMLElement>("[data-place]");
+    const due = new Date(task.due_at ?? 0);
+    const place = around?.dataset.place ?? hourPlace(localDateKey(due), due.getHours());
+    from.current = around ? place.split("|")[0] : undefined;
+    drawn.current = null;
+    setCarried(task);
+    moveTo(place);
   }
-  function finish(place: string | null) {
+  function drop({ active, activatorEvent }: DragEndEvent) {
+    const pointer = activatorEvent instanceof PointerEvent && released.current;
+    // Who lets go in haste is ahead of the last draw.
+    const place =
+      pointer && drawn.current ? placeOnRelease(drawn.current, pointer) : target.current;
+    const task = taskOf(active);
+    const times = place && rescheduledTimes(task, place, from.current);
+    if (times) onReschedule(task.id, times);
+    finish();
+  }
+  function finish() {
     moveTo(null);
     setCarried(null);
-    const times = carried && place && rescheduledTimes(carried, place);
-    if (times) onReschedule(carried.id, times);
   }
-  const taskOf = (id: unknown) => [...tasksByDate.values()].flat().find((task) => task.id === id);
   const announcements: Announcements = {
-    onDragStart: ({ active }) => `${taskOf(active.id)?.title} lifted.`,
+    onDragStart: ({ active }) => `${taskOf(active).title} lifted.`,
     onDragOver: () => (target.current ? placeInWords(target.current) : undefined),
     onDragEnd: () => "Dropped.",
     onDragCancel: () => "It stays where it was.",
@@ -88,7 +109,11 @@ export function CalendarDrag(props: CalendarDragProps) {
   return (
     <DndContext
       sensors={sensors}
-      collisionDetection={placeUnder}
+      collisionDetection={(collision) => {
+        drawn.current = collision;
+        const place = placeUnder(collision);
+        return place ? [{ id: place }] : [];
+      }}
       // The top row stays in sight: who aims at it doesn't mean the hours of the night.
       autoScroll={{ canScroll: () => !(target.current && isAllDayPlace(target.current)) }}
       accessibility={{
@@ -98,10 +123,10 @@ export function CalendarDrag(props: CalendarDragProps) {
             "Press Enter to open it, or Space to lift it, the arrow keys to carry it, and Enter to drop it. With Shift, the up and down arrows change its end.",
         },
       }}
-      onDragStart={({ active }) => start(String(active.id))}
+      onDragStart={start}
       onDragOver={({ collisions }) => moveTo(collisions?.[0] ? String(collisions[0].id) : null)}
-      onDragEnd={() => finish(target.current)}
-      onDragCancel={() => finish(null)}
+      onDragEnd={drop}
+      onDragCancel={finish}
     >
       {children}
       <DragOverlay dropAnimation={null} className="pointer-events-none">
@@ -113,13 +138,29 @@ export function CalendarDrag(props: CalendarDragProps) {
 
 const elementOf = (place: string) => document.querySelector<HTMLElement>(`[data-place="${place}"]`);
 
-/** Where an entry stands: within its place, or over the hours of its day. */
-function presentPlace({ id, due_at }: ShownTask): string {
-  const around = document
-    .querySelector(`[data-entry="${id}"]`)
-    ?.closest<HTMLElement>("[data-place]");
-  const due = new Date(due_at ?? 0);
-  return around?.dataset.place ?? hourPlace(localDateKey(due), due.getHours());
+const taskOf = ({ data }: Active): ShownTask => data.current?.task;
+
+/** Where the pointer was let go last. It is heard before the drag ends. */
+function useReleasedPointer() {
+  const released = useRef<PointerEvent | null>(null);
+  useEffect(() => {
+    const listen = (event: PointerEvent) => {
+      released.current = event;
+    };
+    window.addEventListener("pointerup", listen, true);
+    return () => window.removeEventListener("pointerup", listen, true);
+  }, []);
+  return released;
+}
+
+function placeOnRelease(drawn: Collision, { clientX: x, clientY: y }: PointerEvent): string | null {
+  const { pointerCoordinates, collisionRect } = drawn;
+  const top = collisionRect.top + y - (pointerCoordinates?.y ?? y);
+  return placeUnder({
+    ...drawn,
+    pointerCoordinates: { x, y },
+    collisionRect: { ...collisionRect, top },
+  });
 }
 
 function placeInWords(place: string): string {
@@ -130,16 +171,16 @@ function placeInWords(place: string): string {
 }
 
 /** What lies under the pointer, or under the corner of what is carried by keyboard; not what is scrolled away. */
-const placeUnder: CollisionDetection = ({ active, pointerCoordinates, collisionRect }) => {
+function placeUnder({ active, pointerCoordinates, collisionRect }: Collision): string | null {
   const { x, y } = pointerCoordinates ?? { x: collisionRect.left + 8, y: collisionRect.top + 8 };
   const found = document.elementsFromPoint(x, y) as HTMLElement[];
   const element = found.find(({ dataset }) => dataset.place);
   const place = element?.dataset.place;
-  if (!place) return [];
+  if (!place) return null;
   const minutes: number | undefined = active.data.current?.minutes;
-  if (!pointerCoordinates || minutes === undefined) return [{ id: place }];
-  return [{ id: placeOfStart(place, element.getBoundingClientRect(), collisionRect.top, minutes) }];
-};
+  if (!pointerCoordinates || minutes === undefined) return place;
+  return placeOfStart(place, element.getBoundingClientRect(), collisionRect.top, minutes);
+}
 
 /** Long entries are taken up anywhere: not the hour under the pointer counts, but the one in which they now begin. */
 function placeOfStart(place: string, slot: DOMRect, top: number, minutes: number): string {

@@ -105,6 +105,23 @@ test("dropped where it was, an entry stays; on its day's top row it takes the da
   expect(rescheduledTimes(alone, "2027-03-09|allday")).toBeNull();
 });
 
+test("whole days show on each of theirs, and keep their number when they are dragged from any", () => {
+  // The clocks change on the 14th.
+  const fair = entry("2027-03-12T00:00", "2027-03-15T00:00");
+  const period = { from: new Date("2027-03-13T00:00"), to: new Date("2027-03-20T23:59") };
+  const byDay = groupTasksByDay([entry("2027-03-14T09:00"), fair], period);
+  expect([...byDay].map(([day, own]) => [day.slice(8), own.indexOf(fair)]).sort()).toEqual([
+    ["12", 0],
+    ["13", 0],
+    ["14", 0],
+  ]);
+  expect(timeSpan(fair)).toBe("Mar 12 – Mar 14");
+  const moved = { due_at: utc("2027-03-13T00:00"), end_at: utc("2027-03-16T00:00") };
+  expect(rescheduledTimes(fair, "2027-03-14|allday", "2027-03-13")).toEqual(moved);
+  expect(rescheduledTimes(fair, "2027-03-13", "2027-03-13")).toBeNull();
+  expect(timeSpan(entry("2027-03-12T00:00", "2027-03-12T00:00"))).toBe("All day");
+});
+
 test("an end is pulled in quarters of an hour, and never before the start", () => {
   const task = entry("2027-11-07T00:30", "2027-11-07T03:00");
   expect(local(stretchedTimes(task, 40)?.end_at ?? null)).toBe("2027-11-07 03:45:00");

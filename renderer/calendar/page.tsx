@@ -106,7 +106,6 @@ export function CalendarPage() {
         }}
       />
       <CalendarDrag
-        tasksByDate={calendar.tasksByDate}
         onReschedule={reschedule}
         renderCopy={(task) => <CarriedChip task={task} isMonth={view === "month"} />}
       >

@@ -2,9 +2,15 @@
  * The places in the calendar where an entry can be put, as texts: "2026-05-14" is a day of the month view, and in the
  * others "2026-05-14|allday" its top row and "2026-05-14|9" one of its hours.
  */
-import { addDays } from "date-fns";
+import { addDays, differenceInCalendarDays, startOfDay } from "date-fns";
 import type { Task } from "../../domain/api/tasks.ts";
-import { afterWallTime, localDateKey, startOfKey, wallLength } from "../tasks/index.ts";
+import {
+  afterWallTime,
+  isAllDayTask,
+  localDateKey,
+  startOfKey,
+  wallLength,
+} from "../tasks/index.ts";
 
 export type Times = Pick<Task, "due_at" | "end_at">;
 
@@ -25,32 +31,43 @@ function atTime(day: string, hours: number, minutes: number): Date {
   return date;
 }
 
-/** The times of an entry after it was put there; null where it stays as it is. */
-export function rescheduledTimes({ due_at, end_at }: Times, place: string): Times | null {
+/** The times of an entry after it was put there; null where it stays as it is. `from` is the day it was taken up on. */
+export function rescheduledTimes(
+  { due_at, end_at }: Times,
+  place: string,
+  from?: string,
+): Times | null {
   if (!due_at) return null;
   const [day = "", hour] = place.split("|");
-  if (hour === ALL_DAY) {
-    const due = startOfKey(day).toISOString();
-    return due === due_at && !end_at ? null : { due_at: due, end_at: null };
-  }
   const old = new Date(due_at);
+  const isAllDay = isAllDayTask({ due_at, end_at });
+  if (isAllDay && (hour === undefined || hour === ALL_DAY)) {
+    const days = differenceInCalendarDays(startOfKey(day), from ? startOfKey(from) : old);
+    return days === 0 ? null : movedDays({ due_at, end_at }, days);
+  }
+  if (hour === ALL_DAY) return { due_at: startOfKey(day).toISOString(), end_at: null };
   const hours = hour === undefined ? old.getHours() : Number(hour);
   if (localDateKey(old) === day && hours === old.getHours()) return null;
   const due = atTime(day, hours, old.getMinutes());
   // They tell a midnight that is a time of day (`domain/whole-days.ts`).
   if (hour === undefined) due.setMilliseconds(old.getMilliseconds());
-  const length = end_at ? wallLength(old, end_at) : 0;
+  const length = end_at && !isAllDay ? wallLength(old, end_at) : 0;
   return {
     due_at: due.toISOString(),
     end_at: length > 0 ? afterWallTime(due, length).toISOString() : null,
   };
 }
 
+function movedDays({ due_at, end_at }: Times, days: number): Times {
+  const moved = (time: string | null) => time && startOfDay(addDays(time, days)).toISOString();
+  return { due_at: moved(due_at), end_at: moved(end_at) };
+}
+
 const QUARTER = 15;
 
 /** The times after the end was moved by so many minutes, in quarters of an hour; null where nothing changes. */
 export function stretchedTimes({ due_at, end_at }: Times, minutes: number): Times | null {
-  if (!due_at || !end_at) return null;
+  if (!due_at || !end_at || isAllDayTask({ due_at, end_at })) return null;
   const length = wallLength(due_at, end_at) / 60_000;
   const wanted = Math.max(QUARTER, length + Math.round(minutes / QUARTER) * QUARTER);
   if (wanted === length) return null;

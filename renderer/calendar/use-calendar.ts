@@ -32,8 +32,12 @@ export function useCalendar({ from, to }: Period) {
     load.change((value) => ({ ...value, tasks: value.tasks.map(replace) }));
   });
   const tasksByDate = useMemo(
-    () => groupTasksByDay([...rescheduling.tasks, ...occurrences]),
-    [rescheduling.tasks, occurrences],
+    () =>
+      groupTasksByDay([...rescheduling.tasks, ...occurrences], {
+        from: new Date(span.from),
+        to: new Date(span.to),
+      }),
+    [rescheduling.tasks, occurrences, span.from, span.to],
   );
 
   const google = useLoad(() => googleEvents(span), [span.from, span.to], { keep: true });

@@ -81,7 +81,8 @@ export const appointmentTitle = ({ title }: ShownTask): string =>
 
 /** "60 min · 40 Harbour Row" */
 export function appointmentDetails({ due_at, end_at, kind, location }: ShownTask): string {
-  const length = due_at && end_at && `${Math.round(minutesBetween(due_at, end_at))} min`;
+  const hasLength = due_at && end_at && !(isWholeDay(due_at) && isWholeDay(end_at));
+  const length = hasLength && `${Math.round(minutesBetween(due_at, end_at))} min`;
   return [length || (kind === "meeting" ? "Meeting" : "Event"), location]
     .filter(Boolean)
     .join(" · ");

@@ -3,9 +3,10 @@ import type { ReactNode } from "react";
 import type { TaskDetail } from "../../domain/api/tasks.ts";
 import { FieldRow } from "../records/page/panel.tsx";
 import { PageLink } from "../records/page-link.tsx";
-import { formatRelativeTime } from "../ui/dates.ts";
+import { formatDateText, formatRelativeTime } from "../ui/dates.ts";
 import { TASK_KIND_LABELS } from "./kinds.ts";
 import { recurrenceLabel } from "./repeats.ts";
+import { isAllDayTask, lastDayOf } from "./times.ts";
 
 /** The names of the records it belongs to; null where one is gone. */
 export interface Linked {
@@ -23,7 +24,7 @@ interface TaskFactsProps {
 }
 
 export function TaskFacts({ task, linked, colour }: TaskFactsProps) {
-  const { kind, recurrence, due_at, end_at } = task;
+  const { kind, recurrence, due_at } = task;
   const isTask = kind === "task";
   const repeats = recurrenceLabel(task.rule, recurrence, due_at);
   return (
@@ -55,7 +56,7 @@ export function TaskFacts({ task, linked, colour }: TaskFactsProps) {
       {!isTask && (
         <>
           <FieldRow label="Type">{TASK_KIND_LABELS[kind]}</FieldRow>
-          <FieldRow label="Ends">{formatRelativeTime(end_at)}</FieldRow>
+          <FieldRow label="Ends">{endInWords(task)}</FieldRow>
           <FieldRow label="Location">{task.location}</FieldRow>
         </>
       )}
@@ -74,6 +75,13 @@ export function TaskFacts({ task, linked, colour }: TaskFactsProps) {
       </FieldRow>
     </>
   );
+}
+
+/** Of whole days, the last one. */
+function endInWords(task: TaskDetail): string {
+  if (!isAllDayTask(task)) return formatRelativeTime(task.end_at);
+  const last = lastDayOf(task);
+  return last ? formatDateText(last.toISOString(), "EEE, MMM d, yyyy") : "";
 }
 
 const RecordLink = ({ to, children }: { to: string; children: ReactNode }) => (

@@ -12,6 +12,7 @@ export {
   endLabel,
   groupTasksByDay,
   isAllDayTask,
+  lastDayOf,
   localDateKey,
   startOfKey,
   taskTimeLabel,

@@ -2,7 +2,7 @@
  * Times of day as people read them, and lengths as the clock on the wall shows them: an appointment from 10 to 12
  * stays that, on whatever day it is put, also where the clocks change.
  */
-import { addDays, startOfDay } from "date-fns";
+import { addDays, eachDayOfInterval, max, min, startOfDay, subDays } from "date-fns";
 import type { Task } from "../../domain/api/tasks.ts";
 import type { ShownTask } from "../records/projected-task.ts";
 import { dateInWords, isAtMidnight } from "../ui/dates.ts";
@@ -29,16 +29,27 @@ export const taskTimeLabel = (time: Time | null | undefined): string =>
 export const clockTime = (time: Time): string =>
   dateInWords(time, { hour: "numeric", minute: "2-digit" });
 
-/** Whether it takes the day rather than an hour of it. */
+/** Whether it takes whole days rather than hours of them. */
 export const isAllDayTask = ({ due_at, end_at }: Pick<Task, "due_at" | "end_at">): boolean =>
-  !due_at || (!end_at && isMidnight(due_at));
+  !due_at || (isMidnight(due_at) && (!end_at || isMidnight(end_at)));
 
-/** "All day", "9:30 AM", or "9:30 AM – 11:00 AM". */
+/** The day on which an entry of whole days ends; null where that is the one on which it begins. */
+export function lastDayOf({ due_at, end_at }: Pick<Task, "due_at" | "end_at">): Date | null {
+  if (!due_at || !end_at || !isAllDayTask({ due_at, end_at })) return null;
+  const last = startOfDay(subDays(end_at, 1));
+  return last > new Date(due_at) ? last : null;
+}
+
+/** "All day", "Feb 18 – Feb 20", "9:30 AM", or "9:30 AM – 11:00 AM". */
 export function timeSpan({ due_at, end_at }: Pick<Task, "due_at" | "end_at">): string {
   if (!due_at) return "";
+  const last = lastDayOf({ due_at, end_at });
+  if (last) return `${dateInWords(due_at, SHORT_DAY)} – ${dateInWords(last, SHORT_DAY)}`;
   if (isAllDayTask({ due_at, end_at })) return "All day";
   return end_at ? `${clockTime(due_at)} – ${endLabel(due_at, end_at)}` : clockTime(due_at);
 }
+
+const SHORT_DAY = { month: "short", day: "numeric" } as const;
 
 /** "11:00 AM", or "Mar 17, 11:00 AM" where that could be taken for an earlier day. */
 export const endLabel = (start: Time, end: Time): string =>
@@ -69,9 +80,21 @@ export function afterWallTime(start: Time, length: number): Date {
   return length > 0 && end <= new Date(start) ? new Date(new Date(start).getTime() + length) : end;
 }
 
-/** By their local days, each day's in the order of time. What has no date is left out. */
-export function groupTasksByDay(tasks: readonly ShownTask[]): Map<string, ShownTask[]> {
+interface Period {
+  from: Date;
+  to: Date;
+}
+
+/**
+ * By their local days, each day's in the order of time. What has no date is left out. What takes several whole days
+ * stands on each of them that lies in the period, too.
+ */
+export function groupTasksByDay(
+  tasks: readonly ShownTask[],
+  period?: Period,
+): Map<string, ShownTask[]> {
   const days = new Map<string, ShownTask[]>();
+  const long: ShownTask[] = [];
   let day: ShownTask[] = [];
   /** When the day that is being filled is over. */
   let end = "";
@@ -83,8 +106,22 @@ export function groupTasksByDay(tasks: readonly ShownTask[]): Map<string, ShownT
       end = startOfDay(addDays(due, 1)).toISOString();
     }
     day.push(task);
+    if (period && task.end_at && lastDayOf(task)) long.push(task);
+  }
+  // The latest first, so that those which began before it come to stand before it.
+  for (const task of long.reverse()) {
+    for (const date of laterDaysOf(task, period as Period)) {
+      const key = localDateKey(date);
+      days.set(key, [task, ...(days.get(key) ?? [])]);
+    }
   }
   return days;
+}
+
+function laterDaysOf(task: ShownTask, { from, to }: Period): Date[] {
+  const start = max([addDays(startOfDay(task.due_at ?? ""), 1), startOfDay(from)]);
+  const end = min([lastDayOf(task) ?? start, to]);
+  return start <= end ? eachDayOfInterval({ start, end }) : [];
 }
 
 /** Those with a date. Times are stored in one form, so that their texts compare as they do. */

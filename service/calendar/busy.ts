@@ -1,9 +1,10 @@
 /** What stands in the calendar already, so that nobody books over it. */
-import { dateKeyInZone, zonedTimeToInstant } from "../../domain/zones.ts";
+import { wholeDaysOf } from "../../domain/whole-days.ts";
+import { zonedTimeToInstant } from "../../domain/zones.ts";
 import type { Db } from "../store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
 import { projectDates } from "../tasks/projection.ts";
-import { addDays, type Span } from "./open-times.ts";
+import type { Span } from "./open-times.ts";
 import { busyElsewhere, FREE_ELSEWHERE } from "./outside/shown.ts";
 
 export interface Busy extends Span {
@@ -58,12 +59,9 @@ function ownCalendar(db: Db, { start, end }: Span): Busy[] {
   }));
 }
 
-/** What begins at midnight and has no end takes the whole day. */
-function spanOf({ due_at, end_at }: Pick<Entry, "due_at" | "end_at">, zone: string): Span {
-  const start = Date.parse(due_at);
-  if (end_at) return { start, end: Date.parse(end_at) };
-  const day = dateKeyInZone(start, zone);
-  const midnight = (date: string) => zonedTimeToInstant(date, "00:00", zone);
-  if (midnight(day) !== start) return { start, end: start + USUAL_LENGTH };
-  return { start, end: midnight(addDays(day, 1)) };
+function spanOf(entry: Pick<Entry, "due_at" | "end_at">, zone: string): Span {
+  const start = Date.parse(entry.due_at);
+  const days = wholeDaysOf(entry, zone);
+  if (days) return { start, end: zonedTimeToInstant(days.after, "00:00", zone) };
+  return { start, end: entry.end_at ? Date.parse(entry.end_at) : start + USUAL_LENGTH };
 }

@@ -1,6 +1,7 @@
 /** The endpoints of backup, restore and reset. */
 import { z } from "zod";
 import type { RestoreReply } from "../../domain/api/data.ts";
+import { isZone } from "../../domain/zones.ts";
 import type { App } from "../area.ts";
 import { STORED_FILES, takeFiles } from "../files/backup.ts";
 import { sweepFiles } from "../files/store.ts";
@@ -19,6 +20,7 @@ const NOTHING: RestoreReply = { imported: 0, skipped: 0, failed: 0, errors: [], 
 const restore = z.object({
   data: z.object({
     schema_version: z.literal(2),
+    timezone: text(100).refine(isZone, "is no time zone").optional(),
     /** Their rows are received apart. */
     tables: z.record(z.string(), z.array(z.never())).optional(),
   }),
@@ -39,6 +41,7 @@ export function backupRoutes(app: App, service: Service): void {
       const { data, mode, ...proof } = check(restore, request, "INVALID_BODY");
       const tables = backupTables(account);
       const backup = {
+        timezone: data.timezone,
         tables: Object.keys(data.tables ?? {}),
         rows: () => rows().filter(([table]) => table !== STORED_FILES),
       };

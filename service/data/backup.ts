@@ -1,11 +1,13 @@
 /** The account as one JSON document, read from a moment's state and sent while it is read. */
 import { DatabaseSync } from "node:sqlite";
 import { setImmediate } from "node:timers/promises";
+import type { Backup } from "../../domain/api/data.ts";
 import { filePieces, STORED_FILES } from "../files/backup.ts";
 import type { Account } from "../store/account.ts";
-import { readerOf } from "../store/sqlite.ts";
 import { tablesWhere } from "../store/tables.ts";
 import { streamOf } from "../stream.ts";
+import { accountZone } from "../tasks/dates.ts";
+import { readableRows } from "./readable-rows.ts";
 
 export function backupTables(account: Account): string[] {
   return tablesWhere(account.tables, ({ backup }) => backup !== "none");
@@ -21,17 +23,23 @@ const ROW = "\n      ";
 /** As `JSON.stringify` writes it with an indentation of two. */
 async function* backupText(account: Account): AsyncGenerator<Uint8Array> {
   const encoder = new TextEncoder();
+  const files = new Set<string>();
+  const missing: NonNullable<Backup["missing"]> = {};
   // A connection of its own keeps the state of this moment while others write.
   const reader = new DatabaseSync(account.path, { readOnly: true });
   try {
     reader.exec("BEGIN");
-    let text = `{\n  "schema_version": 2,\n  "created_at": "${account.now().toISOString()}",\n  "tables": {`;
+    let text = `{\n  "schema_version": 2,\n  "created_at": "${account.now().toISOString()}",\n  "timezone": ${JSON.stringify(accountZone(account))},\n  "tables": {`;
     for (const [i, table] of backupTables(account).entries()) {
       text += `${i ? "," : ""}\n    "${table}": [`;
+      const fileColumns = Object.keys(account.tables[table]?.files ?? {});
       let separator = "";
-      const rows = reader.prepare(`SELECT * FROM ${table} WHERE deleted_at IS NULL`);
-      for (const row of rows.iterate()) {
-        text += `${separator}${ROW}${JSON.stringify(row, null, 2).replaceAll("\n", ROW)}`;
+      const rows = readableRows(reader, table);
+      let next = rows.next();
+      for (; !next.done; next = rows.next()) {
+        const row = next.value;
+        for (const column of fileColumns) if (row[column]) files.add(String(row[column]));
+        text += separator + textOf(row);
         separator = ",";
         if (text.length < CHUNK) continue;
         yield encoder.encode(text);
@@ -39,19 +47,24 @@ async function* backupText(account: Account): AsyncGenerator<Uint8Array> {
         // Other requests get their turn in between.
         await setImmediate();
       }
+      if (next.value !== 0) missing[table] = next.value;
       text += separator ? "\n    ]" : "]";
     }
     text += `,\n    "${STORED_FILES}": [`;
     let separator = "";
-    for await (const piece of filePieces(account, readerOf(reader))) {
-      yield encoder.encode(
-        `${text}${separator}${ROW}${JSON.stringify(piece, null, 2).replaceAll("\n", ROW)}`,
-      );
+    for await (const piece of filePieces(account, files)) {
+      yield encoder.encode(text + separator + textOf(piece));
       text = "";
       separator = ",";
     }
-    yield encoder.encode(`${text}${separator && "\n    "}]\n  }\n}`);
+    const isWhole = Object.keys(missing).length === 0;
+    const end = isWhole ? "" : `,\n  "missing": ${indented(missing, "\n  ")}`;
+    yield encoder.encode(`${text}${separator && "\n    "}]\n  }${end}\n}`);
   } finally {
     reader.close();
   }
 }
+
+const textOf = (row: object) => ROW + indented(row, ROW);
+const indented = (value: object, line: string) =>
+  JSON.stringify(value, null, 2).replaceAll("\n", line);

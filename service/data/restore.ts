@@ -11,6 +11,7 @@ import { refreshSearch } from "../records/search.ts";
 import { refuse } from "../refusal.ts";
 import type { Tx } from "../store/account.ts";
 import { type TableChoice, type Tables, tablesWhere } from "../store/tables.ts";
+import { daysOfBackup } from "../tasks/days.ts";
 import { giveUpLostTexts } from "../texts/outcome.ts";
 import { type BackupContent, type BackupRow, storeRows, type Translate } from "./backup-rows.ts";
 import { clearForBackup } from "./reset.ts";
@@ -19,12 +20,14 @@ import { clearForBackup } from "./reset.ts";
 export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupContent): RestoreReply {
   const held = tables.filter((table) => backup.tables.includes(table));
   clearForBackup(tx, held);
-  const reply = storeRows(tx, tables, backup.rows());
+  const days = daysOfBackup(tx, backup.timezone);
+  const reply = storeRows(tx, tables, backup.rows(), days.translate);
   const [damage] = reply.errors;
   if (damage) {
     const what = `${damage.table.replaceAll("_", " ")} (${damage.rows}): ${damage.error}`;
     throw refuse("INVALID_BODY", `This backup is damaged. Nothing was changed. ${what}`);
   }
+  days.settle();
   settle(tx);
   const isInUse = (table: string) =>
     tx.get(`SELECT id FROM ${table} WHERE deleted_at IS NULL LIMIT 1`) !== undefined;
@@ -39,10 +42,15 @@ export function mergeBackup(tx: Tx, tables: string[], backup: BackupContent): Re
       `SELECT id FROM ${table} WHERE is_default = 1 AND deleted_at IS NULL`,
     )?.id,
   }));
-  const reply = storeRows(tx, tables, onceFirst(tx.tables, backup), byName(tx));
+  const days = daysOfBackup(tx, backup.timezone);
+  const named = byName(tx);
+  const reply = storeRows(tx, tables, onceFirst(tx.tables, backup), (table, row) =>
+    named(table, days.translate(table, row)),
+  );
   for (const { table, id } of defaults) {
     if (id) tx.run(`UPDATE ${table} SET is_default = 0 WHERE is_default = 1 AND id <> ?`, id);
   }
+  days.settle();
   settle(tx);
   return { ...reply, kept_tables: [] };
 }

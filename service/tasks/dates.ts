@@ -10,6 +10,7 @@ import {
   type Content,
   datesFrom,
   dayAfter,
+  dayBefore,
   type Series,
   type Stretch,
   skipDate,
@@ -72,19 +73,32 @@ export function saveSeries(tx: Tx, root: string, series: Series): void {
   );
 }
 
-/** The task of a projected date, stored now unless it was before. */
+/** The task of the date that begins at a time, stored now unless it was before. */
 export function materialize(tx: Tx, root: string, dueAt: string): TaskRow {
-  const series = loadSeries(tx, root);
-  const zone = series.at(-1)?.zone;
-  if (!zone) throw refuse("NOT_FOUND", "This series is no longer there.");
-  const date = dateKeyInZone(Date.parse(dueAt), zone);
+  const date = dateAt(loadSeries(tx, root), dueAt);
+  if (!date) throw refuse("NOT_FOUND", "This date is no longer part of the series.");
+  return materializeDate(tx, root, date);
+}
+
+export function materializeDate(tx: Tx, root: string, date: string): TaskRow {
   const stored = rowOn(tx, root, date);
   if (stored && !stored.deleted_at) return stored;
-  const [next] = datesFrom(series, date).take(1);
+  const [next] = datesFrom(loadSeries(tx, root), date).take(1);
   if (stored || next?.[0] !== date) {
     throw refuse("NOT_FOUND", "This date is no longer part of the series.");
   }
   return storeDate(tx, root, date, next[1]);
+}
+
+/** Stretches may be in different zones, so each tells its own dates. One that has changed its hour is still meant. */
+function dateAt(series: Series, dueAt: string): string | undefined {
+  const time = Date.parse(dueAt);
+  const day = new Date(time).toISOString().slice(0, 10);
+  const near = datesFrom(series, dayBefore(day)).take(3).toArray();
+  const found =
+    near.find(([date, stretch]) => Date.parse(timesOf(stretch, date).due_at) === time) ??
+    near.find(([date, { zone }]) => dateKeyInZone(time, zone) === date);
+  return found?.[0];
 }
 
 /** After a date was done: the next one becomes a task. Nothing when it is one already, or there is none. */

@@ -1,20 +1,55 @@
 /** Days without a time, which are stored as midnights of the account's time zone. */
-import { dueTimeIn } from "../../domain/whole-days.ts";
+import { timesIn } from "../../domain/whole-days.ts";
 import type { Tx } from "../store/account.ts";
+import type { Value } from "../store/sqlite.ts";
+import { accountZone } from "./dates.ts";
+import { endTasksAfterLastDay } from "./last-days.ts";
+import { isOfWholeDays } from "./series.ts";
 
-/** When the account moves to another zone, what is due on a day stays on it. */
+interface Times {
+  due_at: string | null;
+  end_at: string | null;
+}
+
+/** When the account moves to another zone, what takes whole days stays on them. */
 export function moveDays(tx: Tx, from: string, to: string): void {
   if (from === to) return;
-  const tasks = tx.all<{ id: string; due_at: string }>(
-    "SELECT id, due_at FROM tasks WHERE due_at IS NOT NULL AND end_at IS NULL",
+  const tasks = tx.all<Times & { id: string }>(
+    "SELECT id, due_at, end_at FROM tasks WHERE due_at IS NOT NULL",
   );
-  for (const { id, due_at } of tasks) {
-    const due = dueTimeIn(due_at, from, to);
-    if (due !== due_at) tx.run("UPDATE tasks SET due_at = ? WHERE id = ?", due, id);
+  for (const task of tasks) {
+    const { due_at, end_at } = timesIn(task, from, to);
+    if (due_at === task.due_at && end_at === task.end_at) continue;
+    tx.run("UPDATE tasks SET due_at = ?, end_at = ? WHERE id = ?", due_at, end_at, task.id);
   }
-  tx.run(
-    "UPDATE task_series SET zone = ? WHERE zone = ? AND start_time = '00:00:00' AND seconds IS NULL",
-    to,
-    from,
-  );
+  const series = tx.all<SeriesRow>("SELECT * FROM task_series WHERE zone = ?", from);
+  for (const { id } of series.filter(isOfWholeDays)) {
+    tx.run("UPDATE task_series SET zone = ? WHERE id = ?", to, id);
+  }
 }
+
+type SeriesRow = { id: string; zone: string; start_time: string; seconds: number | null };
+type Fields = Record<string, Value>;
+
+/** Rows of a backup as this account has them; `settle` is to be called once all are stored. */
+export function daysOfBackup(tx: Tx, zone: string | undefined) {
+  const here = accountZone(tx);
+  /** Of a backup from before it told its zone. */
+  const old: string[] = [];
+  return {
+    translate(table: string, row: Fields): Fields {
+      if (table === "task_series" && isOfWholeDays(row as SeriesRow)) {
+        const { seconds } = row as SeriesRow;
+        if (!zone && seconds !== null) return { ...row, seconds: seconds + DAY };
+        return row.zone === zone ? { ...row, zone: here } : row;
+      }
+      if (table !== "tasks") return row;
+      if (zone) return { ...row, ...timesIn(row as unknown as Times, zone, here) };
+      old.push(row.id as string);
+      return row;
+    },
+    settle: () => endTasksAfterLastDay(tx, old),
+  };
+}
+
+const DAY = 86_400;

@@ -6,7 +6,7 @@ import { deletionStamp, restamp, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import { loadSeries, saveSeries, takeOut } from "./dates.ts";
 import { type TaskRow, taskKind } from "./rows.ts";
-import { dayBefore, endSeries, skipDate } from "./series.ts";
+import { dayBefore, endSeries, skipDate, stretchOn } from "./series.ts";
 
 export type DeleteScope = "occurrence" | "future" | "series";
 
@@ -83,7 +83,7 @@ function deleteSeries(tx: Tx, task: TaskRow, root: string): void {
 
 function deleteLater(tx: Tx, task: TaskRow, root: string, dueAt: string): void {
   const series = loadSeries(tx, root);
-  const zone = series.at(-1)?.zone ?? "UTC";
+  const zone = stretchOn(series, task.series_date ?? "")?.zone ?? "UTC";
   const end = dayBefore(dateKeyInZone(Date.parse(dueAt), zone));
   const later = others(tx, task, "recurrence_root = ? AND due_at >= ?", root, dueAt);
   // Dates from before the end that had been moved behind it.

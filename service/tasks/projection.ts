@@ -21,10 +21,15 @@ interface StretchRow extends Omit<Stretch, "skipped"> {
   deal_title: string | null;
 }
 
+/** Those that are due in the window, or still go on when it begins. */
 export function projectDates(db: Db, window: Window): ProjectedOccurrence[] {
   // A day wider on both sides than UTC says: the zones decide.
-  const first = dayBefore(window.from.slice(0, 10));
   const last = dayAfter(window.to.slice(0, 10));
+  const series = stretchesIn(db, window, dayBefore(window.from.slice(0, 10)), last);
+  const firstOf = ({ seconds, zone }: StretchRow) =>
+    dateKeyInZone(Date.parse(window.from) - (seconds ?? 0) * 1000, zone);
+  const first = series.map(firstOf).sort()[0];
+  if (!first) return [];
   const stored = new Set(
     db
       .all<{ date: string }>(
@@ -36,12 +41,13 @@ export function projectDates(db: Db, window: Window): ProjectedOccurrence[] {
       .map((row) => row.date),
   );
   const found: ProjectedOccurrence[] = [];
-  for (const row of stretchesIn(db, window, first, last)) {
+  for (const row of series) {
     const stretch = { ...row, skipped: JSON.parse(row.skipped) };
-    for (const [date] of datesFrom([stretch], dateKeyInZone(Date.parse(window.from), row.zone))) {
+    for (const [date] of datesFrom([stretch], firstOf(row))) {
       const times = timesOf(stretch, date);
       if (times.due_at > window.to) break;
-      if (times.due_at < window.from || stored.has(row.root_id + date)) continue;
+      const isOver = times.due_at < window.from && !(times.end_at && times.end_at > window.from);
+      if (isOver || stored.has(row.root_id + date)) continue;
       found.push({ ...shown(row), ...times, id: `${row.root_id}_${date}` });
     }
   }
@@ -54,9 +60,9 @@ function stretchesIn(db: Db, window: Window, first: string, last: string): Stret
     `SELECT t.*, d.title AS deal_title,
        CASE WHEN c.id IS NOT NULL THEN trim(concat_ws(' ', c.first_name, c.last_name)) END AS contact_name
      FROM task_series t ${TASK_JOINS}
-     WHERE t.deleted_at IS NULL AND t.start_date <= ? AND coalesce(t.until_date, ?) >= ?
+     WHERE t.deleted_at IS NULL AND t.start_date <= ?
+       AND (t.until_date IS NULL OR date(t.until_date, coalesce(t.seconds, 0) || ' seconds') >= ?)
        ${links.map((name) => `AND t.${name} = ?`).join(" ")}`,
-    last,
     last,
     first,
     ...links.map((name) => window[name]),

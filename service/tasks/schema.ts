@@ -1,5 +1,6 @@
 import { recordTable, type Step } from "../store/steps.ts";
 import { goesWith, outlives, type Tables } from "../store/tables.ts";
+import { endAfterLastDays } from "./last-days.ts";
 import { seriesValues, taskValues } from "./values.ts";
 
 export const taskSteps: Step[] = [
@@ -107,6 +108,7 @@ export const taskSteps: Step[] = [
       END;
     `,
   },
+  { name: "tasks:3", landed: "2026-12-31T22:50", run: endAfterLastDays },
 ];
 
 /** A company's tasks stay without it, like its people and deals. */
@@ -121,6 +123,7 @@ export const taskTables: Tables = {
     clients: { update: ["notified_at"] },
     reset: "emptied",
     backup: "replaced",
+    purged: true,
     links: WORK,
     values: taskValues,
   },
@@ -128,6 +131,7 @@ export const taskTables: Tables = {
     clients: {},
     reset: "emptied",
     backup: "replaced",
+    purged: true,
     links: WORK,
     values: seriesValues,
   },
@@ -135,6 +139,7 @@ export const taskTables: Tables = {
     clients: {},
     reset: "emptied",
     backup: "replaced",
+    purged: true,
     links: {
       contact_id: goesWith("contacts"),
       company_id: goesWith("companies"),

@@ -75,10 +75,18 @@ export function timesOf(stretch: Stretch, date: string): Times {
   return { due_at: iso(due), end_at: iso(end > due ? end : due + seconds * 1000) };
 }
 
+/** Without a time of day. */
+export const isOfWholeDays = ({ start_time, seconds }: Pick<Stretch, "start_time" | "seconds">) =>
+  start_time === "00:00:00" && (seconds ?? 0) % 86_400 === 0;
+
 /** The other way round: what the clock on the wall shows when a task begins, and how long it takes by that clock. */
 export function wallTimes(due_at: string, end_at: string | null, zone: string) {
-  const wall = (time: string) =>
-    Temporal.Instant.from(time).toZonedDateTimeISO(zone).toPlainDateTime();
+  const wall = (time: string): WallTime => {
+    const moment = Temporal.Instant.from(time).toZonedDateTimeISO(zone);
+    // Where the clocks skip midnight, the day begins at 1, and those after it at midnight again.
+    const isStart = moment.equals(moment.startOfDay());
+    return isStart ? moment.toPlainDate().toPlainDateTime() : moment.toPlainDateTime();
+  };
   const start = wall(due_at);
   return {
     date: start.toPlainDate().toString(),

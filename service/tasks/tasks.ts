@@ -3,12 +3,13 @@
 import type { TaskFields } from "../../domain/api/tasks.ts";
 import { taskColumns } from "../../domain/fields/tasks.ts";
 import { type TaskColumns, taskPatchToCloud } from "../../domain/rows/tasks.ts";
+import { endAfterMove } from "../../domain/whole-days.ts";
 import { changesOf } from "../records/changes.ts";
 import { checkLinks } from "../records/links.ts";
 import { faulty } from "../refusal.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
-import { storeNextDate } from "./dates.ts";
+import { accountZone, storeNextDate } from "./dates.ts";
 import { changeRepeat, startSeries } from "./repeat.ts";
 import { searchText, shownTask, type TaskRow, taskById, taskKind } from "./rows.ts";
 
@@ -98,9 +99,8 @@ function settle(tx: Tx, before: Settled, patch: TaskColumns): TaskColumns {
   if (next.due_at !== before.due_at) {
     // The reminder was for the old time, and an event moves as a whole.
     next.notified_at = patch.notified_at ?? null;
-    if (patch.end_at === undefined && before.due_at && before.end_at && next.due_at) {
-      const length = Date.parse(before.end_at) - Date.parse(before.due_at);
-      next.end_at = new Date(Date.parse(next.due_at) + length).toISOString();
+    if (patch.end_at === undefined && before.end_at && next.due_at) {
+      next.end_at = endAfterMove(before, next.due_at, accountZone(tx));
     }
   }
   if (next.kind === "task" || !next.due_at) next.end_at = null;

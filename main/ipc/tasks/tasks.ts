@@ -118,8 +118,11 @@ async function listTasks(options: TaskListOptions = {}) {
     args.push(midnight(), midnight());
   }
   if (from && to) {
-    conditions.push("t.due_at BETWEEN ? AND ?");
-    args.push(iso(Date.parse(from)), iso(Date.parse(to)));
+    const [start, end] = [from, to].map((time) => iso(Date.parse(time))) as [string, string];
+    conditions.push(
+      "(t.due_at BETWEEN ? AND ? OR (t.kind <> 'task' AND t.end_at > ? AND t.due_at < ?))",
+    );
+    args.push(start, end, start, start);
   }
   return selectTasks(`${conditions.join(" AND ")} ORDER BY ${TASK_ORDER}`, args);
 }

@@ -56,6 +56,17 @@ test.each(["Asia/Tokyo", "Pacific/Honolulu", "America/Toronto"])(
     await tasks.update(fair.id, { title: "Fair" });
     expect(await tasks.update(fair.id, { due_at: day(3) })).toMatchObject({ due_at: day(3) });
 
+    // Of several, the last one counts.
+    const span = { due_at: day(5), end_at: day(8) };
+    const { id } = await tasks.create({ kind: "event", title: "Holidays", ...span });
+    expect((await stored.get(id))?.end_at).toBe(midnightIn(zone, 8));
+    expect(titles(await tasks.list(dayOf(7)))).toEqual(["Holidays"]);
+    expect(await tasks.list(dayOf(8))).toEqual([]);
+    expect(await tasks.update(id, { due_at: day(6) })).toMatchObject({
+      due_at: day(6),
+      end_at: day(9),
+    });
+
     // The account moves, and its days stay.
     await moveTo("Europe/Berlin");
     expect(await tasks.get(fair.id)).toMatchObject({ title: "Fair", due_at: day(3) });

@@ -1,10 +1,18 @@
 /** The agenda's groups, and how its entries tell when they are. */
-import { addDays, differenceInCalendarDays, endOfWeek, startOfDay, startOfWeek } from "date-fns";
+import {
+  addDays,
+  differenceInCalendarDays,
+  endOfDay,
+  endOfWeek,
+  startOfDay,
+  startOfWeek,
+} from "date-fns";
 import type { ShownTask } from "../../records/projected-task.ts";
 import { isSettled } from "../../records/task-due.ts";
 import {
   groupTasksByDay,
   isAllDayTask,
+  lastDayOf,
   localDateKey,
   startOfKey,
   taskTimeLabel,
@@ -42,11 +50,11 @@ export function agendaGroups(
 ): AgendaGroup[] {
   const today = localDateKey(now);
   const open = tasks.filter((task) => !isSettled(task, now));
-  const byDay = groupTasksByDay(open);
+  const byDay = groupTasksByDay(open, agendaWindow(now));
   const before = [...byDay].flatMap(([day, own]) => (day < today ? own : []));
   const late = before.filter(({ kind }) => kind === "task");
   // An appointment from before that still goes on is today's, too.
-  const current = before.filter(({ kind }) => kind !== "task");
+  const current = before.filter((task) => task.kind !== "task" && !lastDayOf(task));
   if (chip !== "done") byDay.set(today, [...current, ...(byDay.get(today) ?? [])]);
   const days = [...byDay.keys()].filter((day) => day >= today).sort();
   return [
@@ -139,6 +147,6 @@ const AGENDA_DAYS_AHEAD = 28;
 
 /** The days for which dates of series are worked out. */
 export const agendaWindow = (now: Date) => ({
-  from: startOfDay(now).toISOString(),
-  to: new Date(addDays(startOfDay(now), AGENDA_DAYS_AHEAD + 1).getTime() - 1).toISOString(),
+  from: startOfDay(now),
+  to: endOfDay(addDays(now, AGENDA_DAYS_AHEAD)),
 });

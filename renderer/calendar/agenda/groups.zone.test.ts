@@ -17,6 +17,7 @@ const entries = [
   entry("this morning", "meeting", "2027-03-14T09:00", "2027-03-14T10:00"),
   entry("tonight", "task", "2027-03-14T23:30"),
   entry("tomorrow", "event", "2027-03-15T00:00"),
+  entry("holidays", "event", "2027-03-12T00:00", "2027-03-16T00:00"),
   entry("done", "task", "2027-03-14T08:00", undefined, 1),
 ];
 
@@ -24,10 +25,10 @@ test("on a day of 23 hours, each entry stands in one group, and appointments are
   const groups = agendaGroups(entries, "all", now);
   expect(groups.map(({ key, tasks }) => [key, ...tasks.map(({ title }) => title)])).toEqual([
     ["overdue", "late"],
-    ["2027-03-14", "fair", "this morning", "tonight"],
-    ["2027-03-15", "tomorrow"],
+    ["2027-03-14", "fair", "holidays", "this morning", "tonight"],
+    ["2027-03-15", "holidays", "tomorrow"],
     ["done", "done", "over"],
   ]);
-  expect(entries.filter((task) => belongsTo("open", task, now))).toHaveLength(5);
+  expect(entries.filter((task) => belongsTo("open", task, now))).toHaveLength(6);
   expect(agendaSummary(entries, now)).toMatchObject({ appointments: 2, tasks: 1 });
 });

@@ -131,7 +131,7 @@ function linesOf(groups: readonly AgendaGroup[]): Line[] {
 }
 
 const keyOf = (line: Line | undefined): string =>
-  line?.type === "row" ? line.task.id : `${line?.type} ${line?.group.key}`;
+  `${line?.type === "row" ? line.task.id : line?.type} ${line?.group.key}`;
 
 const GroupHeading = ({ group, isFirst }: { group: AgendaGroup; isFirst: boolean }) => (
   <h2

@@ -41,7 +41,8 @@ export function AgendaPage() {
   const late = groups.find(({ isLate }) => isLate)?.tasks.length ?? 0;
 
   const selection = useSelection(rows);
-  const selected = rows.filter(({ id }) => selection.ids.has(id));
+  // What takes several days has a row on each.
+  const selected = [...new Set(rows)].filter(({ id }) => selection.ids.has(id));
   const isSelecting = selected.length > 0;
   const actions = useAgendaActions({ change: agenda.change, clearSelection: selection.clear });
   const { open, begin, dialogs } = useEntryDialogs(actions.remove);

@@ -53,10 +53,12 @@ export function useAgenda(chip: AgendaChip, now: Date) {
 async function loadAgenda(onlyOpen: boolean, now: Date): Promise<Loaded> {
   const failed: string[] = [];
   const { list, counts, projectOccurrences } = apiClient.tasks;
+  const { from, to } = agendaWindow(now);
+  const window = { from: from.toISOString(), to: to.toISOString() };
   const [stored, counted, projected] = await Promise.all([
     list(onlyOpen ? { open: true } : {}),
     counts(),
-    loadOrFallback(projectOccurrences(agendaWindow(now)), [], "repeating tasks", failed),
+    loadOrFallback(projectOccurrences(window), [], "repeating tasks", failed),
   ]);
   return { onlyOpen, tasks: [...stored, ...projected], counts: counted, failed };
 }

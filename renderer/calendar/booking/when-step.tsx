@@ -3,9 +3,10 @@ import type { MeetingType } from "../../../domain/api/calendar.ts";
 import { apiClient } from "../../api/client.ts";
 import { clockTime, localDateKey } from "../../tasks/index.ts";
 import { classes } from "../../ui/classes.ts";
+import { DateField } from "../../ui/date-time-field.tsx";
 import { dateInWords } from "../../ui/dates.ts";
 import { FieldGrid, FormField } from "../../ui/form.tsx";
-import { SelectInput, TextInput } from "../../ui/input.tsx";
+import { SelectInput } from "../../ui/input.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import type { StepProps } from "./dialog.tsx";
 import { daysToBook } from "./plan.ts";
@@ -18,10 +19,10 @@ export function WhenStep({ plan, set }: StepProps) {
       <>
         <FieldGrid>
           <FormField label="Date">
-            <TextInput
-              type="date"
+            <DateField
+              required
               value={anyTime.date}
-              onChange={({ target }) => set({ anyTime: { ...anyTime, date: target.value } })}
+              onChange={(date) => set({ anyTime: { ...anyTime, date } })}
             />
           </FormField>
           <FormField label="Time">

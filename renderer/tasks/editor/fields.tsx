@@ -5,6 +5,7 @@ import { findCompanies, findContacts } from "../../records/picks.ts";
 import { RecordPicker } from "../../records/record-picker.tsx";
 import { Checkbox, Radio, SegmentedControl } from "../../ui/choice.tsx";
 import { DateTimeField } from "../../ui/date-time-field.tsx";
+import { isWholeDay } from "../../ui/dates.ts";
 import { FieldGrid, FormField } from "../../ui/form.tsx";
 import { TextArea, TextInput } from "../../ui/input.tsx";
 import { KindDot } from "../kind-dot.tsx";
@@ -79,7 +80,7 @@ export function TaskFormFields(props: TaskFormFieldsProps) {
             value={values.end}
             onChange={(end) => set({ end })}
             disabled={!due}
-            placeholder={due ? "1 hour after start" : "—"}
+            placeholder={!due ? "—" : isWholeDay(due) ? "The same day" : "1 hour after start"}
           />
         </FormField>
       )}

@@ -1,11 +1,10 @@
 /** How often it comes again, and until when. */
 import { REPEAT_PRESETS, type RepeatPreset } from "../../../domain/recurrence.ts";
 import { Radio } from "../../ui/choice.tsx";
-import { DateTimeField } from "../../ui/date-time-field.tsx";
+import { DateField } from "../../ui/date-time-field.tsx";
 import { FormField } from "../../ui/form.tsx";
 import { SelectInput } from "../../ui/input.tsx";
 import { defaultRepeatEndDate, REPEAT_LABELS } from "../repeats.ts";
-import { localDateKey, startOfKey } from "../times.ts";
 import type { TaskValues } from "./values.ts";
 
 interface RepeatFieldsProps {
@@ -64,13 +63,12 @@ export function RepeatFields({ values, set, endError }: RepeatFieldsProps) {
               onChoose={() => set({ repeatEnd: defaultRepeatEndDate(due) })}
             />
             <div className="w-44">
-              <DateTimeField
-                dateOnly
+              <DateField
                 aria-label="Last date"
                 disabled={!repeatEnd}
                 placeholder="Pick an end date"
-                value={repeatEnd && startOfKey(repeatEnd).toISOString()}
-                onChange={(day) => set({ repeatEnd: day && localDateKey(day) })}
+                value={repeatEnd ?? ""}
+                onChange={(day) => set({ repeatEnd: day || null })}
               />
             </div>
           </fieldset>

@@ -1,9 +1,10 @@
 /** What the form for a task, event or meeting holds, and what it sends. */
-import { isAfter } from "date-fns";
+import { addDays, differenceInCalendarDays, isAfter } from "date-fns";
 import type { Task, TaskFields, TaskKind, TaskWords } from "../../../domain/api/tasks.ts";
 import type { RepeatPreset } from "../../../domain/recurrence.ts";
 import type { PickedRecord } from "../../records/record-picker.tsx";
-import { afterWallTime, isAllDayTask, localDateKey, wallLength } from "../times.ts";
+import { isWholeDay } from "../../ui/dates.ts";
+import { afterWallTime, isAllDayTask, lastDayOf, localDateKey, wallLength } from "../times.ts";
 
 export interface TaskValues {
   kind: TaskKind;
@@ -11,6 +12,7 @@ export interface TaskValues {
   notes: string;
   /** When it is due or starts, as ISO text; local midnight stands for the day alone. */
   due: string | null;
+  /** Of whole days, the last one. */
   end: string | null;
   location: string;
   priority: boolean;
@@ -46,7 +48,7 @@ export function taskValues(task: Task): Omit<TaskValues, "contact" | "company" |
     title: task.title,
     notes: task.notes ?? "",
     due: task.due_at,
-    end: task.end_at,
+    end: lastDayOf(task)?.toISOString() ?? (isAllDayTask(task) ? null : task.end_at),
     location: task.location ?? "",
     priority: task.is_priority === 1,
     colour: task.color_id,
@@ -64,13 +66,19 @@ export function withEnd(
 ): Partial<TaskValues> {
   const { kind, due, end } = { ...before, ...change };
   if (!due) return { ...change, end: null };
-  if (kind === "task") return change;
-  if (end && before.due && before.due !== due) {
-    return { ...change, end: afterWallTime(due, wallLength(before.due, end)).toISOString() };
-  }
   // A start without a time of day stands for the whole day.
-  if (end || isAllDayTask({ due_at: due, end_at: null })) return change;
-  return { ...change, end: afterWallTime(due, HOUR).toISOString() };
+  const hasTime = !isWholeDay(due);
+  if (kind === "task" || (!end && !hasTime)) return change;
+  if (!end) return { ...change, end: afterWallTime(due, HOUR).toISOString() };
+  const start = before.due ?? due;
+  if (start === due) return change;
+  if (hasTime !== isWholeDay(start)) {
+    return { ...change, end: afterWallTime(due, wallLength(start, end)).toISOString() };
+  }
+  // It takes on a time of day, or loses it: the days stay.
+  const last = addDays(due, differenceInCalendarDays(end, start));
+  if (hasTime) return { ...change, end: afterWallTime(last, HOUR).toISOString() };
+  return { ...change, end: last > new Date(due) ? last.toISOString() : null };
 }
 
 export interface Problems {
@@ -134,7 +142,7 @@ function fieldsOf(values: TaskValues) {
     title: values.title.trim(),
     notes: values.notes.trim() || null,
     due_at: values.due,
-    end_at: kind === "task" ? null : values.end,
+    end_at: kind === "task" ? null : endOf(values),
     location: (kind === "meeting" && values.location.trim()) || null,
     is_priority: values.priority ? 1 : 0,
     color_id: values.colour,
@@ -143,4 +151,10 @@ function fieldsOf(values: TaskValues) {
     recurrence: repeat || null,
     recurrence_end_date: repeat ? values.repeatEnd : null,
   };
+}
+
+/** Whole days are over with the midnight after the last one. */
+function endOf({ due, end }: TaskValues): string | null {
+  if (!due || !end || !isWholeDay(due) || !isWholeDay(end)) return end;
+  return end > due ? addDays(end, 1).toISOString() : null;
 }

@@ -1,6 +1,14 @@
 import { expect, test } from "vitest";
+import type { Task } from "../../../domain/api/tasks.ts";
 import { recurrenceLabel } from "../repeats.ts";
-import { changedTaskFields, NO_TASK, newTaskFields, problemsOf, withEnd } from "./values.ts";
+import {
+  changedTaskFields,
+  NO_TASK,
+  newTaskFields,
+  problemsOf,
+  taskValues,
+  withEnd,
+} from "./values.ts";
 
 const at = (local: string) => new Date(local).toISOString();
 const event = { ...NO_TASK, kind: "event" as const, title: "Fair" };
@@ -13,6 +21,22 @@ test("an event gets an hour, keeps its length when it moves, and may take a whol
   expect(withEnd(long, { due: at("2027-03-15T08:00") }).end).toBe(at("2027-03-15T16:30"));
   expect(withEnd(event, { due: at("2027-03-12T00:00") })).not.toHaveProperty("end");
   expect(withEnd(long, { kind: "task" })).toEqual({ kind: "task" });
+});
+
+test("whole days are told by the last one, and stored with the midnight after it", () => {
+  const [first, last, after] = ["12", "14", "15"].map((day) => at(`2027-03-${day}T00:00`));
+  const fair = { ...event, due: first as string, end: last as string };
+  expect(newTaskFields(fair, null)).toMatchObject({ due_at: first, end_at: after });
+  expect(newTaskFields({ ...fair, end: fair.due }, null)).toMatchObject({ end_at: null });
+  const task = { kind: "event", due_at: first, end_at: after } as Task;
+  expect(taskValues(task)).toMatchObject({ due: first, end: last });
+
+  // With a time of day it ends an hour after it on its last day, and without one it takes that day whole again.
+  const timed = { ...fair, ...withEnd(fair, { due: at("2027-03-13T09:00") }) };
+  expect(timed.end).toBe(at("2027-03-15T10:00"));
+  expect(withEnd(timed, { due: first as string }).end).toBe(last);
+  const hour = { ...event, due: at("2027-03-12T09:00"), end: at("2027-03-12T10:00") };
+  expect(withEnd(hour, { due: first as string }).end).toBeNull();
 });
 
 test("an end before the start is refused, also that of the repeat", () => {

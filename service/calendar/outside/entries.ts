@@ -1,10 +1,11 @@
 /** The account's own entries as calendars elsewhere hold them, and the way back. */
 import type { TaskFields } from "../../../domain/api/tasks.ts";
+import { wholeDaysOf } from "../../../domain/whole-days.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
 import { type Entry, type NewCopy, UNTITLED, type Window } from "../../providers/calendars.ts";
 import type { Tx } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
-import { accountZone, materialize } from "../../tasks/dates.ts";
+import { accountZone, materializeDate } from "../../tasks/dates.ts";
 import { projectDates } from "../../tasks/projection.ts";
 import type { TaskRow } from "../../tasks/rows.ts";
 import { STANDS_THERE } from "../joined-events.ts";
@@ -67,12 +68,8 @@ export function entryOf(task: Own, zone: string): Entry {
     const mark = task.completed_at ? DONE : "";
     return { title: mark + title, start: day, end: addDays(day, 1), isAllDay: true, place };
   }
-  const isMidnight = (time: string) =>
-    zonedTimeToInstant(dateKeyInZone(Date.parse(time), zone), "00:00", zone) === Date.parse(time);
-  if (isMidnight(due) && (!end_at || (end_at > due && isMidnight(end_at)))) {
-    const end = end_at ? dateKeyInZone(Date.parse(end_at), zone) : addDays(day, 1);
-    return { title, start: day, end, isAllDay: true, place };
-  }
+  const days = wholeDaysOf(task, zone);
+  if (days) return { title, start: days.first, end: days.after, isAllDay: true, place };
   const end = end_at ?? new Date(Date.parse(due) + USUAL_LENGTH).toISOString();
   return { title, start: due, end, isAllDay: false, place };
 }
@@ -109,10 +106,8 @@ export function taskNamed(tx: Tx, name: string): TaskRow | null {
   if (stored) return stored;
   const [root, date] = partsOf(name);
   if (!root || !date) return null;
-  const zone = tx.get<{ zone: string }>("SELECT zone FROM task_series WHERE root_id = ?", root);
-  if (!zone) return null;
   try {
-    return materialize(tx, root, iso(zonedTimeToInstant(date, "12:00", zone.zone)));
+    return materializeDate(tx, root, date);
   } catch {
     return null;
   }
