@@ -1,13 +1,10 @@
 /** Every area of the service, in the order in which their tables are made. */
 import type { Area } from "./area.ts";
 import { calendar } from "./calendar/index.ts";
-import { companyKind } from "./companies/companies.ts";
 import { companies } from "./companies/index.ts";
-import { contactKind } from "./contacts/contacts.ts";
 import { contacts } from "./contacts/index.ts";
 import { dashboard } from "./dashboard/index.ts";
 import { data } from "./data/index.ts";
-import { dealKind } from "./deals/deals.ts";
 import { deals } from "./deals/index.ts";
 import { email } from "./email/index.ts";
 import { takeInEmail } from "./email/test-mail.ts";
@@ -49,6 +46,6 @@ export const areas: Area[] = [
   phone,
   data,
   imports,
-  purging([contactKind, companyKind, dealKind]),
+  purging,
   testDoor({ text: takeInText, email: takeInEmail }),
 ];

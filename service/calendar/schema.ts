@@ -78,6 +78,7 @@ export const calendarTables: Tables = {
     clients: {},
     reset: "kept",
     backup: "replaced",
+    purged: true,
     links: { status_id: outlives("contact_statuses") },
     same: ["slug"],
     values: {
@@ -94,6 +95,7 @@ export const calendarTables: Tables = {
     clients: "hidden",
     reset: "emptied",
     backup: "replaced",
+    purged: true,
     links: { task_id: goesWith("tasks"), meeting_type_id: outlives("meeting_types") },
     values: {
       timezone: z.string().refine(isZone, "is no time zone"),
@@ -105,6 +107,7 @@ export const calendarTables: Tables = {
     clients: "hidden",
     reset: "emptied",
     backup: "none",
+    purged: true,
     links: {
       booking_id: goesWith("bookings"),
       text_id: outlives("sms_messages"),

@@ -43,17 +43,19 @@ export const companySteps: Step[] = [
 ];
 
 export const companyTables: Tables = {
-  companies: { clients: {}, reset: "emptied", backup: "replaced", links: {} },
+  companies: { clients: {}, reset: "emptied", backup: "replaced", purged: true, links: {} },
   company_addresses: {
     clients: {},
     reset: "emptied",
     backup: "replaced",
+    purged: true,
     links: { company_id: goesWith("companies") },
   },
   company_tags: {
     clients: { update: ["deleted_at"] },
     reset: "emptied",
     backup: "replaced",
+    purged: true,
     links: { company_id: goesWith("companies"), tag_id: goesWith("tags") },
   },
 };

@@ -81,11 +81,19 @@ export const contactSteps: Step[] = [
 ];
 
 export const contactTables: Tables = {
-  contact_statuses: { clients: {}, reset: "kept", backup: "replaced", links: {}, same: ["name"] },
+  contact_statuses: {
+    clients: {},
+    reset: "kept",
+    backup: "replaced",
+    purged: true,
+    links: {},
+    same: ["name"],
+  },
   contacts: {
     clients: { update: ["last_contacted_at"] },
     reset: "emptied",
     backup: "replaced",
+    purged: true,
     links: {
       company_id: outlives("companies"),
       status_id: outlives("contact_statuses"),
@@ -97,6 +105,7 @@ export const contactTables: Tables = {
     clients: {},
     reset: "emptied",
     backup: "replaced",
+    purged: true,
     links: {
       contact_id: goesWith("contacts", {
         once: ["street", "city", "province", "postal_code", "country"],
@@ -107,12 +116,14 @@ export const contactTables: Tables = {
     clients: { update: ["deleted_at"] },
     reset: "emptied",
     backup: "replaced",
+    purged: true,
     links: { contact_id: goesWith("contacts", { once: ["tag_id"] }), tag_id: goesWith("tags") },
   },
   contact_consents: {
     clients: {},
     reset: "emptied",
     backup: "replaced",
+    purged: true,
     links: { contact_id: goesWith("contacts", { once: ["channel"] }) },
     values: { channel: oneOf(CONSENT_CHANNELS) },
   },

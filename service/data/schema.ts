@@ -18,5 +18,5 @@ export const dataSteps: Step[] = [
 ];
 
 export const dataTables: Tables = {
-  done_requests: { clients: "hidden", reset: "kept", backup: "none", links: {} },
+  done_requests: { clients: "hidden", reset: "kept", backup: "none", purged: false, links: {} },
 };

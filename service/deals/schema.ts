@@ -80,11 +80,20 @@ export const dealSteps: Step[] = [
 ];
 
 export const dealTables: Tables = {
-  pipelines: { clients: {}, reset: "kept", backup: "replaced", links: {}, same: ["name"] },
+  // Restored deals may stand in them still.
+  pipelines: {
+    clients: {},
+    reset: "kept",
+    backup: "replaced",
+    purged: false,
+    links: {},
+    same: ["name"],
+  },
   deal_stages: {
     clients: {},
     reset: "kept",
     backup: "replaced",
+    purged: false,
     links: { pipeline_id: goesWith("pipelines") },
     same: ["pipeline_id", "name"],
   },
@@ -92,6 +101,7 @@ export const dealTables: Tables = {
     clients: { update: ["position"] },
     reset: "emptied",
     backup: "replaced",
+    purged: true,
     values: { ...columnValues(DEAL_FIELDS), closed_at: instant.nullable() },
     links: {
       stage_id: outlives("deal_stages"),
@@ -103,6 +113,7 @@ export const dealTables: Tables = {
     clients: { update: ["deleted_at"] },
     reset: "emptied",
     backup: "replaced",
+    purged: true,
     links: { deal_id: goesWith("deals"), tag_id: goesWith("tags") },
   },
 };

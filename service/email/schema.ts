@@ -167,13 +167,14 @@ const addresses = jsonOf(
   "a list of addresses",
 );
 
-const derived = { clients: "hidden", reset: "kept", backup: "none" } as const;
+const derived = { clients: "hidden", reset: "kept", backup: "none", purged: false } as const;
 
 export const emailTables: Tables = {
   email_accounts: {
     clients: { update: ["last_sync_at", "last_sync_error", "deleted_at"] },
     reset: "kept",
     backup: "replaced",
+    purged: false,
     links: {},
     values: { provider: oneOf(["imap", "microsoft_oauth"]) },
   },
@@ -182,12 +183,14 @@ export const emailTables: Tables = {
     clients: "hidden",
     reset: "kept",
     backup: "replaced",
+    purged: false,
     links: { account_id: goesWith("email_accounts") },
   },
   email_bulks: {
     clients: "hidden",
     reset: "emptied",
     backup: "replaced",
+    purged: false,
     links: { account_id: outlives("email_accounts") },
     values: { recipients_json: listOfTexts },
   },
@@ -195,6 +198,7 @@ export const emailTables: Tables = {
     clients: {},
     reset: "emptied",
     backup: "replaced",
+    purged: false,
     links: {
       account_id: outlives("email_accounts"),
       contact_id: outlives("contacts"),
@@ -212,18 +216,21 @@ export const emailTables: Tables = {
     clients: "hidden",
     reset: "emptied",
     backup: "replaced",
+    purged: false,
     links: { folder_id: goesWith("email_folders"), message_id: goesWith("email_messages") },
   },
   email_html: {
     clients: "hidden",
     reset: "emptied",
     backup: "none",
+    purged: false,
     links: { message_id: goesWith("email_messages") },
   },
   email_attachments: {
     clients: { update: ["blob_path", "download_status"] },
     reset: "emptied",
     backup: "replaced",
+    purged: false,
     links: { message_id: goesWith("email_messages") },
     files: { file: "free" },
   },
@@ -231,10 +238,18 @@ export const emailTables: Tables = {
     clients: { insert: true, update: ["display_name", "deleted_at"] },
     reset: "kept",
     backup: "replaced",
+    purged: false,
     links: { account_id: goesWith("email_accounts") },
   },
   // Who asked not to be written to stays on this list, also when a backup from before is put back.
-  email_suppressions: { clients: {}, reset: "kept", backup: "added", links: {}, same: ["email"] },
+  email_suppressions: {
+    clients: {},
+    reset: "kept",
+    backup: "added",
+    purged: false,
+    links: {},
+    same: ["email"],
+  },
   // Kept up to date by the messages themselves.
   email_numbers: { ...derived, links: { message_id: goesWith("email_messages") } },
   email_words: { ...derived, links: {} },

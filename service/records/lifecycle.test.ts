@@ -170,3 +170,15 @@ test("what came back with its deal stays when its contact goes for good", async 
     expect(left, table).toEqual([{ contact_id: null, deleted_at: null }]);
   }
 });
+
+test("what belongs to no record is gone after 30 days, too", async () => {
+  const halvery = testService();
+  const { account, call } = await halvery.signUp();
+  const { body } = await call<{ tag: { id: string } }>("POST", "/tags", { name: "VIP" });
+  await call("DELETE", `/tags/${body.tag.id}`);
+  const tags = () => account.all("SELECT id FROM tags").length;
+  await halvery.passDays(29);
+  expect(tags()).toBe(1);
+  await halvery.passDays(3);
+  expect(tags()).toBe(0);
+});

@@ -11,8 +11,7 @@ import { sweepFiles } from "../files/store.ts";
 import { type JobHandler, schedule } from "../jobs/jobs.ts";
 import type { Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
-import { allPartsOf, linksTo, type Tables } from "../store/tables.ts";
-import type { RecordKind } from "./lifecycle.ts";
+import { entityOf, linksTo, type Tables, tablesWhere } from "../store/tables.ts";
 import { isRequired } from "./links.ts";
 
 const DAY = 24 * 3_600_000;
@@ -25,39 +24,45 @@ interface Seen {
   seen?: string[];
 }
 
-export function purging(kinds: RecordKind[]): Area {
-  const everything = (tables: Tables): ((tx: Tx, until: string) => number)[] => [
+export const purging: Area = {
+  steps: [
+    {
+      name: "purge:1",
+      landed: "2026-12-31",
+      // From then on it schedules itself.
+      run: `INSERT INTO jobs (id, kind, key, due_at, payload, created_at)
+            VALUES ('purge', 'purge', '', '', '{}', '')`,
+    },
+  ],
+  jobs: {
+    purge: {
+      async run({ account, payload }) {
+        const seen = [...(payload.seen ?? []), newestDeletion(account)];
+        const until = seen.length > DAYS_KEPT ? (seen.shift() as string) : "";
+        for (const purgeSome of everything(account.tables)) {
+          // In small steps, so that other requests are served in between.
+          while (account.write((tx) => purgeSome(tx, until)) > 0) await setImmediate();
+        }
+        sweepFiles(account);
+        return (tx) => schedule(tx, { kind: "purge", key: "", dueAt: DAY, payload: { seen } });
+      },
+    } satisfies JobHandler<Seen>,
+  },
+};
+
+/** What others name goes first, since it takes along or lets go of what names it. */
+function everything(tables: Tables): ((tx: Tx, until: string) => number)[] {
+  const purged = tablesWhere(tables, (choice) => choice.purged);
+  const isNamed = (table: string) => linksTo(tables, table).length > 0;
+  return [
     (tx, until) => purgeRows(tx, "events", "created_at", until),
-    ...kinds.map((kind) => (tx: Tx, until: string) => purgeRecords(tx, kind, until)),
-    ...new Set(kinds.flatMap((kind) => [...allPartsOf(tables, kind.table)]))
-      .values()
+    ...purged
+      .filter(isNamed)
+      .map((table) => (tx: Tx, until: string) => purgeRecords(tx, table, until)),
+    ...purged
+      .filter((table) => !isNamed(table))
       .map((table) => (tx: Tx, until: string) => purgeRows(tx, table, "deleted_at", until)),
   ];
-  return {
-    steps: [
-      {
-        name: "purge:1",
-        landed: "2026-12-31",
-        // From then on it schedules itself.
-        run: `INSERT INTO jobs (id, kind, key, due_at, payload, created_at)
-              VALUES ('purge', 'purge', '', '', '{}', '')`,
-      },
-    ],
-    jobs: {
-      purge: {
-        async run({ account, payload }) {
-          const seen = [...(payload.seen ?? []), newestDeletion(account)];
-          const until = seen.length > DAYS_KEPT ? (seen.shift() as string) : "";
-          for (const purgeSome of everything(account.tables)) {
-            // In small steps, so that other requests are served in between.
-            while (account.write((tx) => purgeSome(tx, until)) > 0) await setImmediate();
-          }
-          sweepFiles(account);
-          return (tx) => schedule(tx, { kind: "purge", key: "", dueAt: DAY, payload: { seen } });
-        },
-      } satisfies JobHandler<Seen>,
-    },
-  };
 }
 
 function newestDeletion(db: Db): string {
@@ -73,23 +78,23 @@ function purgeRows(tx: Tx, table: string, time: string, until: string): number {
   );
 }
 
-function purgeRecords(tx: Tx, kind: RecordKind, until: string): number {
+function purgeRecords(tx: Tx, table: string, until: string): number {
   const rows = tx.all<{ id: string }>(
-    `SELECT id FROM ${kind.table} WHERE deleted_at <= ? LIMIT ${RECORDS_AT_ONCE}`,
+    `SELECT id FROM ${table} WHERE deleted_at <= ? LIMIT ${RECORDS_AT_ONCE}`,
     until,
   );
   if (rows.length === 0) return 0;
   const ids = JSON.stringify(rows.map((row) => row.id));
   const named = "IN (SELECT value FROM json_each(?))";
   // What lives on without the record stops naming it: a contact's deals, or a note that came back with its deal.
-  for (const link of linksTo(tx.tables, kind.table)) {
-    const { table, column } = link;
+  for (const link of linksTo(tx.tables, table)) {
+    const { column } = link;
     const verb = isRequired(tx, link)
-      ? `DELETE FROM ${table}`
-      : `UPDATE ${table} SET ${column} = NULL`;
-    const ofKind = link.kind ? `${link.kind} = '${kind.entity}' AND` : "";
+      ? `DELETE FROM ${link.table}`
+      : `UPDATE ${link.table} SET ${column} = NULL`;
+    const ofKind = link.kind ? `${link.kind} = '${entityOf(table)}' AND` : "";
     tx.run(`${verb} WHERE ${ofKind} ${column} ${named}`, ids);
   }
-  tx.run(`DELETE FROM ${kind.table} WHERE id ${named}`, ids);
+  tx.run(`DELETE FROM ${table} WHERE id ${named}`, ids);
   return rows.length;
 }

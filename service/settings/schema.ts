@@ -48,12 +48,14 @@ export const settingTables: Tables = {
     },
     reset: "kept",
     backup: "none",
+    purged: false,
     links: {},
   },
   settings: {
     clients: { insert: true, update: ["value", "deleted_at"], delete: true },
     reset: "kept",
     backup: "replaced",
+    purged: false,
     links: {},
   },
 };

@@ -7,6 +7,7 @@
  *       clients: { update: ["seen_at"] },     read by screens, which may change this one column
  *       reset: "emptied",
  *       backup: "replaced",
+ *       purged: true,
  *       links: { contact_id: goesWith("contacts"), deal_id: outlives("deals") },
  *       files: { photo: "counted" },          holds the id of a stored file
  *     },
@@ -29,6 +30,8 @@ export interface TableChoice {
    * there. "none" for what no backup holds: secrets, and what only this service can make use of.
    */
   backup: "replaced" | "added" | "none";
+  /** Whether what was deleted is gone for good after 30 days (`records/purge.ts`), or stays as a mark that it was. */
+  purged: boolean;
   /** The columns that name a row of another table. */
   links: Record<string, Link>;
   /**
@@ -94,6 +97,9 @@ export function allPartsOf(tables: Tables, owner: string): Set<string> {
   found.delete(owner);
   return found;
 }
+
+/** The kind of record that a table holds, as a column of several kinds names it: "company" for "companies". */
+export const entityOf = (table: string) => table.replace(/ies$/, "y").replace(/s$/, "");
 
 export function tablesWhere(tables: Tables, holds: (choice: TableChoice) => boolean): string[] {
   return Object.keys(tables).filter((name) => holds(tables[name] as TableChoice));

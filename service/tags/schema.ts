@@ -47,11 +47,19 @@ export const tagSteps: Step[] = [
 ];
 
 export const tagTables: Tables = {
-  tags: { clients: {}, reset: "emptied", backup: "replaced", links: {}, same: ["name"] },
+  tags: {
+    clients: {},
+    reset: "emptied",
+    backup: "replaced",
+    purged: true,
+    links: {},
+    same: ["name"],
+  },
   saved_views: {
     clients: {},
     reset: "kept",
     backup: "replaced",
+    purged: true,
     links: {},
     same: ["entity_type", "name"],
     values: { entity_type: oneOf(VIEW_ENTITIES) },
@@ -60,6 +68,7 @@ export const tagTables: Tables = {
     clients: {},
     reset: "kept",
     backup: "replaced",
+    purged: true,
     links: {},
     same: ["entity_type", "field_key"],
     values: {
@@ -72,6 +81,7 @@ export const tagTables: Tables = {
     clients: {},
     reset: "emptied",
     backup: "replaced",
+    purged: true,
     links: {
       custom_field_id: goesWith("custom_fields"),
       entity_id: goesWith(["contacts", "companies", "deals"], { once: ["custom_field_id"] }),

@@ -51,6 +51,7 @@ export const timeTables: Tables = {
     clients: {},
     reset: "emptied",
     backup: "replaced",
+    purged: true,
     links: {
       contact_id: outlives("contacts"),
       company_id: outlives("companies"),

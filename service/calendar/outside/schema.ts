@@ -70,13 +70,14 @@ export const outsideSteps: Step[] = [
 ];
 
 export const outsideTables: Tables = {
-  outside_calendars: { clients: "hidden", reset: "kept", backup: "none", links: {} },
-  zoom_accounts: { clients: "hidden", reset: "kept", backup: "none", links: {} },
+  outside_calendars: { clients: "hidden", reset: "kept", backup: "none", purged: false, links: {} },
+  zoom_accounts: { clients: "hidden", reset: "kept", backup: "none", purged: false, links: {} },
   booking_links: {
     clients: "hidden",
     reset: "emptied",
     backup: "none",
+    purged: false,
     links: { booking_id: outlives("bookings") },
   },
-  outside_events: { clients: "hidden", reset: "emptied", backup: "none", links: {} },
+  outside_events: { clients: "hidden", reset: "emptied", backup: "none", purged: false, links: {} },
 };
