@@ -32,6 +32,8 @@ export const exports = group("export", {
   reportCsv: later(),
   /** The whole account. */
   json: request<() => string | null>(),
+  /** What the last of these lacks, since the account's file is damaged, as a sentence; null when it is whole. */
+  backupLacks: request<() => string | null>(),
   record: request<(kind: "contact" | "company" | "deal", id: string) => string | null>(),
 });
 

@@ -1,6 +1,7 @@
 /** The account service's REST API: every write of a record, all that the service does, and many reads. */
 import { writeFile } from "node:fs/promises";
 import { setTimeout as pause } from "node:timers/promises";
+import { isDiskFull } from "../../domain/storage-faults.ts";
 import {
   bytesOf,
   describeFetchError,
@@ -141,6 +142,8 @@ export async function tries(
     try {
       return await request();
     } catch (error) {
+      // The reply came, and there is no room for it.
+      if (isDiskFull(error)) throw error;
       const reason = describeFetchError(error);
       if (n === most || error instanceof NoAnswerError)
         throw new WorkerApiError(0, "NETWORK", reason);

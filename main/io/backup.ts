@@ -1,11 +1,12 @@
 /** The whole account in one file, and back. What destroys records is confirmed with the password. */
 import { createReadStream } from "node:fs";
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdtemp, rm, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { text } from "node:stream/consumers";
 import type { PasswordConfirmation, RestoreResult } from "../../bridge/contract/data.ts";
 import type { IpcFailure, IpcResult } from "../../bridge/result.ts";
-import type { RestoreReply } from "../../domain/api/data.ts";
+import type { Backup, RestoreReply } from "../../domain/api/data.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { longWork } from "../account/long-work.ts";
 import { WorkerApiError, workerApi, workerApiToFile } from "../account/worker-api.ts";
@@ -25,10 +26,30 @@ async function saveBackup(shell: Shell): Promise<string | null> {
   try {
     const file = join(folder, "backup.json");
     await workerApiToFile("/backup/export", file);
+    lacks = await whatIsMissing(file);
     return await shell.saveAs(`halvery_backup_${today()}.json`, createReadStream(file));
   } finally {
     await rm(folder, { recursive: true, force: true });
   }
+}
+
+let lacks: string | null = null;
+/** Of the last backup, as a sentence; null when it is whole. */
+export const backupLacks = () => lacks;
+
+/** Longer than what a backup says of itself at its end. */
+const END = 16 * 1024;
+
+async function whatIsMissing(file: string): Promise<string | null> {
+  const { size } = await stat(file);
+  const end = await text(createReadStream(file, { start: Math.max(0, size - END) }));
+  const told = /\n {2}"missing": (\{[^}]*\})\n\}$/.exec(end)?.[1];
+  if (!told) return null;
+  const tables = Object.entries(JSON.parse(told) as NonNullable<Backup["missing"]>);
+  const names = tables.map(
+    ([table, rows]) => `${rows?.toLocaleString("en") ?? "some"} ${table.replaceAll("_", " ")}`,
+  );
+  return `The file with your records is damaged. The backup holds what can still be read of it, without ${names.join(", ")}.`;
 }
 
 /** A failed merge rejects; a failed replace is answered, so that its dialog can stay open. */

@@ -1,3 +1,4 @@
+import { writeFile } from "node:fs/promises";
 import { setImmediate } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { tags } from "../../bridge/contract/tags.ts";
@@ -33,4 +34,17 @@ test("a long list waits for the page to read it, and ends at its source when it 
   await say({ id: 1, dropped: true });
   expect(isClosed).toBe(true);
   expect(made).toBe(ahead + 5);
+});
+
+test.skipIf(process.platform !== "linux")("a full disk is told in words", async () => {
+  const endpoint = createEndpoint();
+  endpoint.handlers.set(tags.list.channel, () => writeFile("/dev/full", "-"));
+  const reply = await new Promise<Uint8Array>((resolve) => {
+    connectPage(endpoint, resolve).receive(
+      encodeFrame({ id: 1, channel: tags.list.channel, args: [] }),
+    );
+  });
+  expect(decodeFrame(reply)).toMatchObject({
+    error: { message: expect.stringMatching(/^The disk is full\./) },
+  });
 });

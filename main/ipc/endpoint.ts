@@ -10,6 +10,7 @@ import type {
 import { type Group, type Handlers, isOperation, type Operation } from "../../bridge/operation.ts";
 import { inThisSession } from "../account/session.ts";
 import { passOn } from "./pass-on.ts";
+import { wordsOf } from "./result.ts";
 
 type Handler = (...args: unknown[]) => unknown;
 
@@ -158,11 +159,10 @@ export function connectPage(
 
 function failureOf(error: unknown): Failure {
   if (!(error instanceof Error)) return { message: String(error) };
-  const { message, code, count, body } = error as Error &
-    Record<"code" | "count" | "body", unknown>;
+  const { code, count, body } = error as Error & Record<"code" | "count" | "body", unknown>;
   const present = (body as Partial<Failure> | null | undefined)?.present;
   return {
-    message,
+    message: wordsOf(error),
     ...(typeof code === "string" && code ? { code } : {}),
     ...(typeof count === "number" ? { count } : {}),
     ...(present ? { present } : {}),

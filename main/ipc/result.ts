@@ -1,5 +1,6 @@
 /** For groups that tell their failures in the reply instead of rejecting. */
 import type { IpcFailure, IpcResult } from "../../bridge/result.ts";
+import { isDiskFull } from "../../domain/storage-faults.ts";
 
 type Told<Payload> = IpcResult<Payload extends object ? Payload : object>;
 
@@ -16,10 +17,17 @@ export async function resultOf<Payload>(
 }
 
 export function failureResult(error: unknown, fallback: string): IpcFailure {
-  const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown };
+  const { code } = (error ?? {}) as { code?: unknown };
   return {
     ok: false,
     code: typeof code === "string" && code ? code : "UNKNOWN",
-    message: typeof message === "string" && message ? message : fallback,
+    message: wordsOf(error) || fallback,
   };
+}
+
+/** The system's own words for a full disk are for nobody. */
+export function wordsOf(error: unknown): string {
+  if (isDiskFull(error)) return "The disk is full. Free some space and try again.";
+  const { message } = (error ?? {}) as { message?: unknown };
+  return typeof message === "string" ? message : "";
 }

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { Backup, RestoreReply } from "../../domain/api/data.ts";
@@ -46,6 +46,25 @@ test("a backup is written as two-space JSON, without the secrets and the deleted
   });
   expect(Object.keys(backup.tables ?? {})).not.toContain("users");
   expect(text).not.toMatch(/argon2|password|secret/i);
+});
+
+test("of a damaged account it holds what can be read, and says how much is missing", async () => {
+  const { tests, client } = await accountWithRecords();
+  const rows = Array.from({ length: 500 }, (_, i) => ({ first_name: `Person ${i}` }));
+  await client.call("POST", "/import/contacts", { rows, custom_name: "list" });
+  tests.service.close();
+  const content = readFileSync(client.account.path);
+  const pageSize = content.readUInt16BE(16);
+  const at = content.indexOf("Person 250");
+  content[at - (at % pageSize)] = 0x77;
+  writeFileSync(client.account.path, content);
+  tests.restart();
+
+  const { tables = {}, missing = {} } = await backupOf(client);
+  expect(Object.keys(missing)).toEqual(["contacts"]);
+  expect(tables.contacts).toHaveLength(501 - Number(missing.contacts));
+  expect(missing.contacts).toBeLessThan(40);
+  expect(tables.deals).toHaveLength(1);
 });
 
 test.each([

@@ -4,8 +4,7 @@ import { setImmediate } from "node:timers/promises";
 import { z } from "zod";
 import { refuse } from "../refusal.ts";
 import type { Account } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
-import { fileIds, hasFile, pathOf, place } from "./store.ts";
+import { hasFile, pathOf, place } from "./store.ts";
 
 /** Its name among the tables. */
 export const STORED_FILES = "stored_files";
@@ -21,11 +20,9 @@ const piece = z.object({
 });
 type Piece = z.infer<typeof piece>;
 
-/** Those that the rows of the backup name. The connection shows the account as the backup does. */
-export async function* filePieces(account: Account, db: Pick<Db, "all">): AsyncGenerator<Piece> {
-  const tables = Object.entries(account.tables).filter(([, { backup }]) => backup !== "none");
-  const living = "IS NOT NULL AND deleted_at IS NULL";
-  for (const id of new Set(fileIds(db, Object.fromEntries(tables), living))) {
+/** Those that the rows of the backup name. */
+export async function* filePieces(account: Account, ids: Set<string>): AsyncGenerator<Piece> {
+  for (const id of ids) {
     if (!hasFile(account, id)) continue;
     const file = await open(pathOf(account, id));
     try {

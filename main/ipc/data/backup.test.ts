@@ -49,6 +49,19 @@ test.each([
   await expect(api.import.restore(path, "replace", { password: "" })).rejects.toThrow(message);
 });
 
+test("a backup that isn't whole says what it lacks", async () => {
+  const { api, service } = await dataDesktop();
+  const backup = { schema_version: 2, tables: {}, missing: { contacts: 1208, contact_tags: null } };
+  const answer = vi.spyOn(service.service, "fetch");
+  answer.mockImplementation(async () => new Response(JSON.stringify(backup, null, 2)));
+  await api.export.json();
+  expect(await api.export.backupLacks()).toMatch(/without 1,208 contacts, some contact tags\.$/);
+
+  answer.mockImplementation(async () => new Response('{"schema_version": 2}'));
+  await api.export.json();
+  expect(await api.export.backupLacks()).toBeNull();
+});
+
 test("too many tries are told in words", async () => {
   const { api, service } = await dataDesktop();
   const bodies: unknown[] = [];

@@ -1,7 +1,7 @@
 /** Files out: lists, single records, the whole account. */
 import { exports } from "../../../bridge/contract/data.ts";
 import type { Shell } from "../../../shell/shell.ts";
-import { exportBackup } from "../../io/backup.ts";
+import { backupLacks, exportBackup } from "../../io/backup.ts";
 import { exportEntityCsv } from "../../io/export-csv.ts";
 import { exportRecordJson } from "../../io/export-record.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
@@ -10,6 +10,7 @@ export function registerExportHandlers(endpoint: Endpoint, shell: Shell): void {
   serve(endpoint, exports, {
     csv: (kind, ids) => exportEntityCsv(shell, kind, ids),
     json: () => exportBackup(shell),
+    backupLacks,
     record: (kind, id) => exportRecordJson(shell, kind, id),
   });
 }

@@ -119,11 +119,16 @@ function BackupButton() {
   async function exportJson() {
     setBusy(true);
     try {
-      if (await apiClient.export.json()) toast("Backup saved.");
+      if (!(await apiClient.export.json())) return;
+      const lacks = await apiClient.export.backupLacks();
+      if (lacks)
+        toast.error("Backup saved, but not whole.", { description: lacks, duration: 30_000 });
+      else toast("Backup saved.");
     } catch (failure) {
       toast.error("JSON export failed.", { description: cleanErrorMessage(failure) });
+    } finally {
+      setBusy(false);
     }
-    setBusy(false);
   }
   return (
     <Button disabled={busy} onClick={exportJson}>
