@@ -11,7 +11,7 @@ import type {
   TaskWords,
 } from "../../domain/api/tasks.ts";
 import type { BulkDeleteResult } from "../bulk-delete.ts";
-import { group, request } from "../operation.ts";
+import { group, passed, request } from "../operation.ts";
 
 export interface TaskListOptions {
   contactId?: string;
@@ -51,14 +51,16 @@ export const tasks = group("tasks", {
   counts: request<() => TaskCounts>(),
   get: request<(id: string) => TaskDetail | null>(),
   search: request<(text: string, limit?: number) => Task[]>(),
-  create: request<(fields: TaskFields) => Task>(),
+  create: passed<(fields: TaskFields) => Task>("POST /tasks", "task"),
   /** With the scope "future", what changes for this date changes for the later ones too. */
   update: request<(id: string, patch: TaskPatch, scope?: "this" | "future") => Task | null>(),
   delete:
     request<
       (id: string, scope?: DeleteScope, options?: { removeFromGoogle?: boolean }) => TaskDeletion
     >(),
-  googleLink: request<(id: string, scope?: "series") => GoogleLink>(),
+  googleLink: passed<(id: string, scope?: "series") => GoogleLink>(
+    "GET /tasks/:id/google-link?scope",
+  ),
   bulkDelete: request<(ids: string[]) => BulkDeleteResult | undefined>(),
   toggle: request<(id: string) => Task | null>(),
   snooze: request<(id: string, minutes: number) => Task | null>(),
@@ -83,5 +85,5 @@ export const notes = group("notes", {
   list: request<(options?: NoteListOptions) => Note[]>(),
   create: request<(note: NoteFields) => Note>(),
   update: request<(id: string, body: string) => Note>(),
-  delete: request<(id: string) => void>(),
+  delete: passed<(id: string) => void>("DELETE /notes/:id"),
 });

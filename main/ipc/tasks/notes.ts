@@ -48,9 +48,6 @@ export function registerNotesHandlers(endpoint: Endpoint): void {
       assertBody(body);
       return (await workerApi<NoteReply>(pathOf(id), { method: "PATCH", body: { body } })).note;
     },
-    async delete(id) {
-      await workerApi(pathOf(id), { method: "DELETE" });
-    },
   });
 }
 

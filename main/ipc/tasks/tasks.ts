@@ -38,17 +38,12 @@ export function registerTaskHandlers(endpoint: Endpoint): void {
       const most = Math.min(50, Math.max(1, Math.trunc(Number(limit) || 10)));
       return (await workerApi<TasksReply>("/tasks", { query: { search, limit: most } })).tasks;
     },
-    async create(fields) {
-      return (await workerApi<TaskReply>("/tasks", { method: "POST", body: fields })).task;
-    },
     async update(id, patch, scope) {
       const fields = migrateDeprecatedTaskFields(given(patch));
       if (Object.keys(taskPatchToCloud(fields, "")).length === 0) return readTask(id);
       return patchTask(id, fields, scope === "future" ? { scope } : {});
     },
     delete: deleteTask,
-    googleLink: (id, scope) =>
-      workerApi(`${pathOf(id)}/google-link`, { query: scope === "series" ? { scope } : {} }),
     async bulkDelete(ids) {
       if (ids.length === 0) return undefined;
       return bulkDeleteInChunks(ids, (chunk) =>
