@@ -32,7 +32,8 @@ function readLine(line: string): (args: unknown[]) => [path: string, options: Wo
     const fill = (segment: string) =>
       segment.startsWith(":") ? encodeURIComponent(String(args.shift())) : segment;
     const path = segments.map(fill).join("/");
-    const named = (names: string[]) => Object.fromEntries(names.map((name) => valueOf(name, args)));
+    const named = (names: string[]) =>
+      Object.fromEntries(names.map((name) => entryOf(name, args.shift())));
     const whole = (isWhole && (args.shift() as object | null | undefined)) || {};
     const readsQuery = method === "GET" || method === "DELETE";
     return [
@@ -46,7 +47,5 @@ function readLine(line: string): (args: unknown[]) => [path: string, options: Wo
   };
 }
 
-function valueOf(name: string, args: unknown[]): [name: string, value: unknown] {
-  const value = args.shift();
-  return name.endsWith("[]") ? [name.slice(0, -2), [value]] : [name, value];
-}
+const entryOf = (name: string, value: unknown): [name: string, value: unknown] =>
+  name.endsWith("[]") ? [name.slice(0, -2), [value]] : [name, value];
