@@ -113,7 +113,7 @@ test("a hostile letter shows its text and does nothing else", async () => {
   await letter.getByText("Offer").click();
   expect(await page.evaluate("window.opened")).toBe("https://shop.test/offer");
   await letter.getByText("Script").dispatchEvent("click");
-  await letter.getByText("in a drawing").dispatchEvent("click");
+  expect(await letter.getByText("in a drawing").count()).toBe(0);
   expect(await page.evaluate("window.opened")).toBe("https://shop.test/offer");
   expect(asked).toEqual([]);
 
@@ -133,6 +133,44 @@ test("a hostile letter shows its text and does nothing else", async () => {
   html = "<div>".repeat(300_000);
   await page.evaluate("location.hash = '#/inbox?thread=Bob'");
   await page.getByText("Dear customer").waitFor();
+});
+
+/** 70 points wide where it is drawn. */
+const drawing = `data:image/svg+xml;base64,${btoa('<svg xmlns="http://www.w3.org/2000/svg" width="70" height="70"/>')}`;
+const point =
+  "data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAAAAAA6fptVAAAACklEQVR4nGNiAAAABgADNjd8qAAAAABJRU5ErkJggg==";
+
+test("pictures within a letter are shown, but no drawing, wherever it stands", async () => {
+  const page = await openInbox({
+    messageBody: () => ({
+      body_text: "Look",
+      body_html: `<style>
+        #styled::before { content: url("${drawing}") }
+        #disguised::before { content: url("d\\61 ta:${drawing.slice("data:".length)}") }
+      </style><p>Look</p><img src="${point}" alt="point"><img src="${drawing}" alt="drawing">
+      <svg width="70" height="70"></svg><img srcset="${drawing}" alt="set">
+      <span id="styled"></span><span id="disguised"></span><img src="http://far.test/photo.png">`,
+    }),
+  });
+  const asked: string[] = [];
+  await page.route(/far\.test/, (route) => {
+    asked.push(route.request().url());
+    return route.fulfill({ status: 404 });
+  });
+  await page.getByText("About Ada").click();
+  await page.getByRole("button", { name: "Show images" }).click();
+  const letter = page.frameLocator("iframe[title='Email body']");
+  // Unlike other addresses, it is asked for safely.
+  await expect.poll(() => asked).toEqual(["https://far.test/photo.png"]);
+  const width = (name: string) =>
+    letter.getByAltText(name).evaluate((image: HTMLImageElement) => image.naturalWidth);
+  expect(await width("point")).toBe(1);
+  for (const name of ["drawing", "set"]) expect(await width(name)).not.toBe(70);
+  expect(await letter.locator("svg").count()).toBe(0);
+  for (const id of ["#styled", "#disguised"]) {
+    const box = await letter.locator(id).evaluate((element) => element.getBoundingClientRect());
+    expect(box.width).toBeLessThan(70);
+  }
 });
 
 test("conversations are read, put back when that failed, and moved together", async () => {

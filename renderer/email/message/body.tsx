@@ -10,6 +10,7 @@ import { useLoad } from "../../ui/use-load.ts";
 import { allowImagesFrom, isImageSenderAllowed } from "./image-senders.ts";
 import { LetterFrame } from "./letter-frame.tsx";
 import { hasRemoteContent, sanitizeEmailHtml } from "./letter-html.ts";
+import { takePictures } from "./letter-pictures.ts";
 
 type Letter = Pick<EmailMessage, "id" | "direction" | "from_address" | "body_text">;
 
@@ -22,8 +23,9 @@ export function EmailMessageBody({ message }: { message: Letter }) {
   );
   const html = body.state === "there" ? body.value.body_html : null;
   const letter = useMemo(() => {
-    const sanitized = html && sanitizeEmailHtml(html);
-    return sanitized ? { sanitized, isRemote: hasRemoteContent(sanitized) } : null;
+    const { html: text, pictures } = takePictures(html ?? "");
+    const sanitized = text && sanitizeEmailHtml(text);
+    return sanitized ? { sanitized, pictures, isRemote: hasRemoteContent(sanitized) } : null;
   }, [html]);
 
   if (body.state === "loading") return <p className="py-1 text-muted">Loading message…</p>;
@@ -58,7 +60,7 @@ export function EmailMessageBody({ message }: { message: Letter }) {
         />
       )}
       <Paper>
-        <LetterFrame sanitized={letter.sanitized} imagesAllowed={imagesAllowed} />
+        <LetterFrame {...letter} imagesAllowed={imagesAllowed} />
       </Paper>
       {text && <ViewLink onClick={() => setRich(false)}>View plain text</ViewLink>}
     </>

@@ -1,19 +1,23 @@
 /** Shows a letter as it was designed, in a frame where it can neither run anything nor reach the page around it. */
-import { useEffect, useMemo, useRef } from "react";
+import { useEffect, useRef, useState } from "react";
 import { letterDocument } from "./letter-html.ts";
 
 interface LetterFrameProps {
   sanitized: string;
+  /** Those that it holds itself. */
+  pictures: readonly Blob[];
   imagesAllowed: boolean;
 }
 
-export function LetterFrame({ sanitized, imagesAllowed }: LetterFrameProps) {
+export function LetterFrame({ sanitized, pictures, imagesAllowed }: LetterFrameProps) {
   const frame = useRef<HTMLIFrameElement>(null);
   const height = useRef(LOWEST);
-  const letter = useMemo(
-    () => letterDocument(sanitized, imagesAllowed),
-    [sanitized, imagesAllowed],
-  );
+  const [letter, setLetter] = useState("");
+  useEffect(() => {
+    const addresses = pictures.map((picture) => URL.createObjectURL(picture));
+    setLetter(letterDocument(sanitized, addresses, imagesAllowed));
+    return () => addresses.forEach(URL.revokeObjectURL);
+  }, [sanitized, pictures, imagesAllowed]);
   useEffect(() => {
     const element = frame.current;
     if (!element || !letter) return;
@@ -23,10 +27,11 @@ export function LetterFrame({ sanitized, imagesAllowed }: LetterFrameProps) {
       return keepFitting(element, body, height);
     });
   }, [letter]);
+  if (!letter) return <div style={{ height: height.current }} />;
   return (
     <iframe
       // Another letter in the same frame would be a step for the Back key.
-      key={String(imagesAllowed)}
+      key={letter}
       ref={frame}
       title="Email body"
       sandbox="allow-same-origin allow-popups"

@@ -3,9 +3,12 @@
  * but pictures, once the user wants them.
  */
 import createDOMPurify, { type DOMPurify } from "dompurify";
+import { placePictures } from "./letter-pictures.ts";
 
 const ALWAYS_OUT = {
   WHOLE_DOCUMENT: true,
+  // Drawings are programs of their own: a small one can keep the window busy for ever.
+  USE_PROFILES: { html: true },
   FORBID_TAGS: ["form", "input", "button", "select", "option", "textarea"],
   FORBID_ATTR: ["action", "formaction"],
 };
@@ -23,14 +26,8 @@ function emailSanitizer(): DOMPurify {
     }
   });
   sanitizer.addHook("afterSanitizeAttributes", (node) => {
-    if (node instanceof HTMLElement) {
-      // Nothing may lie over the words.
-      node.style.removeProperty("position");
-    } else {
-      // Links within drawings aren't what whoever follows a click expects.
-      node.removeAttribute("href");
-      node.removeAttribute("xlink:href");
-    }
+    // Nothing may lie over the words.
+    if (node instanceof HTMLElement) node.style.removeProperty("position");
     if (!node.hasAttribute("href")) return;
     node.setAttribute("target", "_blank");
     node.setAttribute("rel", "noopener noreferrer");
@@ -51,15 +48,20 @@ const REMOTE_CONTENT_PATTERN =
 /** Whether it wants something from the internet, by which the sender would learn that it was opened. */
 export const hasRemoteContent = (html: string): boolean => REMOTE_CONTENT_PATTERN.test(html);
 
-export const emailBodyCsp = (imagesAllowed: boolean): string =>
+/** What a letter embeds itself may be a drawing: only pictures that `takePictures` has found are shown. */
+const policyFor = (imagesAllowed: boolean): string =>
   imagesAllowed
-    ? "default-src 'none'; img-src data: cid: https:; media-src data: https:; style-src 'unsafe-inline'; font-src data:"
-    : "default-src 'none'; img-src data: cid:; media-src data:; style-src 'unsafe-inline'; font-src data:";
+    ? "default-src 'none'; img-src blob: https:; media-src data: https:; style-src 'unsafe-inline'; font-src data:; upgrade-insecure-requests"
+    : "default-src 'none'; img-src blob:; media-src data:; style-src 'unsafe-inline'; font-src data:";
 
 const PICTURE_ICON = `<svg x="50%" y="50%" overflow="visible"><g transform="translate(-8 -8) scale(.667)" fill="none" stroke="#544c45" stroke-width="2.25" stroke-linecap="round" stroke-linejoin="round"><rect width="18" height="18" x="3" y="3" rx="2"/><circle cx="9" cy="9" r="2"/><path d="m21 15-3.1-3.1a2 2 0 0 0-2.8 0L6 21"/></g></svg>`;
-const HELD_BACK = `data:image/svg+xml,${encodeURIComponent(
-  `<svg xmlns="http://www.w3.org/2000/svg">${PICTURE_ICON}</svg>`,
-)}`;
+const HELD_BACK = `<svg xmlns="http://www.w3.org/2000/svg">${PICTURE_ICON}</svg>`;
+let heldBack: string | undefined;
+
+const heldBackAddress = () => {
+  heldBack ??= URL.createObjectURL(new Blob([HELD_BACK], { type: "image/svg+xml" }));
+  return heldBack;
+};
 
 /** In a layer, what is important outdoes all that the letter's own rules call so. */
 const STYLE = `
@@ -73,21 +75,27 @@ img[data-held-back] { background: #f2eee9; border-radius: 4px; }
 img[data-held-back]:not([width][height]) { aspect-ratio: 4; }
 img[data-held-back]:not([width], [style*="width" i]) { width: 176px; }`;
 
-/** The document of the frame; the letter has to be sanitized. */
-export const letterDocument = (sanitized: string, imagesAllowed: boolean): string =>
-  `<!doctype html><html><head>
-<meta http-equiv="Content-Security-Policy" content="${emailBodyCsp(imagesAllowed)}">
+/** The document of the frame; the letter has to be sanitized, and its pictures lie at the addresses. */
+export function letterDocument(
+  sanitized: string,
+  addresses: readonly string[],
+  imagesAllowed: boolean,
+): string {
+  const letter = placePictures(sanitized, addresses);
+  return `<!doctype html><html><head>
+<meta http-equiv="Content-Security-Policy" content="${policyFor(imagesAllowed)}">
 <base target="_blank"><style>${STYLE}</style>
-</head><body>${withoutBrokenImages(sanitized, imagesAllowed)}</body></html>`;
+</head><body>${withoutBrokenImages(letter, imagesAllowed)}</body></html>`;
+}
 
 /** Pictures that may not load keep their place as a quiet box. */
 function withoutBrokenImages(sanitized: string, imagesAllowed: boolean): string {
   const letter = new DOMParser().parseFromString(sanitized, "text/html");
-  const loads = imagesAllowed ? /^\s*(data|https):/i : /^\s*data:/i;
+  const loads = imagesAllowed ? /^\s*(blob:|(https?:)?\/\/)/i : /^\s*blob:/i;
   for (const image of letter.images) {
     if (loads.test(image.getAttribute("src") ?? "")) continue;
     image.removeAttribute("srcset");
-    image.src = HELD_BACK;
+    image.src = heldBackAddress();
     image.dataset.heldBack = "";
   }
   return letter.documentElement.outerHTML;
