@@ -19,6 +19,10 @@ export const REFUSALS = {
   FILES_FULL: 409,
   RECORDS_UNAVAILABLE: 503,
   SQL_REFUSED: 400,
+  /** It took too long or too much memory, and would again. */
+  STOPPED: 422,
+  /** Whoever runs the service has stopped what the account sends. */
+  SUSPENDED: 409,
   DEAL_STAGE_IN_USE: 409,
   EMAIL_TAKEN: 409,
   EMAIL_NOT_VERIFIED: 403,

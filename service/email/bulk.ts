@@ -1,10 +1,12 @@
 /** One e-mail to each of many contacts, filled in for everyone when it goes out. */
+
 import { setImmediate } from "node:timers/promises";
 import type { BulkEmailBody, BulkEmailResult } from "../../domain/api/email.ts";
 import { escapeHtml, isEmailAddress } from "../../domain/email-text.ts";
 import { fillTemplateVariables, templateContactOf } from "../../domain/placeholders.ts";
 import { shownContact } from "../contacts/contacts.ts";
 import { type JobHandler, schedule, timeAfter } from "../jobs/jobs.ts";
+import { admitBulk } from "../sending/gate.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { addUnsent, withSignature } from "./compose.ts";
@@ -34,6 +36,7 @@ const AT_ONCE = 50;
 
 /** The first messages are made at once, the others by a job: two thousand would hold everybody else up. */
 export function sendBulk(tx: Tx, body: BulkEmailBody): BulkEmailResult {
+  admitBulk(tx, "email");
   const { subject, body_text, body_html } = body;
   const mailbox = mailboxById(tx, body.account_id);
   const { address: from_email } = senderOf(tx, mailbox, body.from_email);

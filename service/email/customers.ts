@@ -14,6 +14,7 @@ import { saveFile } from "../files/store.ts";
 import { shopOf } from "../guests/shop.ts";
 import { senderAddress, withoutMailServer } from "../mail/mail.ts";
 import { refuse } from "../refusal.ts";
+import { admitEmail } from "../sending/gate.ts";
 import type { Service } from "../service.ts";
 import { type Account, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
@@ -62,6 +63,7 @@ export function writeToCustomer(
   { body, files = [], from = {}, isUrgent, ...mail }: CustomerMail,
   sendAt: string = tx.now,
 ): string {
+  const dueAt = admitEmail(tx, mail, sendAt);
   const own = mailboxFor(tx, from);
   if (!own) assertHasServer(service);
   const sender = own?.mailbox ?? onBehalf(service, tx);
@@ -71,7 +73,7 @@ export function writeToCustomer(
     body_html: body.html,
     from_email: own?.address,
     reply_to: own ? undefined : shopOf(service, tx).email,
-    scheduled_send_at: sendAt,
+    scheduled_send_at: dueAt,
   };
   const id = addUnsent(tx, sender, "scheduled", written, files.length > 0);
   const via = own ? (isUrgent ? "mailbox, then service" : null) : "service";
@@ -80,7 +82,7 @@ export function writeToCustomer(
     const about = { filename, contentType: content_type, size, cid: null };
     addAttachment(tx, id, { ...about, disposition: "attachment" }, file);
   }
-  queue(tx, { id, dueAt: sendAt });
+  queue(tx, { id, dueAt });
   return id;
 }
 

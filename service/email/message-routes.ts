@@ -1,4 +1,5 @@
 /** The endpoints of what the user writes: drafts, e-mails to one person or to many. */
+
 import { z } from "zod";
 import type { SentReply } from "../../domain/api/email.ts";
 import type { App } from "../area.ts";
@@ -6,6 +7,7 @@ import { saveFile } from "../files/store.ts";
 import { readBody, text } from "../http/read.ts";
 import { time } from "../records/bodies.ts";
 import { refuse } from "../refusal.ts";
+import { admitEmail } from "../sending/gate.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
 import { once } from "../store/once.ts";
@@ -172,6 +174,7 @@ async function send(
   );
   const { id } = account.write((tx) =>
     once(tx, request_id, () => {
+      admitEmail(tx, written, scheduled_send_at ?? tx.now);
       const added = addUnsent(tx, mailbox, "scheduled", written, files.length > 0);
       for (const { file, ...attachment } of files) addAttachment(tx, added, attachment, file);
       const isAwaited = !scheduled_send_at;

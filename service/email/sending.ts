@@ -9,6 +9,7 @@ import { type Job, type JobHandler, schedule } from "../jobs/jobs.ts";
 import { ownServer } from "../mail/mail.ts";
 import { type Refused, sendBySmtp } from "../mail/smtp.ts";
 import { Refusal, refuse } from "../refusal.ts";
+import { heldBack } from "../sending/suspended.ts";
 import type { Service } from "../service.ts";
 import { type Account, insert, type Tx, update } from "../store/account.ts";
 import { loginTo } from "./access.ts";
@@ -37,6 +38,8 @@ export const sendJob: JobHandler<Queued> = {
     let message = outgoingById(account, id);
     // The user has taken it back.
     if (message?.folder !== "scheduled") return;
+    const held = heldBack({ account, job, payload: { id, isAwaited } }, "email");
+    if (held) return held;
     if (message.bulk_id) {
       message = account.write((tx) => fillAgain(tx, message as Outgoing));
       const stopped = suppressedAddresses(account);

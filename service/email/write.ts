@@ -7,6 +7,7 @@
  * It goes out at its time, however often the service ends in between, and stands under Scheduled until then.
  */
 import { refuse } from "../refusal.ts";
+import { admitEmail } from "../sending/gate.ts";
 import type { Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { addUnsent, type Written } from "./compose.ts";
@@ -25,9 +26,10 @@ export function writeEmail(
   { account_id, ...written }: EmailToWrite,
   sendAt: string = tx.now,
 ): string {
-  const planned = { ...written, scheduled_send_at: sendAt };
+  const dueAt = admitEmail(tx, written, sendAt);
+  const planned = { ...written, scheduled_send_at: dueAt };
   const id = addUnsent(tx, mailboxById(tx, account_id), "scheduled", planned);
-  queue(tx, { id, dueAt: sendAt });
+  queue(tx, { id, dueAt });
   return id;
 }
 

@@ -35,8 +35,18 @@ export interface Account extends Db {
   close(): void;
 }
 
+/** Who acts, where that isn't the account's user at a screen. */
+export interface Actor {
+  kind: "assistant" | "workflow" | "campaign" | "webhook" | "guest";
+  /** Of the key, the workflow, the campaign… */
+  id: string;
+  name: string;
+}
+
 export interface Tx extends Db {
   readonly userId: string;
+  /** Others than the user say who they are: `{ ...tx, by: { kind: "workflow", id, name } }`. The log keeps it. */
+  readonly by?: Actor;
   /** The time of this transaction, the same for all that it writes. */
   readonly now: string;
   readonly tables: Tables;

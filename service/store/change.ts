@@ -36,7 +36,7 @@ export function change<Event extends keyof EventPayloads>(
       entity_type: what.entity,
       entity_id: what.id,
       action: what.action,
-      metadata: JSON.stringify(metadata),
+      metadata: JSON.stringify(tx.by ? { ...metadata, by: tx.by } : metadata),
       occurred_at: tx.now,
     });
   }

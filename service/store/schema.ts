@@ -67,6 +67,14 @@ export const storeSteps: Step[] = [
       DELETE FROM events;
     `,
   },
+  {
+    name: "store:3",
+    landed: "2026-12-31T22:52",
+    // How much assistants and workflows send (`sending/gate.ts`): in an hour, or on a day.
+    run: `CREATE TABLE sending_counts (
+      what TEXT NOT NULL, period TEXT NOT NULL, count INTEGER NOT NULL, PRIMARY KEY (what, period)
+    )`,
+  },
 ];
 
 export const storeTables: Tables = {
@@ -88,4 +96,5 @@ export const storeTables: Tables = {
   },
   jobs: { clients: "hidden", reset: "kept", backup: "none", purged: false, links: {} },
   meta: { clients: "hidden", reset: "kept", backup: "none", purged: false, links: {} },
+  sending_counts: { clients: "hidden", reset: "kept", backup: "none", purged: false, links: {} },
 };

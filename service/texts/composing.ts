@@ -10,11 +10,12 @@ import { schedule, unschedule } from "../jobs/jobs.ts";
 import { mainAccount } from "../phone/connection.ts";
 import { NO_NUMBER, senderFor } from "../phone/numbers.ts";
 import { faulty, refuse } from "../refusal.ts";
+import { admit, admitBulk } from "../sending/gate.ts";
 import type { Service } from "../service.ts";
 import { type Account, softDelete, type Tx } from "../store/account.ts";
 import { once } from "../store/once.ts";
 import type { Db } from "../store/sqlite.ts";
-import { STOPPED, stoppedNumbers } from "./opt-outs.ts";
+import { stoppedNumbers } from "./opt-outs.ts";
 import { watchOver } from "./outcome.ts";
 import { attachPictures, uploadedPictures } from "./pictures.ts";
 import { sendNow } from "./sending.ts";
@@ -97,10 +98,11 @@ interface Draft {
  * `tx.now`, it goes out then, however often the service ends in between; without one the caller sends it at once. Where
  * there is nothing to send it with, it stays as "local".
  */
-export function writeText(tx: Tx, draft: Draft, sendAt?: string | null): string {
+export function writeText(tx: Tx, draft: Draft, at?: string | null): string {
   const to = normalizePhone(draft.to);
   if (!to) throw faulty("to", "is no phone number that can be read");
-  if (stoppedNumbers(tx).has(phoneKey(to))) throw refuse("CONTACT_OPTED_OUT", STOPPED);
+  const from = admit(tx, { channel: "text", to, at });
+  const sendAt = at && from;
   const { media = [] } = draft;
   if (!draft.body.trim() && media.length === 0) throw faulty("body", "is missing");
 
@@ -153,6 +155,7 @@ export function cancelSend(tx: Tx, id: string): void {
 function textMany(tx: Tx, request: ToMany): BulkSmsResult {
   const problem = senderProblem(tx);
   if (problem) throw refuse("NO_PHONE_NUMBER", problem);
+  admitBulk(tx, "text");
   const stopped = stoppedNumbers(tx);
   const zone = ownZone(tx);
   // By this one moment they are known to belong together.

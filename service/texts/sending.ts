@@ -10,6 +10,7 @@ import { type JobHandler, type JobHandlers, schedule } from "../jobs/jobs.ts";
 import { twilioFor } from "../phone/connection.ts";
 import { lineOf, NO_NUMBER, numbersOf, senderFor } from "../phone/numbers.ts";
 import { Refusal, refuse } from "../refusal.ts";
+import { heldBack } from "../sending/suspended.ts";
 import type { Service } from "../service.ts";
 import { type Account, type Tx, update } from "../store/account.ts";
 import { unlocked } from "../store/unlocked.ts";
@@ -53,6 +54,8 @@ const sending: JobHandler<One> = {
   async run({ service, account, payload: { id }, job, handOver }) {
     const text = waitingText(account, id);
     if (!text) return (tx) => leaveOut(tx, id);
+    const held = heldBack({ account, job, payload: { id } }, "text");
+    if (held) return held;
     if (job.kind === "texts.bulk") {
       const now = account.now().toISOString();
       const morning = daytimeFor(text.to_number ?? "", now, ownZone(account));

@@ -1,0 +1,134 @@
+/**
+ * Whatever sends something asks here first, in the transaction that writes it, whoever is behind it. It answers from when
+ * on the message may go, or refuses:
+ *
+ *   const dueAt = admit(tx, { channel: "text", to, at: sendAt });
+ *
+ * People send at their own pace. Assistants have a limit for each hour, and workflows share their hours and a number for
+ * each day: what is over waits. Nothing automatic goes to who wants none.
+ */
+import { z } from "zod";
+import type { EmailAddress } from "../../domain/api/email.ts";
+import { nextTime, openTime, type SendWindow } from "../../domain/due-times.ts";
+import { phoneKey } from "../../domain/phone.ts";
+import { dateKeyInZone } from "../../domain/zones.ts";
+import { suppressedAddresses } from "../email/suppressions.ts";
+import { refuse } from "../refusal.ts";
+import { readStored } from "../settings/stored.ts";
+import type { Tx } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { accountZone } from "../tasks/dates.ts";
+import { STOPPED, stoppedNumbers } from "../texts/opt-outs.ts";
+import { assertNotSuspended, type Channel } from "./suspended.ts";
+
+export interface Departure {
+  channel: Channel;
+  /** A phone number or an address. */
+  to: string;
+  /** When it is wanted; now, without it. */
+  at?: string | null;
+}
+
+export function admit(tx: Tx, { channel, to, at }: Departure): string {
+  assertNotSuspended(tx, channel);
+  if (channel === "text" && stoppedNumbers(tx).has(phoneKey(to))) {
+    throw refuse("CONTACT_OPTED_OUT", STOPPED);
+  }
+  const isAutomatic = tx.by !== undefined && tx.by.kind !== "assistant";
+  if (isAutomatic && channel === "email" && suppressedAddresses(tx).has(to.toLowerCase())) {
+    throw refuse("CONTACT_OPTED_OUT", "This address is on the do-not-email list.");
+  }
+  if (tx.by?.kind === "assistant") countForHour(tx, "message");
+  const wanted = at ?? tx.now;
+  return tx.by?.kind === "workflow" ? placeInDay(tx, channel, wanted) : wanted;
+}
+
+/** For all who get it. */
+export function admitEmail(
+  tx: Tx,
+  { to, cc = [], bcc = [] }: { to: EmailAddress[]; cc?: EmailAddress[]; bcc?: EmailAddress[] },
+  at: string,
+): string {
+  const times = [...to, ...cc, ...bcc].map(({ email }) =>
+    admit(tx, { channel: "email", to: email, at }),
+  );
+  return times.sort().at(-1) ?? at;
+}
+
+/** For a message to many, whose recipients are looked through by who sends it. */
+export function admitBulk(tx: Tx, channel: Channel): void {
+  assertNotSuspended(tx, channel);
+  if (tx.by?.kind === "assistant") countForHour(tx, "bulk send");
+}
+
+const DAY = 24 * 3_600_000;
+const MOST_AN_HOUR = { message: 100, "bulk send": 10, run: 30 };
+
+/** For what an assistant may do only so often: it counts what is done through any of its keys. */
+export function countForHour(tx: Tx, what: keyof typeof MOST_AN_HOUR): void {
+  const most = MOST_AN_HOUR[what];
+  if (count(tx, `assistant ${what}`, tx.now.slice(0, 13)) <= most) return;
+  throw refuse(
+    "RATE_LIMITED",
+    `Assistants may do ${most} of these an hour. Try again in the next one.`,
+  );
+}
+
+const window = z.object({
+  days: z.array(z.number().int().min(0).max(6)).min(1).max(7),
+  start_hour: z.number().int().min(0).max(23),
+  end_hour: z.number().int().min(1).max(24),
+});
+const cap = z.number().int().min(0).nullable();
+const caps = z.object({ email: cap, sms: cap });
+
+export const WORKFLOW_WINDOW = { key: "workflow_window", schema: window };
+export const WORKFLOW_CAPS = { key: "workflow_caps", schema: caps };
+export const DEFAULT_CAPS = { email: 400, sms: 200 };
+
+/** The first open hour of a day that isn't full. Each message counts on the day on which it goes. */
+function placeInDay(tx: Tx, channel: Channel, wanted: string): string {
+  const zone = accountZone(tx);
+  const hours: SendWindow | null = readStored(tx, WORKFLOW_WINDOW.key, WORKFLOW_WINDOW.schema);
+  const most = capOf(tx, channel);
+  let time = openTime(hours, Date.parse(wanted), zone);
+  // With a cap of nothing, everything waits for a better one.
+  for (let days = 0; days < 366; days++) {
+    const day = dateKeyInZone(time, zone);
+    if (countOf(tx, `workflow ${channel}`, day) < most) {
+      count(tx, `workflow ${channel}`, day);
+      break;
+    }
+    time = openTime(hours, nextTime({ zone, time: "00:00" }, time) as number, zone);
+  }
+  return new Date(time).toISOString();
+}
+
+function capOf(db: Db, channel: Channel): number {
+  if (channel === "call") return Number.POSITIVE_INFINITY;
+  const name = channel === "text" ? "sms" : "email";
+  return readStored(db, WORKFLOW_CAPS.key, WORKFLOW_CAPS.schema)?.[name] ?? DEFAULT_CAPS[name];
+}
+
+/** How many of the workflows' messages go on a day. */
+export const sentByWorkflows = (db: Db, channel: Channel, day: string): number =>
+  countOf(db, `workflow ${channel}`, day);
+
+const countOf = (db: Db, what: string, period: string): number =>
+  db.get<{ count: number }>(
+    "SELECT count FROM sending_counts WHERE what = ? AND period = ?",
+    what,
+    period,
+  )?.count ?? 0;
+
+function count(tx: Tx, what: string, period: string): number {
+  const past = new Date(Date.parse(tx.now) - 2 * DAY).toISOString();
+  tx.run("DELETE FROM sending_counts WHERE period < ?", past.slice(0, 10));
+  tx.run(
+    `INSERT INTO sending_counts (what, period, count) VALUES (?, ?, 1)
+     ON CONFLICT (what, period) DO UPDATE SET count = count + 1`,
+    what,
+    period,
+  );
+  return countOf(tx, what, period);
+}

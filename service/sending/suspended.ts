@@ -1,0 +1,45 @@
+/**
+ * Whoever runs the service can suspend what an account sends. People are refused at once; what goes out by itself stays
+ * where it is, and the jobs that send it ask again until it may.
+ */
+import { schedule, type Work } from "../jobs/jobs.ts";
+import { refuse } from "../refusal.ts";
+import type { Tx } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+
+export type Channel = "text" | "email" | "call";
+
+const KEY = "suspended";
+
+export function isSuspended(db: Db, channel: Channel): boolean {
+  const row = db.get<{ value: string }>("SELECT value FROM meta WHERE key = ?", KEY);
+  return (row?.value.split(" ") ?? []).includes(channel);
+}
+
+export function suspend(tx: Tx, channels: Channel[]): void {
+  tx.run("DELETE FROM meta WHERE key = ?", KEY);
+  if (channels.length > 0) tx.run("INSERT INTO meta VALUES (?, ?)", KEY, channels.join(" "));
+}
+
+const A_WHILE = 10 * 60_000;
+
+/** For jobs that send: what ends them while they may not, until they are asked again. */
+export function heldBack(
+  { account, job, payload }: Pick<Work<object>, "account" | "job" | "payload">,
+  channel: Channel,
+): ((tx: Tx) => void) | undefined {
+  if (!isSuspended(account, channel)) return undefined;
+  const { kind, key, lane } = job;
+  return (tx) => schedule(tx, { kind, key, dueAt: A_WHILE, payload, lane: lane ?? undefined });
+}
+
+/** For people; workflows and campaigns write on, and their messages wait. */
+export function assertNotSuspended(tx: Tx, channel: Channel): void {
+  const waits = tx.by !== undefined && tx.by.kind !== "assistant";
+  if (waits || !isSuspended(tx, channel)) return;
+  const what = { text: "texts", email: "emails", call: "calls" }[channel];
+  throw refuse(
+    "SUSPENDED",
+    `This account can't send ${what} at the moment. Ask whoever runs your service.`,
+  );
+}
