@@ -1,10 +1,8 @@
 /** The endpoints of companies. */
 import type { CompanyDetailReply, CompanyReply } from "../../domain/api/companies.ts";
-import { COMPANY_FIELDS } from "../../domain/fields/companies.ts";
 import type { Area } from "../area.ts";
 import { readBody } from "../http/read.ts";
 import { addressRoutes } from "../records/addresses.ts";
-import { bodiesOf } from "../records/bodies.ts";
 import { recycleRoutes } from "../records/routes.ts";
 import { customFieldValuesOf } from "../tags/custom-fields.ts";
 import {
@@ -14,9 +12,8 @@ import {
   shownCompany,
   updateCompany,
 } from "./companies.ts";
+import { companyPatch, newCompany } from "./fields.ts";
 import { companySteps, companyTables } from "./schema.ts";
-
-const bodies = bodiesOf(COMPANY_FIELDS);
 
 export const companies: Area = {
   steps: companySteps,
@@ -26,7 +23,7 @@ export const companies: Area = {
     addressRoutes(app, companyAddresses);
 
     app.post("/companies", async (c) => {
-      const fields = await readBody(c, bodies.created);
+      const fields = await readBody(c, newCompany);
       const { account } = c.var;
       const { id } = account.write((tx) => createCompany(tx, fields));
       return c.json({ company: shownCompany(account, id) } satisfies CompanyReply, 201);
@@ -43,7 +40,7 @@ export const companies: Area = {
     });
 
     app.patch("/companies/:id", async (c) => {
-      const { before, ...patch } = await readBody(c, bodies.patch);
+      const { before, ...patch } = await readBody(c, companyPatch);
       const { account } = c.var;
       const { id } = account.write((tx) => updateCompany(tx, c.req.param("id"), patch, before));
       return c.json({ company: shownCompany(account, id) } satisfies CompanyReply);

@@ -1,12 +1,11 @@
 /** The endpoints of deals; those of stages, pipelines and contact statuses stand beside it. */
 import type { DealDetailReply, DealReply } from "../../domain/api/deals.ts";
-import { DEAL_FIELDS } from "../../domain/fields/deals.ts";
 import type { App, Area } from "../area.ts";
 import { readBody } from "../http/read.ts";
-import { bodiesOf } from "../records/bodies.ts";
 import { recycleRoutes } from "../records/routes.ts";
 import { customFieldValuesOf } from "../tags/custom-fields.ts";
 import { createDeal, dealKind, placeRestoredDeals, shownDeal, updateDeal } from "./deals.ts";
+import { dealPatch, newDeal } from "./fields.ts";
 import { dealSteps, dealTables } from "./schema.ts";
 import { stageRoutes } from "./stage-routes.ts";
 import { seedPipeline } from "./stages.ts";
@@ -27,8 +26,6 @@ export const deals: Area = {
   },
 };
 
-const bodies = bodiesOf(DEAL_FIELDS);
-
 function dealRoutes(app: App): void {
   recycleRoutes(app, dealKind, {
     name: "title",
@@ -37,7 +34,7 @@ function dealRoutes(app: App): void {
   });
 
   app.post("/deals", async (c) => {
-    const fields = await readBody(c, bodies.created);
+    const fields = await readBody(c, newDeal);
     const { account } = c.var;
     const { id } = account.write((tx) => createDeal(tx, fields));
     return c.json({ deal: shownDeal(account, id) } satisfies DealReply, 201);
@@ -51,7 +48,7 @@ function dealRoutes(app: App): void {
   });
 
   app.patch("/deals/:id", async (c) => {
-    const { before, ...patch } = await readBody(c, bodies.patch);
+    const { before, ...patch } = await readBody(c, dealPatch);
     const { account } = c.var;
     const { id } = account.write((tx) => updateDeal(tx, c.req.param("id"), patch, before));
     return c.json({ deal: shownDeal(account, id) } satisfies DealReply);

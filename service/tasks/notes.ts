@@ -11,7 +11,7 @@ import type { Db } from "../store/sqlite.ts";
 
 const id = text(100).nullish();
 const body = text(200_000).refine((words) => words.trim() !== "", "must not be empty");
-const newNote = z.object({ body, contact_id: id, company_id: id, deal_id: id });
+export const newNote = z.object({ body, contact_id: id, company_id: id, deal_id: id });
 
 const noteQuery = z.object({
   contact_id: text(100).optional(),
