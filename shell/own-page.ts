@@ -25,7 +25,7 @@ export function followPage({ pipe, targetId, session }: PageTarget, policy: Page
     switch (method) {
       case "Page.loadEventFired":
         // Earlier, it would send each file of the page on a detour.
-        send("Fetch.enable", { patterns: [{ resourceType: "Document" }] });
+        send("Fetch.enable", { patterns: [{ resourceType: "Document" }, PICTURES] });
         // A page that the user never touched would close unasked.
         return send("Runtime.evaluate", { expression: "1", userGesture: true });
       case "Page.frameRequestedNavigation":
@@ -53,7 +53,14 @@ export function followPage({ pipe, targetId, session }: PageTarget, policy: Page
   }
 
   /** A refused request leaves the page as it is. */
-  function passOrRefuse({ requestId, frameId, request }: PausedRequest): void {
+  function passOrRefuse(paused: PausedRequest): void {
+    const { requestId, frameId, request, responseHeaders } = paused;
+    if (responseHeaders) {
+      const isRefused = responseHeaders.some(isDrawing);
+      if (isRefused) send("Fetch.failRequest", { requestId, errorReason: "BlockedByResponse" });
+      else send("Fetch.continueRequest", { requestId });
+      return;
+    }
     const { origin, pathname } = new URL(request.url);
     const isOurs = origin === PAGE_ORIGIN;
     const mayGo = frameId !== targetId || pathname === "/" || pathname.startsWith(SHELL_PATH);
@@ -63,8 +70,17 @@ export function followPage({ pipe, targetId, session }: PageTarget, policy: Page
   }
 }
 
+/** What a page shows from elsewhere, as letters do. */
+const PICTURES = { urlPattern: "https://*", resourceType: "Image", requestStage: "Response" };
+
+/** A drawing of a few lines can keep the window busy for ever. */
+const isDrawing = ({ name, value }: { name: string; value: string }) =>
+  name.toLowerCase() === "content-type" && /svg/i.test(value);
+
 interface PausedRequest {
   requestId: string;
   frameId: string;
   request: { url: string };
+  /** Once there is an answer. */
+  responseHeaders?: { name: string; value: string }[];
 }
