@@ -1,0 +1,46 @@
+/** Sets papers as PDF. It runs in the workshop: `service.workshop.run(account, "paper.set", paper)`. */
+import { readdirSync, readFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { NodeCompiler, type NodeTypstDocument } from "@myriaddreamin/typst-ts-node-compiler";
+import type { Paper } from "../../domain/paper.ts";
+
+const TEMPLATE = readFileSync(join(import.meta.dirname, "paper.typ"), "utf8");
+const FACE = dirname(
+  import.meta.resolve("@expo-google-fonts/hanken-grotesk").slice("file://".length),
+);
+const WEIGHTS = ["400Regular", "500Medium", "600SemiBold", "700Bold"];
+
+/** The program's own face; what it lacks comes from the computer's fonts. */
+const fonts = WEIGHTS.flatMap((weight) =>
+  readdirSync(join(FACE, weight))
+    .filter((name) => name.endsWith(".ttf"))
+    .map((name) => readFileSync(join(FACE, weight, name))),
+);
+const compiler = NodeCompiler.create({ fontArgs: [{ fontBlobs: fonts }] });
+
+export function setPaper(paper: Paper): Uint8Array {
+  const { logo, ...shop } = paper.shop;
+  const data = { mark: null, ...paper, shop: { ...shop, ...(logo && { logo: [...logo] }) } };
+  const made = compiler.compile({
+    mainFileContent: TEMPLATE,
+    inputs: { paper: JSON.stringify(data) },
+  });
+  if (!made.result) {
+    const [fault] = made.takeError()?.shortDiagnostics ?? [];
+    throw new Error(`The paper could not be set: ${JSON.stringify(fault)}`);
+  }
+  try {
+    return asPdf(made.result);
+  } finally {
+    compiler.evictCache(10);
+  }
+}
+
+/** The standard for accessible papers allows no letter that no font of this computer has. */
+function asPdf(document: NodeTypstDocument): Uint8Array {
+  try {
+    return compiler.pdf(document, { pdfStandard: "ua-1" });
+  } catch {
+    return compiler.pdf(document);
+  }
+}
