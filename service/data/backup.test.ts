@@ -3,6 +3,8 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { Backup, RestoreReply } from "../../domain/api/data.ts";
 import { visit } from "../calendar/testing.ts";
+import { storeHtml } from "../email/file-message.ts";
+import { htmlOf } from "../email/outgoing.ts";
 import { insert } from "../store/account.ts";
 import { type Client, testService } from "../testing.ts";
 
@@ -143,6 +145,68 @@ test("a merge adds what is missing, also to another account, and tells what it c
   expect(count("(SELECT name FROM contact_statuses GROUP BY name HAVING count(*) > 1)")).toEqual({
     n: 0,
   });
+});
+
+test("a replace keeps what was connected since, and drafts their formatting", async () => {
+  const { client, ada } = await accountWithRecords();
+  const { account } = client;
+  const mailbox = { email_address: "shop@a.test", signature_text: "Maya" };
+  const connect = (number: string) =>
+    account.write((tx) => {
+      const line = insert(tx, "twilio_numbers", { phone_number: number, is_default: 1 });
+      tx.run("UPDATE contacts SET preferred_twilio_number_id = ?", line);
+      return { line, account_id: insert(tx, "email_accounts", mailbox) };
+    });
+  const { account_id, line } = connect("+14155550101");
+  account.write((tx) => {
+    const draft = { account_id, direction: "outbound", received_at: tx.now };
+    storeHtml(tx, insert(tx, "email_messages", draft), "<b>Hi</b>");
+  });
+  const data = await backupOf(client);
+  account.write((tx) => {
+    tx.run("DELETE FROM email_accounts");
+    tx.run("DELETE FROM twilio_numbers");
+  });
+  const since = connect("+14155550101");
+  connect("+14155550102");
+
+  const { body } = await restore(client, { data, mode: "replace", password });
+  expect(body).toMatchObject({ errors: [] });
+  expect(account.all("SELECT phone_number AS p FROM twilio_numbers ORDER BY p")).toEqual([
+    { p: "+14155550101" },
+    { p: "+14155550102" },
+  ]);
+  // What was connected anew takes the place of what it was.
+  const number = "SELECT preferred_twilio_number_id AS id FROM contacts WHERE id = ?";
+  expect([account.get(number, ada), line]).toEqual([{ id: since.line }, expect.any(String)]);
+  const [draft] = account.all<{ id: string; account_id: string }>("SELECT * FROM email_messages");
+  expect(draft?.account_id).toBe(since.account_id);
+  expect(htmlOf(account, draft?.id ?? "")).toBe("<b>Hi</b>");
+});
+
+test("a merge brings back a tag once, and leaves one primary address", async () => {
+  const { client, ada } = await accountWithRecords();
+  const tag = async () => {
+    const { body } = await client.call<{ tag: { id: string } }>("POST", "/tags", { name: "VIP" });
+    await client.call("POST", `/tags/${body.tag.id}/bulk-add`, { contact_ids: [ada] });
+    return body.tag.id;
+  };
+  const first = await tag();
+  await client.call("POST", `/contacts/${ada}/addresses`, { city: "Porto", is_primary: 1 });
+  const data = await backupOf(client);
+  await client.call("DELETE", `/tags/${first}`);
+  await tag();
+  client.account.write((tx) => tx.run("DELETE FROM contact_addresses"));
+  await client.call("POST", `/contacts/${ada}/addresses`, { city: "Faro", is_primary: 1 });
+
+  await restore(client, { data, mode: "merge" });
+  const living = (table: string) =>
+    client.account.all(`SELECT * FROM ${table} WHERE deleted_at IS NULL`);
+  expect([living("tags"), living("contact_tags")]).toMatchObject([[{ name: "VIP" }], [{}]]);
+  expect(living("contact_addresses")).toMatchObject([
+    { city: "Faro", is_primary: 1 },
+    { city: "Porto", is_primary: 0 },
+  ]);
 });
 
 test("a reset takes the records and leaves the set-up; who asked to stop stays known", async () => {

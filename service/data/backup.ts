@@ -2,8 +2,10 @@
 import { DatabaseSync } from "node:sqlite";
 import { setImmediate } from "node:timers/promises";
 import type { Backup } from "../../domain/api/data.ts";
+import { formatOf } from "../email/backup.ts";
 import { filePieces, STORED_FILES } from "../files/backup.ts";
 import type { Account } from "../store/account.ts";
+import { readerOf } from "../store/sqlite.ts";
 import { tablesWhere } from "../store/tables.ts";
 import { streamOf } from "../stream.ts";
 import { accountZone } from "../tasks/dates.ts";
@@ -29,6 +31,7 @@ async function* backupText(account: Account): AsyncGenerator<Uint8Array> {
   const reader = new DatabaseSync(account.path, { readOnly: true });
   try {
     reader.exec("BEGIN");
+    const db = readerOf(reader);
     let text = `{\n  "schema_version": 2,\n  "created_at": "${account.now().toISOString()}",\n  "timezone": ${JSON.stringify(accountZone(account))},\n  "tables": {`;
     for (const [i, table] of backupTables(account).entries()) {
       text += `${i ? "," : ""}\n    "${table}": [`;
@@ -39,7 +42,8 @@ async function* backupText(account: Account): AsyncGenerator<Uint8Array> {
       for (; !next.done; next = rows.next()) {
         const row = next.value;
         for (const column of fileColumns) if (row[column]) files.add(String(row[column]));
-        text += separator + textOf(row);
+        const format = table === "email_messages" ? formatOf(db, String(row.id)) : {};
+        text += separator + textOf({ ...row, ...format });
         separator = ",";
         if (text.length < CHUNK) continue;
         yield encoder.encode(text);

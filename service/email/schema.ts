@@ -173,9 +173,10 @@ export const emailTables: Tables = {
   email_accounts: {
     clients: { update: ["last_sync_at", "last_sync_error", "deleted_at"] },
     reset: "kept",
-    backup: "replaced",
+    backup: "added",
     purged: false,
     links: {},
+    same: ["email_address"],
     values: { provider: oneOf(["imap", "microsoft_oauth"]) },
   },
   email_secrets: { ...derived, links: { account_id: goesWith("email_accounts") } },
@@ -237,9 +238,10 @@ export const emailTables: Tables = {
   email_send_as: {
     clients: { insert: true, update: ["display_name", "deleted_at"] },
     reset: "kept",
-    backup: "replaced",
+    backup: "added",
     purged: false,
     links: { account_id: goesWith("email_accounts") },
+    same: ["account_id", "email_address"],
   },
   // Who asked not to be written to stays on this list, also when a backup from before is put back.
   email_suppressions: {

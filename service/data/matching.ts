@@ -1,0 +1,47 @@
+/** What a backup brings and the account has already, under whatever id. */
+import type { Tx } from "../store/account.ts";
+import type { Value } from "../store/sqlite.ts";
+import type { TableChoice } from "../store/tables.ts";
+import type { Translate } from "./backup-rows.ts";
+
+/** The one that is marked so already stays the one. */
+const MARKS_OF_ONE = ["is_default", "voice_default", "is_primary"];
+
+/** Only rows of the tables named are matched. Those of all others follow, and point to what is here. */
+export function matching(tx: Tx, tables: string[]): Translate {
+  const here = new Map<unknown, string>();
+  return (table, row) => {
+    const fields = { ...row };
+    const { links, same } = tx.tables[table] as TableChoice;
+    for (const column of Object.keys(links)) {
+      const id = here.get(fields[column]);
+      if (id) fields[column] = id;
+    }
+    if (!tables.includes(table)) return fields;
+
+    const living = (columns: string[], comparison: string) =>
+      tx.get<{ id: string }>(
+        `SELECT id FROM ${table} WHERE deleted_at IS NULL
+         AND ${columns.map((column) => `${column} ${comparison}`).join(" AND ")}`,
+        ...columns.map((column): Value => fields[column]),
+      );
+    const known =
+      (same && living(same, "= ? COLLATE NOCASE")) ??
+      // What a record has only once, such as a tag.
+      Object.entries(links)
+        .filter(([column, { once }]) => once && fields[column])
+        .map(([column, { once = [] }]) => living([column, ...once], "IS ?"))
+        .find((found) => found);
+    if (known) {
+      here.set(row.id, known.id);
+      return null;
+    }
+    const [owner] = Object.keys(links).filter((column) => links[column]?.deleted === "goes");
+    for (const mark of MARKS_OF_ONE) {
+      if (!fields[mark]) continue;
+      const among = mark === "is_primary" && owner ? [owner] : [];
+      if (living([mark, ...among], "IS ?")) fields[mark] = 0;
+    }
+    return fields;
+  };
+}
