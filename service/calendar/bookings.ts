@@ -9,7 +9,6 @@ import { insert, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";
 import { deleteTask } from "../tasks/deletion.ts";
-import { projectDates } from "../tasks/projection.ts";
 import { shownTask, taskById } from "../tasks/rows.ts";
 import { createTask, updateTask } from "../tasks/tasks.ts";
 import { busyTimes } from "./busy.ts";
@@ -28,7 +27,12 @@ export interface Booking {
   /** JSON */
   reminder_hours: string;
   told: string | null;
-  /** The meeting as it is now; null once it was cancelled. */
+  /** Of a series: its dates as the guest knows them, as JSON. */
+  told_dates: string | null;
+  contact_id: string | null;
+  /** The guest is written to wherever the contact can be reached. */
+  follows_contact: 0 | 1;
+  /** The meeting as it is now; null once it was cancelled, or given to another contact. */
   start_at: string | null;
   /** Its last start, also after that. */
   due_at: string;
@@ -59,7 +63,8 @@ const DAY = 24 * 60 * MINUTE;
 
 const bookingRow = (condition: string) => `
   SELECT b.id, b.task_id, b.meeting_type_id, b.name, b.email, b.phone, b.timezone, b.reminder_hours, b.told,
-    iif(t.deleted_at IS NULL, t.due_at, NULL) AS start_at, t.due_at, t.location, t.rsvp_status,
+    b.told_dates, b.contact_id, b.follows_contact, t.due_at, t.location, t.rsvp_status,
+    iif(t.deleted_at IS NULL AND coalesce(b.contact_id = t.contact_id, TRUE), t.due_at, NULL) AS start_at,
     t.recurrence_root IS NOT NULL AS repeats, b.import_key IS NOT NULL AS is_imported,
     coalesce(m.name, t.title) AS subject
   FROM bookings b JOIN tasks t ON t.id = b.task_id LEFT JOIN meeting_types m ON m.id = b.meeting_type_id WHERE ${condition}`;
@@ -67,33 +72,9 @@ const bookingRow = (condition: string) => `
 export const bookingById = (db: Db, id: string): Booking | undefined =>
   db.get<Booking>(bookingRow("b.id = ?"), id);
 
-export const bookingOf = (db: Db, taskId: string): Booking | undefined =>
-  db.get<Booking>(bookingRow("b.task_id = ?"), taskId);
-
-const YEAR = 365 * DAY;
-
-/** The first start after a time; of a series, that of its next date. */
-export function nextStart(
-  db: Db,
-  { task_id, start_at }: Pick<Booking, "task_id" | "start_at">,
-  after: string,
-): string | undefined {
-  if (!start_at) return undefined;
-  const series = db.get<{ root: string | null; at: string | null }>(
-    `SELECT recurrence_root AS root, (
-       SELECT min(due_at) FROM tasks WHERE recurrence_root = t.recurrence_root AND due_at > ?
-         AND deleted_at IS NULL) AS at
-     FROM tasks t WHERE id = ?`,
-    after,
-    task_id,
-  );
-  if (!series?.root) return start_at > after ? start_at : undefined;
-  const to = new Date(Date.parse(after) + YEAR).toISOString();
-  const dates = projectDates(db, { from: after, to }).filter(
-    ({ root_id, due_at }) => root_id === series.root && due_at > after,
-  );
-  return [...(series.at ? [series.at] : []), ...dates.map(({ due_at }) => due_at)].sort()[0];
-}
+/** More than one where a meeting was given to another contact. */
+export const bookingsOf = (db: Db, taskId: string): Booking[] =>
+  db.all<Booking>(`${bookingRow("b.task_id = ?")} ORDER BY b.created_at DESC`, taskId);
 
 /** The times at which a type can be booked, or one of its meetings be moved to. */
 export function openStarts(
@@ -106,7 +87,7 @@ export function openStarts(
   const days = bookableDays(type, asked, now);
   if (days.from > days.to) return [];
   const span = { start: Date.parse(days.from) - 2 * DAY, end: Date.parse(days.to) + 3 * DAY };
-  return openTimes(type, days, busyTimes(db, span, moved), now);
+  return openTimes(type, days, busyTimes(db, span, now, moved), now);
 }
 
 /** Refuses what is no longer open: of two who want the same time, one gets it. */
@@ -118,11 +99,13 @@ export function assertOpen(tx: Tx, type: MeetingType, start: number, moved?: str
 }
 
 /** What is in the way of a meeting that the owner makes, who may also book outside the open hours. */
-export function conflictsAt(db: Db, start: number, minutes: number): BookingConflict[] {
-  return busyTimes(db, { start, end: start + minutes * MINUTE }).map((busy) => ({
-    title: busy.title,
-    start_at: new Date(busy.start).toISOString(),
-  }));
+export function conflictsAt(tx: Tx, start: number, minutes: number): BookingConflict[] {
+  return busyTimes(tx, { start, end: start + minutes * MINUTE }, Date.parse(tx.now)).map(
+    (busy) => ({
+      title: busy.title,
+      start_at: new Date(busy.start).toISOString(),
+    }),
+  );
 }
 
 export function book(tx: Tx, booking: NewBooking): { id: string; task_id: string } {
@@ -145,6 +128,8 @@ export function book(tx: Tx, booking: NewBooking): { id: string; task_id: string
     name: guest.name,
     email: guest.email,
     phone: guest.phone,
+    contact_id,
+    follows_contact: booking.contact_id ? 1 : 0,
     timezone,
     reminder_hours: JSON.stringify(type.reminder_sms_hours),
   });

@@ -16,11 +16,15 @@ export interface Busy extends Span {
 /**
  * Whatever knows busy times, each asked within the transaction that books: so they answer from what is stored.
  */
-const SOURCES: ((db: Db, span: Span) => Busy[])[] = [ownCalendar, busyElsewhere];
+const SOURCES: ((db: Db, span: Span, now: number) => Busy[])[] = [
+  ownCalendar,
+  comingBack,
+  busyElsewhere,
+];
 
 /** In the order of their start. */
-export function busyTimes(db: Db, span: Span, without?: string): Busy[] {
-  return SOURCES.flatMap((source) => source(db, span))
+export function busyTimes(db: Db, span: Span, now: number, without?: string): Busy[] {
+  return SOURCES.flatMap((source) => source(db, span, now))
     .filter(({ start, end }) => start < span.end && end > span.start)
     .filter(({ taskId }) => !without || taskId !== without)
     .sort((a, b) => a.start - b.start);
@@ -57,6 +61,29 @@ function ownCalendar(db: Db, { start, end }: Span): Busy[] {
     title: entry.title,
     taskId: entry.id,
   }));
+}
+
+/** So long its contact's deletion may be undone, and then it is back. */
+const UNDONE_WITHIN = 2 * 60_000;
+
+/** What has just gone with its contact or deal keeps its hour. */
+function comingBack(db: Db, { start, end }: Span, now: number): Busy[] {
+  const since = new Date(now - UNDONE_WITHIN).toISOString();
+  const last = db.get<{ value: string }>("SELECT value FROM meta WHERE key = 'deletion_stamp'");
+  if (!last || last.value < since) return [];
+  const [from, to] = [start - DAY, end].map((time) => new Date(time).toISOString());
+  const zone = accountZone(db);
+  return db
+    .all<Entry>(
+      `SELECT id, title, kind, due_at, end_at FROM tasks t
+       WHERE deleted_at > ? AND kind <> 'task' AND coalesce(end_at, due_at) > ? AND due_at < ?
+         AND (EXISTS (SELECT 1 FROM contacts c WHERE c.id = t.contact_id AND c.deleted_at = t.deleted_at)
+           OR EXISTS (SELECT 1 FROM deals d WHERE d.id = t.deal_id AND d.deleted_at = t.deleted_at))`,
+      since,
+      from,
+      to,
+    )
+    .map((entry) => ({ ...spanOf(entry, zone), title: entry.title, taskId: entry.id }));
 }
 
 function spanOf(entry: Pick<Entry, "due_at" | "end_at">, zone: string): Span {

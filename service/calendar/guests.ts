@@ -4,9 +4,10 @@ import { normalizePhone, smsPhoneOf } from "../../domain/phone.ts";
 import { foldText } from "../../domain/text.ts";
 import { contactById, createContact, fullName } from "../contacts/contacts.ts";
 import { findPerson } from "../import/person.ts";
-import type { Tx } from "../store/account.ts";
+import type { insert, Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
+import type { Booking } from "./bookings.ts";
 
 export interface Guest {
   name: string;
@@ -41,19 +42,45 @@ export function guestFrom(db: Db, contactId: string): Guest {
   return { name: fullName(contact) || email || phone || "Unnamed", email, phone };
 }
 
-/** The contact of a meeting that its owner made, as a guest who is told of it; nothing for one who isn't to be. */
-export function invited(db: Db, taskId: string): object | undefined {
+/** The guest as the contact can be reached now, where the owner has chosen the contact. */
+export function presentGuest<B extends Booking>(db: Db, booking: B): B {
+  const { contact_id, follows_contact } = booking;
+  const isThere = db.get("SELECT 1 FROM contacts WHERE id = ? AND deleted_at IS NULL", contact_id);
+  return contact_id && follows_contact && isThere
+    ? { ...booking, ...guestFrom(db, contact_id) }
+    : booking;
+}
+
+/**
+ * The contact of a meeting that its owner made, or has given to another one, as a guest who is told of it; nothing for
+ * one who isn't to be.
+ */
+export function invited(db: Db, taskId: string, former?: Booking): Fields | undefined {
   const meeting = db.get<{ contact_id: string; reminder_hours: string | null }>(
     "SELECT contact_id, reminder_sms_hours AS reminder_hours FROM tasks WHERE id = ? AND deleted_at IS NULL",
     taskId,
   );
-  if (!meeting?.reminder_hours || meeting.reminder_hours === "[]") return undefined;
-  const guest = guestFrom(db, meeting.contact_id);
+  if (!meeting || former?.is_imported) return undefined;
+  const { contact_id } = meeting;
+  const reminder_hours = former?.reminder_hours ?? meeting.reminder_hours ?? "[]";
+  if (!former && reminder_hours === "[]") return undefined;
+  const guest = guestFrom(db, contact_id);
   if (!guest.email && !guest.phone) return undefined;
   return {
     ...guest,
     task_id: taskId,
+    meeting_type_id: former?.meeting_type_id,
+    contact_id,
+    follows_contact: 1,
     timezone: accountZone(db),
-    reminder_hours: meeting.reminder_hours,
+    reminder_hours,
   };
 }
+
+/** Two records may be of one person. */
+export const isSamePerson = (one: Guest, other: Guest): boolean =>
+  (one.email !== null && foldText(one.email) === foldText(other.email ?? "")) ||
+  (one.phone !== null && keyOf(one.phone) === keyOf(other.phone ?? ""));
+
+const keyOf = (phone: string) => normalizePhone(phone) || phone;
+type Fields = Parameters<typeof insert>[2] & Guest;

@@ -15,6 +15,7 @@ import { ensureSlug } from "../settings/profile.ts";
 import { openStarts } from "./bookings.ts";
 import { createFeed, feedAddress, removeFeed, serveFeed } from "./feed.ts";
 import { meetingTypePatch, newMeetingType } from "./fields.ts";
+import { followingDeletions, followingMeetings, invitingContacts } from "./following.ts";
 import { importRoutes } from "./import.ts";
 import {
   createMeetingType,
@@ -23,7 +24,7 @@ import {
   meetingTypes,
   updateMeetingType,
 } from "./meeting-types.ts";
-import { followingMeetings, invitingContacts, noticeJobs } from "./notices.ts";
+import { noticeJobs } from "./notices.ts";
 import { followingLinks } from "./outside/links.ts";
 import { outsideRoutes } from "./outside/routes.ts";
 import { outsideSteps, outsideTables } from "./outside/schema.ts";
@@ -43,6 +44,7 @@ export const calendar: Area = {
   listeners: {
     "calendar.invite": invitingContacts,
     "calendar.follow": followingMeetings,
+    "calendar.gone": followingDeletions,
     "calendar.send": sendingElsewhere,
     "calendar.links": followingLinks,
   },

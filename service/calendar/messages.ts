@@ -7,6 +7,7 @@ import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
 import type { Booking } from "./bookings.ts";
 import { manageAddress } from "./manage-address.ts";
+import type { MovedDate } from "./series-dates.ts";
 import { timeInWords } from "./times.ts";
 
 export interface Message {
@@ -24,9 +25,34 @@ export function newsMessage(service: Service, account: Account, booking: Booking
       `${what} on ${when} is cancelled.`,
     ]);
   }
-  return message(service, account, booking, told ? "New time" : "Confirmed", (what) => [
-    told ? `${what} has moved. The new time is:` : `${what} is booked.`,
+  const isMoved = told && told !== "cancelled";
+  return message(service, account, booking, isMoved ? "New time" : "Confirmed", (what) => [
+    isMoved ? `${what} has moved. The new time is:` : `${what} is booked.`,
     ...details(booking),
+  ]);
+}
+
+const MOST_DATES = 5;
+
+/** Of a meeting that repeats: what became of single dates. */
+export function datesMessage(
+  service: Service,
+  account: Account,
+  booking: Booking,
+  moved: MovedDate[],
+): Message {
+  const when = (time: string) => timeInWords(time, booking.timezone);
+  const title = moved.every(({ to }) => !to) ? "Cancelled" : "New time";
+  const further = moved.length - MOST_DATES;
+  return message(service, account, booking, title, (what) => [
+    ...moved
+      .slice(0, MOST_DATES)
+      .flatMap(({ from, to }) =>
+        to
+          ? [`${what} on ${when(from)} has moved. The new time is:`, when(to)]
+          : [`${what} on ${when(from)} is cancelled.`],
+      ),
+    ...(further > 0 ? [`So it is with ${further} later ${further === 1 ? "date" : "dates"}.`] : []),
   ]);
 }
 

@@ -2,7 +2,6 @@
  * Tells who comes to a meeting, by mail and by text, what has changed since the last time: that it is booked, moved or
  * cancelled. So it doesn't matter who changed it, or how often before the message left.
  */
-import { type Listener, listen } from "../jobs/events.ts";
 import {
   type Finish,
   type JobHandler,
@@ -13,19 +12,21 @@ import {
 } from "../jobs/jobs.ts";
 import { withoutMailServer } from "../mail/mail.ts";
 import { Refusal } from "../refusal.ts";
-import { insert, type Tx } from "../store/account.ts";
+import { type Tx, update } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
 import { writeText } from "../texts/composing.ts";
-import { type Booking, bookingById, bookingOf, nextStart } from "./bookings.ts";
-import { invited } from "./guests.ts";
-import { type Message, newsMessage, reminderMessage } from "./messages.ts";
-import { makeLink } from "./outside/links.ts";
+import { type Booking, bookingById } from "./bookings.ts";
+import { presentGuest } from "./guests.ts";
+import { datesMessage, type Message, newsMessage, reminderMessage } from "./messages.ts";
+import { followMeeting, makeLink } from "./outside/links.ts";
 import { noteUncertain, ownAddressJobs, sendFromHalvery, watchMailbox } from "./own-address.ts";
 import { fromOwnMailbox, sendsTexts } from "./sender.ts";
+import { datesAhead, furtherDates, type MovedDate, movedDates, nextStart } from "./series-dates.ts";
 import { type About, lateJob, writeOnce } from "./written.ts";
 
 const HOUR = 3_600_000;
-/** The owner may still be dragging it about. */
-const SETTLED = 2 * 60_000;
+/** Until a message is tried again of which nobody knows whether it arrived. */
+const AGAIN = 2 * 60_000;
 const TRIES_FOR_LINK = 3;
 
 interface Reminder {
@@ -63,31 +64,12 @@ function planReminder(tx: Tx, booking: Booking, hours: number): void {
   if (!start_at) return;
   const dueAt = timeAfter(start_at, -hours * HOUR);
   const payload: Reminder = { id: booking.id, hours, start_at };
-  const key = `${booking.id} ${dueAt}`;
+  // Of a daily meeting, that of one date may be due together with that of the next.
+  const key = `${booking.id} ${dueAt} ${hours}`;
   schedule(tx, { kind: "calendar.remind", key, dueAt, payload, lane: laneOf(booking) });
 }
 
 const laneOf = ({ id }: Booking) => `booking ${id}`;
-
-/** A meeting that its owner makes with a contact has a guest, too, if the contact is to be reminded. */
-export const invitingContacts: Listener = listen(
-  ["task.created"],
-  ({ payload: { id, kind, contact_id } }, { account }) => {
-    if (kind !== "meeting" || !contact_id || bookingOf(account, id)) return;
-    const guest = invited(account, id);
-    if (!guest) return;
-    return (tx) => planNotices(tx, insert(tx, "bookings", { ...guest }));
-  },
-);
-
-/** What the owner does in the calendar reaches the guest, too. */
-export const followingMeetings: Listener = listen(
-  ["task.updated", "task.deleted"],
-  ({ entity_id }, { account }) => {
-    const booking = bookingOf(account, entity_id);
-    return booking && isNews(booking) ? (tx) => planNotices(tx, booking.id, SETTLED) : undefined;
-  },
-);
 
 interface News {
   id: string;
@@ -99,46 +81,78 @@ interface News {
 
 const telling: JobHandler<News> = {
   async run(work) {
-    const news = bookingById(work.account, work.payload.id);
+    const { account, service } = work;
+    const now = account.now().toISOString();
+    const news = bookingById(account, work.payload.id);
     const isRepeated = work.payload.isAgain && !news?.start_at;
-    if (!news || !(isRepeated || isNews(news))) return;
-    await makeLink(work.service, work.account, news, work.job.tries >= TRIES_FOR_LINK);
-    const booking = bookingById(work.account, news.id) ?? news;
+    // Its contact may have taken it along, and the guest hears of it also where Zoom doesn't answer.
+    if (news) await followMeeting(service, account, news.task_id).catch(() => {});
+    if (!news || !(isRepeated || isNews(account, news, now))) return;
+    await makeLink(service, account, news, work.job.tries >= TRIES_FOR_LINK);
+    const booking = presentGuest(account, bookingById(account, news.id) ?? news);
     const told = booking.start_at ?? "cancelled";
-    const message = newsMessage(work.service, work.account, booking);
-    work.account.write((tx) =>
+    const moved = movedDates(account, booking, now);
+    const next = { ...booking, due_at: nextStart(account, booking, now) ?? lastStart(booking) };
+    const message =
+      moved.length > 0
+        ? datesMessage(service, account, booking, moved)
+        : newsMessage(service, account, next);
+    account.write((tx) =>
       tx.run(
         "UPDATE jobs SET payload = ? WHERE id = ?",
         JSON.stringify({ ...work.payload, told } satisfies News),
         work.job.id,
       ),
     );
-    return send(work, booking, message, { topic: "news", start_at: told }, (tx) =>
-      // Also of a booking that went with its meeting.
-      tx.run("UPDATE bookings SET told = ? WHERE id = ?", told, booking.id),
-    );
+    const [first] = moved;
+    const about = {
+      topic: "news",
+      start_at: first ? JSON.stringify(moved) : told,
+      until: first ? latest(first) : next.due_at,
+    };
+    // Also of a booking that went with its meeting.
+    return send(work, booking, message, about, (tx) => noteTold(tx, booking, told));
   },
   uncertain(tx, { id, told, isAgain }) {
-    if (told) tx.run("UPDATE bookings SET told = ? WHERE id = ?", told, id);
+    const booking = bookingById(tx, id);
+    if (told && booking) noteTold(tx, booking, told);
     noteUncertain(tx, { id });
     // No note can stand in a meeting that is gone, and twice is better than never.
     if (told !== "cancelled" || isAgain) return;
     const payload: News = { id, isAgain: true };
-    schedule(tx, { kind: "calendar.tell", key: id, dueAt: SETTLED, payload });
+    schedule(tx, { kind: "calendar.tell", key: id, dueAt: AGAIN, payload });
   },
 };
+
+/** As the guest knows it. */
+const lastStart = ({ start_at, told, due_at }: Booking): string =>
+  start_at || !told || told === "cancelled" ? due_at : told;
+
+const latest = ({ from, to }: MovedDate): string => (to && to > from ? to : from);
+
+/** What was cancelled may have to be told again, date by date. */
+function noteTold(tx: Tx, booking: Booking, told: string): void {
+  const dates = booking.start_at ? datesAhead(tx, booking, tx.now) : booking.told_dates;
+  tx.run("UPDATE bookings SET told = ?, told_dates = ? WHERE id = ?", told, dates, booking.id);
+}
 
 const reminding: JobHandler<Reminder> = {
   async run(work) {
     const { id, hours, start_at } = work.payload;
-    const booking = bookingById(work.account, id);
-    if (!booking) return;
-    const isSame = nextStart(work.account, booking, timeAfter(start_at, -1)) === start_at;
+    const { account } = work;
+    const found = bookingById(account, id);
+    if (!found) return;
+    const booking = presentGuest(account, found);
+    const isSame = nextStart(account, booking, timeAfter(start_at, -1)) === start_at;
     const next = { ...booking, due_at: start_at };
-    const message = reminderMessage(work.service, work.account, next);
-    const finish = isSame && (await send(work, next, message, { topic: `${hours}`, start_at }));
+    const message = reminderMessage(work.service, account, next);
+    const about = { topic: `${hours}`, start_at, until: start_at };
+    const finish = isSame && (await send(work, next, message, about));
     return (tx) => {
       if (finish) finish(tx);
+      if (booking.repeats && booking.told && booking.start_at) {
+        update(tx, "bookings", id, { told_dates: furtherDates(tx, booking, tx.now) });
+      }
       planReminder(tx, booking, hours);
     };
   },
@@ -157,19 +171,22 @@ export const noticeJobs = {
 } as JobHandlers;
 
 /** One that was cancelled before anybody heard of it is none. */
-function isNews({ start_at, told }: Booking): boolean {
-  return start_at ? start_at !== told : told !== null && told !== "cancelled";
+export function isNews(db: Db, booking: Booking, now: string): boolean {
+  const { start_at, told, told_dates, is_imported } = booking;
+  if (is_imported) return false;
+  if (!told || told === "cancelled") return start_at !== null;
+  // Of a series, each date counts; the first one may be long over.
+  return told_dates ? movedDates(db, booking, now).length > 0 : start_at !== told;
 }
 
 async function send(
   work: Work,
   booking: Booking,
   { mail, text }: Message,
-  { topic, start_at }: Pick<About, "topic" | "start_at">,
+  { topic, start_at, until }: Omit<About, "booking_id">,
   sent: (tx: Tx) => unknown = () => {},
 ): Promise<Finish> {
   const { service, account } = work;
-  const until = booking.due_at;
   if (until <= account.now().toISOString()) return;
   const about = { booking_id: booking.id, topic, start_at, until };
   const write = booking.email ? await fromOwnMailbox(account, mail) : undefined;

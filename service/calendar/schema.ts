@@ -71,6 +71,21 @@ export const calendarSteps: Step[] = [
       CREATE UNIQUE INDEX booking_messages_topic ON booking_messages (booking_id, topic);
     `,
   },
+  {
+    name: "calendar:2",
+    landed: "2026-12-31T22:55",
+    run: `
+      -- A meeting that was given to another contact is no longer that of its former guest.
+      ALTER TABLE bookings ADD COLUMN contact_id TEXT;
+      ALTER TABLE bookings ADD COLUMN follows_contact INTEGER NOT NULL DEFAULT 0;
+      ALTER TABLE bookings ADD COLUMN told_dates TEXT;
+      CREATE INDEX bookings_contact ON bookings (contact_id);
+      UPDATE bookings SET contact_id = (SELECT contact_id FROM tasks WHERE id = task_id),
+        follows_contact = meeting_type_id IS NULL AND import_key IS NULL;
+      -- Two reminders may be due at the same time, each for another date.
+      UPDATE jobs SET key = key || ' ' || json_extract(payload, '$.hours') WHERE kind = 'calendar.remind';
+    `,
+  },
 ];
 
 export const calendarTables: Tables = {
@@ -96,11 +111,16 @@ export const calendarTables: Tables = {
     reset: "emptied",
     backup: "replaced",
     purged: true,
-    links: { task_id: goesWith("tasks"), meeting_type_id: outlives("meeting_types") },
+    links: {
+      task_id: goesWith("tasks"),
+      meeting_type_id: outlives("meeting_types"),
+      contact_id: goesWith("contacts"),
+    },
     values: {
       timezone: z.string().refine(isZone, "is no time zone"),
       reminder_hours: jsonOf(reminderHours, "a list of hours"),
       told: instant.or(z.literal("cancelled")),
+      told_dates: jsonOf(z.record(z.iso.date(), instant), "a list of dates"),
     },
   },
   booking_messages: {

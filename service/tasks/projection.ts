@@ -11,6 +11,8 @@ interface Window {
   contact_id?: string;
   company_id?: string;
   deal_id?: string;
+  /** Of one series. */
+  root_id?: string;
 }
 
 interface StretchRow extends Omit<Stretch, "skipped"> {
@@ -55,7 +57,9 @@ export function projectDates(db: Db, window: Window): ProjectedOccurrence[] {
 }
 
 function stretchesIn(db: Db, window: Window, first: string, last: string): StretchRow[] {
-  const links = (["contact_id", "company_id", "deal_id"] as const).filter((name) => window[name]);
+  const links = (["contact_id", "company_id", "deal_id", "root_id"] as const).filter(
+    (name) => window[name],
+  );
   return db.all<StretchRow>(
     `SELECT t.*, d.title AS deal_title,
        CASE WHEN c.id IS NOT NULL THEN trim(concat_ws(' ', c.first_name, c.last_name)) END AS contact_name

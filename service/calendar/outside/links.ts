@@ -8,7 +8,7 @@ import { type Account, insert, update } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
 import { taskById } from "../../tasks/rows.ts";
 import { updateTask } from "../../tasks/tasks.ts";
-import { type Booking, bookingOf, linkToSend, note } from "../bookings.ts";
+import { type Booking, linkToSend, note } from "../bookings.ts";
 import { connectionTo, openCalendar, type Provider } from "./connections.ts";
 import { entryName } from "./entries.ts";
 import { syncCalendar } from "./sync.ts";
@@ -31,8 +31,12 @@ const CALENDARS: Partial<Record<MeetingLocation, Provider>> = {
   teams: "microsoft",
 };
 
-const linkOf = (db: Db, { id }: Booking): Link | undefined =>
-  db.get("SELECT * FROM booking_links WHERE booking_id = ?", id);
+/** It stays with the meeting, whoever comes to it. */
+const linkOf = (db: Db, taskId: string): Link | undefined =>
+  db.get(
+    `SELECT l.* FROM booking_links l JOIN bookings b ON b.id = l.booking_id WHERE b.task_id = ?`,
+    taskId,
+  );
 
 /**
  * To be called before a guest is told of a booking. What can't be made now fails, and is made with the next try. After
@@ -45,7 +49,7 @@ export async function makeLink(
   isLastTry: boolean,
 ): Promise<void> {
   const kind = kindOf(booking);
-  if (!kind || !booking.start_at || linkOf(account, booking)) return;
+  if (!kind || !booking.start_at || linkOf(account, booking.task_id)) return;
   const making =
     kind === "zoom"
       ? zoomMeeting(service, account, booking)
@@ -79,7 +83,7 @@ async function zoomMeeting(
   return zoom && askZoom(account, () => zoom.makeMeeting(meetingOf(account, booking)));
 }
 
-function meetingOf(account: Account, { task_id, start_at }: Booking) {
+function meetingOf(account: Account, { task_id, start_at }: Pick<Booking, "task_id" | "start_at">) {
   const { title, end_at } = taskById(account, task_id);
   const start = start_at as string;
   const minutes = end_at ? Math.round((Date.parse(end_at) - Date.parse(start)) / 60_000) : 60;
@@ -116,30 +120,37 @@ async function calendarVideo(
 
 export const followingLinks = listen(
   ["task.updated", "task.deleted"],
-  async ({ entity_id }, { service, account }) => {
-    const booking = bookingOf(account, entity_id);
-    const link = booking && linkOf(account, booking);
-    if (link) await follow(service, account, booking, link);
-  },
+  ({ entity_id }, { service, account }) => followMeeting(service, account, entity_id),
 );
+
+export async function followMeeting(service: Service, account: Account, id: string): Promise<void> {
+  const link = linkOf(account, id);
+  if (link) await follow(service, account, id, link);
+}
 
 /** Links of calendars move and go with the copies of their meetings. */
 async function follow(
   service: Service,
   account: Account,
-  booking: Booking,
+  taskId: string,
   { id, kind, meeting_id, start_at }: Link,
 ): Promise<void> {
-  if (booking.start_at === start_at) return;
+  const meeting = account.get<{ due_at: string }>(
+    "SELECT due_at FROM tasks WHERE id = ? AND deleted_at IS NULL",
+    taskId,
+  );
+  if (meeting?.due_at === start_at) return;
   const zoom = kind === "zoom" ? connectedZoom(service, account) : null;
-  if (!booking.start_at) {
+  if (!meeting?.due_at) {
     if (zoom) await askZoom(account, () => zoom.removeMeeting(meeting_id));
     account.write((tx) => tx.run("DELETE FROM booking_links WHERE id = ?", id));
     return;
   }
+  const { due_at } = meeting;
   if (zoom) {
-    await askZoom(account, () => zoom.changeMeeting(meeting_id, meetingOf(account, booking)));
+    await askZoom(account, () =>
+      zoom.changeMeeting(meeting_id, meetingOf(account, { task_id: taskId, start_at: due_at })),
+    );
   }
-  const moved = { start_at: booking.start_at };
-  account.write((tx) => update(tx, "booking_links", id, moved));
+  account.write((tx) => update(tx, "booking_links", id, { start_at: due_at }));
 }

@@ -1,0 +1,115 @@
+import { expect, test } from "vitest";
+import type { TaskReply } from "../../domain/api/tasks.ts";
+import { addEvent, mailServer, shop } from "./testing.ts";
+
+type Shop = Awaited<ReturnType<typeof shop>>;
+
+/** A shop with a mail server, and what its guests got. */
+async function shopWithMails(fields = {}) {
+  const mails = await mailServer();
+  const found = await shop(fields, { HALVERY_SMTP_URL: mails.url });
+  let read = 0;
+  return {
+    ...found,
+    last: mails.last,
+    /** Lets the owner's changes settle; answers the subjects of the mails since the last time, without the shop. */
+    async news(minutes = 3) {
+      for (let i = 0; i < minutes; i++) {
+        await found.service.service.tick();
+        found.service.setTime(60_000);
+      }
+      await found.service.service.tick();
+      const subjects = mails.subjects().map((subject) => subject?.replace(" with Maya's", ""));
+      const news = subjects.slice(read);
+      read = subjects.length;
+      return news;
+    },
+  };
+}
+
+const contact = async ({ maya }: Pick<Shop, "maya">, first_name: string) => {
+  const fields = { first_name, email: `${first_name.toLowerCase()}@b.test` };
+  return (await maya.call<{ contact: { id: string } }>("POST", "/contacts", fields)).body.contact
+    .id;
+};
+
+test("a deleted contact's meeting keeps its hour while that can be undone, and then its guest is told", async () => {
+  const { maya, book, slots, news, meetings } = await shopWithMails();
+  const at = "2027-03-04T15:00:00.000Z";
+  await book(at);
+  expect(await news()).toEqual(["Confirmed: Site visit"]);
+  const [ruth] = maya.account.all<{ id: string }>("SELECT id FROM contacts");
+  const path = `/contacts/${ruth?.id}`;
+
+  await maya.call("DELETE", path);
+  expect(await slots("2027-03-04")).not.toContain(at);
+  await maya.call("POST", "/contacts/restore", { ids: [ruth?.id] });
+  expect(await news()).toEqual([]);
+  expect(meetings()).toHaveLength(1);
+
+  await maya.call("DELETE", path);
+  expect(await news()).toEqual(["Cancelled: Site visit"]);
+  expect(await slots("2027-03-04")).toContain(at);
+});
+
+test("a meeting that is given to another contact reminds that one, where it can be reached by then", async () => {
+  const { maya, news, last } = await shopWithMails();
+  const [ana, ben, twin] = await Promise.all(
+    ["Ana", "Ben", "Ana"].map((name) => contact({ maya }, name)),
+  );
+  const { body } = await addEvent(maya, {
+    ...{ title: "Talk", kind: "meeting", contact_id: ana, reminder_sms_hours: [24] },
+    due_at: "2027-03-04T15:00:00.000Z",
+  });
+  const give = (contact_id?: string) =>
+    maya.call("PATCH", `/tasks/${body.task.id}`, { contact_id });
+  expect(await news()).toEqual(["Confirmed: Talk"]);
+  await give(twin);
+  expect(await news()).toEqual([]);
+  await give(ben);
+  expect((await news()).sort()).toEqual(["Cancelled: Talk", "Confirmed: Talk"]);
+  await maya.call("PATCH", `/contacts/${ben}`, { email: "ben@new.test" });
+  await maya.call("PATCH", `/tasks/${body.task.id}`, { due_at: "2027-03-02T15:00:00.000Z" });
+  await news();
+  expect(last()).toContain("To: ben@new.test");
+});
+
+test("of a meeting that repeats, its guest hears when a date moves or goes, and of nothing else", async () => {
+  const { maya, news, last, service } = await shopWithMails();
+  const { body } = await addEvent(maya, {
+    ...{ title: "Talk", kind: "meeting", contact_id: await contact({ maya }, "Ana") },
+    ...{ due_at: "2027-03-02T15:00:00.000Z", end_at: "2027-03-02T16:00:00.000Z" },
+    ...{ recurrence: "daily", reminder_sms_hours: [48, 24] },
+  });
+  const path = `/tasks/${body.task.id}`;
+  const open = async (day: string) => {
+    const due_at = `2027-03-${day}T15:00:00.000Z`;
+    return (await maya.call<TaskReply>("POST", `${path}/materialize`, { due_at })).body.task.id;
+  };
+  expect(await news()).toEqual(["Confirmed: Talk"]);
+  await maya.call("PATCH", `${path}?scope=future`, { title: "Long talk" });
+  await maya.call("PATCH", `/tasks/${await open("10")}`, { notes: "Bring samples" });
+  expect(await news()).toEqual([]);
+
+  await maya.call("PATCH", `/tasks/${await open("11")}`, { due_at: "2027-03-11T18:00:00.000Z" });
+  expect(await news()).toEqual(["New time: Long talk"]);
+  expect(last()).toContain("March 11, 2027 at 1:00 PM");
+  await maya.call("DELETE", `/tasks/${await open("12")}?scope=occurrence`);
+  expect(await news()).toEqual(["Cancelled: Long talk"]);
+  expect(last()).toContain("March 12, 2027 at 10:00 AM, Toronto time is cancelled");
+  // The first date, whose task passes on to the next.
+  await maya.call("DELETE", `${path}?scope=occurrence`);
+  expect(await news()).toEqual(["Cancelled: Long talk"]);
+
+  // Two reminders a day, each for another date.
+  for (let day = 0; day < 5; day++) {
+    service.setTime(86_400_000);
+    await news(0);
+  }
+  service.setTime(86_400_000);
+  expect(await news()).toEqual(Array(2).fill("Reminder: Long talk"));
+
+  await maya.call("DELETE", `${path}?scope=series`);
+  expect(await news()).toEqual(["Cancelled: Long talk"]);
+  expect(last()).toMatch(/So it is with \d+ later dates/);
+});
