@@ -90,9 +90,9 @@ export function request<F extends Signature>(options: Options<F> = {}): Request<
   return { served: true, channel: options.channel ?? "", fill: options.fill };
 }
 
-export function later<F extends Signature = never>(
-  ...line: PassedLine<F> | [options?: LaterOptions]
-): Later<F> {
+export function later<F extends Signature = never>(options?: LaterOptions): Later<F>;
+export function later<F extends Signature>(...line: PassedLine<F>): Later<F>;
+export function later(...line: unknown[]): Later {
   const { channel = "", fill } = optionsIn<LaterOptions>(line);
   return { served: false, channel, fill };
 }

@@ -1,9 +1,13 @@
 /** The events that records give off, by which workflows and webhooks start, and what each tells. */
+import type { Invoice } from "./api/billing/invoices.ts";
+import type { InvoicePayment } from "./api/billing/payments.ts";
+import type { Quote } from "./api/billing/quotes.ts";
 import type { CompanyRecord } from "./api/companies.ts";
 import type { ContactRecord } from "./api/contacts.ts";
 import type { DealRecord } from "./api/deals.ts";
 import type { Note, Task } from "./api/tasks.ts";
 import type { SmsMessage } from "./api/texts.ts";
+import type { MoneyValue } from "./money.ts";
 
 /**
  * What each event tells: webhooks send it as it stands, and workflows read it. An area that gives off another event
@@ -43,6 +47,14 @@ export interface EventPayloads {
   "meeting.booked": MeetingTold;
   "meeting.rescheduled": MeetingTold;
   "meeting.cancelled": MeetingTold;
+  "invoice.issued": Invoice;
+  /** Nothing is owed any more. */
+  "invoice.paid": Invoice;
+  "invoice.voided": Invoice;
+  "payment.recorded": PaymentTold;
+  "quote.issued": Quote;
+  "quote.accepted": Quote;
+  "quote.declined": Quote;
 }
 
 /** What is told of a record that was deleted. */
@@ -91,6 +103,17 @@ export interface MeetingTold extends Task {
   meeting_type_name: string;
   start_at: string;
   cancelled_by?: "booker";
+}
+
+/** Money that came in: neither a refund nor a credit note. */
+export interface PaymentTold extends InvoicePayment {
+  invoice_id: string;
+  invoice_number: string | null;
+  customer_name: string;
+  contact_id: string | null;
+  company_id: string | null;
+  /** What is still owed. */
+  balance: MoneyValue;
 }
 
 export interface TagLink extends RecordLinks {

@@ -3,6 +3,7 @@ import {
   currencyDigits,
   formatMoneyMinor,
   fromMinorPreview,
+  moneyValue,
   percentOfMinor,
   toMinorPreview,
 } from "./money.ts";
@@ -52,6 +53,16 @@ test.each([
   [5, "KWD", "0.005"],
 ])("%d %s is written %s", (minor, currency, text) => {
   expect(fromMinorPreview(minor, currency)).toBe(text);
+});
+
+test.each([
+  [-12345678, "USD", "-123,456.78"],
+  [99999, "CAD", "999.99"],
+  [1234567, "JPY", "1,234,567"],
+  [12345678, "CLF", "1,234.5678"],
+])("%d %s is told as %s, which reads back", (minor, currency, display) => {
+  expect(moneyValue(minor, currency)).toEqual({ minor, display });
+  expect(toMinorPreview(display, currency)).toBe(minor);
 });
 
 test("an amount shows with its currency", () => {

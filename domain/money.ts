@@ -82,6 +82,19 @@ export function fromMinorPreview(minor: number, currency: string | null | undefi
   return whole < 0n ? `-${text}` : text;
 }
 
+/** An amount as the account service tells it. */
+export interface MoneyValue {
+  minor: number;
+  /** "1,234.50", whatever the user's language: `parseDecimal` reads it back where it fills a field. */
+  display: string;
+}
+
+export function moneyValue(minor: number, currency: string | null | undefined): MoneyValue {
+  const [whole = "", ...fraction] = fromMinorPreview(minor, currency).split(".");
+  const grouped = whole.replace(/\B(?=(\d{3})+$)/g, ",");
+  return { minor, display: [grouped, ...fraction].join(".") };
+}
+
 /** "1,234.50" in the user's way of writing numbers. */
 export function formatMinor(minor: number, currency: string | null | undefined): string {
   const digits = currencyDigits(currency);

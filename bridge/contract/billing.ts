@@ -1,87 +1,203 @@
-/** Invoices, quotes and payments. */
+/** Invoices, quotes, payments, and how an account bills. */
+import type {
+  EmailDefaults,
+  PublicLink,
+  SendBody,
+  SendReply,
+} from "../../domain/api/billing/documents.ts";
+import type {
+  Invoice,
+  InvoiceFilter,
+  InvoicePayload,
+  InvoiceSchedule,
+  InvoiceScheduleBody,
+  InvoiceSendBody,
+  InvoicesReply,
+} from "../../domain/api/billing/invoices.ts";
+import type {
+  CreditNote,
+  CreditNoteBody,
+  CreditNoteReply,
+  LedgerReply,
+  PaymentBody,
+  PaymentReply,
+  RefundBody,
+  RefundReply,
+} from "../../domain/api/billing/payments.ts";
+import type {
+  ConvertReply,
+  Quote,
+  QuoteFilter,
+  QuotePayload,
+  QuotesReply,
+} from "../../domain/api/billing/quotes.ts";
+import type { BillingReport, BillingReportKind } from "../../domain/api/billing/reports.ts";
+import type {
+  BillingProfile,
+  BillingProfileBody,
+  BillingProfileQuery,
+  SavedItem,
+  SavedItemBody,
+} from "../../domain/api/billing/saved.ts";
+import type {
+  InvoiceSettingsPatch,
+  InvoiceSettingsReply,
+  PaymentReminderSettings,
+  StripeConnectStatus,
+  TaxNumber,
+  TaxPreset,
+  TimeBilling,
+} from "../../domain/api/billing/settings.ts";
 import { group, later } from "../operation.ts";
+import type { IpcFailure } from "../result.ts";
+
+type Done = { ok: true };
+
+/** Where the user chose to save it. */
+export type PdfSaved = { ok: true; path: string } | { ok: false; cancelled: true } | IpcFailure;
 
 export const invoices = group("invoices", {
-  report: later(),
-  list: later(),
-  get: later(),
-  publicLink: later(),
-  revokePublicLink: later(),
-  create: later(),
-  update: later(),
-  issue: later(),
-  send: later(),
-  emailDefaults: later(),
-  delete: later(),
-  recurringGet: later(),
-  recurringSet: later(),
-  recurringStop: later(),
-  ledger: later(),
-  recordPayment: later(),
-  reversePayment: later(),
-  refundPayment: later(),
-  savePdf: later({ fill: (id, name) => [id, name ?? null] }),
-  openSavedPdf: later({ channel: "serverPdf:openLast" }),
+  report: later<(kind: BillingReportKind, from?: string, to?: string) => BillingReport>(
+    "GET /invoices/reports/:kind?from&to",
+  ),
+  list: later<(filter?: InvoiceFilter) => InvoicesReply>("GET /invoices"),
+  get: later<(id: string) => Invoice>("GET /invoices/:id", "invoice"),
+  /** The same link each time, until it is revoked. */
+  publicLink: later<(id: string) => PublicLink>("POST /invoices/:id/public-link"),
+  revokePublicLink: later<(id: string) => Done>("DELETE /invoices/:id/public-link"),
+  create: later<(draft: InvoicePayload) => Invoice>("POST /invoices", "invoice"),
+  update: later<(id: string, draft: InvoicePayload) => Invoice>("PATCH /invoices/:id", "invoice"),
+  /** One that is issued already is answered as it is. */
+  issue: later<(id: string) => Invoice>("POST /invoices/:id/issue", "invoice"),
+  send: later<(id: string, options?: InvoiceSendBody) => SendReply>("POST /invoices/:id/send"),
+  emailDefaults: later<(id: string) => EmailDefaults>("GET /invoices/:id/email-defaults"),
+  /** Deletes a draft, and voids what was issued. Unless confirmed, one with payments answers `INVOICE_HAS_PAYMENTS`. */
+  delete: later<(id: string, options?: { confirmPaid?: boolean }) => Done | IpcFailure>(),
+  recurringGet: later<(id: string) => InvoiceSchedule | null>(
+    "GET /invoices/:id/recurring",
+    "schedule",
+  ),
+  recurringSet: later<(id: string, schedule: InvoiceScheduleBody) => InvoiceSchedule>(
+    "PUT /invoices/:id/recurring",
+    "schedule",
+  ),
+  recurringStop: later<(id: string) => Done>("DELETE /invoices/:id/recurring"),
+  ledger: later<(id: string) => LedgerReply>("GET /invoices/:id/payments"),
+  recordPayment: later<(id: string, payment: PaymentBody) => PaymentReply>(
+    "POST /invoices/:id/payments",
+  ),
+  reversePayment: later<(paymentId: string) => Done>("DELETE /invoice-payments/:id"),
+  /** Through Stripe. */
+  refundPayment: later<(paymentId: string, refund: RefundBody) => RefundReply>(
+    "POST /invoice-payments/:id/refund",
+  ),
+  savePdf: later<(id: string, number?: string | null) => PdfSaved>({
+    fill: (id, name) => [id, name ?? null],
+  }),
+  /** The PDF that was saved last, of an invoice or a quote. */
+  openSavedPdf: later<() => { ok: boolean }>({ channel: "serverPdf:openLast" }),
 });
 
 export const quotes = group("quotes", {
-  list: later(),
-  get: later(),
-  create: later(),
-  update: later(),
-  issue: later(),
-  send: later(),
-  emailDefaults: later(),
-  accept: later(),
-  decline: later(),
-  convert: later(),
-  delete: later(),
-  publicLink: later(),
-  revokePublicLink: later(),
-  savePdf: later({ fill: (id, name) => [id, name ?? null] }),
+  list: later<(filter?: QuoteFilter) => QuotesReply>("GET /quotes"),
+  get: later<(id: string) => Quote>("GET /quotes/:id", "quote"),
+  create: later<(draft: QuotePayload) => Quote>("POST /quotes", "quote"),
+  update: later<(id: string, draft: QuotePayload) => Quote>("PATCH /quotes/:id", "quote"),
+  issue: later<(id: string) => Quote>("POST /quotes/:id/issue", "quote"),
+  send: later<(id: string, options?: SendBody) => SendReply>("POST /quotes/:id/send"),
+  emailDefaults: later<(id: string) => EmailDefaults>("GET /quotes/:id/email-defaults"),
+  accept: later<(id: string, name?: string) => Quote>(
+    "POST /quotes/:id/accept {accepted_by_name}",
+    "quote",
+  ),
+  decline: later<(id: string, reason?: string) => Quote>(
+    "POST /quotes/:id/decline {reason}",
+    "quote",
+  ),
+  convert: later<(id: string) => ConvertReply>("POST /quotes/:id/convert"),
+  /** Deletes a draft, and voids what was issued. Refused unless confirmed while a paid deposit is on no invoice. */
+  delete: later<(id: string, options?: { confirmPaid?: boolean }) => Done>(
+    "DELETE /quotes/:id?confirm_paid",
+    { fill: (id, options) => [id, options?.confirmPaid === true] },
+  ),
+  publicLink: later<(id: string) => PublicLink>("POST /quotes/:id/public-link"),
+  revokePublicLink: later<(id: string) => Done>("DELETE /quotes/:id/public-link"),
+  savePdf: later<(id: string, number?: string | null) => PdfSaved>({
+    fill: (id, name) => [id, name ?? null],
+  }),
 });
 
 export const creditNotes = group("creditNotes", {
-  list: later(),
-  issue: later(),
-  send: later(),
-  void: later(),
-  openPdf: later(),
+  list: later<(invoiceId: string) => CreditNote[]>(
+    "GET /invoices/:id/credit-notes",
+    "credit_notes",
+  ),
+  issue: later<(invoiceId: string, credit: CreditNoteBody) => CreditNoteReply>(
+    "POST /invoices/:id/credit-notes",
+  ),
+  send: later<(id: string) => SendReply>("POST /credit-notes/:id/send"),
+  void: later<(id: string) => Done>("DELETE /credit-notes/:id"),
+  openPdf: later<(id: string) => Done>(),
 });
 
 export const invoiceItems = group("invoice-items", {
-  list: later(),
-  get: later(),
-  create: later(),
-  update: later(),
-  delete: later(),
+  list: later<() => SavedItem[]>("GET /invoice-items", "items"),
+  get: later<(id: string) => SavedItem>("GET /invoice-items/:id", "item"),
+  create: later<(item: SavedItemBody) => SavedItem>("POST /invoice-items", "item"),
+  update: later<(id: string, item: SavedItemBody) => SavedItem>("PATCH /invoice-items/:id", "item"),
+  delete: later<(id: string) => Done>("DELETE /invoice-items/:id"),
 });
 
 export const billingProfiles = group("billing-profiles", {
-  list: later(),
-  find: later(),
-  create: later(),
-  update: later(),
-  delete: later(),
+  list: later<() => BillingProfile[]>("GET /billing-profiles", "profiles"),
+  find: later<(customer: BillingProfileQuery) => BillingProfile | null>(
+    "GET /billing-profiles",
+    "profile",
+  ),
+  create: later<(profile: BillingProfileBody) => BillingProfile>(
+    "POST /billing-profiles",
+    "profile",
+  ),
+  update: later<(id: string, changes: BillingProfileBody) => BillingProfile>(
+    "PATCH /billing-profiles/:id",
+    "profile",
+  ),
+  delete: later<(id: string) => Done>("DELETE /billing-profiles/:id"),
 });
 
 export const invoiceSettings = group("invoice-settings", {
-  get: later<() => { settings: { default_currency: string } }>(),
-  update: later(),
-  refreshRates: later(),
-  taxPresetsGet: later(),
-  taxPresetsPut: later(),
-  taxNumbersGet: later(),
-  timeBillingGet: later(),
-  timeBillingPut: later(),
-  taxNumbersPut: later(),
-  remindersGet: later(),
-  remindersPut: later(),
-  uploadLogo: later(),
+  get: later<() => InvoiceSettingsReply>("GET /invoice-settings"),
+  update: later<(changes: InvoiceSettingsPatch) => InvoiceSettingsReply>("PATCH /invoice-settings"),
+  /** Looks up all rates that the user hasn't typed. */
+  refreshRates: later<() => InvoiceSettingsReply>("POST /invoice-settings/refresh-rates"),
+  taxPresetsGet: later<() => TaxPreset[]>("GET /invoice-settings/tax-presets", "presets"),
+  taxPresetsPut: later<(presets: TaxPreset[]) => TaxPreset[]>(
+    "PUT /invoice-settings/tax-presets {presets}",
+    "presets",
+  ),
+  taxNumbersGet: later<() => TaxNumber[]>("GET /invoice-settings/tax-numbers", "numbers"),
+  timeBillingGet: later<() => TimeBilling>("GET /invoice-settings/time-billing", "time_billing"),
+  timeBillingPut: later<(billing: TimeBilling) => TimeBilling>(
+    "PUT /invoice-settings/time-billing",
+    "time_billing",
+  ),
+  taxNumbersPut: later<(numbers: TaxNumber[]) => TaxNumber[]>(
+    "PUT /invoice-settings/tax-numbers {numbers}",
+    "numbers",
+  ),
+  remindersGet: later<() => PaymentReminderSettings>("GET /invoice-settings/reminders"),
+  remindersPut: later<(reminders: PaymentReminderSettings) => PaymentReminderSettings>(
+    "PUT /invoice-settings/reminders",
+  ),
+  /** Only stores the picture; `update` then puts its address into the settings. */
+  uploadLogo: later<(base64: string, type: string, fileName: string) => { url: string }>(
+    "POST /campaigns/upload-image {data_b64, mime, original_filename}",
+  ),
 });
 
 export const stripeConnect = group("stripe-connect", {
-  status: later(),
-  start: later(),
-  disconnect: later(),
+  status: later<() => StripeConnectStatus>("GET /stripe-connect"),
+  /** Answers the page on which the account is connected. */
+  start: later<() => { url: string }>("POST /stripe-connect/start"),
+  disconnect: later<() => Done>("POST /stripe-connect/disconnect"),
 });

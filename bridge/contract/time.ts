@@ -1,4 +1,5 @@
 /** Time that was worked. */
+import type { InvoiceReply } from "../../domain/api/billing/invoices.ts";
 import type {
   TimeEntriesReply,
   TimeEntryFields,
@@ -21,10 +22,16 @@ export const timeEntries = group("time-entries", {
   create: passed<(fields: TimeEntryFields) => TimeEntryReply>("POST /time-entries"),
   start: passed<(fields?: TimeEntryFields) => TimeStartReply>("POST /time-entries/start"),
   stop: passed<() => TimeStopReply>("POST /time-entries/stop"),
-  bill: later<(invoiceId: string, entryIds: string[]) => unknown>(),
-  /** The invoice lines that the entries would become. */
-  lines: later<(entryIds: string[], currency: string) => { lines: TimeLine[] }>(),
-  unbill: later<(id: string) => TimeEntryReply>(),
+  /** Puts them on a draft, a line for each. */
+  bill: later<(invoiceId: string, entryIds: string[]) => InvoiceReply>(
+    "POST /time-entries/bill {invoice_id, entry_ids}",
+  ),
+  /** The invoice lines that the entries would become. Refused where one is on an invoice already. */
+  lines: later<(entryIds: string[], currency: string) => { lines: TimeLine[] }>(
+    "POST /time-entries/lines {entry_ids, currency}",
+  ),
+  /** Takes it off its draft. */
+  unbill: later<(id: string) => TimeEntryReply>("POST /time-entries/:id/unbill"),
   update:
     passed<(id: string, fields: TimeEntryFields) => TimeEntryReply>("PATCH /time-entries/:id"),
   delete: passed<(id: string) => unknown>("DELETE /time-entries/:id"),

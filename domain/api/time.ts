@@ -1,4 +1,5 @@
 /** What the desktop and the account service tell each other about time that was worked. */
+import type { InvoiceStatus } from "./billing/invoices.ts";
 
 export interface TimeEntry {
   id: string;
@@ -24,7 +25,7 @@ export interface TimeEntry {
   amount_minor: number | null;
   /** The invoice it is billed on; a void one leaves it unbilled. */
   invoice_id: string | null;
-  invoice_status: string | null;
+  invoice_status: InvoiceStatus | null;
   /** Null while the invoice is a draft. */
   invoice_number: string | null;
 }
@@ -69,6 +70,7 @@ export interface TimeEntryFilter {
   contact_id?: string;
   company_id?: string;
   deal_id?: string;
+  invoice_id?: string;
   status?: "unbilled";
   from?: string;
   to?: string;

@@ -41,7 +41,7 @@ test("a blank rate means none for an entry that is there, and is left out for a 
   const blank = { ...timeValuesOf(entry), rate: " " };
   expect(workOf(blank, entry)).toMatchObject({ contact_id: "ada", company_id: null, rate: null });
   expect(workOf(blank)).not.toHaveProperty("rate");
-  const billed = { ...entry, invoice_id: "i", invoice_status: "draft" };
+  const billed: TimeEntry = { ...entry, invoice_id: "i", invoice_status: "draft" };
   expect(workOf(timeValuesOf(billed), billed)).not.toHaveProperty("rate");
   expect(workOf(blank, { ...billed, invoice_status: "void" })).toHaveProperty("rate", null);
 });

@@ -1,6 +1,7 @@
 /** What the preview's bridge answers, group by group. */
 import type { Bridge } from "../../../bridge/contract/index.ts";
 import { viewEntity } from "../../../domain/api/tags.ts";
+import * as billing from "./billing.ts";
 import * as business from "./business.ts";
 import * as calendar from "./calendar.ts";
 import * as mail from "./email.ts";
@@ -258,13 +259,21 @@ export const answers: Answers<Bridge> = {
   },
   zoom: { status: () => calendar.noZoom, save: failed, test: failed, remove: done },
   invoices: {
-    list: () => ({ invoices: business.invoices, outstanding: { CAD: 276_500 }, has_more: false }),
-    get: (id: string) => byId(business.invoices, id),
+    list: () => billing.listed,
+    get: (id) => byId(billing.invoices, id) ?? failed(),
   },
   invoiceItems: nothing,
   invoiceSettings: nothing,
   billingProfiles: nothing,
-  stripeConnect: { status: () => ({ connected: false }) },
+  stripeConnect: {
+    status: () => ({
+      connected: false,
+      business_name: null,
+      email: null,
+      charges_enabled: false,
+      livemode: false,
+    }),
+  },
   timeEntries: {
     list: time.listTime,
     running: time.runningTime,

@@ -1,4 +1,4 @@
-/** What surrounds the records of the example shop: messages, invoices, files, figures and its first steps. */
+/** What surrounds the records of the example shop: messages, files, figures and its first steps. */
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
 import type { ActivityEntry } from "../../../bridge/contract/tags.ts";
 import type { BookingSite, MeetingType } from "../../../domain/api/calendar.ts";
@@ -79,23 +79,6 @@ export const activity: ActivityEntry[] = HAPPENED.map(([entity_type, action, det
   occurred_at: fromNow(-90 * n * MINUTE),
   created_at: fromNow(-90 * n * MINUTE),
 }));
-
-const cad = (minor: number) => ({ minor, display: `CAD ${(minor / 100).toFixed(2)}` });
-const invoice = (id: string, number: string, minor: number, days: number, customer: number) => ({
-  id,
-  number,
-  customer_name: nameOf(customer),
-  currency: "CAD",
-  status: "sent",
-  due_date: daysFromNow(days).slice(0, 10),
-  updated_at: daysFromNow(-6),
-  total: cad(minor),
-  balance: cad(minor),
-});
-export const invoices = [
-  invoice("i1", "INV-0007", 184_000, -6, 4),
-  invoice("i2", "INV-0008", 92_500, 9, 5),
-];
 
 export const bookingSite: BookingSite = {
   base_url: "https://crm.northfield.example.com",

@@ -1,0 +1,77 @@
+/** What the desktop and the account service tell each other about invoices, and about those that repeat. */
+import type { MoneyValue } from "../../money.ts";
+import type {
+  BilledDocument,
+  ByCurrency,
+  DocumentFilter,
+  DocumentPayload,
+  LinePayload,
+  SendBody,
+} from "./documents.ts";
+
+export type InvoiceStatus = "draft" | "issued" | "partially_paid" | "paid" | "void";
+
+export interface Invoice extends BilledDocument {
+  /** One that comes to nothing is paid as soon as it is issued. */
+  status: InvoiceStatus;
+  due_date: string;
+  /** Payments and credit notes, less refunds. */
+  amount_paid: MoneyValue;
+  /** Still owed, on a draft its total; never below zero, and zero once it is void. What was refunded is owed again. */
+  balance: MoneyValue;
+}
+
+export interface InvoicePayload extends DocumentPayload {
+  due_date: string;
+  lines: (LinePayload & { time_entry_id: string | null })[];
+  /** The lines say which worked time the invoice bills; time that they no longer name is free again. */
+  sync_time: true;
+}
+
+export interface InvoiceFilter extends DocumentFilter {
+  /** Part of a number or a customer's name. */
+  q?: string;
+  status?: InvoiceStatus;
+  /** Only those on which something is owed. */
+  outstanding?: boolean;
+}
+
+export interface InvoiceReply {
+  invoice: Invoice;
+}
+
+/** The newest first. Its sums and counts follow the customer asked for, but neither the status nor the text. */
+export interface InvoicesReply {
+  invoices: Invoice[];
+  /** How many the whole filter finds. */
+  total: number;
+  outstanding: ByCurrency;
+  /** How many are late. */
+  overdue_by_currency: ByCurrency;
+  status_totals: Record<"outstanding" | "all" | "draft" | "paid", number>;
+}
+
+export interface InvoiceSendBody extends SendBody {
+  attach_pdf?: boolean;
+}
+
+export const RECURRENCE_FREQUENCIES = ["weekly", "monthly", "quarterly", "yearly"] as const;
+
+/** How an invoice repeats. */
+export interface InvoiceScheduleBody {
+  frequency: (typeof RECURRENCE_FREQUENCIES)[number];
+  next_run_date: string;
+  end_date: string | null;
+  /** Issued and sent by itself; otherwise each is a draft to look through. */
+  auto_send: boolean;
+}
+
+export interface InvoiceSchedule extends InvoiceScheduleBody {
+  /** What went wrong the last time. */
+  last_error: string | null;
+  last_invoice_id: string | null;
+}
+
+export interface InvoiceScheduleReply {
+  schedule: InvoiceSchedule | null;
+}

@@ -1,0 +1,85 @@
+/** What the desktop and the account service tell each other about what was paid, given back and credited. */
+import type { PAYMENT_METHODS } from "../../invoices.ts";
+import type { MoneyValue } from "../../money.ts";
+import type { Repeatable } from "./documents.ts";
+
+export type PaymentMethod = (typeof PAYMENT_METHODS)[number]["value"];
+
+/** An entry of an invoice's ledger. None is ever changed or deleted; it can only be marked as reversed. */
+export interface InvoicePayment {
+  id: string;
+  method: PaymentMethod | "refund" | "credit_note";
+  /** The number of a credit note; the session of a card payment through Stripe, which begins with "cs_". */
+  reference: string | null;
+  received_at: string;
+  /** Below zero for a refund: all that weren't reversed add up to the invoice's `amount_paid`. */
+  amount: MoneyValue;
+  currency: string;
+  reversed: boolean;
+}
+
+/** The newest first. */
+export interface LedgerReply {
+  payments: InvoicePayment[];
+  /** What came in beyond the total. */
+  overpaid: MoneyValue | null;
+}
+
+export interface PaymentBody extends Repeatable {
+  amount: string;
+  method: PaymentMethod;
+  reference?: string;
+  received_at: string;
+  /** Mails a receipt to the customer. */
+  send_receipt: boolean;
+}
+
+export interface PaymentReply {
+  payment: InvoicePayment & {
+    /** Null where no receipt was asked for, or none went out. */
+    receipt_number: string | null;
+    /** Why it could not be sent. The payment counts all the same. */
+    receipt_error: string | null;
+  };
+}
+
+/** Without an amount, all that is left of the payment. */
+export interface RefundBody {
+  amount?: string;
+  request_id: string;
+}
+
+export interface RefundReply {
+  /** To be shown in place of the usual sentence. */
+  note: string | null;
+}
+
+export interface CreditNote {
+  id: string;
+  /** Stays taken when it is voided. */
+  number: string;
+  /** With its tax, without the currency. */
+  total: string;
+  issue_date: string;
+  reason: string;
+  voided: boolean;
+  sent_at: string | null;
+  tax_breakdown: { label: string; tax: string }[];
+}
+
+export interface CreditNoteBody extends Repeatable {
+  /** Before tax. */
+  amount: string;
+  /** Of the invoice's taxes, those that are credited too. Left out for older invoices, which have a rate instead. */
+  tax_ids?: string[];
+  tax_rate: string | null;
+  reason: string;
+}
+
+export interface CreditNotesReply {
+  credit_notes: CreditNote[];
+}
+
+export interface CreditNoteReply {
+  credit_note: CreditNote;
+}
