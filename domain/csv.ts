@@ -12,11 +12,33 @@ const NEGATIVE_NUMBER = /^-\d+(\.\d+)?$/;
 
 export function csvCell(value: CsvValue): string {
   const text = String(value ?? "");
-  const guarded = FORMULA.test(text) && !NEGATIVE_NUMBER.test(text) ? `'${text}` : text;
+  const isFormula = FORMULA.test(text) && !NEGATIVE_NUMBER.test(text);
+  const inside = atFormulasWithin(text, (quotes) => `'${quotes}`);
+  const guarded = isFormula ? `'${inside}` : inside;
   return /[",\r\n]/.test(guarded) ? `"${guarded.replaceAll('"', '""')}"` : guarded;
 }
 
 /** Takes back what `csvCell` put before a text that looked like a formula, such as a phone number. */
 export function unguardCell(text: string): string {
-  return text.startsWith("'") && FORMULA.test(text.slice(1)) ? text.slice(1) : text;
+  const plain = text.startsWith("'") && FORMULA.test(text.slice(1)) ? text.slice(1) : text;
+  return atFormulasWithin(plain, (quotes) => quotes.replace(/^'/, ""));
+}
+
+const WITHIN = /([;\t\r\n])('*"*)([=+\-@])(?= *[\p{L}\p{N}"'([{$.\\#_=+\-@])/gu;
+
+/**
+ * Much of Europe has semicolons between the cells. A spreadsheet there begins a cell behind each one, and at every line
+ * of a text. A smile is no formula, and a list's "- oak" runs nothing.
+ */
+function atFormulasWithin(text: string, change: (quotes: string) => string): string {
+  return text.replace(WITHIN, (found, mark, quotes, sign, at) => {
+    const isListed = /[\r\n]/.test(mark) && sign !== "=";
+    return isListed && !callsInLine(text, at + 1) ? found : mark + change(quotes) + sign;
+  });
+}
+
+function callsInLine(text: string, at: number): boolean {
+  const call = /[^\r\n(|!]*[(|!]/y;
+  call.lastIndex = at;
+  return call.test(text);
 }

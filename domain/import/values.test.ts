@@ -45,13 +45,22 @@ test.each([
   ["-5.50", "-5.50"],
   ["- maybe, later", `"'- maybe, later"`],
   ['say "hi"', '"say ""hi"""'],
+  ["Ann;=1+41;", "Ann;'=1+41;"],
+  ["x\t@SUM(1)", "x\t'@SUM(1)"],
+  ['x;"=1+41"', `"x;'""=1+41"""`],
+  ["well ;-)", "well ;-)"],
+  ["To do:\n- oak\n=1+41\n-cmd|'/C calc'!A0", `"To do:\n- oak\n'=1+41\n'-cmd|'/C calc'!A0"`],
   [null, ""],
   [12.5, "12.5"],
 ])("the cell %j is written as %j", (value, expected) => {
   expect(csvCell(value)).toBe(expected);
 });
 
-test("an exported phone number is itself again when it comes back", () => {
-  expect(unguardCell(csvCell("+14155550100"))).toBe("+14155550100");
-  expect(unguardCell("'tis")).toBe("'tis");
-});
+test.each(["+14155550100", "'tis", "Ann;=1+41;", "a;'=1", "x\n=1\n- oak", ";-)"])(
+  "the exported cell %j is itself again when it comes back",
+  (text) => {
+    const written = csvCell(text);
+    const read = /^"(.*)"$/s.exec(written)?.[1]?.replaceAll('""', '"');
+    expect(unguardCell(read ?? written)).toBe(text);
+  },
+);
