@@ -24,6 +24,8 @@ export const REFUSALS = {
   /** Whoever runs the service has stopped what the account sends. */
   SUSPENDED: 409,
   DEAL_STAGE_IN_USE: 409,
+  /** Voiding it needs a second yes. */
+  INVOICE_HAS_PAYMENTS: 409,
   EMAIL_TAKEN: 409,
   EMAIL_NOT_VERIFIED: 403,
   /** There is no mailbox to send from or to read. */

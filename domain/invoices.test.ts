@@ -4,6 +4,7 @@ import {
   daysLate,
   invoiceStatusLabel,
   lineTaxLabel,
+  normalizeTaxRate,
   refundAmountFromPrompt,
   settledSplit,
   termsDayOptions,
@@ -70,3 +71,14 @@ test.each([
 ])("the refund prompt's answer %j", (answer, refund) => {
   expect(refundAmountFromPrompt(answer, "100.00")).toEqual(refund);
 });
+
+test.each([
+  ["05.50", "5.5"],
+  ["9.975 %", "9.975"],
+  ["100", "100"],
+  ["0.0001", "0.0001"],
+  ["100.01", ""],
+  ["12.34567", ""],
+  ["-5", ""],
+  ["", ""],
+])("a tax of %j is %j percent", (text, rate) => expect(normalizeTaxRate(text)).toBe(rate));

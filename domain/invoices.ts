@@ -66,6 +66,12 @@ export function invoiceStatusLabel(invoice: DatedInvoice, now = new Date()): Sta
   return sent_at ? { label: "Sent", tone: "neutral" } : { label: "Not sent", tone: "warning" };
 }
 
+/** "05.50 %" as "5.5": up to 100, with four decimals at most. Empty for anything else, which is no rate. */
+export function normalizeTaxRate(text: string): string {
+  const rate = text.trim().replace(/\s*%$/, "");
+  return /^\d{1,3}(\.\d{1,4})?$/.test(rate) && Number(rate) <= 100 ? String(Number(rate)) : "";
+}
+
 interface TaxedDocument {
   taxes?: readonly { id: string; name: string }[] | null;
 }

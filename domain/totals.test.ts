@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { previewTotals, type TotalledCharge, type TotalledLine } from "./totals.ts";
+import { previewTotals, quoteDeposit, type TotalledCharge, type TotalledLine } from "./totals.ts";
 
 const line = (fields: Partial<TotalledLine>) => ({ quantity: "1", unit_price: "10", ...fields });
 const totals = (lines: TotalledLine[], charges: TotalledCharge[] = []) =>
@@ -46,4 +46,15 @@ test("a charge below zero lowers the tax; an older one is taxed only when it say
   ];
   const sum = totals([line({ unit_price: "100", taxes: hst })], charges);
   expect(sum).toMatchObject({ chargesMinor: -400, taxMinor: 1300 - 130 + 13 });
+});
+
+test.each([
+  [10_000, { percent: "25" }, 2500],
+  [10_000, { percent: "250" }, 10_000],
+  [10_000, { percent: " ", amount: "12.5" }, 1250],
+  [10_000, { amount: "-5" }, 0],
+  [-500, { percent: "25" }, 0],
+  [10_000, {}, 0],
+])("of %d with %j, a deposit of %d is asked for", (total, deposit, minor) => {
+  expect(quoteDeposit(total, deposit, "USD")).toBe(minor);
 });

@@ -1,5 +1,13 @@
 /** What an invoice or quote comes to: its lines with discounts and taxes, then its charges. */
-import { divideRounded, parseDecimal, percentOf, toMinor, toParts } from "./money.ts";
+import {
+  divideRounded,
+  parseDecimal,
+  percentOf,
+  percentOfMinor,
+  toMinor,
+  toMinorPreview,
+  toParts,
+} from "./money.ts";
 
 type Text = string | null | undefined;
 
@@ -76,6 +84,18 @@ export function previewTotals(
     lineTotals,
     taxRows: Array.from(taxRows, ([id, minor]) => ({ id, minor: Number(minor) })),
   };
+}
+
+/** What a customer pays on accepting a quote: a percent of its total or an amount, and never more than the total. */
+export function quoteDeposit(
+  totalMinor: number,
+  { percent, amount }: { percent?: Text; amount?: Text },
+  currency: string,
+): number {
+  const wanted = percent?.trim()
+    ? percentOfMinor(totalMinor, percent)
+    : toMinorPreview(amount ?? "", currency);
+  return Math.max(0, Math.min(wanted ?? 0, totalMinor));
 }
 
 /** The price is rounded to the minor unit before it is multiplied, as it is shown. */

@@ -1,0 +1,20 @@
+import { expect, test } from "vitest";
+import { DEFAULT_INVOICE_EMAIL_SUBJECT, fillInvoiceEmail } from "./invoice-email.ts";
+
+const values = {
+  number: "INV-0042",
+  business: "{due} & Sons",
+  customer: "Ada",
+  amount: "CAD 90.00",
+  due: "May 2, 2026",
+};
+
+test("an invoice's mail names its due date where there is one, and no name is read as a placeholder", () => {
+  const fill = (due: string | null) =>
+    fillInvoiceEmail(DEFAULT_INVOICE_EMAIL_SUBJECT, { ...values, due });
+  expect(fill(values.due)).toBe(
+    "Invoice INV-0042 from {due} & Sons — CAD 90.00 due by May 2, 2026",
+  );
+  expect(fill(null)).toBe("Invoice INV-0042 from {due} & Sons — CAD 90.00 due");
+  expect(fillInvoiceEmail("{Number} {due:{x}}", values)).toBe("{Number} {due:{x}}");
+});
