@@ -4,6 +4,7 @@
  */
 import type { RestoreReply } from "../../domain/api/data.ts";
 import { planAllNotices } from "../calendar/notices.ts";
+import { joinRestored } from "../calendar/outside/rejoin.ts";
 import { companySearch } from "../companies/companies.ts";
 import { contactSearch } from "../contacts/contacts.ts";
 import { placeRestoredDeals } from "../deals/deals.ts";
@@ -49,6 +50,7 @@ export function mergeBackup(tx: Tx, tables: string[], backup: BackupContent): Re
     match(table, days.translate(table, withFormat(tx, table, row))),
   );
   days.settle();
+  joinRestored(tx);
   settle(tx);
   return { ...reply, kept_tables: [] };
 }

@@ -8,9 +8,11 @@ import { deleteTask } from "../../tasks/deletion.ts";
 import { taskById } from "../../tasks/rows.ts";
 import { createTask, updateTask } from "../../tasks/tasks.ts";
 import { importedMeeting } from "../joined-events.ts";
+import { agreedText } from "./agreed.ts";
 import { assertConnected, type Connection, type Provider } from "./connections.ts";
 import { entryName, entryOf, fieldsFrom, taskNamed, timesFrom } from "./entries.ts";
 import type { News } from "./missing.ts";
+import { equalEntry } from "./rejoin.ts";
 
 export interface Counts {
   /** New entries that came in. */
@@ -39,9 +41,6 @@ export interface KnownEvent {
 
 /** Stands in place of its id until a copy's first answer, or the copy itself, comes in. */
 export const unseenId = (token: string): string => `?${token}`;
-
-export const agreedText = ({ title, start, end, isAllDay, place }: Entry): string =>
-  JSON.stringify([title, start, end, isAllDay, place]);
 
 /** What may stand there without anybody having changed it. */
 const formerly = ({ agreed, sent }: KnownEvent): Entry[] =>
@@ -121,6 +120,11 @@ function takeEvent(
 
   if (known?.fate) return "ignored";
   if (known?.entry) return follow(tx, known, event, zone);
+  const equal = known ? undefined : equalEntry(tx, provider, event, times.start);
+  if (equal) {
+    update(tx, "outside_events", id, { entry: equal.name, agreed: agreedText(event) });
+    return "ignored";
+  }
   // A copy from an earlier connection finds its entry when copies are next compared.
   if (token || !event.isOwn || times.end <= tx.now) return "ignored";
   const imported = importedMeeting(tx, times.start);

@@ -3,7 +3,8 @@
 import { type OutsideCalendar, tokenFor, type Window } from "../../providers/calendars.ts";
 import { Refusal, refuse } from "../../refusal.ts";
 import { type Account, insert, update } from "../../store/account.ts";
-import { agreedText, type KnownEvent, unseenId } from "./coming-in.ts";
+import { agreedText } from "./agreed.ts";
+import { type KnownEvent, unseenId } from "./coming-in.ts";
 import type { Provider } from "./connections.ts";
 import { type OwnEntry, ownEntries, storedEntry } from "./entries.ts";
 

@@ -335,6 +335,37 @@ test("a series goes out date by date, and one date deleted there is gone here al
   expect(body.tasks.map(({ due_at }) => due_at?.slice(0, 10))).toEqual(["2027-03-17"]);
 });
 
+test("a restored backup doubles nothing, neither here nor there, also in another account", async () => {
+  const { google, call, sync, here, there, add } = await connected();
+  google.put({ id: "theirs", summary: "Dentist", ...hour });
+  const days = { start: { date: "2027-03-05" }, end: { date: "2027-03-08" } };
+  google.put({ id: "days", summary: "Holidays", ...days });
+  await add({ title: "Talk", kind: "event", due_at: LATER, recurrence: "weekly" });
+  await add({ title: "Order oak", due_at: "2027-03-04T15:00:00.000Z" });
+  await sync();
+  const [mine, theirs] = [await here(), there()];
+  const { body: data } = await call("GET", "/backup/export");
+  await call("POST", "/backup/restore", { data, mode: "replace", password: "correct horse" });
+  await sync();
+  await sync();
+  expect([await here(), there()]).toEqual([mine, theirs]);
+
+  for (const connectsFirst of [true, false]) {
+    const other = testService({ env: google.env });
+    const client = await other.signUp();
+    const restore = () => client.call("POST", "/backup/restore", { data, mode: "merge" });
+    const syncHere = () => client.call("POST", "/integrations/google-calendar/sync");
+    if (!connectsFirst) await restore();
+    await connectGoogle(other, client.token);
+    await syncHere();
+    if (connectsFirst) await restore();
+    await syncHere();
+    const { body } = await client.call<{ tasks: Task[] }>("GET", "/tasks");
+    expect(body.tasks.map(({ title, due_at }) => [title, due_at])).toEqual(mine);
+    expect(there()).toEqual(theirs);
+  }
+});
+
 test("events elsewhere keep people from booking, also after a reset; tasks and free days don't", async () => {
   const { google, call, sync, add } = await connected();
   await add({ title: "Order oak", due_at: "2027-03-03T00:00:00.000Z" });

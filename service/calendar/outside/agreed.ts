@@ -1,0 +1,5 @@
+/** What both sides hold of an entry, as one text to compare. */
+import type { Entry } from "../../providers/calendars.ts";
+
+export const agreedText = ({ title, start, end, isAllDay, place }: Entry): string =>
+  JSON.stringify([title, start, end, isAllDay, place]);
