@@ -31,7 +31,9 @@ export interface TwilioStatus {
 export const twilio = {
   ...group("twilio", {
     status: request<() => TwilioStatus>(),
-    balance: request<(fresh?: boolean) => TwilioBalance>({ fill: (fresh) => [fresh === true] }),
+    balance: passed<(fresh?: boolean) => TwilioBalance>("GET /twilio-balance?fresh", {
+      fill: (fresh) => [fresh === true],
+    }),
     accountInfo: passed<() => TwilioAccountInfo>("GET /twilio-numbers/account-info"),
     refreshStatus: request<() => TwilioStatus>(),
     saveCredentials:

@@ -25,6 +25,9 @@ export const idList = z.array(text(100)).max(1_000, "holds more than 1,000 ids")
 
 export const color = z.string().regex(/^#[0-9a-f]{6}$/i, "is not a colour like #2563EB");
 
+/** A yes or no in a query, which "1" and "true" both say. */
+export const flag = z.stringbool().optional();
+
 /** One line that may be left out: blanks around it are dropped, and nothing but blanks clears it. */
 export const line = (longest = 2_000) =>
   text(longest)

@@ -8,7 +8,7 @@ import type {
 } from "../../domain/api/phone.ts";
 import { phoneKey } from "../../domain/phone.ts";
 import type { App } from "../area.ts";
-import { readBody, readQuery, text } from "../http/read.ts";
+import { flag, readBody, readQuery, text } from "../http/read.ts";
 import { schedule, unschedule } from "../jobs/jobs.ts";
 import {
   type OwnedNumber,
@@ -95,7 +95,7 @@ export function accountRoutes(app: App, service: Service): void {
   });
 
   app.get("/twilio-balance", async (c) => {
-    const { fresh } = readQuery(c, z.object({ fresh: z.literal("1").optional() }));
+    const { fresh } = readQuery(c, z.object({ fresh: flag }));
     const { account } = c.var;
     const known = balances.get(account.id);
     const age = service.now().getTime() - Date.parse(known?.fetched_at ?? "");

@@ -1,6 +1,5 @@
-/** The Twilio account that the account service works with, and the one that only this computer asks. */
+/** The Twilio account that only this computer asks. */
 import { twilio } from "../../../bridge/contract/phone.ts";
-import type { TwilioBalance } from "../../../domain/api/phone.ts";
 import type { Credentials } from "../../../shell/shell.ts";
 import {
   disconnectTwilio,
@@ -9,7 +8,6 @@ import {
   saveTwilioCredentials,
   verifyTwilioCredentials,
 } from "../../account/device-twilio.ts";
-import { workerApi } from "../../account/worker-api.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
 
 export function registerTwilioHandlers(endpoint: Endpoint, credentials: Credentials): void {
@@ -19,9 +17,5 @@ export function registerTwilioHandlers(endpoint: Endpoint, credentials: Credenti
     saveCredentials: (sid, token, from) => saveTwilioCredentials(credentials, sid, token, from),
     verifyCredentials: verifyTwilioCredentials,
     disconnect: () => disconnectTwilio(credentials),
-    balance: (fresh) =>
-      workerApi<TwilioBalance>("/twilio-balance", {
-        query: { fresh: fresh === true ? 1 : undefined },
-      }),
   });
 }
