@@ -1,5 +1,11 @@
 import { expect, test } from "vitest";
-import { fillAhead, fillTemplateVariables, parseFieldValues } from "./placeholders.ts";
+import {
+  fillAhead,
+  fillTemplateVariables,
+  holdBraces,
+  parseFieldValues,
+  releaseBraces,
+} from "./placeholders.ts";
 
 const maya = {
   first_name: "Maya",
@@ -36,3 +42,12 @@ test("field values that can't be read are none", () => {
   expect(parseFieldValues('{"a":1,"b":null}')).toEqual({ a: "1", b: null });
   expect(["", null, "{", "null"].map(parseFieldValues)).toEqual([{}, {}, {}, {}]);
 });
+
+test.each(["{{cf.loan_amount}}", "{{{first_name}}}", "{{{{city|x}}}}", "{{ first_name }} {{x"])(
+  "a stranger's %s is never filled, and goes on unchanged",
+  (words) => {
+    const held = holdBraces(words);
+    expect(fillTemplateVariables(held, maya)).toBe(held);
+    expect(releaseBraces(held)).toBe(words);
+  },
+);

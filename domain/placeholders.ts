@@ -87,6 +87,16 @@ export function fillTemplateVariables(
   );
 }
 
+/** Nobody sees it between two braces. */
+const JOINER = "\u2060";
+
+/** Somebody else's words in a text that is still to be filled: what they wrote must not draw on the contact's fields. */
+export const holdBraces = (text: string): string =>
+  text.replace(PLACEHOLDER, (found) => `{${JOINER}${found.slice(1)}`);
+
+/** The same words as they were, for a text that is filled no more. */
+export const releaseBraces = (text: string): string => text.replaceAll(`{${JOINER}{`, "{{");
+
 /**
  * For a text that is filled once more when it is sent: it stays as it is where something of the contact's would then be
  * read as a placeholder.

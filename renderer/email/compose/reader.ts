@@ -1,7 +1,11 @@
 /** Whose name goes into a letter, and how it gets there. */
 import type { Contact } from "../../../domain/api/contacts.ts";
 import { firstRecipientAddress } from "../../../domain/email-text.ts";
-import { renderMessageTemplate, templateContactOf } from "../../../domain/placeholders.ts";
+import {
+  holdBraces,
+  renderMessageTemplate,
+  templateContactOf,
+} from "../../../domain/placeholders.ts";
 import { apiClient } from "../../api/client.ts";
 import { mergeValuesOf } from "../../records/messages/merge-fields.ts";
 import { useAppStore } from "../../stores/app.ts";
@@ -13,8 +17,7 @@ type Text = Pick<Letter, "subject" | "body">;
 
 export interface Reader {
   contactId: string | null;
-  /** Something of theirs would be read as a placeholder, were the text filled twice. */
-  holdsBraces: boolean;
+  /** Also what is filled already: their values are no placeholders. */
   fill: (text: Text) => Text;
 }
 
@@ -25,8 +28,7 @@ export async function findReader(chosen: KnownReader | null, to: string): Promis
   const my_name = useAppStore.getState().displayName;
   return {
     contactId: contact?.id ?? null,
-    holdsBraces: JSON.stringify([values, my_name]).includes("{{"),
-    fill: (text) => renderMessageTemplate(text, values, { my_name }),
+    fill: (text) => renderMessageTemplate(text, values, { my_name, encode: holdBraces }),
   };
 }
 

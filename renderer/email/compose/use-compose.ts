@@ -3,13 +3,14 @@ import { useRef, useState } from "react";
 import { toast } from "sonner";
 import type { OfferedContact } from "../../../bridge/contract/contacts.ts";
 import type { EmailTemplate } from "../../../bridge/contract/email.ts";
+import { holdBraces, releaseBraces } from "../../../domain/placeholders.ts";
 import { apiClient } from "../../api/client.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useAttachments } from "./attachments.tsx";
 import type { ComposeEmailDialogProps } from "./dialog.tsx";
 import { createFollowUp } from "./follow-up.tsx";
 import { type Letter, useLetter } from "./letter.ts";
-import { findReader, type Reader } from "./reader.ts";
+import { findReader } from "./reader.ts";
 import { describeSendFailure, whyNotAt } from "./refusals.ts";
 import { sendingTimeLabel } from "./schedule.tsx";
 import { rememberMailbox, useSender } from "./use-sender.ts";
@@ -40,25 +41,12 @@ export function useCompose(props: ComposeEmailDialogProps) {
     if (linked && !includesAddress(to, linked.email)) setLinked(null);
   }
 
-  /** What was quoted from somebody else stays as they wrote it. */
-  const isQuoting = !props.draftId;
-  const quoted = isQuoting && letter.body.endsWith(start.body) ? start.body : "";
-
   async function applyTemplate({ subject, body }: EmailTemplate) {
-    const { contactId, fill, holdsBraces } = await findReader(reader, letter.to);
-    // Sending fills what is left. Until somebody is chosen, and where a name would be read as a placeholder, that is all.
-    const text = contactId && !holdsBraces ? fill({ subject, body }) : { subject, body };
-    set({ ...text, body: text.body + quoted });
-  }
-
-  function filledLetter(fill: Reader["fill"]) {
-    const own = letter.body.slice(0, letter.body.length - quoted.length);
-    const subject = letter.subject.trim();
-    const filled = fill({ subject, body: own });
-    return {
-      subject: isQuoting && letter.subject === start.subject ? subject : filled.subject,
-      body: filled.body + quoted,
-    };
+    const { contactId, fill } = await findReader(reader, letter.to);
+    // Sending fills what is left. Until somebody is chosen, that is all.
+    const text = contactId ? fill({ subject, body }) : { subject, body };
+    const isQuoting = !props.draftId && letter.body.endsWith(start.body);
+    set({ ...text, body: isQuoting ? text.body + start.body : text.body });
   }
 
   async function send() {
@@ -66,13 +54,16 @@ export function useCompose(props: ComposeEmailDialogProps) {
     if (refusal) return void toast.error(refusal);
     setBusy("sending");
     const { contactId, fill } = await findReader(reader, letter.to);
+    const filled = fill({ subject: letter.subject.trim(), body: letter.body });
+    const subject = releaseBraces(filled.subject);
     try {
       await apiClient.email.send({
         account_id: sender?.accountId ?? accountId ?? undefined,
         to: letter.to.trim(),
         cc: addressesIn(letter.cc),
         bcc: addressesIn(letter.bcc),
-        ...filledLetter(fill),
+        subject,
+        body: releaseBraces(filled.body),
         contact_id: contactId,
         in_reply_to: inReplyTo ?? undefined,
         from_email: sender?.fromEmail || undefined,
@@ -101,7 +92,7 @@ export function useCompose(props: ComposeEmailDialogProps) {
         : "Email sent.",
     );
     if (sender) rememberMailbox(sender);
-    if (followUp.isOn) await createFollowUp(followUp.days, letter.subject, contactId);
+    if (followUp.isOn) await createFollowUp(followUp.days, subject, contactId);
     onSent();
     onClose();
   }
@@ -162,13 +153,17 @@ export type Compose = ReturnType<typeof useCompose>;
 const includesAddress = (list: string, address: string | null | undefined) =>
   list.toLowerCase().includes(address?.toLowerCase() ?? "");
 
-const startOf = (props: ComposeEmailDialogProps): Letter => ({
-  to: props.initialTo ?? "",
-  cc: props.initialCc ?? "",
-  bcc: props.initialBcc ?? "",
-  subject: props.initialSubject ?? "",
-  body: props.initialBody ?? "",
-});
+/** All but a draft begins with what somebody else wrote. */
+function startOf(props: ComposeEmailDialogProps): Letter {
+  const { draftId, initialSubject = "", initialBody = "" } = props;
+  return {
+    to: props.initialTo ?? "",
+    cc: props.initialCc ?? "",
+    bcc: props.initialBcc ?? "",
+    subject: draftId ? initialSubject : holdBraces(initialSubject),
+    body: draftId ? initialBody : holdBraces(initialBody),
+  };
+}
 
 const draftName = (id: string) => `email draft ${id}`;
 

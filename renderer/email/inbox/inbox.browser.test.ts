@@ -124,7 +124,7 @@ test("a hostile letter shows its text and does nothing else", async () => {
   expect(await page.evaluate("window.isHacked")).toBeUndefined();
 
   await page.reload();
-  await page.getByText("Customize").waitFor();
+  await page.getByRole("heading", { level: 1 }).waitFor();
   await page.evaluate("location.hash = '#/inbox?thread=Ada'");
   await text.waitFor();
   expect(await page.getByText("Images from the internet are hidden").count()).toBe(0);
@@ -263,6 +263,62 @@ test("an answer to all leaves out the user, and a forwarded letter takes its fil
     attachments: [{ filename: "plan.txt", data_base64: "SGk=" }],
   });
   expect(sent[1]?.body).toMatch(/^Please help\.\n\n-+ Forwarded .*\nFrom: Ada <Ada@example\.test>/);
+});
+
+test("every unread letter is opened, since all of them count as read then", async () => {
+  const letters = ["old", "first new", "second new", "answer", "third new", "latest"];
+  const page = await openInbox({
+    threadMessages: () =>
+      letters.map((id) =>
+        messageOf(thread("Ada"), { id, body_text: id, is_read: id.endsWith("new") ? 0 : 1 }),
+      ),
+    messageBody: (id: string) => ({ body_text: `Says the ${id} one`, body_html: null }),
+  });
+  await page.getByText("About Ada").click();
+  await page.getByText("Says the latest one").waitFor();
+  expect(await page.getByText(/^Says the/).allTextContents()).toEqual([
+    "Says the first new one",
+    "Says the second new one",
+    "Says the third new one",
+    "Says the latest one",
+  ]);
+  expect(await page.getByText("Says the first new one").boundingBox()).toMatchObject({
+    y: expect.toSatisfy((y) => y > 0 && y < 400),
+  });
+});
+
+test("a stranger's placeholders stay theirs, also in a draft", async () => {
+  const letter = messageOf(thread("Ada"), { subject: "{{cf.tier}}", body_text: "{{cf.tier}}" });
+  const stored: { [field: string]: unknown }[] = [];
+  const sent: { [field: string]: unknown }[] = [];
+  const draft = thread("Draft", { folder: "drafts", direction: "outbound" });
+  const page = await openInbox({
+    threads: () => ({ threads: [thread("Ada"), draft], next_before: null }),
+    threadMessages: (id: string) => {
+      const [{ subject, body } = {}] = stored;
+      const kept = { subject, body_text: body, folder: "drafts" } as Partial<EmailMessage>;
+      return [id === "Ada" ? letter : messageOf(draft, kept)];
+    },
+    saveDraft: (saved: { [field: string]: unknown }) => ({ ok: true, id: `${stored.push(saved)}` }),
+    send: (message: { [field: string]: unknown }) => sent.push(message),
+    cancelScheduled: () => {},
+  });
+  await page.getByText("About Ada").click();
+  await page.getByRole("button", { name: "Forward" }).click();
+  const dialog = page.getByRole("dialog");
+  const message = dialog.getByPlaceholder("Write your message…");
+  await message.fill(`For {{first_name|you}}${await message.inputValue()}`);
+  await dialog.getByRole("button", { name: "Save draft" }).click();
+  await expect.poll(() => stored.length).toBe(1);
+  await dialog.getByRole("button", { name: "Cancel" }).click();
+
+  await page.getByRole("tab", { name: "Drafts" }).click();
+  await page.getByText("About Draft").click();
+  await dialog.getByLabel("To", { exact: true }).fill("eve@example.test");
+  await dialog.getByRole("button", { name: "Send", exact: true }).click();
+  await expect.poll(() => sent.length).toBe(1);
+  expect(sent[0]?.subject).toBe("Fwd: {{cf.tier}}");
+  expect(sent[0]?.body).toMatch(/^For you\n.*\n\{\{cf\.tier\}\}$/s);
 });
 
 test("only the last search fills the list, and older mail stays in it when new mail comes", async () => {

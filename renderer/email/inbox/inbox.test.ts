@@ -9,6 +9,8 @@ const MINUTE = 60_000;
 beforeEach(() => {
   vi.useFakeTimers();
   vi.stubGlobal("document", Object.assign(new EventTarget(), { hidden: false }));
+  const email = { messageBody: async () => ({ body_html: null }) };
+  vi.stubGlobal("window", { api: { email } });
 });
 afterEach(() => {
   vi.useRealTimers();

@@ -6,6 +6,7 @@ import { parseTimestamp } from "../../ui/dates.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import type { ComposeEmailDialogProps } from "../compose/dialog.tsx";
 import { parseAddressList } from "../message/addresses.ts";
+import { takePictures } from "../message/letter-pictures.ts";
 
 export type Letter = Omit<ComposeEmailDialogProps, "open" | "onClose" | "onSent">;
 
@@ -41,6 +42,7 @@ function otherRecipients(message: EmailMessage, without: readonly string[]): str
 }
 
 export async function forward(message: EmailMessage): Promise<Letter> {
+  const files = message.has_attachments ? await attachmentsOf(message.id) : [];
   const { subject, from_name, from_address, received_at, to_addresses, account_id } = message;
   const date = new Date(parseTimestamp(received_at) ?? 0).toLocaleString();
   return {
@@ -56,9 +58,19 @@ export async function forward(message: EmailMessage): Promise<Letter> {
       "",
       await textOf(message),
     ].join("\n"),
-    initialAttachments: message.has_attachments ? await attachmentsOf(message.id) : undefined,
+    initialAttachments: [...(await picturesOf(message.id)), ...files],
     accountId: account_id,
   };
+}
+
+/** Those within the text go along beside it: what is written here is plain. */
+async function picturesOf(messageId: string): Promise<File[]> {
+  const { body_html } = await apiClient.email.messageBody(messageId);
+  const { pictures } = takePictures(body_html ?? "");
+  return pictures.map((picture, place) => {
+    const name = `picture-${place + 1}.${picture.type.split("/")[1]}`;
+    return new File([picture], name, { type: picture.type });
+  });
 }
 
 /** Those that can't be had are named, and the rest goes along. */

@@ -21,21 +21,28 @@ interface ConversationViewProps extends ConversationActions {
   onBack: () => void;
 }
 
-/** With more of them above it, the latest begins at the top. */
+/** With more of them, the first that is to be read begins at the top, or else the latest. */
 const FEW = 4;
 
 export function ConversationView(props: ConversationViewProps) {
   const { messages, thread, view, ownAddress = "your mailbox", ...actions } = props;
   const last = messages.at(-1) as EmailMessage;
-  const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
+  const [shown, setShown] = useState(messages);
+  const [expanded, setExpanded] = useState(() => toRead(messages));
+  if (shown !== messages) {
+    setShown(messages);
+    // What was open stays so when another letter comes.
+    setExpanded(expanded.union(toRead(messages)).union(new Set([shown.at(-1)?.id ?? ""])));
+  }
+  const [firstToRead] = useState(() => messages.find(isToRead) ?? last);
   const toggle = useCallback(
     (id: string) => setExpanded((now) => now.symmetricDifference(new Set([id]))),
     [],
   );
-  const latest = useRef<HTMLLIElement>(null);
+  const start = useRef<HTMLLIElement>(null);
   const isLong = messages.length > FEW;
   useLayoutEffect(() => {
-    if (isLong) latest.current?.scrollIntoView({ block: "start" });
+    if (isLong) start.current?.scrollIntoView({ block: "start" });
   }, [isLong]);
 
   const folder = thread?.folder ?? last.folder;
@@ -54,7 +61,7 @@ export function ConversationView(props: ConversationViewProps) {
         {messages.map((message) => (
           <li
             key={message.id}
-            ref={message === last ? latest : undefined}
+            ref={message.id === firstToRead.id ? start : undefined}
             className={classes(
               message === last
                 ? isLong && "min-h-full"
@@ -80,6 +87,12 @@ export function ConversationView(props: ConversationViewProps) {
     </>
   );
 }
+
+const isToRead = ({ direction, is_read }: EmailMessage) => direction === "inbound" && !is_read;
+
+/** They count as read once they are here, so they are open. */
+const toRead = (messages: readonly EmailMessage[]): ReadonlySet<string> =>
+  new Set(messages.filter(isToRead).map(({ id }) => id));
 
 function lineOf(
   { messages, thread }: ConversationViewProps,
