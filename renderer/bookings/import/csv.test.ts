@@ -1,17 +1,8 @@
 import { expect, test } from "vitest";
-import { csvRowsToRecords, detectCsvDelimiter, readCsvRows } from "./csv.ts";
+import { csvRowsToRecords, readCsvRows } from "./csv.ts";
 
 const records = async (content: string | Uint8Array<ArrayBuffer>) =>
   csvRowsToRecords(await readCsvRows(new File([content], "export.csv")));
-
-test.each([
-  ["a;b;c,d\n", ";"],
-  ['a,"x;y;z",b', ","],
-  ["a\tb;c\n,,,", "\t"],
-  ["a", ","],
-])("the separator of %j", (text, mark) => {
-  expect(detectCsvDelimiter(text)).toBe(mark);
-});
 
 test("quotes hold separators, line breaks and quotes; blank lines and a lost encoding do no harm", async () => {
   expect(await records('\ufeffName;Place;\r\n"Ana ""A"" B";"x;\ny"; 7 ;9\r\n;;\n\nc"d')).toEqual([

@@ -1,6 +1,7 @@
 /** One import of companies or deals: the file as it was read, where its columns go, and what comes of it. */
 import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
+import { eachCsvRow } from "../../../domain/import/csv-rows.ts";
 import { decodeTextFile } from "../../../domain/import/text-file.ts";
 import { trackImportFailed, trackImportFinished } from "../../analytics/imports.ts";
 import { apiClient } from "../../api/client.ts";
@@ -12,7 +13,6 @@ import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { importFailure } from "../failure.ts";
 import { type Entity, encodeEntityImportRows, guessEntityColumns } from "./columns.ts";
-import { eachCsvRow, sniffCsvDelimiter } from "./csv.ts";
 
 export interface EntityFile {
   name: string;
@@ -100,9 +100,8 @@ export function useEntityImport(entity: Entity) {
 export type EntityImport = ReturnType<typeof useEntityImport>;
 
 function* readEntityCsv(name: string, bytes: Uint8Array): Work<EntityFile> {
-  const text = decodeTextFile(bytes).replace(/^\ufeff/, "");
   const rows: string[][] = [];
-  for (const row of eachCsvRow(text, sniffCsvDelimiter(text))) {
+  for (const row of eachCsvRow(decodeTextFile(bytes))) {
     if (row.some((cell) => cell.trim())) rows.push(row);
     yield;
   }

@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
-import { parseCsv, sniffCsvDelimiter } from "./csv.ts";
+import { eachCsvRow, sniffCsvDelimiter } from "./csv-rows.ts";
+
+const rowsOf = (text: string) => [...eachCsvRow(text, { delimiter: "," })];
 
 test.each([
   ['a,"b,c",d', [["a", "b,c", "d"]]],
@@ -11,7 +13,7 @@ test.each([
   ["a,\n\nb,", [["a", ""], [""], ["b", ""]]],
   ['a,"never closed\nb', [["a", "never closed\nb"]]],
   ["", []],
-])("%j is read as %j", (text, rows) => expect(parseCsv(text)).toEqual(rows));
+])("%j is read as %j", (text, rows) => expect(rowsOf(text)).toEqual(rows));
 
 test.each([
   ["a;b;c\n1,2,3,4,5", ";"],
@@ -20,10 +22,12 @@ test.each([
   ["a,b;c", ","],
   ['"a;b;c",d', ","],
   ['"two\nlines";b', ";"],
+  ["\n\na;b", ";"],
+  ["a|b", "|"],
   ["name", ","],
 ])("%j is delimited by %j", (text, mark) => expect(sniffCsvDelimiter(text)).toBe(mark));
 
 test("a long quoted text doesn't exhaust the reader", () => {
   const text = 'x ""quoted"" '.repeat(50_000);
-  expect(parseCsv(`a,"${text}"`)[0]?.[1]).toBe(text.replaceAll('""', '"'));
+  expect(rowsOf(`a,"${text}"`)[0]?.[1]).toBe(text.replaceAll('""', '"'));
 });
