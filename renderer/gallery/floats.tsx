@@ -20,7 +20,7 @@ import {
   SecondaryButton,
 } from "../ui/button.tsx";
 import { alertDialog, confirmWithChoice } from "../ui/confirm.ts";
-import { DateTimeField } from "../ui/date-time-field.tsx";
+import { DateField, DateTimeField } from "../ui/date-time-field.tsx";
 import { EntityLinkPicker, type LinkedEntity } from "../ui/entity-link-picker.tsx";
 import { FieldGrid, FormField } from "../ui/form.tsx";
 import { SelectInput, TextArea, TextInput } from "../ui/input.tsx";
@@ -44,6 +44,7 @@ const findLinks = async (text: string) =>
 
 export function Floats() {
   const [date, setDate] = useState<string | null>(null);
+  const [day, setDay] = useState("2026-05-13");
   const [links, setLinks] = useState<LinkedEntity[]>([]);
   const [tags, setTags] = useState<Tag[]>([]);
   return (
@@ -87,6 +88,9 @@ export function Floats() {
         <FieldGrid className="max-w-125">
           <FormField label="Due">
             <DateTimeField value={date} onChange={setDate} />
+          </FormField>
+          <FormField label="Received on">
+            <DateField required max="2026-05-14" value={day} onChange={setDay} />
           </FormField>
           <FormField label="Links">
             <EntityLinkPicker find={findLinks} value={links} onChange={setLinks} />

@@ -1,68 +1,157 @@
-/** A field that shows a date (and time) and opens the picker. */
+/** The date fields: typed into, or chosen in the calendar that opens beside them. */
+import { format, parse, startOfDay } from "date-fns";
 import { Calendar } from "lucide-react";
 import { Popover } from "radix-ui";
-import { useRef, useState } from "react";
+import { type FocusEvent, type KeyboardEvent, type RefObject, useRef, useState } from "react";
 import { classes } from "./classes.ts";
-import { DateTimePickerPanel } from "./date-time-picker.tsx";
+import { atTime, DateTimePickerPanel, focusCalendar } from "./date-time-picker.tsx";
 import { isWholeDay } from "./dates.ts";
-import { FIELD_CLASS } from "./input.tsx";
+import { TextInput } from "./input.tsx";
 import { FLOAT_CLASS } from "./menu.tsx";
+import { readTypedDate } from "./typed-date.ts";
 
-interface DateTimeFieldProps {
-  /** An instant as ISO text. */
-  value: string | null;
-  onChange: (value: string | null) => void;
+interface FieldProps {
   disabled?: boolean;
   placeholder?: string;
-  dateOnly?: boolean;
-  needsTime?: boolean;
+  /** Sizes the whole. */
+  className?: string;
   id?: string;
   "aria-label"?: string;
   "aria-describedby"?: string;
   "aria-invalid"?: boolean;
 }
 
-export function DateTimeField(props: DateTimeFieldProps) {
-  const { value, onChange, dateOnly, needsTime, placeholder = "Pick a date", ...field } = props;
-  const [open, setOpen] = useState(false);
-  const trigger = useRef<HTMLButtonElement>(null);
-  const [side, setSide] = useState<Side>("bottom");
+interface DateFieldProps extends FieldProps {
+  /** `YYYY-MM-DD`, or empty. */
+  value: string;
+  onChange: (day: string) => void;
+  /** Can't be emptied. */
+  required?: boolean;
+  /** The first and the last day that can be chosen. */
+  min?: string;
+  max?: string;
+}
+
+/** A day. */
+export function DateField({ value, onChange, min, max, ...field }: DateFieldProps) {
+  return (
+    <PickerField
+      {...field}
+      dateOnly
+      value={dayOf(value)}
+      min={dayOf(min)}
+      max={dayOf(max)}
+      onChange={(day) => onChange(day ? format(day, "yyyy-MM-dd") : "")}
+    />
+  );
+}
+
+interface DateTimeFieldProps extends FieldProps {
+  /** An instant as ISO text; local midnight stands for the day alone. */
+  value: string | null;
+  onChange: (value: string | null) => void;
+  /** A day alone isn't enough. */
+  needsTime?: boolean;
+  /** The first moment that can be chosen. */
+  min?: Date;
+}
+
+/** A day and, if wanted, its time. */
+export function DateTimeField({ value, onChange, ...field }: DateTimeFieldProps) {
   const date = value ? new Date(value) : null;
-  const picked = date && !Number.isNaN(date.getTime()) ? date : null;
+  return (
+    <PickerField
+      {...field}
+      value={date && !Number.isNaN(date.getTime()) ? date : null}
+      onChange={(next) => onChange(next?.toISOString() ?? null)}
+    />
+  );
+}
+
+interface PickerFieldProps extends FieldProps {
+  value: Date | null;
+  onChange: (value: Date | null) => void;
+  required?: boolean;
+  dateOnly?: boolean;
+  needsTime?: boolean;
+  min?: Date | null;
+  max?: Date | null;
+}
+
+function PickerField(props: PickerFieldProps) {
+  const { value, onChange, required, dateOnly, needsTime, min, max, className, ...input } = props;
+  const [open, setOpen] = useState(false);
+  /** Null while nothing is being typed. */
+  const [typed, setTyped] = useState<string | null>(null);
+  const field = useRef<HTMLInputElement>(null);
+  const panel = useRef<HTMLDivElement>(null);
+  const { anchor, side, findSide } = usePlace(field);
+
+  const read = typed ? readTypedDate(typed) : null;
+  const time = dateOnly ? null : (read?.time ?? (needsTime ? "09:00" : null));
+  const readValue = read && atTime(read.day, time);
+  const isAllowed =
+    readValue && !(min && readValue < min) && !(max && startOfDay(readValue) > startOfDay(max));
+  const canTake = typed === "" ? !required : isAllowed;
+
+  function show() {
+    // What is typed next takes the place of the whole.
+    if (typed === null) field.current?.select();
+    findSide();
+    setOpen(true);
+  }
+  function take() {
+    if (typed !== null && canTake) onChange(readValue);
+    setTyped(null);
+  }
+  function onBlur({ relatedTarget }: FocusEvent) {
+    // There the typed day can still be changed or dropped.
+    if (panel.current?.contains(relatedTarget)) setTyped(null);
+    else take();
+  }
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.key === "ArrowDown") {
+      event.preventDefault();
+      show();
+      // Once it is drawn.
+      setTimeout(() => focusCalendar(panel.current));
+    }
+    if (event.key !== "Enter" || typed === null) return;
+    event.preventDefault();
+    if (!canTake) return field.current?.select();
+    take();
+    setOpen(false);
+  }
 
   return (
-    <Popover.Root
-      open={open}
-      onOpenChange={(to) => {
-        if (to && trigger.current) setSide(freeSideOf(trigger.current));
-        setOpen(to);
-      }}
-    >
-      <Popover.Trigger asChild>
-        <button
-          {...field}
-          ref={trigger}
-          type="button"
-          className={classes(
-            FIELD_CLASS,
-            "flex h-8.5 items-center justify-between gap-2 text-left data-[state=open]:border-ink! data-[state=open]:shadow-focus max-md:h-11.5",
-          )}
-        >
-          <span className={classes("truncate", !picked && "text-muted")}>
-            {picked ? pickedDateLabel(picked) : placeholder}
-          </span>
-          <Calendar size={14} className="text-muted" />
-        </button>
-      </Popover.Trigger>
-      {side !== "bottom" && (
-        <Popover.Anchor
-          virtualRef={{
-            current: { getBoundingClientRect: () => besideDialog(trigger.current as HTMLElement) },
-          }}
+    <Popover.Root open={open} onOpenChange={setOpen}>
+      <Popover.Anchor virtualRef={anchor} />
+      <span className={classes("relative block w-full min-w-0", className)}>
+        <TextInput
+          placeholder="Pick a date"
+          {...input}
+          ref={field}
+          role="combobox"
+          aria-haspopup="dialog"
+          aria-expanded={open}
+          autoComplete="off"
+          value={typed ?? (value ? pickedDateLabel(value) : "")}
+          onChange={({ target }) => setTyped(target.value)}
+          // A press into what is selected would end the selection after the click.
+          onPointerDown={({ currentTarget }) => currentTarget.setSelectionRange(0, 0)}
+          onClick={show}
+          onBlur={onBlur}
+          onKeyDown={onKeyDown}
+          className={classes("pr-8", open && "border-ink! shadow-focus")}
         />
-      )}
+        <Calendar
+          size={14}
+          className="pointer-events-none absolute inset-y-0 right-2.5 my-auto text-muted"
+        />
+      </span>
       <Popover.Portal>
         <Popover.Content
+          ref={panel}
           side={side}
           align="start"
           sideOffset={side === "bottom" ? 4 : 8}
@@ -72,14 +161,26 @@ export function DateTimeField(props: DateTimeFieldProps) {
             FLOAT_CLASS,
             "max-h-(--radix-popover-content-available-height) overflow-y-auto",
           )}
+          onOpenAutoFocus={(event) => event.preventDefault()}
+          onCloseAutoFocus={(event) => {
+            event.preventDefault();
+            if (document.activeElement === document.body) field.current?.focus();
+          }}
+          onEscapeKeyDown={() => setTyped(null)}
+          onInteractOutside={(event) => {
+            if (event.target === field.current) event.preventDefault();
+          }}
         >
           <DateTimePickerPanel
-            value={picked}
+            value={isAllowed ? readValue : value}
             dateOnly={dateOnly}
             needsTime={needsTime}
+            required={required}
+            min={min}
+            max={max}
             onCancel={() => setOpen(false)}
             onChange={(next) => {
-              onChange(next?.toISOString() ?? null);
+              onChange(next);
               setOpen(false);
             }}
           />
@@ -89,26 +190,40 @@ export function DateTimeField(props: DateTimeFieldProps) {
   );
 }
 
-type Side = "left" | "right" | "bottom";
-
 /** The panel's width with its distance from the dialog and from the window's edge. */
 const ROOM = 314;
 
-/** Beside its dialog where there is room, so that the rest of the form stays in sight. */
-function freeSideOf(field: HTMLElement): Side {
-  const dialog = field.closest('[role="dialog"]')?.getBoundingClientRect();
-  if (!dialog || dialog.left < ROOM) return "bottom";
-  const { left, width } = field.getBoundingClientRect();
-  const isRight = left + width / 2 > dialog.left + dialog.width / 2 + 1;
-  return isRight ? "right" : "left";
+/** Beside its dialog where there is room, so that the rest of the form stays in sight; else below the field. */
+function usePlace(field: RefObject<HTMLInputElement | null>) {
+  const [side, setSide] = useState<"left" | "right" | "bottom">("bottom");
+  const dialog = () => field.current?.closest('[role="dialog"]')?.getBoundingClientRect();
+  const place = useRef({
+    /** Beside a dialog: as wide as that, as high as the field. */
+    getBoundingClientRect() {
+      const own = field.current?.getBoundingClientRect() ?? new DOMRect();
+      const around = dialog();
+      if (!around || around.left < ROOM) return own;
+      return new DOMRect(around.left, own.top, around.width, own.height);
+    },
+    /** What scrolls it, moves the panel too. */
+    get contextElement() {
+      return field.current ?? undefined;
+    },
+  });
+  function findSide() {
+    const around = dialog();
+    const own = field.current?.getBoundingClientRect();
+    if (!own || !around || around.left < ROOM) return setSide("bottom");
+    const isRight = own.left + own.width / 2 > around.left + around.width / 2 + 1;
+    setSide(isRight ? "right" : "left");
+  }
+  return { anchor: place, side, findSide };
 }
 
-/** As wide as the dialog, as high as the field. */
-function besideDialog(field: HTMLElement): DOMRect {
-  const { top, height } = field.getBoundingClientRect();
-  const dialog = field.closest('[role="dialog"]')?.getBoundingClientRect();
-  return new DOMRect(dialog?.left, top, dialog?.width, height);
-}
+const dayOf = (key: string | undefined): Date | null => {
+  const day = key ? parse(key, "yyyy-MM-dd", new Date()) : null;
+  return day && !Number.isNaN(day.getTime()) ? day : null;
+};
 
 /** "May 14, 2026 · 1:30 PM"; at local midnight the day alone. */
 export function pickedDateLabel(date: Date): string {

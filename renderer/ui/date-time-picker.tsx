@@ -1,5 +1,5 @@
 /** Picks a day and, if wanted, a time of day. Local midnight means a day without a time. */
-import { addDays, format, startOfDay } from "date-fns";
+import { addDays, endOfDay, format, startOfDay } from "date-fns";
 import { ChevronLeft, ChevronRight } from "lucide-react";
 import { type ComponentProps, type KeyboardEvent, useState } from "react";
 import { DayPicker } from "react-day-picker";
@@ -20,12 +20,17 @@ interface DateTimePickerPanelProps {
   dateOnly?: boolean;
   /** A day alone isn't enough. */
   needsTime?: boolean;
+  /** Can't be cleared. */
+  required?: boolean;
+  /** The first moment and the last day that can be chosen. */
+  min?: Date | null;
+  max?: Date | null;
   /** Where the value serves one action at once: its words, and those of the way back. Then there is nothing to clear. */
   action?: { apply: string; cancel: string };
 }
 
 export function DateTimePickerPanel(props: DateTimePickerPanelProps) {
-  const { value, onChange, onCancel, dateOnly = false, needsTime, action } = props;
+  const { value, onChange, onCancel, dateOnly = false, needsTime, min, max, action } = props;
   const hasTime = (date: Date | null) => !dateOnly && (needsTime || !date || !isWholeDay(date));
   const [given, setGiven] = useState(value);
   const [pending, setPending] = useState(value);
@@ -49,34 +54,50 @@ export function DateTimePickerPanel(props: DateTimePickerPanelProps) {
     setTime(next);
     if (pending) setPending(atTime(pending, next));
   }
-  function pickDay(day: Date | undefined) {
-    setPending(day ? atTime(day, withTime ? time : null) : null);
-    if (day) setMonth(day);
+  function pickDay(day: Date) {
+    setPending(atTime(day, withTime ? time : null));
+    setMonth(day);
   }
+  const isTooEarly = Boolean(min && pending && pending < min);
+  const isOutside = (day: Date) =>
+    Boolean((min && endOfDay(day) < min) || (max && startOfDay(day) > max));
 
+  function apply() {
+    if (pending && !isTooEarly) onChange(pending);
+  }
   /** The way to the button is long for who chose a day by keyboard. */
   function onKeyDown(event: KeyboardEvent) {
     const isTime = event.target instanceof HTMLInputElement && event.target.type === "time";
-    if (event.key !== "Enter" || !pending || !(isTime || event.ctrlKey || event.metaKey)) return;
+    const isDone = isTime || isChosenDay(event.target) || event.ctrlKey || event.metaKey;
+    if (event.key !== "Enter" || !isDone) return;
     event.preventDefault();
     event.stopPropagation();
-    onChange(pending);
+    apply();
   }
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: all that is in it can be used without these keys
-    <div onKeyDown={onKeyDown} className="flex w-72.5 flex-col gap-3 px-3 pt-3">
+    <div
+      onKeyDown={onKeyDown}
+      onDoubleClick={({ target }) => isChosenDay(target) && apply()}
+      className="flex w-72.5 flex-col gap-3 px-3 pt-3"
+    >
       <div className="flex gap-1.5">
-        {QUICK_DAYS.map(({ label, days }) => (
-          <QuickDateChip key={label} onClick={() => pickDay(addDays(startOfDay(new Date()), days))}>
-            {label}
-          </QuickDateChip>
-        ))}
+        {QUICK_DAYS.map(({ label, days }) => {
+          const day = addDays(startOfDay(new Date()), days);
+          return (
+            <QuickDateChip key={label} disabled={isOutside(day)} onClick={() => pickDay(day)}>
+              {label}
+            </QuickDateChip>
+          );
+        })}
       </div>
       <DayPicker
         {...CALENDAR}
         month={month}
         onMonthChange={setMonth}
+        {...yearsAround(pending)}
+        disabled={isOutside}
         selected={pending ?? undefined}
         onSelect={pickDay}
       />
@@ -98,6 +119,11 @@ export function DateTimePickerPanel(props: DateTimePickerPanelProps) {
               />
             )}
           </div>
+          {isTooEarly && (
+            <p role="alert" className="text-small text-warning">
+              Choose a later time.
+            </p>
+          )}
           {withTime && pending && time && timeOf(pending) !== time && (
             <p role="alert" className="text-small text-warning">
               The clocks skip {time} on this day. It becomes {timeOf(pending)}.
@@ -119,7 +145,7 @@ export function DateTimePickerPanel(props: DateTimePickerPanelProps) {
         </div>
       )}
       <div className="sticky -bottom-1 flex items-center gap-2 border-line border-t bg-float py-3">
-        {!action && (
+        {!action && !props.required && (
           <button
             type="button"
             className={classes(buttonClass("ghost", "sm"), "mr-auto")}
@@ -131,15 +157,14 @@ export function DateTimePickerPanel(props: DateTimePickerPanelProps) {
             Clear
           </button>
         )}
-        <SecondaryButton size="sm" onClick={onCancel} className={classes(action && "mr-auto")}>
+        <SecondaryButton
+          size="sm"
+          onClick={onCancel}
+          className={classes((action || props.required) && "mr-auto")}
+        >
           {action?.cancel ?? "Cancel"}
         </SecondaryButton>
-        <PrimaryButton
-          size="sm"
-          type="button"
-          disabled={!pending}
-          onClick={() => onChange(pending)}
-        >
+        <PrimaryButton size="sm" type="button" disabled={!pending || isTooEarly} onClick={apply}>
           {action?.apply ?? "Apply"}
         </PrimaryButton>
       </div>
@@ -159,21 +184,37 @@ export function QuickDateChip({ className, ...button }: ComponentProps<"button">
       type="button"
       {...button}
       className={classes(
-        "h-6.5 rounded-full border border-edge px-2.5 font-medium text-second text-small hover:border-edge-strong hover:text-ink",
+        "h-6.5 rounded-full border border-edge px-2.5 font-medium text-second text-small not-disabled:hover:border-edge-strong not-disabled:hover:text-ink disabled:opacity-40",
         className,
       )}
     />
   );
 }
 
-const thisYear = new Date().getFullYear();
+const isChosenDay = (target: EventTarget) =>
+  target instanceof Element && target.closest('[role="gridcell"][aria-selected="true"]') !== null;
+
+/** The day from which the arrow keys lead on. */
+export const focusCalendar = (panel: HTMLElement | null) =>
+  panel?.querySelector<HTMLElement>('[role="gridcell"] [tabindex="0"]')?.focus();
+
+/** Five to either side of now, and as far as the chosen day. */
+function yearsAround(chosen: Date | null) {
+  const now = new Date().getFullYear();
+  const year = chosen?.getFullYear() ?? now;
+  return {
+    startMonth: new Date(Math.min(now - 5, year), 0),
+    endMonth: new Date(Math.max(now + 5, year), 11),
+  };
+}
+
 const CALENDAR = {
   mode: "single",
+  // Pressing the chosen day keeps it.
+  required: true,
   showOutsideDays: true,
   weekStartsOn: 0,
   captionLayout: "dropdown",
-  startMonth: new Date(thisYear - 5, 0),
-  endMonth: new Date(thisYear + 5, 11),
   components: {
     Chevron: ({ orientation }: { orientation?: string }) =>
       orientation === "left" ? <ChevronLeft size={16} /> : <ChevronRight size={16} />,
@@ -201,7 +242,7 @@ const CALENDAR = {
 const timeOf = (date: Date) => format(date, "HH:mm");
 
 /** The day at a time of day, or at midnight without one. */
-function atTime(day: Date, time: string | null): Date {
+export function atTime(day: Date, time: string | null): Date {
   if (time === null) return startOfDay(day);
   const [hours = 0, minutes = 0] = time.split(":").map((part) => Number.parseInt(part, 10) || 0);
   return new Date(new Date(day).setHours(hours, minutes, 0, 0));

@@ -177,20 +177,51 @@ test("late answers of an earlier load are dropped, and a failed one can be repea
 test("a date keeps 9 o'clock until told otherwise, and local midnight means no time", async () => {
   const field = shelf("Pickers").getByLabel("Due");
   const picker = page.getByRole("dialog", { name: "Pick a date" });
+  const shown = () => field.inputValue();
   await field.click();
   expect(await picker.getByRole("button", { name: "Apply" }).isDisabled()).toBe(true);
   await picker.getByRole("button", { name: "Tomorrow" }).click();
   await picker.getByRole("button", { name: "Apply" }).click();
-  await expect.poll(() => field.textContent()).toBe("May 15, 2026 · 9:00 AM");
+  await expect.poll(shown).toBe("May 15, 2026 · 9:00 AM");
   await field.click();
   await picker.getByLabel("Time", { exact: true }).fill("00:30");
   await page.keyboard.press("Enter");
-  await expect.poll(() => field.textContent()).toBe("May 15, 2026 · 12:30 AM");
+  await expect.poll(shown).toBe("May 15, 2026 · 12:30 AM");
   await field.click();
   await picker.getByLabel("Set time").uncheck();
   await picker.getByRole("button", { name: "+1 week" }).click();
   await picker.getByRole("button", { name: "Apply" }).click();
-  await expect.poll(() => field.textContent()).toBe("May 21, 2026");
+  await expect.poll(shown).toBe("May 21, 2026");
+});
+
+test("a day is typed, or chosen by the arrow keys, and pressing it again keeps it", async () => {
+  const field = shelf("Pickers").getByLabel("Received on");
+  const picker = page.getByRole("dialog", { name: "Pick a date" });
+  const shown = () => field.inputValue();
+  for (const [typed, expected] of [
+    ["5/4", "May 4, 2026"],
+    ["next year", "May 4, 2026"],
+    ["2026-05-15", "May 4, 2026"],
+    ["", "May 4, 2026"],
+  ] as const) {
+    await field.fill(typed);
+    await field.blur();
+    expect(await shown()).toBe(expected);
+  }
+  await field.press("ArrowDown");
+  await expect.poll(focused).toBe("4");
+  for (const key of ["ArrowRight", "Enter", "Enter"]) await page.keyboard.press(key);
+  await expect.poll(shown).toBe("May 5, 2026");
+  await field.click();
+  await picker.getByRole("button", { name: "May 5th" }).click();
+  await picker.getByRole("button", { name: "Apply" }).click();
+  expect(await shown()).toBe("May 5, 2026");
+  await field.click();
+  await page.keyboard.type("May 3");
+  await picker.getByRole("button", { name: "May 3rd, 2026, selected" }).waitFor();
+  await page.keyboard.press("Escape");
+  await field.blur();
+  expect(await shown()).toBe("May 5, 2026");
 });
 
 test("a crashed screen says so, leaves the others alone and can be drawn again", async () => {

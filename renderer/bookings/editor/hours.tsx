@@ -4,6 +4,7 @@ import type { DateOverride, Hours } from "../../../domain/api/calendar.ts";
 import { MOST_EXTRA_HOURS, MOST_OVERRIDES } from "../../../domain/meetings.ts";
 import { Button, IconButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
+import { DateField } from "../../ui/date-time-field.tsx";
 import { formatLocalDate } from "../../ui/durations.ts";
 import { FormField } from "../../ui/form.tsx";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
@@ -128,12 +129,12 @@ export function DateOverridesEditor(props: DateOverridesEditorProps) {
         const isPast = value.date !== "" && value.date < today;
         return (
           <div key={key} className="flex flex-wrap items-center gap-2">
-            <TextInput
-              type="date"
+            <DateField
+              required
               aria-label="Date"
               className={classes("w-40!", isPast && "opacity-60")}
               value={value.date}
-              onChange={(event) => change({ ...value, date: event.target.value })}
+              onChange={(date) => change({ ...value, date })}
             />
             <SelectInput
               aria-label="That day"

@@ -9,6 +9,7 @@ import { customKeyOf } from "../../records/list/custom-column.tsx";
 import { pageExists } from "../../stores/pages.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { countOf } from "../../ui/counts.ts";
+import { DateField } from "../../ui/date-time-field.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FormField } from "../../ui/form.tsx";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
@@ -120,9 +121,11 @@ export function BulkEditContactsDialog(props: BulkEditContactsDialogProps) {
               ))}
               {field === "status" && <option value="">{BLANKS.status}</option>}
             </SelectInput>
+          ) : type === "date" ? (
+            <DateField value={value} placeholder="Leave blank to clear" onChange={setGiven} />
           ) : (
             <TextInput
-              type={type === "number" || type === "date" ? type : "text"}
+              type={type === "number" ? type : "text"}
               step="any"
               value={value}
               placeholder="Leave blank to clear"

@@ -10,9 +10,10 @@ import { useForm } from "../../records/form/use-form.ts";
 import { FieldRow, PanelActionButton, RecordPanel } from "../../records/page/panel.tsx";
 import { longDate } from "../../records/panels/dates.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { DateField } from "../../ui/date-time-field.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FormField } from "../../ui/form.tsx";
-import { TextArea, TextInput } from "../../ui/input.tsx";
+import { TextArea } from "../../ui/input.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 
 const CONSENT_CHANNELS = { email: "Email", sms: "Texts" };
@@ -166,12 +167,11 @@ function ConsentForm({ contactId, channel, onSave, onClose }: ConsentFormProps) 
         />
       </FormField>
       <FormField label="On">
-        <TextInput
-          type="date"
+        <DateField
           required
           max={todayLocalDate()}
           value={day}
-          onChange={({ target }) => form.set({ day: target.value })}
+          onChange={(next) => form.set({ day: next })}
         />
       </FormField>
       <div className="flex gap-2">

@@ -2,6 +2,7 @@
 import type { ComponentProps } from "react";
 import type { DealFields } from "../../../domain/api/deals.ts";
 import { pageExists } from "../../stores/pages.ts";
+import { DateField } from "../../ui/date-time-field.tsx";
 import { FieldGrid, FormField } from "../../ui/form.tsx";
 import { SelectInput, TextArea, TextInput } from "../../ui/input.tsx";
 import { homeCurrencyCode } from "../../ui/money.ts";
@@ -95,7 +96,7 @@ export function DealFormFields(props: DealFormFieldsProps) {
         hint="Optional target close date."
         error={errorOf("close_date")}
       >
-        <CloseDate value={values.close_date} onChange={(close_date) => set({ close_date })} />
+        <DateField value={values.close_date} onChange={(close_date) => set({ close_date })} />
       </FormField>
       <FormField label="Tags" span hint="Optional. Pick tags, or type a new one and press Enter.">
         <TagInput
@@ -135,36 +136,6 @@ const AmountInput = (input: ComponentProps<"input">) => (
       className="pl-12 tabular-nums"
     />
   </span>
-);
-
-interface CloseDateProps {
-  value: string;
-  onChange: (day: string) => void;
-}
-
-const CloseDate = ({ value, onChange, ...field }: CloseDateProps) => (
-  <div className="flex items-center gap-3">
-    <TextInput
-      {...field}
-      type="date"
-      value={value}
-      onChange={({ target }) => onChange(target.value)}
-      className="md:w-[calc(50%-0.5rem)]!"
-    />
-    {value && (
-      <button
-        type="button"
-        onClick={({ currentTarget }) => {
-          // The button is about to go.
-          (currentTarget.previousElementSibling as HTMLElement).focus();
-          onChange("");
-        }}
-        className="text-second text-small hover:text-ink"
-      >
-        Clear
-      </button>
-    )}
-  </div>
 );
 
 const StageOptions = ({ stages }: { stages: DealChoices["stages"] }) =>

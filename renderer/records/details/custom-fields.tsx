@@ -4,6 +4,7 @@ import { toast } from "sonner";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
 import type { FieldEntity, FieldType } from "../../../domain/api/tags.ts";
 import { apiClient } from "../../api/client.ts";
+import { DateField } from "../../ui/date-time-field.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
 import { useLoad } from "../../ui/use-load.ts";
@@ -63,7 +64,6 @@ interface CustomFieldValueRowProps {
 const WIDTHS: Partial<Record<FieldType, string>> = { number: "120px", date: "160px" };
 const INPUT_TYPES: Partial<Record<FieldType, string>> = {
   number: "number",
-  date: "date",
   url: "url",
   email: "email",
 };
@@ -110,17 +110,17 @@ function CustomFieldValueRow({ field, saved, onSave }: CustomFieldValueRowProps)
             <option key={option}>{option}</option>
           ))}
         </SelectInput>
+      ) : type === "date" ? (
+        <span style={input.style} className="w-full">
+          <DateField aria-label={label} value={input.value} onChange={commit} />
+        </span>
       ) : (
         <TextInput
           {...input}
           type={INPUT_TYPES[type] ?? "text"}
           step="any"
           placeholder={type === "url" ? "https://" : undefined}
-          onChange={({ target }) => {
-            // A year that is being typed begins with zeros.
-            if (type === "date" && !target.value.startsWith("0")) void commit(target.value);
-            else setTyped(target.value);
-          }}
+          onChange={({ target }) => setTyped(target.value)}
           onBlur={() => typed !== null && commit(typed)}
           onKeyDown={(event) => event.key === "Enter" && event.currentTarget.blur()}
         />

@@ -1,6 +1,7 @@
 /** The fields about worked time. */
 import type { TimeEntry } from "../../../domain/api/time.ts";
 import { SegmentedControl, ToggleRow } from "../../ui/choice.tsx";
+import { DateField } from "../../ui/date-time-field.tsx";
 import { EntityLinkPicker } from "../../ui/entity-link-picker.tsx";
 import { FieldGrid, FormField, FormNotice } from "../../ui/form.tsx";
 import { TextInput } from "../../ui/input.tsx";
@@ -20,7 +21,7 @@ interface TimeFieldsProps {
 }
 
 export function TimeFields({ values, set, entry, isTimed, isLocked, mode }: TimeFieldsProps) {
-  const text = (name: "description" | "date" | "startedAt" | "length" | "rate") => ({
+  const text = (name: "description" | "startedAt" | "length" | "rate") => ({
     value: values[name],
     onChange: ({ target }: { target: { value: string } }) => set({ [name]: target.value }),
   });
@@ -67,7 +68,12 @@ export function TimeFields({ values, set, entry, isTimed, isLocked, mode }: Time
       {!isTimed && (
         <>
           <FormField label="Date">
-            <TextInput {...text("date")} type="date" disabled={isLocked} />
+            <DateField
+              required
+              value={values.date}
+              onChange={(date) => set({ date })}
+              disabled={isLocked}
+            />
           </FormField>
           <FormField label="Started at" hint="Optional">
             <TextInput {...text("startedAt")} type="time" disabled={isLocked} />
