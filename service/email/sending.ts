@@ -52,7 +52,7 @@ export const sendJob: JobHandler<Queued> = {
       const server = await serverFor(service, account, message);
       const mail = mailOf(service, account, message);
       const describe = (reason: string) => `The mail server did not take it: ${reason}`;
-      const refused = await handOver(() => sendBySmtp(server, mail, describe));
+      const refused = await sendBySmtp(server, mail, describe, handOver);
       return (tx) => markSent(tx, message, refused);
     } catch (error) {
       if (!isSurelyNotSent(error)) throw error;

@@ -1,20 +1,33 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { sendBySmtp } from "./smtp.ts";
 import { mailSink } from "./testing.ts";
 
+const message = { from: "a@shop.test", to: "b@shop.test", subject: "Hello", text: "Hello" };
+
 test.each([
-  ["refuses the recipient", "RCPT", "550 unknown", "MAIL_NOT_SENT"],
-  ["breaks off before the text", "RCPT", undefined, "MAIL_NOT_SENT"],
-  ["refuses the text", ".", "554 spam", "MAIL_NOT_SENT"],
-  ["breaks off after the text", ".", undefined, "MAYBE_SENT"],
-])("a server that %s leaves a mail told as it is", async (_, line, answer, code) => {
+  ["refuses the recipient", "RCPT", "550 unknown", "MAIL_NOT_SENT", 0],
+  ["breaks off before the text", "RCPT", undefined, "MAIL_NOT_SENT", 0],
+  ["refuses the text", ".", "554 spam", "MAIL_NOT_SENT", 1],
+  ["breaks off after the text", ".", undefined, "MAYBE_SENT", 1],
+])("a server that %s leaves a mail told as it is", async (_, line, answer, code, times) => {
   const { url } = await mailSink(line, answer);
-  const message = { from: "a@shop.test", to: "b@shop.test", subject: "Hello", text: "Hello" };
-  await expect(sendBySmtp({ url, requireTLS: false }, message)).rejects.toMatchObject({ code });
+  const handOver = vi.fn((send) => send());
+  const sending = sendBySmtp({ url, requireTLS: false }, message, undefined, handOver);
+  await expect(sending).rejects.toMatchObject({ code });
+  expect(handOver).toHaveBeenCalledTimes(times);
+});
+
+test("a mail that is taken back in the last moment doesn't go out", async () => {
+  const { url, mails } = await mailSink();
+  const takenBack = async () => {
+    throw new Error("taken back");
+  };
+  const sending = sendBySmtp({ url, requireTLS: false }, message, undefined, takenBack);
+  await expect(sending).rejects.toThrow("taken back");
+  expect(await mails()).toEqual([]);
 });
 
 test("a mail server that isn't there has taken nothing", async () => {
-  const message = { from: "a@shop.test", to: "b@shop.test", subject: "Hello", text: "Hello" };
   const sending = sendBySmtp({ url: "smtp://127.0.0.1:1", requireTLS: false }, message);
   await expect(sending).rejects.toMatchObject({ code: "MAIL_NOT_SENT" });
 });
