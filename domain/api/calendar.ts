@@ -183,11 +183,17 @@ export interface CalendarSyncReply {
   ignored: number;
 }
 
-/** An event of the connected calendar. */
+/** The calendars that entries may also stand in. */
+export type OutsideCalendarName = "google" | "microsoft";
+
+/** An event of a connected calendar, whichever it is. */
 export interface GoogleCalendarEvent {
   id: string;
   summary: string;
   start: string | null;
+  /** Of whole days the midnight after the last one. */
+  end?: string | null;
+  calendar?: OutsideCalendarName;
   /** Its page there. */
   html_link: string | null;
   /** A copy of one of the account's own tasks. */

@@ -1,6 +1,7 @@
 /** What the desktop and the account service tell each other about tasks, events and meetings, and about notes. */
 import type { Values } from "../fields/table.ts";
 import type { TASK_FIELDS } from "../fields/tasks.ts";
+import type { OutsideCalendarName } from "./calendar.ts";
 
 export type TaskKind = "task" | "event" | "meeting";
 
@@ -54,8 +55,10 @@ export interface TasksReply {
   tasks: (Task | ProjectedOccurrence)[];
 }
 
-/** What became of the linked event in Google Calendar; left out where there is none. */
+/** What became of the linked event elsewhere; left out where there is none. */
 export interface TaskDeletion {
+  /** Where it stands. */
+  calendars?: OutsideCalendarName[];
   google?: "pending" | "not_editable" | "failed" | "not_yours";
 }
 
@@ -63,6 +66,8 @@ export interface GoogleLink {
   linked: boolean;
   organizer_is_you: boolean;
   guest_count: number;
+  /** Where it stands. */
+  calendars?: OutsideCalendarName[];
 }
 
 export interface NoteFields {

@@ -5,7 +5,7 @@
 import type { Bridge } from "../../bridge/contract/index.ts";
 import type { TaskListOptions, TaskPatch } from "../../bridge/contract/tasks.ts";
 import type { Task } from "../../domain/api/tasks.ts";
-import { dueTimeIn, endAfterMove, putOff, timesIn } from "../../domain/whole-days.ts";
+import { endAfterMove, putOff, timesIn } from "../../domain/whole-days.ts";
 import { isZone } from "../../domain/zones.ts";
 import { listCache } from "./list-cache.ts";
 import { whenSessionEnds } from "./this-session.ts";
@@ -52,17 +52,18 @@ export function withWholeDays(tasks: Tasks): Tasks {
   return Object.fromEntries(entries);
 }
 
-/** The same for events of Google Calendar, which are only read. */
+/** The same for events of calendars elsewhere, which are only read. */
 export function eventsWithWholeDays(events: Events): Events {
   return async (from, to) => {
     const zones = differentZones();
     if (!zones) return events(from, to);
     const found = (await events(moved(from, -APART), moved(to, APART))).events;
     return {
-      events: found.map((event) => ({
-        ...event,
-        start: event.start && dueTimeIn(event.start, zones.account, zones.here),
-      })),
+      events: found.map((event) => {
+        const times = { due_at: event.start, end_at: event.end };
+        const { due_at: start, end_at: end } = timesIn(times, zones.account, zones.here);
+        return { ...event, start, end };
+      }),
     };
   };
 }

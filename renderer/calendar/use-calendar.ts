@@ -1,11 +1,11 @@
-/** What the calendar shows of a period: the tasks stored, the dates of series, and the events of Google Calendar. */
+/** What the calendar shows of a period: the tasks stored, the dates of series, and the events of calendars elsewhere. */
 import { useEffect, useMemo } from "react";
 import type { GoogleCalendarEvent } from "../../domain/api/calendar.ts";
 import type { ProjectedOccurrence, Task } from "../../domain/api/tasks.ts";
 import { apiClient } from "../api/client.ts";
 import { listCache } from "../api/list-cache.ts";
 import { loadOrFallback } from "../records/partial-load.ts";
-import { groupTasksByDay, localDateKey } from "../tasks/index.ts";
+import { groupTasksByDay, laterDaysOf, localDateKey } from "../tasks/index.ts";
 import { useLoad } from "../ui/use-load.ts";
 import type { Period } from "./period.ts";
 import { useReschedule } from "./use-reschedule.ts";
@@ -31,18 +31,19 @@ export function useCalendar({ from, to }: Period) {
     const replace = (one: Task) => (one.id === task.id ? task : one);
     load.change((value) => ({ ...value, tasks: value.tasks.map(replace) }));
   });
+  // The same period at each draw.
+  const period = useMemo(
+    () => ({ from: new Date(span.from), to: new Date(span.to) }),
+    [span.from, span.to],
+  );
   const tasksByDate = useMemo(
-    () =>
-      groupTasksByDay([...rescheduling.tasks, ...occurrences], {
-        from: new Date(span.from),
-        to: new Date(span.to),
-      }),
-    [rescheduling.tasks, occurrences, span.from, span.to],
+    () => groupTasksByDay([...rescheduling.tasks, ...occurrences], period),
+    [rescheduling.tasks, occurrences, period],
   );
 
   const google = useLoad(() => googleEvents(span), [span.from, span.to], { keep: true });
   const events = google.state === "there" && !google.error ? google.value : NO_EVENTS;
-  const externalByDate = useMemo(() => groupEventsByDay(events), [events]);
+  const externalByDate = useMemo(() => groupEventsByDay(events, period), [events, period]);
 
   return {
     count: load.state === "there" ? count : "",
@@ -85,19 +86,22 @@ async function loadPeriod(span: { from: string; to: string }): Promise<Loaded> {
   return { count: all, tasks, occurrences, failed };
 }
 
-/** Without the account's own tasks, which Google has copies of. */
+/** Without the account's own tasks, of which there are copies. */
 async function googleEvents({ from, to }: { from: string; to: string }) {
   const { events } = await apiClient.googleCalendar.events(from, to);
   return events.filter((event) => !event.is_halvery);
 }
 
-function groupEventsByDay(events: readonly GoogleCalendarEvent[]) {
+function groupEventsByDay(events: readonly GoogleCalendarEvent[], period: Period) {
   const dated = events.flatMap((event) => (event.start ? [{ event, start: event.start }] : []));
   dated.sort((a, b) => Date.parse(a.start) - Date.parse(b.start));
   const days = new Map<string, GoogleCalendarEvent[]>();
   for (const { event, start } of dated) {
-    const key = localDateKey(start);
-    days.set(key, [...(days.get(key) ?? []), event]);
+    const later = laterDaysOf({ due_at: start, end_at: event.end ?? null }, period);
+    for (const date of [start, ...later]) {
+      const key = localDateKey(date);
+      days.set(key, [...(days.get(key) ?? []), event]);
+    }
   }
   return days;
 }

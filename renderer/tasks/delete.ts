@@ -1,23 +1,28 @@
 /** Asking before a task goes, with its copy in Google Calendar, and telling what became of that. */
+import type { OutsideCalendarName } from "../../domain/api/calendar.ts";
 import type { GoogleLink, TaskDeletion } from "../../domain/api/tasks.ts";
 import { apiClient } from "../api/client.ts";
 import { useAppStore } from "../stores/app.ts";
-import { confirmWithChoice } from "../ui/confirm.ts";
+import { type ConfirmOffer, confirmWithChoice } from "../ui/confirm.ts";
 import { countOf } from "../ui/counts.ts";
 
 export const GOOGLE_REMOVE_LABEL = "Also remove it from your Google Calendar";
 
-export interface GoogleChoice {
-  /** Offer to remove the copy too. */
-  show: boolean;
-  warning?: string;
-}
+/** What the calendars are called that hold copies. */
+const calendarsInWords = (calendars: readonly OutsideCalendarName[] = ["google"]): string =>
+  calendars.length > 1
+    ? "Google Calendar and Outlook"
+    : calendars.includes("microsoft")
+      ? "Outlook calendar"
+      : "Google Calendar";
 
 /** Offered as well where nobody knows whether there is a copy. */
-export async function googleLinkInfo(id: string, series = false): Promise<GoogleChoice> {
+export async function googleLinkInfo(id: string, series = false): Promise<ConfirmOffer> {
   try {
     const link = await apiClient.tasks.googleLink(id, series ? "series" : undefined);
-    return { show: link.linked, warning: link.linked ? guestsCancelWarning(link) : undefined };
+    if (!link.linked) return { show: false };
+    const label = `Also remove it from your ${calendarsInWords(link.calendars)}`;
+    return { show: true, label, warning: guestsCancelWarning(link) };
   } catch {
     return { show: true };
   }
@@ -63,5 +68,7 @@ const GOOGLE_NOTICES: Record<NonNullable<TaskDeletion["google"]>, string> = {
 };
 
 /** What to tell after a deletion that went well. */
-export const googleDeleteNotice = ({ google }: TaskDeletion): string | null =>
-  google ? (GOOGLE_NOTICES[google] ?? null) : null;
+export function googleDeleteNotice({ google, calendars }: TaskDeletion): string | null {
+  const notice = google && GOOGLE_NOTICES[google];
+  return notice ? notice.replaceAll("Google Calendar", calendarsInWords(calendars)) : null;
+}

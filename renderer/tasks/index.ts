@@ -13,6 +13,7 @@ export {
   groupTasksByDay,
   isAllDayTask,
   lastDayOf,
+  laterDaysOf,
   localDateKey,
   startOfKey,
   taskTimeLabel,

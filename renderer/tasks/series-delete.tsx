@@ -5,10 +5,11 @@ import type { DeleteScope } from "../../bridge/contract/tasks.ts";
 import { PrimaryButton, SecondaryButton } from "../ui/button.tsx";
 import { Checkbox, Radio } from "../ui/choice.tsx";
 import { classes } from "../ui/classes.ts";
+import type { ConfirmOffer } from "../ui/confirm.ts";
 import { FormNotice } from "../ui/form.tsx";
 import { Modal } from "../ui/modal.tsx";
 import { useLoad } from "../ui/use-load.ts";
-import { GOOGLE_REMOVE_LABEL, type GoogleChoice, googleLinkInfo } from "./delete.ts";
+import { GOOGLE_REMOVE_LABEL, googleLinkInfo } from "./delete.ts";
 
 interface RecurringDeleteDialogProps {
   taskLabel: string;
@@ -40,7 +41,7 @@ export function RecurringDeleteDialog(props: RecurringDeleteDialogProps) {
     async () => (googleTaskId ? googleLinkInfo(googleTaskId, true) : { show: false }),
     [googleTaskId],
   );
-  const google: GoogleChoice = link.state === "there" ? link.value : { show: false };
+  const google: ConfirmOffer = link.state === "there" ? link.value : { show: false };
   const others = count - recurringCount;
   const bodies = bodiesFor(count > 1, Boolean(firstDate));
 
@@ -108,7 +109,11 @@ export function RecurringDeleteDialog(props: RecurringDeleteDialogProps) {
       )}
       {google.show && (
         <div className="mt-4">
-          <Checkbox checked={alsoGoogle} onChange={setAlsoGoogle} label={GOOGLE_REMOVE_LABEL} />
+          <Checkbox
+            checked={alsoGoogle}
+            onChange={setAlsoGoogle}
+            label={google.label ?? GOOGLE_REMOVE_LABEL}
+          />
           {alsoGoogle && google.warning && <p className="mt-1 text-danger">{google.warning}</p>}
         </div>
       )}

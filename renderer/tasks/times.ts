@@ -118,9 +118,12 @@ export function groupTasksByDay(
   return days;
 }
 
-function laterDaysOf(task: ShownTask, { from, to }: Period): Date[] {
+/** After the first one: the others on which something of several whole days stands, too. */
+export function laterDaysOf(task: Pick<Task, "due_at" | "end_at">, { from, to }: Period): Date[] {
+  const last = lastDayOf(task);
+  if (!last) return [];
   const start = max([addDays(startOfDay(task.due_at ?? ""), 1), startOfDay(from)]);
-  const end = min([lastDayOf(task) ?? start, to]);
+  const end = min([last, to]);
   return start <= end ? eachDayOfInterval({ start, end }) : [];
 }
 

@@ -3,7 +3,7 @@ import { Dialog } from "radix-ui";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { PrimaryButton, SecondaryButton } from "./button.tsx";
 import { Checkbox } from "./choice.tsx";
-import { type ConfirmRequest, useConfirmStore } from "./confirm.ts";
+import { type ConfirmOffer, type ConfirmRequest, useConfirmStore } from "./confirm.ts";
 import { useFocusReturn } from "./focus.ts";
 
 export function ConfirmDialogHost() {
@@ -60,7 +60,11 @@ function Question({ request, onAnswer }: QuestionProps) {
             {body && <p className="mt-2 whitespace-pre-line text-second">{body}</p>}
             {offer && (
               <div className="mt-3">
-                <Checkbox checked={checked} onChange={setChecked} label={request.choice?.label} />
+                <Checkbox
+                  checked={checked}
+                  onChange={setChecked}
+                  label={offer.label ?? request.choice?.label}
+                />
                 {checked && offer.warning && (
                   <p className="mt-1 pl-6 text-danger text-small">{offer.warning}</p>
                 )}
@@ -89,8 +93,8 @@ function Question({ request, onAnswer }: QuestionProps) {
 }
 
 /** What the request's choice offers, once that is known; null while there is nothing to tick. */
-function useOffer({ choice }: ConfirmRequest): { warning?: string } | null {
-  const [offer, setOffer] = useState<{ warning?: string } | null>(null);
+function useOffer({ choice }: ConfirmRequest): ConfirmOffer | null {
+  const [offer, setOffer] = useState<ConfirmOffer | null>(null);
   useEffect(() => {
     let asked = true;
     choice?.load().then(

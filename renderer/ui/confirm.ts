@@ -18,12 +18,19 @@ export interface ConfirmRequest {
 /** A box to tick with the question; whether it is offered is known a moment later. */
 export interface ConfirmChoice {
   label: string;
-  load: () => Promise<{ show: boolean; warning?: string }>;
+  load: () => Promise<ConfirmOffer>;
 }
 
 export interface ConfirmAnswer {
   ok: boolean;
   checked: boolean;
+}
+
+export interface ConfirmOffer {
+  show: boolean;
+  warning?: string;
+  /** In place of the one that was given. */
+  label?: string;
 }
 
 interface ConfirmState {

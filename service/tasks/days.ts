@@ -26,6 +26,8 @@ export function moveDays(tx: Tx, from: string, to: string): void {
   for (const { id } of series.filter(isOfWholeDays)) {
     tx.run("UPDATE task_series SET zone = ? WHERE id = ?", to, id);
   }
+  // Whole days of calendars elsewhere are listed again, by the new midnights.
+  tx.run("UPDATE outside_calendars SET cursor = NULL");
 }
 
 type SeriesRow = { id: string; zone: string; start_time: string; seconds: number | null };

@@ -71,7 +71,12 @@ export const MonthCell = memo(function MonthCell(props: MonthCellProps) {
         {events.slice(0, MOST_EVENTS).map((event) => (
           <OutsideEvent key={event.id} event={event} />
         ))}
-        {events.length > MOST_EVENTS && <More>+{events.length - MOST_EVENTS} from Google Cal</More>}
+        {events.length > MOST_EVENTS && (
+          <More>
+            +{events.length - MOST_EVENTS} from{" "}
+            {events.some(({ calendar }) => calendar === "microsoft") ? "elsewhere" : "Google Cal"}
+          </More>
+        )}
       </div>
     </div>
   );

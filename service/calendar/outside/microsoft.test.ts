@@ -1,32 +1,19 @@
 import { expect, onTestFinished, test, vi } from "vitest";
+import type { GoogleCalendarEvent } from "../../../domain/api/calendar.ts";
 import type { Task } from "../../../domain/api/tasks.ts";
 import { testService } from "../../testing.ts";
 import { connectCalendar } from "./connections.ts";
 
-test("an event that leaves the time that Microsoft tells of isn't deleted here", async () => {
-  const event = (day: string) => ({
-    id: "theirs",
-    subject: "Dentist",
-    start: { dateTime: `${day}T10:00:00.0000000` },
-    end: { dateTime: `${day}T11:00:00.0000000` },
-  });
-  const delta = "https://graph.microsoft.com/v1.0/me/calendarView/delta";
-  const replies: [address: string, reply: object | null][] = [
-    [delta, { value: [event("2027-03-03")], "@odata.deltaLink": `${delta}?then=1` }],
-    [`${delta}?then=1`, { value: [{ id: "theirs", "@removed": {} }], "@odata.deltaLink": delta }],
-    ["/events/theirs", event("2028-06-01")],
-    [delta, { value: [{ id: "theirs", "@removed": {} }], "@odata.deltaLink": delta }],
-    ["/events/theirs", null],
-  ];
+const delta = "https://graph.microsoft.com/v1.0/me/calendarView/delta";
+
+async function connected(answer: (address: string) => object | null) {
   vi.stubGlobal("fetch", async (address: string) => {
     if (address.includes("/token")) return Response.json({ access_token: "open" });
     if (address.endsWith("/calendars")) return Response.json({ value: [] });
-    const [expected, reply] = replies.shift() ?? [];
-    expect(address).toContain(expected);
+    const reply = answer(address);
     return Response.json(reply, { status: reply ? 200 : 404 });
   });
   onTestFinished(() => void vi.unstubAllGlobals());
-
   const service = testService({ env: { MICROSOFT_CLIENT_ID: "halvery" } });
   const { account, call } = await service.signUp();
   const tokens = {
@@ -37,6 +24,28 @@ test("an event that leaves the time that Microsoft tells of isn't deleted here",
     name: null,
   };
   account.write((tx) => connectCalendar(tx, service.service, "microsoft", tokens));
+  return { call, sync: () => call("POST", "/integrations/microsoft-calendar/sync") };
+}
+
+test("an event that leaves the time that Microsoft tells of isn't deleted here", async () => {
+  const event = (day: string) => ({
+    id: "theirs",
+    subject: "Dentist",
+    start: { dateTime: `${day}T10:00:00.0000000` },
+    end: { dateTime: `${day}T11:00:00.0000000` },
+  });
+  const replies: [address: string, reply: object | null][] = [
+    [delta, { value: [event("2027-03-03")], "@odata.deltaLink": `${delta}?then=1` }],
+    [`${delta}?then=1`, { value: [{ id: "theirs", "@removed": {} }], "@odata.deltaLink": delta }],
+    ["/events/theirs", event("2028-06-01")],
+    [delta, { value: [{ id: "theirs", "@removed": {} }], "@odata.deltaLink": delta }],
+    ["/events/theirs", null],
+  ];
+  const { call } = await connected((address) => {
+    const [expected, reply] = replies.shift() ?? [];
+    expect(address).toContain(expected);
+    return reply ?? null;
+  });
   const dates = async () => {
     await call("POST", "/integrations/microsoft-calendar/sync");
     const { body } = await call<{ tasks: Task[] }>("GET", "/tasks");
@@ -45,4 +54,33 @@ test("an event that leaves the time that Microsoft tells of isn't deleted here",
   expect(await dates()).toEqual(["2027-03-03"]);
   expect(await dates()).toEqual(["2028-06-01"]);
   expect(await dates()).toEqual([]);
+});
+
+test("with Outlook alone, its own dates show in the calendar, and a deletion asks about its copy", async () => {
+  const times = {
+    start: { dateTime: "2027-03-03T10:00:00.0000000" },
+    end: { dateTime: "2027-03-03T11:00:00.0000000" },
+  };
+  const invited = { responseStatus: { response: "notResponded" } };
+  const value = [
+    { id: "own", subject: "Dentist", ...times },
+    { id: "weekly", subject: "Choir", type: "occurrence", ...times },
+    { id: "asked", subject: "Fair?", isOrganizer: false, ...invited, ...times },
+  ];
+  const { call, sync } = await connected(() => ({ value, "@odata.deltaLink": delta }));
+  await sync();
+  const { body } = await call<{ events: GoogleCalendarEvent[] }>(
+    "GET",
+    "/integrations/google-calendar/events?from=2027-03-01&to=2027-03-08",
+  );
+  const shown = body.events.filter(({ is_halvery }) => !is_halvery);
+  expect(shown.map(({ summary, calendar }) => [summary, calendar])).toEqual([
+    ["Choir", "microsoft"],
+    ["Fair?", "microsoft"],
+  ]);
+  const [dentist] = (await call<{ tasks: Task[] }>("GET", "/tasks")).body.tasks;
+  expect((await call("GET", `/tasks/${dentist?.id}/google-link`)).body).toEqual({
+    ...{ linked: true, organizer_is_you: true, guest_count: 0 },
+    calendars: ["microsoft"],
+  });
 });

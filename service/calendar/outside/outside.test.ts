@@ -396,7 +396,10 @@ test("events elsewhere keep people from booking, also after a reset; tasks and f
     "/integrations/google-calendar/events?from=2027-03-01&to=2027-03-08",
   );
   expect(body.events.filter(({ is_halvery }) => !is_halvery)).toEqual([
-    { id: "weekly_1", summary: "Choir", start: LATER, html_link: null, is_halvery: false },
+    {
+      ...{ id: "weekly_1", summary: "Choir", start: LATER, end: "2027-03-03T11:00:00.000Z" },
+      ...{ calendar: "google", html_link: null, is_halvery: false },
+    },
   ]);
   const reset = { data: { schema_version: 2 }, mode: "replace", password: "correct horse" };
   await call("POST", "/backup/restore", reset);

@@ -108,10 +108,12 @@ function taskRoutes(app: App): void {
       const id = c.req.param("id");
       const task = tx.get<TaskRow>("SELECT * FROM tasks WHERE id = ? AND deleted_at IS NULL", id);
       const copies = task ? copiesOf(tx, task, which.scope) : [];
-      const { linked, organizer_is_you } = googleLinkOf(tx, copies);
+      const { linked, organizer_is_you, calendars } = googleLinkOf(tx, copies);
       decideFate(tx, copies, remove_from_google === "1" && organizer_is_you);
       deleteTask(tx, id, which.scope, which.date);
-      return linked && remove_from_google && !organizer_is_you ? { google: "not_yours" } : {};
+      return linked && remove_from_google && !organizer_is_you
+        ? { google: "not_yours", calendars }
+        : {};
     });
     return c.json(reply);
   });

@@ -1,5 +1,5 @@
 /** Events elsewhere as the calendar shows them, and as they keep others from booking. */
-import type { GoogleCalendarEvent } from "../../../domain/api/calendar.ts";
+import type { GoogleCalendarEvent, OutsideCalendarName } from "../../../domain/api/calendar.ts";
 import type { GoogleLink } from "../../../domain/api/tasks.ts";
 import type { Tx } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
@@ -7,6 +7,7 @@ import type { Db } from "../../store/sqlite.ts";
 const CONNECTED = "SELECT provider FROM outside_calendars WHERE refresh_token IS NOT NULL";
 
 interface Shown {
+  provider: OutsideCalendarName;
   event_id: string;
   title: string;
   start_at: string;
@@ -17,19 +18,21 @@ interface Shown {
 }
 
 const COLUMNS =
-  "event_id, title, start_at, end_at, link, iif(fate = 'stays', NULL, entry) AS entry";
+  "provider, event_id, title, start_at, end_at, link, iif(fate = 'stays', NULL, entry) AS entry";
 
 export function eventsBetween(db: Db, from: string, to: string): GoogleCalendarEvent[] {
   const rows = db.all<Shown>(
-    `SELECT ${COLUMNS} FROM outside_events WHERE provider = 'google' AND provider IN (${CONNECTED})
-       AND end_at > ? AND start_at < ? ORDER BY start_at`,
+    `SELECT ${COLUMNS} FROM outside_events WHERE provider IN (${CONNECTED})
+       AND end_at > ? AND start_at < ? ORDER BY start_at, title`,
     from,
     to,
   );
-  return rows.map(({ event_id, title, start_at, link, entry }) => ({
+  return rows.map(({ provider, event_id, title, start_at, end_at, link, entry }) => ({
     id: event_id,
     summary: title,
     start: start_at,
+    end: end_at,
+    calendar: provider,
     html_link: link,
     is_halvery: entry !== null,
   }));
@@ -56,13 +59,14 @@ export const FREE_ELSEWHERE =
   "EXISTS (SELECT 1 FROM outside_events e WHERE e.entry = t.id AND e.is_busy = 0)";
 
 interface Copy {
+  provider: OutsideCalendarName;
   is_organizer: 0 | 1;
   guests: number;
 }
 
 export function googleLinkOf(db: Db, names: readonly string[]): GoogleLink {
   const copies = db.all<Copy>(
-    `SELECT * FROM outside_events WHERE provider = 'google' AND provider IN (${CONNECTED})
+    `SELECT * FROM outside_events WHERE provider IN (${CONNECTED})
        AND entry IN (SELECT value FROM json_each(?))`,
     JSON.stringify(names),
   );
@@ -70,6 +74,7 @@ export function googleLinkOf(db: Db, names: readonly string[]): GoogleLink {
     linked: copies.length > 0,
     organizer_is_you: copies.every((copy) => copy.is_organizer === 1),
     guest_count: Math.max(0, ...copies.map(({ guests }) => guests)),
+    calendars: [...new Set(copies.map(({ provider }) => provider))].sort(),
   };
 }
 
