@@ -1,6 +1,24 @@
-/** How a person's name is written when it arrives in capitals. */
+/** People's names as they arrive: as one text, and in capitals. */
 
 const NAME_PARTICLES = new Set("de la van von der den du le el da di del al".split(" "));
+
+/** What stands behind a name, also behind that of a company. */
+const ADDITION =
+  /^(?:[js]r|ii|iii|iv|esq|ph\.?d|m\.?d|mba|cpa|dds|dvm|rn|inc|llc|llp|l\.?p|ltd|limited|corp|co|plc|pllc|p\.?c|gmbh|ag|kg|s\.?a|s\.?l|srl|bv|nv|ab|oy)\b/i;
+
+/** "Lovelace, Ada" and "Ada Lovelace" are the same name. "Ada Lovelace, MD" and "Acme, Inc." stay in their order. */
+export function splitFullName(name: string): {
+  first_name: string | null;
+  last_name: string | null;
+} {
+  const text = name.trim().replace(/\s+/g, " ");
+  const [, last, first = ""] = /^([^,]+), ?([^ ].*)$/.exec(text) ?? [];
+  if (last && !ADDITION.test(first)) return { first_name: first.trim(), last_name: last.trim() };
+  const blank = text.indexOf(" ");
+  return blank < 0
+    ? { first_name: text || null, last_name: null }
+    : { first_name: text.slice(0, blank), last_name: text.slice(blank + 1) };
+}
 
 /** A name in capitals in ordinary writing; any other name as it is. */
 export function normalizeNameCase(text: string): string {

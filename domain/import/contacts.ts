@@ -4,7 +4,7 @@
  */
 import { CONTACT_FIELDS } from "../fields/contacts.ts";
 import { eachOf, type Field, type FileKey } from "../fields/table.ts";
-import { normalizeNameCase } from "../names.ts";
+import { normalizeNameCase, splitFullName } from "../names.ts";
 import { phoneKey } from "../phone.ts";
 
 export const IMPORT_MAX_ROWS = 50_000;
@@ -60,9 +60,7 @@ export function mapImportRow(cells: string[], columns: (string | null)[]): Impor
     const text = cells[position]?.trim();
     if (!key || !text) return;
     if (key === "name") {
-      const [first = text, ...rest] = text.split(/\s+/);
-      record.set("first_name", first);
-      record.set("last_name", rest.join(" ") || null);
+      for (const [part, found] of Object.entries(splitFullName(text))) record.set(part, found);
     } else {
       const [former, other, joint] = [record.get(key), OTHER_PHONE.get(key), JOINED.get(key)];
       if (former && other && !record.has(other)) record.set(other, former);

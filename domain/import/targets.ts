@@ -5,6 +5,8 @@
 
 import { CONTACT_FIELDS } from "../fields/contacts.ts";
 import { fileKeys } from "../fields/table.ts";
+import { foldText } from "../text.ts";
+import { foreignKeyOf } from "./foreign-headers.ts";
 
 export const SKIP_COLUMN = "Skip column";
 
@@ -109,16 +111,23 @@ export interface CustomImportTarget {
 }
 
 export function guessImportTarget(header: string, custom: CustomImportTarget[] = []): string {
-  const word = header
+  const word = plainHeader(header);
+  const own = custom.find(
+    ({ value, name }) => value.toLowerCase() === word || name.toLowerCase() === word,
+  );
+  const plain = foldText(word);
+  const key = foreignKeyOf(plain);
+  const foreign = TARGETS.find((target) => target.key === key)?.title;
+  return own?.value ?? IMPORT_HEADER_SYNONYMS.get(plain) ?? foreign ?? SKIP_COLUMN;
+}
+
+export function plainHeader(header: string): string {
+  return header
     .toLowerCase()
     .trim()
     .replace(/[_-]+/g, " ")
     .replace(/\s+/g, " ")
     .replace(/[.:]$/, "");
-  const own = custom.find(
-    ({ value, name }) => value.toLowerCase() === word || name.toLowerCase() === word,
-  );
-  return own?.value ?? IMPORT_HEADER_SYNONYMS.get(word) ?? SKIP_COLUMN;
 }
 
 /** The field key of each column, or null where the column isn't imported. */

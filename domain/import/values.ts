@@ -1,10 +1,17 @@
 /** Amounts and days as people write them in spreadsheets. */
 
-/** In hundredths, or null when it isn't an amount. */
+/**
+ * In hundredths, or null when it isn't an amount. Nobody writes thousandths of money: "1.200" is twelve hundred, where a
+ * plain number would be 1.2.
+ */
 export function readAmount(text: string): number | null {
-  const hundredths = Math.round((readNumber(text) ?? Number.NaN) * 100);
+  const whole = isPointed(text) ? text.replace(".", "") : text;
+  const hundredths = Math.round((readNumber(whole) ?? Number.NaN) * 100);
   return Number.isSafeInteger(hundredths) ? hundredths : null;
 }
+
+/** Whether its only point could stand before a fraction as well as between thousands. */
+export const isPointed = (text: string): boolean => /^\D*[1-9]\d{0,2}\.\d{3}\D*$/.test(text);
 
 /** "1,234.50", "1.234,50" and "1234,5" alike. One point with three digits behind it is a decimal point. */
 const GROUPED = /^\d{1,3}(?:([.,])\d{3})(?:\1\d{3})*(?:(?!\1)[.,]\d+)?$/;

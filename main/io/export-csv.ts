@@ -67,6 +67,8 @@ const EXPORTS: Record<Kind, Export> = {
       ...own("id", ...fileKeys(DEAL_FIELDS), "created_at"),
       stage: "s.name",
       contact: "trim(concat_ws(' ', c.first_name, c.last_name))",
+      // An import finds the contact by it.
+      contact_email: "c.email",
       company: "co.name",
       value: "iif(r.value_cents IS NULL, NULL, printf('%.2f', r.value_cents / 100.0))",
     },

@@ -4,7 +4,7 @@
  */
 
 import { DEAL_FIELDS } from "../../domain/fields/deals.ts";
-import { readAmount } from "../../domain/import/values.ts";
+import { isPointed, readAmount } from "../../domain/import/values.ts";
 import { MOST_CENTS } from "../../domain/money.ts";
 import { foldText } from "../../domain/text.ts";
 import { createDeal } from "../deals/deals.ts";
@@ -83,11 +83,13 @@ export function importDeals(loud: Tx, rows: DealRow[]): ImportedDeals {
     );
   }
   const gone = leftOut("These custom fields no longer exist", fields.gone);
+  const pointed = rows.find(({ value }) => value && isPointed(value))?.value;
   return {
     ...counts,
     new_companies: companies.made.size,
     unknown_stages: [...unknownStages],
     left_out: [
+      ...(pointed ? [`Values such as "${pointed}" are taken for thousands.`] : []),
       ...gone,
       ...cells.misfits({ but: DEAL_FIELDS.close_date.title }),
       ...fields.misfits(),

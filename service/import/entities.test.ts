@@ -68,6 +68,9 @@ test("deals find their stage, person and company; the same file again adds none"
     bad_dates: 1,
     unknown_stages: ["Dreams"],
   });
+  expect(
+    await ask<PreviewEntityReply>(client, "deals/preview", [{ title: "Roof", value: "1.200" }]),
+  ).toMatchObject({ left_out: ['Values such as "1.200" are taken for thousands.'] });
   expect(await ask(client, "deals", rows)).toMatchObject({ created: 4, skipped: 1 });
   expect(await ask(client, "deals", rows)).toMatchObject({ created: 0, updated: 4 });
   expect(

@@ -74,8 +74,8 @@ test("the other kinds have their own columns", async () => {
     `Acme,,,,,,,${time},,,,,`,
   ]);
   expect(await lines("deals")).toEqual([
-    "id,title,close_date,notes,created_at,stage,contact,company,value,tags",
-    `Roof,,,${time},New,,,1234.50,`,
+    "id,title,close_date,notes,created_at,stage,contact,contact_email,company,value,tags",
+    `Roof,,,${time},New,,,,1234.50,`,
   ]);
   expect(await lines("tasks")).toEqual([
     "id,title,notes,due_at,is_done,is_priority,recurrence,created_at,completed_at",

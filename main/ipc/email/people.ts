@@ -1,6 +1,7 @@
 /** People in the user's mail who are no contacts yet. */
 import { emailPeople } from "../../../bridge/contract/import.ts";
 import type { ImportContactsReply } from "../../../domain/api/import.ts";
+import { splitFullName } from "../../../domain/names.ts";
 import { workerApi } from "../../account/worker-api.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
 
@@ -33,14 +34,4 @@ export function registerEmailPeopleHandlers(endpoint: Endpoint): void {
       return { created, updated, linked };
     },
   });
-}
-
-/** "Lovelace, Ada" and "Ada Lovelace" are the same name. */
-function splitFullName(name: string): { first_name: string | null; last_name: string | null } {
-  const text = name.trim();
-  const turned = /^([^,]+),\s*(\S.*)$/s.exec(text);
-  if (turned)
-    return { first_name: turned[2]?.trim() ?? null, last_name: turned[1]?.trim() ?? null };
-  const [, first = null, rest = ""] = /^(\S+)\s*(.*)$/s.exec(text) ?? [];
-  return { first_name: first, last_name: rest || null };
 }

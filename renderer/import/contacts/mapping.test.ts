@@ -24,6 +24,18 @@ test.each([
   expect(guessMapping(headers.split(", "), [])).toEqual(targets.split(", "));
 });
 
+test.each([
+  ["Mail, Name", ["ana@b.test, Ana", ", Ben"], "Email, Name"],
+  ["Mail, E-mail, Name", ["yes, ana@b.test, Ana"], "Skip column, Email, Name"],
+  ["Contact data, Nr, Ref", ["Ana, 0171 1234567, 2027-03-12"], "Skip column, Phone, Skip column"],
+  ["Vorname, Name, E-Mail-Adresse, Straße", [], "First name, Last name, Email, Address"],
+  ["Nom, Prénom, Téléphone, Courriel", [], "Last name, First name, Phone, Email"],
+  ["Name, First name, Last name", [], "Name, First name, Last name"],
+])("the columns %j over %j are taken for %j", (headers, rows, targets) => {
+  const cells = rows.map((row) => row.split(", "));
+  expect(guessMapping(headers.split(", "), [], cells)).toEqual(targets.split(", "));
+});
+
 test("custom fields that come late take only columns that nothing took", () => {
   const custom = [
     { value: "cf:score", name: "Score" },

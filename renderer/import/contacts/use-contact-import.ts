@@ -58,7 +58,7 @@ export function useContactImport(customTargets: CustomImportTarget[], onComplete
   }
 
   function mapColumns(preview: ImportPreview) {
-    setMapping(guessMapping(preview.headers, customTargets));
+    setMapping(guessMapping(preview.headers, customTargets, preview.rows));
     setStep("mapping");
   }
 

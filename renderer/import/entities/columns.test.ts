@@ -7,6 +7,8 @@ test.each<[Entity, string, string]>([
   ["companies", "Address,Address-Line 1,Zip", "street,,postal_code"],
   ["companies", "State,Province", "state,province"],
   ["companies", "Province,Company,Name", "state,name,"],
+  ["companies", "Firma,PLZ,Ort,Straße", "name,postal_code,city,street"],
+  ["deals", "Nom,Montant,Société", "title,value,company"],
   ["companies", "constructor,company names,", ",,"],
 ])("the columns of %s headed %j go into %j", (entity, headers, keys) => {
   expect(guessEntityColumns(entity, headers.split(",")).join()).toBe(keys);

@@ -9,6 +9,9 @@ import {
   fileKeys,
 } from "../../../domain/fields/table.ts";
 import { splitTagCell } from "../../../domain/import/contacts.ts";
+import { type ForeignKey, foreignKeyOf } from "../../../domain/import/foreign-headers.ts";
+import { plainHeader } from "../../../domain/import/targets.ts";
+import { foldText } from "../../../domain/text.ts";
 
 export type Entity = "companies" | "deals";
 export type ImportRow = ImportCompanyRow & ImportDealRow;
@@ -68,6 +71,28 @@ function columnsOf<T extends FileTable>(
   });
 }
 
+const FOREIGN: Record<Entity, Partial<Record<ForeignKey, string>>> = {
+  companies: {
+    name: "name",
+    company: "name",
+    city: "city",
+    addr_street: "street",
+    addr_province: "state",
+    addr_postal: "postal_code",
+    addr_country: "country",
+    notes: "notes",
+    tag: "tags",
+  },
+  deals: {
+    name: "title",
+    value: "value",
+    email: "contact_email",
+    company: "company",
+    close_date: "close_date",
+    notes: "notes",
+  },
+};
+
 /** The key for each header; every key is taken once, by the first header that means it. */
 export function guessEntityColumns(entity: Entity, headers: readonly string[]): string[] {
   const free = ENTITY_IMPORT_COLUMNS[entity].map(({ key, headers: forms = "" }) => ({
@@ -75,7 +100,8 @@ export function guessEntityColumns(entity: Entity, headers: readonly string[]): 
     form: new RegExp(`^(?:${forms.replaceAll(", ", "|").replaceAll("·", "[ _-]?")})$`, "i"),
   }));
   return headers.map((header) => {
-    const found = free.findIndex(({ form }) => form.test(header.trim()));
+    const foreign = FOREIGN[entity][foreignKeyOf(foldText(plainHeader(header))) ?? "position"];
+    const found = free.findIndex(({ key, form }) => form.test(header.trim()) || key === foreign);
     return found < 0 ? "" : (free.splice(found, 1)[0]?.key ?? "");
   });
 }
