@@ -132,6 +132,31 @@ test("a guest moves a booking to an open time only, and a changed link opens not
   expect((await open(url.slice(0, -3) + last + url.slice(-2))).status).toBe(404);
 });
 
+test("a guest moves a booking a few times, and not to and fro for ever", async () => {
+  const { service, book, meetings } = await shop();
+  const { url } = (await book("2027-03-02T15:00:00.000Z")).body;
+  const move = (hour: number) =>
+    service.call("POST", new URL(url).pathname, {
+      start_at: `2027-03-02T${hour}:00:00.000Z`,
+      timezone: "Asia/Tokyo",
+    });
+  const statuses = async () => {
+    const replies = [];
+    for (const hour of [16, 17, 18, 19, 20, 16]) replies.push((await move(hour)).status);
+    return replies;
+  };
+  expect(await statuses()).toEqual([200, 200, 200, 200, 200, 429]);
+  // The page sent again changes nothing, and so doesn't count.
+  expect((await move(20)).status).toBe(200);
+  for (let times = 0; times < 4; times++) {
+    service.setTime(16 * 60_000);
+    await statuses();
+  }
+  service.setTime(16 * 60_000);
+  expect((await move(16)).body).toMatchObject({ message: expect.stringContaining("Ask Maya's") });
+  expect(meetings()).toHaveLength(1);
+});
+
 test("a thousand bookings from one address end in a clear word", async () => {
   const { book, meetings } = await shop();
   const replies = [];

@@ -6,7 +6,9 @@ import type { MeetingType } from "../../../domain/api/calendar.ts";
 import { isZone } from "../../../domain/zones.ts";
 import { openPrivateToken } from "../../guests/private-links.ts";
 import { shopOf } from "../../guests/shop.ts";
+import { callerOf } from "../../http/caller.ts";
 import { readBody, text } from "../../http/read.ts";
+import { countTry } from "../../identity/tries.ts";
 import { time } from "../../records/bodies.ts";
 import { refuse } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
@@ -64,6 +66,7 @@ export function serveManagePages(app: Hono, service: Service): void {
     const { account, booking, type } = ahead(await unlockedBy(service, c));
     if (!type) throw refuse("NOT_FOUND", "This can no longer be moved. You can still cancel it.");
     const start = Date.parse(body.start_at);
+    if (body.start_at !== booking.start_at) countMove(service, account, booking, callerOf(c));
     const move = () =>
       account.write((tx) => {
         if (body.start_at !== booking.start_at) moveBooking(tx, booking, type, start);
@@ -96,6 +99,29 @@ export function serveManagePages(app: Hono, service: Service): void {
     }
     return c.redirect(manageAddress(service, account.id, booking.id), 303);
   });
+}
+
+/** In a quarter of an hour. Each is told by mail and text, at the shop's cost. */
+const MOST_MOVES = 5;
+const MOST_OF_ONE_CALLER = 15;
+const MOST_EVER = 20;
+
+function countMove(
+  service: Service,
+  account: Account,
+  { id, task_id }: Booking,
+  caller: string,
+): void {
+  countTry(service, `move:${caller}`, MOST_OF_ONE_CALLER);
+  countTry(service, `move:${id}`, MOST_MOVES);
+  const moves = account.get<{ count: number }>(
+    `SELECT count(*) AS count FROM activity
+     WHERE entity_type = 'task' AND entity_id = ? AND action = 'booking_rescheduled'`,
+    task_id,
+  );
+  if (!moves || moves.count < MOST_EVER) return;
+  const { name } = shopOf(service, account);
+  throw refuse("RATE_LIMITED", `This meeting was moved too often. Ask ${name} for another time.`);
 }
 
 function managedBy(service: Service, c: Context): Managed | undefined {

@@ -17,7 +17,7 @@ interface Picker {
 export const LONGEST_ANSWER = 5_000;
 
 export const picker = ({ type, openTimes, verb, fields, hint }: Picker) => html`
-<form class="card" data-open-times="${JSON.stringify(openTimes)}">
+<main><form class="card" data-open-times="${JSON.stringify(openTimes)}">
   <div class="choosing">
     <section class="about">
       <h1>${type.name}</h1>
@@ -44,7 +44,7 @@ export const picker = ({ type, openTimes, verb, fields, hint }: Picker) => html`
     <span>${hint}</span>
     <button class="main" data-part="submit" data-verb="${verb}" disabled>${verb}</button>
   </div>
-</form>`;
+</form></main>`;
 
 /** The room of a video call is for those who have booked. */
 const placeBefore = (type: MeetingType) =>
