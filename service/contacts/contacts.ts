@@ -26,7 +26,7 @@ export const contactKind: RecordKind = {
 export const contactSearch: Searchable = {
   table: "contacts",
   names: ["first_name", "last_name", "email"],
-  details: ["position"],
+  details: ["position", "city"],
   addresses: { table: "contact_addresses", column: "contact_id" },
   phones: ["phone", "phone_secondary"],
 };

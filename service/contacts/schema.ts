@@ -1,5 +1,6 @@
 import { CONSENT_CHANNELS } from "../../domain/api/contacts.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
+import { foldText } from "../../domain/text.ts";
 import { columnValues } from "../records/bodies.ts";
 import { addressTable, recordTable, type Step } from "../store/steps.ts";
 import { goesWith, outlives, type Tables } from "../store/tables.ts";
@@ -77,6 +78,19 @@ export const contactSteps: Step[] = [
       -- Lists of other records show the names alone.
       CREATE INDEX contacts_named ON contacts (id, first_name, last_name, deleted_at);
     `,
+  },
+  {
+    name: "contacts:searched-cities",
+    landed: "2026-12-31T22:56",
+    run(db) {
+      const cities = db.all<{ place: number; city: string; details: string }>(
+        `SELECT rowid AS place, city, searchable_details AS details FROM contacts WHERE city > ''`,
+      );
+      for (const { place, city, details } of cities) {
+        const found = `${details} ${foldText(city)}`.trim();
+        db.run("UPDATE contacts SET searchable_details = ? WHERE rowid = ?", found, place);
+      }
+    },
   },
 ];
 

@@ -55,6 +55,10 @@ test("a contact shows all that belongs to it, listed, by itself and after a chan
   });
   expect(await api.contacts.pickerList()).toMatchObject([{ company_name: "Óptica", tags: [{}] }]);
 
+  const people = async (query: string) => (await api.contacts.list({ query })).length;
+  await api.companies.update(company.id, { name: "Lunettes" });
+  expect([await people("lunettes"), await people("optica")]).toEqual([1, 0]);
+
   await api.companies.delete(company.id);
   expect(await api.contacts.get(made.id)).toMatchObject({ company_name: null });
   expect(await api.contacts.get("unknown")).toBeNull();
@@ -90,8 +94,11 @@ test("every word of a search is found somewhere: accents, parts of addresses, di
     "Ann",
     "Ann",
   ]);
+  await add("Eve", { phone: "(415) 555-0123", city: "Montréal" });
+  const numbers = ["415 0123", "0123 415", "415 0124", "41 23", "montreal 415"];
+  expect(await Promise.all(numbers.map(found))).toEqual(["Eve", "Eve", "", "", "Eve"]);
   const quick = async (text: string) => (await api.contacts.search(text)).length;
-  expect(await Promise.all(["zoe ru", "equipe", "555 01", " "].map(quick))).toEqual([1, 0, 1, 0]);
+  expect(await Promise.all(["zoe ru", "equipe", "555 01", " "].map(quick))).toEqual([1, 0, 2, 0]);
   expect(await api.contacts.list({ query: "word ".repeat(200_000) })).toEqual([]);
 });
 

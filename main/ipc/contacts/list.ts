@@ -133,24 +133,33 @@ export function searched(conditions: Condition[]): Condition {
   };
 }
 
-/** The word stands in the names, the e-mail, the position, an address or a phone number. */
+/** The word stands in the names, the e-mail, the position, the city, an address, a phone number or the company's name. */
 function matchesWord(word: string): Condition {
   const quick = matchesPhrase(word);
+  const text = foldText(word);
   return {
-    sql: `${quick.sql} OR instr(f.searchable_details, ?) > 0`,
-    args: [...quick.args, foldText(word)],
+    sql: `${quick.sql} OR instr(f.searchable_details, ?) > 0 OR f.rowid IN (
+      SELECT p.rowid FROM companies o JOIN contacts p ON p.company_id = o.id AND p.deleted_at IS NULL
+      WHERE o.deleted_at IS NULL AND instr(o.searchable_text, ?) > 0)`,
+    args: [...quick.args, text, text],
   };
 }
 
-/** The phrase stands in the names and e-mail, or its digits in a phone number, which may have its country's code there. */
+/** The phrase stands in the names and e-mail, or its digits in a phone number. */
 export function matchesPhrase(phrase: string): Condition {
-  const typed = phrase.replace(/\D/g, "");
-  const digits = typed.length > 6 ? typed.replace(/^0+/, "") : typed;
   const named = { sql: "instr(f.searchable_text, ?) > 0", args: [foldText(phrase)] };
-  if (digits.length < 3 || /[a-z]/i.test(phrase)) return named;
+  const typed = phrase.replace(/\D/g, "");
+  if (typed.length < 3 || /[a-z]/i.test(phrase)) return named;
+  // The number may have its country's code there.
+  const whole = typed.length > 6 ? typed.replace(/^0+/, "") : typed;
+  const parts = phrase.split(/\s+/).map((part) => part.replace(/\D/g, ""));
+  const areLong = parts.every((part) => part.length >= 3);
+  const ways = [[whole], ...(areLong && parts.length > 1 ? [parts] : [])];
+  const inNumber = (column: string) =>
+    ways.map((digits) => digits.map(() => `instr(f.${column}, ?) > 0`).join(" AND ")).join(" OR ");
   return {
-    sql: `${named.sql} OR instr(f.phone_digits, ?) > 0 OR instr(f.phone_secondary_digits, ?) > 0`,
-    args: [...named.args, digits, digits],
+    sql: [named.sql, ...["phone_digits", "phone_secondary_digits"].map(inNumber)].join(" OR "),
+    args: [...named.args, ...ways.flat(), ...ways.flat()],
   };
 }
 
