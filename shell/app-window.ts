@@ -1,7 +1,8 @@
 /** The one window: drawn by our own browser, or, where there is none, a page in any browser. */
-import type { Browser } from "./browser.ts";
+import type { KeptBrowser } from "./kept-browser.ts";
 import { type OwnWindow, openOwnWindow } from "./own-window.ts";
 import type { FromPage, MenuEntry, MenuTarget } from "./page/messages.ts";
+import { rememberPage } from "./page-memory.ts";
 import type { PageServer } from "./page-server.ts";
 import type { PageSockets } from "./page-sockets.ts";
 import type { AppWindow } from "./shell.ts";
@@ -20,8 +21,7 @@ export interface WindowOptions {
 }
 
 interface Parts {
-  /** Null where none can draw a window. */
-  browser: Promise<Browser | null>;
+  browser: KeptBrowser;
   server: PageServer;
   pages: PageSockets;
 }
@@ -33,8 +33,44 @@ export interface ShellWindow extends AppWindow {
 
 export function createWindow(options: WindowOptions, parts: Parts): ShellWindow {
   const { browser, server, pages } = parts;
+  const memory = rememberPage();
   let own: OwnWindow | null = null;
+  let opening: Promise<void> | undefined;
   let linkOnly = false;
+
+  async function open(hidden: boolean): Promise<void> {
+    const drawing = await browser.current;
+    linkOnly = drawing === null;
+    if (!drawing) return;
+    const window = await openOwnWindow(drawing, {
+      ...options,
+      onForeignLink: options.onLink,
+      memory,
+      hidden,
+    });
+    own = window;
+    window.closed.then(async (how) => {
+      own = null;
+      if (how === "crashed" && (await returns(window.isHidden))) return;
+      options.onClosed();
+    });
+    if (options.development) window.inspect().catch(() => {});
+  }
+
+  /** Whoever asks for a window meanwhile gets the same one. */
+  async function openOnce(hidden: boolean): Promise<void> {
+    if (own) return;
+    opening ??= open(hidden).finally(() => {
+      opening = undefined;
+    });
+    await opening;
+  }
+
+  async function returns(hidden: boolean): Promise<boolean> {
+    if (!(await browser.startAgain())) return false;
+    await openOnce(hidden).catch(() => {});
+    return own !== null;
+  }
 
   return {
     get own() {
@@ -43,17 +79,7 @@ export function createWindow(options: WindowOptions, parts: Parts): ShellWindow 
     get isOpen() {
       return own !== null;
     },
-    async open() {
-      const drawing = await browser;
-      linkOnly = drawing === null;
-      if (!drawing) return;
-      own = await openOwnWindow(drawing, { ...options, onForeignLink: options.onLink });
-      own.closed.then(() => {
-        own = null;
-        options.onClosed();
-      });
-      if (options.development) own.inspect().catch(() => {});
-    },
+    open: () => openOnce(false),
     async show() {
       await own?.show();
     },

@@ -25,7 +25,7 @@ export interface Browser {
   readonly pipe: DevtoolsPipe;
   readonly version: string;
   /** The new page arrives as an event of the pipe. */
-  openPage(): Promise<void>;
+  openPage(address: string): Promise<void>;
   close(): Promise<void>;
 }
 
@@ -89,20 +89,21 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   return {
     pipe,
     version: product,
-    async openPage() {
+    async openPage(address) {
       // A headless browser takes no second launch over.
-      if (headless)
-        return void (await pipe.send("Target.createTarget", { url: `${PAGE_ORIGIN}/` }));
+      if (headless) return void (await pipe.send("Target.createTarget", { url: address }));
       // Only a second launch opens a window without tabs and address bar. "test-type" keeps a bar away that
       // warns of the resolver rule.
       const args = [
         `--user-data-dir=${profile}`,
-        `--app=${PAGE_ORIGIN}/`,
+        `--app=${address}`,
         "--test-type",
         ...usualFlags(),
       ];
       await new Promise((resolve, reject) => {
-        spawn(executable, args, { stdio: "ignore" }).on("error", reject).on("exit", resolve);
+        spawn(executable, args, { stdio: "ignore", detached: OUTLIVES_TERMINAL })
+          .on("error", reject)
+          .on("exit", resolve);
       });
     },
     async close() {
@@ -112,6 +113,9 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     },
   };
 }
+
+/** A terminal that closes tells all that was started in it to end. On Windows it doesn't, and this would open another. */
+const OUTLIVES_TERMINAL = process.platform !== "win32";
 
 /** What costs time and memory, and nobody here would ever see. */
 const LEFT_OUT = [
@@ -140,7 +144,10 @@ async function connect(
   args: string[],
 ): Promise<{ pipe: DevtoolsPipe; product: string; exitCode: Promise<unknown> }> {
   for (const giveUpAt = Date.now() + PATIENCE_MS; ; ) {
-    const child = spawn(executable, args, { stdio: [...PIPE_STDIO] });
+    const child = spawn(executable, args, {
+      stdio: [...PIPE_STDIO],
+      detached: OUTLIVES_TERMINAL,
+    });
     const exitCode = new Promise<number | null>((resolve) =>
       child.once("exit", resolve).once("error", () => resolve(null)),
     );

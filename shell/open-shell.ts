@@ -1,12 +1,13 @@
 /** Puts the desktop together: the page's server, the window, and what the system offers. */
 import { join } from "node:path";
 import { createWindow, type ShellWindow, type WindowOptions } from "./app-window.ts";
-import { type Browser, startBrowser } from "./browser.ts";
+import { startBrowser } from "./browser.ts";
 import { openCredentials } from "./credentials.ts";
 import { connectDesktopBus } from "./desktop-bus.ts";
 import { openDoor } from "./door.ts";
 import { dialogsOfBrowser, dialogsWithin } from "./file-dialogs.ts";
 import { findBrowser } from "./find-browser.ts";
+import { keepBrowser } from "./kept-browser.ts";
 import { openNotifications } from "./notifications.ts";
 import { PAGE_SCRIPT, pageScript } from "./page-script.ts";
 import { type BridgeEnd, listenToPages, SHELL_SOCKET } from "./page-sockets.ts";
@@ -44,19 +45,20 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
   const drawsWindow = executable !== null && (headless || display);
 
   const door = await openDoor(drawsWindow ? 0 : USUAL_PORT);
-  const browser: Promise<Browser | null> = drawsWindow
-    ? startBrowser({
-        executable,
-        profile: join(options.dataDir, "window"),
-        headless,
-        devtoolsPort: env.HALVERY_DEVTOOLS_PORT,
-        permissions: options.permissions,
-        door,
-      }).catch((error: Error) => {
-        console.error(`[shell] ${executable} can't draw the window:`, error.message);
-        return null;
-      })
-    : Promise.resolve(null);
+  const browser = keepBrowser(async () => {
+    if (!drawsWindow) return null;
+    return startBrowser({
+      executable,
+      profile: join(options.dataDir, "window"),
+      headless,
+      devtoolsPort: env.HALVERY_DEVTOOLS_PORT,
+      permissions: options.permissions,
+      door,
+    }).catch((error: Error) => {
+      console.error(`[shell] ${executable} can't draw the window:`, error.message);
+      return null;
+    });
+  });
 
   const pages = listenToPages({
     bridgePath: options.bridgePath,
@@ -89,7 +91,7 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
   ]);
   let tray: Tray | null = null;
   let browserVersion = "unknown";
-  browser.then((started) => {
+  browser.current.then((started) => {
     browserVersion = started?.version ?? browserVersion;
   });
 
@@ -123,7 +125,7 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
       return browserVersion;
     },
     async close() {
-      await (await browser)?.close();
+      await browser.close();
       await Promise.all([server.close(), dialogs.close()]);
       bus?.close();
     },

@@ -4,10 +4,15 @@ import type { DevtoolsEvent, DevtoolsPipe } from "./devtools-pipe.ts";
 import { chooseInPage, followDownload } from "./native-dialogs.ts";
 import { followPage, type PagePolicy } from "./own-page.ts";
 import type { EditCommand } from "./page/messages.ts";
+import type { PageMemory } from "./page-memory.ts";
+import { bringBack, fitToScreen, minimize } from "./window-place.ts";
 
 export interface OwnWindowOptions extends Omit<PagePolicy, "hide"> {
   width: number;
   height: number;
+  memory: PageMemory;
+  /** Begins as it was hidden before. */
+  hidden: boolean;
 }
 
 export interface OwnWindow {
@@ -18,7 +23,10 @@ export interface OwnWindow {
   chooseFiles(accept: string, multiple: boolean): Promise<string[]>;
   /** Where the user saves the download of this address; null when it was cancelled. */
   savedPath(path: string): Promise<string | null>;
-  readonly closed: Promise<void>;
+  /** Not shown, by a close that hides. */
+  readonly isHidden: boolean;
+  /** Tells whether the user closed it, or its browser has ended. */
+  readonly closed: Promise<"closed" | "crashed">;
 }
 
 /** One page of the browser, and how to speak to it. */
@@ -34,16 +42,23 @@ export async function openOwnWindow(
 ): Promise<OwnWindow> {
   const { pipe } = browser;
   const { promise: opened, resolve: adopt } = Promise.withResolvers<PageTarget>();
-  const { promise: closed, resolve: setClosed } = Promise.withResolvers<void>();
+  const { promise: closed, resolve: setClosed } = Promise.withResolvers<"closed" | "crashed">();
   let own: PageTarget | undefined;
+  let isHidden = options.hidden;
+  let filledScreen = false;
+
+  async function hide(page: PageTarget): Promise<void> {
+    filledScreen = await minimize(page);
+    isHidden = true;
+  }
 
   const stopListening = pipe.onEvent((event) => {
     if (event.method === "Target.attachedToTarget") attached(event);
     else if (event.method === "Target.detachedFromTarget") {
-      if (event.params.sessionId === own?.session) setClosed();
+      if (event.params.sessionId === own?.session) setClosed("closed");
     }
   });
-  pipe.closed.then(setClosed);
+  pipe.closed.then(() => setClosed("crashed"));
   closed.then(stopListening);
 
   /** The new page waits until it has been told to go on. */
@@ -60,25 +75,30 @@ export async function openOwnWindow(
       return;
     }
     if (isPage) {
-      own = { pipe, targetId, session };
-      followPage(own, { ...options, hide: () => setBounds(pipe, targetId, MINIMIZED) });
-      fitToScreen(own, options).catch(() => {});
-      adopt(own);
+      const page = { pipe, targetId, session };
+      own = page;
+      followPage(page, { ...options, hide: () => hide(page) });
+      options.memory.follow(page);
+      fitToScreen(page, options)
+        .then(() => options.hidden && minimize(page))
+        .catch(() => {});
+      adopt(page);
     }
     pipe.send("Runtime.runIfWaitingForDebugger", {}, session).catch(() => {});
   }
 
-  await browser.openPage();
+  await browser.openPage(options.memory.address);
   const page = await Promise.race([opened, closed]);
-  if (!page) throw new Error("The browser ended before it showed the window.");
+  if (typeof page === "string") throw new Error("The browser ended before it showed the window.");
   const { targetId, session } = page;
   return {
     closed,
+    get isHidden() {
+      return isHidden;
+    },
     async show() {
-      const { bounds } = await windowOf(pipe, targetId);
-      // Any other state is the user's choice.
-      if (bounds.windowState === "minimized") await setBounds(pipe, targetId, RESTORED);
-      await pipe.send("Page.bringToFront", {}, session);
+      isHidden = false;
+      await bringBack(page, filledScreen);
     },
     async edit(command) {
       const key = { type: "rawKeyDown", commands: [command] };
@@ -90,69 +110,4 @@ export async function openOwnWindow(
     chooseFiles: (accept, multiple) => chooseInPage(page, accept, multiple),
     savedPath: (path) => followDownload(pipe, PAGE_ORIGIN + path),
   };
-}
-
-const MINIMIZED = { windowState: "minimized" };
-/** Also a window that was maximised comes back as it was. */
-const RESTORED = { windowState: "normal" };
-
-interface Bounds {
-  left?: number;
-  top?: number;
-  width?: number;
-  height?: number;
-  windowState?: string;
-}
-
-function windowOf(
-  pipe: DevtoolsPipe,
-  targetId: string,
-): Promise<{ windowId: number; bounds: Bounds }> {
-  return pipe.send("Browser.getWindowForTarget", { targetId });
-}
-
-async function setBounds(pipe: DevtoolsPipe, targetId: string, bounds: Bounds): Promise<void> {
-  const { windowId } = await windowOf(pipe, targetId);
-  await pipe.send("Browser.setWindowBounds", { windowId, bounds });
-}
-
-async function fitToScreen(page: PageTarget, wanted: { width: number; height: number }) {
-  const { pipe, targetId, session } = page;
-  // Older browsers don't tell.
-  const told = await pipe
-    .send<{ screenInfos: ScreenSpace[] }>("Emulation.getScreenInfos", {}, session)
-    .catch(() => null);
-  for (const bounds of placeOn(told?.screenInfos[0], wanted)) {
-    await setBounds(pipe, targetId, bounds);
-  }
-}
-
-/** What the screen has free beside the system's own bars. */
-export interface ScreenSpace {
-  availLeft: number;
-  availTop: number;
-  availWidth: number;
-  availHeight: number;
-}
-
-/** The title bar that the system may put on top of the window. It tells nobody how high that is. */
-const TITLE_BAR = 48;
-
-/** The steps that put the window wholly on the screen: in its middle, or, where the wanted size has no room, all over. */
-export function placeOn(
-  screen: ScreenSpace | undefined,
-  wanted: { width: number; height: number },
-): Bounds[] {
-  if (!screen) return [wanted];
-  const room = { width: screen.availWidth, height: screen.availHeight - TITLE_BAR };
-  const width = Math.min(wanted.width, room.width);
-  const height = Math.min(wanted.height, room.height);
-  const placed = {
-    left: screen.availLeft + Math.floor((room.width - width) / 2),
-    top: screen.availTop + Math.floor((room.height - height) / 2),
-    width,
-    height,
-  };
-  const fits = width === wanted.width && height === wanted.height;
-  return fits ? [placed] : [placed, { windowState: "maximized" }];
 }

@@ -36,7 +36,8 @@ export function servePage(options: PageServerOptions): PageServer {
   );
   server.listen(listener);
 
-  let hasWindow = false;
+  /** Of the browser whose window was let in. */
+  let heard: Door["handover"];
 
   async function respond(request: Request): Promise<Response> {
     const headers = Object.fromEntries(request.headers);
@@ -46,9 +47,9 @@ export function servePage(options: PageServerOptions): PageServer {
     if (!holds(headers.cookie, cookie)) {
       // Our own window may have asked before its browser had the cookie, and is heard only now.
       await door.handover;
-      return door.handover && !hasWindow ? comeAgain() : refused();
+      return door.handover !== heard ? comeAgain() : refused();
     }
-    hasWindow = true;
+    heard = door.handover;
     if (request.method !== "GET" && headers.origin !== `http://${headers.host}`) return refused();
     const own = await options.handle(request);
     return own ?? (await options.source(url)) ?? new Response("Not found", { status: 404 });

@@ -33,6 +33,25 @@ test("nothing is left running after the main process was killed, and the next st
   await expect.poll(() => processesNaming(dataDir)).toEqual([]);
 });
 
+test("a window whose page or browser crashes is back where it was, with what it stored last", async () => {
+  const program = startProgram(newDataDir());
+  const state = "typeof former + location.hash + localStorage.typed";
+  for (const crash of ["Page.crash", "Browser.crash"] as const) {
+    const page = await program.page();
+    await page.getByText("Sign in").first().waitFor();
+    await page.evaluate(`former = true; location.hash = "/tasks"; localStorage.typed = "${crash}"`);
+    const devtools = await page.context().newCDPSession(page);
+    devtools.send(crash).catch(() => {});
+    // The library never finds a crashed page again.
+    await page.context().browser()?.close();
+    await expect
+      .poll(async () => (await program.page()).evaluate(state).catch(() => null), {
+        timeout: 20_000,
+      })
+      .toBe(`undefined#/tasks${crash}`);
+  }
+});
+
 test("a damaged crm.db is told to the user and kept", async () => {
   const dataDir = newDataDir();
   const file = join(dataDir, "crm.db");

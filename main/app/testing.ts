@@ -90,7 +90,9 @@ export function startProgram(
         await sleep(50);
         if (existsSync(portFile)) [port = ""] = readFileSync(portFile, "utf8").split("\n");
       }
-      browser ??= await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+      if (!browser?.isConnected()) {
+        browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+      }
       const context = browser.contexts()[0];
       if (!context) throw new Error("The browser has no window.");
       const page = context.pages()[0] ?? (await context.waitForEvent("page"));

@@ -11,6 +11,12 @@ export function startScreen(choice: string | null | undefined): string {
   return route && pageExists(route) ? route : "/dashboard";
 }
 
+/** Where a page was that comes back after a crash or a reload. */
+export function routeOfAddress(): string | undefined {
+  const route = location.hash.slice(1);
+  return route && pageExists(route) ? route : undefined;
+}
+
 export const rememberScreen = (route: string) => localStorage.setItem(LAST_SCREEN, route);
 
 // The next user of this computer must not land on a record of the former one.

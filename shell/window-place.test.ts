@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { placeOn } from "./own-window.ts";
+import { placeOn } from "./window-place.ts";
 
 const wanted = { width: 1440, height: 900 };
 const MAXIMIZED = { windowState: "maximized" };

@@ -1,0 +1,77 @@
+/**
+ * Where the page was and what it stored. A browser writes that to the disk only now and then, so that one which is
+ * killed has forgotten what was typed last; the next one is given it back.
+ */
+import { PAGE_ORIGIN } from "./browser.ts";
+import type { PageTarget } from "./own-window.ts";
+
+export interface PageMemory {
+  /** Where the next window begins. */
+  readonly address: string;
+  /** To be called before any script of the page has run. */
+  follow(page: PageTarget): void;
+}
+
+type Stored = [name: string, value: string | null];
+
+/** Runs in the page, as text. */
+const PUT_BACK = `(cleared, items) => {
+  if (window !== top) return;
+  if (cleared) localStorage.clear();
+  for (const [name, value] of items) {
+    if (value === null) localStorage.removeItem(name);
+    else localStorage.setItem(name, value);
+  }
+}`;
+
+export function rememberPage(): PageMemory {
+  let address = `${PAGE_ORIGIN}/`;
+  /** Only what has changed since the start. */
+  const changed = new Map<string, string | null>();
+  let cleared = false;
+
+  return {
+    get address() {
+      return address;
+    },
+    follow({ pipe, targetId, session }) {
+      const send = <T>(method: string, params: object = {}) =>
+        pipe.send<T>(method, params, session);
+      const returns = cleared || changed.size > 0;
+      const script = returns && putBack(send, cleared, [...changed]);
+
+      pipe.onEvent(({ method, params, sessionId }) => {
+        if (sessionId !== session) return;
+        const { key, newValue, storageId } = params as unknown as StorageChange;
+        if (method === "Page.navigatedWithinDocument" && params.frameId === targetId) {
+          address = String(params.url);
+        } else if (method === "Page.loadEventFired" && script) {
+          // Or a later reload would bring back what is old by then.
+          script.then((remove) => remove()).catch(() => {});
+        } else if (!storageId?.isLocalStorage) return;
+        else if (method === "DOMStorage.domStorageItemRemoved") changed.set(key, null);
+        else if (method === "DOMStorage.domStorageItemsCleared") {
+          changed.clear();
+          cleared = true;
+        } else if (newValue !== undefined) changed.set(key, newValue);
+      });
+      send("DOMStorage.enable").catch(() => {});
+    },
+  };
+}
+
+interface StorageChange {
+  key: string;
+  newValue?: string;
+  storageId?: { isLocalStorage: boolean };
+}
+
+async function putBack(
+  send: <T>(method: string, params: object) => Promise<T>,
+  cleared: boolean,
+  items: Stored[],
+): Promise<() => Promise<void>> {
+  const source = `(${PUT_BACK})(${cleared}, ${JSON.stringify(items)})`;
+  const script = await send<object>("Page.addScriptToEvaluateOnNewDocument", { source });
+  return () => send("Page.removeScriptToEvaluateOnNewDocument", script);
+}
