@@ -166,6 +166,8 @@ export const email = {
     bulk: request<(message: BulkEmailBody) => BulkEmailResult>(),
     /** Also deletes drafts and failed sends. */
     cancelScheduled: request<(messageId: string) => void>(),
+    /** Tries at once what waits or has failed. */
+    sendNow: passed<(messageId: string) => void>("POST /email-messages/:id/send"),
     saveDraft: request<(draft: EmailDraft) => { ok: true; id: string }>(),
     sendAsList: request<(accountId: string) => SendAsAddress[]>({ channel: "email:send_as:list" }),
     /** A known address gets the new name. Answers the mailbox's whole list, as `sendAsRemove` does. */

@@ -51,9 +51,10 @@ export interface SentText
   scheduled: boolean;
 }
 
+/** With an `error_message` it wasn't sent at its time, and waits for the user. */
 export type ScheduledSms = Pick<
   SmsMessage,
-  "id" | "thread_key" | "to_number" | "body" | "scheduled_send_at" | "created_at"
+  "id" | "thread_key" | "to_number" | "body" | "scheduled_send_at" | "created_at" | "error_message"
 >;
 
 export type SmsTemplate = Pick<
@@ -99,6 +100,10 @@ export const sms = {
     listScheduled: request<() => ScheduledSms[]>(),
     /** With `wholeSend` also all others of the same bulk send. */
     cancelScheduled: request<(messageId: string, wholeSend?: boolean) => unknown>(),
+    /** Of what wasn't sent at its time; with `wholeSend` also all others of the same bulk send. */
+    sendNow: passed<(messageId: string, wholeSend?: boolean) => void>(
+      "POST /sms-messages/:id/send {whole_send}",
+    ),
     deleteThread: request<(threadKey: string) => unknown>(),
     /** Never rejects. */
     pollInbound: request<() => void>(),

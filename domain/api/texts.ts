@@ -20,6 +20,10 @@ export type TextStatus =
 /** The `error_message` of a failed text of which nobody knows whether the provider has taken it. */
 export const MAYBE_SENT = "This text may not have been sent.";
 
+/** The `error_message` of a scheduled text whose time has passed unused: it goes out only when the user says so. */
+export const TOO_LATE =
+  "Halvery wasn't running at its time, or couldn't send. Send it now if it is still wanted.";
+
 export interface SmsMessage {
   id: string;
   user_id: string;

@@ -7,7 +7,7 @@ import { takeBackEmail } from "../email/write.ts";
 import { type JobHandler, schedule } from "../jobs/jobs.ts";
 import { Refusal } from "../refusal.ts";
 import { insert, type Tx, update } from "../store/account.ts";
-import { cancelText } from "../texts/composing.ts";
+import { cancelText } from "../texts/waiting.ts";
 
 export interface About {
   booking_id: string;

@@ -1,5 +1,4 @@
 /** One e-mail to each of many contacts, filled in for everyone when it goes out. */
-
 import { setImmediate } from "node:timers/promises";
 import type { BulkEmailBody, BulkEmailResult } from "../../domain/api/email.ts";
 import { escapeHtml, isEmailAddress } from "../../domain/email-text.ts";
@@ -14,6 +13,7 @@ import { storeHtml } from "./file-message.ts";
 import { mailboxById, mailboxes, senderOf } from "./mailboxes.ts";
 import { type Outgoing, outgoingById } from "./outgoing.ts";
 import { BULK_PER_MINUTE, queue } from "./queue.ts";
+import { PARTNER } from "./schema.ts";
 import { suppressedAddresses } from "./suppressions.ts";
 
 interface Text {
@@ -140,15 +140,38 @@ function filled(db: Db, { subject, body_text, body_html }: Text, contactId: stri
   };
 }
 
-/** Of a bulk send, the message with what is known of its contact by now. */
-export function fillAgain(tx: Tx, { id, bulk_id, contact_id, account_id }: Outgoing): Outgoing {
+/**
+ * Of a bulk send, the message with what is known of its contact by now, at the address that they have by now. Answers why
+ * it doesn't go out any more, where that is so.
+ */
+export function fillAgain(tx: Tx, message: Outgoing): Outgoing | string {
+  const { id, bulk_id, contact_id, account_id } = message;
+  const contact = tx.get<{ email: string | null }>(
+    "SELECT trim(email) AS email FROM contacts WHERE id = ? AND deleted_at IS NULL",
+    contact_id,
+  );
+  if (!contact_id || !contact) return "Not sent: the contact was deleted.";
+  const { email } = contact;
+  if (!email) return "Not sent: the contact has no email address any more.";
+  if (suppressedAddresses(tx).has(email.toLowerCase())) {
+    return "Not sent: the address is on the do-not-email list.";
+  }
+  // After a merge, or when two have got the same address.
+  const hasIt = tx.get(
+    `SELECT id FROM email_messages
+     WHERE ${PARTNER} = lower(?) AND bulk_id = ? AND folder = 'sent' AND deleted_at IS NULL`,
+    email,
+    bulk_id,
+  );
+  if (hasIt) return "Not sent: the same address has got it already.";
+
+  update(tx, "email_messages", id, { to_json: JSON.stringify([{ email }]) });
   const text = tx.get<Text>(
     "SELECT subject, body_text, body_html FROM email_bulks WHERE id = ?",
     bulk_id,
   );
-  const isThere = tx.get("SELECT id FROM contacts WHERE id = ? AND deleted_at IS NULL", contact_id);
   const mailbox = mailboxes(tx).find((one) => one.id === account_id);
-  if (text && mailbox && contact_id && isThere) {
+  if (text && mailbox) {
     const written = filled(tx, text, contact_id);
     const signed = withSignature(mailbox, written);
     update(tx, "email_messages", id, { subject: written.subject, body_text: signed.text });

@@ -25,7 +25,7 @@ import { outgoingById } from "./outgoing.ts";
 import { queue } from "./queue.ts";
 import { sent } from "./sending.ts";
 import { canTrack } from "./tracking.ts";
-import { takeBackEmail } from "./write.ts";
+import { sendEmailNow, takeBackEmail } from "./write.ts";
 
 const MEGABYTE = 1024 * 1024;
 
@@ -119,6 +119,12 @@ export function messageRoutes(app: App, service: Service): void {
     return c.json({ id });
   });
 
+  app.post("/email-messages/:id/send", async (c) => {
+    c.var.account.write((tx) => sendEmailNow(tx, c.req.param("id")));
+    await service.startJobs();
+    return c.json({ ok: true });
+  });
+
   app.delete("/email-messages/:id", (c) => {
     c.var.account.write((tx) => takeBackEmail(tx, c.req.param("id")));
     return c.json({ ok: true });
@@ -177,8 +183,9 @@ async function send(
       admitEmail(tx, written, scheduled_send_at ?? tx.now);
       const added = addUnsent(tx, mailbox, "scheduled", written, files.length > 0);
       for (const { file, ...attachment } of files) addAttachment(tx, added, attachment, file);
-      const isAwaited = !scheduled_send_at;
-      queue(tx, { id: added, dueAt: scheduled_send_at ?? tx.now, isAwaited });
+      const isPlanned = Boolean(scheduled_send_at);
+      const dueAt = scheduled_send_at ?? tx.now;
+      queue(tx, { id: added, dueAt, isAwaited: !isPlanned, isPlanned });
       return { id: added };
     }),
   );

@@ -8,6 +8,8 @@ export interface Queued {
   id: string;
   /** Somebody waits for it: it isn't tried again by itself. */
   isAwaited?: boolean;
+  /** A person chose its time (`sending/late.ts`). */
+  isPlanned?: boolean;
 }
 
 interface ToQueue extends Queued {
@@ -15,9 +17,9 @@ interface ToQueue extends Queued {
   isBulk?: boolean;
 }
 
-export function queue(tx: Tx, { id, dueAt, isBulk, isAwaited }: ToQueue): void {
+export function queue(tx: Tx, { dueAt, isBulk, ...payload }: ToQueue): void {
   const kind = isBulk ? "email.bulk" : "email.send";
-  schedule(tx, { kind, key: id, dueAt, payload: { id, isAwaited } });
+  schedule(tx, { kind, key: payload.id, dueAt, payload });
 }
 
 /** Refuses when it is being sent at this moment. */

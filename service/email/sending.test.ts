@@ -175,3 +175,41 @@ mailTest("drafts and planned mails can be changed and taken back, sent ones can'
     ["drafts", "Draft"],
   ]);
 });
+
+mailTest(
+  "what is sent later goes to whom it concerns then, and not unasked when late",
+  async () => {
+    const mail = await mailAccount({ clock: "moved" });
+    const { client, halvery } = mail;
+    await mail.connect();
+    const names = ["gone", "former", "stays", "silent"];
+    const ids = await Promise.all(
+      names.map((name) => contact(client, { first_name: name, email: `${name}@far.test` })),
+    );
+    const scheduled_send_at = "2027-03-02T09:00:00.000Z";
+    const early = { subject: "In an hour", scheduled_send_at: "2027-03-02T06:00:00.000Z" };
+    const bulk = { contact_ids: ids, subject: "Sail 19", body_text: "Now", scheduled_send_at };
+    await client.call("POST", "/email-messages/bulk", bulk);
+    await client.call("POST", "/email-messages", write(early));
+    await client.call("DELETE", `/contacts/${ids[0]}`);
+    await client.call("PATCH", `/contacts/${ids[1]}`, { email: "corrected@far.test" });
+    await client.call("PATCH", `/contacts/${ids[3]}`, { email: null });
+    await halvery.passDays(1);
+    for (let second = 0; second < 4; second++) {
+      halvery.setTime(1_000);
+      await halvery.service.tick();
+    }
+    const recipients = (await mail.arrived("Sail 19")).map(
+      (raw) => /X-RcptTo: (\S+)/.exec(raw)?.[1],
+    );
+    expect(recipients.sort()).toEqual(["corrected@far.test", "stays@far.test"]);
+
+    await halvery.passDays(1);
+    expect(await mail.arrived("In an hour")).toEqual([]);
+    const late = (await mail.threads()).find(({ subject }) => subject === "In an hour");
+    expect(late).toMatchObject({ folder: "outbox-failed" });
+    await client.call("POST", `/email-messages/${late?.latest_message_id}/send`);
+    await halvery.service.tick();
+    expect(await mail.arrived("In an hour")).toHaveLength(1);
+  },
+);

@@ -9,6 +9,7 @@ import { type Job, type JobHandler, schedule } from "../jobs/jobs.ts";
 import { ownServer } from "../mail/mail.ts";
 import { type Refused, sendBySmtp } from "../mail/smtp.ts";
 import { Refusal, refuse } from "../refusal.ts";
+import { isTooLate } from "../sending/late.ts";
 import { heldBack } from "../sending/suspended.ts";
 import type { Service } from "../service.ts";
 import { type Account, insert, type Tx, update } from "../store/account.ts";
@@ -21,7 +22,6 @@ import { mailboxById } from "./mailboxes.ts";
 import { mailOf, type Outgoing, outgoingById } from "./outgoing.ts";
 import { BULK_PER_MINUTE, type Queued, unqueue } from "./queue.ts";
 import { eraseMessages } from "./reading.ts";
-import { suppressedAddresses } from "./suppressions.ts";
 import { threadOf } from "./threads.ts";
 
 /** About a day, ever more rarely. */
@@ -33,20 +33,24 @@ const LOOK_AGAIN = 50;
 export const MAYBE_SENT =
   "This email may not have been sent: the connection to the mail server broke off. Ask the recipient before you send it again.";
 
+const TOO_LATE =
+  "Not sent: Halvery wasn't running at its time, or couldn't send. Send it now if it is still wanted.";
+
 export const sendJob: JobHandler<Queued> = {
-  async run({ service, account, payload: { id, isAwaited }, job, handOver }) {
+  async run({ service, account, payload, job, handOver }) {
+    const { id, isAwaited, isPlanned } = payload;
     let message = outgoingById(account, id);
     // The user has taken it back.
     if (message?.folder !== "scheduled") return;
-    const held = heldBack({ account, job, payload: { id, isAwaited } }, "email");
+    const held = heldBack({ account, job, payload }, "email");
     if (held) return held;
+    if (isPlanned && isTooLate(account, message.scheduled_send_at)) {
+      return (tx) => markFailed(tx, id, TOO_LATE);
+    }
     if (message.bulk_id) {
-      message = account.write((tx) => fillAgain(tx, message as Outgoing));
-      const stopped = suppressedAddresses(account);
-      const [to] = JSON.parse(message.to_json) as { email: string }[];
-      if (stopped.has(to?.email.toLowerCase() ?? "")) {
-        return (tx) => markFailed(tx, id, "Not sent: the address is on the do-not-email list.");
-      }
+      const current = account.write((tx) => fillAgain(tx, message as Outgoing));
+      if (typeof current === "string") return (tx) => markFailed(tx, id, current);
+      message = current;
     }
     try {
       const server = await serverFor(service, account, message);

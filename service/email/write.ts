@@ -8,10 +8,11 @@
  */
 import { refuse } from "../refusal.ts";
 import { admitEmail } from "../sending/gate.ts";
-import type { Tx } from "../store/account.ts";
+import { type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { addUnsent, type Written } from "./compose.ts";
 import { mailboxById } from "./mailboxes.ts";
+import { outgoingById } from "./outgoing.ts";
 import { queue, unqueue } from "./queue.ts";
 import { eraseMessages } from "./reading.ts";
 import { MAYBE_SENT } from "./sending.ts";
@@ -42,6 +43,19 @@ export function wasSurelyNotSent(db: Db, id: string): boolean {
     MAYBE_SENT,
   );
   return found !== undefined;
+}
+
+/** What waits or has failed is tried at once. */
+export function sendEmailNow(tx: Tx, id: string): void {
+  const message = outgoingById(tx, id);
+  if (!message) throw refuse("NOT_FOUND", "This email is no longer there.");
+  if (!wasSurelyNotSent(tx, id)) {
+    const isOpen = message.folder === "outbox-failed";
+    throw refuse("CONFLICT", isOpen ? MAYBE_SENT : "This email was already sent.");
+  }
+  const fields = { folder: "scheduled", send_error: null, scheduled_send_at: tx.now };
+  update(tx, "email_messages", id, fields);
+  queue(tx, { id, dueAt: tx.now, isBulk: message.bulk_id !== null });
 }
 
 /** Drafts, and what waits or has failed. What was sent or received is no longer the user's to take back. */

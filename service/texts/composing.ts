@@ -6,20 +6,21 @@ import { daytimeFor } from "../../domain/quiet-hours.ts";
 import type { App } from "../area.ts";
 import { contactById } from "../contacts/contacts.ts";
 import { idList, readBody, text } from "../http/read.ts";
-import { schedule, unschedule } from "../jobs/jobs.ts";
+import { schedule } from "../jobs/jobs.ts";
 import { mainAccount } from "../phone/connection.ts";
 import { NO_NUMBER, senderFor } from "../phone/numbers.ts";
 import { faulty, refuse } from "../refusal.ts";
 import { admit, admitBulk } from "../sending/gate.ts";
 import type { Service } from "../service.ts";
-import { type Account, softDelete, type Tx } from "../store/account.ts";
+import type { Account, Tx } from "../store/account.ts";
 import { once } from "../store/once.ts";
 import type { Db } from "../store/sqlite.ts";
 import { stoppedNumbers } from "./opt-outs.ts";
 import { watchOver } from "./outcome.ts";
 import { attachPictures, uploadedPictures } from "./pictures.ts";
 import { sendNow } from "./sending.ts";
-import { addText, contactByPhone, findText, textById, WAITING } from "./texts.ts";
+import { addText, contactByPhone, textById } from "./texts.ts";
+import { sendAtTime } from "./waiting.ts";
 import { filled, ownZone, withOptOutWords } from "./wording.ts";
 
 /** The most that the provider takes, less the words by which to opt out. */
@@ -72,7 +73,12 @@ async function textOne(
   { scheduled_send_at: sendAt, media_ids, ...draft }: ToOne,
 ): Promise<SentTextReply> {
   const media = uploadedPictures(account, media_ids);
-  const id = account.write((tx) => writeText(tx, { ...draft, media }, sendAt));
+  const id = account.write((tx) => {
+    const written = writeText(tx, { ...draft, media }, sendAt);
+    const { status, scheduled_send_at: dueAt } = textById(tx, written);
+    if (status === "scheduled" && dueAt) sendAtTime(tx, { id: written, isPlanned: true }, dueAt);
+    return written;
+  });
   if (textById(account, id).status === "sending") await sendNow(service, account, id);
   const message = textById(account, id);
   const scheduled = message.status === "scheduled";
@@ -125,30 +131,9 @@ export function writeText(tx: Tx, draft: Draft, at?: string | null): string {
   });
   attachPictures(tx, id, media);
   if (problem) return id;
-  if (sendAt) schedule(tx, { kind: "texts.send", key: id, dueAt: sendAt, payload: { id } });
+  if (sendAt) sendAtTime(tx, { id }, sendAt);
   else watchOver(tx, id);
   return id;
-}
-
-/** Takes back one that is still to go out. Asked again after it is gone, it has been cancelled all the same. */
-export function cancelText(tx: Tx, id: string): void {
-  const text = findText(tx, id);
-  if (!text) return;
-  if (text.twilio_sid || !["scheduled", "queued"].includes(text.status ?? "")) {
-    throw refuse("CONFLICT", "This text has gone out already.");
-  }
-  for (const kind of ["texts.send", "texts.bulk"]) unschedule(tx, kind, id);
-  softDelete(tx, "sms_messages", id);
-}
-
-/** Takes back all of a bulk send that is still to go out. */
-export function cancelSend(tx: Tx, id: string): void {
-  const send = tx.all<{ id: string }>(
-    `SELECT id FROM sms_messages WHERE ${WAITING} AND deleted_at IS NULL
-     AND created_at = (SELECT created_at FROM sms_messages WHERE id = ?)`,
-    id,
-  );
-  for (const text of send) cancelText(tx, text.id);
 }
 
 /** Each gets a text of their own, filled in for them, by daylight. */
@@ -194,7 +179,7 @@ function textMany(tx: Tx, request: ToMany): BulkSmsResult {
         scheduled_send_at: waits || request.scheduled_send_at ? dueAt : null,
         created_at,
       });
-      schedule(tx, { kind: "texts.bulk", key: id, dueAt, payload: { id } });
+      schedule(tx, { kind: "texts.bulk", key: id, dueAt, payload: { id, isPlanned: true } });
       result.queued++;
       if (waits) result.waiting_for_morning++;
     }

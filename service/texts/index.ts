@@ -2,10 +2,10 @@
 import { z } from "zod";
 import type { PollReply, TextsReply } from "../../domain/api/texts.ts";
 import type { App, Area } from "../area.ts";
-import { count, readQuery } from "../http/read.ts";
+import { count, readBody, readQuery } from "../http/read.ts";
 import type { Service } from "../service.ts";
 import { type Account, softDelete } from "../store/account.ts";
-import { cancelSend, cancelText, composingRoutes } from "./composing.ts";
+import { composingRoutes } from "./composing.ts";
 import { optOutRoutes } from "./opt-outs.ts";
 import { fetching, pictureRoutes, publicPictureRoutes } from "./pictures.ts";
 import { askForTexts, asking, webhookRoutes } from "./receiving.ts";
@@ -13,6 +13,7 @@ import { textSteps, textTables } from "./schema.ts";
 import { sendingJobs } from "./sending.ts";
 import { templateRoutes } from "./templates.ts";
 import { adopting, textsWhere, WAITING } from "./texts.ts";
+import { cancelSend, cancelText, sendLate } from "./waiting.ts";
 
 export const texts: Area = {
   steps: textSteps,
@@ -44,6 +45,13 @@ function conversationRoutes(app: App, service: Service): void {
     const cancel = scope ? cancelSend : cancelText;
     c.var.account.write((tx) => cancel(tx, c.req.param("id")));
     return c.json({ ok: true, cancelled: c.req.param("id") });
+  });
+
+  app.post("/sms-messages/:id/send", async (c) => {
+    const { whole_send } = await readBody(c, z.object({ whole_send: z.boolean().nullish() }));
+    c.var.account.write((tx) => sendLate(tx, c.req.param("id"), whole_send ?? false));
+    await service.startJobs();
+    return c.json({ ok: true });
   });
 
   app.post("/sms-messages/poll-inbound", async (c) =>

@@ -2,29 +2,29 @@
  * Handing texts to the provider, each at most once. A text that the user waits for goes out at once; scheduled ones and
  * those of a bulk send are jobs. What becomes of them stands in `outcome.ts`.
  */
-import { MAYBE_SENT, type SmsMessage } from "../../domain/api/texts.ts";
-import { phoneKey } from "../../domain/phone.ts";
+import { MAYBE_SENT, type SmsMessage, TOO_LATE } from "../../domain/api/texts.ts";
+import { normalizePhone, phoneKey, smsPhoneOf } from "../../domain/phone.ts";
 import { daytimeFor } from "../../domain/quiet-hours.ts";
+import { contactById } from "../contacts/contacts.ts";
 import { publicAddress } from "../http/public-address.ts";
 import { type JobHandler, type JobHandlers, schedule } from "../jobs/jobs.ts";
 import { twilioFor } from "../phone/connection.ts";
 import { lineOf, NO_NUMBER, numbersOf, senderFor } from "../phone/numbers.ts";
 import { Refusal, refuse } from "../refusal.ts";
+import { isTooLate } from "../sending/late.ts";
 import { heldBack } from "../sending/suspended.ts";
 import type { Service } from "../service.ts";
 import { type Account, type Tx, update } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
 import { unlocked } from "../store/unlocked.ts";
 import { optOut, STOPPED, stoppedNumbers } from "./opt-outs.ts";
 import { followingJobs, markUnknown, PASSING, taken, watchOver } from "./outcome.ts";
 import { addressesOfPictures } from "./pictures.ts";
 import { tellText, textById, WAITING } from "./texts.ts";
+import type { Waits } from "./waiting.ts";
 import { filledFor, ownZone } from "./wording.ts";
 
 const MOST_TRIES = 8;
-
-interface One {
-  id: string;
-}
 
 /** The text is in the database as "sending", so that an end of the service in between is noticed. */
 export async function sendNow(service: Service, account: Account, id: string): Promise<void> {
@@ -50,16 +50,27 @@ export async function sendNow(service: Service, account: Account, id: string): P
   if (refusal && told.includes(refusal.code)) throw refusal;
 }
 
-const sending: JobHandler<One> = {
-  async run({ service, account, payload: { id }, job, handOver }) {
+const NO_NUMBER_LEFT = "This contact has no phone number any more that can get texts.";
+
+const sending: JobHandler<Waits> = {
+  async run({ service, account, payload, job, handOver }) {
+    const { id } = payload;
     const text = waitingText(account, id);
     if (!text) return (tx) => leaveOut(tx, id);
-    const held = heldBack({ account, job, payload: { id } }, "text");
+    const held = heldBack({ account, job, payload }, "text");
     if (held) return held;
+    if (payload.isPlanned && isTooLate(account, text.scheduled_send_at)) {
+      return (tx) => update(tx, "sms_messages", id, { error_message: TOO_LATE });
+    }
     if (job.kind === "texts.bulk") {
+      const to = text.contact_id ? numberOf(account, text.contact_id) : text.to_number;
+      if (!to) return (tx) => notTaken(tx, id, refuse("NOT_FOUND", NO_NUMBER_LEFT));
+      if (to !== text.to_number) {
+        account.write((tx) => update(tx, "sms_messages", id, { to_number: to }));
+      }
       const now = account.now().toISOString();
-      const morning = daytimeFor(text.to_number ?? "", now, ownZone(account));
-      if (morning !== now) return (tx) => holdUntil(tx, id, morning);
+      const morning = daytimeFor(to, now, ownZone(account));
+      if (morning !== now) return (tx) => holdUntil(tx, payload, morning);
     }
     try {
       return await deliver(service, account, id, handOver);
@@ -128,11 +139,11 @@ function notTaken(tx: Tx, id: string, { code, message, details }: Refusal): void
   if (code === "CONTACT_OPTED_OUT" && to_number) optOut(tx, [to_number], "stop_keyword");
 }
 
-type Waiting = Pick<SmsMessage, "id" | "to_number">;
+type Waiting = Pick<SmsMessage, "id" | "contact_id" | "to_number" | "scheduled_send_at">;
 
 function waitingText(account: Account, id: string): Waiting | undefined {
   return account.get<Waiting>(
-    `SELECT id, to_number FROM sms_messages WHERE id = ? AND deleted_at IS NULL AND ${WAITING}`,
+    `SELECT id, contact_id, to_number, scheduled_send_at FROM sms_messages WHERE id = ? AND deleted_at IS NULL AND ${WAITING}`,
     id,
   );
 }
@@ -142,7 +153,12 @@ function leaveOut(tx: Tx, id: string): void {
   tx.run(`UPDATE sms_messages SET status = 'canceled' WHERE id = ? AND ${WAITING}`, id);
 }
 
-function holdUntil(tx: Tx, id: string, time: string): void {
+/** That the contact has by now. */
+const numberOf = (db: Db, contactId: string): string =>
+  normalizePhone(smsPhoneOf(contactById(db, contactId)) ?? "");
+
+function holdUntil(tx: Tx, payload: Waits, time: string): void {
+  const { id } = payload;
   update(tx, "sms_messages", id, { status: "scheduled", scheduled_send_at: time });
-  schedule(tx, { kind: "texts.bulk", key: id, dueAt: time, payload: { id } });
+  schedule(tx, { kind: "texts.bulk", key: id, dueAt: time, payload });
 }

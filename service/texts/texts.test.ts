@@ -1,10 +1,11 @@
 import { createHmac } from "node:crypto";
 import { expect, test, vi } from "vitest";
-import type {
-  BulkSmsResult,
-  SentTextReply,
-  SmsMessage,
-  TextsReply,
+import {
+  type BulkSmsResult,
+  type SentTextReply,
+  type SmsMessage,
+  type TextsReply,
+  TOO_LATE,
 } from "../../domain/api/texts.ts";
 import { fakeTwilio } from "../providers/twilio-testing.ts";
 import { type Client, testService } from "../testing.ts";
@@ -104,8 +105,34 @@ test("a bulk send that waits for its time is taken back as a whole, and nothing 
     const wrong = body.messages.find((message) => message.body === "Sail");
     await client.call("DELETE", `/sms-messages/${wrong?.id}?scope=send`);
   }
-  await pass(48 * 60 * MINUTE);
+  await pass(24 * 60 * MINUTE);
   expect(twilio.texts.map(({ body }) => body)).toEqual(["See you then"]);
+});
+
+test("what was planned and is hours late is sent only when the user says so", async () => {
+  const { client, twilio, contact, pass } = await shop();
+  const first = await contact({ first_name: "Ada", phone: ADA });
+  const contact_ids = [first, await contact({ first_name: "Ben", phone: "+14165550112" })];
+  const scheduled_send_at = "2027-03-01T18:00:00Z";
+  await send(client, { body: "See you in an hour", scheduled_send_at });
+  await client.call("POST", "/sms-messages/bulk", { contact_ids, body: "Sail", scheduled_send_at });
+  await pass(4 * 60 * MINUTE);
+  const waiting = async () =>
+    (await client.call<TextsReply>("GET", "/sms-messages?status=scheduled")).body.messages;
+  const late = await waiting();
+  expect(late.map(({ error_message }) => error_message)).toEqual([TOO_LATE, TOO_LATE, TOO_LATE]);
+  expect(twilio.texts).toEqual([]);
+
+  // Meanwhile one has got another number.
+  await client.call("PATCH", `/contacts/${first}`, { phone: "+14165550113" });
+  const sail = late.find(({ body }) => body === "Sail");
+  await client.call("POST", `/sms-messages/${sail?.id}/send`, { whole_send: true });
+  await pass(5_000);
+  expect(twilio.texts.map(({ to, body }) => [to, body]).sort()).toEqual([
+    ["+14165550112", "Sail"],
+    ["+14165550113", "Sail"],
+  ]);
+  expect(await waiting()).toHaveLength(1);
 });
 
 test("what came while nobody asked is heeded in its order", async () => {

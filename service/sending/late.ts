@@ -1,0 +1,10 @@
+/**
+ * What a person has planned isn't sent unasked when its time has long passed: "See you in an hour" would mislead. It stays,
+ * says why, and one press sends it.
+ */
+import type { Account } from "../store/account.ts";
+
+const HOUR = 3_600_000;
+
+export const isTooLate = (account: Account, plannedFor: string | null): boolean =>
+  plannedFor !== null && account.now().getTime() - Date.parse(plannedFor) > HOUR;

@@ -1,0 +1,54 @@
+/** Texts that wait for their time, or for the user because it has passed, and what becomes of them. */
+import { schedule, unschedule } from "../jobs/jobs.ts";
+import { refuse } from "../refusal.ts";
+import { softDelete, type Tx, update } from "../store/account.ts";
+import { findText, WAITING } from "./texts.ts";
+
+/** What the jobs that send them carry. */
+export interface Waits {
+  id: string;
+  /** A person chose its time (`sending/late.ts`). */
+  isPlanned?: boolean;
+}
+
+export function sendAtTime(tx: Tx, payload: Waits, dueAt: string): void {
+  schedule(tx, { kind: "texts.send", key: payload.id, dueAt, payload });
+}
+
+/** Takes back one that is still to go out. Asked again after it is gone, it has been cancelled all the same. */
+export function cancelText(tx: Tx, id: string): void {
+  const text = findText(tx, id);
+  if (!text) return;
+  if (text.twilio_sid || !["scheduled", "queued"].includes(text.status ?? "")) {
+    throw refuse("CONFLICT", "This text has gone out already.");
+  }
+  for (const kind of ["texts.send", "texts.bulk"]) unschedule(tx, kind, id);
+  softDelete(tx, "sms_messages", id);
+}
+
+/** Takes back all of a bulk send that is still to go out. */
+export function cancelSend(tx: Tx, id: string): void {
+  for (const text of sameSend(tx, id)) cancelText(tx, text.id);
+}
+
+/** What wasn't sent at its time goes out now. */
+export function sendLate(tx: Tx, id: string, wholeSend = false): void {
+  const late = sameSend(tx, id).filter((text) => text.error_message !== null);
+  const wanted = late.filter((text) => wholeSend || text.id === id);
+  if (wanted.length === 0) throw refuse("CONFLICT", "This text no longer waits.");
+  for (const text of wanted) {
+    update(tx, "sms_messages", text.id, { error_message: null, scheduled_send_at: tx.now });
+    // By daylight, and each in its turn.
+    const kind = late.length > 1 ? "texts.bulk" : "texts.send";
+    schedule(tx, { kind, key: text.id, dueAt: tx.now, payload: { id: text.id } });
+  }
+}
+
+/** Those of a bulk send were written at one moment. */
+function sameSend(tx: Tx, id: string) {
+  return tx.all<{ id: string; error_message: string | null }>(
+    `SELECT id, error_message FROM sms_messages WHERE ${WAITING} AND deleted_at IS NULL
+     AND created_at = (SELECT created_at FROM sms_messages WHERE id = ?)`,
+    id,
+  );
+}
