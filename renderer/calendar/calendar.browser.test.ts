@@ -62,7 +62,7 @@ async function openCalendar(tasks: Task[], timezoneId = "America/Toronto") {
   await page.evaluate("location.hash = '#/tasks'");
   const chip = (name: string) => page.getByRole("button", { name, exact: false });
   const slot = (place: string) => page.locator(`[data-place="${place}"]`);
-  await chip(tasks[0]?.title ?? "").waitFor();
+  await chip(tasks[0]?.title ?? "").first().waitFor();
   return { page, chip, slot, writes, stored };
 }
 
@@ -114,6 +114,63 @@ test("an appointment is carried by mouse and by keyboard, and stretched, while a
   expect(await chip("Veneer panels").allInnerTexts()).toEqual([
     expect.stringContaining("10:30 AM – 12:00 PM"),
   ]);
+});
+
+test("let go in haste, an entry lands under the pointer, though nothing was drawn there yet", async () => {
+  const { page, chip, writes } = await openCalendar([
+    entry("a", "Site visit", "2027-03-10T10:15", "2027-03-10T11:15"),
+  ]);
+  await chip("Site visit").evaluate(async (chip) => {
+    const centreOf = (element: Element | null) => {
+      const { x, y, width } = (element as Element).getBoundingClientRect();
+      return { clientX: x + width / 2, clientY: y + 10 };
+    };
+    const tell = (name: string, place: object) =>
+      chip.dispatchEvent(
+        new PointerEvent(name, { ...place, bubbles: true, isPrimary: true, pointerId: 1 }),
+      );
+    const start = centreOf(chip);
+    tell("pointerdown", start);
+    tell("pointermove", { ...start, clientX: start.clientX + 10 });
+    await new Promise((drawn) => setTimeout(drawn, 100));
+    const end = centreOf(document.querySelector('[data-place="2027-03-12|13"]'));
+    const lower = { ...end, clientY: end.clientY + 14 };
+    tell("pointermove", lower);
+    tell("pointerup", lower);
+  });
+  await expect.poll(() => writes).toMatchObject([{ id: "a", due_at: at("2027-03-12T13:15") }]);
+  await page.locator("[data-target]").waitFor({ state: "detached" });
+});
+
+test("whole days stand on each of theirs, and are carried from any of them", async () => {
+  const { page, slot, writes } = await openCalendar([
+    entry("a", "Trade fair", "2027-03-09T00:00", "2027-03-12T00:00"),
+  ]);
+  const fairs = page.getByRole("button", { name: "Trade fair" });
+  expect(await fairs.count()).toBe(3);
+  await slot("2027-03-10|allday").getByText("Trade fair").click();
+  await page.getByLabel("Ends").waitFor();
+  expect(await page.getByLabel("Ends").inputValue()).toBe("Mar 11, 2027");
+  await page.keyboard.press("Escape");
+  await fairs.nth(1).focus();
+  await lift(page);
+  await page.locator('[data-place="2027-03-10|allday"][data-target]').waitFor();
+  await page.keyboard.press("ArrowRight");
+  await page.keyboard.press("Enter");
+  await expect
+    .poll(() => writes)
+    .toEqual([{ id: "a", due_at: at("2027-03-10T00:00"), end_at: at("2027-03-13T00:00") }]);
+});
+
+test("the first date of a series can be deleted alone", async () => {
+  const weekly = { recurrence: "weekly", recurrence_root: "a" } as const;
+  const { page, chip, writes } = await openCalendar([
+    { ...entry("a", "Market stall", "2027-03-11T09:00", null), ...weekly },
+  ]);
+  await chip("Market stall").click();
+  await page.getByRole("button", { name: "Delete", exact: true }).click();
+  await page.getByRole("button", { name: "Delete instance" }).click();
+  await expect.poll(() => writes).toEqual([{ id: "a", scope: "this" }]);
 });
 
 test("a single day shows the hours that the week showed, and makes way for the next one", async () => {

@@ -7,6 +7,7 @@ import { materializeIfProjected, type ShownTask } from "../records/projected-tas
 import { useAppStore } from "../stores/app.ts";
 import { confirmTaskDelete, googleDeleteNotice, TaskEditorDialog } from "../tasks/index.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
+import { useSeriesDelete } from "./use-series-delete.tsx";
 
 type Editing = { initialTask: Task } | { initialKind: TaskKind; initialDueAt?: string };
 
@@ -18,9 +19,13 @@ interface EntryDialogs {
   dialogs: ReactNode;
 }
 
-/** `remove` is for pages that ask in their own way. */
-export function useEntryDialogs(remove: EntryDialogs["remove"] = removeEntry): EntryDialogs {
+/** `ownRemove` is for pages that ask in their own way. */
+export function useEntryDialogs(ownRemove?: EntryDialogs["remove"]): EntryDialogs {
   const [editing, setEditing] = useState<Editing | null>(null);
+  const series = useSeriesDelete();
+  const remove =
+    ownRemove ??
+    (async (task: ShownTask) => (task.recurrence ? series.ask([task]) : removeEntry(task)));
   // The same ones at each draw, so that hundreds of entries needn't follow.
   const [{ open, begin }] = useState(() => ({
     async open(task: ShownTask) {
@@ -38,35 +43,32 @@ export function useEntryDialogs(remove: EntryDialogs["remove"] = removeEntry): E
     open,
     remove,
     begin,
-    dialogs: editing && (
-      <TaskEditorDialog
-        open
-        {...editing}
-        onClose={() => setEditing(null)}
-        onSaved={() => void useAppStore.getState().refreshBadges()}
-        onDelete={
-          "initialTask" in editing
-            ? () => {
-                setEditing(null);
-                void remove(editing.initialTask);
-              }
-            : undefined
-        }
-      />
+    dialogs: (
+      <>
+        {series.dialog}
+        {editing && (
+          <TaskEditorDialog
+            open
+            {...editing}
+            onClose={() => setEditing(null)}
+            onSaved={() => void useAppStore.getState().refreshBadges()}
+            onDelete={
+              "initialTask" in editing
+                ? () => {
+                    setEditing(null);
+                    void remove(editing.initialTask);
+                  }
+                : undefined
+            }
+          />
+        )}
+      </>
     ),
   };
 }
 
-async function removeEntry({ id, title, recurrence_root }: ShownTask): Promise<void> {
-  const isSeries = recurrence_root === id;
-  const answer = await confirmTaskDelete({
-    id,
-    title: `Delete "${title}"?`,
-    body: isSeries
-      ? "This removes the whole series. To delete just this date, use the Tasks list."
-      : undefined,
-    series: isSeries,
-  });
+async function removeEntry({ id, title }: ShownTask): Promise<void> {
+  const answer = await confirmTaskDelete({ id, title: `Delete "${title}"?` });
   if (!answer) return;
   try {
     const notice = googleDeleteNotice(await apiClient.tasks.delete(id, undefined, answer));

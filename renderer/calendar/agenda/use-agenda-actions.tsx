@@ -1,23 +1,18 @@
 /** What can be done with entries of the agenda, one or many. A date of a series becomes a task of its own first. */
 import { format } from "date-fns";
-import { type ReactNode, useState } from "react";
+import type { ReactNode } from "react";
 import { useNavigate } from "react-router";
 import { toast } from "sonner";
-import type { DeleteScope } from "../../../bridge/contract/tasks.ts";
-import type { Task, TaskDeletion } from "../../../domain/api/tasks.ts";
+import type { TaskDeletion } from "../../../domain/api/tasks.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
 import { materializeIfProjected, type ShownTask, taskPage } from "../../records/projected-task.ts";
 import { useAppStore } from "../../stores/app.ts";
-import {
-  confirmTaskDelete,
-  googleDeleteNotice,
-  RecurringDeleteDialog,
-  snoozeDurationLabel,
-} from "../../tasks/index.ts";
+import { confirmTaskDelete, googleDeleteNotice, snoozeDurationLabel } from "../../tasks/index.ts";
 import { countOf } from "../../ui/counts.ts";
 import { isWholeDay } from "../../ui/dates.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { useSeriesDelete } from "../use-series-delete.tsx";
 
 interface AgendaActionsOptions {
   change: (id: string, fields: Partial<ShownTask>) => void;
@@ -35,8 +30,6 @@ export interface AgendaActions {
   dialogs: ReactNode;
 }
 
-const isFirstDate = ({ id, recurrence_root }: ShownTask): boolean => id === recurrence_root;
-
 const refreshBadges = () => void useAppStore.getState().refreshBadges();
 
 function tellAboutGoogle(deletion: TaskDeletion): void {
@@ -47,8 +40,7 @@ function tellAboutGoogle(deletion: TaskDeletion): void {
 export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
   const { change, clearSelection } = options;
   const navigate = useNavigate();
-  /** Some of them repeat, so it has to be asked how much is to go. */
-  const [removing, setRemoving] = useState<readonly ShownTask[] | null>(null);
+  const series = useSeriesDelete(removePlain);
 
   async function toggle(task: ShownTask) {
     const { id, is_done, completed_at } = task;
@@ -77,7 +69,7 @@ export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
 
   async function remove(task: ShownTask) {
     const { id, title, recurrence } = task;
-    if (recurrence) return setRemoving([task]);
+    if (recurrence) return series.ask([task]);
     const answer = await confirmTaskDelete({
       id,
       title: "Delete this task?",
@@ -94,7 +86,7 @@ export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
   }
 
   async function removeAll(tasks: readonly ShownTask[]) {
-    if (tasks.some((task) => task.recurrence)) return setRemoving(tasks);
+    if (tasks.some((task) => task.recurrence)) return series.ask(tasks);
     const what = countOf(tasks.length, "task");
     const asked = await confirmDelete({
       title: `Delete ${what}?`,
@@ -119,34 +111,6 @@ export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
     }
   }
 
-  async function removeScope(
-    tasks: readonly ShownTask[],
-    scope: DeleteScope,
-    removeFromGoogle: boolean,
-  ) {
-    try {
-      // All of them before the first goes, and perhaps its series.
-      const repeating: Task[] = [];
-      for (const task of tasks) {
-        if (task.recurrence) repeating.push(await materializeIfProjected(task));
-      }
-      if (!(await removePlain(tasks.filter((task) => !task.recurrence)))) return;
-      // The first date goes last: its id passes on to the next one, which is then no longer found by its own.
-      repeating.sort((a, b) => Number(isFirstDate(a)) - Number(isFirstDate(b)));
-      for (const { id } of repeating) {
-        tellAboutGoogle(await apiClient.tasks.delete(id, scope, { removeFromGoogle }));
-      }
-      const what = countOf(tasks.length, "task");
-      if (scope === "all") toast("Deleted entire series.");
-      else toast(scope === "future" ? `Deleted ${what} + ended series.` : `Deleted ${what}.`);
-      refreshBadges();
-    } catch (failure) {
-      toast.error("Failed to delete tasks.", { description: cleanErrorMessage(failure) });
-    } finally {
-      setRemoving(null);
-    }
-  }
-
   async function completeAll(tasks: readonly ShownTask[]) {
     clearSelection();
     const open = tasks.filter((task) => !task.is_done);
@@ -165,7 +129,6 @@ export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
     else toast.error(`Marked ${done} done; ${failures} could not be updated.`);
   }
 
-  const [single] = removing ?? [];
   return {
     open: (task) => navigate(taskPage(task)),
     toggle,
@@ -182,18 +145,6 @@ export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
     remove,
     removeAll,
     completeAll,
-    dialogs: removing && single && (
-      <RecurringDeleteDialog
-        taskLabel={
-          removing.length > 1 ? `${countOf(removing.length, "task")} selected` : single.title
-        }
-        count={removing.length}
-        recurringCount={removing.filter((task) => task.recurrence).length}
-        googleTaskId={removing.length === 1 ? (single.recurrence_root ?? single.id) : undefined}
-        firstDate={removing.length === 1 && isFirstDate(single)}
-        onCancel={() => setRemoving(null)}
-        onConfirm={(scope, google) => removeScope(removing, scope, google)}
-      />
-    ),
+    dialogs: series.dialog,
   };
 }

@@ -1,5 +1,5 @@
 /** Dates as the panels of record pages tell them. */
-import { addDays, format, isSameDay, isSameYear, isWithinInterval } from "date-fns";
+import { differenceInCalendarDays, format, isSameYear } from "date-fns";
 import { formatDateText, formatRelativeTime, isWholeDay } from "../../ui/dates.ts";
 
 const WEEK = 7 * 24 * 60 * 60_000;
@@ -17,12 +17,14 @@ export function noteDateLabel(created: string, now = new Date()): string {
   return isSameYear(created, now) ? shortDate(created) : longDate(created);
 }
 
-/** "Tuesday, 3pm" within a week; "Tuesday" for what is due on the day without a time. */
+/** "Tuesday, 3pm" within a week; "Tuesday" for what is due on the day without a time. The same weekday is today. */
 export function taskDueText(due: string, now = new Date()): string {
   const time = new Date(due);
   const isDay = isWholeDay(due);
-  if (isDay && isSameDay(time, now)) return "today";
+  const days = differenceInCalendarDays(time, now);
+  if (isDay && days === 0) return "today";
   if (time < now) return formatRelativeTime(due);
-  if (!isWithinInterval(time, { start: now, end: addDays(now, 7) })) return shortDate(due);
-  return isDay ? format(time, "EEEE") : format(time, "EEEE, h:mmaaa").replace(":00", "");
+  if (days > 6) return shortDate(due);
+  const day = days === 0 ? "today" : format(time, "EEEE");
+  return isDay ? day : `${day}, ${format(time, "h:mmaaa").replace(":00", "")}`;
 }

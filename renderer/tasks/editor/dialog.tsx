@@ -122,7 +122,10 @@ function OpenDialog({ links, ...props }: OpenProps & { links: Links }) {
     setSaving(true);
     try {
       const saved = await save();
-      toast(initialTask ? "Task updated." : "Task created.");
+      const isNowhere = !saved.due_at && (!initialTask || initialTask.due_at);
+      toast(initialTask ? "Task updated." : "Task created.", {
+        description: isNowhere && "Without a date it stands in the agenda, under “No date”.",
+      });
       form.finish();
       onSaved(saved);
       onClose();
