@@ -133,14 +133,18 @@ export function searched(conditions: Condition[]): Condition {
   };
 }
 
-/** The word stands in the names, the e-mail, the position, the city, an address, a phone number or the company's name. */
+/**
+ * The word stands in the names, the e-mail, the position, the city, an address, a phone number or the company's name.
+ * Companies are few: looked through first and by their index, they cost a search next to nothing.
+ */
 function matchesWord(word: string): Condition {
   const quick = matchesPhrase(word);
   const text = foldText(word);
   return {
     sql: `${quick.sql} OR instr(f.searchable_details, ?) > 0 OR f.rowid IN (
-      SELECT p.rowid FROM companies o JOIN contacts p ON p.company_id = o.id AND p.deleted_at IS NULL
-      WHERE o.deleted_at IS NULL AND instr(o.searchable_text, ?) > 0)`,
+      SELECT p.rowid FROM companies o INDEXED BY companies_name
+      CROSS JOIN contacts p ON p.company_id = o.id AND p.deleted_at IS NULL
+      WHERE instr(o.searchable_text, ?) > 0 AND o.deleted_at IS NULL)`,
     args: [...quick.args, text, text],
   };
 }
