@@ -131,7 +131,7 @@ export function TextsPage() {
           }
         >
           {tab === "scheduled" ? (
-            <ScheduledList texts={pending} threads={all} onCancelled={reloadAll} />
+            <ScheduledList texts={pending} threads={all} onChanged={reloadAll} />
           ) : (
             <ThreadList
               threads={shown}

@@ -45,7 +45,7 @@ async function openTexts(threads: () => SmsThread[], sms: StubApi = {}) {
   });
   const message = page.getByRole("textbox", { name: "Message", exact: true });
   async function show() {
-    await page.getByText("Customize").waitFor();
+    await page.getByRole("heading", { level: 1 }).waitFor();
     await page.evaluate("location.hash = '#/sms'");
     await message.waitFor();
   }
@@ -92,6 +92,31 @@ test("words wait for their conversation, and are gone only once they were taken"
   await message.press("Control+Enter");
   await page.getByText(refusal, { exact: true }).waitFor();
   await expect.poll(() => message.inputValue()).toBe("");
+});
+
+test("what wasn't sent in time says so, and one press sends it", async () => {
+  const late = { id: "m1", thread_key: "c:Ada", to_number: "+14165550111", body: "In an hour" };
+  const texts = ["m1", "m2"].map((id) => ({
+    ...late,
+    id,
+    direction: "outbound",
+    status: "scheduled",
+    scheduled_send_at: "2026-01-05T09:00:00.000Z",
+    created_at: "2026-01-04T09:00:00.000Z",
+    error_message: "Halvery wasn't running at its time.",
+  }));
+  const sent: unknown[] = [];
+  const { page } = await openTexts(() => [thread("Ada", 2)], {
+    list: () => texts.slice(0, 1),
+    listScheduled: () => texts,
+    sendNow: (...args: unknown[]) => sent.push(args),
+  });
+  await page.getByText("Halvery wasn't running at its time.").waitFor();
+  await page.getByRole("button", { name: "Send now" }).click();
+  await page.getByRole("tab", { name: /Scheduled/ }).click();
+  await page.getByText("Not sent in time").first().waitFor();
+  await page.getByRole("button", { name: "Send now" }).first().click();
+  await expect.poll(() => sent).toEqual([["m1", false], ["m1", true]]);
 });
 
 test("a text in another conversation leaves the open one open, and a notice's link waits for its own", async () => {

@@ -33,6 +33,11 @@ test.each([
     "waiting",
     "Scheduled · Fri, May 15, 12:00 PM",
   ],
+  [
+    { status: "scheduled", scheduled_send_at: NOON, error_message: "Too late" },
+    "failed",
+    "Not sent · was due Fri, May 15, 12:00 PM",
+  ],
   [{ status: "undelivered" }, "failed", "Not delivered · 12:00 PM"],
   [
     { status: "failed", error_message: "This text may not have been sent." },

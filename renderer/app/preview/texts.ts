@@ -6,7 +6,7 @@ import type {
   SmsThread,
 } from "../../../bridge/contract/texts.ts";
 import type { ImportPreview, NumberOffer, TwilioNumber } from "../../../domain/api/phone.ts";
-import type { SmsMessage, TextStatus } from "../../../domain/api/texts.ts";
+import { type SmsMessage, type TextStatus, TOO_LATE } from "../../../domain/api/texts.ts";
 import { contacts, daysFromNow, fromNow } from "./records.ts";
 
 const MINUTE = 60 * 1000;
@@ -128,12 +128,22 @@ export const threads: SmsThread[] = CONVERSATIONS.flatMap(([n]) => {
 
 export const scheduled: ScheduledSms[] = [
   {
+    id: "m-late",
+    thread_key: "c:c4",
+    to_number: contacts[4]?.phone ?? null,
+    body: "See you in an hour!",
+    scheduled_send_at: daysFromNow(-1),
+    created_at: daysFromNow(-2),
+    error_message: TOO_LATE,
+  },
+  {
     id: "m-later",
     thread_key: "c:c5",
     to_number: contacts[5]?.phone ?? null,
     body: "Hi Isabelle, we arrive tomorrow between eight and nine.",
     scheduled_send_at: daysFromNow(1),
     created_at: daysFromNow(-1),
+    error_message: null,
   },
 ];
 

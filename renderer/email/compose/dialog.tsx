@@ -6,6 +6,7 @@
 import { CircleAlert, Mail } from "lucide-react";
 import type { KeyboardEvent } from "react";
 import { SetupNotice, useSetupCapabilities } from "../../dashboard/index.ts";
+import { PlannedNote } from "../../records/messages/planned-note.tsx";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
 import { Modal } from "../../ui/modal.tsx";
@@ -149,6 +150,7 @@ function Writing(props: ComposeEmailDialogProps) {
               </span>
             )}
           </div>
+          {sendAt && !isWarned && <PlannedNote />}
           {isWarned && (
             <p className="sticky -bottom-5 z-1 -mb-5 flex items-center gap-2 bg-float py-2.5 text-small text-warning">
               <CircleAlert size={14} />

@@ -34,6 +34,7 @@ export function ScheduleButton({ value, onChange, disabled }: ScheduleButtonProp
       >
         <DateTimePickerPanel
           needsTime
+          min={new Date()}
           value={value ? new Date(value) : null}
           onCancel={() => setOpen(false)}
           onChange={(time) => {

@@ -5,6 +5,7 @@ import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
 import { useAppStore } from "../../stores/app.ts";
 import { countOf } from "../../ui/counts.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { applyReadState, isThreadUnread } from "./read-state.ts";
 
 /** The page, as far as actions change it. */
@@ -86,6 +87,18 @@ export async function deleteThreads(inbox: Inbox, ids: readonly string[]): Promi
   inbox.close(done);
   inbox.clearSelection();
   refreshBadges();
+  inbox.reload();
+}
+
+/** It leaves its place among those that wait, for the conversation that it belongs to. */
+export async function sendNow(inbox: Inbox, messageId: string): Promise<void> {
+  try {
+    await apiClient.email.sendNow(messageId);
+    toast("On its way.");
+    inbox.close();
+  } catch (failure) {
+    toast.error(cleanErrorMessage(failure, "Could not send it."));
+  }
   inbox.reload();
 }
 

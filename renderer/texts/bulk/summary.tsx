@@ -1,6 +1,7 @@
 /** What will be sent, from which number and when. */
 import type { ReactNode } from "react";
 import { FromNumberPicker } from "../../records/messages/from-number.tsx";
+import { PlannedNote } from "../../records/messages/planned-note.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { DateTimeField } from "../../ui/date-time-field.tsx";
 import { minutesFor, SMS_SEGMENT_COST_USD } from "./estimate.ts";
@@ -44,6 +45,7 @@ export function SendSummary(props: SendSummaryProps) {
             <DateTimeField
               needsTime
               value={sendAt}
+              min={new Date()}
               onChange={onSendAt}
               aria-label="When"
               placeholder="Leave empty to send now"
@@ -51,6 +53,7 @@ export function SendSummary(props: SendSummaryProps) {
           </span>
         </Row>
       </dl>
+      {sendAt && <PlannedNote />}
     </>
   );
 }

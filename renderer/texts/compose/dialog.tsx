@@ -11,6 +11,7 @@ import { apiClient } from "../../api/client.ts";
 import { FromNumberPicker } from "../../records/messages/from-number.tsx";
 import { MergeFieldMenu } from "../../records/messages/merge-menu.tsx";
 import { OptOutFooterIndicator } from "../../records/messages/opt-out-footer.tsx";
+import { PlannedNote } from "../../records/messages/planned-note.tsx";
 import { isTooLate } from "../../records/messages/sending-time.ts";
 import { smsBlockReason, useSmsSendStatus } from "../../records/messages/sms-status.ts";
 import { TextLength } from "../../records/messages/text-length.tsx";
@@ -155,10 +156,12 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
           <DateTimeField
             needsTime
             value={sendAt}
+            min={new Date()}
             onChange={setSendAt}
             aria-label="When"
             placeholder="Send immediately"
           />
+          {sendAt && <PlannedNote />}
         </Row>
         <div
           {...drop.props}

@@ -1,6 +1,7 @@
 /** One text of a conversation. */
 import { CircleAlert, Clock } from "lucide-react";
 import type { SmsMessage } from "../../../domain/api/texts.ts";
+import { SecondaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { type BubbleLook, deliveryOf } from "./delivery.ts";
 import { MessageMedia, parseMediaList } from "./media.tsx";
@@ -13,8 +14,13 @@ const LOOKS: Record<BubbleLook, string> = {
   local: "rounded-br-sm border-edge border-dashed text-muted",
 };
 
-export function MessageBubble({ message }: { message: SmsMessage }) {
-  const { look, line, reason } = deliveryOf(message);
+interface MessageBubbleProps {
+  message: SmsMessage;
+  onSendNow: (message: SmsMessage) => void;
+}
+
+export function MessageBubble({ message, onSendNow }: MessageBubbleProps) {
+  const { look, line, reason, isLate } = deliveryOf(message);
   const ours = look !== "theirs";
   const media = parseMediaList(message.media_json);
   return (
@@ -46,6 +52,14 @@ export function MessageBubble({ message }: { message: SmsMessage }) {
         {look === "waiting" && <Clock size={12} />}
         {line}
       </p>
+      {isLate && (
+        <div className="flex max-w-[min(480px,60%)] flex-col items-end gap-2 text-right text-second text-small">
+          {reason}
+          <SecondaryButton size="sm" onClick={() => onSendNow(message)}>
+            Send now
+          </SecondaryButton>
+        </div>
+      )}
     </div>
   );
 }

@@ -11,6 +11,8 @@ export interface Delivery {
   line: string;
   /** More about what went wrong. */
   reason?: string;
+  /** Its time has passed, and it waits for the user. */
+  isLate?: boolean;
 }
 
 type Told = Pick<
@@ -36,7 +38,11 @@ export function deliveryOf(text: Told): Delivery {
     return { look: "failed", line: `${fate} · ${time}`, reason: reasonOf(text) };
   }
   if (status === "scheduled") {
-    return { look: "waiting", line: `Scheduled · ${formatDateText(due, "EEE, MMM d, h:mm a")}` };
+    const dueTime = formatDateText(due, "EEE, MMM d, h:mm a");
+    const reason = text.error_message;
+    return reason
+      ? { look: "failed", line: `Not sent · was due ${dueTime}`, reason, isLate: true }
+      : { look: "waiting", line: `Scheduled · ${dueTime}` };
   }
   if (status === "queued" || status === "sending") {
     return { look: "waiting", line: `Sending… · ${time}` };

@@ -9,7 +9,12 @@ import { groupMessagesByDay } from "./days.ts";
 /** More would take long to draw, and hardly anybody reads so far back. */
 const AT_ONCE = 200;
 
-export function Messages({ texts }: { texts: Load<SmsMessage[]> }) {
+interface MessagesProps {
+  texts: Load<SmsMessage[]>;
+  onSendNow: (message: SmsMessage) => void;
+}
+
+export function Messages({ texts, onSendNow }: MessagesProps) {
   const [shown, setShown] = useState(AT_ONCE);
   const frame = useRef<HTMLDivElement>(null);
   const all = texts.state === "there" ? texts.value : [];
@@ -50,7 +55,7 @@ export function Messages({ texts }: { texts: Load<SmsMessage[]> }) {
           <section key={messages[0]?.id} aria-label={label} className="flex flex-col gap-3 pb-5">
             <h3 className="text-center text-muted text-small">{label}</h3>
             {messages.map((message) => (
-              <MessageBubble key={message.id} message={message} />
+              <MessageBubble key={message.id} message={message} onSendNow={onSendNow} />
             ))}
           </section>
         ))}

@@ -9,6 +9,7 @@ import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { usePoll } from "../../ui/use-poll.ts";
 import { threadName } from "../name.ts";
+import { sendLate } from "../send-late.ts";
 import { Composer, draftName } from "./composer.tsx";
 import { ConversationHeader } from "./header.tsx";
 import { Messages } from "./messages.tsx";
@@ -31,7 +32,7 @@ interface ConversationPaneProps {
 }
 
 export function ConversationPane(props: ConversationPaneProps) {
-  const { thread, version, onBack, onRead, onSent, onDeleted } = props;
+  const { thread, version, onBack, onRead, onDeleted } = props;
   const key = thread.thread_key;
   const texts = useLoad(
     async () => (await apiClient.sms.list({ threadKey: key })).reverse(),
@@ -72,21 +73,19 @@ export function ConversationPane(props: ConversationPaneProps) {
     }
   }
 
+  function onSent() {
+    texts.reload();
+    props.onSent();
+  }
+
   return (
     <section
       aria-label={`Conversation with ${threadName(thread)}`}
       className="flex min-w-0 flex-1 flex-col px-(--content-inset)"
     >
       <ConversationHeader thread={thread} onBack={onBack} onDelete={remove} />
-      <Messages texts={texts} />
-      <Composer
-        thread={thread}
-        autoFocus={props.isChosen}
-        onSent={() => {
-          texts.reload();
-          onSent();
-        }}
-      />
+      <Messages texts={texts} onSendNow={({ id }) => sendLate(id).then(onSent)} />
+      <Composer thread={thread} autoFocus={props.isChosen} onSent={onSent} />
     </section>
   );
 }

@@ -4,20 +4,21 @@ import { toast } from "sonner";
 import type { ScheduledSms, SmsThread } from "../../../bridge/contract/texts.ts";
 import { formatPhone } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
-import { Button } from "../../ui/button.tsx";
+import { Button, SecondaryButton } from "../../ui/button.tsx";
 import { confirmWithChoice } from "../../ui/confirm.ts";
 import { formatDateText, relativeTimeText } from "../../ui/dates.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { threadName } from "../name.ts";
+import { sendLate } from "../send-late.ts";
 
 interface ScheduledListProps {
   texts: readonly ScheduledSms[];
   /** All conversations, which know the names. */
   threads: readonly SmsThread[];
-  onCancelled: () => void;
+  onChanged: () => void;
 }
 
-export function ScheduledList({ texts, threads, onCancelled }: ScheduledListProps) {
+export function ScheduledList({ texts, threads, onChanged }: ScheduledListProps) {
   const [busy, setBusy] = useState<string | null>(null);
   const names = new Map(threads.map((thread) => [thread.thread_key, threadName(thread)]));
   async function cancel({ id, created_at }: ScheduledSms) {
@@ -41,12 +42,19 @@ export function ScheduledList({ texts, threads, onCancelled }: ScheduledListProp
       toast(
         checked ? `${all.toLocaleString()} messages cancelled.` : "Scheduled message cancelled.",
       );
-      onCancelled();
+      onChanged();
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Cancel failed"));
     } finally {
       setBusy(null);
     }
+  }
+  async function sendNow({ id, created_at }: ScheduledSms) {
+    setBusy(id);
+    const late = texts.filter((text) => text.error_message && text.created_at === created_at);
+    await sendLate(id, late.length);
+    setBusy(null);
+    onChanged();
   }
   if (texts.length === 0) {
     return (
@@ -59,6 +67,7 @@ export function ScheduledList({ texts, threads, onCancelled }: ScheduledListProp
     <ul className="min-h-0 flex-1 overflow-y-auto border-line border-t">
       {texts.map((text) => {
         const { id, thread_key, to_number, body, scheduled_send_at: due } = text;
+        const dueTime = due && formatDateText(due, "EEE, MMM d, h:mm a");
         return (
           <li
             key={id}
@@ -75,10 +84,22 @@ export function ScheduledList({ texts, threads, onCancelled }: ScheduledListProp
                 <span className="text-muted text-small">{relativeTimeText(due)}</span>
               </div>
               <p className="truncate">{body}</p>
-              <p className="text-muted text-small">
-                {due ? formatDateText(due, "EEE, MMM d, h:mm a") : "Goes out in its turn"}
-              </p>
+              {text.error_message ? (
+                <p
+                  title={`Due ${dueTime}. ${text.error_message}`}
+                  className="truncate text-danger text-small"
+                >
+                  Not sent in time
+                </p>
+              ) : (
+                <p className="text-muted text-small">{dueTime ?? "Goes out in its turn"}</p>
+              )}
             </div>
+            {text.error_message && (
+              <SecondaryButton size="sm" disabled={busy === id} onClick={() => sendNow(text)}>
+                Send now
+              </SecondaryButton>
+            )}
             <Button size="sm" disabled={busy === id} onClick={() => cancel(text)}>
               {busy === id ? "Cancelling…" : "Cancel"}
             </Button>

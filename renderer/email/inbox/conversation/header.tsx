@@ -21,6 +21,8 @@ export interface ConversationActions {
   /** Into the archive, or out of it. */
   onArchive: () => void;
   onDelete: () => void;
+  /** What waits or has failed. */
+  onSendNow: () => void;
   onCancelSend: () => void;
   /** Absent for people who are no contacts. */
   onOpenContact?: () => void;
@@ -40,7 +42,7 @@ const NARROW = "@max-[700px]:w-8.5 @max-[700px]:px-0";
 const NARROW_WORD = "@max-[700px]:sr-only";
 
 export function ConversationHeader(props: ConversationHeaderProps) {
-  const { subject, line, state, isArchived, onBack, onReply, onCancelSend } = props;
+  const { subject, line, state, isArchived, onBack, onReply, onSendNow, onCancelSend } = props;
   const title = subject || "(no subject)";
   return (
     <header className="@container flex h-18.5 shrink-0 items-center gap-2 border-line border-b">
@@ -83,9 +85,12 @@ export function ConversationHeader(props: ConversationHeaderProps) {
           <MoreActions {...props} isArchived={isArchived} />
         </>
       ) : (
-        <SecondaryButton onClick={onCancelSend}>
-          {state === "failed" ? "Remove" : "Cancel send"}
-        </SecondaryButton>
+        <>
+          <SecondaryButton onClick={onSendNow}>Send now</SecondaryButton>
+          <SecondaryButton onClick={onCancelSend}>
+            {state === "failed" ? "Remove" : "Cancel send"}
+          </SecondaryButton>
+        </>
       )}
     </header>
   );

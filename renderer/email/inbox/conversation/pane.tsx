@@ -5,7 +5,14 @@ import { apiClient } from "../../../api/client.ts";
 import { useAppStore } from "../../../stores/app.ts";
 import { SecondaryButton } from "../../../ui/button.tsx";
 import { useLoad } from "../../../ui/use-load.ts";
-import { cancelSends, deleteThreads, type Inbox, markThreads, moveThreads } from "../actions.ts";
+import {
+  cancelSends,
+  deleteThreads,
+  type Inbox,
+  markThreads,
+  moveThreads,
+  sendNow,
+} from "../actions.ts";
 import type { FolderView } from "../folders.ts";
 import type { ReplyMode } from "../letters.ts";
 import { applyReadState, isThreadUnread } from "../read-state.ts";
@@ -85,6 +92,7 @@ export function ConversationPane(props: ConversationPaneProps) {
       onMarkUnread={() => markThreads(inbox, [id], false)}
       onArchive={() => moveThreads(inbox, [id], isArchived ? "inbox" : "archive")}
       onDelete={() => deleteThreads(inbox, [id])}
+      onSendNow={() => sendNow(inbox, latest.id)}
       onCancelSend={cancelSend}
       onOpenContact={contactId ? () => navigate(`/contacts/${contactId}`) : undefined}
     />
