@@ -1,4 +1,4 @@
-/** Makes the system start this program for links of a scheme of its own. */
+/** Makes the system start this program from its menu, and for links of a scheme of its own. */
 import { execFile } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
@@ -31,8 +31,8 @@ async function registerOnLinux({ scheme, name, icon, command }: LinkScheme): Pro
     `Icon=${icon}`,
     `Exec=${command.map(quoted).join(" ")} %u`,
     `StartupWMClass=${name}`,
+    "Categories=Office;ContactManagement;",
     `MimeType=x-scheme-handler/${scheme};`,
-    "NoDisplay=true",
   ];
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, `${scheme}.desktop`), `${entry.join("\n")}\n`);

@@ -72,6 +72,8 @@ function launch(dataFolder: string, entry: string): Promise<string> {
       env: { ...process.env, HALVERY_SERVICE_DATA: dataFolder, HALVERY_SERVICE_CHILD: "1" },
       stdio: "pipe",
       windowsHide: true,
+      // Or the end of the terminal would be its own.
+      detached: process.platform !== "win32",
     });
     child = started;
     let listening = false;

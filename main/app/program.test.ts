@@ -52,6 +52,21 @@ test("a window whose page or browser crashes is back where it was, with what it 
   }
 });
 
+test("the window and its service outlive the terminal", async () => {
+  const program = startProgram(newDataDir());
+  const page = await program.page();
+  await page.getByText("Sign in").first().waitFor();
+  // A terminal that closes tells everything that was started in it, but for what has a group of its own.
+  const here = groupOf(String(program.process.pid));
+  const told = processesNaming(program.dataDir).filter((id) => groupOf(id) === here);
+  for (const id of told) process.kill(Number(id), "SIGHUP");
+  await page.waitForTimeout(500);
+  expect(
+    await page.evaluate("api.auth.signUp('anna@shop.test', 'correct horse', 'Anna')"),
+  ).toMatchObject({ ok: true });
+  expect(program.output).toBe("");
+});
+
 test("a damaged crm.db is told to the user and kept", async () => {
   const dataDir = newDataDir();
   const file = join(dataDir, "crm.db");
@@ -115,3 +130,6 @@ function processesNaming(text: string): string[] {
       }
     });
 }
+
+const groupOf = (id: string) =>
+  readFileSync(`/proc/${id}/stat`, "utf8").split(") ")[1]?.split(" ")[2];

@@ -99,7 +99,9 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
     await Promise.race([ended, pause(LAST_WORK)]);
     process.exit(failure === undefined ? 0 : 1);
   }
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, quit);
+  for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, quit);
+  // The terminal has closed. A window and its reminders live on; without one, the terminal was all there was to see.
+  process.on("SIGHUP", () => shell.window.isOpen || quit());
   const program: Program = {
     window: shell.window,
     get isEnding() {
