@@ -62,7 +62,9 @@ async function openCalendar(tasks: Task[], timezoneId = "America/Toronto") {
   await page.evaluate("location.hash = '#/tasks'");
   const chip = (name: string) => page.getByRole("button", { name, exact: false });
   const slot = (place: string) => page.locator(`[data-place="${place}"]`);
-  await chip(tasks[0]?.title ?? "").first().waitFor();
+  await chip(tasks[0]?.title ?? "")
+    .first()
+    .waitFor();
   return { page, chip, slot, writes, stored };
 }
 

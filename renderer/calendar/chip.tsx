@@ -7,6 +7,7 @@ import { type CSSProperties, type KeyboardEvent, type ReactNode, useId } from "r
 import type { ShownTask } from "../records/projected-task.ts";
 import { colourOf, taskTimeLabel } from "../tasks/index.ts";
 import { classes } from "../ui/classes.ts";
+import { goesOnFrom } from "./places.ts";
 
 interface ChipLookProps {
   task: ShownTask;
@@ -34,6 +35,8 @@ export const FloatingChip = ({ task, className, style, children }: ChipLookProps
 interface ChipProps extends ChipLookProps {
   /** Without one where a card tells more. */
   title?: string;
+  /** On which it stands, where that may be a later one than its first. */
+  day?: string;
   /** It stands among the hours, by its own start. */
   isTimed?: boolean;
   onSelect: (task: ShownTask) => void;
@@ -41,20 +44,21 @@ interface ChipProps extends ChipLookProps {
 }
 
 export function Chip(props: ChipProps) {
-  const { task, className, style, children, title, isTimed, onSelect, onKeyDown } = props;
+  const { task, className, style, children, title, day, isTimed, onSelect, onKeyDown } = props;
   const isProjected = "is_virtual" in task;
-  // Nothing is stored that could be moved.
+  // Nothing is stored that could be moved, or it begins elsewhere.
+  const isFixed = isProjected || (day !== undefined && goesOnFrom(task, day));
   const { setNodeRef, attributes, listeners, isDragging } = useDraggable({
     // What takes several days has a chip on each.
     id: useId(),
-    disabled: isProjected,
+    disabled: isFixed,
     data: { task, minutes: isTimed ? new Date(task.due_at ?? 0).getMinutes() : undefined },
   });
   return (
     <button
       {...lookOf(task, style)}
-      {...(!isProjected && listeners)}
-      aria-describedby={isProjected ? undefined : attributes["aria-describedby"]}
+      {...(!isFixed && listeners)}
+      aria-describedby={isFixed ? undefined : attributes["aria-describedby"]}
       ref={setNodeRef}
       type="button"
       title={isProjected ? `${task.title} (recurring — click to edit this occurrence)` : title}

@@ -31,6 +31,10 @@ function atTime(day: string, hours: number, minutes: number): Date {
   return date;
 }
 
+/** Whether a day shows only that something with a time of day goes on. */
+export const goesOnFrom = (task: Times, day: string): boolean =>
+  task.due_at !== null && !isAllDayTask(task) && localDateKey(task.due_at) < day;
+
 /** The times of an entry after it was put there; null where it stays as it is. `from` is the day it was taken up on. */
 export function rescheduledTimes(
   { due_at, end_at }: Times,

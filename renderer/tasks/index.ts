@@ -9,10 +9,11 @@ export { SnoozeMenu, snoozeDurationLabel } from "./snooze-menu.tsx";
 export {
   afterWallTime,
   clockTime,
+  daySpan,
   endLabel,
   groupTasksByDay,
   isAllDayTask,
-  lastDayOf,
+  lastDayShown,
   laterDaysOf,
   localDateKey,
   startOfKey,

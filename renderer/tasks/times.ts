@@ -44,10 +44,14 @@ export function lastDayOf({ due_at, end_at }: Pick<Task, "due_at" | "end_at">): 
 export function timeSpan({ due_at, end_at }: Pick<Task, "due_at" | "end_at">): string {
   if (!due_at) return "";
   const last = lastDayOf({ due_at, end_at });
-  if (last) return `${dateInWords(due_at, SHORT_DAY)} – ${dateInWords(last, SHORT_DAY)}`;
+  if (last) return daySpan(due_at, last);
   if (isAllDayTask({ due_at, end_at })) return "All day";
   return end_at ? `${clockTime(due_at)} – ${endLabel(due_at, end_at)}` : clockTime(due_at);
 }
+
+/** "Feb 18 – Feb 20" */
+export const daySpan = (first: Time, last: Time): string =>
+  `${dateInWords(first, SHORT_DAY)} – ${dateInWords(last, SHORT_DAY)}`;
 
 const SHORT_DAY = { month: "short", day: "numeric" } as const;
 
@@ -86,8 +90,8 @@ interface Period {
 }
 
 /**
- * By their local days, each day's in the order of time. What has no date is left out. What takes several whole days
- * stands on each of them that lies in the period, too.
+ * By their local days, each day's in the order of time. What has no date is left out. What takes several days stands on
+ * each of them that lies in the period, too.
  */
 export function groupTasksByDay(
   tasks: readonly ShownTask[],
@@ -106,7 +110,7 @@ export function groupTasksByDay(
       end = startOfDay(addDays(due, 1)).toISOString();
     }
     day.push(task);
-    if (period && task.end_at && lastDayOf(task)) long.push(task);
+    if (period && task.end_at && lastDayShown(task)) long.push(task);
   }
   // The latest first, so that those which began before it come to stand before it.
   for (const task of long.reverse()) {
@@ -118,9 +122,16 @@ export function groupTasksByDay(
   return days;
 }
 
-/** After the first one: the others on which something of several whole days stands, too. */
+/** Where something takes a day or more: the last one on which it stands, too. A night's end belongs to its evening. */
+export function lastDayShown(task: Pick<Task, "due_at" | "end_at">): Date | null {
+  const { due_at, end_at } = task;
+  if (!due_at || !end_at || isAllDayTask(task)) return lastDayOf(task);
+  return wallLength(due_at, end_at) < DAY ? null : startOfDay(Date.parse(end_at) - 1);
+}
+
+/** After the first one, those in the period. */
 export function laterDaysOf(task: Pick<Task, "due_at" | "end_at">, { from, to }: Period): Date[] {
-  const last = lastDayOf(task);
+  const last = lastDayShown(task);
   if (!last) return [];
   const start = max([addDays(startOfDay(task.due_at ?? ""), 1), startOfDay(from)]);
   const end = min([last, to]);

@@ -1,4 +1,5 @@
 /** Reads a day, and a time of day if there is one, as people type them. */
+import { differenceInCalendarDays } from "date-fns";
 
 export interface TypedDate {
   /** At its local midnight. */
@@ -22,10 +23,11 @@ export function readTypedDate(text: string, now = new Date()): TypedDate | null 
   if (numbers.length > order.length || numbers.length < order.length - 1) return null;
   const given = Object.fromEntries(order.map((part, place) => [part, numbers[place]]));
   const month = named[0] ?? Number(given.month) - 1;
-  const year = given.year === undefined ? now.getFullYear() : fullYear(given.year, now);
-  const day = new Date(year, month, Number(given.day));
+  const date = Number(given.day);
+  const year = given.year === undefined ? likelyYear(month, date, now) : fullYear(given.year, now);
+  const day = new Date(year, month, date);
   // The 31st of June would be the 1st of July.
-  const exists = day.getMonth() === month && day.getDate() === Number(given.day);
+  const exists = day.getMonth() === month && day.getDate() === date;
   return exists ? { day, time } : null;
 }
 
@@ -50,6 +52,13 @@ function orderOf(numbers: string[], hasMonth: boolean): Part[] {
   return own.indexOf("day") < own.indexOf("month")
     ? ["day", "month", "year"]
     : ["month", "day", "year"];
+}
+
+/** In December, January is the next one; what is over by a few weeks may well be meant. */
+function likelyYear(month: number, date: number, now: Date): number {
+  const year = now.getFullYear();
+  const away = differenceInCalendarDays(new Date(year, month, date), now);
+  return away < -90 ? year + 1 : away > 275 ? year - 1 : year;
 }
 
 /** Of two digits it is the one that is nearest, birthdays rather than far plans. */

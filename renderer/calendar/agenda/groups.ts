@@ -10,9 +10,10 @@ import {
 import type { ShownTask } from "../../records/projected-task.ts";
 import { isSettled } from "../../records/task-due.ts";
 import {
+  daySpan,
   groupTasksByDay,
   isAllDayTask,
-  lastDayOf,
+  lastDayShown,
   localDateKey,
   startOfKey,
   taskTimeLabel,
@@ -54,7 +55,7 @@ export function agendaGroups(
   const before = [...byDay].flatMap(([day, own]) => (day < today ? own : []));
   const late = before.filter(({ kind }) => kind === "task");
   // An appointment from before that still goes on is today's, too.
-  const current = before.filter((task) => task.kind !== "task" && !lastDayOf(task));
+  const current = before.filter((task) => task.kind !== "task" && !lastDayShown(task));
   if (chip !== "done") byDay.set(today, [...current, ...(byDay.get(today) ?? [])]);
   const days = [...byDay.keys()].filter((day) => day >= today).sort();
   return [
@@ -94,10 +95,11 @@ const shortDay = (day: Date, now: Date): string =>
     year: day.getFullYear() === now.getFullYear() ? undefined : "numeric",
   });
 
-/** "All day", "10:00 AM · 45 min", "10:00 AM – 12:00 PM". */
+/** "All day", "10:00 AM · 45 min", "10:00 AM – 12:00 PM", "Feb 18 – Feb 20". */
 export function agendaTimeLabel(task: ShownTask): string {
   const { due_at, end_at } = task;
   if (!due_at || !end_at || isAllDayTask(task)) return timeSpan(task);
+  if (lastDayShown(task)) return daySpan(due_at, end_at);
   const minutes = Math.round((Date.parse(end_at) - Date.parse(due_at)) / 60_000);
   const start = taskTimeLabel(due_at);
   return start && minutes > 0 && minutes <= 60 ? `${start} · ${minutes} min` : timeSpan(task);
@@ -105,6 +107,7 @@ export function agendaTimeLabel(task: ShownTask): string {
 
 /** The same after its day, unless that is today. */
 export function agendaMoment(task: ShownTask, now: Date): string {
+  if (lastDayShown(task)) return agendaTimeLabel(task);
   const day = new Date(task.due_at ?? now);
   const isToday = localDateKey(day) === localDateKey(now);
   return [!isToday && shortDay(day, now), agendaTimeLabel(task)].filter(Boolean).join(" · ");

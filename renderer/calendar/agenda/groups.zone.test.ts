@@ -21,12 +21,12 @@ const entries = [
   entry("done", "task", "2027-03-14T08:00", undefined, 1),
 ];
 
-test("on a day of 23 hours, each entry stands in one group, and appointments are never late", () => {
+test("on a day of 23 hours, each entry stands on its days, and appointments are never late", () => {
   const groups = agendaGroups(entries, "all", now);
   expect(groups.map(({ key, tasks }) => [key, ...tasks.map(({ title }) => title)])).toEqual([
     ["overdue", "late"],
-    ["2027-03-14", "fair", "holidays", "this morning", "tonight"],
-    ["2027-03-15", "holidays", "tomorrow"],
+    ["2027-03-14", "holidays", "fair", "this morning", "tonight"],
+    ["2027-03-15", "holidays", "fair", "tomorrow"],
     ["done", "done", "over"],
   ]);
   expect(entries.filter((task) => belongsTo("open", task, now))).toHaveLength(6);

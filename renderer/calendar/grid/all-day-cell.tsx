@@ -5,7 +5,7 @@ import type { ShownTask } from "../../records/projected-task.ts";
 import { isAllDayTask, taskTimeLabel } from "../../tasks/index.ts";
 import { classes } from "../../ui/classes.ts";
 import { OutsideEvent } from "../outside-event.tsx";
-import { allDayPlace } from "../places.ts";
+import { allDayPlace, goesOnFrom } from "../places.ts";
 import { AllDayChip } from "./chip.tsx";
 import { SlotButton } from "./slot-button.tsx";
 
@@ -30,9 +30,11 @@ export const AllDayCell = memo(function AllDayCell(props: AllDayCellProps) {
     >
       <SlotButton place={allDayPlace(day)} onSlotClick={onSlotClick} className="absolute inset-0" />
       <div className="pointer-events-none relative flex flex-col gap-0.5 *:pointer-events-auto">
-        {tasks.filter(isAllDayTask).map((task) => (
-          <AllDayChip key={task.id} task={task} onSelect={onOpen} />
-        ))}
+        {tasks
+          .filter((task) => isAllDayTask(task) || goesOnFrom(task, day))
+          .map((task) => (
+            <AllDayChip key={task.id} task={task} day={day} onSelect={onOpen} />
+          ))}
         {events.filter(isAllDayGoogleEvent).map((event) => (
           <OutsideEvent key={event.id} event={event} />
         ))}

@@ -8,13 +8,15 @@ import { stretchedTimes } from "../places.ts";
 
 interface AllDayChipProps {
   task: ShownTask;
+  /** On which it stands. */
+  day: string;
   onSelect: (task: ShownTask) => void;
 }
 
 export const ALL_DAY_CHIP_CLASS = "block h-5.5 w-full truncate pr-1 pl-1.75 text-small";
 
-export const AllDayChip = ({ task, onSelect }: AllDayChipProps) => (
-  <Chip task={task} title={task.title} onSelect={onSelect} className={ALL_DAY_CHIP_CLASS}>
+export const AllDayChip = ({ task, day, onSelect }: AllDayChipProps) => (
+  <Chip task={task} day={day} title={task.title} onSelect={onSelect} className={ALL_DAY_CHIP_CLASS}>
     <ChipTitle task={task} />
   </Chip>
 );

@@ -5,7 +5,7 @@ import { isAllDayTask, localDateKey } from "../../tasks/index.ts";
 import { classes } from "../../ui/classes.ts";
 import { useNow } from "../../ui/use-now.ts";
 import { layoutTimedEvents } from "../layout.ts";
-import { hourPlace } from "../places.ts";
+import { goesOnFrom, hourPlace } from "../places.ts";
 import { TimedChip } from "./chip.tsx";
 import { SlotButton } from "./slot-button.tsx";
 
@@ -27,10 +27,10 @@ const HOURS_BELOW = 3;
 
 export const DayColumn = memo(function DayColumn(props: DayColumnProps) {
   const { day, isToday, isStop, tasks, hourHeight, onOpen, onSlotClick, onStretch } = props;
-  const chips = useMemo(
-    () => layoutTimedEvents(tasks?.filter((task) => !isAllDayTask(task)) ?? [], hourHeight),
-    [tasks, hourHeight],
-  );
+  const chips = useMemo(() => {
+    const isTimed = (task: ShownTask) => !isAllDayTask(task) && !goesOnFrom(task, day);
+    return layoutTimedEvents(tasks?.filter(isTimed) ?? [], hourHeight);
+  }, [tasks, day, hourHeight]);
   const foot = 24 * hourHeight;
   const lowest = Math.max(foot, ...chips.map(({ top, height }) => top + height));
   return (

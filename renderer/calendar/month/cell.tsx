@@ -65,7 +65,7 @@ export const MonthCell = memo(function MonthCell(props: MonthCellProps) {
       </div>
       <div className="flex flex-col gap-0.5">
         {tasks.slice(0, MOST_TASKS).map((task) => (
-          <MonthChip key={task.id} task={task} onSelect={props.onOpen} />
+          <MonthChip key={task.id} task={task} day={day} onSelect={props.onOpen} />
         ))}
         {tasks.length > MOST_TASKS && <More>+{tasks.length - MOST_TASKS} more</More>}
         {events.slice(0, MOST_EVENTS).map((event) => (
