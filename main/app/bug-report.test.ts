@@ -37,6 +37,11 @@ test("a report is checked before it goes out", async () => {
       },
     },
   ]);
+
+  // The reports go to somebody else.
+  vi.stubEnv("HV_WORKER_API_URL", "http://127.0.0.1:9");
+  await send();
+  expect(received[1]).toMatchObject({ token: null });
 });
 
 test("a report that nobody took is no success", async () => {

@@ -4,6 +4,7 @@ import { type BugReportRequest, bug, type SystemInfo } from "../../bridge/contra
 import program from "../../package.json" with { type: "json" };
 import type { Shell } from "../../shell/shell.ts";
 import { describeFetchError } from "../account/request.ts";
+import { serviceAddress } from "../account/service-process.ts";
 import { loadSessionToken } from "../account/session.ts";
 import { type Endpoint, serve } from "../ipc/endpoint.ts";
 import { dbFileSize } from "../store/db.ts";
@@ -64,7 +65,7 @@ export async function sendBugReport(
     source: "desktop",
     system_info,
   };
-  const token = loadSessionToken();
+  const token = await sessionFor(endpoint);
   try {
     const reply = await fetch(endpoint, {
       method: "POST",
@@ -81,6 +82,13 @@ export async function sendBugReport(
   } catch (error) {
     return failed(`Network error: ${describeFetchError(error)}`);
   }
+}
+
+/** The session is nobody's business but the account service's, whatever address takes the reports. */
+async function sessionFor(endpoint: string): Promise<string | null> {
+  const service = await serviceAddress().catch(() => "");
+  const isIts = URL.parse(service)?.origin === URL.parse(endpoint)?.origin;
+  return isIts ? loadSessionToken() : null;
 }
 
 function failed(message: string): Outcome {
