@@ -27,6 +27,15 @@ test("preferences are kept", async () => {
   expect(await api.settings.getAll()).toMatchObject({ theme: "light", seeded: "1" });
 });
 
+test("the address for replies belongs to its user", async () => {
+  const { api, service } = await testDesktop(registerSettingsHandlers);
+  await api.settings.set("email", "maya@home.test");
+  expect(await api.settings.getAll()).toMatchObject({ email: "maya@home.test" });
+  saveSessionToken((await service.signUp()).token);
+  expect(await api.settings.get("email")).toBeNull();
+  expect(await api.settings.getAll()).toMatchObject({ email: null });
+});
+
 test("keys that hold or look like secrets are closed to the page", async () => {
   const { api } = await testDesktop(registerSettingsHandlers);
   const open = [

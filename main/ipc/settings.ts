@@ -2,6 +2,7 @@
 import { appearance, nav, type StoredLayout, settings } from "../../bridge/contract/settings.ts";
 import type { Appearance, LayoutReply } from "../../domain/api/settings.ts";
 import { fetchNotifyKinds, saveNotifyKinds } from "../account/notify-kinds.ts";
+import { ownSettings, settingKey } from "../account/own-settings.ts";
 import { workerApi } from "../account/worker-api.ts";
 import { getSetting, isSecretSettingKey, openSettings, setSetting } from "../store/settings.ts";
 import { type Endpoint, serve } from "./endpoint.ts";
@@ -11,15 +12,15 @@ export function registerSettingsHandlers(endpoint: Endpoint): void {
     endpoint,
     settings,
     {
-      get(key) {
+      async get(key) {
         if (isSecretSettingKey(key)) throw new Error("This setting is not available here.");
-        return getSetting(key);
+        return getSetting(await settingKey(key));
       },
-      set(key, value) {
+      async set(key, value) {
         if (isSecretSettingKey(key)) throw new Error("This setting cannot be changed here.");
-        setSetting(key, value);
+        setSetting(await settingKey(key), value);
       },
-      getAll: openSettings,
+      getAll: async () => ({ ...openSettings(), ...(await ownSettings()) }),
       notifyKindsGet: fetchNotifyKinds,
       async notifyKindsSet(off) {
         if (!Array.isArray(off) || off.some((kind) => typeof kind !== "string")) {

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { deliver, mailServer, rawMail } from "../../../service/email/testing.ts";
+import { settingKey } from "../../account/own-settings.ts";
 import { getDb, initDb } from "../../store/db.ts";
 import { setSetting } from "../../store/settings.ts";
 import { testDesktop } from "../testing.ts";
@@ -126,7 +127,7 @@ test.skipIf(!mailServer)(
       signature_text: "Maya",
       signature_html: "<b>Maya</b>",
     });
-    setSetting("email", " maya@home.test ");
+    setSetting(await settingKey("email"), " maya@home.test ");
     const sent = await api.email.send({
       to: "Ada <ADA@far.test>",
       subject: "Hi",

@@ -22,6 +22,7 @@ import {
   plainTextToHtml,
 } from "../../../domain/email-text.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
+import { settingKey } from "../../account/own-settings.ts";
 import { workerApi } from "../../account/worker-api.ts";
 import { getSetting } from "../../store/settings.ts";
 
@@ -78,7 +79,7 @@ export async function sendEmail(message: EmailToSend): Promise<EmailSent> {
     in_reply_to: message.in_reply_to ?? undefined,
     from_email: message.from_email || undefined,
     from_name: from_name?.trim() || undefined,
-    reply_to: replyTo(),
+    reply_to: await replyTo(),
     track_opens: message.track_opens,
     scheduled_send_at: message.scheduled_send_at || undefined,
     attachments:
@@ -99,8 +100,8 @@ export async function sendEmail(message: EmailToSend): Promise<EmailSent> {
 }
 
 /** The address of the preferences. */
-function replyTo(): string | undefined {
-  const typed = getSetting("email")?.trim() ?? "";
+async function replyTo(): Promise<string | undefined> {
+  const typed = getSetting(await settingKey("email"))?.trim() ?? "";
   return isEmailAddress(typed) ? typed : undefined;
 }
 
@@ -129,7 +130,7 @@ export async function sendBulk(message: BulkEmailBody): Promise<BulkEmailResult>
   const { body_html, account_id, from_email, scheduled_send_at } = message;
   const optional = { body_html, account_id, from_email, scheduled_send_at };
   const given = Object.fromEntries(Object.entries(optional).filter(([, value]) => value));
-  const written = { contact_ids, subject, body_text, reply_to: replyTo(), ...given };
+  const written = { contact_ids, subject, body_text, reply_to: await replyTo(), ...given };
   const body = { request_id: randomUUID(), ...written };
   return workerApi<BulkEmailResult>("/email-messages/bulk", { method: "POST", body });
 }
