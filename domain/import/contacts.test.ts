@@ -34,6 +34,16 @@ test("a third number takes the place of the first, a second one doesn't", () => 
   expect(read("1", "2", "3")).toMatchObject({ phone: "3", phone_secondary: "2" });
 });
 
+test("of several addresses in a cell the first counts, and the others are noted", () => {
+  const row = (email: string) => prepareImportRow(new Map([["email", email]]));
+  expect(row("ada@a.test ::: ada@b.test")).toMatchObject({
+    email: "ada@a.test",
+    first_name: "ada",
+    notes: "ada@b.test",
+  });
+  expect(row("Ada, ada@a.test")).toBeNull();
+});
+
 test.each([
   ["020 7946 0018 / 07700 900318", null, "020 7946 0018", "07700 900318"],
   ["020 7946 0018; 07700 900318", "555-0100", "020 7946 0018; 07700 900318", "555-0100"],

@@ -83,7 +83,8 @@ export function prepareImportRow(record: ImportRecord): ImportContactRow | null 
     postal_code: field("addr_postal"),
     country: field("addr_country"),
   };
-  const email = normalizeImportEmail(field("email"));
+  const [written = null, ...others] = emailsIn(field("email"));
+  const email = normalizeImportEmail(written);
   const phones = {
     phone: field("phone"),
     phone_secondary: field("phone_secondary"),
@@ -96,6 +97,8 @@ export function prepareImportRow(record: ImportRecord): ImportContactRow | null 
   return {
     ...eachOf(CONTACT_FIELDS, field),
     ...phones,
+    email: written,
+    notes: [field("notes"), ...others].filter(Boolean).join("\n") || null,
     first_name: firstName,
     company: field("company"),
     tags: splitTagCell(field("tag") ?? ""),
@@ -109,6 +112,13 @@ export function prepareImportRow(record: ImportRecord): ImportContactRow | null 
     opted_out: field("opted_out"),
     status: field("status"),
   };
+}
+
+/** A cell may hold several. As it stands when it isn't that. */
+function emailsIn(cell: string | null): string[] {
+  const pieces = (cell ?? "").split(/[\s,;|/]+|:::/).filter(Boolean);
+  const areAddresses = pieces.length > 1 && pieces.every((one) => normalizeImportEmail(one));
+  return areAddresses ? pieces : cell ? [cell] : [];
 }
 
 /** Of a cell that holds two; those behind "020 7946 0123/4" and "0171/123 4567" are one. */
@@ -149,10 +159,11 @@ function unescaped(text: string): string {
 /** The tags of a cell in their first written form, each once whatever its letter case. */
 export function splitTagCell(cell: string): string[] {
   const tags = new Map<string, string>();
-  for (const piece of cell.split(/[,;|]/)) {
+  for (const piece of cell.split(/[,;|]|:::/)) {
     const tag = piece.trim();
     const known = tag.toLowerCase();
-    if (tag && !tags.has(known)) tags.set(known, tag);
+    // Address books mark their own groups, such as "* myContacts".
+    if (tag && !tag.startsWith("* ") && !tags.has(known)) tags.set(known, tag);
   }
   return [...tags.values()];
 }

@@ -1,29 +1,30 @@
 /**
  * Headers in the languages in which most lists come, by the field that they mean: German, French, Spanish, Italian,
- * Portuguese, Dutch and the Nordic ones. Written as `foldText` leaves them.
+ * Portuguese, Dutch, Polish, Russian and the Nordic ones. Written as `foldText` leaves them.
  */
 const HEADERS = {
   name: "nom complet, nom et prenom, nombre completo, nombre y apellidos, nome completo, kontakt, kunde, client, cliente, klant, nom, nombre, nome, naam, namn, navn",
-  first_name: "vorname, prenom, voornaam, fornamn, fornavn, etunimi, nombre de pila, primeiro nome",
+  first_name:
+    "vorname, prenom, voornaam, fornamn, fornavn, etunimi, nombre de pila, primeiro nome, imie, jmeno, имя",
   last_name:
-    "nachname, familienname, nom de famille, apellido, apellidos, cognome, apelido, sobrenome, achternaam, efternamn, etternavn, efternavn, sukunimi",
+    "nachname, familienname, nom de famille, apellido, apellidos, cognome, apelido, sobrenome, achternaam, efternamn, etternavn, efternavn, sukunimi, nazwisko, prijmeni, фамилия",
   email:
-    "mail, mail adresse, mailadresse, e mail adresse, email adresse, emailadresse, courriel, adresse mail, adresse email, adresse e mail, adresse electronique, correo, correo electronico, posta elettronica, indirizzo email, indirizzo e mail, endereco de email, e mailadres, emailadres, e post, epost, e postadress, sahkoposti",
+    "mail, mail adresse, mailadresse, e mail adresse, email adresse, emailadresse, courriel, adresse mail, adresse email, adresse e mail, adresse electronique, correo, correo electronico, posta elettronica, indirizzo email, indirizzo e mail, endereco de email, e mailadres, emailadres, e post, epost, e postadress, sahkoposti, adres e mail, почта, эл. почта, электронная почта",
   phone:
-    "telefon, telefonnummer, rufnummer, handy, handynummer, mobil, mobilnummer, mobiltelefon, telefono, telefono movil, movil, celular, cellulare, telefone, telemovel, telefoon, telefoonnummer, mobiel, gsm, portable, telephone portable, numero de telephone, puhelin",
+    "telefon, telefonnummer, rufnummer, handy, handynummer, mobil, mobilnummer, mobiltelefon, telefono, telefono movil, movil, celular, cellulare, telefone, telemovel, telefoon, telefoonnummer, mobiel, gsm, portable, telephone portable, numero de telephone, puhelin, numer telefonu, komorka, телефон",
   phone_secondary: "festnetz, telefon 2, telefono 2, telefone 2, telephone 2, telephone fixe, fixe",
   company:
-    "firma, firmenname, unternehmen, organisation, societe, entreprise, raison sociale, empresa, azienda, ditta, societa, bedrijf, bedrijfsnaam, foretag, yritys, selskab",
+    "firma, firmenname, unternehmen, organisation, societe, entreprise, raison sociale, empresa, azienda, ditta, societa, bedrijf, bedrijfsnaam, foretag, yritys, selskab, компания, организация",
   position: "beruf, funktion, fonction, poste, cargo, puesto, ruolo, qualifica, functie, titel",
   addr_street:
-    "strasse, straße, anschrift, adresse, strasse und hausnummer, rue, direccion, calle, domicilio, indirizzo, via, endereco, morada, adres, straat, adress, gata",
-  city: "ort, stadt, wohnort, ville, ciudad, poblacion, localidad, citta, comune, cidade, plaats, woonplaats, stad, by",
+    "strasse, straße, anschrift, adresse, strasse und hausnummer, rue, direccion, calle, domicilio, indirizzo, via, endereco, morada, adres, straat, adress, gata, ulica, адрес",
+  city: "ort, stadt, wohnort, ville, ciudad, poblacion, localidad, citta, comune, cidade, plaats, woonplaats, stad, by, miasto, miejscowosc, mesto, город",
   addr_province: "bundesland, kanton, provincia, departement, regione, provincie",
   addr_postal:
-    "plz, postleitzahl, code postal, codigo postal, cp, c.p, cap, cep, postnummer, postnr",
-  addr_country: "land, pays, pais, paese",
+    "plz, postleitzahl, code postal, codigo postal, cp, c.p, cap, cep, postnummer, postnr, kod pocztowy, psc, индекс",
+  addr_country: "land, pays, pais, paese, kraj, zeme, страна",
   notes:
-    "notiz, notizen, bemerkung, bemerkungen, anmerkung, anmerkungen, kommentar, remarque, remarques, commentaire, commentaires, notas, nota, observaciones, observacoes, opmerking, opmerkingen, anteckningar",
+    "notiz, notizen, bemerkung, bemerkungen, anmerkung, anmerkungen, kommentar, remarque, remarques, commentaire, commentaires, notas, nota, observaciones, observacoes, opmerking, opmerkingen, anteckningar, uwagi, notatki, poznamka, комментарии, заметки",
   tag: "kategorie, kategorien, schlagworte, gruppe, categorie, etiquette, etiquettes, etiqueta, etiquetas, categoria",
   value:
     "wert, betrag, summe, preis, montant, valeur, prix, importe, valor, monto, precio, importo, valore, prezzo, bedrag, belopp",

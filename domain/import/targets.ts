@@ -60,7 +60,12 @@ const OTHERS: (Target & { after: string })[] = [
     key: "addr_country",
     headers: "country, address 1 country, home country/region, business country/region",
   },
-  { after: "Source", title: "Tag", key: "tag", headers: "tag, tags, category, categories" },
+  {
+    after: "Source",
+    title: "Tag",
+    key: "tag",
+    headers: "tag, tags, label, labels, category, categories, group, groups, group membership",
+  },
   {
     after: "Notes",
     title: "Opted out",

@@ -1,6 +1,9 @@
-/** UTF-8, or UTF-16 by its mark, or else what older spreadsheets on Windows write. */
-export function decodeTextFile(bytes: Uint8Array): string {
-  const text = decode(bytes);
+/** UTF-8, or UTF-16 by its mark, or else what older spreadsheets on Windows write, which depends on the language. */
+export function decodeTextFile(
+  bytes: Uint8Array,
+  language = Intl.DateTimeFormat().resolvedOptions().locale,
+): string {
+  const text = decode(bytes, language);
   if (text.includes("\0")) {
     throw new Error("This file is not text. Save it as CSV (UTF-8).");
   }
@@ -8,13 +11,42 @@ export function decodeTextFile(bytes: Uint8Array): string {
   return text.replace(/^\s*"?sep=.?"?\s*\n/i, "");
 }
 
-function decode(bytes: Uint8Array): string {
+function decode(bytes: Uint8Array, language: string): string {
   const [first, second] = bytes;
   if (first === 0xff && second === 0xfe) return new TextDecoder("utf-16le").decode(bytes);
   if (first === 0xfe && second === 0xff) return new TextDecoder("utf-16be").decode(bytes);
   try {
     return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
   } catch {
-    return new TextDecoder("windows-1252").decode(bytes);
+    return new TextDecoder(codePageOf(bytes, language)).decode(bytes);
   }
+}
+
+/** The first is by far the most common. */
+const CODE_PAGES: [page: string, languages: string][] = [
+  ["windows-1252", ""],
+  ["windows-1250", "pl cs sk hu hr sl bs ro sq"],
+  ["windows-1251", "ru uk be bg sr mk kk"],
+  ["windows-1253", "el"],
+  ["windows-1254", "tr az"],
+  ["windows-1257", "lt lv et"],
+  ["shift_jis", "ja"],
+  ["gbk", "zh"],
+  ["euc-kr", "ko"],
+];
+const ENOUGH = 200_000;
+
+/** What no word has, but words in a wrong code page do: signs within, letters of two scripts, accent upon accent. */
+const ODD =
+  /\ufffd|(?<=\p{L})(?![’‘“”–—…])[^\p{L}\p{M}\s -~]|(?![’‘“”–—…€£©®°§«»„‚])[^\p{L}\p{M}\s -~](?=\p{L})|(?<=[A-Za-z])(?!\p{Script=Latin})\p{L}|(?!\p{Script=Latin})\p{L}(?=[A-Za-z])|[À-ÿ]{3}|(?<=\p{Ll})\p{Lu}/gu;
+
+/** Where several would do, that of this computer's language is meant. */
+function codePageOf(bytes: Uint8Array, language: string): string {
+  const beginning = bytes.subarray(0, ENOUGH);
+  const isLocal = (languages: string) => languages.split(" ").includes(language.slice(0, 2));
+  const pages = CODE_PAGES.toSorted(([, a], [, b]) => Number(isLocal(b)) - Number(isLocal(a)));
+  const oddities = pages.map(
+    ([page]) => new TextDecoder(page).decode(beginning).match(ODD)?.length ?? 0,
+  );
+  return pages[oddities.indexOf(Math.min(...oddities))]?.[0] ?? "windows-1252";
 }

@@ -44,6 +44,14 @@ test.each<[string, string | Buffer, string[][]]>([
     ],
   ],
   [
+    "a title above the header",
+    "Customers 2026;;\n;;\nName;Email\nAda;a@b.test",
+    [
+      ["Name", "Email"],
+      ["Ada", "a@b.test"],
+    ],
+  ],
+  [
     "the table of a web page",
     Buffer.from(
       "<table><tr><td>Name</td><td>Seen</td></tr><tr><td>José</td><td>03/04/2027</td></tr></table>",

@@ -7,11 +7,17 @@ import {
   mapImportRow,
   prepareImportRow,
 } from "../../domain/import/contacts.ts";
+import { headerAt, MOST_TITLES } from "../../domain/import/header-row.ts";
 import { groupByPerson, type PersonRow } from "../../domain/import/people.ts";
-import { type ImportMapping, resolveColumnMap } from "../../domain/import/targets.ts";
+import {
+  guessImportTarget,
+  type ImportMapping,
+  resolveColumnMap,
+  SKIP_COLUMN,
+} from "../../domain/import/targets.ts";
 import { hasDayFirst } from "../../domain/import/values.ts";
 import { foldText } from "../../domain/text.ts";
-import { type FileSource, openTableFile } from "./table-file.ts";
+import { type FileSource, openTableFile, type TableFile } from "./table-file.ts";
 
 const SAMPLE_ROWS = 5;
 /** More than this no page can show. */
@@ -21,7 +27,7 @@ const LONGEST_SHOWN = 1_000;
 const MOST_TEXT = 10_000_000;
 
 export async function previewTable(source: FileSource, sheet: number): Promise<ImportPreview> {
-  const { eachRow, ...about } = await openTableFile(source, sheet);
+  const { eachRow, ...about } = await openContacts(source, sheet);
   const rows: string[][] = [];
   let count = 0;
   eachRow((cells) => {
@@ -30,6 +36,31 @@ export async function previewTable(source: FileSource, sheet: number): Promise<I
   });
   const [headers = [], ...sample] = rows;
   return { headers, rows: sample, total: Math.max(0, count - 1), ...about };
+}
+
+const isKnown = (header: string) => guessImportTarget(header) !== SKIP_COLUMN;
+
+/** Without what stands above the header. */
+async function openContacts(source: FileSource, sheet: number): Promise<TableFile> {
+  const file = await openTableFile(source, sheet);
+  return {
+    ...file,
+    eachRow(take) {
+      let first: Parameters<typeof take>[] | null = [];
+      const begin = () => {
+        const rows = first ?? [];
+        first = null;
+        const cells = rows.map(([found]) => found);
+        for (const row of rows.slice(headerAt(cells, isKnown))) take(...row);
+      };
+      file.eachRow((cells, number) => {
+        if (!first) return take(cells, number);
+        first.push([cells, number]);
+        if (first.length === MOST_TITLES) begin();
+      });
+      if (first) begin();
+    },
+  };
 }
 
 function assertFewColumns(columns: number): void {
@@ -128,7 +159,7 @@ async function readContacts(source: FileSource, sheet: number, mapping: ImportMa
   let columns: (string | null)[] = [];
   let count = 0;
   let skipped = 0;
-  const { eachRow } = await openTableFile(source, sheet);
+  const { eachRow } = await openContacts(source, sheet);
   eachRow((cells, number) => {
     if (!headers) {
       headers = cells;

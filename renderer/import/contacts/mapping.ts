@@ -1,5 +1,4 @@
 /** The columns of a contact file and what each goes into: a list of targets beside the list of headers. */
-import { normalizeImportEmail } from "../../../domain/import/contacts.ts";
 import {
   type CustomImportTarget,
   guessImportTarget,
@@ -45,7 +44,8 @@ export function guessMapping(
   return second > 0 && free("Phone 2") ? mapping.with(second, "Phone 2") : mapping;
 }
 
-const isEmail = (cell: string) => normalizeImportEmail(cell) !== null;
+/** Or several of them. */
+const isEmail = (cell: string) => /[^\s@]@[^\s@]+\.\p{L}/u.test(cell);
 
 /** With a mark that ids and dates don't have. */
 const isPhone = (cell: string) =>

@@ -2,6 +2,7 @@
 import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import { eachCsvRow } from "../../../domain/import/csv-rows.ts";
+import { headerAt, MOST_TITLES } from "../../../domain/import/header-row.ts";
 import { decodeTextFile } from "../../../domain/import/text-file.ts";
 import { trackImportFailed, trackImportFinished } from "../../analytics/imports.ts";
 import { apiClient } from "../../api/client.ts";
@@ -50,7 +51,7 @@ export function useEntityImport(entity: Entity) {
     setOutcome(null);
     try {
       const bytes = new Uint8Array(await chosen.arrayBuffer());
-      const next = await finish(readEntityCsv(chosen.name, bytes));
+      const next = await finish(readEntityCsv(entity, chosen.name, bytes));
       setFile(next);
       setMapping(guessEntityColumns(entity, next.headers));
     } catch (failure) {
@@ -99,13 +100,15 @@ export function useEntityImport(entity: Entity) {
 
 export type EntityImport = ReturnType<typeof useEntityImport>;
 
-function* readEntityCsv(name: string, bytes: Uint8Array): Work<EntityFile> {
+function* readEntityCsv(entity: Entity, name: string, bytes: Uint8Array): Work<EntityFile> {
   const rows: string[][] = [];
   for (const row of eachCsvRow(decodeTextFile(bytes))) {
     if (row.some((cell) => cell.trim())) rows.push(row);
     yield;
   }
-  const headers = rows.shift();
+  const first = rows.slice(0, MOST_TITLES);
+  const isKnown = (header: string) => guessEntityColumns(entity, [header])[0] !== "";
+  const [headers] = rows.splice(0, headerAt(first, isKnown) + 1).slice(-1);
   if (!headers || rows.length === 0) {
     throw new Error("The file needs a header row and at least one row.");
   }

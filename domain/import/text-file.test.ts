@@ -1,0 +1,27 @@
+import { expect, test } from "vitest";
+import { decodeTextFile } from "./text-file.ts";
+
+/** As a program of that code page writes it. */
+function written(page: string, text: string): Uint8Array {
+  const decoder = new TextDecoder(page);
+  const bytes = Array.from({ length: 256 }, (_, byte) => decoder.decode(new Uint8Array([byte])));
+  return new Uint8Array([...text].map((letter) => bytes.indexOf(letter)));
+}
+
+test.each([
+  ["windows-1252", "en-US", "Name;Ort\nMüller;Köln\nJörg Groß;5 €"],
+  ["windows-1252", "cs-CZ", "Name;Ort\nMüller;Köln\nO’Brien;Zoë"],
+  ["windows-1252", "en-US", "Nimi\nÄänekoski;Hämäläinen\nDeVries;MONTRÉAL"],
+  ["windows-1250", "en-US", "Imię;Miasto\nŁukasz Żółć;Łódź"],
+  ["windows-1250", "cs-CZ", "Jméno\nJiří Dvořák;Plzeň"],
+  ["windows-1251", "en-US", "Имя;Email\nИван Петров;i@p.test"],
+  ["windows-1254", "tr", "Ad;Şehir\nAyşe Yıldız;İstanbul"],
+])("text in %s is read in %s as it was written", (page, language, text) => {
+  expect(decodeTextFile(written(page, text), language)).toBe(text);
+});
+
+test("UTF-16 is known by its mark, and the note of spreadsheets on their separator is left out", () => {
+  const text = Buffer.from("\ufeffsep=;\r\nName;Zoë", "utf16le");
+  expect(decodeTextFile(text)).toBe("Name;Zoë");
+  expect(() => decodeTextFile(new Uint8Array([65, 0, 66]))).toThrow("not text");
+});
