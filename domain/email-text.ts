@@ -27,6 +27,9 @@ export function isEmailAddress(text: string): boolean {
   return isWhole && !/\s/.test(text);
 }
 
+/** An address on the web, without the sign that ends its sentence; for splitting a text. */
+export const WEB_ADDRESS = /(https?:\/\/[^\s<>"]*[^\s<>"'.,;:!?)\]])/;
+
 /** The first address of a typed list, without the name before it; null when it isn't one. */
 export function firstRecipientAddress(list: string): string | null {
   const first = (list.split(/[,;]/)[0] ?? "").trim();

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { formatPhone, normalizePhone, smsPhoneOf } from "./phone.ts";
+import { formatPhone, hasExtension, normalizePhone, smsPhoneOf } from "./phone.ts";
 
 test.each([
   ["(905) 555-0172", "+19055550172", "(905) 555-0172"],
@@ -14,6 +14,11 @@ test.each([
   expect(normalizePhone(typed)).toBe(stored);
   expect(formatPhone(stored)).toBe(shown);
   expect(normalizePhone(shown)).toBe(stored);
+});
+
+test("an extension is told from a number that can't be read", () => {
+  const typed = ["514 555 0147 ext 12", "514 555 0147", "call Anna"];
+  expect(typed.map(hasExtension)).toEqual([true, false, false]);
 });
 
 test("text that isn't a stored number shows as it is", () => {

@@ -6,11 +6,17 @@ import { parsePhoneNumberFromString } from "libphonenumber-js/min";
  * read, also for one with an extension, which the stored form would lose.
  */
 export function normalizePhone(text: string): string {
-  const number = parsePhoneNumberFromString(text, { defaultCountry: "US", extract: false });
+  const number = typedNumber(text);
   // No American area or exchange begins with 0 or 1; many numbers elsewhere have these there.
   if (!number?.isPossible() || number.ext || /^\+1(\d{3})?[01]/.test(number.number)) return "";
   return number.number;
 }
+
+const typedNumber = (text: string) =>
+  parsePhoneNumberFromString(text, { defaultCountry: "US", extract: false });
+
+/** Whether that is all that keeps a typed number from being one. */
+export const hasExtension = (text: string): boolean => Boolean(typedNumber(text)?.ext);
 
 /** What two ways of writing one number have in common: its last ten digits, or all where there are fewer. */
 export function phoneKey(text: string | null | undefined): string {

@@ -116,7 +116,12 @@ test("what wasn't sent in time says so, and one press sends it", async () => {
   await page.getByRole("tab", { name: /Scheduled/ }).click();
   await page.getByText("Not sent in time").first().waitFor();
   await page.getByRole("button", { name: "Send now" }).first().click();
-  await expect.poll(() => sent).toEqual([["m1", false], ["m1", true]]);
+  await expect
+    .poll(() => sent)
+    .toEqual([
+      ["m1", false],
+      ["m1", true],
+    ]);
 });
 
 test("a text in another conversation leaves the open one open, and a notice's link waits for its own", async () => {

@@ -6,7 +6,11 @@ test.each([
   ['a < b & "c"', '<div>a &lt; b &amp; "c"</div>'],
   [
     'see https://a.test/?x=1&y="><script> now',
-    '<div>see <a href="https://a.test/?x=1&amp;y=&quot;&gt;&lt;script&gt;">https://a.test/?x=1&amp;y="&gt;&lt;script&gt;</a> now</div>',
+    '<div>see <a href="https://a.test/?x=1&amp;y=">https://a.test/?x=1&amp;y=</a>"&gt;&lt;script&gt; now</div>',
+  ],
+  [
+    "(more at https://a.test/b.html).",
+    '<div>(more at <a href="https://a.test/b.html">https://a.test/b.html</a>).</div>',
   ],
   // The service writes these words as HTML when it fills them in.
   ["{{company|you & yours}} {{<b>}}", "<div>{{company|you & yours}} {{&lt;b&gt;}}</div>"],

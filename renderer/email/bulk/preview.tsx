@@ -1,7 +1,8 @@
 /** The e-mail as the first recipient will read it. */
 import type { ReactNode } from "react";
 import type { PickedContact } from "../../../bridge/contract/contacts.ts";
-import { renderMessageTemplate, templateContactOf } from "../../../domain/placeholders.ts";
+import { renderMessageTemplate } from "../../../domain/placeholders.ts";
+import { useMergeValues } from "../../records/messages/merge-fields.ts";
 import { RecipientCard } from "../../records/messages/recipient-card.tsx";
 import { useAppStore } from "../../stores/app.ts";
 import type { LetterText } from "./template-step.tsx";
@@ -13,7 +14,8 @@ interface PreviewProps {
 
 export function Preview({ first, text }: PreviewProps) {
   const my_name = useAppStore((state) => state.displayName);
-  const letter = first && renderMessageTemplate(text, templateContactOf(first), { my_name });
+  const values = useMergeValues(first);
+  const letter = first && values && renderMessageTemplate(text, values, { my_name });
   return (
     <>
       <h3 className="mb-2 text-lead">Preview · rendered against the first recipient</h3>
@@ -27,7 +29,7 @@ export function Preview({ first, text }: PreviewProps) {
           </dl>
         </RecipientCard>
       ) : (
-        <p className="text-second">No recipients selected.</p>
+        <p className="text-second">{first ? "Loading…" : "No recipients selected."}</p>
       )}
       <p className="mt-3 text-muted text-small">
         Each recipient gets their own rendering — variables substitute against their own data at

@@ -2,6 +2,7 @@
 import { ImageOff } from "lucide-react";
 import { type ReactNode, useMemo, useState } from "react";
 import type { EmailMessage } from "../../../bridge/contract/email.ts";
+import { WEB_ADDRESS } from "../../../domain/email-text.ts";
 import { apiClient } from "../../api/client.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { ExternalLink } from "../../ui/external-link.tsx";
@@ -67,14 +68,11 @@ export function EmailMessageBody({ message }: { message: Letter }) {
   );
 }
 
-/** An address on the web, without the sign that ends its sentence. */
-const ADDRESS = /(https?:\/\/[^\s<>"]*[^\s<>"'.,;:!?)\]])/;
-
 /** With many more of them the window would stand still. */
 const MOST_LINKS = 1_000;
 
 function withLinks(text: string): ReactNode {
-  const parts = text.split(ADDRESS);
+  const parts = text.split(WEB_ADDRESS);
   if (parts.length > 2 * MOST_LINKS) return text;
   return parts.map((part, place) =>
     place % 2 === 0 ? (

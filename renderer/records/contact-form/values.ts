@@ -3,7 +3,7 @@ import type { Contact, ContactFields } from "../../../domain/api/contacts.ts";
 import type { AddressFields } from "../../../domain/api/records.ts";
 import type { RecordTag } from "../../../domain/api/tags.ts";
 import { isEmailAddress } from "../../../domain/email-text.ts";
-import { formatPhone, normalizePhone } from "../../../domain/phone.ts";
+import { formatPhone, hasExtension, normalizePhone } from "../../../domain/phone.ts";
 import { avatarColorFor } from "../../ui/names.ts";
 
 /** What is typed as it is stored. Another such field takes its name here and its place in `fields.tsx`. */
@@ -113,13 +113,17 @@ function primaryPhone(values: ContactValues): "phone" | "phone_secondary" | null
 
 const BAD_PHONE =
   "This can't be read as a phone number. Outside the US and Canada, begin with + and the country's code.";
+const WITH_EXTENSION =
+  "Extensions can't be dialled or texted. Leave it out here, and keep it in a note.";
 
 /** What was typed and can't be a number or an address, by field. What is stored already may stay as it is. */
 export function unreadable(changed: Partial<ContactValues>): Partial<Record<string, string>> {
   const phones = PHONES.filter((name) => changed[name]?.trim() && !normalizePhone(changed[name]));
   const email = changed.email?.trim();
   return {
-    ...Object.fromEntries(phones.map((name) => [name, BAD_PHONE])),
+    ...Object.fromEntries(
+      phones.map((name) => [name, hasExtension(changed[name] ?? "") ? WITH_EXTENSION : BAD_PHONE]),
+    ),
     ...(email && !isEmailAddress(email) && { email: "This can't be read as an email address." }),
   };
 }

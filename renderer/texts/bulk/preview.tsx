@@ -1,7 +1,8 @@
 /** The message as the first recipients will read it. */
 import type { PickedContact } from "../../../bridge/contract/contacts.ts";
 import { formatPhone, smsPhoneOf } from "../../../domain/phone.ts";
-import { fillTemplateVariables, templateContactOf } from "../../../domain/placeholders.ts";
+import { fillTemplateVariables } from "../../../domain/placeholders.ts";
+import { useMergeValues } from "../../records/messages/merge-fields.ts";
 import { RecipientCard } from "../../records/messages/recipient-card.tsx";
 import { useAppStore } from "../../stores/app.ts";
 
@@ -15,7 +16,6 @@ interface PreviewProps {
 const SHOWN = 3;
 
 export function Preview({ recipients, message, name }: PreviewProps) {
-  const my_name = useAppStore((state) => state.displayName);
   const first = recipients.slice(0, SHOWN);
   return (
     <>
@@ -28,13 +28,21 @@ export function Preview({ recipients, message, name }: PreviewProps) {
         {first.map((contact) => (
           <li key={contact.id}>
             <RecipientCard contact={contact} address={formatPhone(smsPhoneOf(contact)) || "—"}>
-              <p className="wrap-anywhere whitespace-pre-wrap">
-                {fillTemplateVariables(message, templateContactOf(contact), { my_name })}
-              </p>
+              <Filled contact={contact} message={message} />
             </RecipientCard>
           </li>
         ))}
       </ul>
     </>
+  );
+}
+
+function Filled({ contact, message }: { contact: PickedContact; message: string }) {
+  const my_name = useAppStore((state) => state.displayName);
+  const values = useMergeValues(contact);
+  return (
+    <p className="wrap-anywhere whitespace-pre-wrap">
+      {values ? fillTemplateVariables(message, values, { my_name }) : "Loading…"}
+    </p>
   );
 }
