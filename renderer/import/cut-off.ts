@@ -11,7 +11,7 @@ export function useCutOffWork(): void {
           toast.error(`Halvery ended while it was still ${what}.`, {
             description: "Begin it again to complete it. Nothing is added twice.",
             duration: Number.POSITIVE_INFINITY,
-            closeButton: true,
+            action: { label: "OK", onClick() {} },
           });
         }
       },

@@ -8,7 +8,7 @@ test.each<[Entity, string, string]>([
   ["companies", "State,Province", "state,province"],
   ["companies", "Province,Company,Name", "state,name,"],
   ["companies", "Firma,PLZ,Ort,Straße", "name,postal_code,city,street"],
-  ["deals", "Nom,Montant,Société", "title,value,company"],
+  ["deals", "Titel,Montant,Société,Phase", "title,value,company,stage"],
   ["companies", "constructor,company names,", ",,"],
 ])("the columns of %s headed %j go into %j", (entity, headers, keys) => {
   expect(guessEntityColumns(entity, headers.split(",")).join()).toBe(keys);

@@ -85,6 +85,9 @@ const FOREIGN: Record<Entity, Partial<Record<ForeignKey, string>>> = {
   },
   deals: {
     name: "title",
+    title: "title",
+    position: "title",
+    stage: "stage",
     value: "value",
     email: "contact_email",
     company: "company",
@@ -100,8 +103,9 @@ export function guessEntityColumns(entity: Entity, headers: readonly string[]): 
     form: new RegExp(`^(?:${forms.replaceAll(", ", "|").replaceAll("·", "[ _-]?")})$`, "i"),
   }));
   return headers.map((header) => {
-    const foreign = FOREIGN[entity][foreignKeyOf(foldText(plainHeader(header))) ?? "position"];
-    const found = free.findIndex(({ key, form }) => form.test(header.trim()) || key === foreign);
+    const foreign = foreignKeyOf(foldText(plainHeader(header)));
+    const other = foreign && FOREIGN[entity][foreign];
+    const found = free.findIndex(({ key, form }) => form.test(header.trim()) || key === other);
     return found < 0 ? "" : (free.splice(found, 1)[0]?.key ?? "");
   });
 }
