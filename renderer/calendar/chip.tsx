@@ -5,7 +5,7 @@ import { useDraggable } from "@dnd-kit/core";
 import { Repeat } from "lucide-react";
 import { type CSSProperties, type KeyboardEvent, type ReactNode, useId } from "react";
 import type { ShownTask } from "../records/projected-task.ts";
-import { colourOf, taskTimeLabel } from "../tasks/index.ts";
+import { colourOf, startLabel } from "../tasks/index.ts";
 import { classes } from "../ui/classes.ts";
 import { goesOnFrom } from "./places.ts";
 
@@ -88,7 +88,7 @@ export const RepeatMark = ({ task }: { task: ShownTask }) =>
 
 /** The start, which loses AM or PM where there is hardly any room. */
 export function ChipStart({ task }: { task: ShownTask }) {
-  const [, time, half] = /^(.*?)(\s?[ap]\.?m\.?)?$/i.exec(taskTimeLabel(task.due_at)) ?? [];
+  const [, time, half] = /^(.*?)(\s?[ap]\.?m\.?)?$/i.exec(startLabel(task)) ?? [];
   return (
     <>
       {time}

@@ -16,6 +16,7 @@ export {
   lastDayShown,
   laterDaysOf,
   localDateKey,
+  startLabel,
   startOfKey,
   taskTimeLabel,
   timeSpan,

@@ -26,6 +26,10 @@ const isMidnight = (time: Time): boolean => isAtMidnight(time, 60_000);
 export const taskTimeLabel = (time: Time | null | undefined): string =>
   time && !isMidnight(time) ? clockTime(time) : "";
 
+/** When an entry begins; empty for one of whole days. */
+export const startLabel = ({ due_at, end_at }: Pick<Task, "due_at" | "end_at">): string =>
+  due_at && !isAllDayTask({ due_at, end_at }) ? clockTime(due_at) : "";
+
 export const clockTime = (time: Time): string =>
   dateInWords(time, { hour: "numeric", minute: "2-digit" });
 

@@ -114,9 +114,11 @@ async function listTasks(options: TaskListOptions = {}) {
   }
   if (from && to) {
     const [start, end] = [from, to].map((time) => iso(Date.parse(time))) as [string, string];
-    conditions.push(
-      "(t.due_at BETWEEN ? AND ? OR (t.kind <> 'task' AND t.end_at > ? AND t.due_at < ?))",
-    );
+    // Two searches, since no index serves both conditions at once.
+    conditions.push(`t.rowid IN (
+      SELECT rowid FROM tasks WHERE deleted_at IS NULL AND due_at BETWEEN ? AND ?
+      UNION ALL SELECT rowid FROM tasks
+        WHERE deleted_at IS NULL AND kind <> 'task' AND end_at > ? AND due_at < ?)`);
     args.push(start, end, start, start);
   }
   return selectTasks(`${conditions.join(" AND ")} ORDER BY ${TASK_ORDER}`, args);

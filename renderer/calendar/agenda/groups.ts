@@ -15,8 +15,8 @@ import {
   isAllDayTask,
   lastDayShown,
   localDateKey,
+  startLabel,
   startOfKey,
-  taskTimeLabel,
   timeSpan,
 } from "../../tasks/index.ts";
 import { countOf } from "../../ui/counts.ts";
@@ -101,7 +101,7 @@ export function agendaTimeLabel(task: ShownTask): string {
   if (!due_at || !end_at || isAllDayTask(task)) return timeSpan(task);
   if (lastDayShown(task)) return daySpan(due_at, end_at);
   const minutes = Math.round((Date.parse(end_at) - Date.parse(due_at)) / 60_000);
-  const start = taskTimeLabel(due_at);
+  const start = startLabel(task);
   return start && minutes > 0 && minutes <= 60 ? `${start} · ${minutes} min` : timeSpan(task);
 }
 

@@ -1,7 +1,7 @@
 /** The entries of the week and day views: those of a day alone, and those with an hour, which can be stretched. */
 import { type CSSProperties, type KeyboardEvent, type PointerEvent, useState } from "react";
 import type { ShownTask } from "../../records/projected-task.ts";
-import { endLabel, taskTimeLabel } from "../../tasks/index.ts";
+import { endLabel, startLabel } from "../../tasks/index.ts";
 import { classes } from "../../ui/classes.ts";
 import { Chip, ChipStart, RepeatMark } from "../chip.tsx";
 import { stretchedTimes } from "../places.ts";
@@ -90,7 +90,7 @@ export function TimedChipFace({ task, height }: { task: ShownTask; height: numbe
   if (height < 36) {
     return (
       <span className="truncate">
-        <ChipTitle task={task} /> <span className="ml-1">{taskTimeLabel(task.due_at)}</span>
+        <ChipTitle task={task} /> <span className="ml-1">{startLabel(task)}</span>
       </span>
     );
   }
