@@ -34,6 +34,8 @@ export interface Booking {
   follows_contact: 0 | 1;
   /** The meeting as it is now; null once it was cancelled, or given to another contact. */
   start_at: string | null;
+  /** What else there is to it is no longer the guest's to know. */
+  is_with_another: 0 | 1;
   /** Its last start, also after that. */
   due_at: string;
   /** What is booked: the type's name, or that of the meeting. */
@@ -61,12 +63,17 @@ export interface NewBooking {
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
 
+/** The meeting is no longer with the contact whom the guest is. Of who booked online, the contact may be taken off it. */
+const IS_WITH_ANOTHER = `(b.contact_id IS NOT NULL
+  AND iif(t.contact_id IS NULL, b.follows_contact, t.contact_id <> b.contact_id))`;
+
 const bookingRow = (condition: string) => `
   SELECT b.id, b.task_id, b.meeting_type_id, b.name, b.email, b.phone, b.timezone, b.reminder_hours, b.told,
     b.told_dates, b.contact_id, b.follows_contact, t.due_at, t.location, t.rsvp_status,
-    iif(t.deleted_at IS NULL AND coalesce(b.contact_id = t.contact_id, TRUE), t.due_at, NULL) AS start_at,
+    iif(t.deleted_at IS NULL AND NOT ${IS_WITH_ANOTHER}, t.due_at, NULL) AS start_at,
+    ${IS_WITH_ANOTHER} AS is_with_another,
     t.recurrence_root IS NOT NULL AS repeats, b.import_key IS NOT NULL AS is_imported,
-    coalesce(m.name, t.title) AS subject
+    coalesce(m.name, iif(${IS_WITH_ANOTHER}, 'Meeting', t.title)) AS subject
   FROM bookings b JOIN tasks t ON t.id = b.task_id LEFT JOIN meeting_types m ON m.id = b.meeting_type_id WHERE ${condition}`;
 
 export const bookingById = (db: Db, id: string): Booking | undefined =>

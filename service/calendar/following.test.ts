@@ -67,7 +67,7 @@ test("a meeting that is given to another contact reminds that one, where it can 
   await give(twin);
   expect(await news()).toEqual([]);
   await give(ben);
-  expect((await news()).sort()).toEqual(["Cancelled: Talk", "Confirmed: Talk"]);
+  expect((await news()).sort()).toEqual(["Cancelled: Meeting", "Confirmed: Talk"]);
   await maya.call("PATCH", `/contacts/${ben}`, { email: "ben@new.test" });
   await maya.call("PATCH", `/tasks/${body.task.id}`, { due_at: "2027-03-02T15:00:00.000Z" });
   await news();

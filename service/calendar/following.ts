@@ -37,6 +37,7 @@ export const followingMeetings: Listener = listen(
       entity_id,
     )?.id;
     const bookings = bookingsOf(account, root ?? entity_id);
+    if (bookings.length === 0) return;
     return (tx) => {
       for (const booking of bookings) follow(tx, booking);
     };

@@ -176,7 +176,8 @@ export function isNews(db: Db, booking: Booking, now: string): boolean {
   if (is_imported) return false;
   if (!told || told === "cancelled") return start_at !== null;
   // Of a series, each date counts; the first one may be long over.
-  return told_dates ? movedDates(db, booking, now).length > 0 : start_at !== told;
+  if (told_dates) return movedDates(db, booking, now).length > 0;
+  return start_at !== told && !(booking.repeats && told <= now);
 }
 
 async function send(

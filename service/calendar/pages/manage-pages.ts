@@ -127,7 +127,7 @@ function countMove(
 function managedBy(service: Service, c: Context): Managed | undefined {
   const opened = openPrivateToken(service, "booking", c.req.param("token") ?? "");
   const booking = opened && bookingById(opened.account, opened.id);
-  if (!booking) return undefined;
+  if (!booking || booking.is_with_another) return undefined;
   const { account } = opened;
   const type = meetingTypes(account).find(({ id }) => id === booking.meeting_type_id);
   return { account, booking, type: type?.is_active ? type : undefined };
