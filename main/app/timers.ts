@@ -4,7 +4,7 @@ import type { Task, TasksReply } from "../../domain/api/tasks.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { refreshTwilioStatus } from "../account/device-twilio.ts";
 import { isNotifyKindOff, refreshNotifyPrefs } from "../account/notify-kinds.ts";
-import { loadSessionToken, resolveUserId } from "../account/session.ts";
+import { inThisSession, loadSessionToken, resolveUserId } from "../account/session.ts";
 import { type WorkerOptions, workerApi } from "../account/worker-api.ts";
 import { getSetting, notificationsEnabled, setSetting } from "../store/settings.ts";
 import { noticesOf } from "./new-messages.ts";
@@ -21,7 +21,8 @@ const TWILIO_REFRESH_MS = 60 * MINUTE;
 
 /** Answers how to stop them. A pass that fails is silent; the next one comes soon. */
 export function startBackgroundTimers(shell: Shell): () => void {
-  const run = (pass: (shell: Shell) => Promise<unknown>) => () => void pass(shell).catch(() => {});
+  const run = (pass: (shell: Shell) => Promise<unknown>) => () =>
+    void inThisSession(() => pass(shell)).catch(() => {});
   const askTwilio = run((shell) => refreshTwilioStatus(shell.credentials));
   askTwilio();
   const intervals = [
