@@ -1,5 +1,6 @@
 /** Every area of the service, in the order in which their tables are made. */
 import type { Area } from "./area.ts";
+import { billing } from "./billing/index.ts";
 import { calendar } from "./calendar/index.ts";
 import { companies } from "./companies/index.ts";
 import { contacts } from "./contacts/index.ts";
@@ -37,6 +38,7 @@ export const areas: Area[] = [
   tasks,
   tags,
   calendar,
+  billing,
   timeTracking,
   files,
   onboarding,

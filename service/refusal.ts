@@ -22,9 +22,9 @@ export function faulty(
   fault: string,
   code: "INVALID_BODY" | "INVALID_QUERY" = "INVALID_BODY",
 ): Refusal {
-  // The rows of a file are counted from one.
+  // The rows of a list are counted from one.
   const place = field
-    .replace(/^rows\.(\d+)/, (_, row) => `row ${Number(row) + 1}`)
+    .replace(/^(row|line|charge|tax)e?s\.(\d+)/, (_, kind, at) => `${kind} ${Number(at) + 1}`)
     .replace(/_(id|b64)$/, "")
     .replace(/[._]/g, " ");
   // The library that checks a value's type begins a sentence of its own.

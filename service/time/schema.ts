@@ -43,6 +43,15 @@ export const timeSteps: Step[] = [
       END;
     `,
   },
+  {
+    name: "time:2",
+    landed: "2026-12-31T23:03",
+    run: `
+      -- The invoice that bills it: a draft holds it, a void one lets it go.
+      ALTER TABLE time_entries ADD COLUMN invoice_id TEXT;
+      CREATE INDEX time_entries_invoice ON time_entries (invoice_id) WHERE invoice_id IS NOT NULL;
+    `,
+  },
 ];
 
 export const timeTables: Tables = {
@@ -56,6 +65,7 @@ export const timeTables: Tables = {
       contact_id: outlives("contacts"),
       company_id: outlives("companies"),
       deal_id: outlives("deals"),
+      invoice_id: outlives("invoices"),
     },
     values: {
       started_at: instant,

@@ -1,0 +1,175 @@
+/**
+ * What invoices and quotes have alike: from what the editor sent to what is stored, issuing, and reading it back. As long
+ * as a document is a draft, it shows customer and business as they are at present. Issuing writes them into it, and from
+ * then on nothing that it says changes.
+ */
+import type { BilledDocument } from "../../domain/api/billing/documents.ts";
+import type { SavedItem } from "../../domain/api/billing/saved.ts";
+import { convertPrice } from "../../domain/exchange.ts";
+import { MOST_CENTS, moneyValue, toMinor } from "../../domain/money.ts";
+import { foldText } from "../../domain/text.ts";
+import { checkLinks } from "../records/links.ts";
+import { faulty, refuse } from "../refusal.ts";
+import type { Tx } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { customerOf } from "./customers.ts";
+import { itemById } from "./items.ts";
+import { type Series, takeNumber } from "./numbers.ts";
+import type { DocumentBody } from "./payload.ts";
+import { ratesOf } from "./rates.ts";
+import { reckon } from "./reckoning.ts";
+import type { Content, Customer, DocumentFields, Line } from "./rows.ts";
+import { businessOf, imageAddress, ownCurrency } from "./settings.ts";
+
+/** The columns of a draft, for `columnsFor`. */
+export function draftFields(tx: Tx, body: DocumentBody) {
+  const { contact_id, currency } = body;
+  const company_id = contact_id ? null : body.company_id;
+  checkLinks(tx, { contact_id, company_id });
+  const customer = customerOf(tx, { contact_id, company_id });
+  const rates = ratesOf(tx);
+  const own = ownCurrency(tx);
+  const exchange_rate = currency === own ? null : (body.exchange_rate ?? rates[currency] ?? null);
+  const prices = { own, rates: { ...rates, [currency]: exchange_rate ?? undefined } };
+
+  const content: Content = {
+    currency,
+    taxes: body.taxes,
+    lines: body.lines.map((line, i) => readLine(tx, line, `lines.${i}`, currency, prices)),
+    charges: body.charges.map((charge, i) => ({
+      ...charge,
+      amount: minorOf(charge.amount, currency, `charges.${i}.amount`),
+    })),
+  };
+  return {
+    ...reckon(content, customer?.is_tax_exempt ?? false),
+    contact_id,
+    company_id,
+    customer: printed(customer),
+    exchange_rate,
+    issue_date: body.issue_date,
+    notes: body.notes ?? null,
+    terms: body.terms ?? null,
+    searchable_text: foldText(customer?.name),
+  };
+}
+
+/** What issuing writes into a document: its number, whom it bills, who bills, and what it comes to. */
+export function issuedFields(tx: Tx, series: Series, draft: DocumentFields) {
+  const present = customerOf(tx, draft);
+  const customer = present ? printed(present) : draft.customer;
+  if (!customer.name) throw refuse("CONFLICT", "Choose a customer before you issue this.");
+  if (draft.lines.length === 0) throw refuse("CONFLICT", "Add a line before you issue this.");
+  const { subtotal_minor, tax_minor, total_minor, taxed, lines } = present
+    ? reckon(draft, present.is_tax_exempt)
+    : draft;
+  if (total_minor < 0) {
+    throw refuse("CONFLICT", "This comes to less than nothing. Give money back by a credit note.");
+  }
+  const number = takeNumber(tx, series);
+  return {
+    number,
+    customer,
+    business: businessOf(tx),
+    lines,
+    subtotal_minor,
+    tax_minor,
+    total_minor,
+    taxed,
+    searchable_text: foldText(number, customer.name),
+  };
+}
+
+export function shownDocument(db: Db, row: DocumentFields): BilledDocument {
+  const { currency } = row;
+  const money = (minor: number) => moneyValue(minor, currency);
+  const business = row.business ?? businessOf(db);
+  const customer = row.number ? undefined : customerOf(db, row);
+  return {
+    id: row.id,
+    number: row.number,
+    customer_name: customer?.name || row.customer.name,
+    contact_id: row.contact_id,
+    company_id: row.company_id,
+    business: {
+      name: business.name,
+      address: business.address,
+      logo_url: imageAddress(row.user_id, business.logo),
+    },
+    currency,
+    exchange_rate: row.exchange_rate,
+    issue_date: row.issue_date,
+    sent_at: row.sent_at,
+    notes: row.notes,
+    terms: row.terms,
+    taxes: row.taxes,
+    lines: row.lines.map(({ price, discount, net, item_id, ...line }, i) => ({
+      ...line,
+      id: String(i + 1),
+      unit_price: money(price),
+      discount_amount: discount === null ? null : money(discount),
+      net: money(net),
+    })),
+    charges: row.charges.map((charge, i) => ({
+      ...charge,
+      id: String(i + 1),
+      amount: money(charge.amount),
+    })),
+    subtotal: money(row.subtotal_minor),
+    tax: money(row.tax_minor),
+    tax_breakdown: row.taxed.flatMap(({ id, name, rate, tax }) =>
+      rate === null ? [] : [{ id, name, rate, tax: money(tax) }],
+    ),
+    total: money(row.total_minor),
+    pdf_problem: row.pdf_problem,
+    updated_at: row.updated_at,
+  };
+}
+
+const printed = (customer: Customer | undefined): Customer => ({
+  name: customer?.name ?? "",
+  address: customer?.address ?? null,
+  tax_id: customer?.tax_id ?? null,
+});
+
+interface Prices {
+  own: string;
+  rates: Record<string, string | undefined>;
+}
+
+function readLine(
+  tx: Tx,
+  { unit_price, discount_amount, ...line }: DocumentBody["lines"][number],
+  at: string,
+  currency: string,
+  prices: Prices,
+): Line {
+  const price =
+    unit_price ?? (line.item_id && priceOf(itemById(tx, line.item_id), currency, prices));
+  if (!price) {
+    const why = line.item_id ? `: there is no exchange rate for ${currency} yet` : "";
+    throw faulty(`${at}.unit_price`, `is missing${why}`);
+  }
+  return {
+    ...line,
+    name: line.name || itemById(tx, line.item_id ?? "").name,
+    description: line.description ?? null,
+    price: minorOf(price, currency, `${at}.unit_price`),
+    discount: discount_amount ? minorOf(discount_amount, currency, `${at}.discount_amount`) : null,
+    net: 0,
+  };
+}
+
+/** The item's own price in the currency, else what its base price comes to. */
+function priceOf(item: SavedItem, currency: string, { own, rates }: Prices): string | null {
+  const set = item.prices.find((price) => price.currency === currency);
+  return set?.unit_price ?? convertPrice(item.unit_price, item.base_currency, currency, own, rates);
+}
+
+/** An amount in the smallest unit; refused where it is too large to be money. */
+export function minorOf(typed: string, currency: string, field: string): number {
+  const minor = toMinor(typed, currency);
+  if (minor === null) throw faulty(field, "is not an amount such as 1,234.50");
+  if (minor > MOST_CENTS || minor < -MOST_CENTS) throw faulty(field, "is too much");
+  return Number(minor);
+}

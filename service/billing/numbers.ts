@@ -1,0 +1,57 @@
+/**
+ * The series of numbers. One is taken in the transaction that issues its document, so that each is given out once and none
+ * is missing, however many issue at the same moment and whenever the service ends.
+ */
+import type { InvoiceNumbering } from "../../domain/api/billing/settings.ts";
+import { refuse } from "../refusal.ts";
+import { insert, type Tx, update } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+
+const SERIES = {
+  invoice: { prefix: "INV-", taken: "SELECT 1 FROM invoices WHERE number = ?" },
+  quote: { prefix: "QT-", taken: "SELECT 1 FROM quotes WHERE number = ?" },
+  credit_note: { prefix: "CN-", taken: "SELECT 1 FROM credit_notes WHERE number = ?" },
+  receipt: { prefix: "RC-", taken: "SELECT 1 FROM invoice_payments WHERE receipt_number = ?" },
+};
+
+export type Series = keyof typeof SERIES;
+
+const PADDING = 4;
+
+/** The next number is one that is free: a backup may have brought documents that are ahead of the series. */
+export function numbering(db: Db, series: Series): InvoiceNumbering {
+  const stored = db.get<InvoiceNumbering>(
+    "SELECT prefix, padding, next_number FROM document_numbers WHERE name = ? AND deleted_at IS NULL",
+    series,
+  );
+  const { prefix, taken } = SERIES[series];
+  const next = { prefix, padding: PADDING, next_number: 1, ...stored };
+  while (db.get(taken, numberOf(next))) next.next_number++;
+  return next;
+}
+
+export function takeNumber(tx: Tx, series: Series): string {
+  const next = numbering(tx, series);
+  save(tx, series, { ...next, next_number: next.next_number + 1 });
+  return numberOf(next);
+}
+
+export function changeNumbering(tx: Tx, series: Series, changes: Partial<InvoiceNumbering>): void {
+  const before = numbering(tx, series);
+  if ((changes.next_number ?? Infinity) < before.next_number) {
+    throw refuse(
+      "CONFLICT",
+      `The next number can't be lower than ${before.next_number}: it would be given out twice.`,
+    );
+  }
+  save(tx, series, { ...before, ...changes });
+}
+
+const numberOf = ({ prefix, padding, next_number }: InvoiceNumbering): string =>
+  prefix + String(next_number).padStart(padding, "0");
+
+function save(tx: Tx, name: Series, { prefix, padding, next_number }: InvoiceNumbering): void {
+  const row = tx.get<{ id: string }>("SELECT id FROM document_numbers WHERE name = ?", name);
+  if (row) update(tx, "document_numbers", row.id, { prefix, padding, next_number });
+  else insert(tx, "document_numbers", { name, prefix, padding, next_number });
+}

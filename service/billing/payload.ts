@@ -1,0 +1,104 @@
+/** What the editor of invoices and quotes may send. */
+import { z } from "zod";
+import { normalizeTaxRate } from "../../domain/invoices.ts";
+import { parseDecimal } from "../../domain/money.ts";
+import { name, prose, text } from "../http/read.ts";
+
+const MOST_LINES = 1_000;
+const MOST_TAXES = 20;
+const MOST_OF_ONE = 1e9;
+
+export const currency = text(10)
+  .trim()
+  .toUpperCase()
+  .regex(/^[A-Z]{3}$/, "is no currency such as CAD");
+
+export const date = z.iso.date("is not a date such as 2027-03-08");
+
+/** Decimal text, kept as typed. */
+export const amount = text(40)
+  .trim()
+  .refine((typed) => parseDecimal(typed), "is not an amount such as 1,234.50");
+
+/** Empty texts are none. */
+const optional = <S extends z.ZodType>(schema: S) =>
+  z
+    .union([z.literal(""), schema])
+    .nullish()
+    .transform((value) => value || null);
+
+/** Percent. */
+export const rate = text(40).transform((typed, context) => {
+  const normal = normalizeTaxRate(typed);
+  if (!normal) context.addIssue("is not a percentage from 0 to 100, such as 9.975");
+  return normal;
+});
+
+/** What one unit of the account's own currency buys. */
+export const exchangeRate = amount.refine(
+  (typed) => (parseDecimal(typed)?.digits ?? 0n) > 0n,
+  "is not above 0",
+);
+
+const id = text(100).nullish().default(null);
+const taxIds = z.array(text(20)).max(MOST_TAXES);
+
+const quantity = text(40)
+  .trim()
+  .transform((typed) => typed || "1")
+  .refine((typed) => parseDecimal(typed), "is not a number such as 1.5")
+  .refine(
+    (typed) => Math.abs(Number(typed.replaceAll(",", ""))) <= MOST_OF_ONE,
+    "is more than can be billed",
+  );
+
+const percentage = amount.refine(
+  (typed) => Number(typed.replaceAll(",", "")) >= 0 && Number(typed.replaceAll(",", "")) <= 100,
+  "is not a percentage from 0 to 100",
+);
+
+const billedLine = z
+  .object({
+    item_id: id,
+    name: text(500).trim(),
+    description: prose(),
+    quantity,
+    unit_price: optional(amount),
+    tax_ids: taxIds,
+    discount_percent: optional(percentage),
+    discount_amount: optional(amount),
+    time_entry_id: id,
+  })
+  .refine((one) => one.name || one.item_id, { path: ["name"], message: "is missing" });
+
+export const documentBody = z.object({
+  request_id: text(100).optional(),
+  updated_at: text(40).optional(),
+  contact_id: id,
+  company_id: id,
+  currency,
+  exchange_rate: exchangeRate.optional(),
+  issue_date: date,
+  notes: prose(),
+  terms: prose(),
+  taxes: z
+    .array(
+      z.object({ id: text(20).regex(/^t\d+$/, "is not one such as t1"), name: name(100), rate }),
+    )
+    .max(MOST_TAXES, `are more than ${MOST_TAXES}`)
+    .refine((taxes) => new Set(taxes.map(({ id }) => id)).size === taxes.length, "name one twice"),
+  lines: z.array(billedLine).max(MOST_LINES, `are more than ${MOST_LINES.toLocaleString("en")}`),
+  charges: z
+    .array(z.object({ label: name(200), amount, tax_ids: taxIds }))
+    .max(MOST_LINES, `are more than ${MOST_LINES.toLocaleString("en")}`),
+});
+
+export const invoiceBody = documentBody
+  .extend({ due_date: date })
+  .refine(({ issue_date, due_date }) => due_date >= issue_date, {
+    path: ["due_date"],
+    message: "is before the date of issue",
+  });
+
+export type DocumentBody = z.output<typeof documentBody>;
+export type InvoiceBody = z.output<typeof invoiceBody>;

@@ -1,0 +1,281 @@
+/** The tables of money: documents, what was paid on them, and what is kept for further ones. */
+import { z } from "zod";
+import { recordTable, type Step } from "../store/steps.ts";
+import { goesWith, outlives, type Tables } from "../store/tables.ts";
+import { day, jsonOf, oneOf } from "../store/values.ts";
+import {
+  businessShape,
+  chargeShape,
+  customerShape,
+  lineShape,
+  taxedShape,
+  taxShape,
+} from "./rows.ts";
+
+/** What invoices and quotes have alike. Amounts are whole numbers in the smallest unit of the currency. */
+const DOCUMENT = `
+  contact_id TEXT,
+  company_id TEXT,
+  status TEXT NOT NULL DEFAULT 'draft',
+  number TEXT,
+  -- JSON, as are the columns with lists. A draft's are read anew whenever it is shown.
+  customer TEXT NOT NULL,
+  business TEXT,
+  currency TEXT NOT NULL,
+  exchange_rate TEXT,
+  issue_date TEXT NOT NULL,
+  sent_at TEXT,
+  notes TEXT,
+  terms TEXT,
+  taxes TEXT NOT NULL,
+  lines TEXT NOT NULL,
+  charges TEXT NOT NULL,
+  subtotal_minor INTEGER NOT NULL,
+  tax_minor INTEGER NOT NULL,
+  total_minor INTEGER NOT NULL,
+  -- What each tax comes to, and on how much.
+  taxed TEXT NOT NULL,
+  searchable_text TEXT NOT NULL,
+  -- Stands in its public address until the user revokes that.
+  link_key TEXT,
+  pdf_problem TEXT`;
+
+export const billingSteps: Step[] = [
+  {
+    name: "billing:1",
+    landed: "2026-12-31T23:02",
+    run: `
+      ${recordTable(
+        "invoices",
+        `${DOCUMENT},
+         due_date TEXT NOT NULL,
+         -- Both follow from its payments and credit notes.
+         paid_minor INTEGER NOT NULL DEFAULT 0,
+         balance_minor INTEGER NOT NULL DEFAULT 0`,
+      )}
+      -- Each with all that lists and sums ask, since the records are long.
+      CREATE INDEX invoices_listed ON invoices
+        (issue_date, created_at, status, balance_minor, contact_id, company_id, searchable_text)
+        WHERE deleted_at IS NULL;
+      CREATE INDEX invoices_sums ON invoices
+        (status, currency, due_date, balance_minor, contact_id, company_id) WHERE deleted_at IS NULL;
+      CREATE INDEX invoices_contact ON invoices (contact_id, issue_date);
+      CREATE INDEX invoices_company ON invoices (company_id, issue_date);
+      CREATE INDEX invoices_number ON invoices (number);
+
+      ${recordTable(
+        "quotes",
+        `${DOCUMENT},
+         valid_until TEXT NOT NULL,
+         internal_memo TEXT,
+         deposit_percent TEXT,
+         deposit_minor INTEGER,
+         accepted_by_name TEXT,
+         accepted_at TEXT,
+         accepted_via TEXT,
+         declined_at TEXT,
+         declined_reason TEXT,
+         voided_at TEXT,
+         converted_invoice_id TEXT`,
+      )}
+      CREATE INDEX quotes_listed ON quotes
+        (issue_date, created_at, status, valid_until, currency, total_minor, contact_id, company_id)
+        WHERE deleted_at IS NULL;
+      CREATE INDEX quotes_contact ON quotes (contact_id, issue_date);
+      CREATE INDEX quotes_company ON quotes (company_id, issue_date);
+      CREATE INDEX quotes_number ON quotes (number);
+
+      ${recordTable(
+        "credit_notes",
+        `invoice_id TEXT NOT NULL,
+         number TEXT NOT NULL,
+         issue_date TEXT NOT NULL,
+         reason TEXT NOT NULL,
+         currency TEXT NOT NULL,
+         total_minor INTEGER NOT NULL,
+         taxed TEXT NOT NULL,
+         voided_at TEXT,
+         sent_at TEXT,
+         pdf_problem TEXT`,
+      )}
+      CREATE INDEX credit_notes_invoice ON credit_notes (invoice_id);
+      CREATE INDEX credit_notes_number ON credit_notes (number);
+
+      ${recordTable(
+        "invoice_payments",
+        `invoice_id TEXT,
+         -- The deposit of a quote counts on the invoice that the quote becomes.
+         quote_id TEXT,
+         credit_note_id TEXT,
+         -- The payment that a refund gives back.
+         refunded_id TEXT,
+         method TEXT NOT NULL,
+         reference TEXT,
+         received_at TEXT NOT NULL,
+         -- Below zero for refunds.
+         amount_minor INTEGER NOT NULL,
+         currency TEXT NOT NULL,
+         reversed_at TEXT,
+         -- Its name at whoever took the money, so that it counts once however often that is told.
+         outside_id TEXT,
+         receipt_number TEXT,
+         receipt_error TEXT`,
+      )}
+      CREATE INDEX invoice_payments_invoice ON invoice_payments (invoice_id);
+      CREATE INDEX invoice_payments_quote ON invoice_payments (quote_id);
+      CREATE INDEX invoice_payments_received ON invoice_payments (received_at);
+      CREATE UNIQUE INDEX invoice_payments_outside ON invoice_payments (outside_id)
+        WHERE outside_id IS NOT NULL;
+
+      -- The series of numbers: invoices, quotes, credit notes, receipts.
+      ${recordTable(
+        "document_numbers",
+        "name TEXT NOT NULL, prefix TEXT NOT NULL, padding INTEGER NOT NULL, next_number INTEGER NOT NULL",
+      )}
+
+      ${recordTable(
+        "invoice_items",
+        `name TEXT NOT NULL,
+         description TEXT,
+         base_currency TEXT NOT NULL,
+         unit_price TEXT NOT NULL,
+         default_tax_rate TEXT,
+         -- By currency, as JSON.
+         prices TEXT NOT NULL`,
+      )}
+
+      ${recordTable(
+        "billing_profiles",
+        `contact_id TEXT,
+         company_id TEXT,
+         currency TEXT NOT NULL,
+         payment_terms_days INTEGER NOT NULL,
+         billing_email TEXT,
+         billing_address TEXT,
+         tax_id TEXT,
+         is_tax_exempt INTEGER NOT NULL DEFAULT 0`,
+      )}
+      CREATE INDEX billing_profiles_contact ON billing_profiles (contact_id);
+      CREATE INDEX billing_profiles_company ON billing_profiles (company_id);
+
+      -- What one unit of the account's own currency buys.
+      ${recordTable(
+        "exchange_rates",
+        "currency TEXT NOT NULL, rate TEXT NOT NULL, is_manual INTEGER NOT NULL DEFAULT 0",
+      )}
+
+      ${recordTable(
+        "invoice_schedules",
+        `invoice_id TEXT NOT NULL,
+         frequency TEXT NOT NULL,
+         -- By its day a 31st stays the last of the month.
+         first_date TEXT NOT NULL,
+         next_run_date TEXT,
+         end_date TEXT,
+         is_sent INTEGER NOT NULL DEFAULT 0,
+         last_error TEXT,
+         last_invoice_id TEXT`,
+      )}
+      CREATE INDEX invoice_schedules_invoice ON invoice_schedules (invoice_id);
+
+      -- Each reminder that went out, by how many days after the due date it was meant.
+      ${recordTable("invoice_reminders", "invoice_id TEXT NOT NULL, days INTEGER NOT NULL, sent_on TEXT NOT NULL")}
+      CREATE INDEX invoice_reminders_invoice ON invoice_reminders (invoice_id);
+
+      -- Logos and the like, which documents and mails show from then on.
+      ${recordTable(
+        "shop_images",
+        "content_type TEXT NOT NULL, size_bytes INTEGER NOT NULL, file TEXT NOT NULL",
+      )}
+      CREATE INDEX shop_images_file ON shop_images (file);
+    `,
+  },
+];
+
+const list = (shape: z.ZodType, what: string) => jsonOf(z.array(shape), what);
+const currency = z.string().regex(/^[A-Z]{3}$/, "is no currency such as CAD");
+
+const documentValues = {
+  customer: jsonOf(customerShape, "a customer"),
+  business: jsonOf(businessShape, "a business"),
+  currency,
+  issue_date: day,
+  taxes: list(taxShape, "a list of taxes"),
+  lines: list(lineShape, "a list of lines"),
+  charges: list(chargeShape, "a list of charges"),
+  taxed: list(taxedShape, "a list of taxes"),
+};
+
+const RECORDS = { clients: {}, reset: "emptied", backup: "replaced", purged: true } as const;
+const SET_UP = { clients: {}, reset: "kept", backup: "replaced", purged: true } as const;
+
+export const billingTables: Tables = {
+  shop_images: { ...SET_UP, purged: false, links: {}, files: { file: "counted" } },
+  // A number that was given out stays taken, also when an older backup comes back.
+  document_numbers: { ...SET_UP, backup: "added", purged: false, links: {}, same: ["name"] },
+  exchange_rates: { ...SET_UP, links: {}, same: ["currency"], values: { currency } },
+  invoice_items: {
+    ...SET_UP,
+    links: {},
+    values: {
+      base_currency: currency,
+      prices: jsonOf(z.record(z.string(), z.string()), "a list of prices"),
+    },
+  },
+  billing_profiles: {
+    ...RECORDS,
+    links: {
+      contact_id: goesWith("contacts", { once: [] }),
+      company_id: goesWith("companies", { once: [] }),
+    },
+    values: { currency },
+  },
+  invoices: {
+    ...RECORDS,
+    links: { contact_id: outlives("contacts"), company_id: outlives("companies") },
+    values: {
+      ...documentValues,
+      status: oneOf(["draft", "issued", "partially_paid", "paid", "void"]),
+      due_date: day,
+    },
+  },
+  quotes: {
+    ...RECORDS,
+    links: {
+      contact_id: outlives("contacts"),
+      company_id: outlives("companies"),
+      converted_invoice_id: outlives("invoices"),
+    },
+    values: {
+      ...documentValues,
+      status: oneOf(["draft", "open", "accepted", "declined", "void"]),
+      valid_until: day,
+      accepted_via: oneOf(["manual", "online"]),
+    },
+  },
+  credit_notes: {
+    ...RECORDS,
+    links: { invoice_id: goesWith("invoices") },
+    values: { issue_date: day, currency, taxed: documentValues.taxed },
+  },
+  invoice_payments: {
+    ...RECORDS,
+    links: {
+      invoice_id: outlives("invoices"),
+      quote_id: outlives("quotes"),
+      credit_note_id: goesWith("credit_notes"),
+      refunded_id: outlives("invoice_payments"),
+    },
+    values: { currency },
+  },
+  invoice_schedules: {
+    ...RECORDS,
+    links: { invoice_id: goesWith("invoices"), last_invoice_id: outlives("invoices") },
+    values: { first_date: day, next_run_date: day, end_date: day },
+  },
+  invoice_reminders: {
+    ...RECORDS,
+    links: { invoice_id: goesWith("invoices") },
+    values: { sent_on: day },
+  },
+};

@@ -1,0 +1,94 @@
+/** How an account bills: what its papers say of it, and what new documents start with. */
+import { z } from "zod";
+import type { InvoiceSettings } from "../../domain/api/billing/settings.ts";
+import { currencyAt } from "../../domain/currencies.ts";
+import { readStored, store } from "../settings/stored.ts";
+import type { Tx } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { accountZone } from "../tasks/dates.ts";
+import type { Business } from "./rows.ts";
+
+const text = z.string().nullable().default(null);
+
+const stored = z.object({
+  business_name: text,
+  business_email: text,
+  business_phone: text,
+  business_address: text,
+  business_tax_id: text,
+  business_website: text,
+  /** The id of its image. */
+  logo: text,
+  payment_instructions: text,
+  email_subject: text,
+  email_message: text,
+  /** Null until the user has said it. */
+  default_currency: text,
+  default_terms_days: z.int().nullable().default(null),
+  default_notes: text,
+  default_terms_text: text,
+});
+
+export type StoredSettings = z.infer<typeof stored>;
+
+const NONE = stored.parse({});
+
+export const storedSettings = (db: Db): StoredSettings => readStored(db, "billing", stored) ?? NONE;
+
+export function changeSettings(tx: Tx, changes: Partial<StoredSettings>): void {
+  store(tx, "billing", { ...storedSettings(tx), ...changes });
+}
+
+/** The account's own currency: chosen, or that of where it is. */
+export const ownCurrency = (db: Db): string =>
+  storedSettings(db).default_currency ?? currencyAt(accountZone(db));
+
+export function shownSettings(db: Db): InvoiceSettings {
+  const { logo, default_currency, ...settings } = storedSettings(db);
+  return {
+    ...settings,
+    logo_url: imageAddress(userId(db), logo),
+    default_currency: ownCurrency(db),
+    default_currency_is_guess: default_currency === null,
+  };
+}
+
+const userId = (db: Db): string => db.get<{ id: string }>("SELECT id FROM users")?.id ?? "";
+
+/** Where the service shows an image of the account to everybody (`images.ts`): below its own address. */
+export const imageAddress = (accountId: string, image: string | null): string | null =>
+  image && `/images/${accountId}/${image}`;
+
+const taxNumbers = z.array(z.object({ label: z.string(), number: z.string() }));
+
+export const taxNumbersOf = (db: Db): z.infer<typeof taxNumbers> =>
+  readStored(db, "tax_numbers", taxNumbers) ?? [];
+
+/** As papers show it from now on. Those that are issued keep what they say. */
+export function businessOf(db: Db): Business {
+  const settings = storedSettings(db);
+  const numbers = taxNumbersOf(db).map(({ label, number }) => `${label} ${number}`.trim());
+  const single = settings.business_tax_id;
+  return {
+    name: settings.business_name ?? ownName(db) ?? "",
+    address: settings.business_address,
+    email: settings.business_email,
+    phone: settings.business_phone,
+    website: settings.business_website,
+    logo: settings.logo,
+    tax_numbers: numbers.length > 0 || !single ? numbers : [single],
+    payment_instructions: settings.payment_instructions,
+  };
+}
+
+interface Names {
+  company_name: string | null;
+  display_name: string | null;
+  first_name: string | null;
+}
+
+/** What the user goes by where the business has no name. */
+function ownName(db: Db): string | null {
+  const names = db.get<Names>("SELECT company_name, display_name, first_name FROM users");
+  return names?.company_name || names?.display_name || names?.first_name || null;
+}
