@@ -10,7 +10,7 @@ interface Request extends Omit<RequestInit, "body"> {
   headers?: Record<string, string>;
   /**
    * Milliseconds until the reply has to begin. Only reads have a limit, and a GET has it by itself: a write may be under
-   * way all the same.
+   * way all the same, and is waited for as long as the service answers anything.
    */
   patience?: number;
   /** Takes the content of a good reply that is too long for memory; from the beginning when the request is repeated. */
@@ -21,10 +21,20 @@ export const READING_PATIENCE = 30_000;
 
 /** The service hangs, or its computer can't be reached: asking again would only make the user wait longer. */
 export class NoAnswerError extends Error {
-  constructor() {
-    super("The account service doesn't answer.");
+  /** Written it may be all the same. */
+  readonly mayBeDone: boolean;
+  constructor(mayBeDone = false) {
+    super(
+      mayBeDone
+        ? "Halvery got no answer. This may be saved all the same: look before you repeat it."
+        : "The account service doesn't answer.",
+    );
+    this.mayBeDone = mayBeDone;
   }
 }
+
+/** The address from which silence was the last that was heard. */
+let silent: string | undefined;
 
 export interface ServiceReply {
   /** A status from 200 to 299. */
@@ -53,8 +63,13 @@ export async function requestService(
   const limit = patience ?? (init.method === "GET" ? READING_PATIENCE : undefined);
   for (let pauses = 0; ; pauses++) {
     const base = await serviceAddress();
+    // One long wait is enough.
+    if (silent === base && !(await answers(base, SHORT_PATIENCE))) throw new NoAnswerError();
+    silent = undefined;
+    // What is sent in pieces takes its time, and may keep a service on this computer from anything else.
+    const mayHang = limit === undefined && typeof init.body !== "object";
     try {
-      const response = await begun(limit, (signal) =>
+      const response = await begun(limit, mayHang ? base : undefined, (signal) =>
         fetch(base + path, { ...init, headers, signal } as RequestInit),
       );
       const { ok, status, body } = response;
@@ -66,26 +81,47 @@ export async function requestService(
       return { ok, status, contentType, pieces: await piecesOf(body) };
     } catch (error) {
       const reason = (error as { cause?: { code?: string } }).cause?.code;
-      if (reason === "UND_ERR_CONNECT_TIMEOUT") throw new NoAnswerError();
+      const isUnreachable = reason === "UND_ERR_CONNECT_TIMEOUT";
+      if (isUnreachable || error instanceof NoAnswerError) silent = base;
+      if (isUnreachable) throw new NoAnswerError();
       if (reason !== "ECONNREFUSED" || !isRestarting() || pauses === MOST_PAUSES) throw error;
     }
     await pause(PAUSE);
   }
 }
 
+/** `written` is the service's address, for a write. */
 async function begun<T>(
   patience: number | undefined,
+  written: string | undefined,
   run: (signal?: AbortSignal) => Promise<T>,
 ): Promise<T> {
-  if (patience === undefined) return run();
+  if (patience === undefined && written === undefined) return run();
   const waiting = new AbortController();
-  const timer = setTimeout(() => waiting.abort(new NoAnswerError()), patience);
+  let isOver = false;
+  let timer = setTimeout(check, patience ?? READING_PATIENCE - LAST_QUESTION);
+  async function check(): Promise<void> {
+    const isAtWork = written !== undefined && (await answers(written, LAST_QUESTION));
+    if (!isAtWork) waiting.abort(new NoAnswerError(written !== undefined));
+    else if (!isOver) timer = setTimeout(check, READING_PATIENCE);
+  }
   try {
     return await run(waiting.signal);
   } finally {
+    isOver = true;
     clearTimeout(timer);
   }
 }
+
+const LAST_QUESTION = 10_000;
+const SHORT_PATIENCE = 3_000;
+
+/** Whatever it says: only a service that hangs says nothing. */
+const answers = (base: string, patience: number): Promise<boolean> =>
+  begun(patience, undefined, (signal) => fetch(base, { method: "HEAD", signal })).then(
+    () => true,
+    (error) => !(error instanceof NoAnswerError),
+  );
 
 const LONGEST_TURN = 10;
 

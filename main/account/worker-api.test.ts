@@ -120,6 +120,23 @@ test.each([
   },
 );
 
+test("a write is waited for while the service answers anything, and given up when it hangs", async () => {
+  const asked: string[] = [];
+  await fakeService(({ method }) => (asked.push(method) === 2 ? [200, {}] : "hang"));
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  const clock = setInterval(() => vi.advanceTimersByTime(1_000), 20);
+  onTestFinished(() => {
+    clearInterval(clock);
+    vi.useRealTimers();
+  });
+  const write = () => failureOf(workerApi("/contacts", { method: "POST", body: {} }));
+  expect(await write()).toMatchObject({ code: "MAYBE_DONE" });
+  expect(asked).toEqual(["POST", "HEAD", "HEAD"]);
+  // The next isn't even sent.
+  expect(await write()).toMatchObject({ code: "NETWORK" });
+  expect(asked).toEqual(["POST", "HEAD", "HEAD", "HEAD"]);
+});
+
 test("a service whose computer can't be reached is not asked again", async () => {
   await fakeService(() => [200, {}]);
   const cause = { code: "UND_ERR_CONNECT_TIMEOUT" };

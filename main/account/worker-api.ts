@@ -145,8 +145,12 @@ export async function tries(
       // The reply came, and there is no room for it.
       if (isDiskFull(error)) throw error;
       const reason = describeFetchError(error);
-      if (n === most || error instanceof NoAnswerError)
+      if (error instanceof NoAnswerError && error.mayBeDone) {
+        throw new WorkerApiError(0, "MAYBE_DONE", reason);
+      }
+      if (n === most || error instanceof NoAnswerError) {
         throw new WorkerApiError(0, "NETWORK", reason);
+      }
       console.warn(`[workerApi] ${what} — ${reason}; retry ${n}/${most - 1}`);
       await pause(200 * n + Math.floor(Math.random() * 120));
     }

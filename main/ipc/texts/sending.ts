@@ -46,7 +46,7 @@ export async function sendSmsText(
       ...(pictures.length > 0 && { media_ids: pictures }),
     },
   }).catch(async (error) => {
-    const lost = error.code === "NETWORK" && (await lostReply(id));
+    const lost = error.status === 0 && (await lostReply(id));
     if (lost) return lost;
     throw refusalOf(error);
   });
