@@ -10,6 +10,7 @@ import type {
   DuplicateGroup,
   MergeReply,
 } from "../../domain/api/contacts.ts";
+import type { Audience, Channel, Reach } from "../../domain/audience.ts";
 import type { BulkDeleteResult } from "../bulk-delete.ts";
 import { group, passed, request } from "../operation.ts";
 import { addressGroup } from "./records.ts";
@@ -88,8 +89,11 @@ export const contacts = group("contacts", {
   /** At most 20, by name. */
   search: request<(text: string) => FoundContact[]>(),
   /** For choosing one while typing: the best 50. Without a text, the first by name. */
-  pick: request<(text?: string) => OfferedContact[]>(),
+  pick: request<(text?: string, reachedBy?: Channel) => OfferedContact[]>(),
   pickerList: request<() => PickedContact[]>(),
+  /** The ids of an audience, without those whom the channel can't reach, in the order of the list. */
+  audience: request<(channel: Channel, audience: Audience) => string[]>(),
+  audienceReach: request<(channel: Channel) => Reach>(),
   count: request<() => number>(),
   /** Contacts with this e-mail address or phone number, at most 25. */
   findDuplicates: request<(probe: DuplicateProbe) => Contact[]>(),

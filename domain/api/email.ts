@@ -209,7 +209,7 @@ export interface BulkEmailBody {
 
 export interface BulkEmailResult {
   queued: number;
-  skipped: { contact_id: string; reason: string }[];
+  skipped: { contact_id: string; name: string; reason: string }[];
   /** When the last one is expected to go out; null when none was queued. */
   finishes_at: string | null;
 }

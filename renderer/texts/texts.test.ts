@@ -1,8 +1,6 @@
 import { expect, test } from "vitest";
-import type { PickedContact } from "../../bridge/contract/contacts.ts";
 import type { SmsThread } from "../../bridge/contract/texts.ts";
 import { priceText } from "../phone/settings/buy-dialog.tsx";
-import { type Audience, resolveAudience } from "../records/messages/audience/audience.ts";
 import { costInDollars, minutesFor } from "./bulk/estimate.ts";
 import { groupMessagesByDay } from "./conversation/days.ts";
 import { deliveryOf } from "./conversation/delivery.ts";
@@ -76,27 +74,6 @@ test.each([
     { ...thread, first_name: null, last_name: null, phone: null },
   ] as SmsThread[];
   expect(threadsIn(threads, "all", search)).toHaveLength(count);
-});
-
-test("an audience holds only whom the channel reaches", () => {
-  const contact = (id: string, fields: object) =>
-    ({ id, tags: [], phone: "+14165550111", email: "a@example.test", ...fields }) as never;
-  const lead = { id: "t1", name: "lead" };
-  const MONTH = 30 * 24 * 60 * 60 * 1000;
-  const contacts: PickedContact[] = [
-    contact("mute", { phone: null, tags: [lead] }),
-    contact("cold", { tags: [lead], last_contacted_at: null }),
-    contact("warm", { tags: [lead], last_contacted_at: new Date().toISOString() }),
-    contact("old", { tags: [lead], last_contacted_at: new Date(Date.now() - MONTH).toISOString() }),
-    contact("other", { tags: [{ id: "t2", name: "Lead" }], email: null }),
-  ];
-  const ids = (audience: Audience, channel: "phone" | "email" = "phone") =>
-    resolveAudience(audience, contacts, channel).map(({ id }) => id);
-  expect(ids({ kind: "preset", id: "leads" })).toEqual(["cold", "warm", "old"]);
-  expect(ids({ kind: "preset", id: "cold" })).toEqual(["cold", "old"]);
-  expect(ids({ kind: "preset", id: "all" }, "email")).toEqual(["mute", "cold", "warm", "old"]);
-  expect(ids({ kind: "selected", contactIds: ["other", "mute"] })).toEqual(["other"]);
-  expect(ids({ kind: "tags", tagIds: [] })).toEqual([]);
 });
 
 test("what a bulk send takes", () => {

@@ -67,14 +67,14 @@ export const spreadJob: JobHandler<{ id: string }> = {
 };
 
 function sortRecipients(db: Db, ids: string[]) {
-  const emails = new Map(
+  const contacts = new Map(
     db
-      .all<{ id: string; email: string | null }>(
-        `SELECT id, trim(email) AS email FROM contacts
-         WHERE id IN (SELECT value FROM json_each(?)) AND deleted_at IS NULL`,
+      .all<{ id: string; name: string; email: string }>(
+        `SELECT id, trim(concat_ws(' ', first_name, last_name)) AS name, coalesce(trim(email), '') AS email
+         FROM contacts WHERE id IN (SELECT value FROM json_each(?)) AND deleted_at IS NULL`,
         JSON.stringify(ids),
       )
-      .map(({ id, email }) => [id, email ?? ""]),
+      .map((contact) => [contact.id, contact]),
   );
   const stopped = suppressedAddresses(db);
   const used = new Set<string>();
@@ -89,9 +89,9 @@ function sortRecipients(db: Db, ids: string[]) {
   const reached: string[] = [];
   const skipped: BulkEmailResult["skipped"] = [];
   for (const contact_id of new Set(ids)) {
-    const email = emails.get(contact_id);
+    const { email, name = "" } = contacts.get(contact_id) ?? {};
     const reason = reasonToSkip(email);
-    if (reason) skipped.push({ contact_id, reason });
+    if (reason) skipped.push({ contact_id, name: name || email || "(no name)", reason });
     else reached.push(contact_id);
     if (email) used.add(email.toLowerCase());
   }

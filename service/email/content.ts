@@ -7,7 +7,7 @@ import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { type Account, update } from "../store/account.ts";
 import { accessTo } from "./access.ts";
-import { fetchMails } from "./fetch.ts";
+import { fetchMails, mailReader } from "./fetch.ts";
 import { LARGEST_ATTACHMENT, storeHtml } from "./file-message.ts";
 import { mailboxById } from "./mailboxes.ts";
 import { htmlOf } from "./outgoing.ts";
@@ -68,7 +68,8 @@ async function fetchHtml(
   message: Stored,
 ): Promise<string | null> {
   const html = await atServer(service, account, message, async (client, uid) => {
-    const { value: mails = [] } = await fetchMails(client, [uid]).next();
+    const read = mailReader(service, account);
+    const { value: mails = [] } = await fetchMails(client, [uid], read).next();
     return mails[0]?.mail.html ?? "";
   });
   account.write((tx) => storeHtml(tx, message.id, html));

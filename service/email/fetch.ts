@@ -2,11 +2,12 @@
  * Reads messages off a mail server: their headers and texts. What is attached stays there until somebody asks for it, so
  * a mailbox of gigabytes takes a fraction of that.
  */
-import { setImmediate } from "node:timers/promises";
 import type { FetchMessageObject } from "imapflow";
 import type { ImapFlow } from "../providers/mail-servers.ts";
+import type { Service } from "../service.ts";
+import type { Account } from "../store/account.ts";
 import { isCut, LONGEST_PART, type Node, partsOf, placeOf, sizeOf, withTexts } from "./parts.ts";
-import { type ReceivedAttachment, type ReceivedMail, readMail } from "./read-mail.ts";
+import type { ReceivedAttachment, ReceivedMail } from "./read-mail.ts";
 
 export interface FetchedMail {
   uid: number;
@@ -29,13 +30,17 @@ interface Message {
  * Of the open folder, without drafts, which some providers keep among the rest. Some may be gone already. They come in
  * portions, so that a hundred long ones fit into memory.
  */
-export async function* fetchMails(client: ImapFlow, uids: number[]): AsyncGenerator<FetchedMail[]> {
+export async function* fetchMails(
+  client: ImapFlow,
+  uids: number[],
+  read: MailReader,
+): AsyncGenerator<FetchedMail[]> {
   if (uids.length === 0) return;
   const wanted = { uid: true, flags: true, internalDate: true, bodyStructure: true, headers: true };
   const all = await client.fetchAll(uids.join(","), wanted, { uid: true });
   const found = all.filter(({ flags }) => !flags?.has("\\Draft") && !flags?.has("\\Deleted"));
   const messages = found.map((message) => ({ message, ...partsOf(message.bodyStructure) }));
-  for (const portion of portionsOf(messages)) yield await fetchTexts(client, portion);
+  for (const portion of portionsOf(messages)) yield await fetchTexts(client, portion, read);
 }
 
 function* portionsOf(messages: Message[]): Generator<Message[]> {
@@ -54,7 +59,11 @@ function* portionsOf(messages: Message[]): Generator<Message[]> {
   yield portion;
 }
 
-async function fetchTexts(client: ImapFlow, messages: Message[]): Promise<FetchedMail[]> {
+async function fetchTexts(
+  client: ImapFlow,
+  messages: Message[],
+  read: MailReader,
+): Promise<FetchedMail[]> {
   // One request for all that have their texts in the same places.
   const bodies = new Map<number, FetchMessageObject["bodyParts"]>();
   const groups = Map.groupBy(messages, ({ texts }) => texts.map(placeOf).join());

@@ -4,7 +4,7 @@ import type { MailboxObject, StatusObject } from "imapflow";
 import type { ImapFlow } from "../providers/mail-servers.ts";
 import { type Account, insert, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
-import { type FetchedMail, fetchMails } from "./fetch.ts";
+import { type FetchedMail, fetchMails, type MailReader } from "./fetch.ts";
 import { type Found, fileMessage } from "./file-message.ts";
 import { ownAddresses } from "./mailboxes.ts";
 import { leavePlaces, putAside } from "./places.ts";
@@ -19,6 +19,7 @@ export interface Folder {
 
 /** How it goes with a mailbox, over several connections if need be. */
 export interface Reading {
+  read: MailReader;
   /** How many messages weren't known. */
   inserted: number;
   /** How many are asked for together. */
@@ -80,7 +81,7 @@ export function folderReader(
   async function read(uids: number[], isNew: boolean): Promise<void> {
     if (!client.usable) throw new Error("The connection to the mail server broke off.");
     try {
-      for await (const mails of fetchMails(client, uids)) {
+      for await (const mails of fetchMails(client, uids, reading.read)) {
         for (let at = 0; at < mails.length; at += WRITTEN_AT_ONCE) {
           const some = mails.slice(at, at + WRITTEN_AT_ONCE).map((one) => foundAs(one, isNew));
           reading.inserted += account.write(

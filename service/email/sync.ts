@@ -9,6 +9,7 @@ import { Refusal } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { type Account, type Tx, update } from "../store/account.ts";
 import { accessTo } from "./access.ts";
+import { mailReader } from "./fetch.ts";
 import {
   AT_ONCE,
   type Folder,
@@ -47,7 +48,8 @@ export async function syncMailbox(
 ): Promise<Synced> {
   const note = (fields: { last_sync_error: string | null; last_sync_at?: string }) =>
     account.write((tx) => update(tx, "email_accounts", mailbox.id, fields));
-  const reading: Reading = { inserted: 0, atOnce: AT_ONCE, brokeOff: false };
+  const read = mailReader(service, account);
+  const reading: Reading = { read, inserted: 0, atOnce: AT_ONCE, brokeOff: false };
   const until = timeForHistory && performance.now() + timeForHistory;
   for (let tries = 1; ; tries++) {
     reading.brokeOff = false;

@@ -1,10 +1,43 @@
 import { expect, test } from "vitest";
+import type { Audience, Channel } from "../../../domain/audience.ts";
 import { createContact } from "../../../service/contacts/contacts.ts";
 import { registerCompaniesHandlers } from "../companies.ts";
 import { registerRecordsHandlers } from "../records/index.ts";
 import { registerTagsHandlers } from "../tags/index.ts";
 import { testDesktop } from "../testing.ts";
 import { registerContactsHandlers } from "./index.ts";
+
+test("an audience holds only whom the channel reaches, in the order of the list", async () => {
+  const { api, client } = await testDesktop(registerContactsHandlers, registerTagsHandlers);
+  const lead = await api.tags.create({ name: "lead", color: "#16A34A" });
+  const other = await api.tags.create({ name: "Other", color: "#16A34A" });
+  const add = async (first_name: string, fields: object, tag?: { id: string }) => {
+    const { id } = await api.contacts.create({ first_name, ...fields });
+    if (tag) await api.tags.addToContact(id, tag.id);
+    return id;
+  };
+  const email = "a@far.test";
+  const warm = await add("Warm", { email }, lead);
+  const now = new Date().toISOString();
+  client.account.write((tx) => tx.run("UPDATE contacts SET last_contacted_at = ?", now));
+  const cold = await add("Cold", { email, phone_secondary: "+14165550111" }, lead);
+  const mute = await add("Mute", {}, lead);
+  const apart = await add("Apart", { email }, other);
+  const ids = (audience: Audience, channel: Channel = "email") =>
+    api.contacts.audience(channel, audience);
+  expect(await ids({ kind: "preset", id: "all" })).toEqual([apart, cold, warm]);
+  expect(await ids({ kind: "preset", id: "leads" })).toEqual([cold, warm]);
+  expect(await ids({ kind: "preset", id: "cold" })).toEqual([cold]);
+  expect(await ids({ kind: "preset", id: "all" }, "phone")).toEqual([cold]);
+  expect(await ids({ kind: "selected", contactIds: [warm, mute, apart] })).toEqual([apart, warm]);
+  expect(await ids({ kind: "tags", tagIds: [lead.id, other.id] })).toEqual([apart, cold, warm]);
+  expect(await ids({ kind: "filter", tagName: "other" })).toEqual([]);
+  expect(await api.contacts.audienceReach("email")).toEqual({
+    presets: { all: 3, priority: 0, leads: 2, cold: 1 },
+    tags: { [lead.id]: 2, [other.id]: 1 },
+  });
+  expect(await api.contacts.pick("", "phone")).toMatchObject([{ id: cold }]);
+});
 
 test("a contact shows all that belongs to it, listed, by itself and after a change", async () => {
   const { api, client } = await testDesktop(

@@ -15,6 +15,7 @@ import { type Endpoint, serve } from "../endpoint.ts";
 import { given } from "../given.ts";
 import { bulkDeleteInChunks } from "../records/bulk-delete.ts";
 import { readRow } from "../records/read.ts";
+import { audienceIds, audienceReach } from "./audience.ts";
 import {
   byName,
   contactsWhere,
@@ -60,6 +61,8 @@ export function registerContactsHandlers(endpoint: Endpoint): void {
     search: findContacts,
     pick: pickContacts,
     pickerList,
+    audience: audienceIds,
+    audienceReach,
     count: () => cloudDb.count("contacts"),
     findDuplicates,
     bulkUpdate: updateContacts,

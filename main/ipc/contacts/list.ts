@@ -6,6 +6,7 @@ import type {
   PickedContact,
 } from "../../../bridge/contract/contacts.ts";
 import type { JsonText } from "../../../bridge/json-text.ts";
+import type { Channel } from "../../../domain/audience.ts";
 import { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
 import { fileKeys } from "../../../domain/fields/table.ts";
 import { CONTACT_ROWS } from "../../../domain/rows/contacts.ts";
@@ -95,15 +96,22 @@ const OFFERED = only(ROW, [
   "company_name",
 ]) satisfies Record<keyof OfferedContact, string>;
 
-export function pickContacts(text = ""): Promise<JsonText<OfferedContact[]>> {
+export function pickContacts(text = "", reachedBy?: Channel): Promise<JsonText<OfferedContact[]>> {
   const rows: Rows<OfferedContact> = { ...CONTACT_ROWS, fields: OFFERED };
   return bestMatches(rows, {
     text,
     byName: "f.first_name COLLATE NOCASE, f.last_name COLLATE NOCASE",
     index: "contacts_search",
     word: matchesPhrase,
+    only: reachedBy && reachedOn("f", reachedBy),
   });
 }
+
+/** Whoever has an address, or a number. */
+export const reachedOn = (row: string, channel: Channel): string =>
+  channel === "email"
+    ? `${row}.email <> ''`
+    : `(${row}.phone <> '' OR ${row}.phone_secondary <> '')`;
 
 function conditionsOf({ tagId, tagName, companyId, query }: ContactListOptions): Condition[] {
   const conditions: Condition[] = [];

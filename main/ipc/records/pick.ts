@@ -17,6 +17,8 @@ interface Search {
   index?: string;
   /** Beside the name, in what else a word may be found. */
   word?: (word: string) => { sql: string; args: SqlValue[] };
+  /** A condition that holds for all of them. */
+  only?: string;
 }
 
 /** A number as people write it, with blanks between its parts, is one word. */
@@ -26,18 +28,18 @@ export const searchWords = (text: string): string[] =>
 /** Every word has to be found. Names that begin with the text come first, then those of which a word does. */
 export async function bestMatches<Row>(
   rows: Rows<Row>,
-  { text, byName, index, word = inName }: Search,
+  { text, byName, index, word = inName, only = "1" }: Search,
 ): Promise<JsonText<Row[]>> {
   const words = searchWords(text).slice(0, MOST_WORDS).map(word);
   const phrase = foldText(text.trim());
   const found = words.map(({ sql }) => `AND (${sql})`).join(" ");
   const sql = phrase
     ? `SELECT f.rowid AS place FROM ${rows.table} f ${index ? `INDEXED BY ${index}` : ""}
-       WHERE f.deleted_at IS NULL ${found} AND f.user_id = ?
+       WHERE f.deleted_at IS NULL ${found} AND f.user_id = ? AND ${only}
        ORDER BY CASE instr(' ' || f.searchable_text, ' ' || ?) WHEN 1 THEN 0 WHEN 0 THEN 2 ELSE 1 END,
          f.searchable_text`
     : `SELECT f.rowid AS place FROM ${rows.table} f
-       WHERE f.user_id = ? AND f.deleted_at IS NULL ORDER BY ${byName}`;
+       WHERE f.user_id = ? AND f.deleted_at IS NULL AND ${only} ORDER BY ${byName}`;
   const userId = await cloudDb.getUserId();
   const args = phrase ? [...words.flatMap(({ args }) => args), userId, phrase] : [userId];
   return readList(rows, { sql, args, limit: MOST_OFFERED });

@@ -20,15 +20,23 @@ const contacts = [
 test("an e-mail to the ticked contacts is queued for those with an address, and says who was skipped", async () => {
   const sent: BulkEmailBody[] = [];
   let asked = 0;
-  function pickerList() {
+  function audience(_channel: string, { contactIds }: { contactIds: string[] }) {
     if (asked++ === 0) throw new Error("offline");
-    return contacts;
+    return contacts.flatMap(({ id, email }) => (email && contactIds.includes(id) ? [id] : []));
   }
+  const custom_field_values = '{"tier":"gold"}';
+  const get = (id: string) => ({ ...contact(id, "-"), custom_field_values });
   const page = await openPage("", {
     api: {
       auth: { getActiveSession: () => ({ user }) },
       settings: { getAll: () => ({}), get: () => null, set: () => {} },
-      contacts: { list: () => contacts, pickerList, count: () => 3 },
+      contacts: {
+        list: () => contacts,
+        count: () => 3,
+        get,
+        audience,
+        audienceReach: () => ({ presets: { all: 2 }, tags: {} }),
+      },
       customFields: { list: () => [] },
       emailTemplates: { list: () => [] },
       email: {
@@ -38,7 +46,7 @@ test("an e-mail to the ticked contacts is queued for those with an address, and 
         bulk(message: BulkEmailBody) {
           sent.push(message);
           if (sent.length === 1) throw new Error("The service is busy.");
-          const skipped = [{ contact_id: "Cy", reason: "On the do-not-email list" }];
+          const skipped = [{ contact_id: "Cy", name: "Cy", reason: "On the do-not-email list" }];
           return { queued: 1, skipped, finishes_at: "2026-01-05T09:00:00.000Z" };
         },
       },
@@ -60,7 +68,7 @@ test("an e-mail to the ticked contacts is queued for those with an address, and 
   await open(() => press("Try again"));
   await dialog.getByLabel("Subject").fill("News");
   expect(await dialog.getByRole("button", { name: "Continue" }).isDisabled()).toBe(true);
-  await dialog.getByLabel("Message").fill("Hi {{first_name}}");
+  await dialog.getByLabel("Message").fill("Hi {{first_name}}, {{cf.tier}}");
   await press("Continue");
   await press("Queue for 2");
   await dialog.getByText("Not sent").waitFor();
@@ -69,7 +77,7 @@ test("an e-mail to the ticked contacts is queued for those with an address, and 
   // Nobody has to write it again.
   await open();
   await press("Continue");
-  await dialog.getByText("Hi Ada").waitFor();
+  await dialog.getByText("Hi Ada, gold").waitFor();
   await dialog.getByLabel("From").selectOption("news@shop.test · via desk@shop.test");
   await press("Queue for 2");
   await dialog.getByText("On the do-not-email list").waitFor();
@@ -78,6 +86,6 @@ test("an e-mail to the ticked contacts is queued for those with an address, and 
     account_id: "desk",
     from_email: "news@shop.test",
     subject: "News",
-    body_text: "Hi {{first_name}}",
+    body_text: "Hi {{first_name}}, {{cf.tier}}",
   });
 });

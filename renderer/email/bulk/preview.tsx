@@ -1,21 +1,22 @@
 /** The e-mail as the first recipient will read it. */
 import type { ReactNode } from "react";
-import type { PickedContact } from "../../../bridge/contract/contacts.ts";
-import { renderMessageTemplate } from "../../../domain/placeholders.ts";
-import { useMergeValues } from "../../records/messages/merge-fields.ts";
+import { renderMessageTemplate, templateContactOf } from "../../../domain/placeholders.ts";
+import { apiClient } from "../../api/client.ts";
 import { RecipientCard } from "../../records/messages/recipient-card.tsx";
 import { useAppStore } from "../../stores/app.ts";
+import { useLoad } from "../../ui/use-load.ts";
 import type { LetterText } from "./template-step.tsx";
 
 interface PreviewProps {
-  first: PickedContact | undefined;
+  firstId: string | undefined;
   text: LetterText;
 }
 
-export function Preview({ first, text }: PreviewProps) {
+export function Preview({ firstId, text }: PreviewProps) {
   const my_name = useAppStore((state) => state.displayName);
-  const values = useMergeValues(first);
-  const letter = first && values && renderMessageTemplate(text, values, { my_name });
+  const load = useLoad(async () => (firstId ? apiClient.contacts.get(firstId) : null), [firstId]);
+  const first = load.state === "there" ? load.value : null;
+  const letter = first && renderMessageTemplate(text, templateContactOf(first), { my_name });
   return (
     <>
       <h3 className="mb-2 text-lead">Preview · rendered against the first recipient</h3>
@@ -29,7 +30,9 @@ export function Preview({ first, text }: PreviewProps) {
           </dl>
         </RecipientCard>
       ) : (
-        <p className="text-second">{first ? "Loading…" : "No recipients selected."}</p>
+        <p className="text-second">
+          {load.state === "loading" ? "Loading…" : "No recipients selected."}
+        </p>
       )}
       <p className="mt-3 text-muted text-small">
         Each recipient gets their own rendering — variables substitute against their own data at

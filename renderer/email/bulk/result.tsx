@@ -1,5 +1,4 @@
 /** What became of an e-mail to many. */
-import type { PickedContact } from "../../../bridge/contract/contacts.ts";
 import type { BulkEmailResult } from "../../../domain/api/email.ts";
 import { classes } from "../../ui/classes.ts";
 import { countOf } from "../../ui/counts.ts";
@@ -10,14 +9,9 @@ export type Sending =
   | { state: "failed"; error: string }
   | { state: "queued"; result: BulkEmailResult };
 
-interface BulkResultProps {
-  sending: Sending;
-  contacts: readonly PickedContact[];
-}
-
 const BULK_EMAIL_PER_MINUTE = 120;
 
-export function BulkResult({ sending, contacts }: BulkResultProps) {
+export function BulkResult({ sending }: { sending: Sending }) {
   if (sending.state === "running") {
     return (
       <div role="status">
@@ -54,7 +48,7 @@ export function BulkResult({ sending, contacts }: BulkResultProps) {
           be cancelled.
         </p>
       )}
-      {skipped.length > 0 && <Skipped skipped={skipped} contacts={contacts} />}
+      {skipped.length > 0 && <Skipped skipped={skipped} />}
     </div>
   );
 }
@@ -72,32 +66,16 @@ const ResultStat = ({ label, value, className }: ResultStatProps) => (
   </div>
 );
 
-interface SkippedProps {
-  skipped: BulkEmailResult["skipped"];
-  contacts: readonly PickedContact[];
-}
-
-function Skipped({ skipped, contacts }: SkippedProps) {
-  const byId = new Map(contacts.map((contact) => [contact.id, contact]));
-  return (
-    <>
-      <h4 className="mt-4 mb-1 font-medium text-second text-small">Skipped</h4>
-      <ul className="max-h-60 overflow-y-auto rounded-md border border-line">
-        {skipped.map(({ contact_id, reason }) => (
-          <li
-            key={contact_id}
-            className="flex gap-4 border-line border-t px-3 py-2 first:border-t-0"
-          >
-            <span className="min-w-0 flex-1 truncate">
-              {nameOf(byId.get(contact_id)) || contact_id}
-            </span>
-            <span className="text-muted">{reason}</span>
-          </li>
-        ))}
-      </ul>
-    </>
-  );
-}
-
-const nameOf = (contact: PickedContact | undefined) =>
-  contact && (`${contact.first_name} ${contact.last_name ?? ""}`.trim() || contact.email);
+const Skipped = ({ skipped }: Pick<BulkEmailResult, "skipped">) => (
+  <>
+    <h4 className="mt-4 mb-1 font-medium text-second text-small">Skipped</h4>
+    <ul className="max-h-60 overflow-y-auto rounded-md border border-line">
+      {skipped.map(({ contact_id, name, reason }) => (
+        <li key={contact_id} className="flex gap-4 border-line border-t px-3 py-2 first:border-t-0">
+          <span className="min-w-0 flex-1 truncate">{name}</span>
+          <span className="text-muted">{reason}</span>
+        </li>
+      ))}
+    </ul>
+  </>
+);

@@ -3,13 +3,10 @@ import { useState } from "react";
 import { toast } from "sonner";
 import type { EmailTemplate } from "../../../bridge/contract/email.ts";
 import type { BulkEmailResult } from "../../../domain/api/email.ts";
+import type { Audience } from "../../../domain/audience.ts";
 import { apiClient } from "../../api/client.ts";
-import {
-  type Audience,
-  isReachableOn,
-  resolveAudience,
-} from "../../records/messages/audience/audience.ts";
 import { AudiencePicker } from "../../records/messages/audience/picker.tsx";
+import { useRecipients } from "../../records/messages/audience/use-recipients.ts";
 import { useAppStore } from "../../stores/app.ts";
 import { readDraft, writeDraft } from "../../stores/drafts.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
@@ -51,10 +48,10 @@ export function BulkEmailWizard({ open, onClose, onSent, contactIds = [] }: Bulk
   const [picked, setPicked] = useState<Sender | null>(null);
   const [sending, setSending] = useState<Sending | null>(null);
 
-  const load = useLoad(() => apiClient.contacts.pickerList(), []);
-  const contacts = load.state === "there" ? load.value : [];
-  const recipients = resolveAudience(audience, contacts, "email");
-  const count = recipients.length;
+  const recipients = useRecipients("email", audience);
+  const { ids } = recipients;
+  const count = ids.length;
+  const skipped = contactIds.length - count;
   const { subject, body } = template ?? fresh;
   const isWritten = template !== null || [subject, body].every((text) => text.trim() !== "");
 
@@ -73,7 +70,7 @@ export function BulkEmailWizard({ open, onClose, onSent, contactIds = [] }: Bulk
     setSending({ state: "running", count });
     try {
       const result = await apiClient.email.bulk({
-        contact_ids: recipients.map(({ id }) => id),
+        contact_ids: [...ids],
         account_id: sender?.accountId,
         from_email: sender?.fromEmail || undefined,
         subject,
@@ -141,7 +138,7 @@ export function BulkEmailWizard({ open, onClose, onSent, contactIds = [] }: Bulk
         </div>
       )}
       {sending ? (
-        <BulkResult sending={sending} contacts={contacts} />
+        <BulkResult sending={sending} />
       ) : step === 1 ? (
         <>
           <h3 className="mb-2 text-lead">Choose an audience</h3>
@@ -150,11 +147,13 @@ export function BulkEmailWizard({ open, onClose, onSent, contactIds = [] }: Bulk
             selectedIds={contactIds}
             audience={audience}
             onChange={setAudience}
-            contacts={load}
+            recipients={recipients}
           />
           <p className="mt-3 text-muted text-small">
             Skips contacts with no email address.
-            {audience.kind === "selected" && skippedNote(contactIds, contacts)}
+            {audience.kind === "selected" && recipients.load.state === "there" && skipped > 0
+              ? ` ${skipped} in your selection will be skipped.`
+              : null}
           </p>
         </>
       ) : step === 2 ? (
@@ -166,19 +165,11 @@ export function BulkEmailWizard({ open, onClose, onSent, contactIds = [] }: Bulk
               <SenderSelect senders={senders} value={sender} onChange={setPicked} />
             </FormField>
           )}
-          <Preview first={recipients[0]} text={{ subject, body }} />
+          <Preview firstId={ids[0]} text={{ subject, body }} />
         </>
       )}
     </Modal>
   );
-}
-
-function skippedNote(ids: readonly string[], contacts: Parameters<typeof resolveAudience>[1]) {
-  const selected = new Set(ids);
-  const unreachable = contacts.filter(
-    (contact) => selected.has(contact.id) && !isReachableOn(contact, "email"),
-  );
-  return unreachable.length > 0 && ` ${unreachable.length} in your selection will be skipped.`;
 }
 
 function tell({ queued, skipped }: BulkEmailResult) {

@@ -27,7 +27,7 @@ export function EmailRecipientInput(props: EmailRecipientInputProps) {
   const { before, token } = lastAddress(value);
   const sought = useLater(token);
   const found = useLoad(
-    async () => (isOpen ? (await apiClient.contacts.pick(sought)).filter(hasAddress) : []),
+    async () => (isOpen ? apiClient.contacts.pick(sought, "email") : []),
     [sought, isOpen],
     { keep: true },
   );
@@ -106,8 +106,6 @@ export function EmailRecipientInput(props: EmailRecipientInputProps) {
     </Suggestions>
   );
 }
-
-const hasAddress = ({ email }: OfferedContact) => Boolean(email);
 
 /** The address being typed, and all that stands before it. */
 export function lastAddress(text: string): { before: string; token: string } {

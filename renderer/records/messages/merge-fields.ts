@@ -1,5 +1,4 @@
 /** What a message may take from its recipient, as writers are offered it. */
-import type { PickedContact } from "../../../bridge/contract/contacts.ts";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
 import {
   type TemplateContact,
@@ -36,15 +35,6 @@ export async function mergeValuesOf(
   if (!contact) return known;
   const values = templateContactOf(contact);
   return { ...values, phone: values.phone ?? known.phone };
-}
-
-/** The same for a preview, with the contact's own fields; null while they load. */
-export function useMergeValues(contact: PickedContact | undefined): TemplateContact | null {
-  const values = useLoad(
-    async () => (contact ? mergeValuesOf(contact.id, templateContactOf(contact)) : {}),
-    [contact?.id],
-  );
-  return values.state === "there" ? values.value : null;
 }
 
 /** Adds a token at the end, after a blank where words would run together. */

@@ -3,13 +3,11 @@ import { useState } from "react";
 import { toast } from "sonner";
 import type { SmsTemplate } from "../../../bridge/contract/texts.ts";
 import type { BulkSmsResult } from "../../../domain/api/texts.ts";
+import type { Audience } from "../../../domain/audience.ts";
 import { apiClient } from "../../api/client.ts";
-import {
-  type Audience,
-  audienceLabel,
-  resolveAudience,
-} from "../../records/messages/audience/audience.ts";
+import { audienceLabel } from "../../records/messages/audience/audience.ts";
 import { AudiencePicker } from "../../records/messages/audience/picker.tsx";
+import { useRecipients } from "../../records/messages/audience/use-recipients.ts";
 import { isTooLate } from "../../records/messages/sending-time.ts";
 import { smsBlockReason, useSmsSendStatus } from "../../records/messages/sms-status.ts";
 import { readDraft, writeDraft } from "../../stores/drafts.ts";
@@ -20,7 +18,6 @@ import { formatDateText } from "../../ui/dates.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FormNotice } from "../../ui/form.tsx";
 import { Modal } from "../../ui/modal.tsx";
-import { useLoad } from "../../ui/use-load.ts";
 import { WizardStepIndicator } from "../../ui/wizard-steps.tsx";
 import { costInDollars, minutesFor } from "./estimate.ts";
 import { Preview } from "./preview.tsx";
@@ -55,10 +52,9 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
   const [sendAt, setSendAt] = useState<string | null>(null);
   const [isSending, setSending] = useState(false);
 
-  const load = useLoad(() => apiClient.contacts.pickerList(), []);
-  const contacts = load.state === "there" ? load.value : [];
-  const recipients = resolveAudience(audience, contacts, "phone");
-  const count = recipients.length;
+  const recipients = useRecipients("phone", audience);
+  const { ids } = recipients;
+  const count = ids.length;
   const over = count - BULK_SMS_MAX_RECIPIENTS;
   const message = template ? template.body : fresh;
   const blocked = smsBlockReason(useSmsSendStatus());
@@ -81,8 +77,7 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
     if (!sure) return;
     setSending(true);
     try {
-      const ids = recipients.map(({ id }) => id);
-      tell(await apiClient.sms.bulk(ids, message, fromId, sendAt), sendAt);
+      tell(await apiClient.sms.bulk([...ids], message, fromId, sendAt), sendAt);
       if (!template) writeDraft(DRAFT, null);
       onSent();
       onClose();
@@ -154,7 +149,7 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
             selectedIds={contactIds}
             audience={audience}
             onChange={setAudience}
-            contacts={load}
+            recipients={recipients}
           />
           <p className="mt-3 text-muted text-small">Skips contacts with no phone number.</p>
         </>
@@ -168,7 +163,7 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
           onFresh={write}
         />
       )}
-      {step === 3 && <Preview recipients={recipients} message={message} name={template?.name} />}
+      {step === 3 && <Preview ids={ids} message={message} name={template?.name} />}
       {isSending && <Queueing count={count} />}
       {step === 4 && !isSending && (
         <SendSummary

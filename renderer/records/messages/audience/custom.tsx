@@ -2,6 +2,7 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
 import { type ReactNode, useMemo, useRef, useState } from "react";
 import type { PickedContact } from "../../../../bridge/contract/contacts.ts";
+import type { Channel, Reach } from "../../../../domain/audience.ts";
 import { formatPhone, smsPhoneOf } from "../../../../domain/phone.ts";
 import { apiClient } from "../../../api/client.ts";
 import { Checkbox } from "../../../ui/choice.tsx";
@@ -9,26 +10,26 @@ import { countOf } from "../../../ui/counts.ts";
 import { SearchInput } from "../../../ui/input.tsx";
 import { useLoad } from "../../../ui/use-load.ts";
 import { contactFullName } from "../../contact-name.ts";
-import { type Channel, hasTagNamed, resolveAudience } from "./audience.ts";
 
 const toggled = (ids: readonly string[], id: string) =>
   ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id];
 
 interface AudienceTagPickerProps {
-  requires: Channel;
   tagIds: readonly string[];
   onChange: (tagIds: string[]) => void;
-  reachable: readonly PickedContact[];
+  /** How many each tag reaches. */
+  reach: Reach["tags"];
+  /** How many all chosen ones do. */
+  count: number;
 }
 
 export function AudienceTagPicker(props: AudienceTagPickerProps) {
-  const { requires, tagIds, onChange, reachable } = props;
+  const { tagIds, onChange, reach, count } = props;
   const [query, setQuery] = useState("");
   const tags = useLoad(() => apiClient.tags.list(), []);
   const matching = (tags.state === "there" ? tags.value : []).filter(({ name }) =>
     name.toLowerCase().includes(query.trim().toLowerCase()),
   );
-  const count = resolveAudience({ kind: "tags", tagIds }, reachable, requires).length;
   return (
     <>
       <SearchInput
@@ -42,7 +43,7 @@ export function AudienceTagPicker(props: AudienceTagPickerProps) {
         isChosen={({ id }) => tagIds.includes(id)}
         onToggle={({ id }) => onChange(toggled(tagIds, id))}
         nameOf={({ name }) => name}
-        noteOf={({ name }) => reachable.filter((one) => hasTagNamed(one, name)).length}
+        noteOf={({ id }) => reach[id] ?? 0}
         empty="No tags match."
       />
       <p className="mt-2 text-muted text-small">
@@ -87,15 +88,22 @@ export function CurrentFilterSummary(props: CurrentFilterSummaryProps) {
   );
 }
 
+const NOBODY: readonly PickedContact[] = [];
+
 interface ManualContactPickerProps {
   requires: Channel;
   contactIds: readonly string[];
   onChange: (contactIds: string[]) => void;
-  reachable: readonly PickedContact[];
 }
 
 export function ManualContactPicker(props: ManualContactPickerProps) {
-  const { requires, contactIds, onChange, reachable } = props;
+  const { requires, contactIds, onChange } = props;
+  const contacts = useLoad(() => apiClient.contacts.pickerList(), []);
+  const all = contacts.state === "there" ? contacts.value : NOBODY;
+  const reachable = useMemo(
+    () => all.filter((one) => Boolean(requires === "phone" ? smsPhoneOf(one) : one.email)),
+    [all, requires],
+  );
   const [query, setQuery] = useState("");
   const chosen = useMemo(() => new Set(contactIds), [contactIds]);
   const shown = useMemo(() => {
@@ -137,7 +145,7 @@ export function ManualContactPicker(props: ManualContactPickerProps) {
         noteOf={(contact) =>
           requires === "phone" ? formatPhone(smsPhoneOf(contact)) : contact.email
         }
-        empty="No contacts match."
+        empty={contacts.state === "loading" ? "Loading…" : "No contacts match."}
       />
       <p className="mt-2 text-muted text-small">
         {contactIds.length === 0

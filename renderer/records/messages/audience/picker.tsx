@@ -1,19 +1,15 @@
 /** Chooses whom a message to many goes to. */
-import { type ReactNode, useMemo } from "react";
+import type { ReactNode } from "react";
 import { useLocation } from "react-router";
-import type { PickedContact } from "../../../../bridge/contract/contacts.ts";
+import type { Audience, Channel, Reach } from "../../../../domain/audience.ts";
+import { apiClient } from "../../../api/client.ts";
 import { Radio } from "../../../ui/choice.tsx";
 import { classes } from "../../../ui/classes.ts";
 import { FailureLine } from "../../../ui/failure-line.tsx";
-import type { Load } from "../../../ui/use-load.ts";
-import {
-  type Audience,
-  audiencePresets,
-  type Channel,
-  currentTagFilter,
-  resolveAudience,
-} from "./audience.ts";
+import { useLoad } from "../../../ui/use-load.ts";
+import { audiencePresets, currentTagFilter } from "./audience.ts";
 import { AudienceTagPicker, CurrentFilterSummary, ManualContactPicker } from "./custom.tsx";
+import { type Recipients, useRecipients } from "./use-recipients.ts";
 
 interface AudiencePickerProps {
   /** How the message travels. */
@@ -22,48 +18,48 @@ interface AudiencePickerProps {
   selectedIds?: readonly string[];
   audience: Audience;
   onChange: (audience: Audience) => void;
-  contacts: Load<PickedContact[]>;
+  /** Of the audience. */
+  recipients: Recipients;
 }
 
-const NOBODY: readonly PickedContact[] = [];
 const CUSTOM = ["tags", "filter", "manual"];
 
 export function AudiencePicker(props: AudiencePickerProps) {
-  const { requires, selectedIds = [], audience, onChange, contacts: load } = props;
-  const isKnown = load.state === "there";
-  const contacts = isKnown ? load.value : NOBODY;
+  const { requires, selectedIds = [], audience, onChange, recipients } = props;
+  const load = useLoad(() => apiClient.contacts.audienceReach(requires), [requires]);
+  const reach = load.state === "there" ? load.value : null;
   const selected: Audience = { kind: "selected", contactIds: selectedIds };
-  const presets = useMemo(
-    () =>
-      audiencePresets.map((preset) => ({
-        ...preset,
-        count: resolveAudience({ kind: "preset", id: preset.id }, contacts, requires).length,
-      })),
-    [contacts, requires],
-  );
+  const reached = useRecipients(requires, selected).load;
+  const loads = [load, recipients.load, reached];
+  const failed = loads.find(({ state }) => state === "failed");
   const isCustom = CUSTOM.includes(audience.kind);
   return (
     <div role="radiogroup" aria-label="Audience">
-      {load.state === "failed" && (
-        <FailureLine onRetry={load.reload} className="mb-2 text-danger">
-          The contacts didn’t load ({load.error}).
+      {failed?.state === "failed" && (
+        <FailureLine
+          onRetry={() => {
+            for (const one of loads) one.reload();
+          }}
+          className="mb-2 text-danger"
+        >
+          The contacts didn’t load ({failed.error}).
         </FailureLine>
       )}
       {selectedIds.length > 0 && (
         <AudienceOption
           name="Selected contacts"
           description="From your selection in the list"
-          count={isKnown ? resolveAudience(selected, contacts, requires).length : undefined}
+          count={reached.state === "there" ? reached.value.length : undefined}
           isChosen={audience.kind === "selected"}
           onChoose={() => onChange(selected)}
         />
       )}
-      {presets.map(({ id, name, description, count }) => (
+      {audiencePresets.map(({ id, name, description }) => (
         <AudienceOption
           key={id}
           name={name}
           description={description(requires)}
-          count={isKnown ? count : undefined}
+          count={reach?.presets[id]}
           isChosen={audience.kind === "preset" && audience.id === id}
           onChoose={() => onChange({ kind: "preset", id })}
         />
@@ -74,7 +70,7 @@ export function AudiencePicker(props: AudiencePickerProps) {
         isChosen={isCustom}
         onChoose={() => !isCustom && onChange({ kind: "tags", tagIds: [] })}
       />
-      {isCustom && <CustomAudience {...props} isKnown={isKnown} contacts={contacts} />}
+      {isCustom && <CustomAudience {...props} reach={reach} />}
     </div>
   );
 }
@@ -99,20 +95,15 @@ const AudienceOption = ({ name, description, count, isChosen, onChoose }: Audien
   />
 );
 
-interface CustomAudienceProps extends Omit<AudiencePickerProps, "contacts"> {
-  isKnown: boolean;
-  contacts: readonly PickedContact[];
+interface CustomAudienceProps extends AudiencePickerProps {
+  reach: Reach | null;
 }
 
 function CustomAudience(props: CustomAudienceProps) {
-  const { requires, audience, onChange, isKnown, contacts } = props;
+  const { requires, audience, onChange, recipients, reach } = props;
   const tagName = currentTagFilter(useLocation().search);
   const tagIds = audience.kind === "tags" ? audience.tagIds : [];
   const contactIds = audience.kind === "manual" ? audience.contactIds : [];
-  const reachable = useMemo(
-    () => resolveAudience({ kind: "preset", id: "all" }, contacts, requires),
-    [contacts, requires],
-  );
   return (
     <div className="mt-1 ml-10">
       <div className="mb-3 flex flex-wrap gap-1">
@@ -139,18 +130,18 @@ function CustomAudience(props: CustomAudienceProps) {
       </div>
       {audience.kind === "tags" && (
         <AudienceTagPicker
-          requires={requires}
           tagIds={tagIds}
           onChange={(ids) => onChange({ kind: "tags", tagIds: ids })}
-          reachable={reachable}
+          reach={reach?.tags ?? {}}
+          count={recipients.ids.length}
         />
       )}
       {audience.kind === "filter" && (
         <CurrentFilterSummary
           tagName={tagName}
           requires={requires}
-          isLoading={!isKnown}
-          count={resolveAudience(audience, contacts, requires).length}
+          isLoading={recipients.load.state === "loading"}
+          count={recipients.ids.length}
         />
       )}
       {audience.kind === "manual" && (
@@ -158,7 +149,6 @@ function CustomAudience(props: CustomAudienceProps) {
           requires={requires}
           contactIds={contactIds}
           onChange={(ids) => onChange({ kind: "manual", contactIds: ids })}
-          reachable={reachable}
         />
       )}
     </div>

@@ -1,0 +1,75 @@
+/** Whom a message to many reaches. Fifty thousand contacts are counted where they lie, and only their ids are sent. */
+import {
+  AUDIENCE_PRESETS,
+  type Audience,
+  type Channel,
+  type Reach,
+} from "../../../domain/audience.ts";
+import { cloudDb } from "../../account/cloud-db.ts";
+import { byName, type Condition, reachedOn } from "./list.ts";
+
+const DAY = 24 * 60 * 60 * 1000;
+
+const from = (channel: Channel, { sql }: Condition) =>
+  `FROM contacts c WHERE c.deleted_at IS NULL AND ${reachedOn("c", channel)} AND ${sql}`;
+
+/** In the order of the list of contacts. */
+export async function audienceIds(channel: Channel, audience: Audience): Promise<string[]> {
+  const members = membersOf(audience);
+  const rows = await cloudDb.raw<{ ids: string }>(
+    `SELECT json_group_array(id) AS ids FROM (
+       SELECT c.id ${from(channel, members)} ORDER BY ${byName("")})`,
+    members.args,
+  );
+  return JSON.parse(rows[0]?.ids ?? "[]");
+}
+
+export async function audienceReach(channel: Channel): Promise<Reach> {
+  const counted = Object.keys(AUDIENCE_PRESETS).map(async (id) => {
+    const members = membersOf({ kind: "preset", id });
+    const sql = `SELECT count(*) AS n ${from(channel, members)}`;
+    return [id, (await cloudDb.raw<{ n: number }>(sql, members.args))[0]?.n ?? 0];
+  });
+  const tags = await cloudDb.raw<{ id: string; n: number }>(
+    `SELECT l.tag_id AS id, count(*) AS n FROM contact_tags l JOIN contacts c ON c.id = l.contact_id
+     WHERE l.deleted_at IS NULL AND c.deleted_at IS NULL AND ${reachedOn("c", channel)} GROUP BY l.tag_id`,
+  );
+  return {
+    presets: Object.fromEntries(await Promise.all(counted)),
+    tags: Object.fromEntries(tags.map(({ id, n }) => [id, n])),
+  };
+}
+
+const NOBODY: Condition = { sql: "0", args: [] };
+
+function membersOf(audience: Audience): Condition {
+  switch (audience.kind) {
+    case "preset": {
+      const preset = AUDIENCE_PRESETS[audience.id];
+      if (!preset) return NOBODY;
+      const { tag, coldFor } = preset;
+      const tagged = tag === undefined ? { sql: "1", args: [] } : withTag("t.name = ?", tag);
+      if (!coldFor) return tagged;
+      const since = new Date(Date.now() - coldFor * DAY).toISOString();
+      return {
+        sql: `${tagged.sql} AND coalesce(c.last_contacted_at, '') <= ?`,
+        args: [...tagged.args, since],
+      };
+    }
+    case "tags":
+      return withTag("t.id IN (SELECT value FROM json_each(?))", JSON.stringify(audience.tagIds));
+    case "filter":
+      return withTag("t.name = ?", audience.tagName);
+    default:
+      return {
+        sql: "c.id IN (SELECT value FROM json_each(?))",
+        args: [JSON.stringify(audience.contactIds)],
+      };
+  }
+}
+
+const withTag = (condition: string, value: string): Condition => ({
+  sql: `c.id IN (SELECT l.contact_id FROM tags t JOIN contact_tags l ON l.tag_id = t.id
+    WHERE ${condition} AND t.deleted_at IS NULL AND l.deleted_at IS NULL)`,
+  args: [value],
+});
