@@ -2,6 +2,8 @@
  * What was typed and neither saved nor sent. It outlives the window, a crash and a session that the service has ended,
  * and goes when its user signs out.
  */
+import { useEffect, useState } from "react";
+
 const PREFIX = "hv.draft ";
 const OWNER = "hv.drafts-of";
 
@@ -15,6 +17,33 @@ export function writeDraft(name: string, draft: unknown): void {
   if (draft === null) localStorage.removeItem(PREFIX + name);
   else localStorage.setItem(PREFIX + name, JSON.stringify(draft));
 }
+
+export interface Draft<Value> {
+  value: Value;
+  set: (value: Value) => void;
+  isChanged: boolean;
+  /** When it is given up and its editor closes. */
+  forget: () => void;
+}
+
+/** What is being changed, also after quitting. It begins anew when something else is stored. */
+export function useDraft<Value>(name: string, stored: Value): Draft<Value> {
+  const [draft, setDraft] = useState(() => {
+    const left = readDraft<{ from: Value; value: Value }>(name);
+    return left && isSame(left.from, stored) ? left : { from: stored, value: stored };
+  });
+  if (!isSame(draft.from, stored)) setDraft({ from: stored, value: stored });
+  const isChanged = !isSame(draft.value, draft.from);
+  useEffect(() => writeDraft(name, isChanged ? draft : null), [name, draft, isChanged]);
+  return {
+    value: draft.value,
+    set: (value) => setDraft({ from: stored, value }),
+    isChanged,
+    forget: () => writeDraft(name, null),
+  };
+}
+
+const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b);
 
 /** When somebody has signed in: nobody sees what another user typed. */
 export function claimDrafts(userId: string): void {

@@ -5,6 +5,7 @@ import { toast } from "sonner";
 import type { MeetingLocation, MeetingType } from "../../../domain/api/calendar.ts";
 import { MEETING_LOCATIONS, makesOwnLink } from "../../../domain/meetings.ts";
 import { apiClient } from "../../api/client.ts";
+import { useForm } from "../../records/form/use-form.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { FieldGrid, FormField } from "../../ui/form.tsx";
 import { SelectInput, TextArea, TextInput } from "../../ui/input.tsx";
@@ -32,9 +33,13 @@ export interface PartProps {
 const FORM = "meeting-type";
 
 export function MeetingTypeEditor({ type, slug, onClose, onSaved }: MeetingTypeEditorProps) {
-  const [values, setValues] = useState(() => valuesOf(type));
+  const form = useForm({
+    name: `meeting ${type?.id ?? "new"}`,
+    start: valuesOf(type),
+    origin: null,
+  });
+  const { values, set } = form;
   const [saving, setSaving] = useState(false);
-  const set = (change: Partial<EditorValues>) => setValues((now) => ({ ...now, ...change }));
 
   async function save() {
     const problem = problemOf(values);
@@ -46,20 +51,24 @@ export function MeetingTypeEditor({ type, slug, onClose, onSaved }: MeetingTypeE
     setSaving(false);
     if (!reply.ok) return void toast.error(reply.message);
     toast.success(type ? "Saved." : "Created.");
+    form.finish();
     onSaved();
   }
 
+  const close = async () => {
+    if (await form.mayClose()) onClose();
+  };
   return (
     <Modal
       open
-      onClose={onClose}
+      onClose={close}
       dismissOnClickOutside
       icon={CalendarCheck}
       size="wide"
       title={type ? `Edit "${type.name}"` : "New meeting"}
       footer={
         <>
-          <SecondaryButton onClick={onClose}>Cancel</SecondaryButton>
+          <SecondaryButton onClick={close}>Cancel</SecondaryButton>
           <PrimaryButton form={FORM} loading={saving}>
             {type ? "Save changes" : "Create"}
           </PrimaryButton>
@@ -79,7 +88,7 @@ export function MeetingTypeEditor({ type, slug, onClose, onSaved }: MeetingTypeE
             <TextInput
               placeholder="30-minute consultation"
               value={values.name}
-              onChange={(event) => setValues(named(values, event.target.value))}
+              onChange={(event) => set(named(values, event.target.value))}
             />
           </FormField>
           <SlugField {...{ values, set, slug }} />

@@ -3,6 +3,7 @@ import { useState } from "react";
 import { toast } from "sonner";
 import type { EmailAccount } from "../../../bridge/contract/email.ts";
 import { apiClient } from "../../api/client.ts";
+import { useDraft } from "../../stores/drafts.ts";
 import { Button } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { TextArea } from "../../ui/input.tsx";
@@ -14,10 +15,9 @@ interface SignatureEditorProps {
 
 export function SignatureEditor({ account, onSaved }: SignatureEditorProps) {
   const stored = account.signature_html ?? "";
-  const [text, setText] = useState({ from: stored, typed: stored });
-  if (text.from !== stored) setText({ from: stored, typed: stored });
+  const text = useDraft(`signature ${account.id}`, stored);
   const [isSaving, setSaving] = useState(false);
-  const signature = text.typed.trim();
+  const signature = text.value.trim();
   const hasChanged = signature !== stored.trim();
 
   async function save() {
@@ -46,10 +46,10 @@ export function SignatureEditor({ account, onSaved }: SignatureEditorProps) {
         rows={6}
         aria-label={`Signature of ${account.email}`}
         spellCheck={false}
-        value={text.typed}
+        value={text.value}
         disabled={isSaving}
         placeholder={"— Ada Reyes\nReyes Joinery\nreyes-joinery.example.com"}
-        onChange={({ target }) => setText({ ...text, typed: target.value })}
+        onChange={({ target }) => text.set(target.value)}
         className="font-mono"
       />
       <div className="mt-2">

@@ -27,6 +27,7 @@ export function NotesPanel({ notes, composerRef }: NotesPanelProps) {
       {list.map(({ id, body, created_at }) => (
         <NoteCard
           key={id}
+          id={id}
           body={body}
           when={noteDateLabel(created_at)}
           onSave={(next) => edit(id, next)}

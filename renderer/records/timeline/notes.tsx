@@ -1,5 +1,6 @@
 /** Writing a note, and a note that was written. */
 import { type KeyboardEvent, type Ref, useState } from "react";
+import { readDraft, useDraft } from "../../stores/drafts.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { FIELD_CLASS } from "../../ui/input.tsx";
@@ -46,15 +47,18 @@ const onCommandEnter = (run: () => void) => (event: KeyboardEvent) => {
 };
 
 interface NoteCardProps {
+  id: string;
   body: string;
   when: string;
   onSave: (body: string) => Promise<void>;
   onDelete: () => void;
 }
 
-export function NoteCard({ body, when, onSave, onDelete }: NoteCardProps) {
-  const [editing, setEditing] = useState(false);
-  if (editing) return <NoteEditor body={body} onSave={onSave} onClose={() => setEditing(false)} />;
+export function NoteCard({ id, body, when, onSave, onDelete }: NoteCardProps) {
+  const draft = `edited note ${id}`;
+  // What was left unsaved shows by itself.
+  const [editing, setEditing] = useState(() => readDraft(draft) !== null);
+  if (editing) return <NoteEditor {...{ draft, body, onSave }} onClose={() => setEditing(false)} />;
   return (
     <article className="group rounded-md border border-line px-3 py-2.5">
       <p className="whitespace-pre-line text-[13.5px] leading-5 [overflow-wrap:anywhere]">{body}</p>
@@ -72,15 +76,21 @@ export function NoteCard({ body, when, onSave, onDelete }: NoteCardProps) {
 }
 
 interface NoteEditorProps {
+  /** The name under which it outlives the program. */
+  draft: string;
   body: string;
   /** Rejects when the note could not be saved; its text stays then. */
   onSave: (body: string) => Promise<void>;
   onClose: () => void;
 }
 
-function NoteEditor({ body, onSave, onClose }: NoteEditorProps) {
-  const [text, setText] = useState(body);
+function NoteEditor({ draft, body, onSave, ...props }: NoteEditorProps) {
+  const { value: text, set: setText, forget } = useDraft(draft, body);
   const [saving, setSaving] = useState(false);
+  const onClose = () => {
+    forget();
+    props.onClose();
+  };
   useUnsavedChanges(text.trim() !== body, onClose);
 
   async function save() {

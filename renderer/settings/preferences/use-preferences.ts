@@ -1,10 +1,14 @@
 /** The preferences as they are stored and as they are being changed. */
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { toast } from "sonner";
 import { isEmailAddress } from "../../../domain/email-text.ts";
+import { readDraft, writeDraft } from "../../stores/drafts.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useUnsavedChanges } from "../../ui/unsaved.ts";
 import { changesOf, type Preferences, saveHere, saveProfile } from "./stored.ts";
+
+/** The name of what was changed and not saved, which outlives the program. */
+const KEPT = "preferences";
 
 export interface Draft {
   draft: Preferences;
@@ -20,12 +24,20 @@ interface PreferencesForm extends Draft {
 
 export function usePreferences(initial: Preferences): PreferencesForm {
   const [stored, setStored] = useState(initial);
-  const [draft, setDraft] = useState(initial);
+  const [draft, setDraft] = useState(() => ({ ...initial, ...readDraft<object>(KEPT) }));
   const [saving, setSaving] = useState(false);
   const changes = changesOf(stored, draft);
 
   const isChanged = Object.keys(changes).length > 0;
-  useUnsavedChanges(isChanged, () => setDraft(stored));
+  useEffect(() => {
+    const left = changesOf(stored, draft);
+    writeDraft(KEPT, Object.keys(left).length > 0 ? left : null);
+  }, [stored, draft]);
+  function discard() {
+    writeDraft(KEPT, null);
+    setDraft(stored);
+  }
+  useUnsavedChanges(isChanged, discard);
 
   /** Takes over what was stored, but for what has been typed on since. */
   function settle(saved: Partial<Preferences>) {
@@ -55,6 +67,6 @@ export function usePreferences(initial: Preferences): PreferencesForm {
     isChanged,
     saving,
     save,
-    discard: () => setDraft(stored),
+    discard,
   };
 }
