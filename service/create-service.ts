@@ -19,6 +19,7 @@ import type { Service } from "./service.ts";
 import type { Clock } from "./store/account.ts";
 import { openSecrets } from "./store/secrets.ts";
 import { unlocked } from "./store/unlocked.ts";
+import { startWorkshop } from "./workshop/workshop.ts";
 
 const TIME_TO_LEAVE = 10_000;
 
@@ -60,6 +61,7 @@ export function createService(options: ServiceOptions): Service {
     secrets,
     ...(!ownComputer &&
       !options.isHelper && { sqlWorkers: startSqlWorkers(), helpers: startHelpers(dataDir) }),
+    workshop: startWorkshop(),
     account: accounts.get,
     createAccountFile: accounts.create,
     async leaveOthers(account) {
@@ -91,6 +93,7 @@ export function createService(options: ServiceOptions): Service {
     close() {
       service.sqlWorkers?.close();
       service.helpers?.close();
+      service.workshop.close();
       accounts.close();
       directory.close();
     },

@@ -9,6 +9,14 @@ import type { Account } from "../store/account.ts";
 import { isCut, LONGEST_PART, type Node, partsOf, placeOf, sizeOf, withTexts } from "./parts.ts";
 import type { ReceivedAttachment, ReceivedMail } from "./read-mail.ts";
 
+/** Reads what a stranger wrote, outside of this process. */
+export type MailReader = (raw: Uint8Array) => Promise<ReceivedMail>;
+
+export const mailReader =
+  ({ workshop }: Service, account: Account): MailReader =>
+  (raw) =>
+    workshop.run(account, "email.read", raw);
+
 export interface FetchedMail {
   uid: number;
   isSeen: boolean;
@@ -78,22 +86,25 @@ async function fetchTexts(
 
   const mails: FetchedMail[] = [];
   for (const { message, texts, attachments } of messages) {
-    // Others are served in between.
-    await setImmediate();
-    const headers = message.headers ?? Buffer.alloc(0);
-    const raw = withTexts(headers, message.bodyStructure, texts, bodies.get(message.uid));
+    const { bodyStructure, headers = Buffer.alloc(0) } = message;
+    const raw = withTexts(headers, bodyStructure, texts, bodies.get(message.uid));
+    const mail = await read(raw).catch(async (error) => {
+      if (Object(error).code !== "STOPPED") throw error;
+      return { ...(await read(withTexts(headers, undefined, [], undefined))), text: UNREADABLE };
+    });
     // Servers tell the second. Those of the same one keep their order.
     const time = new Date(message.internalDate ?? Number.NaN).getTime() + (message.uid % 1000);
     mails.push({
       uid: message.uid,
       isSeen: message.flags?.has("\\Seen") ?? false,
       receivedAt: Number.isNaN(time) ? null : new Date(time).toISOString(),
-      mail: { ...withNotes(await readMail(raw), texts), attachments },
+      mail: { ...withNotes(mail, texts), attachments },
     });
   }
   return mails;
 }
 
+const UNREADABLE = "This email can't be shown here. It is in your mailbox at your provider.";
 const CUT = "This email is too long to be shown. All of it is among its attachments.";
 
 /** Says so where the rest of a text is missing; in HTML at the top, since it may end within a tag. */

@@ -1,4 +1,5 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { refuse } from "../refusal.ts";
 import { htmlToText } from "./html.ts";
 import { readMail } from "./read-mail.ts";
 import { mailAccount, mailTest, rawMail } from "./testing.ts";
@@ -111,4 +112,17 @@ mailTest("of endless texts in one mail, a few are read and the others can be ope
      FROM email_messages`,
   );
   expect(mail).toEqual({ megabytes: 1, attached: 8 });
+});
+
+mailTest("a mail that takes too long to read is there, with its headers", async () => {
+  const { halvery, connect, receive, fetch, threads, messages } = await mailAccount();
+  const stopped = refuse("STOPPED", "This took too long.");
+  vi.spyOn(halvery.service.workshop, "run").mockRejectedValueOnce(stopped);
+  await receive(rawMail({ Subject: "Endless" }));
+  await connect();
+  expect(await fetch()).toBe(1);
+  const [thread] = await threads();
+  expect(thread?.subject).toBe("Endless");
+  const text = expect.stringContaining("can't be shown");
+  expect(await messages(thread?.thread_id)).toMatchObject([{ body_text: text }]);
 });

@@ -1,0 +1,18 @@
+/**
+ * What runs outside of the service's own process (`workshop/workshop.ts`), since it may take long or never end: each is
+ * a function of its input alone. Only that process loads its module, which imports as little as it can.
+ */
+import type { Work } from "./workshop/workshop.ts";
+
+export const works = {
+  "email.read": {
+    load: async () => (await import("./email/read-mail.ts")).readMail,
+    seconds: 10,
+    megabytes: 512,
+  },
+  "paper.set": {
+    load: async () => (await import("./paper/typeset.ts")).setPaper,
+    seconds: 20,
+    megabytes: 1_024,
+  },
+} satisfies Record<string, Work>;

@@ -1,0 +1,46 @@
+/** A process of the workshop. It ends with the service that started it, or by its watchdog. */
+import { pathToFileURL } from "node:url";
+import { Refusal } from "../refusal.ts";
+import { startWatchdog, watch } from "../store/watchdog.ts";
+import type { Works } from "./workshop.ts";
+
+export interface Order {
+  name: string;
+  input: unknown;
+}
+
+export interface Answer {
+  output?: unknown;
+  refusal?: Pick<Refusal, "code" | "message" | "details">;
+  error?: unknown;
+  /** Whether it may do another one: what a large one has left in memory would count for that. */
+  isFit: boolean;
+}
+
+const MOST_KEPT = 256 * 1024 * 1024;
+
+startWatchdog();
+const { works } = (await import(pathToFileURL(process.argv[2] ?? "").href)) as { works: Works };
+process.on("disconnect", () => process.exit());
+process.on("message", async ({ name, input }: Order) => {
+  const work = works[name];
+  if (!work) throw new Error(`There is no work called ${name}.`);
+  const end = watch(name, work);
+  const answer = await work
+    .load()
+    .then((run) => run(input as never))
+    .then((output) => ({ output }), failure);
+  end();
+  const isFit = process.memoryUsage.rss() < MOST_KEPT;
+  try {
+    process.send?.({ ...answer, isFit } satisfies Answer);
+  } catch (error) {
+    process.send?.({ error, isFit } satisfies Answer);
+  }
+});
+
+function failure(error: unknown): Omit<Answer, "isFit"> {
+  if (!(error instanceof Refusal)) return { error };
+  const { code, message, details } = error;
+  return { refusal: { code, message, details } };
+}

@@ -1,0 +1,79 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import type { works } from "./testing.ts";
+import { startWorkshop } from "./workshop.ts";
+
+const LIST = join(import.meta.dirname, "testing.ts");
+const DENIED = { message: expect.stringContaining("restricted") };
+const ana = { id: "ana" };
+const ben = { id: "ben" };
+
+function workshop() {
+  const shop = startWorkshop<typeof works>(LIST);
+  onTestFinished(shop.close);
+  return shop;
+}
+
+test("input and output cross with their types, and the process stays for the next", async () => {
+  const { run } = workshop();
+  const input = { bytes: new Uint8Array([1, 2]), at: new Date(5) };
+  const first = await run(ana, "echo", input);
+  expect(first).toEqual({ ...input, pid: expect.any(Number) });
+  expect(await run(ben, "echo", input)).toEqual(first);
+});
+
+test.each([
+  ["refuse", 3, { code: "FILES_FULL", message: "No room.", details: { rows: 3 } }],
+  ["fail", "{", { name: "SyntaxError" }],
+  ["hang", null, { code: "STOPPED" }],
+  ["grow", null, { code: "STOPPED" }],
+  ["end", null, { code: "STOPPED" }],
+  // What a stranger's file can't do either.
+  ["read", "/etc/hostname", DENIED],
+  ["write", join(import.meta.dirname, "written"), DENIED],
+  ["call", "http://127.0.0.1:8080", { cause: DENIED }],
+] as const)("to %s fails by itself, and others go on", async (name, input, failure) => {
+  const { run } = workshop();
+  const failed = expect(run(ana, name, input as never)).rejects.toMatchObject(failure);
+  await run(ben, "wait", 1);
+  await failed;
+  await run(ana, "wait", 1);
+});
+
+test("accounts take turns, and who doesn't wait any more leaves the line", async () => {
+  const { run } = workshop();
+  const order: string[] = [];
+  const leaving = new AbortController();
+  const all = Array.from({ length: 20 }, () => run(ana, "wait", 50).then(() => order.push("ana")));
+  const left = run(ana, "wait", 50, leaving.signal);
+  all.push(run(ben, "wait", 50).then(() => order.push("ben")));
+  leaving.abort();
+  await expect(left).rejects.toThrow();
+  await Promise.all(all);
+  expect(order.indexOf("ben")).toBeLessThan(8);
+});
+
+test("a process that hangs ends with a service that was killed", async () => {
+  const shop = JSON.stringify(join(import.meta.dirname, "workshop.ts"));
+  const program = `
+    import { startWorkshop } from ${shop};
+    const { run } = startWorkshop(${JSON.stringify(LIST)});
+    console.log((await run({ id: "ana" }, "echo", {})).pid);
+    run({ id: "ana" }, "endless", null);`;
+  const service = spawn(process.execPath, ["--input-type=module-typescript", "-e", program], {
+    stdio: ["ignore", "pipe", "inherit"],
+  });
+  const [pid] = await once(service.stdout, "data");
+  const isRunning = () => {
+    try {
+      return process.kill(Number(pid), 0);
+    } catch {
+      return false;
+    }
+  };
+  expect(isRunning()).toBe(true);
+  service.kill("SIGKILL");
+  await expect.poll(isRunning).toBe(false);
+});
