@@ -1,0 +1,143 @@
+/** Credit notes lower what is owed on an issued invoice, with the taxes that were charged on it. */
+import type { CreditNote, CreditNoteBody } from "../../domain/api/billing/payments.ts";
+import { moneyValue } from "../../domain/money.ts";
+import { dateKeyInZone } from "../../domain/zones.ts";
+import { faulty, refuse } from "../refusal.ts";
+import { insert, type Tx, update } from "../store/account.ts";
+import { change } from "../store/change.ts";
+import type { Db } from "../store/sqlite.ts";
+import { accountZone } from "../tasks/dates.ts";
+import { minorOf } from "./documents.ts";
+import { aboutInvoice, invoiceById, settle } from "./invoices.ts";
+import { takeNumber } from "./numbers.ts";
+import { assertPayable, recordPayment } from "./payments.ts";
+import { reckon } from "./reckoning.ts";
+import type { InvoiceRow, Tax, Taxed } from "./rows.ts";
+
+export interface CreditNoteRow {
+  id: string;
+  invoice_id: string;
+  number: string;
+  issue_date: string;
+  reason: string;
+  currency: string;
+  total_minor: number;
+  taxed: Taxed[];
+  voided_at: string | null;
+  sent_at: string | null;
+  pdf_problem: string | null;
+}
+
+export function creditNoteById(db: Db, id: string): CreditNoteRow {
+  const [row] = creditNotes(db, "id = ?", id);
+  if (!row) throw refuse("NOT_FOUND", "This credit note is no longer there.");
+  return row;
+}
+
+/** The newest first. */
+export const creditNotesOf = (db: Db, invoiceId: string): CreditNote[] =>
+  creditNotes(db, "invoice_id = ?", invoiceId).map(shownCreditNote);
+
+function creditNotes(db: Db, condition: string, id: string): CreditNoteRow[] {
+  const rows = db.all<CreditNoteRow & { taxed: string }>(
+    `SELECT * FROM credit_notes WHERE ${condition} AND deleted_at IS NULL ORDER BY created_at DESC, rowid DESC`,
+    id,
+  );
+  return rows.map((row) => ({ ...row, taxed: JSON.parse(row.taxed) }));
+}
+
+/** Answers its id. */
+export function issueCreditNote(tx: Tx, invoiceId: string, body: CreditNoteBody): string {
+  const invoice = invoiceById(tx, invoiceId);
+  assertPayable(tx, invoiceId);
+  const { currency, balance_minor } = invoice;
+  const price = minorOf(body.amount, currency, "amount");
+  if (price <= 0) throw faulty("amount", "is not above 0");
+  const { total_minor, taxed } = reckon(creditOf(invoice, body, price), false);
+  if (total_minor > balance_minor) {
+    const { display } = moneyValue(balance_minor, currency);
+    throw refuse(
+      "CONFLICT",
+      `With its tax this is more than is owed, which is ${currency} ${display}.`,
+    );
+  }
+  const number = takeNumber(tx, "credit_note");
+  const issue_date = dateKeyInZone(Date.parse(tx.now), accountZone(tx));
+  const id = insert(tx, "credit_notes", {
+    invoice_id: invoiceId,
+    number,
+    issue_date,
+    reason: body.reason,
+    currency,
+    total_minor,
+    taxed: JSON.stringify(taxed),
+  });
+  recordPayment(tx, invoiceId, {
+    method: "credit_note",
+    reference: number,
+    received_at: issue_date,
+    amount_minor: total_minor,
+    credit_note_id: id,
+  });
+  tell(tx, id, "credit_note_issued");
+  return id;
+}
+
+/** Its number stays taken, and what is owed goes back up. */
+export function voidCreditNote(tx: Tx, id: string): void {
+  const { voided_at, invoice_id } = creditNoteById(tx, id);
+  if (voided_at) return;
+  update(tx, "credit_notes", id, { voided_at: tx.now });
+  tx.run("UPDATE invoice_payments SET reversed_at = ? WHERE credit_note_id = ?", tx.now, id);
+  settle(tx, invoice_id);
+  tell(tx, id, "credit_note_voided");
+}
+
+export const shownCreditNote = (row: CreditNoteRow): CreditNote => ({
+  id: row.id,
+  number: row.number,
+  total: moneyValue(row.total_minor, row.currency).display,
+  issue_date: row.issue_date,
+  reason: row.reason,
+  voided: row.voided_at !== null,
+  sent_at: row.sent_at,
+  tax_breakdown: row.taxed.flatMap(({ name, rate, tax }) =>
+    rate === null
+      ? []
+      : [{ label: `${name} ${rate}%`, tax: moneyValue(tax, row.currency).display }],
+  ),
+});
+
+/** The credited amount as the one line of a document, with those of the invoice's taxes that are credited too. */
+function creditOf({ currency, taxed }: InvoiceRow, body: CreditNoteBody, price: number) {
+  const { tax_ids, tax_rate } = body;
+  const single: Tax[] = tax_rate ? [{ id: "t1", name: "Tax", rate: tax_rate }] : [];
+  // An exempt customer was charged none of the invoice's taxes.
+  const charged = taxed.flatMap(({ id, name, rate }) => (rate === null ? [] : { id, name, rate }));
+  const credited = tax_ids ? charged.filter(({ id }) => tax_ids.includes(id)) : single;
+  const line = {
+    item_id: null,
+    name: body.reason,
+    description: null,
+    quantity: "1",
+    price,
+    discount_percent: null,
+    discount: null,
+    tax_ids: credited.map(({ id }) => id),
+    time_entry_id: null,
+    net: 0,
+  };
+  return { currency, taxes: credited, lines: [line], charges: [] };
+}
+
+function tell(tx: Tx, id: string, action: string): void {
+  const { invoice_id, number, total_minor, currency } = creditNoteById(tx, id);
+  const invoice = invoiceById(tx, invoice_id);
+  const metadata = {
+    ...aboutInvoice(invoice),
+    number,
+    invoice_number: invoice.number,
+    total: moneyValue(total_minor, currency).display,
+  };
+  change(tx, { entity: "invoice", id: invoice_id, action, metadata });
+}

@@ -1,0 +1,130 @@
+import { expect, test } from "vitest";
+import type { Invoice } from "../../domain/api/billing/invoices.ts";
+import { billingAccount, line } from "./testing.ts";
+
+const GST = { id: "t1", name: "GST", rate: "5" };
+const QST = { id: "t2", name: "QST", rate: "9.975" };
+
+test("an issued invoice says the same for ever, while a draft follows customer and account", async () => {
+  const { call, contact, draft, issued, invoice } = await billingAccount();
+  await call("PATCH", "/invoice-settings", { business_name: "Oak & Co" });
+  const item = { name: "Chair", description: null, base_currency: "USD", unit_price: "80" };
+  const saved = await call<{ item: { id: string } }>("POST", "/invoice-items", {
+    ...item,
+    default_tax_rate: null,
+    prices: {},
+  });
+  const lines = [line({ item_id: saved.body.item.id, unit_price: null, name: "" })];
+  const [before, open] = [await issued({ lines }), await draft({ lines })];
+  expect(before).toMatchObject({
+    number: "INV-0001",
+    customer_name: "Ada Tessier",
+    business: { name: "Oak & Co" },
+    total: { minor: 8000, display: "80.00" },
+  });
+
+  await call("PATCH", `/contacts/${contact}`, { last_name: "Okafor" });
+  await call("PATCH", "/invoice-settings", { business_name: "Ash & Co" });
+  await call("PATCH", `/invoice-items/${saved.body.item.id}`, {
+    ...item,
+    unit_price: "90",
+    default_tax_rate: null,
+    prices: {},
+  });
+  expect(await invoice(before.id)).toEqual(before);
+  expect(await invoice(open.id)).toMatchObject({
+    number: null,
+    customer_name: "Ada Okafor",
+    business: { name: "Ash & Co" },
+    total: { minor: 8000 },
+  });
+  await call("DELETE", `/contacts/${contact}`);
+  expect(await invoice(before.id)).toEqual(before);
+});
+
+test("numbers are given out once and without gaps, whatever happens in between", async () => {
+  const { service, call, account, draft, issued } = await billingAccount();
+  const drafts = await Promise.all([draft(), draft(), draft(), draft({ lines: [] })]);
+  const issue = ({ id }: Invoice) =>
+    call<{ invoice: Invoice }>("POST", `/invoices/${id}/issue`).then(({ body }) => body.invoice);
+  const numbers = await Promise.all([...drafts.slice(0, 3), drafts[0] as Invoice].map(issue));
+  expect(numbers.map(({ number }) => number)).toEqual([
+    "INV-0001",
+    "INV-0002",
+    "INV-0003",
+    "INV-0001",
+  ]);
+
+  // Refused, and ended in the middle: neither takes a number.
+  expect((await call("POST", `/invoices/${drafts[3]?.id}/issue`)).status).toBe(409);
+  account.connection.raw.exec(
+    "CREATE TRIGGER broken BEFORE INSERT ON activity BEGIN SELECT RAISE(ABORT, 'killed'); END",
+  );
+  const next = await draft();
+  expect((await call("POST", `/invoices/${next.id}/issue`)).status).toBe(500);
+  account.connection.raw.exec("DROP TRIGGER broken");
+  service.restart();
+  expect((await issue(next)).number).toBe("INV-0004");
+
+  await call("DELETE", `/invoices/${next.id}`);
+  expect((await issued()).number).toBe("INV-0005");
+});
+
+test("taxes, discounts and charges come to what the editor showed, and exempt customers pay none", async () => {
+  const { call, contact, payload, draft, issued } = await billingAccount();
+  const fields = {
+    taxes: [GST, QST],
+    lines: [
+      line({ unit_price: "10.05", quantity: "3", tax_ids: ["t1", "t2"], discount_percent: "10" }),
+      line({ unit_price: "5", tax_ids: ["t1"] }),
+    ],
+    charges: [{ label: "Delivery", amount: "-1.50", tax_ids: [] }],
+  };
+  const taxed = await draft(fields);
+  // 27.13 + 5.00 − 1.50, with 1.36 + 0.25 and 2.71 in taxes.
+  expect(taxed).toMatchObject({
+    subtotal: { minor: 3213 },
+    tax: { minor: 432 },
+    tax_breakdown: [
+      { name: "GST", tax: { minor: 161 } },
+      { name: "QST", tax: { minor: 271 } },
+    ],
+    total: { minor: 3495 },
+    lines: [{ net: { minor: 2713 } }, { net: { minor: 500 } }],
+  });
+  await call("POST", "/billing-profiles", { contact_id: contact, tax_exempt: true });
+  const exempt = await issued(fields);
+  expect(exempt).toMatchObject({ total: { minor: 3063 }, tax: { minor: 0 }, taxes: [GST, QST] });
+  // The draft from before the exemption follows it too.
+  const { body } = await call("PATCH", `/invoices/${taxed.id}`, payload(fields));
+  expect(body).toMatchObject({ invoice: { total: { minor: 3063 } } });
+});
+
+test.each([
+  [{ lines: [line({ unit_price: "1.234,5" })] }, "Line 1 unit price is not an amount such as"],
+  [{ lines: [line(), line({ quantity: "1e15" })] }, "Line 2 quantity is not a number such as 1.5."],
+  [{ lines: [line({ quantity: "1000000000000000" })] }, "Line 1 quantity is more than can be"],
+  [{ lines: [line({ quantity: "999999999", unit_price: "9999999999" })] }, "This comes to more"],
+  [{ due_date: "2027-02-28" }, "Due date is before the date of issue."],
+  [{ taxes: [{ ...GST, rate: "100.5" }] }, "Tax 1 rate is not a percentage from 0 to 100"],
+  [{ lines: [line({ item_id: "gone", unit_price: null })] }, "This saved item is no longer there."],
+  [{ contact_id: "nobody" }, "Contact names no record of this account."],
+])("%j is refused with a clear word", async (fields, message) => {
+  const { call, payload, list } = await billingAccount();
+  const { status, body } = await call("POST", "/invoices", payload(fields));
+  expect(status).toBeGreaterThanOrEqual(400);
+  expect(body.message).toContain(message);
+  expect((await list()).total).toBe(0);
+});
+
+test("of two who have the same draft open, the second one hears of it", async () => {
+  const { call, draft, payload } = await billingAccount();
+  const { id, updated_at } = await draft();
+  const { service: _, ...rest } = { service: 0 };
+  const save = (notes: string) =>
+    call("PATCH", `/invoices/${id}`, payload({ ...rest, notes, updated_at }));
+  await new Promise((resolve) => setTimeout(resolve, 2));
+  expect((await save("Mine")).status).toBe(200);
+  // The reply was lost.
+  expect((await save("Mine")).status).toBe(200);
+});

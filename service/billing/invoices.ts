@@ -1,0 +1,170 @@
+/** Invoices: drafts that change at will, issuing, and what becomes of them after that. */
+import type { Invoice, InvoiceStatus } from "../../domain/api/billing/invoices.ts";
+import type { EventPayloads } from "../../domain/events.ts";
+import { moneyValue } from "../../domain/money.ts";
+import { changesOf } from "../records/changes.ts";
+import { refuse } from "../refusal.ts";
+import { insert, softDelete, type Tx, update } from "../store/account.ts";
+import { change } from "../store/change.ts";
+import type { Db } from "../store/sqlite.ts";
+import { holdTime, releaseTime } from "./billed-time.ts";
+import { draftFields, issuedFields, shownDocument } from "./documents.ts";
+import type { InvoiceBody } from "./payload.ts";
+import { columnsFor, type InvoiceRow, readRow } from "./rows.ts";
+
+export function invoiceById(db: Db, id: string): InvoiceRow {
+  return readRow(rawInvoice(db, id));
+}
+
+function rawInvoice(db: Db, id: string): object {
+  const row = db.get("SELECT * FROM invoices WHERE id = ? AND deleted_at IS NULL", id);
+  if (!row) throw refuse("NOT_FOUND", "This invoice is no longer there.");
+  return row;
+}
+
+export const shownInvoice = (db: Db, id: string): Invoice => invoiceOf(db, invoiceById(db, id));
+
+export function invoiceOf(db: Db, row: InvoiceRow): Invoice {
+  return {
+    ...shownDocument(db, row),
+    status: row.status,
+    due_date: row.due_date,
+    amount_paid: moneyValue(row.paid_minor, row.currency),
+    balance: moneyValue(row.balance_minor, row.currency),
+  };
+}
+
+/** Answers its id. */
+export function createInvoice(tx: Tx, body: InvoiceBody): string {
+  const draft = fieldsOf(tx, body);
+  const id = insert(tx, "invoices", columnsFor({ ...draft, balance_minor: draft.total_minor }));
+  holdTime(tx, id, draft.lines);
+  return id;
+}
+
+export function updateInvoice(tx: Tx, id: string, body: InvoiceBody): void {
+  const before = rawInvoice(tx, id);
+  const { status, updated_at } = before as InvoiceRow;
+  if (status !== "draft") {
+    throw refuse("CONFLICT", "This invoice is issued, so nothing in it can change any more.");
+  }
+  const draft = fieldsOf(tx, body);
+  const changes = changesOf(before, columnsFor(draft));
+  if (!changes) return;
+  if (body.updated_at && body.updated_at !== updated_at) {
+    throw refuse("CHANGED", "Somebody else has changed this draft in the meantime.", {
+      present: invoiceOf(tx, readRow(before)),
+    });
+  }
+  update(tx, "invoices", id, changes);
+  holdTime(tx, id, draft.lines);
+  settle(tx, id);
+}
+
+const fieldsOf = (tx: Tx, body: InvoiceBody) => ({
+  ...draftFields(tx, body),
+  due_date: body.due_date,
+});
+
+/** Once, however often it is asked. */
+export function issueInvoice(tx: Tx, id: string): void {
+  const draft = invoiceById(tx, id);
+  if (draft.status !== "draft") return;
+  const issued = issuedFields(tx, "invoice", draft);
+  update(tx, "invoices", id, columnsFor({ ...issued, status: "issued" }));
+  tell(tx, id, "invoice_issued", "invoice.issued");
+  settle(tx, id);
+}
+
+/** Deletes a draft, which has no number yet, and voids what was issued, whose number stays taken. */
+export function removeInvoice(tx: Tx, id: string, isConfirmed: boolean): void {
+  const row = tx.get<{ status: InvoiceStatus }>(
+    "SELECT status FROM invoices WHERE id = ? AND deleted_at IS NULL",
+    id,
+  );
+  if (!row || row.status === "void") return;
+  if (row.status === "draft") {
+    // The deposit of the quote that it came from counts on the next invoice made of that.
+    tx.run("UPDATE invoice_payments SET invoice_id = NULL WHERE invoice_id = ?", id);
+    tx.run("UPDATE quotes SET converted_invoice_id = NULL WHERE converted_invoice_id = ?", id);
+    softDelete(tx, "invoices", id);
+  } else {
+    if (!isConfirmed && hasPayments(tx, id)) {
+      throw refuse(
+        "INVOICE_HAS_PAYMENTS",
+        "Payments were recorded on this invoice. They stay in its history when you void it.",
+      );
+    }
+    update(tx, "invoices", id, { status: "void" });
+    settle(tx, id);
+    softDelete(tx, "invoice_schedules", id, "invoice_id");
+    tell(tx, id, "invoice_voided", "invoice.voided");
+  }
+  releaseTime(tx, id);
+}
+
+const hasPayments = (db: Db, id: string): boolean =>
+  db.get(
+    `SELECT 1 FROM invoice_payments WHERE invoice_id = ? AND method <> 'credit_note'
+     AND reversed_at IS NULL AND deleted_at IS NULL GROUP BY invoice_id HAVING sum(amount_minor) > 0`,
+    id,
+  ) !== undefined;
+
+/** Works out anew what is paid and owed. Whoever writes into the ledger calls it. */
+export function settle(tx: Tx, id: string): InvoiceRow {
+  const before = invoiceById(tx, id);
+  const { paid } = tx.get<{ paid: number }>(
+    `SELECT coalesce(sum(amount_minor), 0) AS paid FROM invoice_payments
+     WHERE invoice_id = ? AND reversed_at IS NULL AND deleted_at IS NULL`,
+    id,
+  ) as { paid: number };
+  const status = statusAfter(before, paid);
+  const balance = status === "void" ? 0 : Math.max(0, before.total_minor - paid);
+  const changes = changesOf(before, { status, paid_minor: paid, balance_minor: balance });
+  if (changes) update(tx, "invoices", id, { ...changes });
+  if (status === "paid" && before.status !== "paid") {
+    const payload = shownInvoice(tx, id);
+    change(tx, {
+      entity: "invoice",
+      id,
+      action: "paid",
+      logged: false,
+      event: "invoice.paid",
+      payload,
+    });
+  }
+  return { ...before, ...changes };
+}
+
+function statusAfter({ status, total_minor }: InvoiceRow, paid: number): InvoiceStatus {
+  if (status === "draft" || status === "void") return status;
+  if (paid >= total_minor) return "paid";
+  return paid > 0 ? "partially_paid" : "issued";
+}
+
+/** What the log tells of everything that concerns an invoice. */
+export const aboutInvoice = ({
+  number,
+  customer,
+  contact_id,
+  company_id,
+  currency,
+}: InvoiceRow) => ({
+  number,
+  customer_name: customer.name,
+  contact_id,
+  company_id,
+  currency,
+});
+
+function tell(
+  tx: Tx,
+  id: string,
+  action: string,
+  event: Extract<keyof EventPayloads, "invoice.issued" | "invoice.voided">,
+): void {
+  const row = invoiceById(tx, id);
+  const payload = invoiceOf(tx, row);
+  const metadata = { ...aboutInvoice(row), total: payload.total.display };
+  change(tx, { entity: "invoice", id, action, metadata, event, payload });
+}

@@ -1,0 +1,110 @@
+/** Lists of invoices with their sums and counts, also of 20,000. */
+import type { InvoiceFilter, InvoicesReply } from "../../domain/api/billing/invoices.ts";
+import { foldText } from "../../domain/text.ts";
+import { dateKeyInZone } from "../../domain/zones.ts";
+import type { Account } from "../store/account.ts";
+import { accountZone } from "../tasks/dates.ts";
+import { invoiceOf } from "./invoices.ts";
+import { readRow } from "./rows.ts";
+
+type Filter = InvoiceFilter & { limit: number; offset: number };
+type Condition = [sql: string, ...args: string[]];
+
+export function listInvoices(account: Account, filter: Filter): InvoicesReply {
+  const customer = customerIs(filter);
+  const [condition, ...args] = all([customer, ...conditionsOf(filter)]);
+  const living = `FROM invoices i WHERE i.deleted_at IS NULL AND ${condition}`;
+  // The page is found in an index; only its own records are read.
+  const rows = account.all(
+    `SELECT i.* FROM invoices i JOIN (
+       SELECT i.rowid AS place ${living} ORDER BY i.issue_date DESC, i.created_at DESC LIMIT ? OFFSET ?
+     ) ON i.rowid = place ORDER BY i.issue_date DESC, i.created_at DESC`,
+    ...args,
+    filter.limit,
+    filter.offset,
+  );
+  const found = account.get<{ n: number }>(`SELECT count(*) AS n ${living}`, ...args);
+  return {
+    invoices: rows.map((row) => invoiceOf(account, readRow(row))),
+    total: found?.n ?? 0,
+    ...sumsOf(account, customer),
+  };
+}
+
+const OPEN = "i.balance_minor > 0 AND i.status IN ('issued', 'partially_paid')";
+
+function conditionsOf({ q, status, outstanding }: Filter): Condition[] {
+  const text = foldText(q?.trim());
+  const conditions: (Condition | "" | undefined)[] = [
+    text && [`instr(${SEARCHED}, ?)`, text],
+    status && ["i.status = ?", status],
+    outstanding ? [OPEN] : undefined,
+  ];
+  return conditions.filter((condition) => condition) as Condition[];
+}
+
+/** A draft goes by its customer's present name. */
+const SEARCHED = `iif(i.status = 'draft', coalesce(
+    (SELECT searchable_text FROM contacts WHERE id = i.contact_id AND deleted_at IS NULL),
+    (SELECT searchable_text FROM companies WHERE id = i.company_id AND deleted_at IS NULL),
+    i.searchable_text), i.searchable_text)`;
+
+/** Whom a list is about. */
+export function customerIs({ contact_id, company_id }: InvoiceFilter): Condition {
+  return all([
+    ...(contact_id ? [["i.contact_id = ?", contact_id] as Condition] : []),
+    ...(company_id ? [["i.company_id = ?", company_id] as Condition] : []),
+  ]);
+}
+
+const all = (conditions: Condition[]): Condition => [
+  ["TRUE", ...conditions.map(([sql]) => sql)].join(" AND "),
+  ...conditions.flatMap(([, ...args]) => args),
+];
+
+interface Part {
+  status: string;
+  currency: string;
+  count: number;
+  open: number;
+  owed: number;
+  late: number;
+}
+
+function sumsOf(
+  account: Account,
+  [condition, ...args]: Condition,
+): Pick<InvoicesReply, "outstanding" | "overdue_by_currency" | "status_totals"> {
+  const parts = account.all<Part>(
+    `SELECT i.status, i.currency, count(*) AS count, sum(${OPEN}) AS open,
+       sum(iif(${OPEN}, i.balance_minor, 0)) AS owed, sum(${OPEN} AND i.due_date < ?) AS late
+     FROM invoices i WHERE i.deleted_at IS NULL AND ${condition} GROUP BY i.status, i.currency`,
+    dateKeyInZone(account.now().getTime(), accountZone(account)),
+    ...args,
+  );
+  const sum = (name: "count" | "open", some = parts) =>
+    some.reduce((total, part) => total + part[name], 0);
+  const countOf = (status: string) =>
+    sum(
+      "count",
+      parts.filter((part) => part.status === status),
+    );
+  return {
+    outstanding: byCurrency(parts, "owed"),
+    overdue_by_currency: byCurrency(parts, "late"),
+    status_totals: {
+      outstanding: sum("open"),
+      all: sum("count"),
+      draft: countOf("draft"),
+      paid: countOf("paid"),
+    },
+  };
+}
+
+function byCurrency(parts: Part[], name: "owed" | "late"): Record<string, number> {
+  const sums: Record<string, number> = {};
+  for (const part of parts) {
+    if (part[name] > 0) sums[part.currency] = (sums[part.currency] ?? 0) + part[name];
+  }
+  return sums;
+}

@@ -1,0 +1,158 @@
+/**
+ * The ledger of an invoice: payments, refunds and credit notes. No entry is ever changed or deleted, only marked as
+ * reversed; what is paid and owed follows from those that weren't.
+ */
+import type { InvoicePayment, LedgerReply } from "../../domain/api/billing/payments.ts";
+import { isStripeCardPayment } from "../../domain/invoices.ts";
+import { moneyValue } from "../../domain/money.ts";
+import { dateKeyInZone } from "../../domain/zones.ts";
+import { refuse } from "../refusal.ts";
+import { insert, type Tx, update } from "../store/account.ts";
+import { change } from "../store/change.ts";
+import type { Db } from "../store/sqlite.ts";
+import { accountZone } from "../tasks/dates.ts";
+import { aboutInvoice, invoiceById, settle } from "./invoices.ts";
+
+export interface PaymentRow {
+  id: string;
+  invoice_id: string | null;
+  quote_id: string | null;
+  credit_note_id: string | null;
+  refunded_id: string | null;
+  method: InvoicePayment["method"];
+  reference: string | null;
+  received_at: string;
+  amount_minor: number;
+  currency: string;
+  reversed_at: string | null;
+  outside_id: string | null;
+  receipt_number: string | null;
+  receipt_error: string | null;
+}
+
+export interface NewPayment {
+  method: InvoicePayment["method"];
+  amount_minor: number;
+  reference?: string | null;
+  /** A day, which is today where it is left out. */
+  received_at?: string;
+  /** Its name at whoever took the money. Told again under the same one, it is the payment that is there already. */
+  outside_id?: string;
+  refunded_id?: string;
+  credit_note_id?: string;
+}
+
+/**
+ * Writes down money that has arrived, whatever the invoice expected: also more than was owed, and on a void one. Who lets
+ * users enter payments asks `assertPayable` first.
+ */
+export function recordPayment(tx: Tx, invoiceId: string, payment: NewPayment): PaymentRow {
+  const known = payment.outside_id && paymentByOutsideId(tx, payment.outside_id);
+  if (known) return known;
+  const { currency } = invoiceById(tx, invoiceId);
+  const received_at = payment.received_at ?? dateKeyInZone(Date.parse(tx.now), accountZone(tx));
+  const id = insert(tx, "invoice_payments", {
+    ...payment,
+    invoice_id: invoiceId,
+    received_at,
+    currency,
+  });
+  const row = paymentById(tx, id);
+  const invoice = settle(tx, invoiceId);
+  if (row.method === "credit_note") return row;
+
+  const shown = shownPayment(row);
+  const metadata = {
+    ...aboutInvoice(invoice),
+    amount: moneyValue(Math.abs(row.amount_minor), currency).display,
+    ...(invoice.status === "paid" && { settled: true }),
+  };
+  const entry = { entity: "invoice", id: invoiceId, metadata };
+  if (row.method === "refund") change(tx, { ...entry, action: "payment_refunded" });
+  else {
+    const { number, customer, contact_id, company_id, balance_minor } = invoice;
+    const payload = {
+      ...shown,
+      invoice_id: invoiceId,
+      invoice_number: number,
+      customer_name: customer.name,
+      contact_id,
+      company_id,
+      balance: moneyValue(balance_minor, currency),
+    };
+    change(tx, { ...entry, action: "payment_recorded", event: "payment.recorded", payload });
+  }
+  return row;
+}
+
+export function assertPayable(db: Db, invoiceId: string): void {
+  const { status } = invoiceById(db, invoiceId);
+  if (status === "draft")
+    throw refuse("CONFLICT", "Issue this invoice before you record a payment.");
+  if (status === "void")
+    throw refuse("CONFLICT", "This invoice is void. Nothing can be paid on it.");
+}
+
+const paymentByOutsideId = (db: Db, outsideId: string): PaymentRow | undefined =>
+  db.get("SELECT * FROM invoice_payments WHERE outside_id = ?", outsideId);
+
+export function paymentById(db: Db, id: string): PaymentRow {
+  const row = db.get<PaymentRow>(
+    "SELECT * FROM invoice_payments WHERE id = ? AND deleted_at IS NULL",
+    id,
+  );
+  if (!row) throw refuse("NOT_FOUND", "This payment is no longer there.");
+  return row;
+}
+
+/** What of a payment wasn't given back yet. */
+export function refundable(db: Db, { id, amount_minor, reversed_at }: PaymentRow): number {
+  const given = db.get<{ minor: number | null }>(
+    `SELECT sum(amount_minor) AS minor FROM invoice_payments
+     WHERE refunded_id = ? AND reversed_at IS NULL AND deleted_at IS NULL`,
+    id,
+  );
+  return reversed_at ? 0 : amount_minor + (given?.minor ?? 0);
+}
+
+/** For a payment that was entered by mistake. */
+export function reversePayment(tx: Tx, id: string): void {
+  const payment = paymentById(tx, id);
+  if (payment.reversed_at || !payment.invoice_id) return;
+  if (payment.method === "credit_note") throw refuse("CONFLICT", "Void the credit note instead.");
+  if (payment.method === "refund" || isStripeCardPayment(payment)) {
+    throw refuse("CONFLICT", "This money went through Stripe. Refund the payment instead.");
+  }
+  update(tx, "invoice_payments", id, { reversed_at: tx.now });
+  const invoice = settle(tx, payment.invoice_id);
+  const amount = moneyValue(payment.amount_minor, payment.currency).display;
+  const metadata = { ...aboutInvoice(invoice), amount };
+  change(tx, { entity: "invoice", id: invoice.id, action: "payment_reversed", metadata });
+}
+
+export function ledgerOf(db: Db, invoiceId: string): LedgerReply {
+  const { total_minor, paid_minor, status, currency } = invoiceById(db, invoiceId);
+  const rows = db.all<PaymentRow>(
+    `SELECT * FROM invoice_payments WHERE invoice_id = ? AND deleted_at IS NULL
+     ORDER BY received_at DESC, created_at DESC, rowid DESC`,
+    invoiceId,
+  );
+  const credited = rows
+    .filter(({ method, reversed_at }) => method === "credit_note" && !reversed_at)
+    .reduce((sum, { amount_minor }) => sum + amount_minor, 0);
+  const beyond = paid_minor - (status === "void" ? credited : total_minor);
+  return {
+    payments: rows.map(shownPayment),
+    overpaid: beyond > 0 ? moneyValue(beyond, currency) : null,
+  };
+}
+
+export const shownPayment = (row: PaymentRow): InvoicePayment => ({
+  id: row.id,
+  method: row.method,
+  reference: row.reference,
+  received_at: row.received_at,
+  amount: moneyValue(row.amount_minor, row.currency),
+  currency: row.currency,
+  reversed: row.reversed_at !== null,
+});

@@ -1,0 +1,82 @@
+/** An account with a customer, whose invoices take one line to write. */
+import type { Invoice, InvoiceReply, InvoicesReply } from "../../domain/api/billing/invoices.ts";
+import type { CreditNoteReply, LedgerReply } from "../../domain/api/billing/payments.ts";
+import type { ServiceOptions } from "../create-service.ts";
+import { testService } from "../testing.ts";
+
+type Fields = Record<string, unknown>;
+
+export const line = (fields: Fields = {}) => ({
+  item_id: null,
+  name: "Oak table",
+  description: null,
+  quantity: "1",
+  unit_price: "100",
+  tax_ids: [],
+  discount_percent: null,
+  discount_amount: null,
+  time_entry_id: null,
+  ...fields,
+});
+
+export async function billingAccount(options?: Partial<ServiceOptions>) {
+  const service = testService(options);
+  const client = await service.signUp();
+  const { call } = client;
+  const made = await call<{ contact: { id: string } }>("POST", "/contacts", {
+    first_name: "Ada",
+    last_name: "Tessier",
+    email: "ada@tessier.test",
+  });
+  const contact = made.body.contact.id;
+  const payload = (fields: Fields = {}) => ({
+    contact_id: contact,
+    company_id: null,
+    currency: "USD",
+    issue_date: "2027-03-01",
+    due_date: "2027-03-15",
+    notes: null,
+    terms: null,
+    taxes: [],
+    lines: [line()],
+    charges: [],
+    sync_time: true,
+    ...fields,
+  });
+  const draft = async (fields?: Fields) =>
+    (await call<InvoiceReply>("POST", "/invoices", payload(fields))).body.invoice;
+  return {
+    service,
+    ...client,
+    get account() {
+      return client.account;
+    },
+    contact,
+    payload,
+    draft,
+    issued: async (fields?: Fields): Promise<Invoice> => {
+      const { id } = await draft(fields);
+      return (await call<InvoiceReply>("POST", `/invoices/${id}/issue`)).body.invoice;
+    },
+    invoice: async (id: string) =>
+      (await call<InvoiceReply>("GET", `/invoices/${id}`)).body.invoice,
+    list: async (query = "") => (await call<InvoicesReply>("GET", `/invoices?${query}`)).body,
+    ledger: async (id: string) => (await call<LedgerReply>("GET", `/invoices/${id}/payments`)).body,
+    pay: (id: string, amount: string, fields: Fields = {}) =>
+      call<{ payment: { id: string } }>("POST", `/invoices/${id}/payments`, {
+        amount,
+        method: "cash",
+        received_at: "2027-03-02",
+        send_receipt: false,
+        ...fields,
+      }),
+    credit: (id: string, amount: string, fields: Fields = {}) =>
+      call<CreditNoteReply>("POST", `/invoices/${id}/credit-notes`, {
+        amount,
+        tax_rate: null,
+        tax_ids: [],
+        reason: "Late",
+        ...fields,
+      }),
+  };
+}
