@@ -13,7 +13,11 @@ export function SiteNotes({ site: { reach, sends_mail } }: { site: BookingSite }
         <Callout
           icon={Globe}
           title={`These links work ${reach === "this computer" ? "on this computer" : "in this network"} only`}
-          body="For links that others can open, whoever runs your Halvery service gives it a public address."
+          body={
+            reach === "this computer"
+              ? "For links that others can open, run Halvery as a service with a public address. Its README tells how."
+              : "For links that others can open, whoever runs your Halvery service gives it a public address."
+          }
         />
       )}
       {!sends_mail && (

@@ -81,8 +81,9 @@ export const appointmentTitle = ({ title }: ShownTask): string =>
 
 /** "60 min · 40 Harbour Row" */
 export function appointmentDetails({ due_at, end_at, kind, location }: ShownTask): string {
-  const hasLength = due_at && end_at && !(isWholeDay(due_at) && isWholeDay(end_at));
-  const length = hasLength && `${Math.round(minutesBetween(due_at, end_at))} min`;
+  const minutes = due_at && end_at ? Math.round(minutesBetween(due_at, end_at)) : 0;
+  // Of what takes days, its minutes tell nothing.
+  const length = minutes > 0 && minutes < 1_440 && `${minutes} min`;
   return [length || (kind === "meeting" ? "Meeting" : "Event"), location]
     .filter(Boolean)
     .join(" · ");

@@ -1,5 +1,5 @@
 /** One stored task, event or meeting. */
-import { startOfDay } from "date-fns";
+import { format, startOfDay } from "date-fns";
 import { ArrowLeft, Pencil, Star, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { Link, useNavigate, useParams } from "react-router";
@@ -23,7 +23,7 @@ import { ColourSwatchPicker } from "./editor/colour-picker.tsx";
 import { TaskEditorDialog } from "./editor/dialog.tsx";
 import { type Linked, TaskFacts } from "./facts.tsx";
 import { calendarColourById } from "./kinds.ts";
-import { timeSpan } from "./times.ts";
+import { lastDayOf, timeSpan } from "./times.ts";
 
 export function TaskDetailPage() {
   const { id = "" } = useParams();
@@ -179,7 +179,12 @@ function TaskOf({ id }: { id: string }) {
 
 function DueLine({ task, now }: { task: Task; now: number }) {
   const { kind, is_done, completed_at, due_at } = task;
-  const day = due_at && `${formatDateText(due_at, "EEE, MMM d, yyyy")} · ${timeSpan(task)}`;
+  const last = lastDayOf(task);
+  const day =
+    due_at &&
+    (last
+      ? `${formatDateText(due_at, "EEE, MMM d")} – ${format(last, "EEE, MMM d, yyyy")}`
+      : `${formatDateText(due_at, "EEE, MMM d, yyyy")} · ${timeSpan(task)}`);
   if (is_done && completed_at) {
     const completed = `Completed ${relativeTimeText(completed_at, now)}`;
     return <p className="text-second">{day ? `${day} · ${completed}` : completed}</p>;
