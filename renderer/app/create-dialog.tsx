@@ -1,12 +1,13 @@
 /** The dialog of the new record that something asked for, whatever page lies below. */
-import { type ComponentType, lazy, Suspense, useEffect } from "react";
+import { type ComponentType, Suspense, useEffect } from "react";
 import { useLocation } from "react-router";
 import { type CreateDialogProps, type CreateKind, useCreateStore } from "../stores/create.ts";
+import { onDemand } from "../ui/on-demand.ts";
 import { CREATE_DIALOGS } from "./record-kinds.ts";
 
 const DIALOGS: Partial<Record<CreateKind, ComponentType<CreateDialogProps>>> = {};
 for (const [kind, load] of CREATE_DIALOGS) {
-  DIALOGS[kind] = lazy(async () => ({ default: await load() }));
+  DIALOGS[kind] = onDemand(load);
 }
 
 const close = () => useCreateStore.setState({ creating: null });

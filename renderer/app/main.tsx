@@ -6,11 +6,13 @@ import { initAnalytics } from "../analytics/index.ts";
 import { SIGN_OUT_EVENT } from "../api/watch.ts";
 import { useContactPhotoUrl } from "../stores/contact-photos.ts";
 import { setContactPhotos } from "../ui/contact-photo.ts";
+import { loadWhileIdle } from "../ui/on-demand.ts";
 import { AppRoot } from "./root.tsx";
 import { findSession, signOut } from "./session.ts";
 
 /** Milliseconds. */
 const LONGEST_BLANK = 200;
+const FIRST_SCREEN_TAKES = 1000;
 
 // The desktop has put its own; only a plain browser has none, and only there example data shows.
 if (!window.api) (await import("./preview/index.ts")).installPreviewApi();
@@ -24,4 +26,5 @@ const found = findSession();
 void import("../dashboard/home.tsx");
 // Nearly always it is found before the browser could show that one waits for it.
 await Promise.race([found, new Promise((resolve) => setTimeout(resolve, LONGEST_BLANK))]);
+void found.then(() => setTimeout(loadWhileIdle, FIRST_SCREEN_TAKES));
 createRoot(document.getElementById("root") as HTMLElement).render(<AppRoot />);

@@ -29,7 +29,8 @@ import { SETTINGS_SECTIONS } from "./settings-sections.ts";
 export const PAGES: readonly Page[] = [
   {
     routes: ["/dashboard"],
-    load: async () => (await import("../dashboard/home.tsx")).openHome(),
+    load: async () => (await import("../dashboard/home.tsx")).HomeDashboard,
+    begin: async () => (await import("../dashboard/home.tsx")).beginHome(),
     title: "Home",
     sidebar: { key: "home", icon: House, tile: "grey", place: "main", exact: true },
     jump: { label: "Dashboard", hint: "G D" },

@@ -1,10 +1,7 @@
 /** What areas add to the pages of contacts and companies and to the drawer of a deal, one row each. */
 import { Clock, Mail, MessageCircle, Paperclip } from "lucide-react";
-import { lazy } from "react";
-import { type RecordPart, type RecordParts, setRecordParts } from "../stores/record-parts.ts";
-
-const part = (load: () => Promise<RecordPart>): RecordPart =>
-  lazy(async () => ({ default: await load() }));
+import { type RecordParts, setRecordParts } from "../stores/record-parts.ts";
+import { onDemand } from "../ui/on-demand.ts";
 
 const RECORD_PARTS: RecordParts = {
   tabs: [
@@ -16,7 +13,7 @@ const RECORD_PARTS: RecordParts = {
       place: 70,
       on: ["contact", "company", "deal"],
       count: async (record) => (await import("../time/index.ts")).countTimeEntries(record),
-      Panel: part(async () => (await import("../time/index.ts")).RecordTimePanel),
+      Panel: onDemand(async () => (await import("../time/index.ts")).RecordTimePanel),
     },
     {
       id: "files",
@@ -25,34 +22,36 @@ const RECORD_PARTS: RecordParts = {
       tile: "grey",
       place: 80,
       on: ["contact", "company", "deal"],
-      Panel: part(async () => (await import("../files/panel.tsx")).RecordFilesPanel),
+      Panel: onDemand(async () => (await import("../files/panel.tsx")).RecordFilesPanel),
     },
   ],
   actions: [
     {
       id: "text",
       on: ["contact"],
-      Button: part(async () => (await import("../texts/record-button.tsx")).TextButton),
+      Button: onDemand(async () => (await import("../texts/record-button.tsx")).TextButton),
     },
     {
       id: "email",
       on: ["contact"],
-      Button: part(async () => (await import("../email/compose/record-button.tsx")).EmailButton),
+      Button: onDemand(
+        async () => (await import("../email/compose/record-button.tsx")).EmailButton,
+      ),
     },
     {
       id: "book",
       on: ["contact"],
-      Button: part(async () => (await import("../calendar/index.ts")).BookContactButton),
+      Button: onDemand(async () => (await import("../calendar/index.ts")).BookContactButton),
     },
     {
       id: "message",
       on: ["deal"],
-      Button: part(async () => (await import("../texts/record-button.tsx")).MessageButton),
+      Button: onDemand(async () => (await import("../texts/record-button.tsx")).MessageButton),
     },
     {
       id: "schedule",
       on: ["deal"],
-      Button: part(async () => (await import("../tasks/index.ts")).ScheduleButton),
+      Button: onDemand(async () => (await import("../tasks/index.ts")).ScheduleButton),
     },
   ],
   figures: [],
@@ -61,17 +60,13 @@ const RECORD_PARTS: RecordParts = {
       id: "text",
       label: "Send SMS",
       icon: MessageCircle,
-      Dialog: lazy(async () => ({
-        default: (await import("../texts/bulk/selection.tsx")).TextSelection,
-      })),
+      Dialog: onDemand(async () => (await import("../texts/bulk/selection.tsx")).TextSelection),
     },
     {
       id: "email",
       label: "Send email",
       icon: Mail,
-      Dialog: lazy(async () => ({
-        default: (await import("../email/bulk/selection.tsx")).EmailSelection,
-      })),
+      Dialog: onDemand(async () => (await import("../email/bulk/selection.tsx")).EmailSelection),
     },
   ],
 };

@@ -1,11 +1,12 @@
 /** The page under the current route. */
-import { lazy } from "react";
 import { matchRoutes, Navigate, type RouteObject, useRoutes } from "react-router";
+import { onDemand } from "../ui/on-demand.ts";
 import { PAGES } from "./pages.ts";
 
-const routes = PAGES.flatMap(({ routes, load, redirect = "/dashboard" }): RouteObject[] => {
-  const page = load
-    ? { Component: lazy(async () => ({ default: await load() })), handle: load }
+const routes = PAGES.flatMap(({ routes, load, begin, redirect = "/dashboard" }): RouteObject[] => {
+  const Page = load && onDemand(load);
+  const page = Page
+    ? { Component: Page, handle: () => Promise.all([begin?.(), Page.load()]) }
     : { element: <Navigate to={redirect} replace /> };
   return routes.map((path) => ({ path, ...page }));
 });
@@ -13,12 +14,11 @@ const routes = PAGES.flatMap(({ routes, load, redirect = "/dashboard" }): RouteO
 /** Nothing where no page has the route. */
 export const Pages = () => useRoutes(routes);
 
-/**
- * For the first page of a window. React would show nothing in its place for a third of a second, however soon it is there;
- * later ones load while the former one still shows.
- */
+/** For the first page of a window; a later one loads while the former still shows. */
 export async function loadPage(address: string): Promise<void> {
-  const page = matchRoutes(routes, address)?.at(-1)?.route;
   // Fails again, and is told, once it is drawn.
-  if (page?.handle) page.Component = await page.handle().catch(() => page.Component);
+  await matchRoutes(routes, address)
+    ?.at(-1)
+    ?.route.handle?.()
+    .catch(() => {});
 }

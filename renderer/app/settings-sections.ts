@@ -24,10 +24,13 @@ import {
   Voicemail,
   Wrench,
 } from "lucide-react";
+import type { ComponentType } from "react";
 import type { SettingsSection } from "../stores/settings-sections.ts";
 import type { IconType, TileColour } from "../ui/icon.tsx";
+import { onDemand } from "../ui/on-demand.ts";
 
-type Load = SettingsSection["load"];
+type Load = () => Promise<ComponentType>;
+type Row = Omit<SettingsSection, "Section"> & { load?: Load };
 
 const fieldsAndPipeline: Load = async () =>
   (await import("../settings/fields/page.tsx")).FieldsPipelineSettings;
@@ -43,14 +46,14 @@ const group = (
     blurb: string,
     load?: Load,
   ][]
-): SettingsSection[] =>
+): Row[] =>
   rows.map(([id, label, icon, tile, blurb, load]) => ({
     id,
     load,
     entry: { group: title, label, icon, tile, blurb },
   }));
 
-const ALL: SettingsSection[] = [
+const ALL: Row[] = [
   {
     id: "overview",
     wide: true,
@@ -208,4 +211,14 @@ const ALL: SettingsSection[] = [
   { id: "whatsNew" },
 ];
 
-export const SETTINGS_SECTIONS = ALL.filter(({ load }) => load);
+const components = new Map<Load, ComponentType>();
+
+function componentOf(load: Load): ComponentType {
+  const component = components.get(load) ?? onDemand(load);
+  components.set(load, component);
+  return component;
+}
+
+export const SETTINGS_SECTIONS = ALL.flatMap(({ load, ...section }): SettingsSection[] =>
+  load ? [{ ...section, Section: componentOf(load) }] : [],
+);

@@ -1,6 +1,6 @@
 /** The home screen: a greeting, what today holds in a line, and the cards in the user's own arrangement. */
 import { format, startOfDay } from "date-fns";
-import { lazy, Suspense, useEffect, useMemo, useReducer } from "react";
+import { Suspense, useEffect, useMemo, useReducer } from "react";
 import { toast } from "sonner";
 import type { Task } from "../../domain/api/tasks.ts";
 import { apiClient } from "../api/client.ts";
@@ -11,6 +11,7 @@ import { useCreateStore } from "../stores/create.ts";
 import { isWidgetKey } from "../stores/dashboard-widgets.ts";
 import { classes } from "../ui/classes.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
+import { onDemand } from "../ui/on-demand.ts";
 import { PageHeader } from "../ui/page.tsx";
 import { useLoad } from "../ui/use-load.ts";
 import { useNow } from "../ui/use-now.ts";
@@ -25,18 +26,15 @@ import { EditControls } from "./edit-controls.tsx";
 import { SetupChecklistButton } from "./setup/checklist-button.tsx";
 
 // The kit that moves and resizes cards is large, and few arrange theirs more than once.
-const ArrangingGrid = lazy(async () => ({
-  default: (await import("./arranging-grid.tsx")).ArrangingGrid,
-}));
+const ArrangingGrid = onDemand(async () => (await import("./arranging-grid.tsx")).ArrangingGrid);
 
-/** Called right before it is drawn for the first time. */
-export function openHome() {
+/** Asks for what it shows, right before it is drawn for the first time. */
+export function beginHome(): void {
   dashboard.begin();
   storedArrangement.begin();
-  return HomeDashboard;
 }
 
-function HomeDashboard() {
+export function HomeDashboard() {
   const [pass, loadAgain] = useReducer((passes: number) => passes + 1, 0);
   const now = useNow();
   const load = useLoad(dashboard.next, [pass, startOfDay(now).getTime()], { keep: true });

@@ -1,5 +1,5 @@
 /** All settings on one page: their list, and the section that the route names. */
-import { type ComponentType, lazy, Suspense } from "react";
+import { Suspense } from "react";
 import { useLocation } from "react-router";
 import { useAppStore } from "../stores/app.ts";
 import { type SettingsSection, settingsSections } from "../stores/settings-sections.ts";
@@ -10,7 +10,7 @@ export function SettingsPage() {
   const isAdmin = useAppStore((state) => state.isAdmin);
   const { pathname } = useLocation();
   const section = sectionOf(pathname, isAdmin);
-  const Section = section && componentOf(section);
+  const Section = section?.Section;
   return (
     <div data-fills-sheet className="flex h-full">
       <SettingsList active={section?.within ?? section?.id} isAdmin={isAdmin} />
@@ -28,17 +28,4 @@ function sectionOf(path: string, isAdmin: boolean): SettingsSection | undefined 
   const id = path.replace(/^\/settings\/?/, "");
   const sections = settingsSections().filter(({ adminOnly }) => isAdmin || !adminOnly);
   return sections.find((section) => section.id === id) ?? sections[0];
-}
-
-const components = new Map<SettingsSection["load"], ComponentType>();
-
-/** Sections that share a page stay on it: only their address changes. */
-function componentOf({ load }: SettingsSection): ComponentType | undefined {
-  if (load && !components.has(load)) {
-    components.set(
-      load,
-      lazy(async () => ({ default: await load() })),
-    );
-  }
-  return components.get(load);
 }

@@ -10,6 +10,8 @@ export interface Page {
   routes: [string, ...string[]];
   /** Absent while the page isn't built. Then nothing leads to it, and whoever comes all the same lands at home. */
   load?: () => Promise<ComponentType>;
+  /** Asks for what the page shows while the window still opens, should it begin there. */
+  begin?: () => Promise<void>;
   /** For a route of old that now leads elsewhere. */
   redirect?: string;
   /** In the top bar, for all routes that begin alike. */

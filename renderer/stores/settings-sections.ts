@@ -8,8 +8,8 @@ import type { IconType, TileColour } from "../ui/icon.tsx";
 export interface SettingsSection {
   /** Its route is `/settings/` and this. */
   id: string;
-  /** Absent while it isn't built. Then nothing leads to it. */
-  load?: () => Promise<ComponentType>;
+  /** The same for sections that share a page: between them only the address changes. */
+  Section: ComponentType;
   /** Its row in the list; without one it opens from elsewhere. */
   entry?: SettingsEntry;
   /** The section whose row stands for it in the list. */
