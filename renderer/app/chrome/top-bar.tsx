@@ -20,7 +20,7 @@ export function TopBar() {
       <button
         type="button"
         aria-label={label}
-        title={`${label}  ${shortcut("\\")}`}
+        title={`${label}  ${shortcut("\\").replace(" ", "+")}`}
         onClick={toggleTheme}
         className={`${buttonClass("ghost", "sm")} w-7 px-0!`}
       >

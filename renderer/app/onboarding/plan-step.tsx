@@ -25,7 +25,6 @@ export function PlanStep(wizard: WizardState) {
   return (
     <WizardPage
       {...wizard}
-      marked={nothingToDo}
       title={nothingToDo ? "You're all set" : "Here's your plan"}
       text={nothingToDo && "Your dashboard comes next: what today holds, and where things stand."}
       buttons={

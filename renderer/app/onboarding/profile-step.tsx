@@ -36,7 +36,6 @@ export function ProfileStep(wizard: WizardState) {
   return (
     <WizardPage
       {...wizard}
-      marked
       title="Welcome to Halvery"
       text="Two things and you're in. We'll use your name in the dashboard greeting and on anything you send."
       buttons={

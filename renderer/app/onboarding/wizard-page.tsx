@@ -1,6 +1,6 @@
 /**
- * The frame of the wizard's steps: what is asked stands on the ground, and the buttons lie on the counter below it,
- * in the same place at every step.
+ * The frame of the wizard's steps: what is asked stands on the ground, and the buttons lie on the counter below it.
+ * Titles and buttons have the same place at every step.
  */
 import type { ComponentProps, ReactNode } from "react";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
@@ -29,8 +29,6 @@ export interface WizardState {
 interface WizardPageProps extends WizardState {
   title: string;
   text?: ReactNode;
-  /** Has the brand mark above the title. */
-  marked?: boolean;
   /** One or two, the main one first. */
   buttons: ReactNode;
   /** Below the buttons. */
@@ -41,13 +39,13 @@ interface WizardPageProps extends WizardState {
 const COLUMN = "mx-auto w-[min(448px,calc(100%-32px))]";
 
 export function WizardPage(props: WizardPageProps) {
-  const { step, steps, failure, title, text, marked, buttons, note, children } = props;
+  const { step, steps, failure, title, text, buttons, note, children } = props;
   return (
     <div className="flex h-dvh flex-col">
       <Progress step={step} steps={steps} />
       <main className="min-h-0 flex-auto overflow-y-auto">
-        <div className={classes(COLUMN, "flex min-h-full flex-col justify-end pt-4 pb-8")}>
-          {marked && <BrandMark height={40} className="mb-4 -ml-1" />}
+        <div className={classes(COLUMN, "pt-[clamp(8px,10dvh-32px,56px)] pb-8")}>
+          <BrandMark height={40} className="mb-4 -ml-1" />
           <h1 ref={takeFocus} tabIndex={-1} className="text-title outline-none">
             {title}
           </h1>
@@ -55,8 +53,8 @@ export function WizardPage(props: WizardPageProps) {
           {children}
         </div>
       </main>
-      {/* As high as under the sign-in card, unless a long step needs the room. */}
-      <footer className="min-h-min shrink-[9999] basis-[28dvh] border-edge border-t bg-counter">
+      {/* A long step takes its room. */}
+      <footer className="min-h-min shrink-[9999] basis-[34dvh] border-edge border-t bg-counter">
         <div className={classes(COLUMN, "py-5")}>
           {failure && (
             <div className="mb-3">
