@@ -26,6 +26,8 @@ export const REFUSALS = {
   DEAL_STAGE_IN_USE: 409,
   /** Voiding it needs a second yes. */
   INVOICE_HAS_PAYMENTS: 409,
+  /** The published list of exchange rates can't be reached, or lacks a currency. */
+  RATES_UNAVAILABLE: 502,
   EMAIL_TAKEN: 409,
   EMAIL_NOT_VERIFIED: 403,
   /** There is no mailbox to send from or to read. */

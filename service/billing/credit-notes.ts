@@ -1,12 +1,11 @@
 /** Credit notes lower what is owed on an issued invoice, with the taxes that were charged on it. */
 import type { CreditNote, CreditNoteBody } from "../../domain/api/billing/payments.ts";
 import { moneyValue } from "../../domain/money.ts";
-import { dateKeyInZone } from "../../domain/zones.ts";
 import { faulty, refuse } from "../refusal.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";
-import { accountZone } from "../tasks/dates.ts";
+import { accountDay } from "./days.ts";
 import { minorOf } from "./documents.ts";
 import { aboutInvoice, invoiceById, settle } from "./invoices.ts";
 import { takeNumber } from "./numbers.ts";
@@ -62,7 +61,7 @@ export function issueCreditNote(tx: Tx, invoiceId: string, body: CreditNoteBody)
     );
   }
   const number = takeNumber(tx, "credit_note");
-  const issue_date = dateKeyInZone(Date.parse(tx.now), accountZone(tx));
+  const issue_date = accountDay(tx);
   const id = insert(tx, "credit_notes", {
     invoice_id: invoiceId,
     number,

@@ -1,12 +1,17 @@
 /** The endpoints of money: invoices with what was paid on them, and how the account bills. */
 import type { Area } from "../area.ts";
+import { imageRoutes, publicImageRoutes } from "./images.ts";
 import { invoiceRoutes } from "./invoice-routes.ts";
 import { billingSteps, billingTables } from "./schema.ts";
+import { settingsRoutes } from "./settings-routes.ts";
 
 export const billing: Area = {
   steps: billingSteps,
   tables: billingTables,
-  routes(app) {
+  publicRoutes: publicImageRoutes,
+  routes(app, service) {
     invoiceRoutes(app);
+    settingsRoutes(app, service);
+    imageRoutes(app);
   },
 };

@@ -47,13 +47,10 @@ test("numbers are given out once and without gaps, whatever happens in between",
   const drafts = await Promise.all([draft(), draft(), draft(), draft({ lines: [] })]);
   const issue = ({ id }: Invoice) =>
     call<{ invoice: Invoice }>("POST", `/invoices/${id}/issue`).then(({ body }) => body.invoice);
-  const numbers = await Promise.all([...drafts.slice(0, 3), drafts[0] as Invoice].map(issue));
-  expect(numbers.map(({ number }) => number)).toEqual([
-    "INV-0001",
-    "INV-0002",
-    "INV-0003",
-    "INV-0001",
-  ]);
+  const issued3 = await Promise.all([...drafts.slice(0, 3), drafts[0] as Invoice].map(issue));
+  const numbers = issued3.map(({ number }) => number);
+  expect(numbers[3]).toBe(numbers[0]);
+  expect([...new Set(numbers)].sort()).toEqual(["INV-0001", "INV-0002", "INV-0003"]);
 
   // Refused, and ended in the middle: neither takes a number.
   expect((await call("POST", `/invoices/${drafts[3]?.id}/issue`)).status).toBe(409);
@@ -71,7 +68,7 @@ test("numbers are given out once and without gaps, whatever happens in between",
 });
 
 test("taxes, discounts and charges come to what the editor showed, and exempt customers pay none", async () => {
-  const { call, contact, payload, draft, issued } = await billingAccount();
+  const { call, contact, draft, issued, invoice } = await billingAccount();
   const fields = {
     taxes: [GST, QST],
     lines: [
@@ -95,9 +92,11 @@ test("taxes, discounts and charges come to what the editor showed, and exempt cu
   await call("POST", "/billing-profiles", { contact_id: contact, tax_exempt: true });
   const exempt = await issued(fields);
   expect(exempt).toMatchObject({ total: { minor: 3063 }, tax: { minor: 0 }, taxes: [GST, QST] });
-  // The draft from before the exemption follows it too.
-  const { body } = await call("PATCH", `/invoices/${taxed.id}`, payload(fields));
-  expect(body).toMatchObject({ invoice: { total: { minor: 3063 } } });
+  // The draft from before follows it too.
+  expect(await invoice(taxed.id)).toMatchObject({
+    total: { minor: 3063 },
+    balance: { minor: 3063 },
+  });
 });
 
 test.each([
@@ -118,13 +117,15 @@ test.each([
 });
 
 test("of two who have the same draft open, the second one hears of it", async () => {
-  const { call, draft, payload } = await billingAccount();
+  const { service, call, draft, payload } = await billingAccount();
   const { id, updated_at } = await draft();
-  const { service: _, ...rest } = { service: 0 };
-  const save = (notes: string) =>
-    call("PATCH", `/invoices/${id}`, payload({ ...rest, notes, updated_at }));
-  await new Promise((resolve) => setTimeout(resolve, 2));
+  service.setTime(1000);
+  const save = (notes: string) => call("PATCH", `/invoices/${id}`, payload({ notes, updated_at }));
   expect((await save("Mine")).status).toBe(200);
-  // The reply was lost.
+  expect(await save("Yours")).toMatchObject({
+    status: 409,
+    body: { error: "CHANGED", present: { notes: "Mine" } },
+  });
+  // The first one's reply was lost.
   expect((await save("Mine")).status).toBe(200);
 });

@@ -30,14 +30,17 @@ export function invoiceOf(db: Db, row: InvoiceRow): Invoice {
     status: row.status,
     due_date: row.due_date,
     amount_paid: moneyValue(row.paid_minor, row.currency),
-    balance: moneyValue(row.balance_minor, row.currency),
+    balance: moneyValue(owedOn(row), row.currency),
   };
 }
+
+const owedOn = ({ status, total_minor, paid_minor }: InvoiceRow): number =>
+  status === "void" ? 0 : Math.max(0, total_minor - paid_minor);
 
 /** Answers its id. */
 export function createInvoice(tx: Tx, body: InvoiceBody): string {
   const draft = fieldsOf(tx, body);
-  const id = insert(tx, "invoices", columnsFor({ ...draft, balance_minor: draft.total_minor }));
+  const id = insert(tx, "invoices", columnsFor(draft));
   holdTime(tx, id, draft.lines);
   return id;
 }
@@ -58,7 +61,6 @@ export function updateInvoice(tx: Tx, id: string, body: InvoiceBody): void {
   }
   update(tx, "invoices", id, changes);
   holdTime(tx, id, draft.lines);
-  settle(tx, id);
 }
 
 const fieldsOf = (tx: Tx, body: InvoiceBody) => ({
@@ -118,9 +120,9 @@ export function settle(tx: Tx, id: string): InvoiceRow {
      WHERE invoice_id = ? AND reversed_at IS NULL AND deleted_at IS NULL`,
     id,
   ) as { paid: number };
-  const status = statusAfter(before, paid);
-  const balance = status === "void" ? 0 : Math.max(0, before.total_minor - paid);
-  const changes = changesOf(before, { status, paid_minor: paid, balance_minor: balance });
+  const after = { ...before, status: statusAfter(before, paid), paid_minor: paid };
+  const { status } = after;
+  const changes = changesOf(before, { status, paid_minor: paid, balance_minor: owedOn(after) });
   if (changes) update(tx, "invoices", id, { ...changes });
   if (status === "paid" && before.status !== "paid") {
     const payload = shownInvoice(tx, id);

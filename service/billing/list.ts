@@ -1,9 +1,8 @@
 /** Lists of invoices with their sums and counts, also of 20,000. */
 import type { InvoiceFilter, InvoicesReply } from "../../domain/api/billing/invoices.ts";
 import { foldText } from "../../domain/text.ts";
-import { dateKeyInZone } from "../../domain/zones.ts";
 import type { Account } from "../store/account.ts";
-import { accountZone } from "../tasks/dates.ts";
+import { accountDay } from "./days.ts";
 import { invoiceOf } from "./invoices.ts";
 import { readRow } from "./rows.ts";
 
@@ -79,7 +78,7 @@ function sumsOf(
     `SELECT i.status, i.currency, count(*) AS count, sum(${OPEN}) AS open,
        sum(iif(${OPEN}, i.balance_minor, 0)) AS owed, sum(${OPEN} AND i.due_date < ?) AS late
      FROM invoices i WHERE i.deleted_at IS NULL AND ${condition} GROUP BY i.status, i.currency`,
-    dateKeyInZone(account.now().getTime(), accountZone(account)),
+    accountDay(account),
     ...args,
   );
   const sum = (name: "count" | "open", some = parts) =>

@@ -5,12 +5,11 @@
 import type { InvoicePayment, LedgerReply } from "../../domain/api/billing/payments.ts";
 import { isStripeCardPayment } from "../../domain/invoices.ts";
 import { moneyValue } from "../../domain/money.ts";
-import { dateKeyInZone } from "../../domain/zones.ts";
 import { refuse } from "../refusal.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";
-import { accountZone } from "../tasks/dates.ts";
+import { accountDay } from "./days.ts";
 import { aboutInvoice, invoiceById, settle } from "./invoices.ts";
 
 export interface PaymentRow {
@@ -50,7 +49,7 @@ export function recordPayment(tx: Tx, invoiceId: string, payment: NewPayment): P
   const known = payment.outside_id && paymentByOutsideId(tx, payment.outside_id);
   if (known) return known;
   const { currency } = invoiceById(tx, invoiceId);
-  const received_at = payment.received_at ?? dateKeyInZone(Date.parse(tx.now), accountZone(tx));
+  const received_at = payment.received_at ?? accountDay(tx);
   const id = insert(tx, "invoice_payments", {
     ...payment,
     invoice_id: invoiceId,

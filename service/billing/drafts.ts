@@ -1,0 +1,28 @@
+/** Drafts follow what was changed about their customer. */
+import type { Tx } from "../store/account.ts";
+import { customerOf } from "./customers.ts";
+import { reckon } from "./reckoning.ts";
+import { type BilledTo, columnsFor, type DocumentFields, readRow } from "./rows.ts";
+
+/** Charges their taxes, or none, as it holds for the customer now. */
+export function reckonDrafts(tx: Tx, { contact_id, company_id }: BilledTo): void {
+  const isExempt = customerOf(tx, { contact_id, company_id })?.is_tax_exempt ?? false;
+  for (const table of ["invoices", "quotes"]) {
+    const drafts = tx.all(
+      `SELECT * FROM ${table} WHERE status = 'draft' AND deleted_at IS NULL
+       AND contact_id IS ? AND company_id IS ?`,
+      contact_id,
+      company_id,
+    );
+    for (const draft of drafts.map((row) => readRow<DocumentFields>(row))) {
+      const { tax_minor, total_minor, taxed } = reckon(draft, isExempt);
+      const columns = Object.entries(columnsFor({ tax_minor, total_minor, taxed }));
+      // Who has it open just now has changed the same: `updated_at` stays.
+      tx.run(
+        `UPDATE ${table} SET ${columns.map(([name]) => `${name} = ?`).join(", ")} WHERE id = ?`,
+        ...columns.map(([, value]) => value),
+        draft.id,
+      );
+    }
+  }
+}

@@ -1,0 +1,86 @@
+/** Logos and pictures of mails: kept for good, since documents and mails that went out show them. */
+import type { Hono } from "hono";
+import { z } from "zod";
+import type { App } from "../area.ts";
+import { bodyLimit, contentType, fileContent, isPicture } from "../files/content.ts";
+import { assertRoom } from "../files/record-files.ts";
+import { fileStream, readFile, storeFile } from "../files/store.ts";
+import { readBody, text } from "../http/read.ts";
+import { faulty, refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import { type Account, insert } from "../store/account.ts";
+import { imageAddress } from "./settings.ts";
+
+const LARGEST = 5 * 1024 * 1024;
+
+interface Image {
+  file: string;
+  content_type: string;
+}
+
+export function imageRoutes(app: App): void {
+  app.post("/campaigns/upload-image", async (c) => {
+    const body = z.object({
+      data_b64: fileContent(LARGEST),
+      mime: text(100).nullish(),
+      original_filename: text(500).nullish(),
+    });
+    const { data_b64: content } = await readBody(c, body, bodyLimit(LARGEST));
+    const content_type = contentType(content);
+    if (!isPicture(content_type)) {
+      throw refuse("INVALID_BODY", "This is no picture that can be shown. Use a PNG or JPG.");
+    }
+    const { account } = c.var;
+    const id = await storeFile(account, content, (tx, file) => {
+      const size_bytes = content.length;
+      assertRoom(tx, size_bytes);
+      return insert(tx, "shop_images", { content_type, size_bytes, file });
+    });
+    return c.json({ url: imageAddress(account.id, id) }, 201);
+  });
+}
+
+export function publicImageRoutes(app: Hono, service: Service): void {
+  app.get("/images/:account/:id", async (c) => {
+    const { account: accountId, id } = c.req.param();
+    if (!service.directory.get("SELECT id FROM identities WHERE id = ?", accountId))
+      throw noImage();
+    const account = service.account(accountId);
+    const { file, content_type } = imageById(account, id);
+    return c.body(await fileStream(account, file), 200, {
+      "content-type": content_type,
+      "content-security-policy": "default-src 'none'",
+      "x-content-type-options": "nosniff",
+      "cache-control": "public, max-age=31536000, immutable",
+    });
+  });
+}
+
+/** For papers, which have it inside. */
+export async function imageContent(
+  account: Account,
+  id: string | null,
+): Promise<Uint8Array | undefined> {
+  return id ? readFile(account, imageById(account, id).file) : undefined;
+}
+
+/** The id in an address that `upload-image` has answered; null takes the logo away. */
+export function logoIn(account: Account, address: string | null): string | null {
+  if (!address) return null;
+  const id = address.split("/").at(-1) ?? "";
+  if (imageAddress(account.id, id) !== address)
+    throw faulty("logo_url", "names no image of this account");
+  const { content_type } = imageById(account, id);
+  if (!["image/png", "image/jpeg"].includes(content_type)) {
+    throw faulty("logo_url", "is neither a PNG nor a JPG, which all mail programs show");
+  }
+  return id;
+}
+
+function imageById(account: Account, id: string): Image {
+  const image = account.get<Image>("SELECT file, content_type FROM shop_images WHERE id = ?", id);
+  if (!image) throw noImage();
+  return image;
+}
+
+const noImage = () => refuse("NOT_FOUND", "There is no such image.");

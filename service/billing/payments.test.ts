@@ -1,0 +1,92 @@
+import { expect, test } from "vitest";
+import { recordPayment } from "./payments.ts";
+import { billingAccount, line } from "./testing.ts";
+
+test.each([
+  ["JPY", 0, "5000"],
+  ["USD", 2, "50.00"],
+  ["KWD", 3, "5.000"],
+])(
+  "in %s, ledger, invoice, list and sums agree after each step",
+  async (currency, digits, half) => {
+    const { call, issued, invoice, ledger, list, pay, credit } = await billingAccount();
+    const unit = 10 ** digits;
+    const total = Number(half) * 2 * unit;
+    const { id } = await issued({ currency, lines: [line({ unit_price: String(total / unit) })] });
+    const { id: other } = await issued({ currency });
+
+    const check = async (status: string, paid: number, overpaid = 0) => {
+      const owed = status === "void" ? 0 : Math.max(0, total - paid);
+      const shown = await invoice(id);
+      expect(shown).toMatchObject({
+        status,
+        amount_paid: { minor: paid },
+        balance: { minor: owed },
+      });
+      const { payments, ...rest } = await ledger(id);
+      const counted = payments.filter(({ reversed }) => !reversed);
+      expect(counted.reduce((sum, { amount }) => sum + amount.minor, 0)).toBe(paid);
+      expect(rest.overpaid?.minor ?? 0).toBe(overpaid);
+      const { invoices, outstanding, status_totals } = await list();
+      expect(invoices.find((one) => one.id === id)).toEqual(shown);
+      const others = (await invoice(other)).balance.minor;
+      expect(outstanding).toEqual({ [currency]: owed + others });
+      expect(status_totals.outstanding).toBe(owed > 0 ? 2 : 1);
+    };
+
+    await check("issued", 0);
+    const first = (await pay(id, half)).body.payment.id;
+    await check("partially_paid", total / 2);
+    const note = (await credit(id, half)).body.credit_note;
+    await check("paid", total);
+    await pay(id, half);
+    await check("paid", total * 1.5, total / 2);
+    for (let time = 0; time < 2; time++) await call("DELETE", `/invoice-payments/${first}`);
+    await check("paid", total);
+    for (let time = 0; time < 2; time++) await call("DELETE", `/credit-notes/${note.id}`);
+    await check("partially_paid", total / 2);
+    expect((await call("DELETE", `/invoices/${id}`)).body.error).toBe("INVOICE_HAS_PAYMENTS");
+    await call("DELETE", `/invoices/${id}?confirm_paid=true`);
+    await check("void", total / 2, total / 2);
+    expect((await pay(id, half)).status).toBe(409);
+  },
+);
+
+test("a payment counts once, asked again or told again from outside", async () => {
+  const { account, issued, invoice, pay } = await billingAccount();
+  const { id } = await issued();
+  const [one, again] = [
+    await pay(id, "10", { request_id: "a" }),
+    await pay(id, "10", { request_id: "a" }),
+  ];
+  expect(again.body).toEqual(one.body);
+  const card = {
+    method: "card",
+    amount_minor: 2000,
+    outside_id: "cs_1",
+    reference: "cs_1",
+  } as const;
+  for (let time = 0; time < 2; time++) account.write((tx) => recordPayment(tx, id, card));
+  expect((await invoice(id)).amount_paid.display).toBe("30.00");
+});
+
+test("a credit note takes the invoice's taxes along, and never more than is owed", async () => {
+  const { issued, invoice, credit } = await billingAccount();
+  const taxes = [{ id: "t1", name: "GST", rate: "5" }];
+  const { id } = await issued({ taxes, lines: [line({ tax_ids: ["t1"] })] });
+  expect((await credit(id, "100.01", { tax_ids: ["t1"] })).status).toBe(409);
+  const { body } = await credit(id, "10", { tax_ids: ["t1"] });
+  expect(body.credit_note).toMatchObject({
+    number: "CN-0001",
+    total: "10.50",
+    tax_breakdown: [{ label: "GST 5%", tax: "0.50" }],
+  });
+  expect((await invoice(id)).balance.display).toBe("94.50");
+});
+
+test.each(["0", "-5", "1.234,5", "abc", ""])("the payment %j is refused", async (amount) => {
+  const { issued, pay, ledger } = await billingAccount();
+  const { id } = await issued();
+  expect(await pay(id, amount)).toMatchObject({ status: 400, body: { field: "amount" } });
+  expect((await ledger(id)).payments).toEqual([]);
+});

@@ -1,0 +1,71 @@
+/** How a contact or company is billed. Each has one profile at most. */
+import type { BillingProfile, BillingProfileBody } from "../../domain/api/billing/saved.ts";
+import { checkLinks } from "../records/links.ts";
+import { refuse } from "../refusal.ts";
+import { insert, type Tx, update } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { reckonDrafts } from "./drafts.ts";
+import type { BilledTo } from "./rows.ts";
+import { ownCurrency, storedSettings } from "./settings.ts";
+
+const USUAL_TERMS = 30;
+
+type Row = Omit<BillingProfile, "tax_exempt"> & { tax_exempt: 0 | 1 };
+
+export function profilesWhere(db: Db, condition = "TRUE", ...args: string[]): BillingProfile[] {
+  const rows = db.all<Row>(
+    `SELECT id, contact_id, company_id, currency, payment_terms_days, billing_email,
+       billing_address, tax_id, is_tax_exempt AS tax_exempt
+     FROM billing_profiles WHERE deleted_at IS NULL AND ${condition} ORDER BY created_at, id`,
+    ...args,
+  );
+  return rows.map((row) => ({ ...row, tax_exempt: row.tax_exempt === 1 }));
+}
+
+export function profileOf(
+  db: Db,
+  { contact_id, company_id }: Partial<BilledTo>,
+): BillingProfile | null {
+  const [column, id] = contact_id ? ["contact_id", contact_id] : ["company_id", company_id];
+  return (id && profilesWhere(db, `${column} = ?`, id)[0]) || null;
+}
+
+export function profileById(db: Db, id: string): BillingProfile {
+  const [profile] = profilesWhere(db, "id = ?", id);
+  if (!profile) throw refuse("NOT_FOUND", "These billing details are no longer there.");
+  return profile;
+}
+
+/** A customer who has one already gets the new values in it. */
+export function createProfile(tx: Tx, body: BillingProfileBody): BillingProfile {
+  const contact_id = body.contact_id ?? null;
+  const company_id = contact_id ? null : (body.company_id ?? null);
+  if (!contact_id && !company_id) {
+    throw refuse("INVALID_BODY", "Say whose billing details these are.");
+  }
+  checkLinks(tx, { contact_id, company_id });
+  const known = profileOf(tx, { contact_id, company_id });
+  const id =
+    known?.id ??
+    insert(tx, "billing_profiles", {
+      contact_id,
+      company_id,
+      currency: ownCurrency(tx),
+      payment_terms_days: storedSettings(tx).default_terms_days ?? USUAL_TERMS,
+    });
+  return updateProfile(tx, id, body);
+}
+
+/** Whose details they are stays. */
+export function updateProfile(
+  tx: Tx,
+  id: string,
+  { contact_id: _contact, company_id: _company, tax_exempt, ...fields }: BillingProfileBody,
+): BillingProfile {
+  const before = profileById(tx, id);
+  const given = Object.entries(fields).filter(([, value]) => value !== undefined);
+  const is_tax_exempt = Number(tax_exempt ?? before.tax_exempt);
+  update(tx, "billing_profiles", id, { ...Object.fromEntries(given), is_tax_exempt });
+  reckonDrafts(tx, before);
+  return profileById(tx, id);
+}

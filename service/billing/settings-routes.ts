@@ -1,0 +1,226 @@
+/** The endpoints of how an account bills: its details, numbers, currencies, saved items and billing profiles. */
+import { z } from "zod";
+import type {
+  BillingProfileReply,
+  BillingProfilesReply,
+  SavedItemReply,
+  SavedItemsReply,
+} from "../../domain/api/billing/saved.ts";
+import type {
+  InvoiceSettingsReply,
+  PaymentReminderSettings,
+  TaxNumbersReply,
+  TaxPresetsReply,
+  TimeBillingReply,
+} from "../../domain/api/billing/settings.ts";
+import type { App } from "../area.ts";
+import { line, name, prose, readBody, readQuery, text } from "../http/read.ts";
+import type { Service } from "../service.ts";
+import { store } from "../settings/stored.ts";
+import { softDelete } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import {
+  presetsOf,
+  reminders,
+  remindersOf,
+  saveReminders,
+  taxNumbers,
+  taxPresets,
+  timeBilling,
+  timeBillingOf,
+} from "./choices.ts";
+import { logoIn } from "./images.ts";
+import { itemById, savedItems, saveItem } from "./items.ts";
+import { changeNumbering, numbering } from "./numbers.ts";
+import { amount, currency, exchangeRate, rate } from "./payload.ts";
+import { createProfile, profileOf, profilesWhere, updateProfile } from "./profiles.ts";
+import { exchangeRates, refreshRates, saveRates } from "./rates.ts";
+import { changeSettings, ownCurrency, shownSettings, taxNumbersOf } from "./settings.ts";
+
+const terms = z.int().min(0, "are below 0").max(365, "are more than 365 days");
+const noAmount = z.literal("");
+
+const settingsPatch = z.object({
+  business_name: line(200),
+  business_email: line(200),
+  business_phone: line(100),
+  business_address: prose(1_000),
+  business_tax_id: line(100),
+  business_website: line(300),
+  logo_url: text(300).nullish(),
+  payment_instructions: prose(),
+  email_subject: line(200),
+  email_message: prose(),
+  // Nothing typed leaves it as it is.
+  default_currency: z.union([noAmount.transform(() => undefined), currency]).nullish(),
+  default_terms_days: terms.nullish(),
+  default_notes: prose(),
+  default_terms_text: prose(),
+  number_prefix: text(16).trim().optional(),
+  number_padding: z.int().min(0).max(12, "are more than 12 digits").optional(),
+  next_number: z.int().min(1, "is below 1").max(1e12, "is too much").optional(),
+  currencies: z.record(currency, z.union([noAmount, exchangeRate])).optional(),
+});
+
+export function settingsRoutes(app: App, service: Service): void {
+  app.get("/invoice-settings", (c) => c.json(settingsReply(c.var.account)));
+
+  app.patch("/invoice-settings", async (c) => {
+    const body = await readBody(c, settingsPatch);
+    const { logo_url, number_prefix, number_padding, next_number, currencies, ...rest } = body;
+    const { account } = c.var;
+    const logo = logo_url === undefined ? undefined : logoIn(account, logo_url);
+    const fields = { ...rest, logo, default_currency: rest.default_currency ?? undefined };
+    account.write((tx) => {
+      const base = ownCurrency(tx);
+      changeSettings(tx, given(fields));
+      const numbers = given({ prefix: number_prefix, padding: number_padding, next_number });
+      if (Object.keys(numbers).length > 0) changeNumbering(tx, "invoice", numbers);
+      const isOtherBase = ownCurrency(tx) !== base;
+      const typed = currencies ?? (isOtherBase ? tableOf(tx) : undefined);
+      if (typed) saveRates(tx, typed, isOtherBase);
+    });
+    // What can't be looked up now is tried again each day.
+    await refreshRates(service, account, { onlyMissing: true }).catch(() => {});
+    return c.json(settingsReply(account));
+  });
+
+  app.post("/invoice-settings/refresh-rates", async (c) => {
+    await refreshRates(service, c.var.account);
+    return c.json(settingsReply(c.var.account));
+  });
+
+  choiceRoutes(app);
+  itemRoutes(app);
+  profileRoutes(app);
+}
+
+const settingsReply = (db: Db): InvoiceSettingsReply => ({
+  settings: shownSettings(db),
+  numbering: numbering(db, "invoice"),
+  currencies: exchangeRates(db),
+});
+
+/** The present table as the page would send it. */
+const tableOf = (db: Db): Record<string, string> =>
+  Object.fromEntries(
+    exchangeRates(db).map(({ currency, rate, is_manual }) => [currency, is_manual ? rate : ""]),
+  );
+
+const given = <T extends object>(fields: T): { [K in keyof T]: Exclude<T[K], undefined> } =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as never;
+
+function choiceRoutes(app: App): void {
+  app.get("/invoice-settings/tax-presets", (c) =>
+    c.json({ presets: presetsOf(c.var.account) } satisfies TaxPresetsReply),
+  );
+  app.put("/invoice-settings/tax-presets", async (c) => {
+    const { presets } = await readBody(c, z.object({ presets: taxPresets }));
+    c.var.account.write((tx) => store(tx, "tax_presets", presets));
+    return c.json({ presets } satisfies TaxPresetsReply);
+  });
+
+  app.get("/invoice-settings/tax-numbers", (c) =>
+    c.json({ numbers: taxNumbersOf(c.var.account) } satisfies TaxNumbersReply),
+  );
+  app.put("/invoice-settings/tax-numbers", async (c) => {
+    const { numbers } = await readBody(c, z.object({ numbers: taxNumbers }));
+    c.var.account.write((tx) => store(tx, "tax_numbers", numbers));
+    return c.json({ numbers } satisfies TaxNumbersReply);
+  });
+
+  app.get("/invoice-settings/time-billing", (c) =>
+    c.json({ time_billing: timeBillingOf(c.var.account) } satisfies TimeBillingReply),
+  );
+  app.put("/invoice-settings/time-billing", async (c) => {
+    const time_billing = await readBody(c, timeBilling);
+    c.var.account.write((tx) => store(tx, "time_billing", time_billing));
+    return c.json({ time_billing } satisfies TimeBillingReply);
+  });
+
+  app.get("/invoice-settings/reminders", (c) => {
+    const { since: _, ...shown } = remindersOf(c.var.account);
+    return c.json(shown satisfies PaymentReminderSettings);
+  });
+  app.put("/invoice-settings/reminders", async (c) => {
+    const wanted = await readBody(c, reminders);
+    const kept = c.var.account.write((tx) => saveReminders(tx, wanted));
+    return c.json(kept satisfies PaymentReminderSettings);
+  });
+}
+
+const itemBody = z.object({
+  name: name(500),
+  description: prose().transform((typed) => typed ?? null),
+  base_currency: currency,
+  unit_price: amount,
+  default_tax_rate: z
+    .union([noAmount, rate])
+    .nullable()
+    .transform((typed) => typed || null),
+  prices: z.record(currency, amount),
+});
+
+function itemRoutes(app: App): void {
+  app.get("/invoice-items", (c) =>
+    c.json({ items: savedItems(c.var.account) } satisfies SavedItemsReply),
+  );
+  app.get("/invoice-items/:id", (c) =>
+    c.json({ item: itemById(c.var.account, c.req.param("id")) } satisfies SavedItemReply),
+  );
+  app.post("/invoice-items", async (c) => {
+    const body = await readBody(c, itemBody);
+    const item = c.var.account.write((tx) => saveItem(tx, body));
+    return c.json({ item } satisfies SavedItemReply, 201);
+  });
+  app.patch("/invoice-items/:id", async (c) => {
+    const body = await readBody(c, itemBody);
+    const item = c.var.account.write((tx) => saveItem(tx, body, c.req.param("id")));
+    return c.json({ item } satisfies SavedItemReply);
+  });
+  app.delete("/invoice-items/:id", (c) => {
+    c.var.account.write((tx) => softDelete(tx, "invoice_items", c.req.param("id")));
+    return c.json({ ok: true });
+  });
+}
+
+const link = text(100).nullish();
+const profileBody = z.object({
+  contact_id: link,
+  company_id: link,
+  currency: currency.optional(),
+  payment_terms_days: terms.optional(),
+  billing_email: line(200),
+  billing_address: prose(1_000),
+  tax_id: line(100),
+  tax_exempt: z.boolean().optional(),
+});
+
+function profileRoutes(app: App): void {
+  app.get("/billing-profiles", (c) => {
+    const customer = readQuery(
+      c,
+      z.object({ contact_id: text(100).optional(), company_id: text(100).optional() }),
+    );
+    const profile = profileOf(c.var.account, customer);
+    const isAsked = customer.contact_id || customer.company_id;
+    const profiles = isAsked
+      ? [profile].filter((one) => one !== null)
+      : profilesWhere(c.var.account);
+    return c.json({ profiles, profile } satisfies BillingProfilesReply);
+  });
+  app.post("/billing-profiles", async (c) => {
+    const body = await readBody(c, profileBody);
+    const profile = c.var.account.write((tx) => createProfile(tx, body));
+    return c.json({ profile } satisfies BillingProfileReply, 201);
+  });
+  app.patch("/billing-profiles/:id", async (c) => {
+    const body = await readBody(c, profileBody);
+    const profile = c.var.account.write((tx) => updateProfile(tx, c.req.param("id"), body));
+    return c.json({ profile } satisfies BillingProfileReply);
+  });
+  app.delete("/billing-profiles/:id", (c) => {
+    c.var.account.write((tx) => softDelete(tx, "billing_profiles", c.req.param("id")));
+    return c.json({ ok: true });
+  });
+}

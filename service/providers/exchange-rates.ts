@@ -1,0 +1,34 @@
+/** The published daily list of exchange rates. `EXCHANGE_RATES_URL` names another address. */
+import { z } from "zod";
+import { refuse } from "../refusal.ts";
+
+const PATIENCE = 10_000;
+const list = z.array(z.object({ quote: z.string(), rate: z.number().positive() }));
+
+/** What one unit of a currency buys of each of the others, as far as the list has them. */
+export async function latestRates(
+  env: Record<string, string | undefined>,
+  base: string,
+  currencies: string[],
+): Promise<Record<string, string>> {
+  const address = env.EXCHANGE_RATES_URL ?? "https://api.frankfurter.dev";
+  const query = new URLSearchParams({ base, quotes: currencies.join(",") });
+  try {
+    const response = await fetch(`${address}/v2/rates?${query}`, {
+      signal: AbortSignal.timeout(PATIENCE),
+    });
+    if (!response.ok) throw new Error(`Status ${response.status}: ${await response.text()}`);
+    const rates = list.parse(await response.json());
+    return Object.fromEntries(rates.map(({ quote, rate }) => [quote, plain(rate)]));
+  } catch (error) {
+    console.error("[exchange rates]", (error as Error).message);
+    throw refuse(
+      "RATES_UNAVAILABLE",
+      "Today's exchange rates can't be looked up at the moment. Try again later, or type them.",
+    );
+  }
+}
+
+/** Without an exponent, also where a unit buys next to nothing. */
+const plain = (rate: number): string =>
+  rate.toLocaleString("en", { useGrouping: false, maximumSignificantDigits: 12 });
