@@ -1,5 +1,6 @@
 /** What the owner does in the calendar, or with a contact, reaches the guests of meetings, too. */
-import { type Listener, listen } from "../jobs/events.ts";
+import type { RecordEvent } from "../../domain/events.ts";
+import { type EventOf, type Listener, listen } from "../jobs/events.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { type Booking, bookingsOf } from "./bookings.ts";
@@ -13,9 +14,7 @@ export const SETTLED = 2 * 60_000;
 /** A meeting that its owner makes with a contact, or gives to one, has a guest, too. */
 export const invitingContacts: Listener = listen(
   ["task.created", "task.updated"],
-  ({ name, payload: { id, kind, contact_id, recurrence_root } }, { account }) => {
-    const isDate = recurrence_root !== null && recurrence_root !== id;
-    if (kind !== "meeting" || !contact_id || isDate) return;
+  ({ name, payload: { id, contact_id } }, { account }) => {
     const bookings = bookingsOf(account, id);
     const [former] = bookings;
     if (bookings.some(({ start_at }) => start_at)) return;
@@ -27,22 +26,31 @@ export const invitingContacts: Listener = listen(
     const wait = name === "task.created" ? 0 : SETTLED;
     return (tx) => planNotices(tx, insert(tx, "bookings", guest), wait);
   },
+  {
+    wants({ payload: { id, kind, contact_id, recurrence_root } }) {
+      const isDate = recurrence_root !== null && recurrence_root !== id;
+      return kind === "meeting" && contact_id && !isDate;
+    },
+  },
 );
 
 export const followingMeetings: Listener = listen(
   ["task.updated", "task.deleted"],
-  ({ entity_id }, { account }) => {
-    const root = account.get<{ id: string | null }>(
-      "SELECT recurrence_root AS id FROM tasks WHERE id = ?",
-      entity_id,
-    )?.id;
-    const bookings = bookingsOf(account, root ?? entity_id);
-    if (bookings.length === 0) return;
-    return (tx) => {
-      for (const booking of bookings) follow(tx, booking);
-    };
-  },
+  ({ entity_id }) =>
+    (tx) => {
+      for (const booking of bookingsAt(tx, entity_id)) follow(tx, booking);
+    },
+  { wants: ({ entity_id }, db) => bookingsAt(db, entity_id).length > 0 },
 );
+
+/** Of the series, where the meeting is one of its dates. */
+function bookingsAt(db: Db, taskId: string): Booking[] {
+  const task = db.get<{ root: string | null }>(
+    "SELECT recurrence_root AS root FROM tasks WHERE id = ?",
+    taskId,
+  );
+  return bookingsOf(db, task?.root ?? taskId);
+}
 
 function follow(tx: Tx, booking: Booking): void {
   const { id, repeats, told, told_dates } = booking;
@@ -56,20 +64,19 @@ function follow(tx: Tx, booking: Booking): void {
 /** Meetings go with their contact or deal, and come back when that is undone. */
 export const followingDeletions: Listener = listen(
   ["contact.deleted", "deal.deleted"],
-  ({ name, entity_id }, { account }) => {
-    const column = name === "contact.deleted" ? "contact_id" : "deal_id";
-    const ids = meetingsGone(account, column, entity_id);
-    return (tx) => {
-      for (const id of ids) planNotices(tx, id, SETTLED);
-    };
+  (event) => (tx) => {
+    for (const id of meetingsGone(tx, event)) planNotices(tx, id, SETTLED);
   },
+  { wants: (event, db) => meetingsGone(db, event).length > 0 },
 );
 
-const meetingsGone = (db: Db, column: string, id: string): string[] =>
-  db
+function meetingsGone(db: Db, { name, entity_id }: EventOf<RecordEvent>): string[] {
+  const column = name === "contact.deleted" ? "contact_id" : "deal_id";
+  return db
     .all<{ id: string }>(
       `SELECT b.id FROM tasks t JOIN bookings b ON b.task_id = t.id
        WHERE t.${column} = ? AND t.deleted_at IS NOT NULL AND b.told IS NOT 'cancelled'`,
-      id,
+      entity_id,
     )
     .map((row) => row.id);
+}

@@ -37,11 +37,14 @@ export function contactWith(db: Db, address: string | undefined): string | null 
 /** Who wrote before they were a contact brings their mail along. */
 export const adopting = listen(
   ["contact.created", "contact.updated"],
-  ({ payload: { email } }, { account }) => {
-    const isMet = account.get(
-      `SELECT 1 FROM email_messages WHERE ${PARTNER} = lower(?) AND contact_id IS NULL LIMIT 1`,
-      email,
-    );
-    return email && isMet ? (tx) => linkPast(tx, [email]) : undefined;
+  ({ payload: { email } }) =>
+    (tx) =>
+      linkPast(tx, email ? [email] : []),
+  {
+    wants: ({ payload: { email } }, db) =>
+      db.get(
+        `SELECT 1 FROM email_messages WHERE ${PARTNER} = lower(?) AND contact_id IS NULL LIMIT 1`,
+        email,
+      ),
   },
 );

@@ -5,7 +5,7 @@ import { areas } from "../areas.ts";
 import { createContact } from "../contacts/contacts.ts";
 import { createDeal } from "../deals/deals.ts";
 import { testService } from "../testing.ts";
-import { type Listeners, listen, listenerJobs, passOnEvents } from "./events.ts";
+import { type Listener, type Listeners, listen, listenerJobs, passOnEvents } from "./events.ts";
 import { jobRunner } from "./runner.ts";
 
 async function listening(listeners: Listeners) {
@@ -53,6 +53,31 @@ test("each listener hears an event once, also when another one fails", async () 
   setTime(60_000);
   await tick();
   expect(heard).toEqual(["greeted Ana", "Ana"]);
+  expect(left()).toBe(0);
+});
+
+test("who has nothing to do with an event is given no job, and who can't tell is", async () => {
+  const heard: string[] = [];
+  const hear: Listener["hear"] = ({ entity_id }) => void heard.push(entity_id);
+  const { account, tick, left } = await listening({
+    "test.idle": listen(["contact.created"], hear, { wants: () => false }),
+    "test.fussy": listen(["contact.created"], hear, {
+      wants: ({ payload }, db) =>
+        payload.first_name === "Ana" && db.get("SELECT 1 FROM contacts WHERE first_name = 'Ana'"),
+    }),
+    "test.torn": listen(["deal.created"], hear, {
+      wants() {
+        throw new Error("no idea");
+      },
+    }),
+  });
+  const made = account.write((tx) => ({
+    ben: createContact(tx, { first_name: "Ben" }),
+    ana: createContact(tx, { first_name: "Ana" }),
+    deal: createDeal(tx, { title: "Roof" }),
+  }));
+  await tick();
+  expect(heard.toSorted()).toEqual([made.ana.id, made.deal.id].toSorted());
   expect(left()).toBe(0);
 });
 

@@ -2,10 +2,14 @@
  * Events reach whoever listens. An area says in its declaration what it does on which:
  *
  *   listeners: {
- *     "invoices.draft": listen(["deal.won"], ({ payload: deal }, { account }) => {
- *       if (deal.value_cents > 0) return (tx) => createDraft(tx, deal);
- *     }),
+ *     "invoices.draft": listen(
+ *       ["deal.won"],
+ *       ({ payload: deal }) => (tx) => createDraft(tx, deal),
+ *       { wants: ({ payload: deal }) => deal.value_cents > 0 },
+ *     ),
  *   },
+ *
+ * `wants` is asked first, so that an event which nobody waits for costs next to nothing.
  *
  * It is told after the commit, once, however the service ends in between: each listener has a job of its own for the
  * event, with all that jobs can do. Events about one record are heard in their order, unless one fails. The key is the
@@ -37,50 +41,50 @@ export type EventOf<Name extends RecordEvent> = {
 
 type Told = Omit<Work, "payload">;
 
-export interface Listener {
-  events: readonly RecordEvent[];
-  hear(event: EventOf<RecordEvent>, work: Told): Finish | Promise<Finish>;
-  uncertain?(tx: Tx, event: EventOf<RecordEvent>): void;
+interface Ways<Name extends RecordEvent> {
+  /** Whether it has anything to do, as far as a quick look tells. */
+  wants?(event: EventOf<Name>, db: Db): unknown;
+  /** For who hands something over to the outside (see `jobs.ts`). */
+  uncertain?(tx: Tx, event: EventOf<Name>): void;
 }
 
-/** `uncertain` is for who hands something over to the outside (see `jobs.ts`). */
+export interface Listener extends Ways<RecordEvent> {
+  events: readonly RecordEvent[];
+  hear(event: EventOf<RecordEvent>, work: Told): Finish | Promise<Finish>;
+}
+
 export function listen<Name extends RecordEvent>(
   events: readonly Name[],
   hear: (event: EventOf<Name>, work: Told) => Finish | Promise<Finish>,
-  uncertain?: (tx: Tx, event: EventOf<Name>) => void,
+  ways: Ways<Name> = {},
 ): Listener {
   // It is called with these events only.
-  return { events, hear, uncertain } as Listener;
+  return { events, hear, ...ways } as Listener;
 }
 
 export type Listeners = Record<string, Listener>;
 
 export const causesBy = ({ causes, id }: { causes: string[]; id: string }) => [...causes, id];
 
-const AT_ONCE = 500;
+/** Whoever saves waits for these. */
+const AT_ONCE = 100;
 const LONGEST_CHAIN = 10;
 
-interface NewEvent {
-  id: string;
-  name: RecordEvent;
-  entity_id: string;
-  depth: number;
-}
-
-/** Gives each listener its job for each new event. Answers whether there may be more. */
+/** Gives each listener that wants it a job for each new event. Answers whether there may be more. */
 export function passOnEvents(account: Account, listeners: Listeners): boolean {
   const isNew = "listeners IS NULL";
   if (!account.get(`SELECT id FROM events WHERE ${isNew} LIMIT 1`)) return false;
   return account.write((tx) => {
-    const events = tx.all<NewEvent>(
-      `SELECT id, name, entity_id, json_array_length(causes) AS depth FROM events
-       WHERE ${isNew} ORDER BY rowid LIMIT ${AT_ONCE}`,
+    const events = tx.all<Row>(
+      `SELECT ${EVENT} FROM events WHERE ${isNew} ORDER BY rowid LIMIT ${AT_ONCE}`,
     );
-    for (const { id, name, entity_id, depth } of events) {
-      const kinds = Object.keys(listeners).filter(
-        (kind) => listeners[kind]?.events.includes(name) && depth < LONGEST_CHAIN,
-      );
-      if (depth >= LONGEST_CHAIN) console.warn(`[events] ${name} follows from itself, it seems.`);
+    for (const event of events.map(eventOf)) {
+      const { id, name, entity_id, causes } = event;
+      const isEndless = causes.length >= LONGEST_CHAIN;
+      if (isEndless) console.warn(`[events] ${name} follows from itself, it seems.`);
+      const kinds = Object.entries(isEndless ? {} : listeners)
+        .filter(([, one]) => one.events.includes(name) && isWanted(one, event, tx))
+        .map(([kind]) => kind);
       for (const kind of kinds) {
         const lane = `${kind} ${entity_id}`;
         schedule(tx, { kind, key: id, dueAt: tx.now, payload: { event: id }, lane });
@@ -90,6 +94,16 @@ export function passOnEvents(account: Account, listeners: Listeners): boolean {
     }
     return events.length === AT_ONCE;
   });
+}
+
+/** Who can't tell is given its job, which may fail without harm to others. */
+function isWanted({ wants }: Listener, event: EventOf<RecordEvent>, db: Db): boolean {
+  try {
+    return !wants || Boolean(wants(event, db));
+  } catch (error) {
+    console.error(`[events] ${event.name}:`, error);
+    return true;
+  }
 }
 
 export function listenerJobs(listeners: Listeners): JobHandlers {
@@ -120,18 +134,22 @@ function jobOf({ hear, uncertain }: Listener): JobHandler<{ event: string }> {
   };
 }
 
+const EVENT = "id, name, entity_type, entity_id, payload, causes, created_at";
+
+interface Row {
+  payload: string;
+  causes: string;
+}
+
 function eventById(db: Db, id: string): EventOf<RecordEvent> | undefined {
-  const row = db.get<{ payload: string; causes: string }>(
-    `SELECT id, name, entity_type, entity_id, payload, causes, created_at FROM events WHERE id = ?`,
-    id,
-  );
-  if (!row) return undefined;
+  const row = db.get<Row>(`SELECT ${EVENT} FROM events WHERE id = ?`, id);
+  return row && eventOf(row);
+}
+
+function eventOf(row: Row): EventOf<RecordEvent> {
   const { payload, causes } = row;
-  return {
-    ...row,
-    payload: JSON.parse(payload),
-    causes: JSON.parse(causes),
-  } as object as EventOf<RecordEvent>;
+  const event: object = { ...row, payload: JSON.parse(payload), causes: JSON.parse(causes) };
+  return event as EventOf<RecordEvent>;
 }
 
 /** It goes when the last one has heard it. */

@@ -137,6 +137,14 @@ export const adopting = listen(
       }
     };
   },
+  {
+    wants: ({ payload: { phone, phone_secondary } }, db) =>
+      db.get(
+        "SELECT 1 FROM sms_messages WHERE thread_key IN (?, ?) AND contact_id IS NULL LIMIT 1",
+        `p:${phone}`,
+        `p:${phone_secondary}`,
+      ),
+  },
 );
 
 type TextEvent = Extract<keyof EventPayloads, `sms.${string}`>;

@@ -121,6 +121,7 @@ async function calendarVideo(
 export const followingLinks = listen(
   ["task.updated", "task.deleted"],
   ({ entity_id }, { service, account }) => followMeeting(service, account, entity_id),
+  { wants: ({ entity_id }, db) => linkOf(db, entity_id) },
 );
 
 export async function followMeeting(service: Service, account: Account, id: string): Promise<void> {

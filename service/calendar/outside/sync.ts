@@ -164,13 +164,11 @@ export const syncSoon = (tx: Tx, provider: Provider): void => syncIn(tx, provide
 /** Whatever changes here goes out a moment later. */
 export const sendingElsewhere = listen(
   ["task.created", "task.updated", "task.completed", "task.deleted"],
-  (_, { account }) => {
-    const providers = (["google", "microsoft"] as const).filter((one) =>
-      connectionTo(account, one),
-    );
-    if (providers.length === 0) return;
-    return (tx) => {
-      for (const provider of providers) syncSoon(tx, provider);
-    };
+  () => (tx) => {
+    for (const provider of connected(tx)) syncSoon(tx, provider);
   },
+  { wants: (_, db) => connected(db).length > 0 },
 );
+
+const connected = (db: Db): Provider[] =>
+  (["google", "microsoft"] as const).filter((one) => connectionTo(db, one));
