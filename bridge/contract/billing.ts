@@ -48,7 +48,7 @@ import type {
   TaxPreset,
   TimeBilling,
 } from "../../domain/api/billing/settings.ts";
-import { group, later } from "../operation.ts";
+import { group, later, passed, request } from "../operation.ts";
 import type { IpcFailure } from "../result.ts";
 
 type Done = { ok: true };
@@ -60,19 +60,19 @@ export const invoices = group("invoices", {
   report: later<(kind: BillingReportKind, from?: string, to?: string) => BillingReport>(
     "GET /invoices/reports/:kind?from&to",
   ),
-  list: later<(filter?: InvoiceFilter) => InvoicesReply>("GET /invoices"),
-  get: later<(id: string) => Invoice>("GET /invoices/:id", "invoice"),
+  list: passed<(filter?: InvoiceFilter) => InvoicesReply>("GET /invoices"),
+  get: passed<(id: string) => Invoice>("GET /invoices/:id", "invoice"),
   /** The same link each time, until it is revoked. */
   publicLink: later<(id: string) => PublicLink>("POST /invoices/:id/public-link"),
   revokePublicLink: later<(id: string) => Done>("DELETE /invoices/:id/public-link"),
-  create: later<(draft: InvoicePayload) => Invoice>("POST /invoices", "invoice"),
-  update: later<(id: string, draft: InvoicePayload) => Invoice>("PATCH /invoices/:id", "invoice"),
+  create: passed<(draft: InvoicePayload) => Invoice>("POST /invoices", "invoice"),
+  update: passed<(id: string, draft: InvoicePayload) => Invoice>("PATCH /invoices/:id", "invoice"),
   /** One that is issued already is answered as it is. */
-  issue: later<(id: string) => Invoice>("POST /invoices/:id/issue", "invoice"),
+  issue: passed<(id: string) => Invoice>("POST /invoices/:id/issue", "invoice"),
   send: later<(id: string, options?: InvoiceSendBody) => SendReply>("POST /invoices/:id/send"),
   emailDefaults: later<(id: string) => EmailDefaults>("GET /invoices/:id/email-defaults"),
   /** Deletes a draft, and voids what was issued. Unless confirmed, one with payments answers `INVOICE_HAS_PAYMENTS`. */
-  delete: later<(id: string, options?: { confirmPaid?: boolean }) => Done | IpcFailure>(),
+  delete: request<(id: string, options?: { confirmPaid?: boolean }) => Done | IpcFailure>(),
   recurringGet: later<(id: string) => InvoiceSchedule | null>(
     "GET /invoices/:id/recurring",
     "schedule",
@@ -82,11 +82,11 @@ export const invoices = group("invoices", {
     "schedule",
   ),
   recurringStop: later<(id: string) => Done>("DELETE /invoices/:id/recurring"),
-  ledger: later<(id: string) => LedgerReply>("GET /invoices/:id/payments"),
-  recordPayment: later<(id: string, payment: PaymentBody) => PaymentReply>(
+  ledger: passed<(id: string) => LedgerReply>("GET /invoices/:id/payments"),
+  recordPayment: passed<(id: string, payment: PaymentBody) => PaymentReply>(
     "POST /invoices/:id/payments",
   ),
-  reversePayment: later<(paymentId: string) => Done>("DELETE /invoice-payments/:id"),
+  reversePayment: passed<(paymentId: string) => Done>("DELETE /invoice-payments/:id"),
   /** Through Stripe. */
   refundPayment: later<(paymentId: string, refund: RefundBody) => RefundReply>(
     "POST /invoice-payments/:id/refund",
@@ -128,69 +128,73 @@ export const quotes = group("quotes", {
 });
 
 export const creditNotes = group("creditNotes", {
-  list: later<(invoiceId: string) => CreditNote[]>(
+  list: passed<(invoiceId: string) => CreditNote[]>(
     "GET /invoices/:id/credit-notes",
     "credit_notes",
   ),
-  issue: later<(invoiceId: string, credit: CreditNoteBody) => CreditNoteReply>(
+  issue: passed<(invoiceId: string, credit: CreditNoteBody) => CreditNoteReply>(
     "POST /invoices/:id/credit-notes",
   ),
   send: later<(id: string) => SendReply>("POST /credit-notes/:id/send"),
-  void: later<(id: string) => Done>("DELETE /credit-notes/:id"),
+  void: passed<(id: string) => Done>("DELETE /credit-notes/:id"),
   openPdf: later<(id: string) => Done>(),
 });
 
 export const invoiceItems = group("invoice-items", {
-  list: later<() => SavedItem[]>("GET /invoice-items", "items"),
-  get: later<(id: string) => SavedItem>("GET /invoice-items/:id", "item"),
-  create: later<(item: SavedItemBody) => SavedItem>("POST /invoice-items", "item"),
-  update: later<(id: string, item: SavedItemBody) => SavedItem>("PATCH /invoice-items/:id", "item"),
-  delete: later<(id: string) => Done>("DELETE /invoice-items/:id"),
+  list: passed<() => SavedItem[]>("GET /invoice-items", "items"),
+  get: passed<(id: string) => SavedItem>("GET /invoice-items/:id", "item"),
+  create: passed<(item: SavedItemBody) => SavedItem>("POST /invoice-items", "item"),
+  update: passed<(id: string, item: SavedItemBody) => SavedItem>(
+    "PATCH /invoice-items/:id",
+    "item",
+  ),
+  delete: passed<(id: string) => Done>("DELETE /invoice-items/:id"),
 });
 
 export const billingProfiles = group("billing-profiles", {
-  list: later<() => BillingProfile[]>("GET /billing-profiles", "profiles"),
-  find: later<(customer: BillingProfileQuery) => BillingProfile | null>(
+  list: passed<() => BillingProfile[]>("GET /billing-profiles", "profiles"),
+  find: passed<(customer: BillingProfileQuery) => BillingProfile | null>(
     "GET /billing-profiles",
     "profile",
   ),
-  create: later<(profile: BillingProfileBody) => BillingProfile>(
+  create: passed<(profile: BillingProfileBody) => BillingProfile>(
     "POST /billing-profiles",
     "profile",
   ),
-  update: later<(id: string, changes: BillingProfileBody) => BillingProfile>(
+  update: passed<(id: string, changes: BillingProfileBody) => BillingProfile>(
     "PATCH /billing-profiles/:id",
     "profile",
   ),
-  delete: later<(id: string) => Done>("DELETE /billing-profiles/:id"),
+  delete: passed<(id: string) => Done>("DELETE /billing-profiles/:id"),
 });
 
 export const invoiceSettings = group("invoice-settings", {
-  get: later<() => InvoiceSettingsReply>("GET /invoice-settings"),
-  update: later<(changes: InvoiceSettingsPatch) => InvoiceSettingsReply>("PATCH /invoice-settings"),
+  get: passed<() => InvoiceSettingsReply>("GET /invoice-settings"),
+  update:
+    passed<(changes: InvoiceSettingsPatch) => InvoiceSettingsReply>("PATCH /invoice-settings"),
   /** Looks up all rates that the user hasn't typed. */
-  refreshRates: later<() => InvoiceSettingsReply>("POST /invoice-settings/refresh-rates"),
-  taxPresetsGet: later<() => TaxPreset[]>("GET /invoice-settings/tax-presets", "presets"),
-  taxPresetsPut: later<(presets: TaxPreset[]) => TaxPreset[]>(
+  refreshRates: passed<() => InvoiceSettingsReply>("POST /invoice-settings/refresh-rates"),
+  taxPresetsGet: passed<() => TaxPreset[]>("GET /invoice-settings/tax-presets", "presets"),
+  taxPresetsPut: passed<(presets: TaxPreset[]) => TaxPreset[]>(
     "PUT /invoice-settings/tax-presets {presets}",
     "presets",
   ),
-  taxNumbersGet: later<() => TaxNumber[]>("GET /invoice-settings/tax-numbers", "numbers"),
-  timeBillingGet: later<() => TimeBilling>("GET /invoice-settings/time-billing", "time_billing"),
-  timeBillingPut: later<(billing: TimeBilling) => TimeBilling>(
+  taxNumbersGet: passed<() => TaxNumber[]>("GET /invoice-settings/tax-numbers", "numbers"),
+  timeBillingGet: passed<() => TimeBilling>("GET /invoice-settings/time-billing", "time_billing"),
+  timeBillingPut: passed<(billing: TimeBilling) => TimeBilling>(
     "PUT /invoice-settings/time-billing",
     "time_billing",
   ),
-  taxNumbersPut: later<(numbers: TaxNumber[]) => TaxNumber[]>(
+  taxNumbersPut: passed<(numbers: TaxNumber[]) => TaxNumber[]>(
     "PUT /invoice-settings/tax-numbers {numbers}",
     "numbers",
   ),
-  remindersGet: later<() => PaymentReminderSettings>("GET /invoice-settings/reminders"),
-  remindersPut: later<(reminders: PaymentReminderSettings) => PaymentReminderSettings>(
+  remindersGet: passed<() => PaymentReminderSettings>("GET /invoice-settings/reminders"),
+  remindersPut: passed<(reminders: PaymentReminderSettings) => PaymentReminderSettings>(
     "PUT /invoice-settings/reminders",
   ),
   /** Only stores the picture; `update` then puts its address into the settings. */
-  uploadLogo: later<(base64: string, type: string, fileName: string) => { url: string }>(
+  uploadLogo: passed<(base64: string, type: string, fileName: string) => { url: string }>(
     "POST /campaigns/upload-image {data_b64, mime, original_filename}",
   ),
 });

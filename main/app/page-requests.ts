@@ -1,17 +1,20 @@
-/** Two requests that the page sends by itself, before anybody has signed in: they go on to the account service. */
+/**
+ * What the page asks of its own address and the account service answers: two requests from before anybody has signed in,
+ * and the images that documents and mails show.
+ */
 import { bytesOf, READING_PATIENCE, requestService } from "../account/request.ts";
 
 const PASSED_ON = ["/resend-verification", "/password/reset-request"];
 
 export async function passOn(request: Request): Promise<Response | null> {
   const { pathname } = new URL(request.url);
-  if (request.method !== "POST" || !PASSED_ON.includes(pathname)) return null;
+  const isImage = request.method === "GET" && pathname.startsWith("/images/");
+  if (!isImage && (request.method !== "POST" || !PASSED_ON.includes(pathname))) return null;
+  const sent = { headers: { "content-type": "application/json" }, patience: READING_PATIENCE };
   try {
     const reply = await requestService(pathname, {
-      method: "POST",
-      headers: { "content-type": "application/json" },
-      body: await request.text(),
-      patience: READING_PATIENCE,
+      method: request.method,
+      ...(!isImage && { ...sent, body: await request.text() }),
     });
     return new Response(bytesOf(reply) as Uint8Array<ArrayBuffer>, {
       status: reply.status,

@@ -1,6 +1,7 @@
 /** Everything that the page may ask of the main process. */
 import { contract } from "../../bridge/contract/index.ts";
 import type { Shell } from "../../shell/shell.ts";
+import { registerBillingHandlers } from "./billing.ts";
 import { registerCalendarHandlers } from "./calendar.ts";
 import { registerCompaniesHandlers } from "./companies.ts";
 import { registerContactsHandlers } from "./contacts/index.ts";
@@ -35,6 +36,7 @@ export function registerAllHandlers(endpoint: Endpoint, shell: Shell): void {
   registerDealsHandlers(endpoint);
   registerTasksHandlers(endpoint);
   registerCalendarHandlers(endpoint, shell);
+  registerBillingHandlers(endpoint);
   registerTagsHandlers(endpoint);
   registerTextsHandlers(endpoint);
   registerPhoneHandlers(endpoint, shell);

@@ -81,6 +81,12 @@ export function businessOf(db: Db): Business {
   };
 }
 
+/** Whether papers would say who sends them. */
+export function canInvoice(db: Db): boolean {
+  const { business_name, business_address } = storedSettings(db);
+  return business_name !== null && business_address !== null;
+}
+
 interface Names {
   company_name: string | null;
   display_name: string | null;

@@ -1,6 +1,7 @@
 /** The setup checklist: what is done, what the user ticked, and the order that follows from the goals. */
 import { z } from "zod";
 import type { SetupCapabilities, SetupChecklist } from "../../domain/api/onboarding.ts";
+import { canInvoice } from "../billing/settings.ts";
 import { googleForCalendars } from "../providers/google-calendar.ts";
 import type { Service } from "../service.ts";
 import { readStored, store } from "../settings/stored.ts";
@@ -57,8 +58,7 @@ function capabilitiesOf(db: Db): Omit<SetupCapabilities, "calendar"> {
   return {
     sms: has(db, "twilio_numbers"),
     email: has(db, "email_accounts"),
-    // It can't be set up yet.
-    invoicing: false,
+    invoicing: canInvoice(db),
   };
 }
 

@@ -1,0 +1,21 @@
+/** What of money the account service doesn't answer as it is. */
+import { invoices } from "../../bridge/contract/billing.ts";
+import { workerApi } from "../account/worker-api.ts";
+import { type Endpoint, serve } from "./endpoint.ts";
+import { failureResult } from "./result.ts";
+
+export function registerBillingHandlers(endpoint: Endpoint): void {
+  serve(endpoint, invoices, {
+    async delete(id, options) {
+      const query = { confirm_paid: options?.confirmPaid ? "true" : undefined };
+      try {
+        return await workerApi(`/invoices/${encodeURIComponent(id)}`, { method: "DELETE", query });
+      } catch (error) {
+        // The page asks the user, and deletes again.
+        const failure = failureResult(error, "");
+        if (failure.code === "INVOICE_HAS_PAYMENTS") return failure;
+        throw error;
+      }
+    },
+  });
+}
