@@ -46,6 +46,13 @@ export interface TaskPatch extends TaskFields {
 /** Of a repeating task: this date, this and the later ones, or the whole series. */
 export type DeleteScope = "this" | "future" | "all";
 
+export interface OccurrenceWindow {
+  from: string;
+  to: string;
+  /** Only what is with this contact. */
+  contactId?: string;
+}
+
 export const tasks = group("tasks", {
   list: request<(options?: TaskListOptions) => Task[]>(),
   counts: request<() => TaskCounts>(),
@@ -67,7 +74,7 @@ export const tasks = group("tasks", {
   overdueCount: request<() => number>(),
   dueSoon: request<(minutes: number) => Task[]>(),
   markNotified: request<(id: string) => void>(),
-  projectOccurrences: request<(window: { from: string; to: string }) => ProjectedOccurrence[]>(),
+  projectOccurrences: request<(window: OccurrenceWindow) => ProjectedOccurrence[]>(),
   materializeOccurrence: request<(rootId: string, dueAt: string) => Task>(),
 });
 

@@ -3,7 +3,7 @@
  * Where the two are in different zones, tasks are told by the one on their way here, and by the other on their way back.
  */
 import type { Bridge } from "../../bridge/contract/index.ts";
-import type { TaskListOptions, TaskPatch } from "../../bridge/contract/tasks.ts";
+import type { OccurrenceWindow, TaskListOptions, TaskPatch } from "../../bridge/contract/tasks.ts";
 import type { Task } from "../../domain/api/tasks.ts";
 import { endAfterMove, putOff, timesIn } from "../../domain/whole-days.ts";
 import { isZone } from "../../domain/zones.ts";
@@ -130,8 +130,8 @@ function tasksFrom(tasks: Tasks, { account, here }: Zones): Tasks {
     return task && shown(task);
   }
 
-  async function projectOccurrences({ from, to }: { from: string; to: string }) {
-    const window = { from: moved(from, -APART), to: moved(to, APART) };
+  async function projectOccurrences({ from, to, contactId }: OccurrenceWindow) {
+    const window = { from: moved(from, -APART), to: moved(to, APART), contactId };
     const dates = (await tasks.projectOccurrences(window)).map(shown);
     return dates.filter((date) => isWithin(date, from, to));
   }

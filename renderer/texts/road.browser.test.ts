@@ -55,10 +55,7 @@ test("a shop connects its Twilio account, texts a customer, reads the answer, an
   twilio.receive(ADA, "STOP");
   await press("Check for new texts");
   await said.getByText("STOP").waitFor();
-  await message.fill("One more thing");
-  await message.press("Control+Enter");
-  await page.getByText(/^Not sent: /).waitFor();
-  expect(await message.inputValue()).toBe("One more thing");
+  await page.getByText(/ texted STOP on /).waitFor();
   expect(twilio.texts.filter(({ to }) => to === ADA)).toHaveLength(2);
 
   // What is begun to a stranger goes out as soon as there is a name for them.

@@ -100,7 +100,7 @@ async function loadAppointments(contactId: string): Promise<NextAndLast> {
   const to = new Date(Date.now() + AHEAD_MS).toISOString();
   const [stored, projected] = await Promise.all([
     apiClient.tasks.list({ contactId }),
-    apiClient.tasks.projectOccurrences({ from: now, to }).catch(() => null),
+    apiClient.tasks.projectOccurrences({ from: now, to, contactId }).catch(() => null),
   ]);
   const due = ({ due_at }: Appointment) => due_at ?? "";
   const isAppointment = ({ kind, due_at }: Task | ProjectedOccurrence) =>
@@ -108,7 +108,7 @@ async function loadAppointments(contactId: string): Promise<NextAndLast> {
   // One of the whole day is still to come until its day is over.
   const past = stored.filter((task) => isAppointment(task) && isTaskOverdue(task.due_at));
   const coming = [...stored, ...(projected ?? [])].filter(
-    (task) => isAppointment(task) && task.contact_id === contactId && !isTaskOverdue(task.due_at),
+    (task) => isAppointment(task) && !isTaskOverdue(task.due_at),
   );
   const byTime = (one: Appointment, other: Appointment) => due(one).localeCompare(due(other));
   return {

@@ -94,6 +94,31 @@ test("words wait for their conversation, and are gone only once they were taken"
   await expect.poll(() => message.inputValue()).toBe("");
 });
 
+test("who texted STOP reads so before one writes", async () => {
+  const page = await openPage("", {
+    api: {
+      auth: { getActiveSession: () => ({ user }) },
+      settings: { getAll: () => ({}), get: () => null, set: () => {} },
+      contacts: {
+        get: (id: string) => ({ id, first_name: id, tags: [], unsubscribed_channels: ["sms"] }),
+      },
+      smsOptOuts: {
+        list: () => ({
+          optouts: [
+            { contact_id: "Ada", source: "stop_keyword", opted_out_at: "2026-01-05T12:00:00Z" },
+          ],
+        }),
+      },
+      twilio: { numbers: { list: () => [{ id: "n1", phone_number: "+14165550100" }] } },
+      sms: { threads: () => [thread("Ada", 2)], list: () => [], listScheduled: () => [] },
+    },
+  });
+  await page.getByRole("heading", { level: 1 }).waitFor();
+  await page.evaluate("location.hash = '#/sms'");
+  await page.getByText("Ada texted STOP on Jan 5, 2026.").waitFor();
+  expect(await page.getByRole("textbox", { name: "Message", exact: true }).count()).toBe(0);
+});
+
 test("what wasn't sent in time says so, and one press sends it", async () => {
   const late = { id: "m1", thread_key: "c:Ada", to_number: "+14165550111", body: "In an hour" };
   const texts = ["m1", "m2"].map((id) => ({

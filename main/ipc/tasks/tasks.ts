@@ -73,10 +73,10 @@ export function registerTaskHandlers(endpoint: Endpoint): void {
     async markNotified(id) {
       await cloudDb.update("tasks", id, { notified_at: new Date().toISOString() });
     },
-    async projectOccurrences({ from, to }) {
+    async projectOccurrences({ from, to, contactId: contact_id }) {
       const [start, end] = [Date.parse(from), Date.parse(to)];
       if (!(start <= end)) return [];
-      const query = { from: iso(start), to: iso(end), status: "all", expand: "only" };
+      const query = { from: iso(start), to: iso(end), status: "all", expand: "only", contact_id };
       const reply = await workerApi<TasksReply>("/tasks", { query });
       return reply.tasks.filter((task): task is ProjectedOccurrence => "is_virtual" in task);
     },

@@ -51,6 +51,9 @@ export function Recipient({ id, found, onChange }: RecipientProps) {
 function ReachedNumber({ contact }: { contact: Contact }) {
   const phone = smsPhoneOf(contact);
   if (!phone) return <p className="mt-1 text-danger text-small">No phone number on file.</p>;
+  if (contact.unsubscribed_channels.includes("sms")) {
+    return <p className="mt-1 text-danger text-small">Asked to get no texts.</p>;
+  }
   const which = contact.primary_phone === "phone_secondary" ? "secondary" : "primary";
   const hasBoth = contact.phone && contact.phone_secondary;
   return (

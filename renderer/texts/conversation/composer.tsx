@@ -18,11 +18,14 @@ import { useLoad } from "../../ui/use-load.ts";
 import { tellNotSent } from "../not-sent.ts";
 import { AddPictureButton, PictureStrip, usePictureDrop } from "../pictures/strip.tsx";
 import { useSmsPictures } from "../pictures/use-pictures.ts";
+import { Stopped } from "./stopped.tsx";
 import { Stranger } from "./stranger.tsx";
 import { TemplateButton } from "./template-button.tsx";
 
 interface ComposerProps {
   thread: SmsThread;
+  /** Changes whenever new texts may have come. */
+  version: unknown;
   autoFocus: boolean;
   /** Also when it was refused: the text stands in the conversation with the reason. */
   onSent: () => void;
@@ -45,17 +48,19 @@ export function Composer(props: ComposerProps) {
   );
 }
 
-function WriteBox({ thread, autoFocus, onSent }: ComposerProps) {
+function WriteBox({ thread, version, autoFocus, onSent }: ComposerProps) {
   const { contact_id: contactId, phone, first_name, last_name } = thread;
   const draft = useTextDraft(thread);
   const [fromId, setFromId] = useState<string | null>(null);
   const [isSending, setSending] = useState(false);
   const contact = useLoad(
     async () => (contactId ? apiClient.contacts.get(contactId) : null),
-    [contactId],
+    // They may just have asked for no more texts.
+    [contactId, version],
+    { keep: true },
   );
-  const preferredId =
-    contact.state === "there" ? contact.value?.preferred_twilio_number_id : undefined;
+  const reader = contact.state === "there" ? contact.value : null;
+  const preferredId = reader?.preferred_twilio_number_id;
   const pictures = useSmsPictures(phone, fromId ?? preferredId);
   const drop = usePictureDrop(pictures);
   const area = useRef<HTMLTextAreaElement>(null);
@@ -97,6 +102,7 @@ function WriteBox({ thread, autoFocus, onSent }: ComposerProps) {
     send();
   }
 
+  if (reader?.unsubscribed_channels?.includes("sms")) return <Stopped contact={reader} />;
   return (
     <div
       {...drop.props}

@@ -85,7 +85,7 @@ export function ConversationPane(props: ConversationPaneProps) {
     >
       <ConversationHeader thread={thread} onBack={onBack} onDelete={remove} />
       <Messages texts={texts} onSendNow={({ id }) => sendLate(id).then(onSent)} />
-      <Composer thread={thread} autoFocus={props.isChosen} onSent={onSent} />
+      <Composer thread={thread} version={version} autoFocus={props.isChosen} onSent={onSent} />
     </section>
   );
 }
