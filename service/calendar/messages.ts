@@ -32,7 +32,7 @@ export function newsMessage(service: Service, account: Account, booking: Booking
   ]);
 }
 
-const MOST_DATES = 5;
+const MOST_DATES = 3;
 
 /** Of a meeting that repeats: what became of single dates. */
 export function datesMessage(
@@ -93,7 +93,7 @@ const details = ({ due_at, timezone, location }: Booking): string[] => [
 
 /** Of a meeting that is still to come, where its guest can open it. Of a series, the page would show the first date. */
 function manageLink(service: Service, account: Account, booking: Booking): string | undefined {
-  const isOpen = booking.start_at && !booking.repeats;
-  if (!isOpen || reachOf(service) === "this computer") return undefined;
+  const isAhead = booking.start_at && booking.start_at > account.now().toISOString();
+  if (!isAhead || booking.repeats || reachOf(service) === "this computer") return undefined;
   return manageAddress(service, account.id, booking.id);
 }
