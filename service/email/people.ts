@@ -34,8 +34,9 @@ function emailPeople(db: Db): EmailPeopleList {
          FROM email_messages m, json_each(m.to_json) p
          WHERE m.direction = 'outbound' AND m.sent_at IS NOT NULL AND m.deleted_at IS NULL)
        SELECT email, max(name) AS name, sum(is_sent) AS sent, sum(1 - is_sent) AS received FROM met
-       WHERE email NOT IN (SELECT lower(email) FROM contacts WHERE email IS NOT NULL AND deleted_at IS NULL)
-       GROUP BY email ORDER BY sent DESC, received DESC, email`,
+       GROUP BY email
+       HAVING NOT EXISTS (SELECT 1 FROM contacts c WHERE lower(c.email) = met.email AND c.deleted_at IS NULL)
+       ORDER BY sent DESC, received DESC, email`,
     )
     .filter(({ email }) => !own.has(email) && !ROBOT.test(email));
   const about = db.get<{ since: string | null; mailboxes: number }>(
