@@ -37,7 +37,11 @@ const pipelines = [
 ];
 const wood = { id: "f1", label: "Wood", field_key: "wood", field_type: "text" };
 
-async function openBoard(move: Move, setValues?: (...call: unknown[]) => unknown) {
+async function openBoard(
+  move: Move,
+  setValues?: (...call: unknown[]) => unknown,
+  others: Deal[] = [],
+) {
   let stored: unknown = wardrobe;
   const api: StubApi = {
     auth: { getActiveSession: () => ({ user }) },
@@ -48,7 +52,7 @@ async function openBoard(move: Move, setValues?: (...call: unknown[]) => unknown
     notes: { list: () => [] },
     activity: { list: () => [] },
     deals: {
-      list: () => [stored],
+      list: () => [stored, ...others],
       moveToStage: async (...call: Parameters<Move>) => {
         stored = await move(...call);
         return stored;
@@ -109,6 +113,35 @@ test("by keyboard a deal is lost, with the reason asked once, whatever a late an
   await page.keyboard.press("Enter");
   await cardIn("Lost").waitFor();
   expect(moves).toEqual([["d1", "s3", 0, "Price", "s0"]]);
+});
+
+test("in a long column few cards are drawn, the arrow keys reach all, and a dropped one is brought into sight", async () => {
+  const many = Array.from({ length: 500 }, (_, i) => ({
+    ...wardrobe,
+    id: `m${i}`,
+    title: `Shelf ${i}`,
+    stage_id: "s1",
+    position: i,
+  }));
+  const moved = { ...wardrobe, stage_id: "s1", position: 500 };
+  const { page, card, column, cardIn } = await openBoard(() => moved, undefined, many);
+  const shelf = (i: number) => page.getByRole("button", { name: `Shelf ${i} `, exact: false });
+  await card.press("ArrowRight");
+  for (let i = 0; i < 60; i++) await page.keyboard.press("ArrowDown");
+  await expect.poll(() => page.evaluate("document.activeElement.dataset.card")).toBe("m60");
+  expect(await column("Quoted").locator("[data-card]").count()).toBeLessThan(40);
+  await expect.poll(() => shelf(60).isVisible()).toBe(true);
+
+  await card.focus();
+  await lift(page);
+  await page.getByText("Over Enquiry.").waitFor({ state: "attached" });
+  await page.keyboard.press("ArrowRight");
+  await page.getByText("Over Quoted.").waitFor({ state: "attached" });
+  await page.keyboard.press("Enter");
+  await cardIn("Quoted").waitFor();
+  const bottom = async () => (await cardIn("Quoted").boundingBox())?.y;
+  await expect.poll(bottom).toBeLessThan(900);
+  await expect.poll(() => page.evaluate("document.activeElement.dataset.card")).toBe("d1");
 });
 
 test("a deal stays in its drawer on the way to another pipeline, and Escape keeps what was typed", async () => {

@@ -1,8 +1,10 @@
 /** Contacts: loading them all, searching them, and what else lists records. */
 import { DatabaseSync } from "node:sqlite";
 import type { Figure } from "../bench.ts";
+import { boardFigures } from "./board.ts";
 import { SIZE } from "./data.ts";
 import { listFigures } from "./list.ts";
+import { pageFigures } from "./pages.ts";
 import { type Program, startLargeProgram } from "./program.ts";
 
 const LOADS = 3;
@@ -39,7 +41,13 @@ export async function contactFigures(): Promise<Figure[]> {
   try {
     const loads = await loadAll(program);
     const asked = await askAll(program);
-    return [...loads, ...(await listFigures(program)), ...asked];
+    return [
+      ...loads,
+      ...(await listFigures(program)),
+      ...(await boardFigures(program)),
+      ...(await pageFigures(program)),
+      ...asked,
+    ];
   } finally {
     await program.close();
   }

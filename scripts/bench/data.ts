@@ -5,6 +5,7 @@ import { contactKind, contactSearch } from "../../service/contacts/contacts.ts";
 import { deleteRecords } from "../../service/records/lifecycle.ts";
 import { refreshSearch } from "../../service/records/search.ts";
 import { type Account, insert, type Tx } from "../../service/store/account.ts";
+import { receive } from "./email.ts";
 
 export const SIZE = {
   contacts: 50_000,
@@ -12,6 +13,9 @@ export const SIZE = {
   deals: 10_000,
   tasks: 5_000,
   activity: 100_000,
+  texts: 50_000,
+  emails: 5_000,
+  hours: 5_000,
 };
 
 const FIRST =
@@ -67,6 +71,16 @@ export function fillAccount(account: Account, size = SIZE): void {
         action: "updated",
         metadata: JSON.stringify({ name: "Someone", contact_id: pick(contacts, i * 7) }),
         occurred_at: time(i),
+      }),
+    );
+    many(size.texts, (i) => addText(tx, i, pick(contacts, i % 2_000)));
+    many(size.emails, (i) => receive(tx, i));
+    many(size.hours, (i) =>
+      insert(tx, "time_entries", {
+        started_at: time(i * 60),
+        duration_sec: 900 + (i % 9) * 600,
+        description: `Visit ${i}`,
+        deal_id: pick(deals, i),
       }),
     );
   });
@@ -143,8 +157,23 @@ function addDetails(
   }
 }
 
+/** Two thousand conversations, every third text an answer. */
+function addText(tx: Tx, i: number, contact: string): void {
+  const isAnswer = i % 3 === 0;
+  insert(tx, "sms_messages", {
+    thread_key: `c:${contact}`,
+    contact_id: contact,
+    direction: isAnswer ? "inbound" : "outbound",
+    status: isAnswer ? "received" : "delivered",
+    body: `The table can be fetched from ${i % 12} o'clock on, or we bring it round.`,
+    to_number: `+1416${String(5_000_000 + i)}`,
+    sent_at: time(i),
+    created_at: time(i),
+  });
+}
+
 function addDeals(tx: Tx, count: number, contacts: string[], companies: string[]): string[] {
-  const pipeline = insert(tx, "pipelines", { name: "Sales", is_default: 1 });
+  const pipeline = tx.get<{ id: string }>("SELECT id FROM pipelines")?.id;
   const stages = many(6, (i) =>
     insert(tx, "deal_stages", {
       name: `Stage ${i}`,
@@ -158,8 +187,9 @@ function addDeals(tx: Tx, count: number, contacts: string[], companies: string[]
     insert(tx, "deals", {
       title: `Deal ${i}`,
       value_cents: (i % 900) * 1_000,
-      stage_id: pick(stages, i),
-      position: Math.floor(i / stages.length),
+      // More than half stand in the first stage: few shops tidy up what never came to anything.
+      stage_id: i % 2 ? (stages[0] as string) : pick(stages, i / 2),
+      position: i,
       contact_id: pick(contacts, i * 11),
       company_id: pick(companies, i * 3),
     }),

@@ -2,6 +2,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Figure } from "../bench.ts";
 import { SIZE } from "./data.ts";
+import { missedFrames } from "./frames.ts";
 import type { Program } from "./program.ts";
 
 /** Few of them have such a name, and each search finds others. */
@@ -11,7 +12,7 @@ const SEARCHES = [
 ];
 /** What else runs on the computer disturbs: the best of a few tries is the program's own. */
 const TRIES = 5;
-const FRAMES = 200;
+const FROM_TOP = `const list = document.querySelector("main table").parentElement; list.scrollTop = 0;`;
 /** How long the page waits for further keys. */
 const TYPING_PAUSE = 200;
 
@@ -28,8 +29,8 @@ export async function listFigures({ inPage, pageMemory }: Program): Promise<Figu
   const scrolling: number[] = [];
   const resting: number[] = [];
   for (let i = 0; i < TRIES; i++) {
-    scrolling.push(await inPage(missedFrames("list.scrollTop += 120")));
-    resting.push(await inPage(missedFrames("")));
+    scrolling.push(await inPage(missedFrames({ begin: FROM_TOP, each: "list.scrollTop += 120;" })));
+    resting.push(await inPage(missedFrames({ begin: FROM_TOP, each: "" })));
   }
   const painted: number[] = [];
   const memory: number[] = [];
@@ -89,19 +90,4 @@ const typed = (search: string) => `(async () => {
   // The next task runs once the frame is drawn.
   await new Promise((next) => { const c = new MessageChannel(); c.port1.onmessage = next; c.port2.postMessage(0); });
   return performance.now() - start;
-})()`;
-
-/** Of a hundred. */
-const missedFrames = (each: string) => `(async () => {
-  const list = document.querySelector("main table").parentElement;
-  list.scrollTop = 0;
-  let last = await new Promise(requestAnimationFrame);
-  let missed = 0;
-  for (let i = 0; i < ${FRAMES}; i++) {
-    ${each};
-    const now = await new Promise(requestAnimationFrame);
-    if (now - last > 17) missed++;
-    last = now;
-  }
-  return (100 * missed) / ${FRAMES};
 })()`;

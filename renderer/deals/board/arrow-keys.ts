@@ -13,12 +13,19 @@ export function focusNextCard(card: HTMLElement, key: string): boolean {
   const [down, right] = STEPS[key] ?? [0, 0];
   const column = card.closest("section");
   if (!column || !(down || right)) return false;
-  const at = cardsOf(column).indexOf(card);
-  const columns = [...(column.parentElement?.children ?? [])].map(cardsOf);
-  const own = columns.findIndex((cards) => cards[at] === card);
-  const others = right > 0 ? columns.slice(own + 1) : columns.slice(0, own).reverse();
-  const beside = others.find((cards) => cards.length > 0);
-  const next = down ? columns[own]?.[at + down] : (beside?.[at] ?? beside?.at(-1));
+  const own = cardsOf(column);
+  const next = down ? own[own.indexOf(card) + down] : cardBeside(card, column, right);
   next?.focus();
   return next !== undefined;
+}
+
+/** At the same height, since columns are scrolled by themselves. */
+function cardBeside(card: HTMLElement, column: Element, right: number): HTMLElement | undefined {
+  const columns = [...(column.parentElement?.children ?? [])];
+  const at = columns.indexOf(column);
+  const others = right > 0 ? columns.slice(at + 1) : columns.slice(0, at).reverse();
+  const cards = others.map(cardsOf).find(({ length }) => length > 0) ?? [];
+  const topOf = (element: Element) => element.getBoundingClientRect().top;
+  const distance = (other: Element) => Math.abs(topOf(other) - topOf(card));
+  return cards.sort((a, b) => distance(a) - distance(b))[0];
 }

@@ -13,11 +13,10 @@ import {
   useSensor,
   useSensors,
 } from "@dnd-kit/core";
-import { type MouseEvent, useDeferredValue, useMemo, useState } from "react";
+import { type MouseEvent, useCallback, useMemo, useState } from "react";
 import type { Deal, DealStageRecord } from "../../../domain/api/deals.ts";
 import { DealCard } from "./card.tsx";
 import { StageColumn } from "./column.tsx";
-import { useLanding } from "./landing.ts";
 
 interface DealsBoardProps {
   stages: readonly DealStageRecord[];
@@ -36,9 +35,9 @@ export function DealsBoard(props: DealsBoardProps) {
   const { stages, deals, openId, onOpen, onAdd, onMenu, onMove } = props;
   const [dragged, setDragged] = useState<Deal | null>(null);
   const byStage = useMemo(() => inColumns(deals), [deals]);
-  const expectLanding = useLanding(byStage);
-  // The cards in sight come first: hundreds at once would hold up the page.
-  const isWhole = useDeferredValue(true, false);
+  /** A lost deal waits for its reason before it moves. */
+  const [landing, setLanding] = useState<{ dealId: string; stageId: string } | null>(null);
+  const onLanded = useCallback(() => setLanding(null), []);
   const sensors = useSensors(
     // A plain press opens the card.
     useSensor(PointerSensor, { activationConstraint: { distance: 5 } }),
@@ -55,7 +54,7 @@ export function DealsBoard(props: DealsBoardProps) {
   function drop({ over }: DragEndEvent) {
     const stage = stages.find(({ id }) => id === over?.id);
     if (dragged && stage) {
-      expectLanding({ dealId: dragged.id, stageId: stage.id });
+      setLanding({ dealId: dragged.id, stageId: stage.id });
       onMove(dragged, stage);
     }
     setDragged(null);
@@ -93,7 +92,8 @@ export function DealsBoard(props: DealsBoardProps) {
             key={stage.id}
             stage={stage}
             deals={byStage.get(stage.id) ?? NONE}
-            isWhole={isWhole}
+            landing={landing?.stageId === stage.id ? landing.dealId : undefined}
+            onLanded={onLanded}
             openId={openId}
             onOpen={onOpen}
             onAdd={onAdd}

@@ -1,30 +1,19 @@
 /** One stage of the board with its deals and what they are worth. */
-import { useDraggable, useDroppable } from "@dnd-kit/core";
+import { useDroppable } from "@dnd-kit/core";
 import { CircleCheck, CircleX, Plus } from "lucide-react";
-import { type KeyboardEvent, type MouseEvent, memo } from "react";
-import type { Deal, DealStageRecord } from "../../../domain/api/deals.ts";
+import type { DealStageRecord } from "../../../domain/api/deals.ts";
 import { isOpen, stageWinWeight } from "../../records/pipelines.ts";
 import { classes } from "../../ui/classes.ts";
 import { formatCents } from "../../ui/money.ts";
 import { ColourDot } from "../../ui/pill.tsx";
-import { focusNextCard } from "./arrow-keys.ts";
-import { DealCard } from "./card.tsx";
+import { StageCards, type StageCardsProps } from "./cards.tsx";
 
-interface StageColumnProps {
+interface StageColumnProps extends Omit<StageCardsProps, "children"> {
   stage: DealStageRecord;
-  deals: readonly Deal[];
-  /** Otherwise only the first cards are drawn. */
-  isWhole: boolean;
-  openId?: string;
-  onOpen: (deal: Deal) => void;
   onAdd: (stageId: string) => void;
-  onMenu: (event: MouseEvent, deal: Deal) => void;
 }
 
-const IN_SIGHT = 12;
-
-export function StageColumn(props: StageColumnProps) {
-  const { stage, deals, isWhole, openId, onOpen, onAdd, onMenu } = props;
+export function StageColumn({ stage, onAdd, ...cards }: StageColumnProps) {
   const { setNodeRef, isOver } = useDroppable({ id: stage.id });
   return (
     <section
@@ -35,27 +24,17 @@ export function StageColumn(props: StageColumnProps) {
         isOver && "bg-accent-soft",
       )}
     >
-      <ColumnHead stage={stage} deals={deals} />
-      <div className="flex min-h-0 flex-1 scroll-py-1 flex-col gap-2 overflow-y-auto px-3 pt-1 pb-4 [scrollbar-width:none]">
-        {(isWhole ? deals : deals.slice(0, IN_SIGHT)).map((deal) => (
-          <DraggableCard
-            key={deal.id}
-            deal={deal}
-            first={deal === deals[0]}
-            open={deal.id === openId}
-            onOpen={onOpen}
-            onMenu={onMenu}
-          />
-        ))}
+      <ColumnHead stage={stage} deals={cards.deals} />
+      <StageCards {...cards}>
         <button
           type="button"
           onClick={() => onAdd(stage.id)}
-          className="flex h-8.5 shrink-0 items-center justify-center gap-2 rounded-lg border border-edge border-dashed text-second hover:border-edge-strong hover:text-ink"
+          className="mt-2 flex h-8.5 w-full items-center justify-center gap-2 rounded-lg border border-edge border-dashed text-second hover:border-edge-strong hover:text-ink"
         >
           <Plus size={13} />
           Add deal
         </button>
-      </div>
+      </StageCards>
     </section>
   );
 }
@@ -87,44 +66,3 @@ function ColumnHead({ stage, deals }: Pick<StageColumnProps, "stage" | "deals">)
     </header>
   );
 }
-
-interface DraggableCardProps {
-  deal: Deal;
-  /** Tab stops here once a column; the arrow keys go on to the others. */
-  first: boolean;
-  open: boolean;
-  onOpen: (deal: Deal) => void;
-  onMenu: (event: MouseEvent, deal: Deal) => void;
-}
-
-const DraggableCard = memo(function DraggableCard(props: DraggableCardProps) {
-  const { deal, first, open, onOpen, onMenu } = props;
-  const { setNodeRef, listeners, attributes, isDragging } = useDraggable({ id: deal.id });
-  function onKeyDown(event: KeyboardEvent<HTMLElement>) {
-    if (isDragging) return;
-    if (event.key === "Enter") onOpen(deal);
-    else if (focusNextCard(event.currentTarget, event.key)) event.preventDefault();
-    else listeners?.onKeyDown?.(event);
-  }
-  return (
-    // biome-ignore lint/a11y/useSemanticElements: a button may not hold a heading
-    <div
-      ref={setNodeRef}
-      {...attributes}
-      {...listeners}
-      data-card={deal.id}
-      role="button"
-      tabIndex={first ? 0 : -1}
-      aria-roledescription="card that can be moved"
-      onKeyDown={onKeyDown}
-      onClick={() => onOpen(deal)}
-      onContextMenu={(event) => onMenu(event, deal)}
-      className={classes(
-        "shrink-0 select-none rounded-lg [contain-intrinsic-size:auto_100px] [content-visibility:auto]",
-        isDragging && "opacity-40",
-      )}
-    >
-      <DealCard deal={deal} open={open} />
-    </div>
-  );
-});
