@@ -50,6 +50,8 @@ test("a deleted contact's meeting keeps its hour while that can be undone, and t
   await maya.call("DELETE", path);
   expect(await news()).toEqual(["Cancelled: Site visit"]);
   expect(await slots("2027-03-04")).toContain(at);
+  await maya.call("POST", "/contacts/restore", { ids: [ruth?.id] });
+  expect(await news()).toEqual(["Confirmed: Site visit"]);
 });
 
 test("a meeting that is given to another contact reminds that one, where it can be reached by then", async () => {

@@ -80,3 +80,14 @@ function meetingsGone(db: Db, { name, entity_id }: EventOf<RecordEvent>): string
     )
     .map((row) => row.id);
 }
+
+/** What comes back after its guests heard that it is cancelled takes place again, and they hear of that, too. */
+export function followRestored(tx: Tx, column: "contact_id" | "deal_id", ids: string[]): void {
+  const cancelled = tx.all<{ id: string }>(
+    `SELECT b.id FROM tasks t JOIN bookings b ON b.task_id = t.id
+     WHERE t.${column} IN (SELECT value FROM json_each(?)) AND t.deleted_at IS NULL
+       AND b.told = 'cancelled'`,
+    JSON.stringify(ids),
+  );
+  for (const { id } of cancelled) planNotices(tx, id, SETTLED);
+}

@@ -11,6 +11,7 @@ import {
   type MergeReply,
 } from "../../domain/api/contacts.ts";
 import type { App, Area } from "../area.ts";
+import { followRestored } from "../calendar/following.ts";
 import { count, readBody, readQuery, text } from "../http/read.ts";
 import { addressRoutes } from "../records/addresses.ts";
 import { recycleRoutes } from "../records/routes.ts";
@@ -37,6 +38,7 @@ export const contacts: Area = {
     recycleRoutes(app, contactKind, {
       name: "coalesce(nullif(trim(concat_ws(' ', first_name, last_name)), ''), email, phone, 'Unnamed')",
       detail: "coalesce(email, phone)",
+      restored: (tx, ids) => followRestored(tx, "contact_id", ids),
     });
     manyRoutes(app);
     oneRoutes(app);

@@ -1,6 +1,7 @@
 /** The endpoints of deals; those of stages, pipelines and contact statuses stand beside it. */
 import type { DealDetailReply, DealReply } from "../../domain/api/deals.ts";
 import type { App, Area } from "../area.ts";
+import { followRestored } from "../calendar/following.ts";
 import { readBody } from "../http/read.ts";
 import { recycleRoutes } from "../records/routes.ts";
 import { customFieldValuesOf } from "../tags/custom-fields.ts";
@@ -30,7 +31,10 @@ function dealRoutes(app: App): void {
   recycleRoutes(app, dealKind, {
     name: "title",
     detail: "NULL",
-    restored: placeRestoredDeals,
+    restored(tx, ids) {
+      placeRestoredDeals(tx, ids);
+      followRestored(tx, "deal_id", ids);
+    },
   });
 
   app.post("/deals", async (c) => {
