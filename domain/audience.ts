@@ -13,13 +13,8 @@ export type Audience =
   | { kind: "filter"; tagName: string }
   | { kind: "manual"; contactIds: readonly string[] };
 
-/** How many each choice reaches. */
-export interface Reach {
-  /** By the id of the preset. */
-  presets: Record<string, number>;
-  /** By the id of the tag. */
-  tags: Record<string, number>;
-}
+/** How many each preset or tag reaches, by its id. */
+export type Reach = Record<string, number>;
 
 interface Preset {
   /** By its exact name. */

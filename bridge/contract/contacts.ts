@@ -93,7 +93,9 @@ export const contacts = group("contacts", {
   pickerList: request<() => PickedContact[]>(),
   /** The ids of an audience, without those whom the channel can't reach, in the order of the list. */
   audience: request<(channel: Channel, audience: Audience) => string[]>(),
+  /** Of the presets. */
   audienceReach: request<(channel: Channel) => Reach>(),
+  tagReach: request<(channel: Channel) => Reach>(),
   count: request<() => number>(),
   /** Contacts with this e-mail address or phone number, at most 25. */
   findDuplicates: request<(probe: DuplicateProbe) => Contact[]>(),

@@ -30,14 +30,15 @@ export async function audienceReach(channel: Channel): Promise<Reach> {
     const sql = `SELECT count(*) AS n ${from(channel, members)}`;
     return [id, (await cloudDb.raw<{ n: number }>(sql, members.args))[0]?.n ?? 0];
   });
+  return Object.fromEntries(await Promise.all(counted));
+}
+
+export async function tagReach(channel: Channel): Promise<Reach> {
   const tags = await cloudDb.raw<{ id: string; n: number }>(
     `SELECT l.tag_id AS id, count(*) AS n FROM contact_tags l JOIN contacts c ON c.id = l.contact_id
      WHERE l.deleted_at IS NULL AND c.deleted_at IS NULL AND ${reachedOn("c", channel)} GROUP BY l.tag_id`,
   );
-  return {
-    presets: Object.fromEntries(await Promise.all(counted)),
-    tags: Object.fromEntries(tags.map(({ id, n }) => [id, n])),
-  };
+  return Object.fromEntries(tags.map(({ id, n }) => [id, n]));
 }
 
 const NOBODY: Condition = { sql: "0", args: [] };

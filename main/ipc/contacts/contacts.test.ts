@@ -32,10 +32,9 @@ test("an audience holds only whom the channel reaches, in the order of the list"
   expect(await ids({ kind: "selected", contactIds: [warm, mute, apart] })).toEqual([apart, warm]);
   expect(await ids({ kind: "tags", tagIds: [lead.id, other.id] })).toEqual([apart, cold, warm]);
   expect(await ids({ kind: "filter", tagName: "other" })).toEqual([]);
-  expect(await api.contacts.audienceReach("email")).toEqual({
-    presets: { all: 3, priority: 0, leads: 2, cold: 1 },
-    tags: { [lead.id]: 2, [other.id]: 1 },
-  });
+  const reach = { all: 3, priority: 0, leads: 2, cold: 1 };
+  expect(await api.contacts.audienceReach("email")).toEqual(reach);
+  expect(await api.contacts.tagReach("email")).toEqual({ [lead.id]: 2, [other.id]: 1 });
   expect(await api.contacts.pick("", "phone")).toMatchObject([{ id: cold }]);
 });
 

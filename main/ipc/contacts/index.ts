@@ -15,7 +15,7 @@ import { type Endpoint, serve } from "../endpoint.ts";
 import { given } from "../given.ts";
 import { bulkDeleteInChunks } from "../records/bulk-delete.ts";
 import { readRow } from "../records/read.ts";
-import { audienceIds, audienceReach } from "./audience.ts";
+import { audienceIds, audienceReach, tagReach } from "./audience.ts";
 import {
   byName,
   contactsWhere,
@@ -63,6 +63,7 @@ export function registerContactsHandlers(endpoint: Endpoint): void {
     pickerList,
     audience: audienceIds,
     audienceReach,
+    tagReach,
     count: () => cloudDb.count("contacts"),
     findDuplicates,
     bulkUpdate: updateContacts,

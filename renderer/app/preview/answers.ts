@@ -84,7 +84,8 @@ export const answers: Answers<Bridge> = {
       containing(records.contacts, text, (one) => `${one.first_name} ${one.last_name}`),
     pickerList: () => records.contacts,
     audience: () => records.contacts.map(({ id }) => id),
-    audienceReach: () => ({ presets: { all: records.contacts.length }, tags: {} }),
+    audienceReach: () => ({ all: records.contacts.length }),
+    tagReach: () => ({}),
     search: (query: string) =>
       containing(records.contacts, query, (one) => `${one.first_name} ${one.last_name}`),
     count: () => records.contacts.length,

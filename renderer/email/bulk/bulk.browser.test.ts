@@ -35,7 +35,7 @@ test("an e-mail to the ticked contacts is queued for those with an address, and 
         count: () => 3,
         get,
         audience,
-        audienceReach: () => ({ presets: { all: 2 }, tags: {} }),
+        audienceReach: () => ({ all: 2 }),
       },
       customFields: { list: () => [] },
       emailTemplates: { list: () => [] },

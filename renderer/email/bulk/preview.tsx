@@ -4,6 +4,7 @@ import { renderMessageTemplate, templateContactOf } from "../../../domain/placeh
 import { apiClient } from "../../api/client.ts";
 import { RecipientCard } from "../../records/messages/recipient-card.tsx";
 import { useAppStore } from "../../stores/app.ts";
+import { homeCurrencyCode } from "../../ui/money.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import type { LetterText } from "./template-step.tsx";
 
@@ -16,7 +17,12 @@ export function Preview({ firstId, text }: PreviewProps) {
   const my_name = useAppStore((state) => state.displayName);
   const load = useLoad(async () => (firstId ? apiClient.contacts.get(firstId) : null), [firstId]);
   const first = load.state === "there" ? load.value : null;
-  const letter = first && renderMessageTemplate(text, templateContactOf(first), { my_name });
+  const letter =
+    first &&
+    renderMessageTemplate(text, templateContactOf(first), {
+      my_name,
+      currency: homeCurrencyCode(),
+    });
   return (
     <>
       <h3 className="mb-2 text-lead">Preview · rendered against the first recipient</h3>

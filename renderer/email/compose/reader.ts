@@ -9,6 +9,7 @@ import {
 import { apiClient } from "../../api/client.ts";
 import { mergeValuesOf } from "../../records/messages/merge-fields.ts";
 import { useAppStore } from "../../stores/app.ts";
+import { homeCurrencyCode } from "../../ui/money.ts";
 import type { Letter } from "./letter.ts";
 
 export type KnownReader = Pick<Contact, "id"> & Partial<Contact>;
@@ -28,7 +29,12 @@ export async function findReader(chosen: KnownReader | null, to: string): Promis
   const my_name = useAppStore.getState().displayName;
   return {
     contactId: contact?.id ?? null,
-    fill: (text) => renderMessageTemplate(text, values, { my_name, encode: holdBraces }),
+    fill: (text) =>
+      renderMessageTemplate(text, values, {
+        my_name,
+        currency: homeCurrencyCode(),
+        encode: holdBraces,
+      }),
   };
 }
 

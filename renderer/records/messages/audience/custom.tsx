@@ -2,7 +2,7 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
 import { type ReactNode, useMemo, useRef, useState } from "react";
 import type { PickedContact } from "../../../../bridge/contract/contacts.ts";
-import type { Channel, Reach } from "../../../../domain/audience.ts";
+import type { Channel } from "../../../../domain/audience.ts";
 import { formatPhone, smsPhoneOf } from "../../../../domain/phone.ts";
 import { apiClient } from "../../../api/client.ts";
 import { Checkbox } from "../../../ui/choice.tsx";
@@ -15,16 +15,16 @@ const toggled = (ids: readonly string[], id: string) =>
   ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id];
 
 interface AudienceTagPickerProps {
+  requires: Channel;
   tagIds: readonly string[];
   onChange: (tagIds: string[]) => void;
-  /** How many each tag reaches. */
-  reach: Reach["tags"];
-  /** How many all chosen ones do. */
+  /** How many all chosen ones reach. */
   count: number;
 }
 
 export function AudienceTagPicker(props: AudienceTagPickerProps) {
-  const { tagIds, onChange, reach, count } = props;
+  const { requires, tagIds, onChange, count } = props;
+  const reach = useLoad(() => apiClient.contacts.tagReach(requires), [requires]);
   const [query, setQuery] = useState("");
   const tags = useLoad(() => apiClient.tags.list(), []);
   const matching = (tags.state === "there" ? tags.value : []).filter(({ name }) =>
@@ -43,7 +43,7 @@ export function AudienceTagPicker(props: AudienceTagPickerProps) {
         isChosen={({ id }) => tagIds.includes(id)}
         onToggle={({ id }) => onChange(toggled(tagIds, id))}
         nameOf={({ name }) => name}
-        noteOf={({ id }) => reach[id] ?? 0}
+        noteOf={({ id }) => (reach.state === "there" ? (reach.value[id] ?? 0) : null)}
         empty="No tags match."
       />
       <p className="mt-2 text-muted text-small">

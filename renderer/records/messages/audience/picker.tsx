@@ -1,7 +1,7 @@
 /** Chooses whom a message to many goes to. */
 import type { ReactNode } from "react";
 import { useLocation } from "react-router";
-import type { Audience, Channel, Reach } from "../../../../domain/audience.ts";
+import type { Audience, Channel } from "../../../../domain/audience.ts";
 import { apiClient } from "../../../api/client.ts";
 import { Radio } from "../../../ui/choice.tsx";
 import { classes } from "../../../ui/classes.ts";
@@ -59,7 +59,7 @@ export function AudiencePicker(props: AudiencePickerProps) {
           key={id}
           name={name}
           description={description(requires)}
-          count={reach?.presets[id]}
+          count={reach?.[id]}
           isChosen={audience.kind === "preset" && audience.id === id}
           onChoose={() => onChange({ kind: "preset", id })}
         />
@@ -70,7 +70,7 @@ export function AudiencePicker(props: AudiencePickerProps) {
         isChosen={isCustom}
         onChoose={() => !isCustom && onChange({ kind: "tags", tagIds: [] })}
       />
-      {isCustom && <CustomAudience {...props} reach={reach} />}
+      {isCustom && <CustomAudience {...props} />}
     </div>
   );
 }
@@ -95,12 +95,8 @@ const AudienceOption = ({ name, description, count, isChosen, onChoose }: Audien
   />
 );
 
-interface CustomAudienceProps extends AudiencePickerProps {
-  reach: Reach | null;
-}
-
-function CustomAudience(props: CustomAudienceProps) {
-  const { requires, audience, onChange, recipients, reach } = props;
+function CustomAudience(props: AudiencePickerProps) {
+  const { requires, audience, onChange, recipients } = props;
   const tagName = currentTagFilter(useLocation().search);
   const tagIds = audience.kind === "tags" ? audience.tagIds : [];
   const contactIds = audience.kind === "manual" ? audience.contactIds : [];
@@ -130,9 +126,9 @@ function CustomAudience(props: CustomAudienceProps) {
       </div>
       {audience.kind === "tags" && (
         <AudienceTagPicker
+          requires={requires}
           tagIds={tagIds}
           onChange={(ids) => onChange({ kind: "tags", tagIds: ids })}
-          reach={reach?.tags ?? {}}
           count={recipients.ids.length}
         />
       )}
