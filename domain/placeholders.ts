@@ -23,6 +23,8 @@ export interface TemplateContact {
 export interface TemplateOptions {
   /** The user's own name. */
   my_name?: string | null;
+  /** The account's own, in which deals are. */
+  currency?: string;
   /** For what a value is written into, such as HTML. */
   encode?: (value: string) => string;
 }
@@ -53,7 +55,7 @@ export const templateVariables: readonly TemplateVariable[] = [
   variable(
     "deal_value",
     "Deal value",
-    "Formatted USD value of the contact's most recent open deal (blank if none)",
+    "Formatted value of the contact's most recent open deal (blank if none)",
   ),
   variable("my_name", "Your name", "Your own display name from Settings → Preferences", "global"),
 ];
@@ -71,7 +73,8 @@ const NAMED: Record<string, (contact: TemplateContact, options: TemplateOptions)
   phone: ({ phone }) => phone,
   city: ({ city }) => city,
   status: ({ status }) => status,
-  deal_value: ({ deal_value_cents: cents }) => (cents && cents > 0 ? dollars(cents) : ""),
+  deal_value: ({ deal_value_cents: cents }, { currency }) =>
+    cents && cents > 0 ? priceOf(cents, currency) : "",
   my_name: (_, { my_name }) => my_name,
 };
 
@@ -175,9 +178,10 @@ const own = <Value>(values: Record<string, Value>, name: string): Value | undefi
 
 const textOf = (value: unknown) => String(value ?? "");
 
-const dollars = (cents: number) =>
+const priceOf = (cents: number, currency = "USD") =>
   new Intl.NumberFormat("en-US", {
     style: "currency",
-    currency: "USD",
+    currency,
+    currencyDisplay: "narrowSymbol",
     trailingZeroDisplay: "stripIfInteger",
   }).format(cents / 100);

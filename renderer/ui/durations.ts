@@ -3,29 +3,18 @@ import { format } from "date-fns";
 import type { TimeEntry } from "../../domain/api/time.ts";
 import type { Tone } from "./pill.tsx";
 
+export { formatDurationShort, formatHoursDecimal } from "../../domain/durations.ts";
+
 /** Longer ones were probably left running; an invoice doesn't take them unasked. */
 export const LONG_TIME_ENTRY_SECONDS = 10 * 3600;
 export const LONG_TIME_ENTRY_WARNING =
   "Over 10 hours: a timer left running? Check it before billing.";
-
-/** "45m", "2h", "1h 31m". */
-export function formatDurationShort(seconds: number): string {
-  const minutes = Math.max(0, Math.round(seconds / 60));
-  const hours = Math.floor(minutes / 60);
-  const rest = minutes % 60;
-  if (hours === 0) return `${rest}m`;
-  return rest === 0 ? `${hours}h` : `${hours}h ${rest}m`;
-}
 
 /** "1:02:05". */
 export function formatElapsedClock(seconds: number): string {
   const whole = Math.max(0, Math.floor(seconds));
   return `${Math.floor(whole / 3600)}:${twoDigits((whole / 60) % 60)}:${twoDigits(whole % 60)}`;
 }
-
-/** "1.5": the quantity of an invoice line. */
-export const formatHoursDecimal = (seconds: number): string =>
-  String(Number((seconds / 3600).toFixed(6)));
 
 export const timeEntryCustomerLabel = (
   entry: Pick<TimeEntry, "deal_title" | "contact_name" | "company_name">,

@@ -3,6 +3,7 @@ import { setImmediate } from "node:timers/promises";
 import type { BulkEmailBody, BulkEmailResult } from "../../domain/api/email.ts";
 import { escapeHtml, isEmailAddress } from "../../domain/email-text.ts";
 import { fillTemplateVariables, templateContactOf } from "../../domain/placeholders.ts";
+import { ownCurrency } from "../billing/settings.ts";
 import { shownContact } from "../contacts/contacts.ts";
 import { type JobHandler, schedule, timeAfter } from "../jobs/jobs.ts";
 import { admitBulk } from "../sending/gate.ts";
@@ -130,7 +131,7 @@ function makeSome(tx: Tx, id: string): boolean {
 function filled(db: Db, { subject, body_text, body_html }: Text, contactId: string): Text {
   const contact = templateContactOf(shownContact(db, contactId));
   const profile = db.get<{ display_name: string | null }>("SELECT display_name FROM users");
-  const options = { my_name: profile?.display_name };
+  const options = { my_name: profile?.display_name, currency: ownCurrency(db) };
   const encode = (value: string) => escapeHtml(value).replace(/\r?\n/g, "<br>");
   return {
     // A header is one line.

@@ -1,6 +1,7 @@
 /** What a text says in the end: its placeholders filled in, and the words by which to opt out. */
 import type { SmsMessage } from "../../domain/api/texts.ts";
 import { fillTemplateVariables, templateContactOf } from "../../domain/placeholders.ts";
+import { ownCurrency } from "../billing/settings.ts";
 import { shownContact } from "../contacts/contacts.ts";
 import type { Db } from "../store/sqlite.ts";
 
@@ -26,7 +27,8 @@ export function filledFor(db: Db, { id, body, contact_id }: SmsMessage): string 
 
 export function filled(db: Db, template: string, contactId: string): string {
   const contact = templateContactOf(shownContact(db, contactId));
-  const text = fillTemplateVariables(template, contact, { my_name: profileOf(db).display_name });
+  const options = { my_name: profileOf(db).display_name, currency: ownCurrency(db) };
+  const text = fillTemplateVariables(template, contact, options);
   return withOptOutWords(db, text, `c:${contactId}`);
 }
 

@@ -14,6 +14,8 @@ export interface EntryRow extends Links, Rate {
   started_at: string;
   /** Null while its timer runs. */
   duration_sec: number | null;
+  /** The draft or the issued invoice that bills it. */
+  invoice_id: string | null;
   seen_at: string | null;
 }
 
@@ -40,7 +42,7 @@ export function addEntry(
   time: Record<string, Value>,
 ): string {
   const links = resolveLinks(tx, given);
-  const price = rate === undefined ? usualRate(tx, links) : readRate(rate);
+  const price = rate === undefined ? usualRate(tx, links) : readRate(tx, rate);
   return insert(tx, "time_entries", {
     ...time,
     ...links,
@@ -56,15 +58,28 @@ export function changeEntry(tx: Tx, id: string, patch: TimeEntryFields): void {
   if (before.duration_sec === null && (duration !== undefined || started_at !== undefined)) {
     throw refuse("CONFLICT", "This timer is still running. Stop it to change its time.");
   }
+  if ([rate, duration, started_at].some((value) => value !== undefined)) assertUnbilled(before);
   const { contact_id, company_id, deal_id, currency } = before;
   update(tx, "time_entries", id, {
     ...resolveLinks(tx, links, { contact_id, company_id, deal_id }),
-    ...(rate !== undefined && readRate(rate, currency ?? undefined)),
+    ...(rate !== undefined && readRate(tx, rate, currency ?? undefined)),
     ...(description !== undefined && { description }),
     ...(billable !== undefined && { is_billable: Number(billable) }),
     ...(duration !== undefined && { duration_sec: lengthOf(duration) }),
     ...(started_at !== undefined && { started_at }),
   });
+}
+
+export function deleteEntry(tx: Tx, id: string): void {
+  const entry = tx.get<EntryRow>("SELECT * FROM time_entries WHERE id = ?", id);
+  if (!entry) return;
+  assertUnbilled(entry);
+  tx.run("DELETE FROM time_entries WHERE id = ?", id);
+}
+
+function assertUnbilled({ invoice_id }: EntryRow): void {
+  if (!invoice_id) return;
+  throw refuse("CONFLICT", "This time is on an invoice. Take it off there to change it.");
 }
 
 function lengthOf(typed = ""): number {

@@ -11,7 +11,7 @@ import type {
 import type { Area } from "../area.ts";
 import { count, line, readBody, readQuery, text } from "../http/read.ts";
 import { time } from "../records/bodies.ts";
-import { changeEntry, logTime } from "./entries.ts";
+import { changeEntry, deleteEntry, logTime } from "./entries.ts";
 import { timeSteps, timeTables } from "./schema.ts";
 import { shownEntries, shownEntry } from "./shown.ts";
 import { summarize } from "./summary.ts";
@@ -34,6 +34,7 @@ const query = period.extend({
   contact_id: text(100).optional(),
   company_id: text(100).optional(),
   deal_id: text(100).optional(),
+  invoice_id: text(100).optional(),
   status: z.literal("unbilled", "is not unbilled").optional(),
   limit: count(50_000, 50_000),
 });
@@ -44,6 +45,7 @@ const CONDITIONS: Record<string, string> = {
   contact_id: "e.contact_id = ?",
   company_id: "e.company_id = ?",
   deal_id: "e.deal_id = ?",
+  invoice_id: "e.invoice_id = ?",
 };
 
 function conditionOf(filter: Record<string, string | undefined>): [sql: string, ...args: string[]] {
@@ -59,7 +61,8 @@ export const timeTracking: Area = {
     app.get("/time-entries", (c) => {
       const { status, limit, ...filter } = readQuery(c, query);
       const [condition, ...args] = conditionOf(filter);
-      const unbilled = "AND e.is_billable = 1 AND e.duration_sec IS NOT NULL";
+      const unbilled =
+        "AND e.is_billable = 1 AND e.duration_sec IS NOT NULL AND e.invoice_id IS NULL";
       const entries = shownEntries(
         c.var.account,
         `${condition} ${status ? unbilled : ""} ORDER BY e.started_at DESC LIMIT ?`,
@@ -111,9 +114,7 @@ export const timeTracking: Area = {
     });
 
     app.delete("/time-entries/:id", (c) => {
-      c.var.account.write((tx) =>
-        tx.run("DELETE FROM time_entries WHERE id = ?", c.req.param("id")),
-      );
+      c.var.account.write((tx) => deleteEntry(tx, c.req.param("id")));
       return c.json({ ok: true });
     });
   },

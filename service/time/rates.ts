@@ -1,5 +1,7 @@
 /** What an hour costs, in the smallest unit of a currency. */
 import { toMinor } from "../../domain/money.ts";
+import { timeBillingOf } from "../billing/choices.ts";
+import { ownCurrency } from "../billing/settings.ts";
 import { refuse } from "../refusal.ts";
 import type { Db } from "../store/sqlite.ts";
 import type { Links } from "./links.ts";
@@ -12,12 +14,9 @@ export interface Rate {
 /** So that what an entry comes to is always exact. */
 export const MOST_RATE = 100_000_000;
 
-/** What amounts are in as long as the account has no currency of its own to set. */
-const HOME_CURRENCY = "USD";
-
 const NO_RATE: Rate = { rate_minor: null, currency: null };
 
-export function readRate(typed: string | null, currency = HOME_CURRENCY): Rate {
+export function readRate(db: Db, typed: string | null, currency = ownCurrency(db)): Rate {
   if (!typed?.trim()) return NO_RATE;
   const minor = toMinor(typed, currency);
   if (minor === null || minor < 0n || minor > MOST_RATE) {
@@ -26,7 +25,7 @@ export function readRate(typed: string | null, currency = HOME_CURRENCY): Rate {
   return { rate_minor: Number(minor), currency };
 }
 
-/** The one last used for the deal, else for the contact, else for the company. */
+/** The one last used for the deal, else for the contact, else for the company, else the one for everybody. */
 export function usualRate(db: Db, { deal_id, contact_id, company_id }: Links): Rate {
   for (const [column, id] of Object.entries({ deal_id, contact_id, company_id })) {
     const last =
@@ -38,5 +37,5 @@ export function usualRate(db: Db, { deal_id, contact_id, company_id }: Links): R
       );
     if (last) return { ...last };
   }
-  return NO_RATE;
+  return readRate(db, timeBillingOf(db).default_rate);
 }

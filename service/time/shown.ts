@@ -1,4 +1,5 @@
 /** Worked time as screens see it. */
+import type { InvoiceStatus } from "../../domain/api/billing/invoices.ts";
 import type { TimeEntry } from "../../domain/api/time.ts";
 import { fromMinorPreview } from "../../domain/money.ts";
 import { companyNamed, contactNamed } from "../../domain/rows/sql.ts";
@@ -22,6 +23,8 @@ interface ShownRow extends EntryRow {
   company_name: string | null;
   deal_title: string | null;
   amount_minor: number | null;
+  invoice_status: InvoiceStatus | null;
+  invoice_number: string | null;
 }
 
 /** The latest first. The condition is about `time_entries e`. */
@@ -32,8 +35,8 @@ export function shownEntries(
 ): TimeEntry[] {
   const rows = account.all<ShownRow>(
     `SELECT e.*, ${AMOUNT} AS amount_minor, ${CONTACT_NAME} AS contact_name, o.name AS company_name,
-       d.title AS deal_title
-     FROM time_entries e ${CUSTOMERS} WHERE ${condition}`,
+       d.title AS deal_title, i.status AS invoice_status, i.number AS invoice_number
+     FROM time_entries e LEFT JOIN invoices i ON i.id = e.invoice_id ${CUSTOMERS} WHERE ${condition}`,
     ...args,
   );
   const now = account.now().toISOString();
@@ -67,8 +70,8 @@ function entryOf(row: ShownRow, now: string): TimeEntry {
     currency,
     amount: money(amount_minor),
     amount_minor,
-    invoice_id: null,
-    invoice_status: null,
-    invoice_number: null,
+    invoice_id: row.invoice_id,
+    invoice_status: row.invoice_status,
+    invoice_number: row.invoice_number,
   };
 }

@@ -10,6 +10,7 @@ interface Part {
   contact_id: string | null;
   company_id: string | null;
   is_billable: 0 | 1;
+  is_billed: 0 | 1;
   currency: string | null;
   seconds: number;
   amount: number | null;
@@ -20,10 +21,10 @@ export function summarize(db: Db, condition: string, ...args: string[]): TimeSum
     `SELECT coalesce(o.id, c.id, d.id, '') AS key,
        coalesce(o.name, ${CONTACT_NAME}, d.title, 'No customer') AS name,
        o.id AS company_id, iif(o.id IS NULL, c.id, NULL) AS contact_id,
-       e.is_billable, e.currency, sum(e.duration_sec) AS seconds, sum(${AMOUNT}) AS amount
+       e.is_billable, e.invoice_id IS NOT NULL AS is_billed, e.currency, sum(e.duration_sec) AS seconds, sum(${AMOUNT}) AS amount
      FROM time_entries e ${CUSTOMERS}
      WHERE e.duration_sec IS NOT NULL AND ${condition}
-     GROUP BY 1, e.is_billable, e.currency`,
+     GROUP BY 1, e.is_billable, is_billed, e.currency`,
     ...args,
   );
   const customers = Map.groupBy(parts, ({ key }) => key)
@@ -39,7 +40,7 @@ export function summarize(db: Db, condition: string, ...args: string[]): TimeSum
 }
 
 function worked(parts: Part[]): WorkedTime {
-  const unbilled = parts.filter(isBillable);
+  const unbilled = parts.filter((part) => isBillable(part) && !part.is_billed);
   const amounts = new Map<string, number>();
   for (const { currency, amount } of unbilled) {
     if (currency && amount) amounts.set(currency, (amounts.get(currency) ?? 0) + amount);

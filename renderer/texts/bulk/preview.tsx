@@ -4,6 +4,7 @@ import { fillTemplateVariables, templateContactOf } from "../../../domain/placeh
 import { apiClient } from "../../api/client.ts";
 import { RecipientCard } from "../../records/messages/recipient-card.tsx";
 import { useAppStore } from "../../stores/app.ts";
+import { homeCurrencyCode } from "../../ui/money.ts";
 import { useLoad } from "../../ui/use-load.ts";
 
 interface PreviewProps {
@@ -35,7 +36,10 @@ export function Preview({ ids, message, name }: PreviewProps) {
           <li key={contact.id}>
             <RecipientCard contact={contact} address={formatPhone(smsPhoneOf(contact)) || "—"}>
               <p className="wrap-anywhere whitespace-pre-wrap">
-                {fillTemplateVariables(message, templateContactOf(contact), { my_name })}
+                {fillTemplateVariables(message, templateContactOf(contact), {
+                  my_name,
+                  currency: homeCurrencyCode(),
+                })}
               </p>
             </RecipientCard>
           </li>

@@ -24,6 +24,7 @@ import { formatDateText } from "../../ui/dates.ts";
 import { FormNotice } from "../../ui/form.tsx";
 import { FIELD_CLASS } from "../../ui/input.tsx";
 import { Modal } from "../../ui/modal.tsx";
+import { homeCurrencyCode } from "../../ui/money.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { TemplateButton } from "../conversation/template-button.tsx";
 import { tellNotSent } from "../not-sent.ts";
@@ -70,7 +71,10 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
   }
 
   const values = recipient ? templateContactOf(recipient) : {};
-  const options = { my_name: useAppStore.getState().displayName };
+  const options = {
+    my_name: useAppStore.getState().displayName,
+    currency: homeCurrencyCode(),
+  };
   const isEmpty = body.trim() === "" && pictures.items.length === 0;
   const canSend = phone && !isEmpty && !pictures.uploading && !isSending;
 

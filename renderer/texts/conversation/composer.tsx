@@ -14,6 +14,7 @@ import { readDraft, writeDraft } from "../../stores/drafts.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { FIELD_CLASS } from "../../ui/input.tsx";
+import { homeCurrencyCode } from "../../ui/money.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { tellNotSent } from "../not-sent.ts";
 import { AddPictureButton, PictureStrip, usePictureDrop } from "../pictures/strip.tsx";
@@ -76,7 +77,10 @@ function WriteBox({ thread, version, autoFocus, onSent }: ComposerProps) {
 
   async function filled(text: string, fill = fillTemplateVariables) {
     const values = await mergeValuesOf(contactId, { first_name, last_name, phone });
-    return fill(text, values, { my_name: useAppStore.getState().displayName });
+    return fill(text, values, {
+      my_name: useAppStore.getState().displayName,
+      currency: homeCurrencyCode(),
+    });
   }
   async function send() {
     if (!canSend) return;

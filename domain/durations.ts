@@ -1,0 +1,14 @@
+/** Lengths of time as screens and invoices tell them. */
+
+/** "45m", "2h", "1h 31m". */
+export function formatDurationShort(seconds: number): string {
+  const minutes = Math.max(0, Math.round(seconds / 60));
+  const hours = Math.floor(minutes / 60);
+  const rest = minutes % 60;
+  if (hours === 0) return `${rest}m`;
+  return rest === 0 ? `${hours}h` : `${hours}h ${rest}m`;
+}
+
+/** "1.5": the quantity of an invoice line. */
+export const formatHoursDecimal = (seconds: number): string =>
+  String(Number((seconds / 3600).toFixed(6)));
