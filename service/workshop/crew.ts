@@ -16,30 +16,37 @@ export interface Hand<Errand> {
 export interface CrewOptions<Errand> {
   /** `done` is to be called after each errand, with false when the process isn't fit for another one. */
   hire(done: (isFit?: boolean) => void): Hand<Errand>;
-  /** The process ended in the middle of it. */
-  lost(errand: Errand): void;
+  /** The process ended in the middle of it, by itself or to make room for another account. */
+  lost(errand: Errand, madeRoom: boolean): void;
   /** How many work at a time, and how many of them for one account. */
   most: number;
   mostForOne: number;
-  /** Milliseconds. */
+  /** Milliseconds that each has for certain, whoever waits. */
+  turn: number;
   endedUnused: number;
 }
 
 export interface Crew<Errand> {
   /** Begins it when it is the account's turn. */
   send(errand: Errand): void;
-  /** Answers whether it hadn't begun yet. */
-  takeBack(errand: Errand): boolean;
+  /** Nobody waits for it any more. It doesn't begin, or ends soon. */
+  drop(errand: Errand): void;
   close(): void;
 }
 
 interface Member<Errand> {
   hand: Hand<Errand>;
   errand?: Errand;
+  since: number;
   /** Whose data it has in memory. */
   lastAccount?: string;
+  /** To make room. */
+  isEnding?: boolean;
   timer?: NodeJS.Timeout;
 }
+
+/** To end a process costs more than to let it finish something short. */
+const LEFT_TO_FINISH = 1_000;
 
 export function startCrew<Errand extends { account: string }>(
   options: CrewOptions<Errand>,
@@ -49,13 +56,20 @@ export function startCrew<Errand extends { account: string }>(
   /** The number of each account's last turn. */
   const served = new Map<string, number>();
   let turns = 0;
+  let timer: NodeJS.Timeout | undefined;
   let isClosed = false;
 
   function next(): void {
-    for (;;) {
-      const busy = [...members].flatMap(({ errand }) => errand ?? []);
-      const errand = busy.length < options.most && nextOf(busy);
-      if (!errand || isClosed) return;
+    clearTimeout(timer);
+    while (!isClosed && waiting.size > 0) {
+      const busy = [...members].filter(({ errand }) => errand);
+      const underWay = Map.groupBy(busy, ({ errand }) => errand?.account);
+      const errand = nextOf((account) => underWay.get(account)?.length ?? 0);
+      if (!errand) return;
+      if (busy.length >= options.most) {
+        if (!underWay.has(errand.account)) makeRoom(busy);
+        return;
+      }
       waiting.delete(errand);
       const free = [...members].filter((member) => !member.errand);
       begin(free.find((one) => one.lastAccount === errand.account) ?? free[0] ?? hire(), errand);
@@ -63,23 +77,36 @@ export function startCrew<Errand extends { account: string }>(
   }
 
   /** Of the account with the fewest under way; of equals, the one whose last turn is longest ago. */
-  function nextOf(busy: Errand[]): Errand | undefined {
-    const underWay = Map.groupBy(busy, ({ account }) => account);
+  function nextOf(underWay: (account: string) => number): Errand | undefined {
     let first: Errand | undefined;
     let lowest = Number.POSITIVE_INFINITY;
     for (const errand of waiting) {
-      const own = underWay.get(errand.account)?.length ?? 0;
+      const own = underWay(errand.account);
       const rank = own * (turns + 1) + (served.get(errand.account) ?? 0);
-      if (own === options.mostForOne || rank >= lowest) continue;
+      if (own >= options.mostForOne || rank >= lowest) continue;
       first = errand;
       lowest = rank;
     }
     return first;
   }
 
+  /** Whoever has worked longest ends, as soon as its turn is over. */
+  function makeRoom(busy: Member<Errand>[]): void {
+    if (busy.some(({ isEnding }) => isEnding)) return;
+    const longest = busy.reduce((one, other) => (other.since < one.since ? other : one));
+    const left = longest.since + options.turn - performance.now();
+    if (left > 0) {
+      timer = setTimeout(next, left).unref();
+      return;
+    }
+    longest.isEnding = true;
+    longest.hand.process.kill("SIGKILL");
+  }
+
   function begin(member: Member<Errand>, errand: Errand): void {
     clearTimeout(member.timer);
     member.errand = errand;
+    member.since = performance.now();
     member.lastAccount = errand.account;
     served.set(errand.account, ++turns);
     member.hand.begin(errand);
@@ -93,13 +120,13 @@ export function startCrew<Errand extends { account: string }>(
       else dismiss(member);
       next();
     });
-    const member: Member<Errand> = { hand };
+    const member: Member<Errand> = { hand, since: 0 };
     members.add(member);
     hand.process.on("error", (error) => console.error("[service]", error));
     hand.process.on("close", () => {
       members.delete(member);
       clearTimeout(member.timer);
-      if (member.errand) options.lost(member.errand);
+      if (member.errand) options.lost(member.errand, Boolean(member.isEnding));
       next();
     });
     // What the service does itself, such as saving, goes first.
@@ -117,10 +144,16 @@ export function startCrew<Errand extends { account: string }>(
       waiting.add(errand);
       next();
     },
-    takeBack: (errand) => waiting.delete(errand),
+    drop(errand) {
+      if (waiting.delete(errand)) return;
+      const member = [...members].find((one) => one.errand === errand);
+      if (!member) return;
+      member.timer = setTimeout(() => member.hand.process.kill("SIGKILL"), LEFT_TO_FINISH).unref();
+    },
     close() {
       isClosed = true;
-      for (const errand of waiting) options.lost(errand);
+      clearTimeout(timer);
+      for (const errand of waiting) options.lost(errand, false);
       waiting.clear();
       for (const { hand, timer } of members) {
         clearTimeout(timer);

@@ -29,7 +29,7 @@ export type Works = Record<string, Work>;
 type Does<W extends Work> = Awaited<ReturnType<W["load"]>>;
 
 export interface Workshop<All extends Works = typeof works> {
-  /** The signal is for who waits: what has begun is done nevertheless, within its limits. */
+  /** The signal tells that nobody waits for it any more. */
   run<Name extends keyof All & string>(
     account: Pick<Account, "id">,
     name: Name,
@@ -57,10 +57,10 @@ export function startWorkshop<All extends Works = typeof works>(list = LIST): Wo
   const underWay = new Set<Errand>();
   const crew = startCrew<Errand>({
     hire: (done) => hire(list, done),
-    lost: ({ reject }) =>
-      reject(refuse("STOPPED", "This took too long or too much memory, and was stopped.")),
+    lost: ({ reject }, madeRoom) => reject(madeRoom ? takesLong() : stopped()),
     most: MOST,
     mostForOne: MOST - 1,
+    turn: 3_000,
     endedUnused: 60_000,
   });
 
@@ -73,7 +73,7 @@ export function startWorkshop<All extends Works = typeof works>(list = LIST): Wo
       const { promise, resolve, reject } = Promise.withResolvers<unknown>();
       const errand: Errand = { account: id, order: { name, input }, resolve, reject };
       const giveUp = () => {
-        crew.takeBack(errand);
+        crew.drop(errand);
         reject(signal?.reason);
       };
       underWay.add(errand);
@@ -132,3 +132,7 @@ function hire(list: string, done: (isFit?: boolean) => void): Hand<Errand> {
     dismiss: () => child.disconnect(),
   };
 }
+
+const stopped = () => refuse("STOPPED", "This took too long or too much memory, and was stopped.");
+const takesLong = () =>
+  refuse("RATE_LIMITED", "Others are waiting, and this takes long. Try again in a minute.");

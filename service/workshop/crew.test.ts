@@ -1,0 +1,90 @@
+import type { ChildProcess } from "node:child_process";
+import { EventEmitter } from "node:events";
+import { expect, test, vi } from "vitest";
+import { type Crew, startCrew } from "./crew.ts";
+
+interface Errand {
+  account: string;
+  name: string;
+}
+
+/** Two processes that work until they are told to be done. */
+function crew() {
+  const underWay = new Map<string, () => void>();
+  const ended: string[] = [];
+  const { send, drop }: Crew<Errand> = startCrew({
+    hire(done) {
+      const child = new EventEmitter();
+      const kill = () => child.emit("close");
+      return {
+        process: Object.assign(child, { kill }) as EventEmitter as ChildProcess,
+        begin: ({ name }) => void underWay.set(name, done),
+        dismiss() {},
+      };
+    },
+    lost({ name }, madeRoom) {
+      underWay.delete(name);
+      ended.push(`${name}${madeRoom ? " made room" : ""}`);
+    },
+    most: 2,
+    mostForOne: 2,
+    turn: 3_000,
+    endedUnused: 60_000,
+  });
+  return {
+    ended,
+    drop,
+    send(...names: string[]) {
+      const errands = names.map((name) => ({ account: name.replace(/\d/, ""), name }));
+      errands.forEach(send);
+      return errands;
+    },
+    finish(name: string) {
+      const done = underWay.get(name);
+      underWay.delete(name);
+      done?.();
+    },
+    underWay: () => [...underWay.keys()].join(" "),
+  };
+}
+
+test("accounts take turns, however much one of them sends", () => {
+  const { send, finish, underWay } = crew();
+  send("ana1", "ana2", "ana3", "ana4", "ben1", "ben2", "cleo1");
+  expect(underWay()).toBe("ana1 ana2");
+  finish("ana1");
+  expect(underWay()).toBe("ana2 ben1");
+  finish("ana2");
+  expect(underWay()).toBe("ben1 cleo1");
+  finish("ben1");
+  expect(underWay()).toBe("cleo1 ana3");
+});
+
+test("what takes long makes room for an account that has nothing under way, and for no other", () => {
+  vi.useFakeTimers();
+  const { send, ended, underWay } = crew();
+  send("ana1", "ana2", "ana3");
+  vi.advanceTimersByTime(10_000);
+  expect(underWay()).toBe("ana1 ana2");
+  send("ben1");
+  expect(underWay()).toBe("ana2 ben1");
+  send("cleo1", "dan1");
+  expect(underWay()).toBe("ben1 cleo1");
+  vi.advanceTimersByTime(2_000);
+  expect(underWay()).toBe("ben1 cleo1");
+  vi.advanceTimersByTime(1_000);
+  expect(underWay()).toBe("dan1 ana3");
+  expect(ended).toEqual(["ana1", "ana2", "ben1", "cleo1"].map((name) => `${name} made room`));
+});
+
+test("what nobody waits for doesn't begin, and ends when it takes long", () => {
+  vi.useFakeTimers();
+  const { send, drop, ended, underWay } = crew();
+  const [first, , third] = send("ana1", "ana2", "ana3", "ana4");
+  if (first) drop(first);
+  if (third) drop(third);
+  expect(underWay()).toBe("ana1 ana2");
+  vi.advanceTimersByTime(1_000);
+  expect(ended).toEqual(["ana1"]);
+  expect(underWay()).toBe("ana2 ana4");
+});
