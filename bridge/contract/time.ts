@@ -11,7 +11,7 @@ import type {
   TimeStopReply,
   TimeSummary,
 } from "../../domain/api/time.ts";
-import { group, later, passed } from "../operation.ts";
+import { group, passed } from "../operation.ts";
 
 export const timeEntries = group("time-entries", {
   list: passed<(filter?: TimeEntryFilter) => TimeEntriesReply>("GET /time-entries"),
@@ -23,15 +23,15 @@ export const timeEntries = group("time-entries", {
   start: passed<(fields?: TimeEntryFields) => TimeStartReply>("POST /time-entries/start"),
   stop: passed<() => TimeStopReply>("POST /time-entries/stop"),
   /** Puts them on a draft, a line for each. */
-  bill: later<(invoiceId: string, entryIds: string[]) => InvoiceReply>(
+  bill: passed<(invoiceId: string, entryIds: string[]) => InvoiceReply>(
     "POST /time-entries/bill {invoice_id, entry_ids}",
   ),
   /** The invoice lines that the entries would become. Refused where one is on an invoice already. */
-  lines: later<(entryIds: string[], currency: string) => { lines: TimeLine[] }>(
+  lines: passed<(entryIds: string[], currency: string) => { lines: TimeLine[] }>(
     "POST /time-entries/lines {entry_ids, currency}",
   ),
   /** Takes it off its draft. */
-  unbill: later<(id: string) => TimeEntryReply>("POST /time-entries/:id/unbill"),
+  unbill: passed<(id: string) => TimeEntryReply>("POST /time-entries/:id/unbill"),
   update:
     passed<(id: string, fields: TimeEntryFields) => TimeEntryReply>("PATCH /time-entries/:id"),
   delete: passed<(id: string) => unknown>("DELETE /time-entries/:id"),

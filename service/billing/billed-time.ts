@@ -1,7 +1,14 @@
 /** Worked time on invoices: an entry is billed once, and can't change as long as its invoice holds it. */
+import type { TimeLine } from "../../domain/api/time.ts";
+import { formatDurationShort, formatHoursDecimal } from "../../domain/durations.ts";
+import { fromMinorPreview } from "../../domain/money.ts";
 import { refuse } from "../refusal.ts";
 import type { Tx } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { accountZone } from "../tasks/dates.ts";
+import { timeBillingOf } from "./choices.ts";
 import type { Line } from "./rows.ts";
+import { ownCurrency } from "./settings.ts";
 
 /** The invoice bills the time that its lines name, and no other. */
 export function holdTime(tx: Tx, invoiceId: string, lines: Pick<Line, "time_entry_id">[]): void {
@@ -21,10 +28,62 @@ export function holdTime(tx: Tx, invoiceId: string, lines: Pick<Line, "time_entr
     invoiceId,
     invoiceId,
   );
-  if (held < ids.length)
-    throw refuse("CONFLICT", "Some of this time is on another invoice already, or gone.");
+  if (held < ids.length) throw billedElsewhere();
 }
+
+const billedElsewhere = () =>
+  refuse("CONFLICT", "Some of this time is on an invoice already, still running, or gone.");
 
 export function releaseTime(tx: Tx, invoiceId: string): void {
   holdTime(tx, invoiceId, []);
+}
+
+interface Worked {
+  id: string;
+  started_at: string;
+  duration_sec: number;
+  description: string | null;
+  rate_minor: number | null;
+  currency: string | null;
+  deal_title: string | null;
+}
+
+/** What the entries would be on an invoice, in their order. Time without a rate in the currency has no price. */
+export function timeLines(db: Db, ids: string[], currency: string): TimeLine[] {
+  const rows = db.all<Worked>(
+    `SELECT e.*, d.title AS deal_title FROM json_each(?) wanted
+     JOIN time_entries e ON e.id = wanted.value
+     LEFT JOIN deals d ON d.id = e.deal_id AND d.deleted_at IS NULL
+     WHERE e.invoice_id IS NULL AND e.duration_sec IS NOT NULL ORDER BY wanted.key`,
+    JSON.stringify(ids),
+  );
+  if (rows.length < ids.length) throw billedElsewhere();
+  const { default_rate, rounding_minutes, rounding_mode } = timeBillingOf(db);
+  const usual = currency === ownCurrency(db) ? default_rate : null;
+  const day = new Intl.DateTimeFormat("en", { dateStyle: "medium", timeZone: accountZone(db) });
+
+  return rows.map((row) => {
+    const { rate_minor, duration_sec, deal_title } = row;
+    const seconds = roundedTo(rounding_minutes * 60, rounding_mode, duration_sec);
+    const about = [
+      day.format(Date.parse(row.started_at)),
+      formatDurationShort(seconds),
+      deal_title,
+    ];
+    const own = row.currency === currency ? rate_minor : null;
+    return {
+      time_entry_id: row.id,
+      name: row.description?.trim() || "Time",
+      description: about.filter(Boolean).join(" · "),
+      quantity: formatHoursDecimal(seconds),
+      unit_price:
+        own === null ? (rate_minor === null ? usual : null) : fromMinorPreview(own, currency),
+    };
+  });
+}
+
+function roundedTo(step: number, mode: "up" | "nearest", seconds: number): number {
+  if (step === 0) return seconds;
+  const steps = seconds / step;
+  return step * (mode === "up" ? Math.ceil(steps) : Math.round(steps));
 }

@@ -4,6 +4,7 @@ import { imageRoutes, publicImageRoutes } from "./images.ts";
 import { invoiceRoutes } from "./invoice-routes.ts";
 import { billingSteps, billingTables } from "./schema.ts";
 import { settingsRoutes } from "./settings-routes.ts";
+import { timeRoutes } from "./time-routes.ts";
 
 export const billing: Area = {
   steps: billingSteps,
@@ -12,6 +13,7 @@ export const billing: Area = {
   routes(app, service) {
     invoiceRoutes(app);
     settingsRoutes(app, service);
+    timeRoutes(app);
     imageRoutes(app);
   },
 };

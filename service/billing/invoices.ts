@@ -8,9 +8,11 @@ import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";
 import { holdTime, releaseTime } from "./billed-time.ts";
+import { customerOf } from "./customers.ts";
 import { draftFields, issuedFields, shownDocument } from "./documents.ts";
 import type { InvoiceBody } from "./payload.ts";
-import { columnsFor, type InvoiceRow, readRow } from "./rows.ts";
+import { reckon } from "./reckoning.ts";
+import { columnsFor, type InvoiceRow, type Line, readRow } from "./rows.ts";
 
 export function invoiceById(db: Db, id: string): InvoiceRow {
   return readRow(rawInvoice(db, id));
@@ -48,9 +50,7 @@ export function createInvoice(tx: Tx, body: InvoiceBody): string {
 export function updateInvoice(tx: Tx, id: string, body: InvoiceBody): void {
   const before = rawInvoice(tx, id);
   const { status, updated_at } = before as InvoiceRow;
-  if (status !== "draft") {
-    throw refuse("CONFLICT", "This invoice is issued, so nothing in it can change any more.");
-  }
+  if (status !== "draft") throw isIssued();
   const draft = fieldsOf(tx, body);
   const changes = changesOf(before, columnsFor(draft));
   if (!changes) return;
@@ -62,6 +62,22 @@ export function updateInvoice(tx: Tx, id: string, body: InvoiceBody): void {
   update(tx, "invoices", id, changes);
   holdTime(tx, id, draft.lines);
 }
+
+/** Gives a draft other lines, and bills the time that they name. */
+export function changeLines(tx: Tx, { id, ...draft }: InvoiceRow, lines: Line[]): void {
+  if (draft.status !== "draft") throw isIssued();
+  const isExempt = customerOf(tx, draft)?.is_tax_exempt ?? false;
+  const { subtotal_minor, tax_minor, total_minor, taxed, ...content } = reckon(
+    { ...draft, lines },
+    isExempt,
+  );
+  const sums = { subtotal_minor, tax_minor, total_minor, taxed };
+  update(tx, "invoices", id, columnsFor({ lines: content.lines, ...sums }));
+  holdTime(tx, id, lines);
+}
+
+const isIssued = () =>
+  refuse("CONFLICT", "This invoice is issued, so nothing in it can change any more.");
 
 const fieldsOf = (tx: Tx, body: InvoiceBody) => ({
   ...draftFields(tx, body),

@@ -1,0 +1,70 @@
+import { expect, test } from "vitest";
+import type { Invoice } from "../../domain/api/billing/invoices.ts";
+import type { TimeEntry, TimeLine } from "../../domain/api/time.ts";
+import { billingAccount, line } from "./testing.ts";
+
+async function worked(currency = "USD") {
+  const billing = await billingAccount();
+  const { call, contact } = billing;
+  const log = async (duration: string, rate: string | null = "80") => {
+    const fields = { contact_id: contact, duration, rate, description: "Sanding" };
+    return (await call<{ entry: TimeEntry }>("POST", "/time-entries", fields)).body.entry;
+  };
+  const entries = async (query = "") =>
+    (await call<{ entries: TimeEntry[] }>("GET", `/time-entries?${query}`)).body.entries;
+  const linesOf = async (...some: TimeEntry[]) =>
+    (
+      await call<{ lines: TimeLine[] }>("POST", "/time-entries/lines", {
+        entry_ids: some.map(({ id }) => id),
+        currency,
+      })
+    ).body.lines;
+  return { ...billing, log, entries, linesOf };
+}
+
+test("a draft holds its time until it is deleted, and an issued invoice for good", async () => {
+  const { call, payload, log, entries, linesOf, invoice } = await worked();
+  const [one, two] = [await log("1:30"), await log("45m")];
+  const lines = (await linesOf(one, two)).map((made) => line({ ...made }));
+  const create = async () =>
+    (await call<{ invoice: Invoice }>("POST", "/invoices", payload({ lines }))).body.invoice;
+  const draft = await create();
+  expect(draft.total.display).toBe("180.00");
+  expect(await entries("status=unbilled")).toEqual([]);
+  // Neither another invoice nor a change of its hours takes it away.
+  expect((await call("POST", "/invoices", payload({ lines }))).status).toBe(409);
+  expect((await call("PATCH", `/time-entries/${one.id}`, { duration: "9h" })).status).toBe(409);
+  expect((await call("DELETE", `/time-entries/${one.id}`)).status).toBe(409);
+
+  // Off its draft, with its line.
+  for (let time = 0; time < 2; time++) await call("POST", `/time-entries/${two.id}/unbill`, {});
+  expect((await invoice(draft.id)).total.display).toBe("120.00");
+  expect((await entries("status=unbilled")).map(({ id }) => id)).toEqual([two.id]);
+  const bill = { invoice_id: draft.id, entry_ids: [one.id, two.id] };
+  for (let time = 0; time < 2; time++) await call("POST", "/time-entries/bill", bill);
+  expect((await invoice(draft.id)).total.display).toBe("180.00");
+
+  await call("DELETE", `/invoices/${draft.id}`);
+  expect(await entries("status=unbilled")).toHaveLength(2);
+  const { id } = await create();
+  await call("POST", `/invoices/${id}/issue`);
+  expect((await call("POST", `/time-entries/${one.id}/unbill`, {})).status).toBe(409);
+  expect((await entries(`invoice_id=${id}`))[0]).toMatchObject({ invoice_number: "INV-0001" });
+  await call("DELETE", `/invoices/${id}`);
+  expect(await entries("status=unbilled")).toHaveLength(2);
+});
+
+test.each([
+  ["up", 15, "1.25"],
+  ["nearest", 15, "1"],
+  ["up", 0, "1.116667"],
+])("hours are billed %s to %s minutes", async (rounding_mode, rounding_minutes, hours) => {
+  const { call, log, linesOf } = await worked();
+  await call("PUT", "/invoice-settings/time-billing", {
+    default_rate: "90",
+    rounding_minutes,
+    rounding_mode,
+  });
+  const [made] = await linesOf(await log("1:07", null));
+  expect(made).toMatchObject({ quantity: hours, unit_price: "90", name: "Sanding" });
+});
