@@ -74,7 +74,7 @@ export function MiniMonth({ todayKey, marked, onPick }: MiniMonthProps) {
 
 export function AgendaSummary({ tasks, now }: { tasks: readonly ShownTask[]; now: Date }) {
   const { appointments, tasks: due, next } = useMemo(() => agendaSummary(tasks, now), [tasks, now]);
-  const google = useLoad(() => apiClient.googleCalendar.status(), []);
+  const elsewhere = useLoad(outsideCalendars, []);
   return (
     <section aria-label="Summary" className="rounded-lg border border-line px-4 py-1">
       <Fact label="This week">
@@ -83,23 +83,39 @@ export function AgendaSummary({ tasks, now }: { tasks: readonly ShownTask[]; now
       <Fact label="Next appointment">
         {next ? `${next.title} · ${agendaMoment(next, now)}` : "Nothing booked"}
       </Fact>
-      {google.state === "there" && (google.value.configured || google.value.connected) && (
-        <Fact label="Google Calendar">
-          <GoogleState {...google.value} now={now} />
-        </Fact>
-      )}
+      {elsewhere.state === "there" &&
+        elsewhere.value.map((calendar) => (
+          <Fact key={calendar.name} label={calendar.name}>
+            <OutsideState {...calendar} now={now} />
+          </Fact>
+        ))}
     </section>
   );
 }
 
-interface GoogleStateProps {
+/** Those that are connected; where none is, the one that can be. */
+async function outsideCalendars() {
+  const { googleCalendar, microsoftCalendar } = apiClient;
+  const [google, outlook] = await Promise.all([
+    googleCalendar.status(),
+    microsoftCalendar.status(),
+  ]);
+  const all = [
+    { name: "Google Calendar", ...google },
+    { name: "Outlook", ...outlook },
+  ];
+  const connected = all.filter((one) => one.connected);
+  return connected.length > 0 ? connected : all.filter((one) => one.configured).slice(0, 1);
+}
+
+interface OutsideStateProps {
   connected: boolean;
   last_sync_at?: string | null;
   last_sync_error?: string | null;
   now: Date;
 }
 
-function GoogleState({ connected, last_sync_at, last_sync_error, now }: GoogleStateProps) {
+function OutsideState({ connected, last_sync_at, last_sync_error, now }: OutsideStateProps) {
   if (!connected) {
     return (
       <PageLink to="/settings/googleCalendar" className="font-medium [a&]:hover:underline">
