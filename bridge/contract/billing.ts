@@ -73,15 +73,15 @@ export const invoices = group("invoices", {
   emailDefaults: later<(id: string) => EmailDefaults>("GET /invoices/:id/email-defaults"),
   /** Deletes a draft, and voids what was issued. Unless confirmed, one with payments answers `INVOICE_HAS_PAYMENTS`. */
   delete: request<(id: string, options?: { confirmPaid?: boolean }) => Done | IpcFailure>(),
-  recurringGet: later<(id: string) => InvoiceSchedule | null>(
+  recurringGet: passed<(id: string) => InvoiceSchedule | null>(
     "GET /invoices/:id/recurring",
     "schedule",
   ),
-  recurringSet: later<(id: string, schedule: InvoiceScheduleBody) => InvoiceSchedule>(
+  recurringSet: passed<(id: string, schedule: InvoiceScheduleBody) => InvoiceSchedule>(
     "PUT /invoices/:id/recurring",
     "schedule",
   ),
-  recurringStop: later<(id: string) => Done>("DELETE /invoices/:id/recurring"),
+  recurringStop: passed<(id: string) => Done>("DELETE /invoices/:id/recurring"),
   ledger: passed<(id: string) => LedgerReply>("GET /invoices/:id/payments"),
   recordPayment: passed<(id: string, payment: PaymentBody) => PaymentReply>(
     "POST /invoices/:id/payments",

@@ -42,6 +42,13 @@ export function customerOf(db: Db, { contact_id, company_id }: BilledTo): Billed
   };
 }
 
+/** What papers say of them. */
+export const printed = (customer: Customer | undefined): Customer => ({
+  name: customer?.name ?? "",
+  address: customer?.address ?? null,
+  tax_id: customer?.tax_id ?? null,
+});
+
 const found = (owner: "contact" | "company", table: string, name: string) => `
   SELECT ${name} AS name, r.email, a.street, a.city, a.province, a.postal_code, a.country,
     p.billing_email, p.billing_address, p.tax_id, p.is_tax_exempt

@@ -12,45 +12,53 @@ import { checkLinks } from "../records/links.ts";
 import { faulty, refuse } from "../refusal.ts";
 import type { Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
-import { customerOf } from "./customers.ts";
+import { customerOf, printed } from "./customers.ts";
 import { itemById } from "./items.ts";
 import { type Series, takeNumber } from "./numbers.ts";
 import type { DocumentBody } from "./payload.ts";
 import { ratesOf } from "./rates.ts";
 import { reckon } from "./reckoning.ts";
-import type { Content, Customer, DocumentFields, Line } from "./rows.ts";
+import type { BilledTo, Content, DocumentFields, Line } from "./rows.ts";
 import { businessOf, imageAddress, ownCurrency } from "./settings.ts";
 
-/** The columns of a draft, for `columnsFor`. */
-export function draftFields(tx: Tx, body: DocumentBody) {
+type Draft = BilledTo &
+  Content &
+  Pick<DocumentFields, "exchange_rate" | "issue_date" | "notes" | "terms">;
+
+/** The columns of a draft, for `columnsFor`: what it bills, and what that comes to for this customer. */
+export function draftFields<Fields extends Draft>(tx: Tx, draft: Fields) {
+  const customer = customerOf(tx, draft);
+  return {
+    ...reckon(draft, customer?.is_tax_exempt ?? false),
+    customer: printed(customer),
+    searchable_text: foldText(customer?.name),
+  };
+}
+
+/** What the editor sent, with amounts and prices read. */
+export function readDraft(tx: Tx, body: DocumentBody): Draft {
   const { contact_id, currency } = body;
   const company_id = contact_id ? null : body.company_id;
   checkLinks(tx, { contact_id, company_id });
-  const customer = customerOf(tx, { contact_id, company_id });
   const rates = ratesOf(tx);
   const own = ownCurrency(tx);
   const exchange_rate = currency === own ? null : (body.exchange_rate ?? rates[currency] ?? null);
   const prices = { own, rates: { ...rates, [currency]: exchange_rate ?? undefined } };
 
-  const content: Content = {
+  return {
+    contact_id,
+    company_id,
     currency,
+    exchange_rate,
+    issue_date: body.issue_date,
+    notes: body.notes ?? null,
+    terms: body.terms ?? null,
     taxes: body.taxes,
     lines: body.lines.map((line, i) => readLine(tx, line, `lines.${i}`, currency, prices)),
     charges: body.charges.map((charge, i) => ({
       ...charge,
       amount: minorOf(charge.amount, currency, `charges.${i}.amount`),
     })),
-  };
-  return {
-    ...reckon(content, customer?.is_tax_exempt ?? false),
-    contact_id,
-    company_id,
-    customer: printed(customer),
-    exchange_rate,
-    issue_date: body.issue_date,
-    notes: body.notes ?? null,
-    terms: body.terms ?? null,
-    searchable_text: foldText(customer?.name),
   };
 }
 
@@ -125,12 +133,6 @@ export function shownDocument(db: Db, row: DocumentFields): BilledDocument {
     updated_at: row.updated_at,
   };
 }
-
-const printed = (customer: Customer | undefined): Customer => ({
-  name: customer?.name ?? "",
-  address: customer?.address ?? null,
-  tax_id: customer?.tax_id ?? null,
-});
 
 interface Prices {
   own: string;

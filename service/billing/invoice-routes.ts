@@ -1,6 +1,11 @@
 /** The endpoints of invoices, of what was paid on them, and of their credit notes. */
 import { z } from "zod";
-import type { InvoiceReply, InvoicesReply } from "../../domain/api/billing/invoices.ts";
+import {
+  type InvoiceReply,
+  type InvoiceScheduleReply,
+  type InvoicesReply,
+  RECURRENCE_FREQUENCIES,
+} from "../../domain/api/billing/invoices.ts";
 import type {
   CreditNoteReply,
   CreditNotesReply,
@@ -11,6 +16,7 @@ import { PAYMENT_METHODS } from "../../domain/invoices.ts";
 import type { App } from "../area.ts";
 import { count, flag, line, name, readBody, readQuery, text } from "../http/read.ts";
 import { faulty } from "../refusal.ts";
+import type { Account } from "../store/account.ts";
 import { once } from "../store/once.ts";
 import {
   creditNoteById,
@@ -38,6 +44,7 @@ import {
   reversePayment,
   shownPayment,
 } from "./payments.ts";
+import { scheduleOf, setSchedule, stopSchedule } from "./repeats.ts";
 
 const listQuery = z.object({
   q: text(200).optional(),
@@ -112,8 +119,37 @@ export function invoiceRoutes(app: App): void {
     return c.json({ ok: true });
   });
 
+  scheduleRoutes(app);
   paymentRoutes(app);
   creditNoteRoutes(app);
+}
+
+const scheduleBody = z
+  .object({
+    frequency: z.enum(RECURRENCE_FREQUENCIES),
+    next_run_date: date,
+    end_date: date.nullable(),
+    auto_send: z.boolean(),
+  })
+  .refine(({ next_run_date, end_date }) => !end_date || end_date >= next_run_date, {
+    path: ["end_date"],
+    message: "is before the next invoice",
+  });
+
+function scheduleRoutes(app: App): void {
+  const replyOf = (account: Account, id: string): InvoiceScheduleReply => ({
+    schedule: scheduleOf(account, id),
+  });
+  app.get("/invoices/:id/recurring", (c) => c.json(replyOf(c.var.account, c.req.param("id"))));
+  app.put("/invoices/:id/recurring", async (c) => {
+    const body = await readBody(c, scheduleBody);
+    c.var.account.write((tx) => setSchedule(tx, c.req.param("id"), body));
+    return c.json(replyOf(c.var.account, c.req.param("id")));
+  });
+  app.delete("/invoices/:id/recurring", (c) => {
+    c.var.account.write((tx) => stopSchedule(tx, c.req.param("id")));
+    return c.json({ ok: true });
+  });
 }
 
 function paymentRoutes(app: App): void {

@@ -9,7 +9,7 @@ import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";
 import { holdTime, releaseTime } from "./billed-time.ts";
 import { customerOf } from "./customers.ts";
-import { draftFields, issuedFields, shownDocument } from "./documents.ts";
+import { draftFields, issuedFields, readDraft, shownDocument } from "./documents.ts";
 import type { InvoiceBody } from "./payload.ts";
 import { reckon } from "./reckoning.ts";
 import { columnsFor, type InvoiceRow, type Line, readRow } from "./rows.ts";
@@ -79,10 +79,8 @@ export function changeLines(tx: Tx, { id, ...draft }: InvoiceRow, lines: Line[])
 const isIssued = () =>
   refuse("CONFLICT", "This invoice is issued, so nothing in it can change any more.");
 
-const fieldsOf = (tx: Tx, body: InvoiceBody) => ({
-  ...draftFields(tx, body),
-  due_date: body.due_date,
-});
+const fieldsOf = (tx: Tx, body: InvoiceBody) =>
+  draftFields(tx, { ...readDraft(tx, body), due_date: body.due_date });
 
 /** Once, however often it is asked. */
 export function issueInvoice(tx: Tx, id: string): void {

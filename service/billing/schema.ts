@@ -190,6 +190,16 @@ export const billingSteps: Step[] = [
       CREATE INDEX shop_images_file ON shop_images (file);
     `,
   },
+  {
+    name: "billing:2",
+    landed: "2026-12-31T23:06",
+    // A date that was served isn't served again, however often it is asked for.
+    run: `
+      ALTER TABLE invoice_schedules ADD COLUMN last_run_date TEXT;
+      -- From then on it schedules itself.
+      INSERT INTO jobs (id, kind, key, due_at, payload, created_at)
+        VALUES ('billing.day', 'billing.day', '', '', '{}', '')`,
+  },
 ];
 
 const list = (shape: z.ZodType, what: string) => jsonOf(z.array(shape), what);
@@ -271,7 +281,7 @@ export const billingTables: Tables = {
   invoice_schedules: {
     ...RECORDS,
     links: { invoice_id: goesWith("invoices"), last_invoice_id: outlives("invoices") },
-    values: { first_date: day, next_run_date: day, end_date: day },
+    values: { first_date: day, next_run_date: day, end_date: day, last_run_date: day },
   },
   invoice_reminders: {
     ...RECORDS,

@@ -37,7 +37,7 @@ export interface Account extends Db {
 
 /** Who acts, where that isn't the account's user at a screen. */
 export interface Actor {
-  kind: "assistant" | "workflow" | "campaign" | "webhook" | "guest";
+  kind: "assistant" | "workflow" | "campaign" | "webhook" | "guest" | "schedule";
   /** Of the key, the workflow, the campaign… */
   id: string;
   name: string;

@@ -1,0 +1,121 @@
+import { expect, test } from "vitest";
+import type { InvoiceScheduleReply } from "../../domain/api/billing/invoices.ts";
+import { mailSink } from "../mail/testing.ts";
+import { stepDue } from "./reminders.ts";
+import { dateAfter } from "./repeats.ts";
+import { billingAccount } from "./testing.ts";
+
+const schedule = (fields: object = {}) => ({
+  frequency: "monthly",
+  next_run_date: "2027-03-31",
+  end_date: null,
+  auto_send: false,
+  ...fields,
+});
+
+test.each([
+  ["monthly", "2027-01-31", ["2027-02-28", "2027-03-31", "2027-04-30"]],
+  ["quarterly", "2027-11-30", ["2028-02-29", "2028-05-30", "2028-08-30"]],
+  ["yearly", "2028-02-29", ["2029-02-28", "2030-02-28", "2031-02-28"]],
+  ["weekly", "2027-12-27", ["2028-01-03", "2028-01-10", "2028-01-17"]],
+] as const)("%s from %s on", (frequency, first, dates) => {
+  let date: string = first;
+  expect(dates.map(() => (date = dateAfter(first, frequency, date)))).toEqual(dates);
+});
+
+test("an invoice repeats once for each date, also when the computer slept through some", async () => {
+  const { service, call, issued, list } = await billingAccount();
+  const { id } = await issued();
+  const path = `/invoices/${id}/recurring`;
+  const body = schedule({ next_run_date: "2027-03-01", frequency: "weekly" });
+  await call("PUT", path, body);
+  await service.service.tick();
+  expect((await list()).total).toBe(2);
+  // Asked again after a lost reply.
+  const again = await call<InvoiceScheduleReply>("PUT", path, body);
+  expect(again.body.schedule?.next_run_date).toBe("2027-03-08");
+  await service.passDays(3);
+  expect((await list()).total).toBe(2);
+
+  service.setTime("2027-03-17T10:00:00Z");
+  await service.service.tick();
+  await service.service.tick();
+  const { invoices, total } = await list();
+  expect(total).toBe(4);
+  expect(invoices[0]).toMatchObject({
+    status: "draft",
+    issue_date: "2027-03-17",
+    due_date: "2027-03-31",
+    total: { display: "100.00" },
+  });
+  await call("DELETE", `/invoices/${id}`);
+  await service.passDays(14);
+  expect((await list()).total).toBe(4);
+});
+
+test("a repeated invoice is issued and mailed by itself, and the schedule says when it can't be", async () => {
+  const { url, mails } = await mailSink();
+  const env: Record<string, string> = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
+  const { service, call, issued, list, invoice } = await billingAccount({ env });
+  const { id } = await issued();
+  const body = schedule({ next_run_date: "2027-03-01", auto_send: true });
+  await call("PUT", `/invoices/${id}/recurring`, body);
+  await service.service.tick();
+  await service.service.tick();
+  expect(await mails()).toMatchObject([{ subject: expect.stringContaining("Invoice INV-0002") }]);
+  const [made] = (await list()).invoices;
+  expect(await invoice(made?.id ?? "")).toMatchObject({ number: "INV-0002", status: "issued" });
+
+  delete env.HALVERY_SMTP_URL;
+  service.setTime("2027-04-01T10:00:00Z");
+  await service.service.tick();
+  const { body: told } = await call<InvoiceScheduleReply>("GET", `/invoices/${id}/recurring`);
+  expect(told.schedule?.last_error).toContain("INV-0003 was issued, but not sent:");
+});
+
+const steps = { days: [3, 10], before: [5] };
+const invoice = { due_date: "2027-03-15", sent_on: "2027-03-01", last_step: null };
+
+test.each([
+  ["nothing is due yet", "2027-03-09", {}, undefined],
+  ["five days before", "2027-03-10", {}, -5],
+  ["the invoice only just arrived", "2027-03-11", { sent_on: "2027-03-10" }, undefined],
+  ["an early one is too late on the due date", "2027-03-15", {}, undefined],
+  ["three days late", "2027-03-18", { last_step: -5 }, 3],
+  ["it was reminded already", "2027-03-20", { last_step: 3 }, undefined],
+  ["one for all that the computer slept through", "2027-03-30", { last_step: -5 }, 10],
+])("reminders: %s", (_, today, fields, step) => {
+  expect(stepDue(steps, { ...invoice, ...fields }, today)).toBe(step);
+});
+
+test("reminders go only to who got the invoice and still owes, once for each step", async () => {
+  const { url, mails } = await mailSink();
+  const env = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
+  const { service, account, call, issued, pay } = await billingAccount({ env });
+  const [owed, paid, unsent, early] = [
+    await issued(),
+    await issued(),
+    await issued(),
+    await issued({ due_date: "2027-03-01" }),
+  ];
+  const sent = JSON.stringify([owed.id, paid.id, early.id]);
+  account.write((tx) =>
+    tx.run(
+      "UPDATE invoices SET sent_at = ? WHERE id IN (SELECT value FROM json_each(?))",
+      tx.now,
+      sent,
+    ),
+  );
+  await pay(paid.id, "100");
+  service.setTime("2027-03-02T10:00:00Z");
+  await call("PUT", "/invoice-settings/reminders", {
+    enabled: true,
+    days: [3, 3, 0.5],
+    before: [],
+  });
+  await service.passDays(20);
+  expect((await mails()).map(({ subject }) => subject)).toEqual([
+    "Reminder: invoice INV-0001, USD 100.00",
+  ]);
+  expect(unsent.sent_at).toBeNull();
+});

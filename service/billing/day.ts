@@ -1,0 +1,31 @@
+/** What billing does by itself, each morning of the account. */
+import { nextTime } from "../../domain/due-times.ts";
+import { type JobHandlers, schedule } from "../jobs/jobs.ts";
+import { accountZone } from "../tasks/dates.ts";
+import { sendJob } from "./automatic.ts";
+import { refreshRates } from "./rates.ts";
+import { remind } from "./reminders.ts";
+import { repeatInvoices, repeatJob } from "./repeats.ts";
+
+const MORNING = "08:00";
+
+export const billingJobs: JobHandlers = {
+  "billing.day": {
+    async run({ service, account }) {
+      repeatInvoices(account);
+      await remind(service, account);
+      // Yesterday's rates do until tomorrow.
+      await refreshRates(service, account).catch(() => {});
+      return (tx) => {
+        const next = nextTime({ zone: accountZone(tx), time: MORNING }, Date.parse(tx.now));
+        schedule(tx, {
+          kind: "billing.day",
+          key: "",
+          dueAt: new Date(next as number).toISOString(),
+        });
+      };
+    },
+  },
+  "billing.repeat": repeatJob,
+  "billing.send": sendJob as JobHandlers[string],
+};

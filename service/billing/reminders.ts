@@ -1,0 +1,100 @@
+/** Reminds customers of what they owe: once for each step that the user has chosen, and at most once a day. */
+import { dateKeyInZone } from "../../domain/zones.ts";
+import { Refusal } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import { type Account, insert } from "../store/account.ts";
+import { change } from "../store/change.ts";
+import { accountZone } from "../tasks/dates.ts";
+import { mailInvoice } from "./automatic.ts";
+import { type Reminders, remindersOf } from "./choices.ts";
+import { accountDay } from "./days.ts";
+import { aboutInvoice, invoiceById, shownInvoice } from "./invoices.ts";
+import { priced, spelledDate } from "./wording.ts";
+
+interface Open {
+  id: string;
+  due_date: string;
+  sent_at: string;
+  /** The last step that it was reminded of. */
+  last_step: number | null;
+}
+
+export async function remind(service: Service, account: Account): Promise<void> {
+  const reminders = remindersOf(account);
+  if (!reminders.enabled) return;
+  const today = accountDay(account);
+  const open = account.all<Open>(
+    `SELECT i.id, i.due_date, i.sent_at,
+       (SELECT max(r.days) FROM invoice_reminders r
+        WHERE r.invoice_id = i.id AND r.deleted_at IS NULL) AS last_step
+     FROM invoices i
+     WHERE i.deleted_at IS NULL AND i.status IN ('issued', 'partially_paid') AND i.balance_minor > 0
+       AND i.sent_at IS NOT NULL AND i.due_date >= ?
+       AND NOT EXISTS (SELECT 1 FROM invoice_reminders r WHERE r.invoice_id = i.id AND r.sent_on = ?)`,
+    reminders.since,
+    today,
+  );
+  const zone = accountZone(account);
+  for (const { sent_at, ...invoice } of open) {
+    const sent_on = dateKeyInZone(Date.parse(sent_at), zone);
+    const step = stepDue(reminders, { ...invoice, sent_on }, today);
+    if (step !== undefined) await sendReminder(service, account, invoice.id, step);
+  }
+}
+
+/**
+ * The latest step that has come, in days after the due date. Those that passed meanwhile are left out, as is one before
+ * the due date when the invoice itself arrived no earlier.
+ */
+export function stepDue(
+  { days, before }: Pick<Reminders, "days" | "before">,
+  { due_date, sent_on, last_step }: Pick<Open, "due_date" | "last_step"> & { sent_on: string },
+  today: string,
+): number | undefined {
+  const late = Temporal.PlainDate.from(due_date).until(today).days;
+  const sentAt = Temporal.PlainDate.from(due_date).until(sent_on).days;
+  const steps = [...before.map((day) => -day), ...days].sort((a, b) => a - b);
+  const step = steps.filter((one) => one <= late).at(-1);
+  if (step === undefined || step <= (last_step ?? -Infinity)) return undefined;
+  const isTooEarly = step < 0 && (late >= 0 || sentAt >= step);
+  return isTooEarly ? undefined : step;
+}
+
+async function sendReminder(
+  service: Service,
+  account: Account,
+  id: string,
+  days: number,
+): Promise<void> {
+  const invoice = shownInvoice(account, id);
+  const late = Temporal.PlainDate.from(invoice.due_date).until(accountDay(account)).days;
+  const by = { kind: "schedule", id: "reminders", name: "Payment reminders" } as const;
+  const owed = priced(invoice, invoice.balance);
+  const when = `${late > 0 ? "was" : "is"} due on ${spelledDate(invoice.due_date)}`;
+  const letter = {
+    subject: `Reminder: invoice ${invoice.number}, ${owed}`,
+    text: [
+      `Hi ${invoice.customer_name},`,
+      `A short reminder that invoice ${invoice.number} ${when}. ${owed} is still open.`,
+      "If you have paid in the last few days, thank you, and please ignore this.",
+      `Thanks,\n${invoice.business.name}`,
+    ],
+  };
+  const step = { invoice_id: id, days, sent_on: accountDay(account) };
+  const about = { ...aboutInvoice(invoiceById(account, id)), days_overdue: late };
+  const entry = { entity: "invoice", id };
+  try {
+    await mailInvoice(service, account, invoice, by, letter, (tx) => {
+      insert(tx, "invoice_reminders", step);
+      change(tx, { ...entry, action: "reminder_sent", metadata: about });
+    });
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    const metadata = { ...about, error: error.message };
+    account.write((tx) => {
+      // The next step tries again.
+      insert(tx, "invoice_reminders", step);
+      change({ ...tx, by }, { ...entry, action: "reminder_failed", metadata });
+    });
+  }
+}

@@ -1,0 +1,155 @@
+/** Invoices that come again: on each date of its schedule a new one is made from the first. */
+import type { InvoiceSchedule, InvoiceScheduleBody } from "../../domain/api/billing/invoices.ts";
+import { addDays } from "../../domain/invoices.ts";
+import { type JobHandler, schedule } from "../jobs/jobs.ts";
+import { Refusal, refuse } from "../refusal.ts";
+import { type Account, insert, softDelete, type Tx, update } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { sendLater } from "./automatic.ts";
+import { customerOf } from "./customers.ts";
+import { accountDay } from "./days.ts";
+import { draftFields } from "./documents.ts";
+import { invoiceById, issueInvoice } from "./invoices.ts";
+import { ratesOf } from "./rates.ts";
+import { columnsFor, type InvoiceRow } from "./rows.ts";
+
+interface ScheduleRow {
+  id: string;
+  invoice_id: string;
+  frequency: InvoiceSchedule["frequency"];
+  first_date: string;
+  next_run_date: string;
+  end_date: string | null;
+  is_sent: 0 | 1;
+  last_error: string | null;
+  last_invoice_id: string | null;
+  last_run_date: string | null;
+}
+
+const LIVING = "SELECT * FROM invoice_schedules WHERE deleted_at IS NULL AND";
+
+const rowOf = (db: Db, invoiceId: string): ScheduleRow | undefined =>
+  db.get(`${LIVING} invoice_id = ?`, invoiceId);
+
+export function scheduleOf(db: Db, invoiceId: string): InvoiceSchedule | null {
+  const row = rowOf(db, invoiceId);
+  if (!row) return null;
+  const { frequency, next_run_date, end_date, is_sent, last_error, last_invoice_id } = row;
+  return {
+    frequency,
+    next_run_date,
+    end_date,
+    auto_send: is_sent === 1,
+    last_error,
+    last_invoice_id,
+  };
+}
+
+/** Asked once more after it has made today's invoice, it goes on from there. */
+export function setSchedule(
+  tx: Tx,
+  invoiceId: string,
+  { auto_send, ...body }: InvoiceScheduleBody,
+): void {
+  const { status } = invoiceById(tx, invoiceId);
+  if (status === "void") throw refuse("CONFLICT", "This invoice is void, so it can't repeat.");
+  const today = accountDay(tx);
+  if (body.next_run_date < today) {
+    throw refuse("INVALID_BODY", "The next invoice can't be made on a day that has passed.");
+  }
+  const before = rowOf(tx, invoiceId);
+  const isServed = before?.last_run_date === body.next_run_date;
+  const first_date = body.next_run_date;
+  const next_run_date = isServed ? dateAfter(first_date, body.frequency, today) : first_date;
+  const fields = { ...body, first_date, next_run_date, is_sent: Number(auto_send) };
+  if (before) update(tx, "invoice_schedules", before.id, { ...fields, last_error: null });
+  else insert(tx, "invoice_schedules", { ...fields, invoice_id: invoiceId });
+  if (next_run_date === today) schedule(tx, { kind: "billing.repeat", key: "", dueAt: tx.now });
+}
+
+export function stopSchedule(tx: Tx, invoiceId: string): void {
+  softDelete(tx, "invoice_schedules", invoiceId, "invoice_id");
+}
+
+export const repeatJob: JobHandler = { run: ({ account }) => repeatInvoices(account) };
+
+/** Makes one for each date that has come, also for those that passed while nobody was there. */
+export function repeatInvoices(account: Account): void {
+  const due = account.all<{ id: string }>(
+    `${LIVING} next_run_date <= ? ORDER BY next_run_date`,
+    accountDay(account),
+  );
+  for (const { id } of due) {
+    try {
+      while (account.write((tx) => runSchedule(tx, id)));
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      // It is tried again each day.
+      const last_error = error.message;
+      account.write((tx) => update(tx, "invoice_schedules", id, { last_error }));
+    }
+  }
+}
+
+/** Answers whether another date is due. */
+function runSchedule(tx: Tx, id: string): boolean {
+  const row = tx.get<ScheduleRow>(`${LIVING} id = ?`, id);
+  const today = accountDay(tx);
+  if (!row || row.next_run_date > today) return false;
+  const source = invoiceById(tx, row.invoice_id);
+  const by = { kind: "schedule", id, name: `Repeats ${source.number ?? "a draft"}` } as const;
+  const made = copyInvoice({ ...tx, by }, source, today);
+  if (row.is_sent) {
+    issueInvoice({ ...tx, by }, made);
+    sendLater(tx, made, by);
+  }
+  const next_run_date = dateAfter(row.first_date, row.frequency, row.next_run_date);
+  const last = { last_invoice_id: made, last_error: null, last_run_date: row.next_run_date };
+  update(tx, "invoice_schedules", id, { ...last, next_run_date });
+  const isOver = row.end_date !== null && next_run_date > row.end_date;
+  if (isOver) softDelete(tx, "invoice_schedules", id);
+  return !isOver && next_run_date <= today;
+}
+
+/** The same for the same customer, dated today, with as many days to pay. Worked time is billed only once. */
+function copyInvoice(tx: Tx, source: InvoiceRow, today: string): string {
+  const { contact_id, company_id, currency, taxes, charges, notes, terms } = source;
+  if (!customerOf(tx, source)) throw refuse("CONFLICT", "Its customer was deleted.");
+  const days = Temporal.PlainDate.from(source.issue_date).until(source.due_date).days;
+  const draft = {
+    contact_id,
+    company_id,
+    currency,
+    taxes,
+    charges,
+    notes,
+    terms,
+    lines: source.lines.map((line) => ({ ...line, time_entry_id: null })),
+    exchange_rate: source.exchange_rate && (ratesOf(tx)[currency] || source.exchange_rate),
+    issue_date: today,
+    due_date: addDays(today, days),
+  };
+  return insert(tx, "invoices", columnsFor(draftFields(tx, draft)));
+}
+
+const STEPS = {
+  weekly: { weeks: 1 },
+  monthly: { months: 1 },
+  quarterly: { months: 3 },
+  yearly: { years: 1 },
+};
+
+/** Counted from the first date: of the 31st it is the last day in shorter months, and the 31st again after them. */
+export function dateAfter(
+  first: string,
+  frequency: InvoiceSchedule["frequency"],
+  after: string,
+): string {
+  const [[unit, step]] = Object.entries(STEPS[frequency]) as [[string, number]];
+  for (let times = 1; ; times++) {
+    const date = Temporal.PlainDate.from(first)
+      .add({ [unit]: step * times })
+      .toString();
+    if (date > after) return date;
+  }
+}
