@@ -83,9 +83,15 @@ export const answers: Answers<Bridge> = {
     pick: (text = "") =>
       containing(records.contacts, text, (one) => `${one.first_name} ${one.last_name}`),
     pickerList: () => records.contacts,
-    audience: () => records.contacts.map(({ id }) => id),
-    audienceReach: () => ({ all: records.contacts.length }),
-    tagReach: () => ({}),
+    audience: records.audience,
+    audienceReach: () => ({ all: records.contacts.length, priority: 0, leads: 0, cold: 0 }),
+    tagReach: () =>
+      Object.fromEntries(
+        records.tags.map(({ id }) => [
+          id,
+          records.audience("email", { kind: "tags", tagIds: [id] }).length,
+        ]),
+      ),
     search: (query: string) =>
       containing(records.contacts, query, (one) => `${one.first_name} ${one.last_name}`),
     count: () => records.contacts.length,
@@ -320,7 +326,13 @@ export const answers: Answers<Bridge> = {
   export: nothing,
   pdf: nothing,
   db: {
-    stats: () => ({ contacts: 64, companies: 8, deals: 14, messages: 3 }),
+    stats: () => ({
+      contacts: 64,
+      companies: 8,
+      deals: 14,
+      messages: 3,
+      folder: "/home/sam/Halvery/service",
+    }),
     getPath: () => "/home/sam/Halvery/crm.db",
     getSize: () => 0,
     takeCutOffWork: () => [],

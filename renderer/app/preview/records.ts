@@ -9,6 +9,7 @@ import type { DuplicateGroup } from "../../../domain/api/contacts.ts";
 import type { ContactStatusRecord, DealStageRecord } from "../../../domain/api/deals.ts";
 import type { DeletedRecordsReply } from "../../../domain/api/records.ts";
 import type { TagRecord } from "../../../domain/api/tags.ts";
+import type { Audience, Channel } from "../../../domain/audience.ts";
 import { COMPANY_FIELDS } from "../../../domain/fields/companies.ts";
 import { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
 import { DEAL_FIELDS } from "../../../domain/fields/deals.ts";
@@ -218,6 +219,15 @@ export const savedViews: ListedView[] = [tags[1], tags[0]]
   }));
 
 /** Some contacts, of which three went together. */
+export function audience(_channel: Channel, audience: Audience): string[] {
+  const holds = ({ id, tags }: Contact) => {
+    if (audience.kind === "preset") return audience.id === "all";
+    if (audience.kind === "tags") return tags.some((tag) => audience.tagIds.includes(tag.id));
+    return "contactIds" in audience && audience.contactIds.includes(id);
+  };
+  return contacts.filter(holds).map(({ id }) => id);
+}
+
 export function listDeleted(kind: DeletedKind): DeletedRecordsReply {
   const gone = kind === "contacts" ? contacts.slice(0, 6) : [];
   const items = gone.map(({ id, first_name, last_name, email }, n) => ({

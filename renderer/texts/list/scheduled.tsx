@@ -50,7 +50,7 @@ export function ScheduledList({ texts, threads, onChanged }: ScheduledListProps)
     }
   }
   async function sendNow({ id, created_at }: ScheduledSms) {
-    setBusy(id);
+    setBusy(`sending ${id}`);
     const late = texts.filter((text) => text.error_message && text.created_at === created_at);
     await sendLate(id, late.length);
     setBusy(null);
@@ -67,6 +67,7 @@ export function ScheduledList({ texts, threads, onChanged }: ScheduledListProps)
     <ul className="min-h-0 flex-1 overflow-y-auto border-line border-t">
       {texts.map((text) => {
         const { id, thread_key, to_number, body, scheduled_send_at: due } = text;
+        const isBusy = busy?.endsWith(id);
         const dueTime = due && formatDateText(due, "EEE, MMM d, h:mm a");
         return (
           <li
@@ -95,14 +96,16 @@ export function ScheduledList({ texts, threads, onChanged }: ScheduledListProps)
                 <p className="text-muted text-small">{dueTime ?? "Goes out in its turn"}</p>
               )}
             </div>
-            {text.error_message && (
-              <SecondaryButton size="sm" disabled={busy === id} onClick={() => sendNow(text)}>
-                Send now
-              </SecondaryButton>
-            )}
-            <Button size="sm" disabled={busy === id} onClick={() => cancel(text)}>
-              {busy === id ? "Cancelling…" : "Cancel"}
-            </Button>
+            <div className="flex flex-col gap-1.5">
+              {text.error_message && (
+                <SecondaryButton size="sm" disabled={isBusy} onClick={() => sendNow(text)}>
+                  Send now
+                </SecondaryButton>
+              )}
+              <Button size="sm" disabled={isBusy} onClick={() => cancel(text)}>
+                {busy === id ? "Cancelling…" : "Cancel"}
+              </Button>
+            </div>
           </li>
         );
       })}
