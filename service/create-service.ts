@@ -47,6 +47,8 @@ export function createService(options: ServiceOptions): Service {
     now,
     ownComputer,
     assertExists: (id) => identityById(directory, id),
+    // A helper works for one account at a time, and leaves the others' files alone.
+    ...(options.isHelper && { mostOpen: 1 }),
   });
 
   const service: Service = {

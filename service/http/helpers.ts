@@ -1,112 +1,106 @@
 /**
  * Imports and backups work on a whole account at once, for many seconds. On a shared service they are passed on to
- * another process of the same service, one for each account that needs it, and this one goes on answering everybody.
+ * other processes of the same service, and this one goes on answering everybody.
  */
-import { type ChildProcess, spawn } from "node:child_process";
+import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
 import { refuse } from "../refusal.ts";
+import { type Hand, startCrew } from "../workshop/crew.ts";
+import { coming, received } from "./received.ts";
 
 export interface Helpers {
-  pass(accountId: string, request: Request): Promise<Response>;
+  pass(account: string, request: Request): Promise<Response>;
   close(): void;
 }
 
-interface Helper {
-  process: ChildProcess;
-  address: Promise<string>;
-  /** Requests under way. */
-  busy: number;
-  timer?: NodeJS.Timeout;
+interface Errand {
+  account: string;
+  request: Request;
+  body: ReadableStream | null;
+  resolve(reply: Response): void;
+  reject(error: unknown): void;
 }
 
 const ENTRY = join(import.meta.dirname, "../helper.ts");
 const HEAVY = /^\/(import|backup)\//;
-const MOST = 8;
-const ENDED_UNUSED = 30_000;
+/** Of one account, each with a file of its own. */
+const MOST_REQUESTS = 4;
 
 export function isHeavy(path: string): boolean {
   return HEAVY.test(path);
 }
 
 export function startHelpers(dataDir: string): Helpers {
-  const helpers = new Map<string, Helper>();
-
-  function start(accountId: string): Helper {
-    if (helpers.size >= MOST) {
-      const unused = helpers.entries().find(([, { busy }]) => busy === 0);
-      if (!unused) {
-        throw refuse("RATE_LIMITED", "Others are importing just now. Try again in a few minutes.");
-      }
-      end(...unused);
-    }
-    const child = spawn(process.execPath, [ENTRY, dataDir], {
-      // It ends when its standard input closes.
-      stdio: ["pipe", "pipe", "inherit"],
-      windowsHide: true,
-    });
-    const started = once(child.stdout, "data").then(([port]) => `http://127.0.0.1:${port}`);
-    const ended = once(child, "exit").then(() => {
-      throw new Error("A helper of the service ended early.");
-    });
-    const helper = { process: child, address: Promise.race([started, ended]), busy: 0 };
-    helpers.set(accountId, helper);
-    child.on("exit", () => {
-      if (helpers.get(accountId) === helper) helpers.delete(accountId);
-    });
-    return helper;
-  }
-
-  function end(accountId: string, { process, timer }: Helper): void {
-    clearTimeout(timer);
-    helpers.delete(accountId);
-    process.stdin?.end();
-  }
+  const underWay: string[] = [];
+  const crew = startCrew<Errand>({
+    hire: (done) => hire(dataDir, done),
+    lost: ({ reject }, madeRoom) => reject(madeRoom ? takesLong() : stopped()),
+    most: 8,
+    // Two would write in the same file.
+    mostForOne: 1,
+    turn: 120_000,
+    endedUnused: 30_000,
+  });
 
   return {
-    async pass(accountId, request) {
-      const helper = helpers.get(accountId) ?? start(accountId);
-      const release = () => {
-        helper.busy--;
-        if (helper.busy === 0) {
-          helper.timer = setTimeout(() => end(accountId, helper), ENDED_UNUSED).unref();
-        }
-      };
-      clearTimeout(helper.timer);
-      helper.busy++;
+    async pass(account, request) {
+      if (underWay.filter((one) => one === account).length >= MOST_REQUESTS) {
+        throw refuse("RATE_LIMITED", "Other imports or backups of yours are still under way.");
+      }
+      underWay.push(account);
       try {
-        const { pathname, search } = new URL(request.url);
-        const reply = await fetch((await helper.address) + pathname + search, {
-          method: request.method,
-          headers: named(request.headers, ["authorization", "content-type", "user-agent"]),
-          body: request.body,
-          duplex: "half",
-          signal: request.signal,
-        });
-        const body = reply.body?.pipeThrough(endingWith(release));
-        return new Response(body, {
-          status: reply.status,
-          headers: named(reply.headers, ["content-type", "connection"]),
-        });
-      } catch (error) {
-        release();
-        throw error;
+        const body = request.body && (await received(request.body, dataDir));
+        const { promise, resolve, reject } = Promise.withResolvers<Response>();
+        const errand = { account, request, body, resolve, reject };
+        request.signal.addEventListener("abort", () => crew.drop(errand));
+        crew.send(errand);
+        return await promise;
+      } finally {
+        underWay.splice(underWay.indexOf(account), 1);
       }
     },
-    close() {
-      for (const { process, timer } of helpers.values()) {
-        clearTimeout(timer);
-        process.kill("SIGKILL");
-      }
-    },
+    close: crew.close,
   };
 }
 
-/** Also when nobody wants the rest. */
-function endingWith(run: () => void): TransformStream {
-  const ends = { flush: run, cancel: run };
-  return new TransformStream(ends);
+function hire(dataDir: string, done: () => void): Hand<Errand> {
+  const child = spawn(process.execPath, [ENTRY, dataDir], {
+    // It ends when its standard input closes.
+    stdio: ["pipe", "pipe", "inherit"],
+    windowsHide: true,
+  });
+  const address = once(child.stdout, "data").then(([port]) => `http://127.0.0.1:${port}`);
+
+  async function carryOut({ request, body, resolve }: Errand): Promise<void> {
+    const { pathname, search } = new URL(request.url);
+    const reply = await fetch((await address) + pathname + search, {
+      method: request.method,
+      headers: named(request.headers, ["authorization", "content-type", "user-agent"]),
+      body,
+      duplex: "half",
+    });
+    const content = reply.body && received(reply.body, dataDir);
+    const headers = named(reply.headers, ["content-type", "connection"]);
+    resolve(new Response(content && coming(content), { status: reply.status, headers }));
+    await content;
+  }
+
+  return {
+    process: child,
+    begin: (errand) =>
+      // What else goes wrong with it shows in its end.
+      void carryOut(errand).then(done, () => child.kill("SIGKILL")),
+    dismiss: () => child.stdin.end(),
+  };
 }
+
+const stopped = () => refuse("STOPPED", "This was stopped halfway. Nothing was saved. Try again.");
+const takesLong = () =>
+  refuse(
+    "RATE_LIMITED",
+    "Others are waiting, and this takes long. Nothing was saved. Try again in a few minutes.",
+  );
 
 function named(headers: Headers, names: string[]): Record<string, string> {
   return Object.fromEntries(
