@@ -100,7 +100,7 @@ export function ContactsPage() {
     <ListPage>
       <ListPageHeader
         title="Contacts"
-        count={list.loading ? "" : isWhole ? shown.length : some}
+        count={list.isStart ? "" : isWhole ? shown.length : some}
         countLabel={list.refreshing && <span className="animate-late"> · loading…</span>}
         search={{
           value: filter.query,
@@ -192,7 +192,13 @@ export function ContactsPage() {
       </ListBody>
       {list.rows.length > 0 && (
         <ListFooter
-          label={isWhole ? countOf(shown.length, "contact") : `Showing ${some} contacts`}
+          label={
+            list.isStart
+              ? "Loading…"
+              : isWhole
+                ? countOf(shown.length, "contact")
+                : `Showing ${some} contacts`
+          }
         />
       )}
       <ContactFormDialog open={dialog === "new"} onClose={close} onSaved={changed} />

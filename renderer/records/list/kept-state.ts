@@ -41,6 +41,12 @@ export function useKeptState<Value>(
   return [value, setValue];
 }
 
+/** What was kept when the user left the page, if this is a return. */
+export function useFormer<Value>(name: string): Value | undefined {
+  const place = usePlace(name);
+  return useState(() => kept.get(place) as Value | undefined)[0];
+}
+
 /** The same for what is shown without drawing anew, such as how far a list was scrolled. */
 export function useKeptRef<Value>(name: string, first: Value): RefObject<Value> {
   const place = usePlace(name);

@@ -10,6 +10,8 @@ interface RowsOptions<Row> {
   /** What the rows depend on; each has rows of its own in the cache. */
   request: object;
   ask: () => Promise<Row[]>;
+  /** Asks for the rows in sight, where all take long. They show until there is a whole list. */
+  askFirst?: () => Promise<Row[]>;
   /** Somebody is typing: wait for further keys. */
   isTyping?: boolean;
 }
@@ -18,6 +20,8 @@ export interface Rows<Row> {
   rows: readonly Row[];
   /** There hasn't been any answer yet. */
   loading: boolean;
+  /** There are only the first rows yet. */
+  isStart: boolean;
   /** Those for the present request are on their way; meanwhile the ones before them stay. */
   refreshing: boolean;
   /** Why the present request failed. The rows from before stay. */
@@ -30,12 +34,13 @@ export interface Rows<Row> {
 const TYPING_PAUSE = 200;
 
 interface Shown<Row> {
-  /** The request that found them; null before the first answer. */
+  /** The request that found them; null while there are at most the first ones. */
   key: string | null;
   rows: readonly Row[];
 }
 
-export function useRows<Row>({ kind, request, ask, isTyping }: RowsOptions<Row>): Rows<Row> {
+export function useRows<Row>(options: RowsOptions<Row>): Rows<Row> {
+  const { kind, request, ask, askFirst, isTyping } = options;
   const key = JSON.stringify(request);
   const kept = (): Shown<Row> | null => {
     const rows = listCache.getCached<readonly Row[]>(kind, key);
@@ -43,8 +48,9 @@ export function useRows<Row>({ kind, request, ask, isTyping }: RowsOptions<Row>)
   };
   const [shown, setShown] = useState(() => kept() ?? { key: null, rows: [] });
   const [failure, setFailure] = useState<{ key: string; reason: string } | null>(null);
-  const latest = useRef({ ask, key });
-  latest.current = { ask, key };
+  const latest = useRef({ ask, askFirst, key });
+  // Once there are rows, those stay until others come.
+  latest.current = { ask, askFirst: shown.rows.length === 0 ? askFirst : undefined, key };
   const run = useRef<AbortController>(null);
 
   const load = useCallback(async () => {
@@ -52,8 +58,13 @@ export function useRows<Row>({ kind, request, ask, isTyping }: RowsOptions<Row>)
     run.current?.abort();
     run.current = new AbortController();
     const { signal } = run.current;
-    const { ask, key } = latest.current;
+    const { ask, askFirst, key } = latest.current;
     setFailure(null);
+    // Should they fail, the whole list says why.
+    const first = askFirst && neededUntil(signal, askFirst).catch(() => []);
+    void first?.then((rows) => {
+      if (!signal.aborted) setShown((now) => (now.key === null ? { key: null, rows } : now));
+    });
     try {
       const rows = await neededUntil(signal, () => listCache.fetch(kind, key, ask));
       if (!signal.aborted) setShown({ key, rows });
@@ -84,6 +95,7 @@ export function useRows<Row>({ kind, request, ask, isTyping }: RowsOptions<Row>)
 
   const error = failure?.key === key ? failure.reason : null;
   const refreshing = shown.key !== key && error === null;
-  const loading = shown.key === null;
-  return { rows: shown.rows, loading, refreshing, error, reload: load, change };
+  const isStart = shown.key === null;
+  const loading = isStart && shown.rows.length === 0;
+  return { rows: shown.rows, loading, isStart, refreshing, error, reload: load, change };
 }
