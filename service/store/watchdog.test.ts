@@ -1,10 +1,13 @@
-import { spawnSync } from "node:child_process";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { text } from "node:stream/consumers";
 import { expect, onTestFinished, test } from "vitest";
 
-test("a statement without end ends the process, and many short ones don't", () => {
+/** Begins a statement without end, after many short ones. */
+function endless() {
   const folder = mkdtempSync(join(tmpdir(), "halvery-watchdog-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const program = join(folder, "program.ts");
@@ -14,9 +17,20 @@ test("a statement without end ends the process, and many short ones don't", () =
      const work = (seconds) => { for (const end = Date.now() + seconds * 1_000; Date.now() < end; ); };
      startWatchdog();
      for (let i = 0; i < 30; i++) watched("short", 1, () => work(0.1));
-     watched("maya.db: SELECT 1", 1, () => work(40));`,
+     watched("maya.db: SELECT 'é'", 1, () => work(40));`,
   );
-  const { signal, stderr } = spawnSync(process.execPath, [program]);
-  expect(signal).toBe("SIGKILL");
-  expect(String(stderr)).toContain("ends: maya.db: SELECT 1");
+  return spawn(process.execPath, [program], { stdio: ["ignore", "ignore", "pipe"] });
+}
+
+test("a statement without end ends the process, and many short ones don't", async () => {
+  const process = endless();
+  const said = text(process.stderr);
+  expect(await once(process, "exit")).toEqual([null, "SIGKILL"]);
+  expect(await said).toMatch(/ends: maya.db: SELECT 'é'\n$/);
+});
+
+test("it ends also when nobody is left to hear why", async () => {
+  const process = endless();
+  process.stderr.destroy();
+  expect(await once(process, "exit")).toEqual([null, "SIGKILL"]);
 });
