@@ -33,6 +33,7 @@ async function contactWithAll(client: Client): Promise<string> {
   const daily = { recurrence: "daily", due_at: "2027-03-02T09:00:00Z" };
   await client.call("POST", "/tasks", { contact_id: id, title: "Call", ...daily });
   await client.call("POST", "/deals", { contact_id: id, title: "Roof" });
+  await client.call("POST", "/billing-profiles", { contact_id: id });
   const picture = Buffer.from("\xff\xd8\xff", "latin1").toString("base64");
   await client.call("PUT", `/contact-photos/${id}`, { photo_b64: picture });
   const file = { entity_type: "contact", entity_id: id, name: "Shop.jpg", data_b64: picture };
