@@ -11,9 +11,6 @@ export interface PagePolicy {
   onForeignLink(url: string): void;
 }
 
-/** A page that crashes as soon as it is there leaves some rest to everything else. */
-const PAUSE_BETWEEN_CRASHES = 10_000;
-
 /** A navigation asks the page as closing does, but it has just been announced then. */
 const JUST_NOW = 500;
 
@@ -22,7 +19,6 @@ export function followPage({ pipe, targetId, session }: PageTarget, policy: Page
   const send = (method: string, params?: object) =>
     void pipe.send(method, params, session).catch(() => {});
   let leavesAt = Number.NEGATIVE_INFINITY;
-  let crashedAt = Number.NEGATIVE_INFINITY;
 
   pipe.onEvent(({ method, params, sessionId }) => {
     if (sessionId !== session) return;
@@ -41,12 +37,6 @@ export function followPage({ pipe, targetId, session }: PageTarget, policy: Page
       case "Page.javascriptDialogOpening":
         if (params.type === "beforeunload") beforeUnload().catch(() => {});
         return;
-      case "Inspector.targetCrashed": {
-        const isFirst = performance.now() - crashedAt > PAUSE_BETWEEN_CRASHES;
-        crashedAt = performance.now();
-        setTimeout(() => send("Page.reload"), isFirst ? 0 : PAUSE_BETWEEN_CRASHES);
-        return;
-      }
       case "Page.windowOpen":
         return policy.onForeignLink(String(params.url));
       case "Fetch.requestPaused":
@@ -54,7 +44,6 @@ export function followPage({ pipe, targetId, session }: PageTarget, policy: Page
     }
   });
   send("Page.enable");
-  send("Inspector.enable");
 
   async function beforeUnload(): Promise<void> {
     const closes = performance.now() - leavesAt > JUST_NOW;

@@ -1,6 +1,6 @@
 /**
- * Where the page was and what it stored. A browser writes that to the disk only now and then, so that one which is
- * killed has forgotten what was typed last; the next one is given it back.
+ * Brings a page back that has crashed, alone or with its browser: to where it was, and with all that it stored. A browser
+ * writes that to the disk only now and then, so that one which is killed has forgotten what was typed last.
  */
 import { PAGE_ORIGIN } from "./browser.ts";
 import type { PageTarget } from "./own-window.ts";
@@ -11,6 +11,11 @@ export interface PageMemory {
   /** To be called before any script of the page has run. */
   follow(page: PageTarget): void;
 }
+
+/** Tells the page that it was there before. */
+const AGAIN = "?again";
+/** A page that crashes as soon as it is there leaves some rest to everything else. */
+const PAUSE_BETWEEN_CRASHES = 10_000;
 
 type Stored = [name: string, value: string | null];
 
@@ -29,6 +34,7 @@ export function rememberPage(): PageMemory {
   /** Only what has changed since the start. */
   const changed = new Map<string, string | null>();
   let cleared = false;
+  let crashedAt = Number.NEGATIVE_INFINITY;
 
   return {
     get address() {
@@ -44,7 +50,12 @@ export function rememberPage(): PageMemory {
         if (sessionId !== session) return;
         const { key, newValue, storageId } = params as unknown as StorageChange;
         if (method === "Page.navigatedWithinDocument" && params.frameId === targetId) {
-          address = String(params.url);
+          address = `${PAGE_ORIGIN}/${AGAIN}${new URL(String(params.url)).hash}`;
+        } else if (method === "Inspector.targetCrashed") {
+          const isFirst = performance.now() - crashedAt > PAUSE_BETWEEN_CRASHES;
+          crashedAt = performance.now();
+          const comeBack = () => send("Page.navigate", { url: address }).catch(() => {});
+          setTimeout(comeBack, isFirst ? 0 : PAUSE_BETWEEN_CRASHES);
         } else if (method === "Page.loadEventFired" && script) {
           // Or a later reload would bring back what is old by then.
           script.then((remove) => remove()).catch(() => {});
@@ -55,7 +66,7 @@ export function rememberPage(): PageMemory {
           cleared = true;
         } else if (newValue !== undefined) changed.set(key, newValue);
       });
-      send("DOMStorage.enable").catch(() => {});
+      for (const domain of ["Inspector", "DOMStorage"]) send(`${domain}.enable`).catch(() => {});
     },
   };
 }

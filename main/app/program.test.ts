@@ -35,7 +35,7 @@ test("nothing is left running after the main process was killed, and the next st
 
 test("a window whose page or browser crashes is back where it was, with what it stored last", async () => {
   const program = startProgram(newDataDir());
-  const state = "typeof former + location.hash + localStorage.typed";
+  const state = "typeof former + location.search + location.hash + localStorage.typed";
   for (const crash of ["Page.crash", "Browser.crash"] as const) {
     const page = await program.page();
     await page.getByText("Sign in").first().waitFor();
@@ -48,7 +48,7 @@ test("a window whose page or browser crashes is back where it was, with what it 
       .poll(async () => (await program.page()).evaluate(state).catch(() => null), {
         timeout: 20_000,
       })
-      .toBe(`undefined#/tasks${crash}`);
+      .toBe(`undefined?again#/tasks${crash}`);
   }
 });
 

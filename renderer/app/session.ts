@@ -18,7 +18,7 @@ import { cleanErrorMessage } from "../ui/error-text.ts";
 import { formatCents, homeCurrencyCode, setHomeCurrency } from "../ui/money.ts";
 import { syncAppearanceWithAccount } from "./appearance-sync.ts";
 import { loadPage } from "./routes.tsx";
-import { routeOfAddress, startScreen } from "./start-screen.ts";
+import { routeBeforeCrash, startScreen } from "./start-screen.ts";
 import { deviceTimeZone, reconcileTimeZone } from "./time-zone.ts";
 
 /** Looks for a session from before: when the window opens, and again when the service could not be reached then. */
@@ -64,7 +64,7 @@ export async function startSession(
   const entered =
     user.onboarding_completed_at === null
       ? beginOnboarding(user)
-      : enterApp(user, stored ? routeOfAddress() : undefined, settings);
+      : enterApp(user, stored ? routeBeforeCrash() : undefined, settings);
   reconcileTimeZone(stored ? { timezone: user.timezone ?? null } : user, {
     deviceTz: deviceTimeZone,
     getMe: async () => {

@@ -11,10 +11,10 @@ export function startScreen(choice: string | null | undefined): string {
   return route && pageExists(route) ? route : "/dashboard";
 }
 
-/** Where a page was that comes back after a crash or a reload. */
-export function routeOfAddress(): string | undefined {
-  const route = location.hash.slice(1);
-  return route && pageExists(route) ? route : undefined;
+/** Where the page was before a crash; the shell says so in the address. */
+export function routeBeforeCrash(): string | undefined {
+  const route = location.search === "?again" ? location.hash.slice(1) : "";
+  return pageExists(route) ? route : undefined;
 }
 
 export const rememberScreen = (route: string) => localStorage.setItem(LAST_SCREEN, route);
