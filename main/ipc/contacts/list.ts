@@ -25,6 +25,9 @@ export interface Condition {
 
 const LIMIT = 50_000;
 const MOST_WORDS = 100;
+/** By the company's index: to go through all in the order of the list takes longer than to sort these few. */
+const OF_COMPANY = `c.rowid IN (SELECT p.rowid FROM contacts p INDEXED BY contacts_company
+  WHERE p.company_id = ? AND p.deleted_at IS NULL)`;
 const NOTHING: Condition = { sql: "0", args: [] };
 
 const { fields: ROW } = CONTACT_ROWS;
@@ -128,7 +131,7 @@ function conditionsOf({ tagId, tagName, companyId, query }: ContactListOptions):
       args: [tag],
     });
   }
-  if (companyId) conditions.push({ sql: "c.company_id = ?", args: [companyId] });
+  if (companyId) conditions.push({ sql: OF_COMPANY, args: [companyId] });
   return conditions;
 }
 
