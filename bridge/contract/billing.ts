@@ -57,7 +57,7 @@ type Done = { ok: true };
 export type PdfSaved = { ok: true; path: string } | { ok: false; cancelled: true } | IpcFailure;
 
 export const invoices = group("invoices", {
-  report: later<(kind: BillingReportKind, from?: string, to?: string) => BillingReport>(
+  report: passed<(kind: BillingReportKind, from?: string, to?: string) => BillingReport>(
     "GET /invoices/reports/:kind?from&to",
   ),
   list: passed<(filter?: InvoiceFilter) => InvoicesReply>("GET /invoices"),

@@ -1,7 +1,7 @@
 /** What this computer and the account hold: backup, export, printed records. */
 import type { BillingReportKind } from "../../domain/api/billing/reports.ts";
 import type { RestoreReply } from "../../domain/api/data.ts";
-import { group, later, request } from "../operation.ts";
+import { group, request } from "../operation.ts";
 import type { IpcResult } from "../result.ts";
 
 export interface PasswordConfirmation {
@@ -29,8 +29,8 @@ export const exports = group("export", {
   csv: request<
     (kind: "contacts" | "companies" | "deals" | "tasks", ids?: string[]) => string | null
   >(),
-  billingCsv: later<(list: "invoices" | "payments") => string | null>(),
-  reportCsv: later<(kind: BillingReportKind, from?: string, to?: string) => string | null>(),
+  billingCsv: request<(list: "invoices" | "payments") => string | null>(),
+  reportCsv: request<(kind: BillingReportKind, from?: string, to?: string) => string | null>(),
   /** The whole account. */
   json: request<() => string | null>(),
   /** What the last of these lacks, since the account's file is damaged, as a sentence; null when it is whole. */

@@ -49,8 +49,8 @@ export const printed = (customer: Customer | undefined): Customer => ({
   tax_id: customer?.tax_id ?? null,
 });
 
-const found = (owner: "contact" | "company", table: string, name: string) => `
-  SELECT ${name} AS name, r.email, a.street, a.city, a.province, a.postal_code, a.country,
+const found = (owner: "contact" | "company", table: string, name: string, email: string) => `
+  SELECT ${name} AS name, ${email} AS email, a.street, a.city, a.province, a.postal_code, a.country,
     p.billing_email, p.billing_address, p.tax_id, p.is_tax_exempt
   FROM ${table} r
   LEFT JOIN ${owner}_addresses a ON a.${owner}_id = r.id AND a.deleted_at IS NULL
@@ -62,5 +62,6 @@ const CONTACT = found(
   "contact",
   "contacts",
   "coalesce(nullif(trim(concat_ws(' ', r.first_name, r.last_name)), ''), r.email, r.phone)",
+  "r.email",
 );
-const COMPANY = found("company", "companies", "r.name");
+const COMPANY = found("company", "companies", "r.name", "NULL");

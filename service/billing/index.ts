@@ -3,6 +3,7 @@ import type { Area } from "../area.ts";
 import { billingJobs } from "./day.ts";
 import { imageRoutes, publicImageRoutes } from "./images.ts";
 import { invoiceRoutes } from "./invoice-routes.ts";
+import { reportRoutes } from "./report-routes.ts";
 import { billingSteps, billingTables } from "./schema.ts";
 import { settingsRoutes } from "./settings-routes.ts";
 import { timeRoutes } from "./time-routes.ts";
@@ -16,6 +17,7 @@ export const billing: Area = {
     invoiceRoutes(app);
     settingsRoutes(app, service);
     timeRoutes(app);
+    reportRoutes(app);
     imageRoutes(app);
   },
 };

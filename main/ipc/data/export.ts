@@ -2,6 +2,7 @@
 import { exports } from "../../../bridge/contract/data.ts";
 import type { Shell } from "../../../shell/shell.ts";
 import { backupLacks, exportBackup } from "../../io/backup.ts";
+import { exportBillingCsv, exportReportCsv } from "../../io/export-billing.ts";
 import { exportEntityCsv } from "../../io/export-csv.ts";
 import { exportRecordJson } from "../../io/export-record.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
@@ -12,5 +13,7 @@ export function registerExportHandlers(endpoint: Endpoint, shell: Shell): void {
     json: () => exportBackup(shell),
     backupLacks,
     record: (kind, id) => exportRecordJson(shell, kind, id),
+    billingCsv: (list) => exportBillingCsv(shell, list),
+    reportCsv: (kind, from, to) => exportReportCsv(shell, kind, from, to),
   });
 }

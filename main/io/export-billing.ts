@@ -1,0 +1,37 @@
+/** What the account service writes for spreadsheets about money, saved where the user chooses. */
+import type { BillingReportKind } from "../../domain/api/billing/reports.ts";
+import type { Shell } from "../../shell/shell.ts";
+import { workerApiText } from "../account/worker-api.ts";
+import { today } from "./export-csv.ts";
+
+const LISTS = ["invoices", "payments"];
+const REPORTS = { aging: "owed-by-age", revenue: "money-received", tax: "tax" };
+
+/** Both answer the path written, or null when the user cancelled. */
+export async function exportBillingCsv(
+  shell: Pick<Shell, "saveAs">,
+  list: string,
+): Promise<string | null> {
+  if (!LISTS.includes(list)) throw new Error("Unknown export");
+  return save(shell, list, `/export/${list}.csv`);
+}
+
+export async function exportReportCsv(
+  shell: Pick<Shell, "saveAs">,
+  kind: BillingReportKind,
+  from = "",
+  to = "",
+): Promise<string | null> {
+  if (!Object.hasOwn(REPORTS, kind)) throw new Error("Unknown report");
+  const query = new URLSearchParams({ from, to, format: "csv" });
+  return save(shell, REPORTS[kind], `/invoices/reports/${kind}?${query}`);
+}
+
+async function save(
+  shell: Pick<Shell, "saveAs">,
+  name: string,
+  path: string,
+): Promise<string | null> {
+  const text = await workerApiText(path);
+  return shell.saveAs(`halvery-${name}-${today()}.csv`, text);
+}

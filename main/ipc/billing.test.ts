@@ -1,0 +1,59 @@
+import { expect, test } from "vitest";
+import { dataDesktop } from "../io/testing.ts";
+import { registerBillingHandlers } from "./billing.ts";
+
+const day = new Date().toISOString().slice(0, 10);
+
+const line = {
+  item_id: null,
+  name: "Table",
+  description: null,
+  quantity: "1",
+  unit_price: "1234.5",
+  tax_ids: [],
+  discount_percent: null,
+  discount_amount: null,
+  time_entry_id: null,
+};
+
+test("invoices are written, issued, paid, exported and voided through the page's api", async () => {
+  const { api, client, saved } = await dataDesktop(registerBillingHandlers);
+  const { body } = await client.call<{ company: { id: string } }>("POST", "/companies", {
+    name: "=SUM(A1), Inc",
+  });
+  const { id } = await api.invoices.create({
+    contact_id: null,
+    company_id: body.company.id,
+    currency: "USD",
+    issue_date: "2027-03-01",
+    due_date: "2027-03-31",
+    notes: null,
+    terms: null,
+    taxes: [],
+    lines: [line],
+    charges: [],
+    sync_time: true,
+  });
+  expect(await api.invoices.issue(id)).toMatchObject({ number: "INV-0001" });
+  const payment = { method: "cash", received_at: "2027-03-02", send_receipt: false } as const;
+  await api.invoices.recordPayment(id, { ...payment, amount: "1,000", reference: "@home" });
+  const { invoices } = await api.invoices.list({ outstanding: true, q: "sum" });
+  expect(invoices).toEqual([await api.invoices.get(id)]);
+
+  await api.export.billingCsv("invoices");
+  await api.export.billingCsv("payments");
+  await api.export.reportCsv("aging");
+  const lines = (name: string) => saved.get(`halvery-${name}-${day}.csv`)?.split("\r\n");
+  expect(lines("invoices")?.[0]).toMatch(/^\ufeffNumber,/);
+  expect(lines("invoices")?.[1]).toBe(
+    `INV-0001,partially paid,"'=SUM(A1), Inc",2027-03-01,2027-03-31,USD,1234.50,0.00,1234.50,1000.00,234.50`,
+  );
+  expect(lines("payments")?.[1]).toBe(
+    `2027-03-02,INV-0001,"'=SUM(A1), Inc",Cash,'@home,1000.00,USD`,
+  );
+  expect(lines("owed-by-age")).toHaveLength(2);
+
+  expect(await api.invoices.delete(id)).toMatchObject({ code: "INVOICE_HAS_PAYMENTS" });
+  expect(await api.invoices.delete(id, { confirmPaid: true })).toEqual({ ok: true });
+  expect((await api.invoices.get(id)).status).toBe("void");
+});

@@ -1,0 +1,88 @@
+/** All invoices and all payments, for a spreadsheet. */
+import { csvFile } from "../../domain/csv.ts";
+import { PAYMENT_METHODS } from "../../domain/invoices.ts";
+import { fromMinorPreview } from "../../domain/money.ts";
+import type { Account } from "../store/account.ts";
+
+interface InvoiceLine {
+  number: string | null;
+  status: string;
+  customer: string;
+  issue_date: string;
+  due_date: string;
+  currency: string;
+  subtotal_minor: number;
+  tax_minor: number;
+  total_minor: number;
+  paid_minor: number;
+  balance_minor: number;
+}
+
+export function invoicesCsv(account: Account): string {
+  const rows = account.all<InvoiceLine>(
+    `SELECT number, status, customer ->> 'name' AS customer, issue_date, due_date, currency,
+       subtotal_minor, tax_minor, total_minor, paid_minor, balance_minor
+     FROM invoices WHERE deleted_at IS NULL ORDER BY issue_date DESC, created_at DESC`,
+  );
+  return csvFile(
+    ["Number", "Status", "Customer", "Issued", "Due", "Currency"].concat([
+      "Subtotal",
+      "Tax",
+      "Total",
+      "Paid",
+      "Balance",
+    ]),
+    rows.map(({ currency, ...row }) => [
+      row.number,
+      row.status.replace("_", " "),
+      row.customer,
+      row.issue_date,
+      row.due_date,
+      currency,
+      ...[
+        row.subtotal_minor,
+        row.tax_minor,
+        row.total_minor,
+        row.paid_minor,
+        row.balance_minor,
+      ].map((minor) => fromMinorPreview(minor, currency)),
+    ]),
+  );
+}
+
+interface PaymentLine {
+  received_at: string;
+  number: string | null;
+  customer: string | null;
+  method: string;
+  reference: string | null;
+  amount_minor: number;
+  currency: string;
+}
+
+/** What came in and was given back: neither credit notes nor what was entered by mistake. */
+export function paymentsCsv(account: Account): string {
+  const rows = account.all<PaymentLine>(
+    `SELECT p.received_at, coalesce(i.number, q.number) AS number,
+       coalesce(i.customer, q.customer) ->> 'name' AS customer,
+       p.method, p.reference, p.amount_minor, p.currency
+     FROM invoice_payments p LEFT JOIN invoices i ON i.id = p.invoice_id
+     LEFT JOIN quotes q ON q.id = p.quote_id
+     WHERE p.deleted_at IS NULL AND p.reversed_at IS NULL AND p.method <> 'credit_note'
+     ORDER BY p.received_at DESC, p.created_at DESC`,
+  );
+  const nameOf = (method: string) =>
+    PAYMENT_METHODS.find(({ value }) => value === method)?.label ?? "Refund";
+  return csvFile(
+    ["Received", "Invoice", "Customer", "Method", "Reference", "Amount", "Currency"],
+    rows.map((row) => [
+      row.received_at,
+      row.number,
+      row.customer,
+      nameOf(row.method),
+      row.reference,
+      fromMinorPreview(row.amount_minor, row.currency),
+      row.currency,
+    ]),
+  );
+}

@@ -1,0 +1,175 @@
+/** The reports as the page shows them, and as a spreadsheet opens them. */
+import type {
+  AgingReport,
+  BillingReport,
+  BillingReportKind,
+  RevenueReport,
+  TaxReport,
+} from "../../domain/api/billing/reports.ts";
+import { csvFile } from "../../domain/csv.ts";
+import { fromMinorPreview, moneyValue } from "../../domain/money.ts";
+import type { Account } from "../store/account.ts";
+import { owedInvoices, type Period, type Received, receivedMoney, taxedMoney } from "./reports.ts";
+
+interface Report {
+  reply(account: Account, period: Period): BillingReport;
+  csv(account: Account, period: Period): string;
+}
+
+const BUCKETS = [
+  { key: "current", label: "Not due yet", until: 0 },
+  { key: "to_30", label: "1–30 days", until: 30 },
+  { key: "to_60", label: "31–60 days", until: 60 },
+  { key: "to_90", label: "61–90 days", until: 90 },
+  { key: "older", label: "Over 90 days", until: Number.POSITIVE_INFINITY },
+];
+
+type Amounts = Record<string, number>;
+
+export const REPORTS: Record<BillingReportKind, Report> = {
+  aging: {
+    reply: agingReport,
+    csv: (account) =>
+      csvFile(
+        ["Customer", "Invoice", "Due date", "Days late", "Owed", "Currency"],
+        owedInvoices(account).map((row) => [
+          row.customer,
+          row.number,
+          row.due_date,
+          row.days_late,
+          fromMinorPreview(row.owed, row.currency),
+          row.currency,
+        ]),
+      ),
+  },
+  revenue: {
+    reply: revenueReport,
+    csv: (account, period) =>
+      csvFile(
+        ["Month", "Currency", "Payments", "Received", "Refunded", "Net"],
+        receivedMoney(account, period).map((row) => [
+          row.month,
+          row.currency,
+          row.payments,
+          ...[row.received, row.refunded, row.received - row.refunded].map((minor) =>
+            fromMinorPreview(minor, row.currency),
+          ),
+        ]),
+      ),
+  },
+  tax: {
+    reply: taxReport,
+    csv: (account, period) =>
+      csvFile(
+        [
+          "Currency",
+          "Tax rate %",
+          "Invoices",
+          "Net invoiced",
+          "Tax invoiced",
+          "Credit notes",
+          "Tax credited",
+          "Net tax",
+        ],
+        taxedMoney(account, period).map((row) => {
+          const text = (minor: number) => fromMinorPreview(minor, row.currency);
+          return [
+            row.currency,
+            row.rate ?? "No tax",
+            row.invoices,
+            text(row.invoiced_net),
+            text(row.invoiced_tax),
+            row.credit_notes,
+            text(row.credited_tax),
+            text(row.invoiced_tax - row.credited_tax),
+          ];
+        }),
+      ),
+  },
+};
+
+function agingReport(account: Account): AgingReport {
+  const invoices = owedInvoices(account).map((row) => ({
+    ...row,
+    bucket: BUCKETS.find(({ until }) => row.days_late <= until)?.key ?? "",
+  }));
+  const sums = (rows: typeof invoices): Amounts => {
+    const minor: Amounts = Object.fromEntries(BUCKETS.map(({ key }) => [key, 0]));
+    for (const { bucket, owed } of rows) minor[bucket] = (minor[bucket] ?? 0) + owed;
+    return minor;
+  };
+  const withTotal = (minor: Amounts) => ({ ...minor, total: sum(Object.values(minor)) });
+  const byCustomer = Map.groupBy(invoices, ({ contact_id, company_id, customer, currency }) =>
+    [contact_id ?? company_id ?? customer, currency].join(" "),
+  );
+  const customers = [...byCustomer.values()].map((rows) => {
+    const { customer, contact_id, company_id, currency } = rows[0] as (typeof rows)[number];
+    const minor = sums(rows);
+    const display = displayed(withTotal(minor), currency);
+    return { customer, contact_id, company_id, currency, minor, display };
+  });
+  return {
+    kind: "aging",
+    buckets: BUCKETS.map(({ key, label }) => ({ key, label })),
+    totals: byCurrency(invoices).map(([currency, rows]) => ({
+      currency,
+      display: displayed(withTotal(sums(rows)), currency),
+    })),
+    customers: customers.sort((a, b) => sum(Object.values(b.minor)) - sum(Object.values(a.minor))),
+    invoices: invoices.map(({ id, number, customer, due_date, days_late, owed, currency }) => {
+      const owed_display = moneyValue(owed, currency).display;
+      return { id, number, customer, due_date, days_late, owed_display, currency };
+    }),
+  };
+}
+
+function revenueReport(account: Account, period: Period): RevenueReport {
+  const months = receivedMoney(account, period);
+  const shown = (rows: Received[], currency: string) => {
+    const received = sum(rows.map((row) => row.received));
+    const refunded = sum(rows.map((row) => row.refunded));
+    return displayed({ received, refunded, net: received - refunded }, currency);
+  };
+  return {
+    kind: "revenue",
+    months: months.map((row) => {
+      const { month, currency, payments } = row;
+      return { month, currency, payments, display: shown([row], currency) };
+    }),
+    totals: byCurrency(months).map(([currency, rows]) => ({
+      currency,
+      display: shown(rows, currency),
+    })),
+  };
+}
+
+function taxReport(account: Account, period: Period): TaxReport {
+  const rates = taxedMoney(account, period);
+  return {
+    kind: "tax",
+    rates: rates.map(({ currency, rate, invoices, credit_notes, ...sums }) => {
+      const { invoiced_net, invoiced_tax, credited_tax } = sums;
+      const net_tax = invoiced_tax - credited_tax;
+      const minor = { invoiced_net, invoiced_tax, credited_tax, net_tax };
+      const display = displayed(minor, currency);
+      return { currency, rate_percent: rate, invoices, credit_notes, display };
+    }),
+    totals: byCurrency(rates).map(([currency, rows]) => {
+      const net_tax = sum(rows.map((row) => row.invoiced_tax - row.credited_tax));
+      return { currency, display: displayed({ net_tax }, currency) };
+    }),
+  };
+}
+
+const sum = (amounts: number[]) => amounts.reduce((total, amount) => total + amount, 0);
+
+const byCurrency = <Row extends { currency: string }>(rows: Row[]): [string, Row[]][] =>
+  [...Map.groupBy(rows, ({ currency }) => currency)].sort(([a], [b]) => (a < b ? -1 : 1));
+
+const displayed = <Name extends string>(minor: Record<Name, number>, currency: string) =>
+  Object.fromEntries(
+    Object.entries<number>(minor).map(([name, value]) => [
+      name,
+      moneyValue(value, currency).display,
+    ]),
+  ) as Record<Name, string>;

@@ -1,0 +1,59 @@
+import { expect, test } from "vitest";
+import type { AgingReport, RevenueReport, TaxReport } from "../../domain/api/billing/reports.ts";
+import { recordPayment } from "./payments.ts";
+import { billingAccount, line } from "./testing.ts";
+
+test("what is owed, came in and was taxed agrees to the cent with the invoices", async () => {
+  const { service, account, call, issued, draft, pay, credit, list } = await billingAccount();
+  const taxes = [{ id: "t1", name: "GST", rate: "5" }];
+  const lines = [line({ tax_ids: ["t1"] }), line({ unit_price: "50" })];
+  const [late, yen, gone] = [
+    await issued({ taxes, lines }),
+    await issued({ currency: "JPY", lines: [line({ unit_price: "5000" })] }),
+    await issued({ taxes, lines }),
+  ];
+  await draft({ taxes, lines });
+  await pay(late.id, "55");
+  await credit(late.id, "20", { tax_ids: ["t1"] });
+  const mistake = await pay(yen.id, "1000", { received_at: "2027-03-05" });
+  await call("DELETE", `/invoice-payments/${mistake.body.payment.id}`);
+  const card = { method: "card", outside_id: "cs_1", amount_minor: 3000 } as const;
+  account.write((tx) => {
+    const { id } = recordPayment(tx, late.id, card);
+    const refund = { method: "refund", outside_id: "re_1", amount_minor: -1000 } as const;
+    recordPayment(tx, late.id, { ...refund, refunded_id: id });
+  });
+  await call("DELETE", `/invoices/${gone.id}`);
+
+  service.setTime("2027-04-20T09:00:00Z");
+  const report = async <R>(path: string) =>
+    (await call<R>("GET", `/invoices/reports/${path}`)).body;
+  // 155.00 less 55.00, 21.00 and 20.00.
+  const aging = await report<AgingReport>("aging");
+  expect(aging.totals).toMatchObject([
+    { currency: "JPY", display: { to_60: "5,000", current: "0", total: "5,000" } },
+    { currency: "USD", display: { to_60: "59.00", total: "59.00" } },
+  ]);
+  expect((await list()).outstanding).toEqual({ JPY: 5000, USD: 5900 });
+  expect(aging.invoices[0]).toMatchObject({ days_late: 36, customer: "Ada Tessier" });
+
+  const revenue = await report<RevenueReport>("revenue?from=2027-03-01&to=nonsense");
+  expect(revenue.months).toEqual([
+    {
+      month: "2027-03",
+      currency: "USD",
+      payments: 2,
+      display: { received: "85.00", refunded: "10.00", net: "75.00" },
+    },
+  ]);
+  const tax = await report<TaxReport>("tax?from=2027-03-01&to=2027-03-31");
+  expect(
+    tax.rates.map(({ rate_percent, display }) => [rate_percent, ...Object.values(display)]),
+  ).toEqual([
+    [null, "5,000", "0", "0", "0"],
+    [null, "50.00", "0.00", "0.00", "0.00"],
+    ["5", "100.00", "5.00", "1.00", "4.00"],
+  ]);
+  expect((await report<TaxReport>("tax?from=2027-04-01")).rates).toEqual([]);
+  expect((await call("GET", "/invoices/reports/constructor")).status).toBe(404);
+});
