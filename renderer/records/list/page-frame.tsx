@@ -31,7 +31,7 @@ interface ListPageHeaderProps {
   countLabel?: ReactNode;
   search?: ListSearchBoxProps;
   actions?: ReactNode;
-  /** Instead of the actions in windows too narrow for the title. */
+  /** Instead of the actions in narrow windows. */
   phoneActions?: ReactNode;
   chips?: ReactNode;
 }
@@ -41,8 +41,8 @@ export function ListPageHeader(props: ListPageHeaderProps) {
   return (
     <header className="flex shrink-0 flex-col gap-3 px-(--content-inset) pt-5 pb-3">
       <div className="flex min-h-8.5 flex-wrap items-center gap-2">
-        <h1 className="text-title max-md:sr-only">{title}</h1>
-        <span className="mr-auto whitespace-nowrap pt-1.5 pl-0.5 text-muted max-md:pt-0">
+        <h1 className="text-title">{title}</h1>
+        <span className="mr-auto whitespace-nowrap pt-1.5 pl-0.5 text-muted">
           {typeof count === "number" ? count.toLocaleString() : count}
           {countLabel}
         </span>

@@ -96,7 +96,7 @@ export function BlockedTable<Item>(props: BlockedTableProps<Item>) {
   const below = lines.getTotalSize() - (drawn.at(-1)?.end ?? 0);
   return (
     <div ref={frame} className="mt-4 max-h-120 overflow-auto">
-      <table className="w-full min-w-120 table-fixed text-left">
+      <table className="w-full min-w-100 table-fixed text-left">
         <thead className="sticky top-0 bg-sheet">
           <tr className="text-second text-small shadow-[inset_0_-1px_var(--line)]">
             {columns.map((column) => (

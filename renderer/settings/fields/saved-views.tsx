@@ -7,7 +7,7 @@ import { confirmDelete } from "../../records/confirm-delete.ts";
 import { parseViewFilter } from "../../records/list/saved-views.ts";
 import { useAppStore } from "../../stores/app.ts";
 import { countOf } from "../../ui/counts.ts";
-import { SettingsSection } from "../../ui/page.tsx";
+import { Callout, SettingsSection } from "../../ui/page.tsx";
 import { tagChipStyle } from "../../ui/tags.ts";
 import { inOrder, RowTool, SettingsListRow, SortableList } from "../sortable-list.tsx";
 import { useSettingsData } from "../use-settings-data.tsx";
@@ -116,17 +116,20 @@ export function SavedViewsSettings() {
 }
 
 const HowTo = () => (
-  <div className="mb-4 flex gap-3 rounded-lg bg-accent-soft px-4 py-3">
-    <Lightbulb size={16} className="mt-0.5 shrink-0 text-accent-ink" />
-    <div>
-      <h3 className="font-semibold">How to create a saved view</h3>
-      <p className="text-second [&_em]:font-medium [&_em]:text-ink [&_em]:not-italic">
-        Saved views capture a filter you use often. To create one: open <em>Contacts</em>,{" "}
-        <em>Companies</em>, or <em>Deals</em> → apply a filter → click <em>"Save view"</em> in the
-        filterbar. It will appear there and in this list, where you can rename, recolor, reorder, or
-        delete it.
-      </p>
-    </div>
+  <div className="mb-4">
+    <Callout
+      icon={Lightbulb}
+      tone="info"
+      title="How to create a saved view"
+      body={
+        <p className="[&_em]:font-medium [&_em]:text-ink [&_em]:not-italic">
+          Saved views capture a filter you use often. To create one: open <em>Contacts</em>,{" "}
+          <em>Companies</em>, or <em>Deals</em> → apply a filter → click <em>"Save view"</em> in the
+          filterbar. It will appear there and in this list, where you can rename, recolor, reorder,
+          or delete it.
+        </p>
+      }
+    />
   </div>
 );
 
