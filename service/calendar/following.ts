@@ -3,9 +3,9 @@ import type { RecordEvent } from "../../domain/events.ts";
 import { type EventOf, type Listener, listen } from "../jobs/events.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
-import { type Booking, bookingsOf } from "./bookings.ts";
 import { invited, isSamePerson } from "./guests.ts";
 import { isNews, planNotices } from "./notices.ts";
+import { type Booking, bookingsOf } from "./rows.ts";
 import { datesAhead } from "./series-dates.ts";
 
 /** The owner may still be dragging it about, and a deletion can be taken back for a moment. */

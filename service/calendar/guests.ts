@@ -7,7 +7,7 @@ import { findPerson } from "../import/person.ts";
 import type { insert, Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
-import type { Booking } from "./bookings.ts";
+import type { Booking } from "./rows.ts";
 
 export interface Guest {
   name: string;

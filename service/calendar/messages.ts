@@ -5,8 +5,8 @@ import { reachOf } from "../http/public-address.ts";
 import type { OwnMail } from "../mail/mail.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
-import type { Booking } from "./bookings.ts";
 import { manageAddress } from "./manage-address.ts";
+import type { Booking } from "./rows.ts";
 import type { MovedDate } from "./series-dates.ts";
 import { timeInWords } from "./times.ts";
 

@@ -2,27 +2,17 @@
  * Tells who comes to a meeting, by mail and by text, what has changed since the last time: that it is booked, moved or
  * cancelled. So it doesn't matter who changed it, or how often before the message left.
  */
-import {
-  type Finish,
-  type JobHandler,
-  type JobHandlers,
-  schedule,
-  timeAfter,
-  type Work,
-} from "../jobs/jobs.ts";
-import { withoutMailServer } from "../mail/mail.ts";
-import { Refusal } from "../refusal.ts";
+import { type JobHandler, type JobHandlers, schedule, timeAfter } from "../jobs/jobs.ts";
 import { type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
-import { writeText } from "../texts/composing.ts";
-import { type Booking, bookingById } from "./bookings.ts";
 import { presentGuest } from "./guests.ts";
-import { datesMessage, type Message, newsMessage, reminderMessage } from "./messages.ts";
+import { datesMessage, newsMessage, reminderMessage } from "./messages.ts";
 import { followMeeting, makeLink } from "./outside/links.ts";
-import { noteUncertain, ownAddressJobs, sendFromHalvery, watchMailbox } from "./own-address.ts";
-import { fromOwnMailbox, sendsTexts } from "./sender.ts";
+import { noteUncertain, ownAddressJobs } from "./own-address.ts";
+import { type Booking, bookingById } from "./rows.ts";
+import { send } from "./sending.ts";
 import { datesAhead, furtherDates, type MovedDate, movedDates, nextStart } from "./series-dates.ts";
-import { type About, lateJob, writeOnce } from "./written.ts";
+import { lateJob } from "./written.ts";
 
 const HOUR = 3_600_000;
 /** Until a message is tried again of which nobody knows whether it arrived. */
@@ -178,48 +168,4 @@ export function isNews(db: Db, booking: Booking, now: string): boolean {
   // Of a series, each date counts; the first one may be long over.
   if (told_dates) return movedDates(db, booking, now).length > 0;
   return start_at !== told && !(booking.repeats && told <= now);
-}
-
-async function send(
-  work: Work,
-  booking: Booking,
-  { mail, text }: Message,
-  { topic, start_at, until }: Omit<About, "booking_id">,
-  sent: (tx: Tx) => unknown = () => {},
-): Promise<Finish> {
-  const { service, account } = work;
-  if (until <= account.now().toISOString()) return;
-  const about = { booking_id: booking.id, topic, start_at, until };
-  const write = booking.email ? await fromOwnMailbox(account, mail) : undefined;
-  if (write) {
-    return (tx) => {
-      textGuest(tx, booking, about, text);
-      writeOnce(tx, about, "email_id", () => {
-        const email_id = write(tx);
-        watchMailbox(tx, { id: booking.id, email_id, mail, until });
-        return email_id;
-      });
-      sent(tx);
-    };
-  }
-  // Screens say so where nothing is sent.
-  if (!booking.email || withoutMailServer(service)) {
-    return (tx) => textGuest(tx, booking, about, text) && sent(tx);
-  }
-  // A text doesn't wait for a mail server that is down.
-  account.write((tx) => textGuest(tx, booking, about, text));
-  return sendFromHalvery(work, booking, mail, sent);
-}
-
-/** Answers whether there is one to be sent. */
-function textGuest(tx: Tx, { phone }: Booking, about: About, body: string): boolean {
-  if (!phone || !sendsTexts(tx)) return false;
-  try {
-    writeOnce(tx, about, "text_id", () => writeText(tx, { to: phone, body }, tx.now));
-    return true;
-  } catch (error) {
-    // The guest wants none, or has given no number that can be read.
-    if (error instanceof Refusal) return false;
-    throw error;
-  }
 }

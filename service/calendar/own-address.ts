@@ -13,7 +13,8 @@ import {
 import { type OwnMail, sendOwnMail, withoutMailServer } from "../mail/mail.ts";
 import { Refusal } from "../refusal.ts";
 import type { Account, Tx } from "../store/account.ts";
-import { type Booking, bookingById, note } from "./bookings.ts";
+import { note } from "./bookings.ts";
+import { type Booking, bookingById } from "./rows.ts";
 
 const MOST_TRIES = 8;
 /** So long the owner's mailbox may take. */

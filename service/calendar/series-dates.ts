@@ -4,7 +4,7 @@
  */
 import type { Db } from "../store/sqlite.ts";
 import { projectDates } from "../tasks/projection.ts";
-import type { Booking } from "./bookings.ts";
+import type { Booking } from "./rows.ts";
 
 const DAY = 86_400_000;
 const AHEAD = 200 * DAY;

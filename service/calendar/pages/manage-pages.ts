@@ -14,17 +14,11 @@ import { refuse } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
 import { type Account, update } from "../../store/account.ts";
 import { unlocked } from "../../store/unlocked.ts";
-import {
-  type Answer,
-  answer,
-  type Booking,
-  bookingById,
-  cancelBooking,
-  moveBooking,
-} from "../bookings.ts";
+import { answer, cancelBooking, moveBooking } from "../bookings.ts";
 import { manageAddress } from "../manage-address.ts";
 import { meetingTypes } from "../meeting-types.ts";
 import { planNotices } from "../notices.ts";
+import { type Answer, type Booking, bookingById } from "../rows.ts";
 import { sendsMail } from "../sender.ts";
 import { timeInWords } from "../times.ts";
 import { notHere, openMinutes, withOpenTimes } from "./booking-pages.ts";
