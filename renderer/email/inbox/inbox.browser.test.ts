@@ -117,6 +117,12 @@ test("a hostile letter shows its text and does nothing else", async () => {
   expect(await page.evaluate("window.opened")).toBe("https://shop.test/offer");
   expect(asked).toEqual([]);
 
+  // The page's keys work on where the letter has the focus.
+  await text.click();
+  await page.keyboard.press("Control+k");
+  await page.getByRole("combobox").waitFor();
+  await page.keyboard.press("Escape");
+
   await page.getByRole("button", { name: "Always show from Ada@example.test" }).click();
   await expect.poll(() => asked).toContain("https://evil.test/pixel.png?who=maya");
   expect(asked.filter((url) => !/\.(png|mp4)/.test(url))).toEqual([]);

@@ -24,6 +24,17 @@ export function LetterFrame({ sanitized, pictures, imagesAllowed }: LetterFrameP
     return watchLetter(element, (body) => {
       body.addEventListener("click", openOutside);
       body.addEventListener("auxclick", openOutside);
+      body.addEventListener("keydown", (event) => {
+        // All of the letter's text, not of the page.
+        const isOwn = event.key === "a" && (event.ctrlKey || event.metaKey);
+        if (!isOwn && !element.dispatchEvent(new KeyboardEvent("keydown", event))) {
+          event.preventDefault();
+        }
+      });
+      // Closes what lies open over the page.
+      body.addEventListener("pointerdown", (event) =>
+        element.dispatchEvent(new PointerEvent("pointerdown", event)),
+      );
       return keepFitting(element, body, height);
     });
   }, [letter]);
