@@ -2,7 +2,7 @@
  * The databases of accounts in their folder. Each is opened only once it is there and up to date; what stands in the
  * way is told with what can be done, and nothing is ever created in its place.
  */
-import { readdirSync, renameSync, rmSync, statSync } from "node:fs";
+import { readdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { isDamaged, isDiskFull } from "../domain/storage-faults.ts";
 import { isAway } from "./data-folder.ts";
@@ -34,6 +34,7 @@ interface Options {
 
 /** For so long a failed update isn't tried again, since it may take long each time, unless the file was replaced. */
 const AFTER_FAILURE = 60_000;
+const MOST_OPEN = 1_500;
 
 export function accountFiles({ folder, steps, ownComputer, assertExists }: Options): AccountFiles {
   const failures = new Map<string, { refusal: Refusal; at: number; changed: number }>();
@@ -105,6 +106,18 @@ export function accountFiles({ folder, steps, ownComputer, assertExists }: Optio
       }
     },
   };
+}
+
+/** Each takes up to six of the system's handles, and there are connections, too. */
+export function mostOpenFiles(): number {
+  try {
+    const limits = readFileSync("/proc/self/limits", "utf8");
+    const handles = Number(/^Max open files\s+(\d+)/m.exec(limits)?.[1]);
+    return Math.min(MOST_OPEN, Math.ceil(handles / 10)) || MOST_OPEN;
+  } catch {
+    // Other systems have enough for that.
+    return MOST_OPEN;
+  }
 }
 
 export function openUpToDate(path: string, steps: Step[]): Connection {

@@ -9,6 +9,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  utimesSync,
   writeFileSync,
   writeSync,
 } from "node:fs";
@@ -19,6 +20,8 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { type AccountsOptions, openAccounts } from "./accounts.ts";
 import { areas } from "./areas.ts";
 import { createContact } from "./contacts/contacts.ts";
+import { openDirectory } from "./identity/directory.ts";
+import { schedule } from "./jobs/jobs.ts";
 import { type Client, testService } from "./testing.ts";
 
 const ask = ({ call }: Client) => call("GET", "/record-files?entity_type=contact&entity_id=x");
@@ -83,8 +86,9 @@ test("a folder that was open to other users is closed", async () => {
 function manyAccounts(options: Partial<AccountsOptions> = {}) {
   const { folder = mkdtempSync(join(tmpdir(), "halvery-accounts-")) } = options;
   const now = () => new Date("2027-03-01T09:00:00Z");
-  const exists = { assertExists: () => {}, ownComputer: true };
-  const accounts = openAccounts({ folder, areas, now, ...exists, inspectAfter: 1e9, ...options });
+  const exists = { assertExists: () => {}, ownComputer: true, inspectAfter: 1e9 };
+  const directory = openDirectory(join(folder, "directory"), new Uint8Array());
+  const accounts = openAccounts({ folder, directory, areas, now, ...exists, ...options });
   onTestFinished(() => {
     accounts.close();
     rmSync(folder, { recursive: true, force: true });
@@ -155,4 +159,35 @@ test("an update that fails names itself and the account, changes nothing and hol
   expect(after.get("ben").all("SELECT 1")).toHaveLength(1);
   const again = manyAccounts({ folder });
   expect(again.get("ana").all("SELECT first_name FROM contacts")).toHaveLength(1);
+});
+
+test("damage in one account is nothing to those who need its place", () => {
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
+  onTestFinished(() => log.mockRestore());
+  const accounts = manyAccounts({ mostOpen: 1 });
+  for (const id of ["ana", "ben"]) accounts.create(id);
+  const { path, connection } = accounts.get("ana");
+  // As after a restart, with nothing in memory yet.
+  connection.raw.exec("PRAGMA shrink_memory");
+  const { size } = statSync(path);
+  writeFileSync(path, Buffer.alloc(size, "no database at all"));
+  expect(accounts.get("ben").all("SELECT id FROM contacts")).toEqual([]);
+});
+
+test("after a restart only those are opened that have something to do, or have changed", async () => {
+  const tests = testService();
+  const clients = await Promise.all(["idle", "due", "back"].map(() => tests.signUp()));
+  const [idle, due, back] = clients.map(({ account }) => account.id);
+  for (const { account } of clients) account.write((tx) => tx.run("DELETE FROM jobs"));
+  const soon = { kind: "test", key: "test", dueAt: 1_000 };
+  tests.service.account(due ?? "").write((tx) => schedule(tx, soon));
+  await tests.service.tick();
+  tests.restart();
+  const isOpen = (id = "") => tests.service.account(id).isOpen;
+  utimesSync(tests.service.account(back ?? "").path, 1, 1);
+  await tests.service.tick();
+  expect([idle, due, back].map(isOpen)).toEqual([false, false, true]);
+  tests.setTime(2_000);
+  await tests.service.tick();
+  expect([idle, due, back].map(isOpen)).toEqual([false, true, true]);
 });

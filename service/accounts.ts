@@ -4,10 +4,11 @@
  */
 import { setImmediate } from "node:timers/promises";
 import { isDamaged } from "../domain/storage-faults.ts";
-import { accountFiles, openUpToDate } from "./account-files.ts";
+import { accountFiles, mostOpenFiles, openUpToDate } from "./account-files.ts";
 import type { Area } from "./area.ts";
+import { openDueTimes } from "./jobs/due-times.ts";
 import { type Listeners, listenerJobs, passOnEvents } from "./jobs/events.ts";
-import { type JobHandlers, nextDue } from "./jobs/jobs.ts";
+import { type JobHandlers, nextDue, timeAfter } from "./jobs/jobs.ts";
 import { type JobRunner, jobRunner } from "./jobs/runner.ts";
 import type { Refusal } from "./refusal.ts";
 import type { Service } from "./service.ts";
@@ -34,12 +35,14 @@ export interface Accounts {
 
 export interface AccountsOptions {
   folder: string;
+  /** Keeps when each has something to do. */
+  directory: Connection;
   areas: Area[];
   now: Clock;
   ownComputer: boolean;
   /** Throws for an id that has no account: somebody may still hold that of a deleted one. */
   assertExists(id: string): void;
-  /** How many files are open at once. Each takes up to six of the system's handles. */
+  /** How many files are open at once. */
   mostOpen?: number;
   /** Milliseconds from an account's first use to the look for damage in its file. */
   inspectAfter?: number;
@@ -51,13 +54,15 @@ interface Known {
   usedAt: number;
 }
 
-const CLOSED_UNUSED = 60_000;
-const AFTER_TROUBLE = 60_000;
+const MINUTE = 60_000;
+const CLOSED_UNUSED = 10 * MINUTE;
+const AFTER_TROUBLE = MINUTE;
 /** Each may hold a connection to the outside. */
 const MOST_JOBS = 200;
 
 export function openAccounts(options: AccountsOptions): Accounts {
-  const { folder, areas, now, ownComputer, assertExists, mostOpen = 150 } = options;
+  const { folder, directory, areas, now, ownComputer, assertExists } = options;
+  const { mostOpen = mostOpenFiles() } = options;
   const tables = Object.assign({}, ...areas.map((area) => area.tables)) as Tables;
   const steps = areas.flatMap((area) => area.steps ?? []);
   const listeners = Object.assign({}, ...areas.map((area) => area.listeners)) as Listeners;
@@ -67,15 +72,19 @@ export function openAccounts(options: AccountsOptions): Accounts {
   );
 
   const files = accountFiles({ folder, steps, ownComputer, assertExists });
+  const dueTimes = openDueTimes({
+    directory,
+    pathOf: files.pathOf,
+    version: String(steps.length),
+    now,
+  });
   const inspector = startInspector(options.inspectAfter);
   const damaged = new Map<string, Refusal>();
   const known = new Map<string, Known>();
   /** Those with an open file, the least recently used first. */
   const open = new Map<string, Known>();
   const room = { free: MOST_JOBS, isClosed: false };
-  /** Until when an account's jobs need no look: it is closed and none is due, or the last look failed. */
-  const restsUntil = new Map<string, string>();
-  let lastLook = "";
+  let savedAt = 0;
   let isClosed = false;
 
   function find(id: string): Known {
@@ -108,7 +117,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
     const connection = files.open(id);
     const entry = find(id);
     open.set(id, entry);
-    restsUntil.delete(id);
+    dueTimes.forget(id);
     for (const [other, { account }] of open) {
       if (open.size <= mostOpen) break;
       if (other !== id && !account.isWriting) close(other);
@@ -118,9 +127,25 @@ export function openAccounts(options: AccountsOptions): Accounts {
 
   function close(id: string): void {
     const { account } = find(id);
-    if (account.isOpen) restsUntil.set(id, nextDue(account) ?? "never");
     open.delete(id);
+    if (!account.isOpen) return;
+    const due = dueIn(account);
     account.close();
+    dueTimes.rest(id, due);
+  }
+
+  /** It is closed to make room for others, who have nothing to do with damage in it. */
+  function dueIn(account: Account): string | null {
+    try {
+      return nextDue(account);
+    } catch (error) {
+      return afterTrouble(account.id, error);
+    }
+  }
+
+  function afterTrouble(id: string, error: unknown): string {
+    console.error(`[jobs] Account ${id}:`, error);
+    return timeAfter(now().toISOString(), AFTER_TROUBLE);
   }
 
   function closeUnused(id: string): void {
@@ -135,8 +160,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
       jobs.start(service);
       closeUnused(id);
     } catch (error) {
-      console.error(`[jobs] Account ${id}:`, error);
-      restsUntil.set(id, new Date(now().getTime() + AFTER_TROUBLE).toISOString());
+      dueTimes.rest(id, afterTrouble(id, error));
     }
   }
 
@@ -169,22 +193,22 @@ export function openAccounts(options: AccountsOptions): Accounts {
     },
     remove(id) {
       known.get(id)?.account.close();
-      for (const map of [known, open, restsUntil, damaged]) map.delete(id);
+      for (const map of [known, open, damaged]) map.delete(id);
+      dueTimes.forget(id);
       files.remove(id);
     },
     async startJobs(service, ids) {
-      const time = now().toISOString();
-      // The clock was ahead, so what it said of then holds no more.
-      if (time < lastLook) restsUntil.clear();
-      lastLook = time;
       for (const id of ids) {
         if (room.isClosed) return;
-        if ((restsUntil.get(id) ?? "") > time) continue;
+        if (dueTimes.rests(id)) continue;
         const isOpen = open.has(id);
         await startJobsOf(service, id);
         // At a start they are opened one after another, and requests are served in between.
         if (!isOpen) await setImmediate();
       }
+      if (performance.now() - savedAt < MINUTE) return;
+      savedAt = performance.now();
+      dueTimes.save();
     },
     idle,
     async finishJobs() {
@@ -194,8 +218,8 @@ export function openAccounts(options: AccountsOptions): Accounts {
     close() {
       isClosed = true;
       inspector.stop();
-      for (const { account } of open.values()) account.close();
-      open.clear();
+      for (const id of [...open.keys()]) close(id);
+      dueTimes.save();
     },
   };
 }

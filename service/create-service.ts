@@ -43,6 +43,7 @@ export function createService(options: ServiceOptions): Service {
   const directory = openDirectory(places.directory, secrets.key("sessions"));
   const accounts = openAccounts({
     folder: places.accounts,
+    directory,
     areas,
     now,
     ownComputer,

@@ -88,6 +88,13 @@ const directorySteps: Step[] = [
       CREATE INDEX phone_numbers_id ON phone_numbers (number_id);
     `,
   },
+  {
+    name: "directory:3",
+    landed: "2026-12-31T23:06",
+    run: `CREATE TABLE due_times (
+      id TEXT PRIMARY KEY, due_at TEXT NOT NULL, state TEXT NOT NULL, noted_at TEXT NOT NULL
+    )`,
+  },
 ];
 
 export function openDirectory(path: string, tokenKey: Uint8Array): Directory {

@@ -118,6 +118,7 @@ test("an area hears of what was saved before the service ended", async () => {
   account.close();
   const accounts = openAccounts({
     folder: join(service.dataDir, "accounts"),
+    directory: service.directory,
     areas: [...areas, { listeners }],
     now: service.now,
     ownComputer: true,
