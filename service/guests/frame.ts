@@ -40,7 +40,7 @@ export async function showGuestPage({
 <title>${title}${shop && ` – ${shop.name}`}</title>
 ${[COMMON, ...files].map(linkTo)}
 <div class="page">
-  ${shop && html`<header class="shop"><span aria-hidden="true">${initials(shop.name)}</span>${shop.name}</header>`}
+  ${shop && html`<header class="shop">${signOf(shop)}${shop.name}</header>`}
   ${body}
   <p class="halvery">${MARK} ${made} by Halvery</p>
 </div>`;
@@ -103,6 +103,9 @@ const linkTo = ({ address, type }: PageFile) =>
   type === "text/css"
     ? html`<link rel="stylesheet" href="${address}">`
     : html`<script type="module" src="${address}"></script>`;
+
+const signOf = ({ name, logo }: Shop) =>
+  logo ? html`<img src="${logo}" alt="">` : html`<span aria-hidden="true">${initials(name)}</span>`;
 
 function initials(name: string): string {
   const words = name.match(/[\p{L}\p{N}]+/gu) ?? ["?"];

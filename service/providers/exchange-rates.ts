@@ -2,7 +2,7 @@
 import { z } from "zod";
 import { refuse } from "../refusal.ts";
 
-const PATIENCE = 10_000;
+const PATIENCE = 5_000;
 const list = z.array(z.object({ quote: z.string(), rate: z.number().positive() }));
 
 /** What one unit of a currency buys of each of the others, as far as the list has them. */

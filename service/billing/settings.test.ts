@@ -1,0 +1,111 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { expect, onTestFinished, test } from "vitest";
+import type { InvoiceSettingsReply } from "../../domain/api/billing/settings.ts";
+import { billingAccount, line } from "./testing.ts";
+
+/** Answers as the published list does. */
+async function rateList(rates: Record<string, number>) {
+  const asked: string[] = [];
+  const server = createServer((request, response) => {
+    const query = new URL(request.url ?? "", "http://list").searchParams;
+    const [base, quotes] = [query.get("base"), query.get("quotes")?.split(",") ?? []];
+    asked.push(`${base}: ${quotes}`);
+    const known = quotes.filter((quote) => quote in rates);
+    const list = known.map((quote) => ({ date: "2027-03-01", base, quote, rate: rates[quote] }));
+    response.setHeader("content-type", "application/json").end(JSON.stringify(list));
+  });
+  await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
+  onTestFinished(() => void server.close());
+  return { asked, rates, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
+}
+
+async function setUp(rates: Record<string, number> = {}) {
+  const list = await rateList(rates);
+  const env: Record<string, string> = { EXCHANGE_RATES_URL: list.url };
+  const billing = await billingAccount({ env });
+  const change = (patch: object) =>
+    billing.call<InvoiceSettingsReply>("PATCH", "/invoice-settings", patch);
+  return { ...billing, list, env, change };
+}
+
+test("rates come from the published list, but one that was typed stays", async () => {
+  const { call, list, env, change, draft } = await setUp({ EUR: 0.92, JPY: 150.123 });
+  const { body } = await change({
+    default_currency: "USD",
+    currencies: { EUR: "", JPY: "", CAD: "1.4", XCD: "" },
+  });
+  expect(body.currencies).toEqual([
+    { currency: "EUR", rate: "0.92", is_manual: false },
+    { currency: "JPY", rate: "150.123", is_manual: false },
+    { currency: "CAD", rate: "1.4", is_manual: true },
+    { currency: "XCD", rate: "", is_manual: false },
+  ]);
+  list.rates.EUR = 0.0000008;
+  const refreshed = await call<InvoiceSettingsReply>("POST", "/invoice-settings/refresh-rates");
+  expect(refreshed.body.currencies.map(({ rate }) => rate)).toEqual([
+    "0.0000008",
+    "150.123",
+    "1.4",
+    "",
+  ]);
+
+  // A price that follows from the item's, and one for which there is no rate.
+  const item = { name: "Chair", description: null, base_currency: "USD", unit_price: "8.35" };
+  const saved = await call<{ item: { id: string } }>("POST", "/invoice-items", {
+    ...item,
+    default_tax_rate: null,
+    prices: { EUR: "9" },
+  });
+  const lines = [line({ item_id: saved.body.item.id, unit_price: null })];
+  expect((await draft({ currency: "CAD", lines })).total.display).toBe("11.69");
+  expect((await draft({ currency: "CAD", lines, exchange_rate: "2" })).total.display).toBe("16.70");
+  expect((await draft({ currency: "EUR", lines })).total.display).toBe("9.00");
+  expect(await draft({ currency: "XCD", lines })).toBeUndefined();
+
+  env.EXCHANGE_RATES_URL = "http://127.0.0.1:1";
+  expect(await call("POST", "/invoice-settings/refresh-rates")).toMatchObject({ status: 502 });
+  // Against another currency the old rates say nothing.
+  const other = await change({ default_currency: "CAD" });
+  expect(other.body.currencies.map(({ rate }) => rate)).toEqual(["", "", ""]);
+});
+
+test("numbers only go forward", async () => {
+  const { change, issued } = await setUp();
+  expect((await issued()).number).toBe("INV-0001");
+  expect((await change({ next_number: 1 })).status).toBe(409);
+  await change({ number_prefix: "2027/", number_padding: 2, next_number: 88 });
+  expect((await issued()).number).toBe("2027/88");
+});
+
+test("a logo is shown to everybody, and stays on what was issued with it", async () => {
+  const { service, call, change, issued, invoice } = await setUp();
+  const upload = (text: string) =>
+    call<{ url: string }>("POST", "/campaigns/upload-image", {
+      data_b64: Buffer.from(text, "latin1").toString("base64"),
+      mime: "image/png",
+      original_filename: "Logo.png",
+    });
+  expect((await upload("no picture")).status).toBe(400);
+  expect((await change({ logo_url: "https://elsewhere.test/logo.png" })).status).toBe(400);
+  const [first, second] = [await upload("\x89PNG\r\n\x1a\n1"), await upload("\x89PNG\r\n\x1a\n2")];
+  const { body } = await change({ logo_url: first.body.url, business_name: "Oak & Co" });
+  expect(body.settings.logo_url).toBe(first.body.url);
+  const { id } = await issued();
+  await change({ logo_url: second.body.url });
+  expect((await invoice(id)).business.logo_url).toBe(first.body.url);
+  const shown = await service.service.fetch(new Request(`http://service${first.body.url}`));
+  expect(shown.headers.get("content-type")).toBe("image/png");
+  expect(Buffer.from(await shown.arrayBuffer()).toString("latin1")).toBe("\x89PNG\r\n\x1a\n1");
+});
+
+test("invoices can be written once name and address are there", async () => {
+  const { call, change } = await setUp();
+  const can = async () =>
+    (await call<{ capabilities: { invoicing: boolean } }>("GET", "/setup-checklist")).body
+      .capabilities.invoicing;
+  await change({ business_name: "Oak & Co", business_address: " " });
+  expect(await can()).toBe(false);
+  await change({ business_address: "1 Mill Lane" });
+  expect(await can()).toBe(true);
+});
