@@ -1,7 +1,9 @@
 /** A day and one of its open times, or any other time. */
 import type { MeetingType } from "../../../domain/api/calendar.ts";
+import { dateKeyInZone } from "../../../domain/zones.ts";
 import { apiClient } from "../../api/client.ts";
 import { clockTime, localDateKey } from "../../tasks/index.ts";
+import { SecondaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { DateField } from "../../ui/date-time-field.tsx";
 import { dateInWords } from "../../ui/dates.ts";
@@ -9,7 +11,7 @@ import { FieldGrid, FormField } from "../../ui/form.tsx";
 import { SelectInput } from "../../ui/input.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import type { StepProps } from "./dialog.tsx";
-import { daysToBook } from "./plan.ts";
+import { daysToBook, zoneOf } from "./plan.ts";
 
 export function WhenStep({ plan, set }: StepProps) {
   const { type, day, anyTime } = plan;
@@ -54,6 +56,7 @@ export function WhenStep({ plan, set }: StepProps) {
         day={day}
         start={plan.start}
         onPick={(start) => set({ start })}
+        onDay={(next) => set({ day: next, start: null })}
       />
       <LinkButton onClick={() => set({ anyTime: { date: day, time: "" }, start: null })}>
         Choose any other time (even outside your hours)
@@ -115,6 +118,7 @@ function DayStrip({ type, day, onPick }: DayStripProps) {
   );
 }
 
+const LONG_DAY = { weekday: "long", month: "long", day: "numeric" } as const;
 const DAY_AND_TIME = { weekday: "short", hour: "numeric", minute: "2-digit" } as const;
 
 interface OpenTimesProps {
@@ -122,29 +126,45 @@ interface OpenTimesProps {
   day: string;
   start: string | null;
   onPick: (start: string) => void;
+  onDay: (day: string) => void;
+}
+
+async function openTimes({ id }: MeetingType, from: string, to: string): Promise<string[]> {
+  const answer = await apiClient.meetingTypes.slots(id, from, to);
+  if (!answer.ok) throw new Error(answer.message || "Could not load the open times.");
+  return answer.slots;
 }
 
 /** In the time of this computer. */
-function OpenTimes({ type, day, start, onPick }: OpenTimesProps) {
+function OpenTimes({ type, day, start, onPick, onDay }: OpenTimesProps) {
   const load = useLoad(async () => {
-    const answer = await apiClient.meetingTypes.slots(type.id, day, day);
-    if (!answer.ok) throw new Error(answer.message || "Could not load the open times.");
-    return answer.slots;
+    const slots = await openTimes(type, day, day);
+    if (slots.length > 0) return { slots };
+    const [next] = await openTimes(type, day, daysToBook(type).at(-1) ?? day);
+    return { slots, next: next && dateKeyInZone(Date.parse(next), zoneOf(type)) };
   }, []);
   if (load.state === "loading") {
     return <p className="animate-late py-4 text-muted">Finding your open times…</p>;
   }
   if (load.state === "failed") return <p className="py-4 text-danger">{load.error}</p>;
-  if (load.value.length === 0) {
+  const { slots, next } = load.value;
+  if (slots.length === 0) {
     return (
-      <p className="py-4 text-second">
-        No open times this day. Pick another day, or choose any time below.
-      </p>
+      <>
+        <p className="pt-4 text-second">
+          No open times this day. Pick another day, or choose any time below.
+        </p>
+        {next && (
+          <SecondaryButton size="sm" onClick={() => onDay(next)} className="mt-3">
+            Next open day: {dateInWords(`${next}T12:00`, LONG_DAY)}
+          </SecondaryButton>
+        )}
+      </>
     );
   }
   return (
     <div className="mt-2 grid grid-cols-4 gap-2 max-md:grid-cols-3">
-      {load.value.map((slot) => (
+      {slots.map((slot) => (
         <button
           key={slot}
           type="button"
