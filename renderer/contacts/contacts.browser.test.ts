@@ -206,14 +206,80 @@ test("Enter takes the company that is being looked for, and the form waits", asy
   await page.getByLabel("First name").fill("Noor");
   await page.getByLabel("Company").fill("Nowhere");
   await page.getByRole("button", { name: "Create contact" }).click();
-  await page.getByText("Nothing is called that.").waitFor();
+  await page.getByText("Choose one of these, or clear the field.").waitFor();
   await page.getByLabel("Company").fill("tess");
   await page.getByText("Tessier Bakery").waitFor();
   await page.keyboard.press("Enter");
-  await expect.poll(() => page.getByLabel("Remove Tessier Bakery").isVisible()).toBe(true);
+  await page.getByLabel("Remove Tessier Bakery").waitFor();
   expect(created).toEqual([]);
-  await page.getByLabel("First name").press("Enter");
-  await expect.poll(() => created).toMatchObject([{ first_name: "Noor", company_id: "c" }]);
+  // The focus has gone on, so the next Enter saves.
+  await page.keyboard.type("Baker");
+  await page.keyboard.press("Enter");
+  await expect
+    .poll(() => created)
+    .toMatchObject([{ first_name: "Noor", company_id: "c", position: "Baker" }]);
+});
+
+test("of a possible duplicate, Enter opens the contact that is there", async () => {
+  const { page } = await openContacts({
+    contacts: { findDuplicates: () => everyone.slice(7, 8), get: () => everyone[7] },
+  });
+  await page.getByRole("button", { name: "New contact" }).click();
+  await page.getByLabel("First name").fill("Noor");
+  await page.getByLabel("Email").fill("noor@example.test");
+  await page.keyboard.press("Enter");
+  await page.getByRole("dialog", { name: "Possible duplicate" }).waitFor();
+  await page.keyboard.press("Enter");
+  await expect.poll(() => page.evaluate("location.hash")).toBe("#/contacts/p7");
+});
+
+test("what is typed into a new contact and not there yet is made with it, once", async () => {
+  const made: [kind: string, name: unknown][] = [];
+  let isReached = false;
+  const { page } = await openContacts({
+    companies: {
+      pick: () => [],
+      create({ name }: { name: string }) {
+        made.push(["company", name]);
+        return { id: "c", name };
+      },
+    },
+    tags: {
+      list: () => [],
+      create({ name }: { name: string }) {
+        made.push(["tag", name]);
+        return { id: "t", name, color: "" };
+      },
+      addToContact: (_: string, tag: string) => made.push(["tagged", tag]),
+    },
+    contacts: {
+      create({ company_id }: { company_id: string }) {
+        if (!isReached) throw new Error("The account service doesn't answer.");
+        made.push(["contact at", company_id]);
+        return { id: "new" };
+      },
+    },
+  });
+  await page.getByRole("button", { name: "New contact" }).click();
+  await page.getByLabel("First name").fill("Noor");
+  await page.getByLabel("Company").fill("Abbasi Homes");
+  await page.getByRole("button", { name: "Add “Abbasi Homes” as a new company" }).waitFor();
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "add tag" }).click();
+  await page.getByLabel("Tag name").fill("Trade");
+  const save = page.getByRole("button", { name: "Create contact" });
+  await save.click();
+  await page.getByText("The account service doesn't answer.").waitFor();
+  isReached = true;
+  await save.click();
+  await expect
+    .poll(() => made)
+    .toEqual([
+      ["company", "Abbasi Homes"],
+      ["contact at", "c"],
+      ["tag", "Trade"],
+      ["tagged", "t"],
+    ]);
 });
 
 test("whoever comes back to the window sees whom a colleague has added", async () => {

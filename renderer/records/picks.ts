@@ -1,6 +1,8 @@
 /** The best matches of the service for what somebody types to choose a record. */
 import type { Contact } from "../../domain/api/contacts.ts";
+import { splitFullName } from "../../domain/names.ts";
 import { apiClient } from "../api/client.ts";
+import { avatarColorFor } from "../ui/names.ts";
 import { contactFullName } from "./contact-name.ts";
 import type { PickedRecord } from "./record-picker.tsx";
 
@@ -28,4 +30,27 @@ export function pickedContact(contact: Known): PickedContact {
   const { id, company_id, company_name, email } = contact;
   const company = company_id && company_name ? { id: company_id, name: company_name } : null;
   return { id, name: contactFullName(contact), detail: company_name || email, email, company };
+}
+
+/** The company chosen in a form. One that was typed as new is made now. */
+export async function madeCompany(picked: PickedRecord | null): Promise<PickedRecord | null> {
+  if (!picked || picked.id) return picked;
+  const { id, name } = await apiClient.companies.create({ name: picked.name });
+  return { id, name };
+}
+
+/** The same for a contact, who works at the company that the form names. */
+export async function madeContact(
+  picked: PickedRecord | null,
+  company: PickedRecord | null,
+): Promise<PickedRecord | null> {
+  if (!picked || picked.id) return picked;
+  const { first_name, last_name } = splitFullName(picked.name);
+  const { id } = await apiClient.contacts.create({
+    first_name: first_name ?? picked.name,
+    last_name,
+    avatar_color: avatarColorFor(picked.name),
+    company_id: company?.id ?? null,
+  });
+  return { id, name: picked.name };
 }

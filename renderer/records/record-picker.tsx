@@ -1,16 +1,20 @@
 /** One company or contact, found by typing. The service looks for the best matches; no list is loaded. */
-import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { Plus } from "lucide-react";
+import { type KeyboardEvent, useRef, useState } from "react";
+import { foldText } from "../../domain/text.ts";
 import { Avatar } from "../ui/avatar.tsx";
 import { classes } from "../ui/classes.ts";
-import { takeFocus } from "../ui/focus.ts";
+import { focusNextField } from "../ui/focus.ts";
 import { FIELD_CLASS, TextInput } from "../ui/input.tsx";
 import { MENU_ROW_CLASS, Suggestions } from "../ui/menu.tsx";
 import { nameInitials } from "../ui/names.ts";
 import { useLater } from "../ui/use-later.ts";
 import { useLoad } from "../ui/use-load.ts";
 import { CompanyAvatar } from "./company-avatar.tsx";
+import { HeldNote, useHeldForm } from "./held-form.tsx";
 
 export interface PickedRecord {
+  /** Empty for one that is made once the form is saved. */
   id: string;
   name: string;
   /** What tells it from others of the same name. */
@@ -21,6 +25,8 @@ interface RecordPickerProps<Found extends PickedRecord> {
   value: PickedRecord | null;
   onChange: (record: Found | null) => void;
   find: (text: string) => Promise<Found[]>;
+  /** Takes the name of one that isn't there yet. */
+  onAdd?: (name: string) => void;
   /** For who can do something with a name that isn't found. */
   onType?: (text: string) => void;
   /** Companies are squares, people circles. */
@@ -31,16 +37,22 @@ interface RecordPickerProps<Found extends PickedRecord> {
 }
 
 export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProps<Found>) {
-  const { value, onChange, find, onType, square, placeholder, ...field } = props;
+  const { value, onChange, find, onAdd, onType, square, placeholder, ...field } = props;
   const [text, setText] = useState("");
   const [open, setOpen] = useState(false);
   const sought = useLater(text.trim());
   const found = useLoad(async () => (sought ? find(sought) : []), [sought], { keep: true });
   const records = found.state === "there" ? found.value : [];
   const isWaiting = sought !== text.trim() || found.state !== "there" || found.refreshing;
-  /** The field gives way to what was chosen, and comes back without it; the focus goes along. */
+  const name = text.trim();
+  const isNew =
+    onAdd !== undefined &&
+    name !== "" &&
+    !isWaiting &&
+    !records.some((record) => foldText(record.name) === foldText(name));
+  /** The field gives way to what was chosen, and the focus goes on; it comes back with the focus. */
   const wasUsed = useRef(false);
-  const unchosen = value || onType ? "" : text.trim();
+  const unchosen = value || onType ? "" : name;
   const { input, isHeld } = useHeldForm(unchosen, () => setOpen(true));
 
   function choose(record: Found | null) {
@@ -48,23 +60,34 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
     onChange(record);
     setText("");
   }
-  /** Enter means the best match. The form around must not be sent without what is being looked for. */
+  function add() {
+    wasUsed.current = true;
+    onAdd?.(name);
+    setText("");
+  }
+  /** Enter means the best match, or a new one. The form around must not be sent without what is being looked for. */
   function onKeyDown(event: KeyboardEvent) {
-    if (event.key !== "Enter" || !text.trim() || onType) return;
-    if (!isWaiting && records.length === 0) return;
+    if (event.key !== "Enter" || !name || onType) return;
+    if (!isWaiting && records.length === 0 && !isNew) return;
     event.preventDefault();
     if (!isWaiting && records[0]) choose(records[0]);
+    else if (isNew) add();
   }
 
   if (value) {
     return (
-      <div className={classes(FIELD_CLASS, "flex h-8.5 items-center gap-2 max-md:h-11.5")}>
+      <div
+        ref={wasUsed.current ? focusNextField : undefined}
+        className={classes(FIELD_CLASS, "flex h-8.5 items-center gap-2 max-md:h-11.5")}
+      >
         <PickAvatar name={value.name} square={square} />
-        <span className="min-w-0 flex-1 truncate">{value.name}</span>
+        <span className="min-w-0 flex-1 truncate">
+          {value.name}
+          {!value.id && <span className="text-muted"> · new</span>}
+        </span>
         <button
           type="button"
           aria-label={`Remove ${value.name}`}
-          ref={wasUsed.current ? takeFocus : undefined}
           onClick={() => choose(null)}
           className="text-second text-small hover:text-ink"
         >
@@ -75,7 +98,7 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
   }
   return (
     <Suggestions
-      open={open && text.trim() !== "" && (records.length > 0 || (unchosen !== "" && !isWaiting))}
+      open={open && name !== "" && (records.length > 0 || (unchosen !== "" && !isWaiting))}
       onClose={() => setOpen(false)}
       label="Matches"
       field={
@@ -96,12 +119,7 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
         />
       }
     >
-      {isHeld && (
-        <p role="alert" className="px-2 py-1.5 text-danger">
-          {records.length > 0 ? "Choose one of these" : "Nothing is called that. Choose another"},
-          or clear the field.
-        </p>
-      )}
+      {isHeld && <HeldNote found={records.length > 0 || isNew} />}
       {!isHeld && records.length === 0 && <p className="px-2 py-1.5 text-muted">No matches.</p>}
       {records.map((record) => (
         <button
@@ -117,31 +135,16 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
           )}
         </button>
       ))}
+      {isNew && (
+        <button type="button" onClick={add} className={classes(MENU_ROW_CLASS, "font-medium")}>
+          <Plus size={14} className="shrink-0" />
+          <span className="truncate">
+            Add “{name}” as a new {square ? "company" : "contact"}
+          </span>
+        </button>
+      )}
     </Suggestions>
   );
-}
-
-/** Holds the form around the field back while something is typed and not chosen: it would be lost without a word. */
-function useHeldForm(unchosen: string, onHeld: () => void) {
-  const input = useRef<HTMLInputElement>(null);
-  const [isHeld, setHeld] = useState(false);
-  useEffect(() => {
-    const form = input.current?.form;
-    if (!unchosen || !form) return;
-    function hold(event: Event) {
-      event.preventDefault();
-      event.stopPropagation();
-      setHeld(true);
-      input.current?.focus();
-      onHeld();
-    }
-    form.addEventListener("submit", hold);
-    return () => {
-      form.removeEventListener("submit", hold);
-      setHeld(false);
-    };
-  }, [unchosen]);
-  return { input, isHeld };
 }
 
 /** In the colour that it has everywhere else. */

@@ -15,9 +15,12 @@ import { useLoad } from "../ui/use-load.ts";
 interface TagAdderProps {
   value: readonly RecordTag[];
   onChange: (tags: RecordTag[]) => void;
+  /** The name of a new one. What isn't added by then, the form saves too. */
+  typed: string;
+  onType: (name: string) => void;
 }
 
-export function TagAdder({ value, onChange }: TagAdderProps) {
+export function TagAdder({ value, onChange, typed, onType }: TagAdderProps) {
   const [open, setOpen] = useState(false);
   return (
     <div className="flex flex-wrap items-center gap-1.5">
@@ -34,13 +37,21 @@ export function TagAdder({ value, onChange }: TagAdderProps) {
         width={240}
         label="Add tag"
         trigger={
-          <FilterChip dashed icon={Plus} label="add tag" className="h-5.5! px-2! text-[11.5px]!" />
+          <FilterChip
+            dashed
+            icon={Plus}
+            label={typed.trim() || "add tag"}
+            className="h-5.5! px-2! text-[11.5px]!"
+          />
         }
       >
         <TagChoice
           chosen={value}
+          name={typed}
+          onType={onType}
           onPick={(tag) => {
             if (!value.some(({ id }) => id === tag.id)) onChange([...value, tag]);
+            onType("");
             setOpen(false);
           }}
         />
@@ -52,11 +63,12 @@ export function TagAdder({ value, onChange }: TagAdderProps) {
 interface TagChoiceProps {
   chosen: readonly RecordTag[];
   onPick: (tag: RecordTag) => void;
+  name: string;
+  onType: (name: string) => void;
 }
 
-function TagChoice({ chosen, onPick }: TagChoiceProps) {
+function TagChoice({ chosen, onPick, name, onType }: TagChoiceProps) {
   const tags = useLoad(() => apiClient.tags.list(), []);
-  const [name, setName] = useState("");
   const [color, setColor] = useState(DEFAULT_TAG_COLOR);
   const [creating, setCreating] = useState(false);
   const others =
@@ -100,7 +112,7 @@ function TagChoice({ chosen, onPick }: TagChoiceProps) {
           aria-label="Tag name"
           value={name}
           placeholder="Tag name…"
-          onChange={({ target }) => setName(target.value)}
+          onChange={({ target }) => onType(target.value)}
         />
         <TagColourPicker value={color} onChange={setColor} />
         <SecondaryButton type="submit" size="sm" disabled={!name.trim() || creating}>

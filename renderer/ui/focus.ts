@@ -12,16 +12,29 @@ export function focusableElements(panel: HTMLElement): HTMLElement[] {
   );
 }
 
-/** To the first entry, else to the first thing that isn't the close button, else to the panel itself. */
+/** To what is marked with `data-first-focus`, else to the first entry, else to the first thing that isn't the close button, else to the panel itself. */
 export function focusFirst(panel: HTMLElement): void {
   if (panel.contains(document.activeElement)) return;
   const found = focusableElements(panel);
   const target =
+    found.find((element) => element.matches("[data-first-focus]")) ??
     found.find((element) => element.matches(ENTRY)) ??
     found.find((element) => element.getAttribute("aria-label") !== "Close") ??
     found[0] ??
     panel;
   target.focus({ preventScroll: true });
+}
+
+/** As a `ref`, for what takes a field's place once it is filled: the focus goes on to the next entry, or the button. */
+export function focusNextField(filled: HTMLElement | null): void {
+  const form = filled?.closest<HTMLElement>('[role="dialog"], form');
+  if (!filled || !form) return;
+  const next = focusableElements(form).find(
+    (element) =>
+      filled.compareDocumentPosition(element) === Node.DOCUMENT_POSITION_FOLLOWING &&
+      element.matches(`:is(${ENTRY}, [type="submit"])`),
+  );
+  next?.focus();
 }
 
 /** As a `ref`, for what a new screen begins with. Whoever is typing elsewhere goes on. */

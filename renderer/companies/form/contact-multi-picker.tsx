@@ -1,5 +1,6 @@
 /** The people of a company: those chosen as chips, others found by typing. */
 import { useState } from "react";
+import { HeldNote, useHeldForm } from "../../records/held-form.tsx";
 import { findContacts, type PickedContact } from "../../records/picks.ts";
 import { Avatar } from "../../ui/avatar.tsx";
 import { classes } from "../../ui/classes.ts";
@@ -24,9 +25,14 @@ export function ContactMultiPicker({ value, onChange, companyId, id }: ContactMu
   const sought = useLater(text.trim());
   const found = useLoad(async () => (sought ? findContacts(sought) : []), [sought], { keep: true });
   const contacts = found.state === "there" ? found.value : [];
+  /** Somebody was found by what is typed; it only stays for the next of that name. */
+  const [isUsed, setUsed] = useState(false);
+  const { input, isHeld } = useHeldForm(isUsed ? "" : text.trim(), () => setOpen(true));
   const isChosen = (person: PickedContact) => value.some((one) => one.id === person.id);
-  const toggle = (person: PickedContact) =>
+  function toggle(person: PickedContact) {
+    setUsed(true);
     onChange(isChosen(person) ? value.filter((one) => one.id !== person.id) : [...value, person]);
+  }
 
   return (
     <div className="flex flex-col gap-2">
@@ -55,6 +61,7 @@ export function ContactMultiPicker({ value, onChange, companyId, id }: ContactMu
         field={
           <TextInput
             id={id}
+            ref={input}
             value={text}
             placeholder="Search contacts…"
             autoComplete="off"
@@ -65,12 +72,14 @@ export function ContactMultiPicker({ value, onChange, companyId, id }: ContactMu
             }}
             onChange={({ target }) => {
               setText(target.value);
+              setUsed(false);
               setOpen(true);
             }}
           />
         }
       >
-        {found.state === "there" && contacts.length === 0 && (
+        {isHeld && <HeldNote found={contacts.length > 0} />}
+        {!isHeld && found.state === "there" && contacts.length === 0 && (
           <p className="px-2 py-1.5 text-muted">No matching contacts.</p>
         )}
         {contacts.map((person) => (

@@ -31,7 +31,7 @@ export function DuplicateWarning(props: DuplicateWarningProps) {
         <>
           <SecondaryButton onClick={onCancel}>Cancel</SecondaryButton>
           <SecondaryButton onClick={onCreateAnyway}>Create anyway</SecondaryButton>
-          <PrimaryButton type="button" autoFocus onClick={() => onOpenExisting(match.id)}>
+          <PrimaryButton type="button" data-first-focus onClick={() => onOpenExisting(match.id)}>
             Open existing
           </PrimaryButton>
         </>

@@ -69,6 +69,7 @@ export function ContactFormFields({ contactForm }: { contactForm: ContactForm })
           value={values.company}
           onChange={(company) => set({ company })}
           find={findCompanies}
+          onAdd={(name) => set({ company: { id: "", name } })}
           square
           placeholder="Search companies…"
         />
@@ -90,7 +91,12 @@ export function ContactFormFields({ contactForm }: { contactForm: ContactForm })
       </FormField>
       {isNew && <StatusField text={text} />}
       <FormField label="Tags" span>
-        <TagAdder value={values.tags} onChange={(tags) => set({ tags })} />
+        <TagAdder
+          value={values.tags}
+          onChange={(tags) => set({ tags })}
+          typed={values.typedTag}
+          onType={(typedTag) => set({ typedTag })}
+        />
       </FormField>
       <FormField label="Notes" span error={errorOf("notes")}>
         <TextArea {...text("notes")} rows={3} placeholder="Any notes…" className="resize-none!" />

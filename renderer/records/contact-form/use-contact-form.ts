@@ -8,7 +8,10 @@ import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { phonesMatch } from "../filter/match.ts";
 import { changedMeanwhile } from "../form/changed-meanwhile.ts";
 import { useForm } from "../form/use-form.ts";
+import { addTagByName } from "../new-tags.ts";
+import { madeCompany } from "../picks.ts";
 import {
+  type ContactValues,
   contactFields,
   contactValues,
   firstAddress,
@@ -65,8 +68,11 @@ export function useContactForm(options: ContactFormOptions) {
     setDuplicates(null);
     setSaving(true);
     try {
-      if (origin) await update(origin);
-      else await create();
+      const company = await madeCompany(values.company);
+      // A second try must not make it again.
+      form.set({ company });
+      if (origin) await update(origin, { ...values, company });
+      else await create({ ...values, company });
     } catch (failure) {
       const present = changedMeanwhile<ContactFields>(failure);
       if (present && origin) {
@@ -86,21 +92,21 @@ export function useContactForm(options: ContactFormOptions) {
     onClose();
   }
 
-  async function update(before: Contact) {
+  async function update(before: Contact, values: ContactValues) {
     const fields = contactFields(values, changed);
     if (Object.keys(fields).length > 0) {
       const stored = Object.keys(fields).map((name) => [name, before[name as keyof Contact]]);
       await apiClient.contacts.update(before.id, fields, Object.fromEntries(stored));
     }
-    await apiClient.contacts.changeTags(before.id, before.tags, values.tags);
+    await apiClient.contacts.changeTags(before.id, before.tags, await tagsOf(values));
     toast("Contact updated.");
   }
 
   /** From here on the contact exists, and only what failed besides is told: a second try would make a second one. */
-  async function create() {
+  async function create(values: ContactValues) {
     const created = await apiClient.contacts.create(newContactFields(values));
     try {
-      await apiClient.contacts.changeTags(created.id, [], values.tags);
+      await apiClient.contacts.changeTags(created.id, [], await tagsOf(values));
     } catch {
       toast.error("Contact created, but its tags were not saved.", {
         description: "Open the contact and add them again.",
@@ -137,6 +143,8 @@ export function useContactForm(options: ContactFormOptions) {
     },
   };
 }
+
+const tagsOf = ({ typedTag, tags }: ContactValues) => addTagByName(typedTag, tags, tags);
 
 /** Null when there are none, and when nobody can tell: that must not hold up a new customer. */
 async function findDuplicates(fields: ContactFields): Promise<Duplicates | null> {

@@ -18,6 +18,8 @@ export interface ContactValues extends Texts {
   preferred_twilio_number_id: string | null;
   company: { id: string; name: string } | null;
   tags: RecordTag[];
+  /** A tag that was typed and not yet added. */
+  typedTag: string;
   /** Of a new contact: a status id, or "" for the account's default, or none at all. */
   status: string;
   /** The rest of a new contact's first address; its city stands above. */
@@ -40,6 +42,7 @@ export const NO_CONTACT: ContactValues = {
   preferred_twilio_number_id: null,
   company: null,
   tags: [],
+  typedTag: "",
   status: "",
   street: "",
   province: "",

@@ -12,7 +12,7 @@ import { useLoad } from "../../ui/use-load.ts";
 import { changedMeanwhile } from "../form/changed-meanwhile.ts";
 import { useForm } from "../form/use-form.ts";
 import { addTagByName } from "../new-tags.ts";
-import { type PickedContact, pickedContact } from "../picks.ts";
+import { madeCompany, madeContact, type PickedContact, pickedContact } from "../picks.ts";
 import { isOpen, stagesOf } from "../pipelines.ts";
 import type { PickedRecord } from "../record-picker.tsx";
 import { DealFormFields } from "./fields.tsx";
@@ -129,7 +129,8 @@ function OpenDialog(props: OpenDialogProps) {
     }
     let saved: Deal | null;
     try {
-      saved = await (origin ? update(origin) : apiClient.deals.create(dealFields(values)));
+      const linked = await makeLinked();
+      saved = await (origin ? update(origin, linked) : apiClient.deals.create(dealFields(linked)));
     } catch (failure) {
       const present = changedMeanwhile<Partial<Deal>>(failure);
       if (present && origin) {
@@ -150,8 +151,17 @@ function OpenDialog(props: OpenDialogProps) {
     onClose();
   }
 
-  function update(before: Deal): Promise<Deal | null> {
-    const fields = dealFields(values, changed);
+  /** Makes whom the deal is for, where they are new. A second try must not make them again. */
+  async function makeLinked(): Promise<DealValues> {
+    const company = await madeCompany(values.company);
+    form.set({ company });
+    const contact = await madeContact(values.contact, company);
+    form.set({ contact });
+    return { ...values, company, contact };
+  }
+
+  function update(before: Deal, linked: DealValues): Promise<Deal | null> {
+    const fields = dealFields(linked, changed);
     const stored = Object.keys(fields).map((name) => [name, before[name as keyof Deal]]);
     return apiClient.deals.update(before.id, fields, Object.fromEntries(stored));
   }

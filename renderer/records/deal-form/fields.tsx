@@ -74,6 +74,7 @@ export function DealFormFields(props: DealFormFieldsProps) {
             })
           }
           find={findContacts}
+          onAdd={(name) => set({ contact: { id: "", name } })}
           placeholder="Search contacts…"
         />
       </FormField>
@@ -86,6 +87,7 @@ export function DealFormFields(props: DealFormFieldsProps) {
           value={values.company}
           onChange={(company) => set({ company })}
           find={findCompanies}
+          onAdd={(name) => set({ company: { id: "", name } })}
           square
           placeholder="Search companies…"
         />
