@@ -56,7 +56,7 @@ test("an invoice repeats once for each date, also when the computer slept throug
 test("a repeated invoice is issued and mailed by itself, and the schedule says when it can't be", async () => {
   const { url, mails } = await mailSink();
   const env: Record<string, string> = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
-  const { service, call, issued, list, invoice } = await billingAccount({ env });
+  const { service, account, call, issued, list, invoice } = await billingAccount({ env });
   const { id } = await issued();
   const body = schedule({ next_run_date: "2027-03-01", auto_send: true });
   await call("PUT", `/invoices/${id}/recurring`, body);
@@ -71,6 +71,15 @@ test("a repeated invoice is issued and mailed by itself, and the schedule says w
   await service.service.tick();
   const { body: told } = await call<InvoiceScheduleReply>("GET", `/invoices/${id}/recurring`);
   expect(told.schedule?.last_error).toContain("INV-0003 was issued, but not sent:");
+
+  // Nobody is billed by himself for what is long over.
+  service.setTime("2027-07-20T10:00:00Z");
+  await service.service.tick();
+  const counts = account.all("SELECT status, count(*) AS n FROM invoices GROUP BY status");
+  expect(counts).toEqual([
+    { status: "draft", n: 2 },
+    { status: "issued", n: 4 },
+  ]);
 });
 
 const steps = { days: [3, 10], before: [5] };

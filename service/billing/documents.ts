@@ -18,8 +18,23 @@ import { type Series, takeNumber } from "./numbers.ts";
 import type { DocumentBody } from "./payload.ts";
 import { ratesOf } from "./rates.ts";
 import { reckon } from "./reckoning.ts";
-import type { BilledTo, Content, DocumentFields, Line } from "./rows.ts";
+import { type BilledTo, type Content, type DocumentFields, type Line, readRow } from "./rows.ts";
 import { businessOf, imageAddress, ownCurrency } from "./settings.ts";
+
+const GONE = {
+  invoices: "This invoice is no longer there.",
+  quotes: "This quote is no longer there.",
+};
+
+export function documentById<Row extends DocumentFields>(
+  db: Db,
+  table: keyof typeof GONE,
+  id: string,
+): Row {
+  const row = db.get(`SELECT * FROM ${table} WHERE id = ? AND deleted_at IS NULL`, id);
+  if (!row) throw refuse("NOT_FOUND", GONE[table]);
+  return readRow(row);
+}
 
 type Draft = BilledTo &
   Content &

@@ -172,7 +172,8 @@ function paymentRoutes(app: App): void {
       }),
     );
     const payment = paymentById(account, id);
-    const { receipt_number, receipt_error } = payment;
+    const { receipt_number } = payment;
+    const receipt_error = send_receipt ? "Halvery can't mail receipts yet." : null;
     return c.json({
       payment: { ...shownPayment(payment), receipt_number, receipt_error },
     } satisfies PaymentReply);

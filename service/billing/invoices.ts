@@ -9,20 +9,12 @@ import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";
 import { holdTime, releaseTime } from "./billed-time.ts";
 import { customerOf } from "./customers.ts";
-import { draftFields, issuedFields, readDraft, shownDocument } from "./documents.ts";
+import { documentById, draftFields, issuedFields, readDraft, shownDocument } from "./documents.ts";
 import type { InvoiceBody } from "./payload.ts";
 import { reckon } from "./reckoning.ts";
-import { columnsFor, type InvoiceRow, type Line, readRow } from "./rows.ts";
+import { columnsFor, type InvoiceRow, type Line } from "./rows.ts";
 
-export function invoiceById(db: Db, id: string): InvoiceRow {
-  return readRow(rawInvoice(db, id));
-}
-
-function rawInvoice(db: Db, id: string): object {
-  const row = db.get("SELECT * FROM invoices WHERE id = ? AND deleted_at IS NULL", id);
-  if (!row) throw refuse("NOT_FOUND", "This invoice is no longer there.");
-  return row;
-}
+export const invoiceById = (db: Db, id: string): InvoiceRow => documentById(db, "invoices", id);
 
 export const shownInvoice = (db: Db, id: string): Invoice => invoiceOf(db, invoiceById(db, id));
 
@@ -48,15 +40,14 @@ export function createInvoice(tx: Tx, body: InvoiceBody): string {
 }
 
 export function updateInvoice(tx: Tx, id: string, body: InvoiceBody): void {
-  const before = rawInvoice(tx, id);
-  const { status, updated_at } = before as InvoiceRow;
-  if (status !== "draft") throw isIssued();
+  const before = invoiceById(tx, id);
+  if (before.status !== "draft") throw isIssued();
   const draft = fieldsOf(tx, body);
-  const changes = changesOf(before, columnsFor(draft));
+  const changes = changesOf(columnsFor(before), columnsFor(draft));
   if (!changes) return;
-  if (body.updated_at && body.updated_at !== updated_at) {
+  if (body.updated_at && body.updated_at !== before.updated_at) {
     throw refuse("CHANGED", "Somebody else has changed this draft in the meantime.", {
-      present: invoiceOf(tx, readRow(before)),
+      present: invoiceOf(tx, before),
     });
   }
   update(tx, "invoices", id, changes);

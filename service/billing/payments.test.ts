@@ -1,5 +1,9 @@
 import { expect, test } from "vitest";
-import { recordPayment } from "./payments.ts";
+import { insert } from "../store/account.ts";
+import { documentById, draftFields, readDraft } from "./documents.ts";
+import { invoiceBody } from "./payload.ts";
+import { recordDeposit, recordPayment, takeDeposits } from "./payments.ts";
+import { columnsFor, type QuoteRow } from "./rows.ts";
 import { billingAccount, line } from "./testing.ts";
 
 test.each([
@@ -89,4 +93,22 @@ test.each(["0", "-5", "1.234,5", "abc", ""])("the payment %j is refused", async 
   const { id } = await issued();
   expect(await pay(id, amount)).toMatchObject({ status: 400, body: { field: "amount" } });
   expect((await ledger(id)).payments).toEqual([]);
+});
+
+test("a quote's deposit counts on the invoice made of it, and waits for the next when that draft goes", async () => {
+  const { account, call, payload, draft, invoice } = await billingAccount();
+  const body = invoiceBody.parse(payload());
+  const quote = account.write((tx) => {
+    const fields = { ...draftFields(tx, readDraft(tx, body)), valid_until: "2027-04-01" };
+    const id = insert(tx, "quotes", columnsFor(fields));
+    return documentById<QuoteRow>(tx, "quotes", id);
+  });
+  const card = { method: "card", amount_minor: 2500, outside_id: "cs_1" } as const;
+  account.write((tx) => recordDeposit(tx, quote, card));
+  for (const { id } of [await draft(), await draft()]) {
+    account.write((tx) => takeDeposits(tx, quote.id, id));
+    account.write((tx) => recordDeposit(tx, quote, card));
+    expect(await invoice(id)).toMatchObject({ status: "draft", balance: { display: "75.00" } });
+    await call("DELETE", `/invoices/${id}`);
+  }
 });

@@ -11,6 +11,7 @@ import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";
 import { accountDay } from "./days.ts";
 import { aboutInvoice, invoiceById, settle } from "./invoices.ts";
+import type { QuoteRow } from "./rows.ts";
 
 export interface PaymentRow {
   id: string;
@@ -37,8 +38,11 @@ export interface NewPayment {
   received_at?: string;
   /** Its name at whoever took the money. Told again under the same one, it is the payment that is there already. */
   outside_id?: string;
+  /** The payment that a refund gives back. */
   refunded_id?: string;
   credit_note_id?: string;
+  /** Whose deposit it is. */
+  quote_id?: string;
 }
 
 /**
@@ -46,17 +50,10 @@ export interface NewPayment {
  * users enter payments asks `assertPayable` first.
  */
 export function recordPayment(tx: Tx, invoiceId: string, payment: NewPayment): PaymentRow {
-  const known = payment.outside_id && paymentByOutsideId(tx, payment.outside_id);
+  const known = knownPayment(tx, payment);
   if (known) return known;
   const { currency } = invoiceById(tx, invoiceId);
-  const received_at = payment.received_at ?? accountDay(tx);
-  const id = insert(tx, "invoice_payments", {
-    ...payment,
-    invoice_id: invoiceId,
-    received_at,
-    currency,
-  });
-  const row = paymentById(tx, id);
+  const row = addEntry(tx, { invoice_id: invoiceId, currency }, payment);
   const invoice = settle(tx, invoiceId);
   if (row.method === "credit_note") return row;
 
@@ -84,6 +81,34 @@ export function recordPayment(tx: Tx, invoiceId: string, payment: NewPayment): P
   return row;
 }
 
+/** What a customer pays on accepting a quote. It counts on the invoice that is made of it, also when it arrives later. */
+export function recordDeposit(
+  tx: Tx,
+  { id, currency, converted_invoice_id }: QuoteRow,
+  payment: NewPayment,
+): PaymentRow {
+  const known = knownPayment(tx, payment);
+  if (known) return known;
+  return converted_invoice_id
+    ? recordPayment(tx, converted_invoice_id, { ...payment, quote_id: id })
+    : addEntry(tx, { quote_id: id, currency }, payment);
+}
+
+/** To be called when an invoice is made of a quote. */
+export function takeDeposits(tx: Tx, quoteId: string, invoiceId: string): void {
+  tx.run("UPDATE invoice_payments SET invoice_id = ? WHERE quote_id = ?", invoiceId, quoteId);
+  settle(tx, invoiceId);
+}
+
+function addEntry(
+  tx: Tx,
+  on: { invoice_id?: string; quote_id?: string; currency: string },
+  payment: NewPayment,
+): PaymentRow {
+  const received_at = payment.received_at ?? accountDay(tx);
+  return paymentById(tx, insert(tx, "invoice_payments", { ...payment, ...on, received_at }));
+}
+
 export function assertPayable(db: Db, invoiceId: string): void {
   const { status } = invoiceById(db, invoiceId);
   if (status === "draft")
@@ -92,8 +117,8 @@ export function assertPayable(db: Db, invoiceId: string): void {
     throw refuse("CONFLICT", "This invoice is void. Nothing can be paid on it.");
 }
 
-const paymentByOutsideId = (db: Db, outsideId: string): PaymentRow | undefined =>
-  db.get("SELECT * FROM invoice_payments WHERE outside_id = ?", outsideId);
+const knownPayment = (db: Db, { outside_id }: NewPayment): PaymentRow | undefined =>
+  db.get("SELECT * FROM invoice_payments WHERE outside_id = ?", outside_id);
 
 export function paymentById(db: Db, id: string): PaymentRow {
   const row = db.get<PaymentRow>(

@@ -91,6 +91,11 @@ export function repeatInvoices(account: Account): void {
   }
 }
 
+/** Days after which nobody expects an invoice any more. A wrong clock must not bill customers for years either. */
+const LONGEST_SLEEP = 31;
+const FORGOTTEN =
+  "Its day was long over when Halvery could make this one. Look through the draft, and send it yourself.";
+
 /** Answers whether another date is due. */
 function runSchedule(tx: Tx, id: string): boolean {
   const row = tx.get<ScheduleRow>(`${LIVING} id = ?`, id);
@@ -99,12 +104,14 @@ function runSchedule(tx: Tx, id: string): boolean {
   const source = invoiceById(tx, row.invoice_id);
   const by = { kind: "schedule", id, name: `Repeats ${source.number ?? "a draft"}` } as const;
   const made = copyInvoice({ ...tx, by }, source, today);
-  if (row.is_sent) {
+  const isForgotten = addDays(row.next_run_date, LONGEST_SLEEP) < today;
+  if (row.is_sent && !isForgotten) {
     issueInvoice({ ...tx, by }, made);
     sendLater(tx, made, by);
   }
   const next_run_date = dateAfter(row.first_date, row.frequency, row.next_run_date);
-  const last = { last_invoice_id: made, last_error: null, last_run_date: row.next_run_date };
+  const last_error = row.is_sent && isForgotten ? FORGOTTEN : null;
+  const last = { last_invoice_id: made, last_error, last_run_date: row.next_run_date };
   update(tx, "invoice_schedules", id, { ...last, next_run_date });
   const isOver = row.end_date !== null && next_run_date > row.end_date;
   if (isOver) softDelete(tx, "invoice_schedules", id);
