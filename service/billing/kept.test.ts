@@ -1,0 +1,59 @@
+/** What becomes of money when records are merged, purged, reset, or come back with a backup. */
+import { expect, test } from "vitest";
+import type { Invoice, InvoiceReply, InvoicesReply } from "../../domain/api/billing/invoices.ts";
+import { billingAccount, line } from "./testing.ts";
+
+test("a backup brings invoices back to the cent, also to another account, whose numbers go on", async () => {
+  const { service, call, contact, issued, pay, invoice, credit } = await billingAccount();
+  const taxes = [{ id: "t1", name: "GST", rate: "5" }];
+  const { id } = await issued({ taxes, lines: [line({ tax_ids: ["t1"] })] });
+  await call("POST", "/billing-profiles", { contact_id: contact, tax_exempt: true });
+  await pay(id, "40");
+  await credit(id, "10", { tax_ids: ["t1"] });
+  await issued();
+  const data = (await call("GET", "/backup/export")).body;
+
+  const other = await service.signUp();
+  const body = { data, mode: "replace", password: "correct horse" };
+  expect((await other.call("POST", "/backup/restore", body)).body).toMatchObject({ failed: 0 });
+  const back = (await other.call<InvoiceReply>("GET", `/invoices/${id}`)).body.invoice;
+  expect(back).toEqual(await invoice(id));
+  expect((await other.call("GET", `/invoices/${id}/payments`)).body).toEqual(
+    (await call("GET", `/invoices/${id}/payments`)).body,
+  );
+
+  // An older backup doesn't bring numbers back that were given out since.
+  await issued();
+  await call("POST", "/backup/restore", body);
+  expect((await issued()).number).toBe("INV-0004");
+});
+
+test("a backup whose invoices can't be read is refused as a whole", async () => {
+  const { call, issued, list } = await billingAccount();
+  await issued();
+  const { body: backup } = await call<{ tables: { invoices: Record<string, string>[] } }>(
+    "GET",
+    "/backup/export",
+  );
+  const [row] = backup.tables.invoices;
+  backup.tables.invoices = [{ ...row, lines: '[{"name":1}]' }];
+  const body = { data: backup, mode: "replace", password: "correct horse" };
+  expect(await call("POST", "/backup/restore", body)).toMatchObject({
+    status: 400,
+    body: { message: expect.stringContaining("lines is not a list of lines") },
+  });
+  expect((await list()).total).toBe(1);
+});
+
+test("invoices follow a merged customer, and outlive one that is gone for good", async () => {
+  const { service, call, contact, issued, invoice } = await billingAccount();
+  const { id, customer_name } = await issued();
+  const made = await call<{ contact: { id: string } }>("POST", "/contacts", { first_name: "Bo" });
+  const kept = made.body.contact.id;
+  await call("POST", "/contacts/merge", { keep_id: kept, merge_ids: [contact] });
+  const { body } = await call<InvoicesReply>("GET", `/invoices?contact_id=${kept}`);
+  expect(body.invoices.map((one: Invoice) => one.id)).toEqual([id]);
+  await call("DELETE", `/contacts/${kept}`);
+  await service.passDays(33);
+  expect(await invoice(id)).toMatchObject({ contact_id: null, customer_name });
+});
