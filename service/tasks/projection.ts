@@ -11,8 +11,9 @@ interface Window {
   contact_id?: string;
   company_id?: string;
   deal_id?: string;
-  /** Of one series. */
+  /** Of one series, or of those of a name. */
   root_id?: string;
+  title?: string;
 }
 
 interface StretchRow extends Omit<Stretch, "skipped"> {
@@ -57,7 +58,7 @@ export function projectDates(db: Db, window: Window): ProjectedOccurrence[] {
 }
 
 function stretchesIn(db: Db, window: Window, first: string, last: string): StretchRow[] {
-  const links = (["contact_id", "company_id", "deal_id", "root_id"] as const).filter(
+  const links = (["contact_id", "company_id", "deal_id", "root_id", "title"] as const).filter(
     (name) => window[name],
   );
   return db.all<StretchRow>(

@@ -32,8 +32,8 @@ const SERIES_AHEAD = 90 * DAY;
 export const entryName = ({ id, recurrence_root: root, series_date: date }: Own): string =>
   root && date ? `${root}_${date}` : id;
 
-/** Whatever has a date in the window. */
-export function ownEntries(db: Db, { from, to }: Window): OwnEntry[] {
+/** Whatever has a date in the window; of series, those of a name will do where one is looked for. */
+export function ownEntries(db: Db, { from, to }: Window, title?: string): OwnEntry[] {
   const zone = accountZone(db);
   const stored = db.all<Own>(
     `SELECT * FROM tasks t WHERE deleted_at IS NULL AND due_at >= ? AND due_at < ? AND NOT ${STANDS_THERE}`,
@@ -42,7 +42,7 @@ export function ownEntries(db: Db, { from, to }: Window): OwnEntry[] {
   );
   const end = new Date(Math.min(Date.parse(to), Date.parse(from) + SERIES_AHEAD)).toISOString();
   // The id of such a date is its name already.
-  const projected: Own[] = projectDates(db, { from, to: end });
+  const projected: Own[] = projectDates(db, { from, to: end, title });
   return [...stored, ...projected].map((one) => ownEntry(one, zone));
 }
 

@@ -19,7 +19,7 @@ export function equalEntry(
   start: string,
 ): OwnEntry | undefined {
   const to = new Date(Date.parse(start) + (event.isAllDay ? DAY : MINUTE)).toISOString();
-  const near = ownEntries(tx, { from: start, to });
+  const near = ownEntries(tx, { from: start, to }, event.title);
   // A copy that was made from here finds its own entry, whatever has changed since.
   if (near.some(({ name }) => tokenFor(tx.userId, name) === event.token)) return undefined;
   return near.find(
