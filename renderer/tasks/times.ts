@@ -64,6 +64,7 @@ export const endLabel = (start: Time, end: Time): string =>
   wallLength(start, end) < DAY ? clockTime(end) : dateInWords(end, DAY_AND_TIME);
 
 const DAY = 86_400_000;
+const SHORTEST_DAY = 23 * 3_600_000;
 const DAY_AND_TIME = {
   month: "short",
   day: "numeric",
@@ -129,7 +130,9 @@ export function groupTasksByDay(
 /** Where something takes a day or more: the last one on which it stands, too. A night's end belongs to its evening. */
 export function lastDayShown(task: Pick<Task, "due_at" | "end_at">): Date | null {
   const { due_at, end_at } = task;
-  if (!due_at || !end_at || isAllDayTask(task)) return lastDayOf(task);
+  // Nearly all are shorter, and telling days costs more than that.
+  if (!due_at || !end_at || Date.parse(end_at) - Date.parse(due_at) < SHORTEST_DAY) return null;
+  if (isAllDayTask(task)) return lastDayOf(task);
   return wallLength(due_at, end_at) < DAY ? null : startOfDay(Date.parse(end_at) - 1);
 }
 
