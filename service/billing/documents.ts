@@ -44,6 +44,7 @@ type Draft = BilledTo &
 export function draftFields<Fields extends Draft>(tx: Tx, draft: Fields) {
   const customer = customerOf(tx, draft);
   return {
+    ...draft,
     ...reckon(draft, customer?.is_tax_exempt ?? false),
     customer: printed(customer),
     searchable_text: foldText(customer?.name),
@@ -83,22 +84,17 @@ export function issuedFields(tx: Tx, series: Series, draft: DocumentFields) {
   const customer = present ? printed(present) : draft.customer;
   if (!customer.name) throw refuse("CONFLICT", "Choose a customer before you issue this.");
   if (draft.lines.length === 0) throw refuse("CONFLICT", "Add a line before you issue this.");
-  const { subtotal_minor, tax_minor, total_minor, taxed, lines } = present
-    ? reckon(draft, present.is_tax_exempt)
-    : draft;
-  if (total_minor < 0) {
+  // Of a customer who was deleted, the draft says the last that is known.
+  const sums = present && reckon(draft, present.is_tax_exempt);
+  if ((sums ?? draft).total_minor < 0) {
     throw refuse("CONFLICT", "This comes to less than nothing. Give money back by a credit note.");
   }
   const number = takeNumber(tx, series);
   return {
+    ...sums,
     number,
     customer,
     business: businessOf(tx),
-    lines,
-    subtotal_minor,
-    tax_minor,
-    total_minor,
-    taxed,
     searchable_text: foldText(number, customer.name),
   };
 }

@@ -15,8 +15,7 @@ export function reckonDrafts(tx: Tx, { contact_id, company_id }: BilledTo): void
       company_id,
     );
     for (const draft of drafts.map((row) => readRow<DocumentFields>(row))) {
-      const { tax_minor, total_minor, taxed } = reckon(draft, isExempt);
-      const columns = Object.entries(columnsFor({ tax_minor, total_minor, taxed }));
+      const columns = Object.entries(columnsFor(reckon(draft, isExempt)));
       // Who has it open just now has changed the same: `updated_at` stays.
       tx.run(
         `UPDATE ${table} SET ${columns.map(([name]) => `${name} = ?`).join(", ")} WHERE id = ?`,

@@ -129,3 +129,27 @@ test("of two who have the same draft open, the second one hears of it", async ()
   // The first one's reply was lost.
   expect((await save("Mine")).status).toBe(200);
 });
+
+test("log and listeners hear of an invoice under its customer's name", async () => {
+  const { account, call, contact, issued, pay } = await billingAccount();
+  const { id } = await issued();
+  await pay(id, "100");
+  await call("DELETE", `/invoices/${id}?confirm_paid=true`);
+  const log = account.all(
+    `SELECT action, metadata ->> 'contact_id' AS contact, metadata ->> 'number' AS number
+     FROM activity WHERE entity_type = 'invoice' ORDER BY rowid`,
+  );
+  const about = { contact, number: "INV-0001" };
+  expect(log).toEqual([
+    { action: "invoice_issued", ...about },
+    { action: "payment_recorded", ...about },
+    { action: "invoice_voided", ...about },
+  ]);
+  const told = account.all("SELECT name FROM events WHERE entity_id = ? ORDER BY rowid", id);
+  expect(told.map(({ name }) => name)).toEqual([
+    "invoice.issued",
+    "invoice.paid",
+    "payment.recorded",
+    "invoice.voided",
+  ]);
+});

@@ -58,12 +58,7 @@ export function updateInvoice(tx: Tx, id: string, body: InvoiceBody): void {
 export function changeLines(tx: Tx, { id, ...draft }: InvoiceRow, lines: Line[]): void {
   if (draft.status !== "draft") throw isIssued();
   const isExempt = customerOf(tx, draft)?.is_tax_exempt ?? false;
-  const { subtotal_minor, tax_minor, total_minor, taxed, ...content } = reckon(
-    { ...draft, lines },
-    isExempt,
-  );
-  const sums = { subtotal_minor, tax_minor, total_minor, taxed };
-  update(tx, "invoices", id, columnsFor({ lines: content.lines, ...sums }));
+  update(tx, "invoices", id, columnsFor(reckon({ ...draft, lines }, isExempt)));
   holdTime(tx, id, lines);
 }
 

@@ -5,7 +5,7 @@ import { refuse } from "../refusal.ts";
 import type { Content, Line, Sums, Tax, Taxed } from "./rows.ts";
 
 /** Customers who are exempt keep their taxes on the document, and are charged none. */
-export function reckon<C extends Content>(content: C, isExempt: boolean): C & Sums {
+export function reckon(content: Content, isExempt: boolean): Sums {
   const { currency, charges } = content;
   const text = (minor: number) => fromMinorPreview(minor, currency);
   const taxesIn = (ids: string[]) =>
@@ -38,7 +38,6 @@ export function reckon<C extends Content>(content: C, isExempt: boolean): C & Su
     ...added.map(({ taxes }, i) => ({ taxes, amount: charges[i]?.amount ?? 0 })),
   ];
   return {
-    ...content,
     lines: content.lines.map((line, i): Line => ({ ...line, net: nets[i] as number })),
     subtotal_minor: totals.subtotalMinor,
     tax_minor: totals.taxMinor,

@@ -77,6 +77,8 @@ export interface Content {
 
 /** What that comes to. */
 export interface Sums {
+  /** With their `net`. */
+  lines: Line[];
   subtotal_minor: number;
   tax_minor: number;
   total_minor: number;
