@@ -144,6 +144,33 @@ test("in a long column few cards are drawn, the arrow keys reach all, and a drop
   await expect.poll(() => page.evaluate("document.activeElement.dataset.card")).toBe("d1");
 });
 
+test("Back closes a deal's drawer and leaves the board as it was", async () => {
+  const { page, card } = await openBoard(() => null);
+  await page.getByLabel("Search deals").fill("ward");
+  await card.click();
+  const drawer = page.getByRole("dialog", { name: wardrobe.title });
+  await drawer.waitFor();
+  await page.goBack();
+  await drawer.waitFor({ state: "hidden" });
+  expect(await page.getByLabel("Search deals").inputValue()).toBe("ward");
+  // Closed by itself, it leaves nothing that Back would open again.
+  await card.click();
+  await drawer.getByRole("button", { name: "Close" }).click();
+  await drawer.waitFor({ state: "hidden" });
+  await page.goBack();
+  await expect.poll(() => page.evaluate("location.hash")).not.toContain("deals");
+});
+
+test("in a narrow window the keyboard scrolls the figures", async () => {
+  const { page } = await openBoard(() => null);
+  await page.setViewportSize({ width: 620, height: 600 });
+  await page.getByRole("button", { name: "Pipeline: Shop" }).focus();
+  await page.keyboard.press("Tab");
+  for (let i = 0; i < 20; i++) await page.keyboard.press("ArrowRight");
+  const last = page.getByLabel("Figures").getByText("Avg. cycle");
+  await expect.poll(async () => (await last.boundingBox())?.x).toBeLessThan(560);
+});
+
 test("a deal stays in its drawer on the way to another pipeline, and Escape keeps what was typed", async () => {
   const stored: unknown[] = [];
   const moved = { ...wardrobe, stage_id: "s4", stage_name: "Callback" };

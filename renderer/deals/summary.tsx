@@ -28,26 +28,33 @@ export function SummaryStrip(props: SummaryStripProps) {
     <section
       aria-label="Figures"
       className={classes(
-        "flex h-10 shrink-0 items-center gap-4.5 overflow-x-auto whitespace-nowrap border-line border-t px-(--content-inset) [scrollbar-width:none] [&>*+*]:border-edge [&>*+*]:border-l [&>*+*]:pl-4.5",
+        "flex h-10 shrink-0 items-center gap-4.5 whitespace-nowrap border-line border-t px-(--content-inset)",
         loading && "*:invisible",
       )}
     >
       {pipeline && pipelines.length > 1 && (
-        <span className="flex gap-2">
+        <span className="flex shrink-0 gap-2 border-edge border-r pr-4.5">
           <span className="text-second">Pipeline</span>
           <PipelineChoice pipelines={pipelines} value={pipeline} onChange={onPipeline} />
         </span>
       )}
-      <SummaryStat label="Open" value={formatCents(worthOf(shown.filter(isOpen)))} />
-      {weighted !== null && (
+      {/* Without buttons of its own: the browser lets the keyboard scroll it where the window is too narrow. */}
+      <div className="flex gap-4.5 overflow-x-auto [scrollbar-width:none] [&>*+*]:border-edge [&>*+*]:border-l [&>*+*]:pl-4.5">
+        <SummaryStat label="Open" value={formatCents(worthOf(shown.filter(isOpen)))} />
+        {weighted !== null && (
+          <SummaryStat
+            label="Weighted"
+            value={formatCents(weighted)}
+            title="Each open deal's value times its stage's chance of winning (set in Settings → Deal stages)"
+          />
+        )}
         <SummaryStat
-          label="Weighted"
-          value={formatCents(weighted)}
-          title="Each open deal's value times its stage's chance of winning (set in Settings → Deal stages)"
+          label="Won this month"
+          value={formatCents(wonThisMonth(deals))}
+          tone="success"
         />
-      )}
-      <SummaryStat label="Won this month" value={formatCents(wonThisMonth(deals))} tone="success" />
-      <SummaryStat label="Avg. cycle" value={averageCycle(deals)} />
+        <SummaryStat label="Avg. cycle" value={averageCycle(deals)} />
+      </div>
     </section>
   );
 }

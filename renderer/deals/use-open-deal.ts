@@ -1,25 +1,27 @@
-/** The deal in the drawer: the one that was opened last, on the page or by its own address. */
-import { useCallback, useState } from "react";
-import { useNavigate, useParams } from "react-router";
+/** The deal in the drawer is the one that the address names: so Back closes it, and a link leads to it. */
+import { useCallback, useRef } from "react";
+import { useLocation, useNavigate, useParams } from "react-router";
 import type { Deal } from "../../domain/api/deals.ts";
 
 /** Of all pipelines: a link leads to its deal wherever that is, and a deal stays open while it goes to another one. */
 export function useOpenDeal(deals: readonly Deal[]) {
-  const { id: routeId } = useParams();
+  const { id: openId } = useParams();
+  const { search, state } = useLocation();
   const navigate = useNavigate();
-  const [followed, setFollowed] = useState(routeId);
-  const [openId, setOpenId] = useState(routeId);
-  if (followed !== routeId) {
-    setFollowed(routeId);
-    setOpenId(routeId);
-  }
-  const open = useCallback(({ id }: Deal) => setOpenId(id), []);
+  // The cards stay as they are while the address changes.
+  const latest = useRef({ search, openId });
+  latest.current = { search, openId };
+  const open = useCallback(
+    ({ id }: Deal) => {
+      const { search, openId } = latest.current;
+      if (id === openId) return;
+      navigate(`/deals/${id}${search}`, { state: { own: true, fromBoard: true } });
+    },
+    [navigate],
+  );
   return {
     openDeal: deals.find(({ id }) => id === openId),
     open,
-    close() {
-      setOpenId(undefined);
-      if (routeId) navigate("/deals", { replace: true });
-    },
+    close: () => (state?.fromBoard ? navigate(-1) : navigate("/deals", { replace: true })),
   };
 }

@@ -1,6 +1,7 @@
 /** One deal beside the board: where it stands, whom it is for, and what was said and done. */
 import { useReducer } from "react";
 import type { Deal, DealStageRecord, PipelineRecord } from "../../../domain/api/deals.ts";
+import type { Note } from "../../../domain/api/tasks.ts";
 import { apiClient } from "../../api/client.ts";
 import { CustomFieldsPanel } from "../../records/details/custom-fields.tsx";
 import { withCustomFieldValues } from "../../records/own-fields.ts";
@@ -10,6 +11,7 @@ import { shortDate } from "../../records/panels/dates.ts";
 import { NotesPanel } from "../../records/panels/notes-panel.tsx";
 import { useNotes } from "../../records/panels/use-notes.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
+import { formatDateText } from "../../ui/dates.ts";
 import { formatCents } from "../../ui/money.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import type { DealChange } from "../use-pipeline-deals.ts";
@@ -109,6 +111,10 @@ const Figure = ({ label, value }: { label: string; value: string }) => (
   </div>
 );
 
+/** "Mar 4, 3:07pm · edited": what was agreed when matters while a deal is open. */
+const timeOf = ({ created_at, updated_at }: Note) =>
+  formatDateText(created_at, "MMM d, h:mmaaa") + (updated_at === created_at ? "" : " · edited");
+
 interface DealHistoryProps {
   id: string;
   /** Another one whenever something may have happened. */
@@ -132,7 +138,7 @@ function DealHistory({ id, state, onChange }: DealHistoryProps) {
         ) : load.state === "loading" ? (
           <p className="text-muted">Loading…</p>
         ) : (
-          <NotesPanel notes={notes} />
+          <NotesPanel notes={notes} when={timeOf} />
         )}
       </section>
       <DealActivity id={id} state={state} />

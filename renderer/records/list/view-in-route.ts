@@ -48,10 +48,11 @@ export function useViewInRoute<F extends RecordFilter>(options: ViewInRouteOptio
   const activeId = query.get("view");
   const go = (next: Record<string, string>) => setQuery(next, OWN_CHANGE);
 
-  const shownKey = useRef(location.key);
+  /** Back to where the page has been since it was opened changes no filter. */
+  const shownKeys = useRef(new Set([location.key]));
   useEffect(() => {
-    const isOutside = shownKey.current !== location.key && location.state?.own !== true;
-    shownKey.current = location.key;
+    const isOutside = !shownKeys.current.has(location.key) && location.state?.own !== true;
+    shownKeys.current.add(location.key);
     if (activeId) {
       const view = activeId === applied ? undefined : views.find(({ id }) => id === activeId);
       if (view) set({ filter: read(parseViewFilter(view)), applied: activeId });

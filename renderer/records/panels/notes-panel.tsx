@@ -1,5 +1,6 @@
 /** The notes of a record, the newest first, under the box for a new one. */
 import type { Ref } from "react";
+import type { Note } from "../../../domain/api/tasks.ts";
 import { PanelEmpty } from "../page/panel.tsx";
 import { NoteCard, NoteComposer } from "../timeline/notes.tsx";
 import { noteDateLabel } from "./dates.ts";
@@ -8,9 +9,13 @@ import type { Notes } from "./use-notes.ts";
 interface NotesPanelProps {
   notes: Notes;
   composerRef?: Ref<HTMLTextAreaElement>;
+  /** What a note tells of its time. */
+  when?: (note: Note) => string;
 }
 
-export function NotesPanel({ notes, composerRef }: NotesPanelProps) {
+const dayOf = ({ created_at }: Note) => noteDateLabel(created_at);
+
+export function NotesPanel({ notes, composerRef, when = dayOf }: NotesPanelProps) {
   const { list, text, setText, saving, add, edit, remove } = notes;
   return (
     <div className="flex flex-col gap-3">
@@ -24,14 +29,14 @@ export function NotesPanel({ notes, composerRef }: NotesPanelProps) {
       {list.length === 0 && (
         <PanelEmpty>No notes yet. What was agreed on the last call goes here.</PanelEmpty>
       )}
-      {list.map(({ id, body, created_at }) => (
+      {list.map((note) => (
         <NoteCard
-          key={id}
-          id={id}
-          body={body}
-          when={noteDateLabel(created_at)}
-          onSave={(next) => edit(id, next)}
-          onDelete={() => remove(id)}
+          key={note.id}
+          id={note.id}
+          body={note.body}
+          when={when(note)}
+          onSave={(next) => edit(note.id, next)}
+          onDelete={() => remove(note.id)}
         />
       ))}
     </div>
