@@ -2,7 +2,6 @@
 import type { Contact } from "../../domain/api/contacts.ts";
 import { splitFullName } from "../../domain/names.ts";
 import { apiClient } from "../api/client.ts";
-import { avatarColorFor } from "../ui/names.ts";
 import { contactFullName } from "./contact-name.ts";
 import type { PickedRecord } from "./record-picker.tsx";
 
@@ -49,7 +48,6 @@ export async function madeContact(
   const { id } = await apiClient.contacts.create({
     first_name: first_name ?? picked.name,
     last_name,
-    avatar_color: avatarColorFor(picked.name),
     company_id: company?.id ?? null,
   });
   return { id, name: picked.name };

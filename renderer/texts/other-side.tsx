@@ -9,7 +9,6 @@ export const OtherSide = ({ thread }: { thread: SmsThread }) =>
       contactId={thread.contact_id}
       firstName={thread.first_name ?? "?"}
       lastName={thread.last_name}
-      color={thread.avatar_color}
     />
   ) : (
     <NumberAvatar size={36} />

@@ -45,7 +45,6 @@ function Person({ contactId }: { contactId: string }) {
           contactId={contactId}
           firstName={contact?.first_name ?? "?"}
           lastName={contact?.last_name}
-          color={contact?.avatar_color}
         />
         <div className="min-w-0">
           <div className="truncate font-semibold">{contact ? contactFullName(contact) : "…"}</div>

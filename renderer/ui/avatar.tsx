@@ -8,8 +8,7 @@ const SIZES = { sm: 22, md: 28, lg: 56 };
 
 export interface AvatarProps {
   initials?: string;
-  color?: string | null;
-  /** The text that the colour is chosen from, where no colour is given. */
+  /** The whole name, from which the colour is chosen, where no first and last name are given. */
   seed?: string;
   size?: number | keyof typeof SIZES;
   shape?: "circle" | "square";
@@ -22,11 +21,11 @@ export interface AvatarProps {
 }
 
 export function Avatar(props: AvatarProps) {
-  const { initials, color, size = 32, firstName, lastName, className } = props;
+  const { initials, size = 32, firstName, lastName, className } = props;
   const photo = useContactPhoto(props.contactId);
   const text = initials ?? (firstName ? nameInitials(firstName, lastName) : "");
-  const seed = props.seed ?? (firstName ? `${firstName} ${lastName ?? ""}` : "");
-  const fill = color || (seed && avatarColorFor(seed));
+  const name = props.seed ?? `${firstName ?? ""} ${lastName ?? ""}`;
+  const fill = name.trim() && avatarColorFor(name.trim());
   const edge = typeof size === "number" ? size : SIZES[size];
   const square = props.square || props.shape === "square";
   return (

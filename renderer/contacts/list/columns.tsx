@@ -101,16 +101,10 @@ export const contactColumns = (customFields: readonly CustomField[]): TableColum
 ];
 
 export function ContactNameCell({ contact }: { contact: Contact }) {
-  const { id, first_name, last_name, avatar_color, unsubscribed_channels: optedOut } = contact;
+  const { id, first_name, last_name, unsubscribed_channels: optedOut } = contact;
   return (
     <span className="flex items-center gap-2">
-      <Avatar
-        size="md"
-        firstName={first_name}
-        lastName={last_name}
-        color={avatar_color}
-        contactId={id}
-      />
+      <Avatar size="md" firstName={first_name} lastName={last_name} contactId={id} />
       <Link to={`/contacts/${id}`} {...FROM_LIST} className="truncate">
         {contactFullName(contact)}
       </Link>

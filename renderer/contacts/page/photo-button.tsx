@@ -14,7 +14,7 @@ import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { Menu } from "../../ui/menu.tsx";
 
 export function ContactPhotoButton({ contact }: { contact: Contact }) {
-  const { id, first_name, last_name, email, avatar_color } = contact;
+  const { id, first_name, last_name, email } = contact;
   const hasPhoto = useContactPhotoFileId(id) !== null;
   const [busy, setBusy] = useState(false);
   const picker = useRef<HTMLInputElement>(null);
@@ -42,13 +42,7 @@ export function ContactPhotoButton({ contact }: { contact: Contact }) {
       onClick={hasPhoto ? undefined : pick}
       className="group relative shrink-0 rounded-full"
     >
-      <Avatar
-        size="lg"
-        contactId={id}
-        firstName={first_name || email}
-        lastName={last_name}
-        color={avatar_color}
-      />
+      <Avatar size="lg" contactId={id} firstName={first_name || email} lastName={last_name} />
       <span
         className={classes(
           "absolute inset-0 flex items-center justify-center rounded-full bg-black/45 text-white opacity-0 group-hover:opacity-100 group-focus-visible:opacity-100",

@@ -75,7 +75,7 @@ export function NeedsReplyCard({ home }: CardProps) {
 }
 
 function Reply({ reply }: { reply: WaitingReply }) {
-  const { kind, thread, what, at, avatar_color } = reply;
+  const { kind, thread, what, at } = reply;
   const who = reply.who ?? "Someone";
   const Icon = kind === "sms" ? MessageCircle : Mail;
   return (
@@ -85,7 +85,7 @@ function Reply({ reply }: { reply: WaitingReply }) {
         className="flex gap-3 py-2 [a&]:hover:bg-quiet"
       >
         {/\p{L}/u.test(who) ? (
-          <Avatar size={28} initials={nameInitials(who)} color={avatar_color} seed={who} />
+          <Avatar size={28} initials={nameInitials(who)} seed={who} />
         ) : (
           <NumberAvatar size={28} />
         )}

@@ -11,7 +11,7 @@ export function LinkedContact({ id }: { id: string }) {
   const load = useLoad(() => apiClient.contacts.get(id), [id]);
   const contact = load.state === "there" ? load.value : null;
   if (!contact) return null;
-  const { first_name, last_name, avatar_color, company_name, email } = contact;
+  const { first_name, last_name, company_name, email } = contact;
   return (
     <section>
       <SectionLabel>Linked contact</SectionLabel>
@@ -19,13 +19,7 @@ export function LinkedContact({ id }: { id: string }) {
         to={`/contacts/${id}`}
         className="flex items-center gap-3 rounded-md border border-edge px-3 py-2 hover:border-edge-strong hover:bg-quiet"
       >
-        <Avatar
-          size={34}
-          contactId={id}
-          firstName={first_name || email}
-          lastName={last_name}
-          color={avatar_color}
-        />
+        <Avatar size={34} contactId={id} firstName={first_name || email} lastName={last_name} />
         <span className="min-w-0 flex-1">
           <span className="block truncate font-semibold">{contactFullName(contact)}</span>
           <span className="block truncate text-second text-small">

@@ -97,7 +97,6 @@ export function EmailRecipientInput(props: EmailRecipientInputProps) {
             contactId={contact.id}
             firstName={contact.first_name}
             lastName={contact.last_name}
-            color={contact.avatar_color}
           />
           <span className="min-w-0 truncate">{contactFullName(contact)}</span>
           <span className="min-w-0 flex-1 truncate text-muted text-small">{contact.email}</span>

@@ -50,7 +50,7 @@ function Head({ message }: { message: EmailMessage }) {
   const { from_name: name, from_address: address } = message;
   return (
     <>
-      <Avatar size={28} initials={initialsFor(name, address)} seed={address ?? "?"} />
+      <Avatar size={28} initials={initialsFor(name, address)} seed={name || address || "?"} />
       <span className="flex min-w-0 flex-1 items-baseline gap-3">
         <span title={address ?? undefined} className="max-w-full shrink-0 truncate font-semibold">
           {senderName(message)}

@@ -19,7 +19,6 @@ export const RecipientCard = ({ contact, address, children }: RecipientCardProps
         contactId={contact.id}
         firstName={contact.first_name}
         lastName={contact.last_name}
-        color={contact.avatar_color}
       />
       <span className="min-w-0 truncate font-semibold">{contactFullName(contact)}</span>
       <span className="min-w-0 truncate text-muted text-small">{address}</span>

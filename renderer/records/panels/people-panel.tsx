@@ -10,17 +10,11 @@ export function PeoplePanel({ people }: { people: readonly Contact[] }) {
     return <PanelEmpty>Nobody here yet. Add a person and link them to this company.</PanelEmpty>;
   }
   return people.map((person) => {
-    const { id, first_name, last_name, email, position, phone, avatar_color } = person;
+    const { id, first_name, last_name, email, position, phone } = person;
     const details = [position, formatPhone(phone) || email].filter(Boolean).join(" · ");
     return (
       <ListRow key={id} to={`/contacts/${id}`}>
-        <Avatar
-          size={34}
-          contactId={id}
-          firstName={first_name || email}
-          lastName={last_name}
-          color={avatar_color}
-        />
+        <Avatar size={34} contactId={id} firstName={first_name || email} lastName={last_name} />
         <span className="min-w-0 flex-1">
           <span className="block truncate font-medium">{contactFullName(person)}</span>
           {details && <span className="block truncate text-second text-small">{details}</span>}

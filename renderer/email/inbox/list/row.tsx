@@ -91,7 +91,7 @@ export function InboxThreadRow(props: InboxThreadRowProps) {
         isSelected={isSelected}
         onSelect={onSelect}
         initials={initialsFor(from_name, from_address)}
-        seed={from_address || senderName(thread)}
+        seed={from_name || from_address || "?"}
         className={hasSnippet ? "top-2.5" : "inset-y-0 my-auto"}
       />
     </div>
