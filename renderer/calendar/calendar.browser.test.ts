@@ -262,6 +262,24 @@ test("whoever finishes tasks by keyboard goes on with the next one", async () =>
     .toBe("Sweep");
 });
 
+test("what begins at an hour ends at one, also on a later day or at midnight", async () => {
+  const { page, chip, writes } = await openCalendar([
+    entry("a", "Course", "2027-03-10T09:00", "2027-03-10T17:00"),
+  ]);
+  const ends = page.getByLabel("Ends");
+  for (const [typed, shown, end] of [
+    ["Mar 12", "Mar 12, 2027 · 5:00 PM", "2027-03-12T17:00"],
+    ["Mar 11 12am", "Mar 11, 2027 · 12:00 AM", "2027-03-11T00:00"],
+  ] as const) {
+    await chip("Course").first().click();
+    await ends.fill(typed);
+    await ends.press("Enter");
+    expect((await ends.inputValue()).replace(/\s/g, " ")).toBe(shown);
+    await page.getByRole("button", { name: "Save changes" }).click();
+    await expect.poll(() => writes.at(-1)).toEqual({ id: "a", end_at: at(end) });
+  }
+});
+
 test("notes that a colleague has written meanwhile are shown before they are replaced", async () => {
   const visit = entry("a", "Site visit", "2027-03-10T10:15", "2027-03-10T12:15");
   const { page, chip, writes, stored } = await openCalendar([visit]);

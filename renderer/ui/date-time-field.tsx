@@ -4,7 +4,7 @@ import { Calendar } from "lucide-react";
 import { Popover } from "radix-ui";
 import { type FocusEvent, type KeyboardEvent, type RefObject, useRef, useState } from "react";
 import { classes } from "./classes.ts";
-import { atTime, DateTimePickerPanel, focusCalendar } from "./date-time-picker.tsx";
+import { atTime, DateTimePickerPanel, focusCalendar, timeOf } from "./date-time-picker.tsx";
 import { isWholeDay } from "./dates.ts";
 import { TextInput } from "./input.tsx";
 import { FLOAT_CLASS } from "./menu.tsx";
@@ -88,7 +88,9 @@ function PickerField(props: PickerFieldProps) {
   const { anchor, side, findSide } = usePlace(field);
 
   const read = typed ? readTypedDate(typed) : null;
-  const time = dateOnly ? null : (read?.time ?? (needsTime ? "09:00" : null));
+  // Where a day alone isn't enough, the time that stood there goes on to hold.
+  const otherwise = needsTime ? (value ? timeOf(value) : "09:00") : null;
+  const time = dateOnly ? null : (read?.time ?? otherwise);
   const readValue = read && atTime(read.day, time);
   const isAllowed =
     readValue && !(min && readValue < min) && !(max && startOfDay(readValue) > startOfDay(max));
@@ -135,7 +137,7 @@ function PickerField(props: PickerFieldProps) {
           aria-haspopup="dialog"
           aria-expanded={open}
           autoComplete="off"
-          value={typed ?? (value ? pickedDateLabel(value) : "")}
+          value={typed ?? (value ? pickedDateLabel(value, needsTime) : "")}
           onChange={({ target }) => setTyped(target.value)}
           // A press into what is selected would end the selection after the click.
           onPointerDown={({ currentTarget }) => currentTarget.setSelectionRange(0, 0)}
@@ -225,13 +227,13 @@ const dayOf = (key: string | undefined): Date | null => {
   return day && !Number.isNaN(day.getTime()) ? day : null;
 };
 
-/** "May 14, 2026 · 1:30 PM"; at local midnight the day alone. */
-export function pickedDateLabel(date: Date): string {
+/** "May 14, 2026 · 1:30 PM"; at local midnight the day alone, unless that is a time there. */
+export function pickedDateLabel(date: Date, needsTime = false): string {
   const day = date.toLocaleDateString(undefined, {
     month: "short",
     day: "numeric",
     year: "numeric",
   });
-  if (isWholeDay(date)) return day;
+  if (isWholeDay(date) && !needsTime) return day;
   return `${day} · ${date.toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" })}`;
 }

@@ -239,7 +239,7 @@ const CALENDAR = {
   },
 } as const;
 
-const timeOf = (date: Date) => format(date, "HH:mm");
+export const timeOf = (date: Date) => format(date, "HH:mm");
 
 /** The day at a time of day, or at midnight without one. */
 export function atTime(day: Date, time: string | null): Date {

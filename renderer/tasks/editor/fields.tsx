@@ -80,6 +80,8 @@ export function TaskFormFields(props: TaskFormFieldsProps) {
             value={values.end}
             onChange={(end) => set({ end })}
             disabled={!due}
+            // What begins at an hour ends at one: a day alone would be its first moment.
+            needsTime={due !== null && !isWholeDay(due)}
             placeholder={!due ? "—" : isWholeDay(due) ? "The same day" : "1 hour after start"}
           />
         </FormField>
