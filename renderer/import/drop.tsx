@@ -84,6 +84,8 @@ export function DropToImport() {
     const { signal } = listening;
     document.addEventListener("dragstart", mark(true), { signal });
     document.addEventListener("dragend", mark(false), { signal });
+    // A quick hand drops the file before the second event.
+    document.addEventListener("dragenter", over, { signal });
     document.addEventListener("dragover", over, { signal });
     document.addEventListener("drop", drop, { signal });
     return () => {

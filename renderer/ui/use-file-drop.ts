@@ -8,15 +8,18 @@ const carriesFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.include
  */
 export function useFileDrop(take: (files: File[]) => void) {
   const [isOver, setOver] = useState(false);
+  function over(event: DragEvent) {
+    if (!carriesFiles(event)) return;
+    event.preventDefault();
+    event.dataTransfer.dropEffect = "copy";
+    setOver(true);
+  }
   return {
     isOver,
     props: {
-      onDragOver(event: DragEvent) {
-        if (!carriesFiles(event)) return;
-        event.preventDefault();
-        event.dataTransfer.dropEffect = "copy";
-        setOver(true);
-      },
+      // A quick hand drops the file before the second event.
+      onDragEnter: over,
+      onDragOver: over,
       onDragLeave({ currentTarget, target, relatedTarget }: DragEvent) {
         const left = target as Element;
         const area = currentTarget.contains(left) ? currentTarget : left.closest("[role=dialog]");

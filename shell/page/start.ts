@@ -31,8 +31,6 @@ export function startPage(setting: PageSetting, showMenu: ShowMenu): void {
     // The shell decides what closing means; see there.
     addEventListener("beforeunload", (event) => event.preventDefault());
     addEventListener("keydown", stopBrowserKeys, true);
-    addEventListener("dragover", refuseStrayFiles);
-    addEventListener("drop", refuseStrayFiles);
     window.open = (url) => {
       if (url) send({ openLink: new URL(url, location.href).href });
       return null;
@@ -105,7 +103,7 @@ export function startPage(setting: PageSetting, showMenu: ShowMenu): void {
     if (browser || ((reload || tools) && !setting.development)) event.preventDefault();
   }
 
-  /** A file dropped beside the places that take one would replace the page. */
+  /** A file dropped beside the places that take one would replace the page, or be saved once more. */
   function refuseStrayFiles(event: DragEvent): void {
     const taken = event.defaultPrevented || (event.target as Element).matches?.("input[type=file]");
     if (taken || !event.dataTransfer?.types.includes("Files")) return;
@@ -114,6 +112,10 @@ export function startPage(setting: PageSetting, showMenu: ShowMenu): void {
   }
 
   function watch(page: Document, frame?: HTMLIFrameElement): void {
+    // The page's own places have theirs first.
+    for (const type of ["dragenter", "dragover", "drop"] as const) {
+      page.defaultView?.addEventListener(type, refuseStrayFiles);
+    }
     const onLink = (event: MouseEvent) => {
       const link = linkAt(event);
       if (!link || event.defaultPrevented || event.button > 1) return;

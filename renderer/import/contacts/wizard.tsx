@@ -188,9 +188,11 @@ function useStrayFiles(take: (file: File) => void): void {
       event.preventDefault();
       if (file) latest.current(file);
     }
+    document.addEventListener("dragenter", over);
     document.addEventListener("dragover", over);
     document.addEventListener("drop", drop);
     return () => {
+      document.removeEventListener("dragenter", over);
       document.removeEventListener("dragover", over);
       document.removeEventListener("drop", drop);
     };
