@@ -2,6 +2,7 @@
 import type { Context, Hono } from "hono";
 import { z } from "zod";
 import type { IntakeQuestion, MeetingType } from "../../../domain/api/calendar.ts";
+import { normalizePhone } from "../../../domain/phone.ts";
 import { dateKeyInZone, isZone } from "../../../domain/zones.ts";
 import { message } from "../../guests/frame.ts";
 import { shopOf } from "../../guests/shop.ts";
@@ -25,6 +26,8 @@ import { guestFields, LONGEST_ANSWER, picker } from "./picker.ts";
 
 /** In a quarter of an hour, from one address. */
 const MOST_BOOKINGS = 30;
+/** Whoever is named as the guest gets mails and texts, perhaps without having asked for any. */
+const MOST_OF_ONE_GUEST = 10;
 const MINUTE = 60_000;
 
 const email = text(200).trim().pipe(z.email("is not an email address"));
@@ -67,6 +70,8 @@ export function serveBookingPages(app: Hono, service: Service): void {
     const { account, type } = found;
     const { start_at, timezone, request_id, answers, ...guest } = await readBody(c, booking);
     const answered = answersTo(type.intake_questions, answers);
+    countTry(service, `guest:${guest.email.toLowerCase()}`, MOST_OF_ONE_GUEST);
+    countTry(service, `guest:${normalizePhone(guest.phone) || guest.phone}`, MOST_OF_ONE_GUEST);
     await unlocked(account);
     const { id } = withOpenTimes(account, type, () =>
       account.write((tx) =>
