@@ -42,7 +42,8 @@ export function CalendarToolbar({ view, onView, cursor, onCursor }: CalendarTool
         value={view}
         onChange={onView}
         options={CALENDAR_VIEWS.map((value) => ({ value, label: NAMES[value] }))}
-        className="h-7! max-md:my-1.5 max-md:ml-auto"
+        small
+        className="max-md:my-1.5 max-md:ml-auto"
       />
     </div>
   );

@@ -5,6 +5,7 @@ import { ToastArea } from "../ui/toast.tsx";
 import { Controls } from "./controls.tsx";
 import { Floats } from "./floats.tsx";
 import { Pages } from "./pages.tsx";
+import { Papers } from "./papers.tsx";
 
 export interface Look {
   theme: Theme;
@@ -24,6 +25,7 @@ export function Gallery({ look }: { look: Look }) {
       <Controls />
       <Floats />
       <Pages />
+      <Papers />
       <ConfirmDialogHost />
       <ToastArea />
     </main>

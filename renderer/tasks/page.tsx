@@ -1,13 +1,14 @@
 /** One stored task, event or meeting. */
 import { format, startOfDay } from "date-fns";
-import { ArrowLeft, Pencil, Star, Trash2 } from "lucide-react";
+import { Pencil, Star, Trash2 } from "lucide-react";
 import { useState } from "react";
-import { Link, useNavigate, useParams } from "react-router";
+import { useNavigate, useParams } from "react-router";
 import { toast } from "sonner";
 import type { Task } from "../../domain/api/tasks.ts";
 import { apiClient } from "../api/client.ts";
 import { contactFullName } from "../records/contact-name.ts";
 import { RecordAbsent } from "../records/page/absent.tsx";
+import { BackLink } from "../records/page/back-link.tsx";
 import { isTaskOverdue } from "../records/task-due.ts";
 import { useAppStore } from "../stores/app.ts";
 import { IconButton, SecondaryButton } from "../ui/button.tsx";
@@ -103,14 +104,7 @@ function TaskOf({ id }: { id: string }) {
 
   return (
     <div className="px-(--content-inset) pt-4 pb-8">
-      <nav aria-label="Back" className="flex items-center gap-2 text-second text-small">
-        <Link to="/tasks" className="flex items-center gap-2 font-medium text-ink">
-          <ArrowLeft size={14} />
-          Calendar
-        </Link>
-        <span aria-hidden="true">/</span>
-        <span className="truncate">{task.title}</span>
-      </nav>
+      <BackLink to="/tasks" label="Calendar" here={task.title} />
       <header className="mt-3.5 flex flex-wrap items-start gap-x-4 gap-y-3">
         <Checkbox
           shape="circle"

@@ -1,6 +1,6 @@
 /** Cards: a hairline on the sheet, never a box in a box. */
 import { ChevronRight } from "lucide-react";
-import type { ReactNode } from "react";
+import type { ComponentProps, ReactNode } from "react";
 import { Link } from "react-router";
 import { classes } from "./classes.ts";
 import { IconTile, type IconType, type TileColour } from "./icon.tsx";
@@ -30,6 +30,54 @@ export function Card({ title, note, icon, tile, action, className, children }: C
       )}
       {children}
     </section>
+  );
+}
+
+interface SideCardProps {
+  title?: ReactNode;
+  /** At the right end of the title, mostly a `CardAction`. */
+  action?: ReactNode;
+  /** What it holds are rows with air of their own. */
+  rows?: boolean;
+  children?: ReactNode;
+}
+
+/** What stands beside the content of a page. */
+export const SideCard = ({ title, action, rows, children }: SideCardProps) => (
+  <section
+    className={classes(
+      "shrink-0 rounded-lg border border-line bg-sheet px-4",
+      rows ? "pb-1" : "pb-4",
+      !title && "pt-4",
+    )}
+  >
+    {title && (
+      <header className="flex h-10 items-center gap-2">
+        <h2 className="min-w-0 flex-1 truncate font-semibold">{title}</h2>
+        {action}
+      </header>
+    )}
+    {children}
+  </section>
+);
+
+interface CardActionProps extends ComponentProps<"button"> {
+  icon?: IconType;
+}
+
+export function CardAction({ icon: Icon, children, className, ...button }: CardActionProps) {
+  return (
+    <button
+      type="button"
+      {...button}
+      className={classes(
+        "-mr-1.5 flex h-6 shrink-0 items-center gap-1 rounded-sm px-1.5 font-medium text-second text-small hover:bg-fill hover:text-ink disabled:opacity-40",
+        className,
+      )}
+    >
+      {Icon && <Icon size={12} />}
+      {children}
+    </button>
   );
 }
 

@@ -140,19 +140,22 @@ interface SegmentedControlProps<V extends string> {
   value: V;
   onChange: (value: V) => void;
   options: readonly Segment<V>[];
+  /** 28 px, for a line of controls of that height. */
+  small?: boolean;
   className?: string;
   "aria-label"?: string;
 }
 
 export function SegmentedControl<V extends string>(props: SegmentedControlProps<V>) {
-  const { value, onChange, options, className } = props;
+  const { value, onChange, options, small, className } = props;
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset would bring a border and a legend of its own
     <div
       role="group"
       aria-label={props["aria-label"]}
       className={classes(
-        "inline-grid h-8.5 auto-cols-fr grid-flow-col rounded-md bg-fill p-0.5 max-md:h-10",
+        "inline-grid auto-cols-fr grid-flow-col rounded-md bg-fill p-0.5",
+        small ? "h-7" : "h-8.5 max-md:h-10",
         className,
       )}
     >

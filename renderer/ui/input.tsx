@@ -34,6 +34,23 @@ export function SelectInput({ className, ...select }: ComponentProps<"select">) 
   return <select {...select} className={classes("hv-select", FIELD_CLASS, ONE_LINE, className)} />;
 }
 
+/**
+ * For rows that already look like what they make. At rest only its text shows, on the column's own edge: the box, which
+ * comes with the pointer or the cursor, reaches past it.
+ */
+export function RestingInput({ className, ...input }: ComponentProps<"input">) {
+  return (
+    <input
+      type="text"
+      {...input}
+      className={classes(
+        "-mx-2.75 h-8.5 w-[calc(100%+22px)] min-w-0 text-ellipsis rounded-md border border-transparent bg-transparent px-2.5 outline-none transition-colors not-disabled:hover:border-edge not-disabled:focus:border-ink focus:bg-sheet focus:shadow-focus aria-invalid:border-danger!",
+        className,
+      )}
+    />
+  );
+}
+
 interface TextFieldProps {
   value: string;
   onChange: (text: string) => void;

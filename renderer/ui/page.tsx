@@ -21,6 +21,24 @@ export function PageHeader({ title, sub, actions }: PageHeaderProps) {
   );
 }
 
+interface BandProps {
+  tone?: "danger";
+  children: ReactNode;
+}
+
+/** A line under the head of a page, from edge to edge: what went wrong, or what belongs to the whole page. */
+export const Band = ({ tone, children }: BandProps) => (
+  <div
+    role={tone && "alert"}
+    className={classes(
+      "flex min-h-10 shrink-0 flex-wrap items-center gap-2 border-line border-b px-(--content-inset) py-1",
+      tone && "bg-danger/6 text-danger",
+    )}
+  >
+    {children}
+  </div>
+);
+
 interface SettingsSectionProps {
   title?: ReactNode;
   /** A sentence under the title. */

@@ -1,4 +1,5 @@
 /** What a company's page tells beside the tabs. */
+import { Pencil } from "lucide-react";
 import type { ReactNode } from "react";
 import type { CompanyDetail } from "../../../bridge/contract/companies.ts";
 import type { COMPANY_FIELDS } from "../../../domain/fields/companies.ts";
@@ -8,8 +9,9 @@ import { AddressList } from "../../records/details/addresses.tsx";
 import { CustomFieldsPanel } from "../../records/details/custom-fields.tsx";
 import { recordAddresses } from "../../records/filter/match.ts";
 import { withCustomFieldValues } from "../../records/own-fields.ts";
-import { FieldRow, PanelActionButton, RecordPanel } from "../../records/page/panel.tsx";
+import { FieldRow } from "../../records/page/panel.tsx";
 import { longDate } from "../../records/panels/dates.ts";
+import { CardAction, SideCard } from "../../ui/card.tsx";
 import { websiteLink, websiteText } from "./website.ts";
 
 interface CompanyDetailsProps {
@@ -60,14 +62,19 @@ export function CompanyDetails({ company, people, onEdit, change }: CompanyDetai
 
   return (
     <>
-      <RecordPanel
+      <SideCard
+        rows
         title="Details"
-        action={<PanelActionButton onClick={onEdit}>Edit</PanelActionButton>}
+        action={
+          <CardAction icon={Pencil} onClick={onEdit}>
+            Edit
+          </CardAction>
+        }
       >
         {Object.entries(ROWS).map(
           ([name, Row]) => Row && <Row key={name} {...company} people={people} />,
         )}
-      </RecordPanel>
+      </SideCard>
       <CustomFieldsPanel
         entity="company"
         record={company}

@@ -7,9 +7,10 @@ import type { Consent, ConsentChannel, Contact } from "../../../domain/api/conta
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
 import { useForm } from "../../records/form/use-form.ts";
-import { FieldRow, PanelActionButton, RecordPanel } from "../../records/page/panel.tsx";
+import { FieldRow } from "../../records/page/panel.tsx";
 import { longDate } from "../../records/panels/dates.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { CardAction, SideCard } from "../../ui/card.tsx";
 import { DateField } from "../../ui/date-time-field.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FormField } from "../../ui/form.tsx";
@@ -39,7 +40,7 @@ export function ConsentPanel({ contact }: { contact: Contact }) {
   }
 
   return (
-    <RecordPanel title="Consent">
+    <SideCard rows title="Consent">
       {Object.entries(CONSENT_CHANNELS).map(([name, label]) => {
         const channel = name as ConsentChannel;
         const record = consent.state === "there" ? consent.value[channel] : undefined;
@@ -61,9 +62,9 @@ export function ConsentPanel({ contact }: { contact: Contact }) {
               <span className="flex items-center justify-between text-muted">
                 No record
                 {recording !== channel && (
-                  <PanelActionButton icon={Plus} onClick={() => setRecording(channel)}>
+                  <CardAction icon={Plus} onClick={() => setRecording(channel)}>
                     Record consent
-                  </PanelActionButton>
+                  </CardAction>
                 )}
               </span>
             )}
@@ -83,7 +84,7 @@ export function ConsentPanel({ contact }: { contact: Contact }) {
           }}
         />
       )}
-    </RecordPanel>
+    </SideCard>
   );
 }
 

@@ -1,5 +1,7 @@
 /** What a contact's page tells beside the tabs. */
+
 import { format } from "date-fns";
+import { Pencil } from "lucide-react";
 import type { ReactNode } from "react";
 import type { Contact } from "../../../domain/api/contacts.ts";
 import type { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
@@ -10,10 +12,11 @@ import { AddressList } from "../../records/details/addresses.tsx";
 import { CustomFieldsPanel } from "../../records/details/custom-fields.tsx";
 import { recordAddresses } from "../../records/filter/match.ts";
 import { withCustomFieldValues } from "../../records/own-fields.ts";
-import { FieldRow, PanelActionButton, RecordPanel } from "../../records/page/panel.tsx";
+import { FieldRow } from "../../records/page/panel.tsx";
 import { PageLink } from "../../records/page-link.tsx";
 import { longDate } from "../../records/panels/dates.ts";
 import { type ShownTask, taskPage } from "../../records/projected-task.ts";
+import { CardAction, SideCard } from "../../ui/card.tsx";
 import { formatRelativeTime } from "../../ui/dates.ts";
 import { ConsentPanel } from "./consent-panel.tsx";
 
@@ -62,9 +65,14 @@ export function ContactDetails({ contact, tasks, onEdit, change }: ContactDetail
 
   return (
     <>
-      <RecordPanel
+      <SideCard
+        rows
         title="Details"
-        action={<PanelActionButton onClick={onEdit}>Edit</PanelActionButton>}
+        action={
+          <CardAction icon={Pencil} onClick={onEdit}>
+            Edit
+          </CardAction>
+        }
       >
         {Object.entries(ROWS).map(([name, Row]) => Row && <Row key={name} {...contact} />)}
         <FieldRow label="Last contact">{formatRelativeTime(contact.last_contacted_at)}</FieldRow>
@@ -72,7 +80,7 @@ export function ContactDetails({ contact, tasks, onEdit, change }: ContactDetail
         <FieldRow label="Next meeting">
           {meeting && <PageLink to={taskPage(meeting)}>{meetingText(meeting)}</PageLink>}
         </FieldRow>
-      </RecordPanel>
+      </SideCard>
       <CustomFieldsPanel
         entity="contact"
         record={contact}

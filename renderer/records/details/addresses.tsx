@@ -5,9 +5,9 @@ import { toast } from "sonner";
 import type { ListedAddress } from "../../../bridge/contract/records.ts";
 import type { AddressFields } from "../../../domain/api/records.ts";
 import { IconButton } from "../../ui/button.tsx";
+import { CardAction, SideCard } from "../../ui/card.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
-import { PanelActionButton, RecordPanel } from "../page/panel.tsx";
 import { ADDRESS_LABELS, AddressEditor } from "./address-editor.tsx";
 
 export interface AddressOperations {
@@ -56,13 +56,14 @@ export function AddressList(props: AddressListProps) {
   }
 
   return (
-    <RecordPanel
+    <SideCard
+      rows
       title="Addresses"
       action={
         !adding && (
-          <PanelActionButton icon={Plus} onClick={() => setAdding(true)}>
+          <CardAction icon={Plus} onClick={() => setAdding(true)}>
             Add address
-          </PanelActionButton>
+          </CardAction>
         )
       }
     >
@@ -100,7 +101,7 @@ export function AddressList(props: AddressListProps) {
           <AddressEditor recordId={recordId} onClose={() => setAdding(false)} onSave={add} />
         </div>
       )}
-    </RecordPanel>
+    </SideCard>
   );
 }
 

@@ -4,6 +4,7 @@ import { toast } from "sonner";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
 import type { FieldEntity, FieldType } from "../../../domain/api/tags.ts";
 import { apiClient } from "../../api/client.ts";
+import { SideCard } from "../../ui/card.tsx";
 import { DateField } from "../../ui/date-time-field.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
@@ -11,7 +12,7 @@ import { useLoad } from "../../ui/use-load.ts";
 import { fieldOptions } from "../filter/model.ts";
 import { changedMeanwhile } from "../form/changed-meanwhile.ts";
 import { readCustomFieldValue } from "../own-fields.ts";
-import { RecordPanel, SectionLabel } from "../page/panel.tsx";
+import { SectionLabel } from "../page/panel.tsx";
 
 interface CustomFieldsPanelProps {
   entity: FieldEntity;
@@ -43,7 +44,12 @@ export function CustomFieldsPanel({ entity, record, onSaved, plain }: CustomFiel
       }}
     />
   ));
-  if (!plain) return <RecordPanel title="Custom fields">{rows}</RecordPanel>;
+  if (!plain)
+    return (
+      <SideCard rows title="Custom fields">
+        {rows}
+      </SideCard>
+    );
   return (
     <section>
       <SectionLabel>Custom fields</SectionLabel>

@@ -1,11 +1,10 @@
 /** The head of a record's page: who it is, what can be done, and the figures that count. */
-import { ArrowLeft, Ellipsis } from "lucide-react";
+import { Ellipsis } from "lucide-react";
 import type { ReactNode } from "react";
-import { Link } from "react-router";
 import { IconButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { Menu, type MenuItem } from "../../ui/menu.tsx";
-import { useWayBack } from "./way-back.ts";
+import { BackLink } from "./back-link.tsx";
 
 interface RecordHeaderProps {
   /** The list it came from. */
@@ -24,17 +23,9 @@ interface RecordHeaderProps {
 /** In a narrow window the actions take a row of their own. */
 export function RecordHeader(props: RecordHeaderProps) {
   const { back, name, avatar, badge, subtitle, tags, actions, menu, figures } = props;
-  const { link } = useWayBack(back.to);
   return (
     <header className="shrink-0 px-(--content-inset) pt-4">
-      <nav aria-label="Back" className="flex items-center gap-2 text-second text-small">
-        <Link {...link} className="flex items-center gap-2 font-medium text-ink">
-          <ArrowLeft size={14} />
-          {back.label}
-        </Link>
-        <span aria-hidden="true">/</span>
-        <span className="truncate">{name}</span>
-      </nav>
+      <BackLink {...back} here={name} />
       <div className="mt-3.5 flex flex-wrap items-start gap-x-4 gap-y-3">
         {avatar}
         <div className="min-w-0 flex-1">

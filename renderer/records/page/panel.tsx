@@ -1,46 +1,7 @@
-/** What stands in the columns of a record's page: cards of fields, rows of related records. */
-import { Pencil } from "lucide-react";
-import type { ComponentProps, ReactNode } from "react";
+/** What stands in the columns of a record's page: its fields, and rows of related records. */
+import type { ReactNode } from "react";
 import { classes } from "../../ui/classes.ts";
-import type { IconType } from "../../ui/icon.tsx";
 import { PageLink } from "../page-link.tsx";
-
-interface RecordPanelProps {
-  title: string;
-  action?: ReactNode;
-  children: ReactNode;
-}
-
-export const RecordPanel = ({ title, action, children }: RecordPanelProps) => (
-  <section className="shrink-0 rounded-lg border border-line bg-sheet px-4 pb-1">
-    <header className="flex h-10 items-center gap-2">
-      <h2 className="min-w-0 flex-1 truncate font-semibold">{title}</h2>
-      {action}
-    </header>
-    {children}
-  </section>
-);
-
-interface PanelActionButtonProps extends ComponentProps<"button"> {
-  icon?: IconType;
-}
-
-export function PanelActionButton(props: PanelActionButtonProps) {
-  const { icon: Icon = Pencil, children, className, ...button } = props;
-  return (
-    <button
-      type="button"
-      {...button}
-      className={classes(
-        "-mr-1.5 flex h-6 shrink-0 items-center gap-1 rounded-sm px-1.5 font-medium text-second text-small hover:bg-fill hover:text-ink disabled:opacity-40",
-        className,
-      )}
-    >
-      <Icon size={12} />
-      {children}
-    </button>
-  );
-}
 
 interface FieldRowProps {
   label: string;

@@ -1,8 +1,7 @@
 /** What shapes the user's own data, in tabs. Each has a route of its own. */
-import { useEffect, useRef } from "react";
-import { Link, useLocation } from "react-router";
-import { classes } from "../../ui/classes.ts";
+import { useLocation } from "react-router";
 import { PageHeader } from "../../ui/page.tsx";
+import { LinkTabs } from "../../ui/tabs.tsx";
 import { CustomFieldsSettings } from "./custom-fields.tsx";
 import { DashboardCardsInfo } from "./dashboard.tsx";
 import { SavedViewsSettings } from "./saved-views.tsx";
@@ -20,45 +19,23 @@ const TABS = [
   { id: "savedViews", label: "Saved views", Content: SavedViewsSettings },
 ];
 
+const routeOf = ({ id }: { id: string }) => `/settings/${id}`;
+
 export function FieldsPipelineSettings() {
   const { pathname } = useLocation();
-  const tab = TABS.find(({ id }) => pathname === `/settings/${id}`) ?? FIRST;
-  const tabs = useRef<HTMLElement>(null);
-  // In a narrow window the row of tabs scrolls.
-  useEffect(() => {
-    const active = tabs.current?.querySelector(`[href$="/${tab.id}"]`);
-    active?.scrollIntoView({ block: "nearest", inline: "nearest" });
-  }, [tab.id]);
+  const tab = TABS.find((one) => pathname === routeOf(one)) ?? FIRST;
   return (
     <>
       <PageHeader
         title="Fields & pipeline"
         sub="The shape of your own data — what a record can hold, how deals move, and what the lists and dashboard show."
       />
-      <div className="mt-3 mb-6 shadow-[inset_0_-1px_var(--line)]">
-        {/* Room for the ring of the focus, which would be cut off. */}
-        <nav
-          ref={tabs}
-          aria-label="Fields & pipeline"
-          className="-mx-1 flex gap-6 overflow-x-auto whitespace-nowrap px-1 pt-1 [scrollbar-width:none]"
-        >
-          {TABS.map(({ id, label }) => (
-            <Link
-              key={id}
-              to={`/settings/${id}`}
-              aria-current={id === tab.id ? "page" : undefined}
-              className={classes(
-                "flex h-9 shrink-0 items-center border-b-2 font-medium",
-                id === tab.id
-                  ? "border-accent text-accent-ink"
-                  : "border-transparent text-second hover:text-ink",
-              )}
-            >
-              {label}
-            </Link>
-          ))}
-        </nav>
-      </div>
+      <LinkTabs
+        label="Fields & pipeline"
+        active={routeOf(tab)}
+        tabs={TABS.map((one) => ({ to: routeOf(one), label: one.label }))}
+        className="mt-3 mb-6"
+      />
       <tab.Content key={tab.id} />
     </>
   );

@@ -1,0 +1,33 @@
+/**
+ * Documents as their receivers see them, and beside them what can be done:
+ *
+ *   <Desk side={<SideCard title="Payments">…</SideCard>}>
+ *     <Paper>…</Paper>
+ *   </Desk>
+ */
+import type { ReactNode } from "react";
+import { classes } from "./classes.ts";
+
+interface DeskProps {
+  /** Cards. In a narrow window they follow the papers. */
+  side?: ReactNode;
+  children: ReactNode;
+}
+
+export const Desk = ({ side, children }: DeskProps) => (
+  <div className="flex flex-1 justify-center gap-6 bg-desk px-(--content-inset) py-5 max-lg:flex-col max-lg:justify-start">
+    <div className="flex w-full min-w-0 max-w-179 flex-col gap-6 max-lg:max-w-none">{children}</div>
+    {side && <aside className="flex w-80 shrink-0 flex-col gap-4 max-lg:w-full">{side}</aside>}
+  </div>
+);
+
+interface PaperProps {
+  className?: string;
+  children: ReactNode;
+}
+
+export const Paper = ({ className, children }: PaperProps) => (
+  <article className={classes("rounded-lg border border-edge bg-sheet p-10 max-md:p-5", className)}>
+    {children}
+  </article>
+);
