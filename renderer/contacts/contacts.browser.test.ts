@@ -263,7 +263,7 @@ test("what is typed into a new contact and not there yet is made with it, once",
   await page.getByRole("button", { name: "New contact" }).click();
   await page.getByLabel("First name").fill("Noor");
   await page.getByLabel("Company").fill("Abbasi Homes");
-  await page.getByRole("button", { name: "Add “Abbasi Homes” as a new company" }).waitFor();
+  await page.getByRole("button", { name: "Add “Abbasi Homes”" }).waitFor();
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "add tag" }).click();
   await page.getByLabel("Tag name").fill("Trade");

@@ -120,7 +120,9 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
       }
     >
       {isHeld && <HeldNote found={records.length > 0 || isNew} />}
-      {!isHeld && records.length === 0 && <p className="px-2 py-1.5 text-muted">No matches.</p>}
+      {!isHeld && !isNew && records.length === 0 && (
+        <p className="px-2 py-1.5 text-muted">No matches.</p>
+      )}
       {records.map((record) => (
         <button
           key={record.id}
@@ -136,11 +138,10 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
         </button>
       ))}
       {isNew && (
-        <button type="button" onClick={add} className={classes(MENU_ROW_CLASS, "font-medium")}>
-          <Plus size={14} className="shrink-0" />
-          <span className="truncate">
-            Add “{name}” as a new {square ? "company" : "contact"}
-          </span>
+        <button type="button" onClick={add} className={MENU_ROW_CLASS}>
+          <Plus size={14} className="mx-0.5 shrink-0" />
+          <span className="min-w-0 flex-1 truncate">Add “{name}”</span>
+          <span className="text-muted text-small">new {square ? "company" : "contact"}</span>
         </button>
       )}
     </Suggestions>

@@ -50,6 +50,7 @@ const CONTACT_TABLE_COLUMNS: Placed<typeof CONTACT_FIELDS, ColumnOf<Contact>> = 
   },
   email: {
     label: "Email",
+    spare: true,
     width: 220,
     sortable: true,
     render: ({ email }) => <TextCell>{email}</TextCell>,
@@ -62,6 +63,7 @@ const CONTACT_TABLE_COLUMNS: Placed<typeof CONTACT_FIELDS, ColumnOf<Contact>> = 
   },
   city: {
     label: "City",
+    spare: true,
     width: 140,
     sortable: true,
     render: ({ city }) => <TextCell>{city}</TextCell>,

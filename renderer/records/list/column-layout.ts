@@ -22,9 +22,10 @@ interface Stored {
 interface LaidOut {
   key: string;
   custom?: boolean;
+  spare?: boolean;
 }
 
-/** Until somebody chooses, the account's own fields are hidden; later ones join at the end, shown. */
+/** Until somebody chooses, spare columns and the account's own fields are hidden; later ones join at the end, shown. */
 export function useColumnLayout<Column extends LaidOut>(
   entity: string,
   columns: readonly Column[],
@@ -32,7 +33,7 @@ export function useColumnLayout<Column extends LaidOut>(
   const [stored, setStored] = useState(() => readColumnLayout(entity));
   const all = inOrder(columns, stored?.order ?? []);
   const hidden = new Set(
-    stored?.hidden ?? columns.filter(({ custom }) => custom).map(({ key }) => key),
+    stored?.hidden ?? columns.filter(({ custom, spare }) => custom || spare).map(({ key }) => key),
   );
   const order = all.map(({ key }) => key);
 

@@ -13,6 +13,8 @@ export interface ColumnHead {
   sortable?: boolean;
   /** One of the account's own fields. */
   custom?: boolean;
+  /** There for whoever asks for it: with all columns, the list would be wider than most windows. */
+  spare?: boolean;
 }
 
 export interface Sorting {

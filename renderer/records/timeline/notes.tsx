@@ -112,6 +112,7 @@ function NoteEditor({ draft, body, onSave, ...props }: NoteEditorProps) {
         // biome-ignore lint/a11y/noAutofocus: it takes the place of the note that was pressed
         autoFocus
         aria-label="Note"
+        onFocus={({ target }) => target.setSelectionRange(text.length, text.length)}
         data-own-escape
         rows={Math.max(2, text.split("\n").length)}
         value={text}

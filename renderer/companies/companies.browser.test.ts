@@ -1,0 +1,42 @@
+import { expect, test } from "vitest";
+import { openPage } from "../testing/browser.ts";
+
+const user = { id: "maya", email: "maya@example.test", onboarding_completed_at: "2026-01-05" };
+const noor = { id: "n", first_name: "Noor", last_name: "Abbasi", company_id: null };
+
+test("a company waits for the person that was typed and not yet chosen", async () => {
+  const saved: unknown[] = [];
+  const none = { list: () => [] };
+  const page = await openPage("", {
+    api: {
+      auth: { getActiveSession: () => ({ user }) },
+      settings: { getAll: () => ({}), get: () => null, set: () => {} },
+      savedViews: none,
+      customFields: none,
+      tasks: { ...none, overdueCount: () => 0 },
+      contacts: {
+        pick: () => [noor],
+        update: (...change: unknown[]) => saved.push(change),
+      },
+      companies: {
+        ...none,
+        create({ name }: { name: string }) {
+          saved.push(name);
+          return { id: "c", name };
+        },
+      },
+    },
+  });
+  await page.getByText("Customize").waitFor();
+  await page.evaluate("location.hash = '#/companies'");
+  await page.getByRole("button", { name: "New company" }).first().click();
+  await page.getByLabel("Name").fill("Abbasi Homes");
+  await page.getByLabel("Contacts").fill("noor");
+  const save = page.getByRole("button", { name: "Create company" });
+  await save.click();
+  await page.getByText("Choose one of these, or clear the field.").waitFor();
+  expect(saved).toEqual([]);
+  await page.getByRole("button", { name: /^Noor Abbasi/ }).click();
+  await save.click();
+  await expect.poll(() => saved).toEqual(["Abbasi Homes", ["n", { company_id: "c" }]]);
+});
