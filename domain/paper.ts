@@ -43,9 +43,11 @@ export interface PaperFact {
 
 export interface PaperLine {
   name: string;
-  /** What is said of it in small letters: details, taxes, discounts. */
+  /** Details, in small letters. Taxes and discount follow them: "Taxed: HST", "Discount 5%". */
   about: string | null;
-  /** A charge has an amount alone. */
+  taxed?: string | null;
+  discount?: string | null;
+  /** A charge has an amount alone, and its taxes stand behind its name. */
   quantity?: string;
   rate?: string;
   amount: string;
@@ -59,8 +61,8 @@ export interface PaperSum {
   weight?: "total" | "due";
 }
 
-/** Where people print on Letter. */
-const LETTER = ["CA", "CL", "CO", "CR", "DO", "GT", "MX", "NI", "PA", "PH", "PR", "SV", "US", "VE"];
+/** Time zones of places where people print on Letter. */
+const LETTER =
+  /^(US|Canada|Mexico|Chile)\/|^America\/(?!Argentina|Asuncion|Bahia$|Belem|Buenos|Cuiaba|Fortaleza|Guayaquil|La_Paz|Lima|Manaus|Montevideo|Recife|Sao_Paulo)|^Pacific\/Honolulu$|^Asia\/Manila$/;
 
-export const paperSize = (country: string | null | undefined): Paper["size"] =>
-  LETTER.includes(country?.toUpperCase() ?? "") ? "Letter" : "A4";
+export const paperSizeAt = (zone: string): Paper["size"] => (LETTER.test(zone) ? "Letter" : "A4");

@@ -1,0 +1,132 @@
+/** What stands on an invoice or a quote, made of what the account service tells of it. */
+import type { BilledDocument } from "./api/billing/documents.ts";
+import type { Invoice } from "./api/billing/invoices.ts";
+import type { Quote } from "./api/billing/quotes.ts";
+import { lineTaxLabel } from "./invoices.ts";
+import { type MoneyValue, moneyValue } from "./money.ts";
+import type { Paper, PaperLine, PaperSum } from "./paper.ts";
+
+/** What the page in the window does without: it shows the user's own papers. */
+export interface Letterhead {
+  shop: Paper["shop"];
+  /** Line by line. */
+  address: string | null;
+  /** "How to pay" */
+  payment: string | null;
+  footnotes: string[];
+  size: Paper["size"];
+}
+
+/** `settled` tells payments and credit notes apart (`settledSplit`); without it all counts as paid. */
+export function invoicePaper(
+  invoice: Invoice,
+  settled = { paidMinor: invoice.amount_paid.minor, creditedMinor: 0 },
+  head?: Letterhead,
+): Paper {
+  const { status, due_date, balance, amount_paid } = invoice;
+  const less = (label: string, minor: number): PaperSum[] =>
+    minor > 0
+      ? [{ label, amount: `\u2212 ${priced(invoice, moneyValue(minor, invoice.currency))}` }]
+      : [];
+  const isOpen = status !== "void" && amount_paid.minor > 0;
+  return {
+    ...common("Invoice", invoice, head),
+    dates: [
+      { label: "Issued", value: invoice.issue_date },
+      { label: "Due", value: due_date },
+    ],
+    sums: [
+      ...sumsOf(invoice),
+      ...less("Paid", settled.paidMinor),
+      ...less("Credited", settled.creditedMinor),
+      ...(isOpen
+        ? [{ label: "Balance due", amount: priced(invoice, balance), weight: "due" as const }]
+        : []),
+    ],
+  };
+}
+
+export function quotePaper(quote: Quote, head?: Letterhead): Paper {
+  const { deposit, deposit_percent } = quote;
+  const label = `Deposit to accept${deposit_percent ? ` (${deposit_percent}%)` : ""}`;
+  return {
+    ...common("Quote", quote, head && { ...head, payment: null }),
+    dates: [
+      { label: "Issued", value: quote.issue_date },
+      { label: "Valid until", value: quote.valid_until },
+    ],
+    sums: [
+      ...sumsOf(quote),
+      ...(deposit.minor > 0 ? [{ label, amount: priced(quote, deposit) }] : []),
+    ],
+  };
+}
+
+function common(
+  kind: string,
+  document: Invoice | Quote,
+  head?: Letterhead,
+): Omit<Paper, "dates" | "sums"> {
+  const { business, status, notes, terms } = document;
+  const linesOf = (text: string | null | undefined) => text?.split("\n") ?? [];
+  return {
+    kind,
+    number: document.number,
+    shop: head?.shop ?? { name: business.name, contact: linesOf(business.address) },
+    customer: [document.customer_name, ...linesOf(head?.address)],
+    lines: [...document.lines.map((line) => lineOf(document, line)), ...chargesOf(document)],
+    remarks: [
+      ...(notes ? [{ text: notes }] : []),
+      ...(head?.payment ? [{ title: "How to pay", text: head.payment }] : []),
+      ...(terms ? [{ title: "Terms", text: terms }] : []),
+    ],
+    footnotes: head?.footnotes ?? [],
+    mark: status === "draft" ? "Draft" : status === "void" ? "Void" : undefined,
+    size: head?.size ?? "A4",
+    language: "en",
+  };
+}
+
+function lineOf(document: BilledDocument, line: BilledDocument["lines"][number]): PaperLine {
+  const { discount_percent, discount_amount } = line;
+  const discount = discount_percent ? `${discount_percent}%` : discount_amount?.display;
+  return {
+    name: line.name,
+    about: line.description,
+    taxed: lineTaxLabel(document, line),
+    discount: discount ? `Discount ${discount}` : null,
+    quantity: line.quantity,
+    rate: line.unit_price.display,
+    amount: line.net.display,
+  };
+}
+
+const chargesOf = (document: BilledDocument): PaperLine[] =>
+  document.charges.map((charge) => ({
+    name: charge.label,
+    about: null,
+    taxed: lineTaxLabel(document, charge)?.replace(/^T/, "t"),
+    amount: charge.amount.display,
+  }));
+
+function sumsOf(document: BilledDocument): PaperSum[] {
+  const { subtotal, tax, tax_breakdown, total } = document;
+  const rows = tax_breakdown.map(({ name, rate, tax }) => ({
+    label: `${name} ${rate}%`,
+    amount: tax,
+  }));
+  const taxes = rows.length > 0 || tax.minor <= 0 ? rows : [{ label: "Tax", amount: tax }];
+  return [
+    ...[{ label: "Subtotal", amount: subtotal }, ...taxes].map(({ label, amount }) => ({
+      label,
+      amount: priced(document, amount),
+    })),
+    { label: "Total", amount: priced(document, total), weight: "total" },
+  ];
+}
+
+/** "CAD 1,234.50" */
+export const priced = (
+  { currency }: Pick<BilledDocument, "currency">,
+  { display }: MoneyValue,
+): string => `${currency} ${display}`;
