@@ -20,7 +20,11 @@ const compiler = NodeCompiler.create({ fontArgs: [{ fontBlobs: fonts }] });
 
 export function setPaper(paper: Paper): Uint8Array {
   const { logo, ...shop } = paper.shop;
-  const data = { ...paper, mark: paper.mark ?? null, shop: { ...shop, ...(logo && { logo: [...logo] }) } };
+  const data = {
+    ...paper,
+    mark: paper.mark ?? null,
+    shop: { ...shop, ...(logo && { logo: [...logo] }) },
+  };
   const made = compiler.compile({
     mainFileContent: TEMPLATE,
     inputs: { paper: JSON.stringify(data) },
