@@ -1,4 +1,5 @@
 /** Amounts and days as people write them in spreadsheets. */
+import { foldText } from "../text.ts";
 
 /**
  * In hundredths, or null when it isn't an amount. Nobody writes thousandths of money: "1.200" is twelve hundred, where a
@@ -17,8 +18,15 @@ export const isPointed = (text: string): boolean => /^\D*[1-9]\d{0,2}\.\d{3}\D*$
 const GROUPED = /^\d{1,3}(?:([.,])\d{3})(?:\1\d{3})*(?:(?!\1)[.,]\d+)?$/;
 const UNGROUPED = /^\d+(?:[.,]\d+)?$/;
 
+/** What stands beside an amount, and the dash for "no cents". */
+const CURRENCY =
+  /^(?:[A-Z]{3}|R|US|CA|AU|NZ|[Kk]r|Fr|Rs)\.?(?=[\d(-])|(?<=\d.*)(?:[A-Z]{3}|[Kk]r|zł|Kč|Ft|руб|р)\.?$/u;
+
 export function readNumber(text: string): number | null {
-  const plain = text.replace(/[\s'\u00a0]|\p{Sc}|^[A-Z]{3}|[A-Z]{3}$/gu, "");
+  const plain = text
+    .replace(/[\s'’]|\p{Sc}/gu, "")
+    .replace(CURRENCY, "")
+    .replace(/[.,][-–—]+$/, "");
   // Accountants write losses in brackets.
   const isNegative = /^-|^\(.*\)$/.test(plain);
   const digits = plain.replace(/^[+-]|^\(|\)$/g, "");
@@ -28,7 +36,30 @@ export function readNumber(text: string): number | null {
   return isNegative ? -number : number;
 }
 
-const MONTHS = ["jan", "feb", "mar", "apr", "may", "jun", "jul", "aug", "sep", "oct", "nov", "dec"];
+/** Where two languages differ over a word, the first one counts. */
+const LANGUAGES = ["en", "de", "fr", "es", "it", "pt", "nl", "sv", "da", "nb", "pl"];
+let months: [name: string, month: number][] | undefined;
+
+/** From 1, by a name that may be cut short; 0 for none. */
+function monthNamed(text: string): number {
+  months ??= LANGUAGES.flatMap((language) => [
+    ...monthsIn(language, "long"),
+    ...monthsIn(language, "short"),
+  ]);
+  const found =
+    months.find(([name]) => name === text) ?? months.find(([name]) => name.startsWith(text));
+  return found?.[1] ?? 0;
+}
+
+function monthsIn(language: string, month: "long" | "short"): [string, number][] {
+  // Some languages have another form of the name within a date.
+  const format = new Intl.DateTimeFormat(language, { month, day: "numeric", timeZone: "UTC" });
+  return Array.from({ length: 12 }, (_, i) => {
+    const parts = format.formatToParts(Date.UTC(2000, i));
+    const name = parts.find(({ type }) => type === "month")?.value;
+    return [foldText(name).replace(/\.$/, ""), i + 1];
+  });
+}
 
 const NUMBERED = /^(\d{1,2})([-/.])(\d{1,2})\2(\d{4}|\d{2})(?: \d.*)?$/;
 
@@ -39,7 +70,7 @@ export function hasDayFirst(text: string | null): boolean {
 
 /** As YYYY-MM-DD, or null when it isn't a day. Where day and month could be either, the month comes first. */
 export function readDay(text: string, isDayFirst = false): string | null {
-  const word = text.trim().toLowerCase();
+  const word = foldText(text.trim());
   const iso = /^(\d{4})[-/.](\d{1,2})[-/.](\d{1,2})(?:[t ]\d.*)?$/.exec(word);
   if (iso) return day(iso[1], iso[2], iso[3]);
   const numbers = NUMBERED.exec(word);
@@ -50,12 +81,14 @@ export function readDay(text: string, isDayFirst = false): string | null {
     return isDayFirst || mark === "." ? (dayFirst ?? monthFirst) : (monthFirst ?? dayFirst);
   }
   const named =
-    /^([a-z]{3,9})\.? (\d{1,2})(?:st|nd|rd|th)?,? (\d{4})$/.exec(word) ??
-    /^(\d{1,2})(?:st|nd|rd|th)?[ -]([a-z]{3,9})\.?,?[ -](\d{4}|\d{2})$/.exec(word);
+    /^([a-z]{3,12})\.? (\d{1,2})(?:st|nd|rd|th)?,? (\d{4})$/.exec(word) ??
+    /^(\d{1,2})(?:st|nd|rd|th|er|\.)?[ -](?:de )?([a-z]{3,12})\.?,?[ -](?:de )?(\d{4}|\d{2})$/.exec(
+      word,
+    );
   if (!named) return null;
   const [, a = "", b = "", year] = named;
   const [month, date] = /^\d/.test(a) ? [b, a] : [a, b];
-  return day(year, String(MONTHS.indexOf(month.slice(0, 3)) + 1), date);
+  return day(year, String(monthNamed(month)), date);
 }
 
 function day(year = "", month = "", date = ""): string | null {

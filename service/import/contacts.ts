@@ -144,7 +144,9 @@ function channelsOf(cell: string): string[] {
     ...(/e-?mail/.test(word) ? ["email"] : []),
   ];
   if (named.length > 0) return named;
-  return /^(|0|-|no?|n\/?a|false|off|none|never|subscribed|(opted[ -])?in)$/.test(word)
+  return /^(|0|-|no?|n\/?a|false|off|none|never|subscribed|(opted[ -])?in|nein|non|nee|nej|n[aã]o|nie|ne|нет|falsch|faux|falso)$/.test(
+    word,
+  )
     ? []
     : ["sms", "email"];
 }
