@@ -26,6 +26,7 @@ export interface AccountFiles {
 interface Options {
   folder: string;
   steps: Step[];
+  cacheMegabytes?: number;
   /** Whether the user is at the computer that the files are on. */
   ownComputer: boolean;
   /** Throws for an id that has no account: somebody may still hold that of a deleted one. */
@@ -36,7 +37,8 @@ interface Options {
 const AFTER_FAILURE = 60_000;
 const MOST_OPEN = 1_500;
 
-export function accountFiles({ folder, steps, ownComputer, assertExists }: Options): AccountFiles {
+export function accountFiles(options: Options): AccountFiles {
+  const { folder, steps, cacheMegabytes, ownComputer, assertExists } = options;
   const failures = new Map<string, { refusal: Refusal; at: number; changed: number }>();
   const pathOf = (id: string) => join(folder, `${id}.db`);
 
@@ -90,7 +92,7 @@ export function accountFiles({ folder, steps, ownComputer, assertExists }: Optio
       failures.delete(id);
       forgetOldUpdates(path);
       try {
-        return openUpToDate(path, steps);
+        return openUpToDate(path, steps, cacheMegabytes);
       } catch (error) {
         const isFaultOfStep = Object(error).step !== undefined && !isDiskFull(error);
         if (!isFaultOfStep && !isDamaged(error)) throw error;
@@ -120,8 +122,8 @@ export function mostOpenFiles(): number {
   }
 }
 
-export function openUpToDate(path: string, steps: Step[]): Connection {
-  const connection = openSqlite(path);
+export function openUpToDate(path: string, steps: Step[], cacheMegabytes?: number): Connection {
+  const connection = openSqlite(path, { cacheMegabytes });
   try {
     runSteps(connection, steps);
     return connection;

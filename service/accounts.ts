@@ -71,7 +71,14 @@ export function openAccounts(options: AccountsOptions): Accounts {
     ...areas.map((area) => area.jobs),
   );
 
-  const files = accountFiles({ folder, steps, ownComputer, assertExists });
+  const files = accountFiles({
+    folder,
+    steps,
+    // Of a thousand files; what reads much on a shared service does so in other processes.
+    ...(!ownComputer && mostOpen > 1 && { cacheMegabytes: 4 }),
+    ownComputer,
+    assertExists,
+  });
   const dueTimes = openDueTimes({
     directory,
     pathOf: files.pathOf,

@@ -1,5 +1,5 @@
 /** A reply that is passed on as it comes in, as fast as the client takes it; the rest waits here. */
-import type { Refusal } from "../refusal.ts";
+import { type Refusal, refuse } from "../refusal.ts";
 
 export interface Reply {
   /** Resolves with the first piece, or rejects when there is none. */
@@ -7,6 +7,8 @@ export interface Reply {
   add(piece: Uint8Array): void;
   end(): void;
   fail(refusal: Refusal): void;
+  /** Nobody waits for it any more. */
+  giveUp(): void;
   /** Bytes. */
   readonly unfetched: number;
   /** Whether all of it is fetched, or nobody will. */
@@ -47,6 +49,10 @@ export function openReply(): Reply {
       state = "given up";
       reject(refusal);
       controller.error(refusal);
+    },
+    giveUp() {
+      state = "given up";
+      reject(refuse("INVALID_BODY", "The request broke off."));
     },
     get unfetched() {
       return unfetched();

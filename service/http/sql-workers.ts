@@ -57,7 +57,7 @@ export function startSqlWorkers(): SqlWorkers {
       queries.add(query);
       signal.addEventListener("abort", () => {
         crew.drop(query);
-        query.reply.fail(refuse("INVALID_BODY", "The request broke off."));
+        query.reply.giveUp();
       });
       crew.send(query);
       return query.reply.begun;

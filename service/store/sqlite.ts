@@ -25,20 +25,23 @@ export interface Connection extends Db {
 const TIMEOUT = 5_000;
 const KEPT_STATEMENTS = 500;
 /** Grows as it is used. */
-const CACHE_KILOBYTES = 32 * 1024;
+const CACHE_MEGABYTES = 32;
 
 /** Milliseconds that a transaction waits for one of another process, and with it everybody whom this one serves. */
 const PATIENCE = 100;
 /** After it waited in vain, it waits for no more for so long. */
 const IMPATIENT = 2_000;
 
-export function openSqlite(path: string, { patience = PATIENCE } = {}): Connection {
+export function openSqlite(
+  path: string,
+  { patience = PATIENCE, cacheMegabytes = CACHE_MEGABYTES } = {},
+): Connection {
   // A command on the service's machine may write the directory beside the running service.
   const raw = new DatabaseSync(path, { timeout: TIMEOUT });
   try {
     raw.exec(`
       PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON;
-      PRAGMA cache_size = ${-CACHE_KILOBYTES}; PRAGMA temp_store = MEMORY`);
+      PRAGMA cache_size = ${-1024 * cacheMegabytes}; PRAGMA temp_store = MEMORY`);
   } catch (error) {
     raw.close();
     throw Object.assign(error as Error, { message: `${(error as Error).message}: ${path}` });
