@@ -5,6 +5,7 @@ import {
   invoiceStatusLabel,
   lineTaxLabel,
   normalizeTaxRate,
+  quoteStatusLabel,
   refundAmountFromPrompt,
   settledSplit,
   termsDayOptions,
@@ -32,6 +33,16 @@ test.each([
   [{ status: "void", due_date: "2026-01-01" }, "Void", "neutral"],
 ])("%j is labelled %s", (invoice, label, tone) => {
   expect(invoiceStatusLabel(invoice, now)).toEqual({ label, tone });
+});
+
+test.each([
+  ["open", "2026-03-13", "Open", "neutral"],
+  ["open", "2026-03-12", "3d left", "warning"],
+  ["open", "2026-03-09", "Expires today", "warning"],
+  ["expired", "2026-03-08", "Expired", "danger"],
+  ["accepted", "2026-03-09", "Accepted", "success"],
+])("a quote that is %s until %s is labelled %s", (effective_status, valid_until, label, tone) => {
+  expect(quoteStatusLabel({ effective_status, valid_until }, now)).toEqual({ label, tone });
 });
 
 test("terms outside the common ones join them", () => {

@@ -66,6 +66,30 @@ export function invoiceStatusLabel(invoice: DatedInvoice, now = new Date()): Sta
   return sent_at ? { label: "Sent", tone: "neutral" } : { label: "Not sent", tone: "warning" };
 }
 
+interface DatedQuote {
+  /** With "expired" for an open quote whose last day is over. */
+  effective_status: string;
+  valid_until: string;
+}
+
+const CLOSED_QUOTES: Readonly<Record<string, StatusLabel | undefined>> = {
+  draft: { label: "Draft", tone: "neutral" },
+  accepted: { label: "Accepted", tone: "success" },
+  declined: { label: "Declined", tone: "neutral" },
+  void: { label: "Void", tone: "neutral" },
+  expired: { label: "Expired", tone: "danger" },
+};
+
+/** An open quote counts down its last three days. */
+export function quoteStatusLabel(quote: DatedQuote, now = new Date()): StatusLabel {
+  const { effective_status, valid_until } = quote;
+  const closed = CLOSED_QUOTES[effective_status];
+  if (closed) return closed;
+  const days = readDate(today(now))?.until(valid_until.slice(0, 10)).days ?? 0;
+  if (days > 3) return { label: "Open", tone: "neutral" };
+  return { label: days > 0 ? `${days}d left` : "Expires today", tone: "warning" };
+}
+
 /** "05.50 %" as "5.5": up to 100, with four decimals at most. Empty for anything else, which is no rate. */
 export function normalizeTaxRate(text: string): string {
   const rate = text.trim().replace(/\s*%$/, "");
