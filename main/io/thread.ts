@@ -24,7 +24,9 @@ export function inThread<Name extends keyof Work>(
       reject(new Error("This file takes too long. Split it into smaller ones."));
       void worker.terminate();
     }, PATIENCE);
-    worker.on("message", ({ value, error }) => (error ? reject(new Error(error)) : resolve(value)));
+    worker.on("message", ({ value, error }) =>
+      error ? reject(Object.assign(new Error(error.message), error)) : resolve(value),
+    );
     worker.on("error", (error: NodeJS.ErrnoException) =>
       reject(
         error.code === "ERR_WORKER_OUT_OF_MEMORY"

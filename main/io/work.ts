@@ -14,5 +14,6 @@ try {
   const value = await (work[name] as (...args: never[]) => unknown)(...args);
   parentPort?.postMessage({ value }, buffersIn(value));
 } catch (error) {
-  parentPort?.postMessage({ error: (error as Error).message });
+  const { message, code } = error as NodeJS.ErrnoException;
+  parentPort?.postMessage({ error: { message, code } });
 }

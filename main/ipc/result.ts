@@ -25,9 +25,12 @@ export function failureResult(error: unknown, fallback: string): IpcFailure {
   };
 }
 
-/** The system's own words for a full disk are for nobody. */
+/** The system's own words for what is wrong with a disk are for nobody. */
 export function wordsOf(error: unknown): string {
   if (isDiskFull(error)) return "The disk is full. Free some space and try again.";
-  const { message } = (error ?? {}) as { message?: unknown };
+  const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown };
+  if (code === "EACCES" || code === "EPERM")
+    return "This computer doesn't let Halvery open that file.";
+  if (code === "EBUSY") return "Another program has that file open. Close it there and try again.";
   return typeof message === "string" ? message : "";
 }
