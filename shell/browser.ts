@@ -1,6 +1,7 @@
 /** The browser that draws the window, with a profile of its own. */
 import { spawn } from "node:child_process";
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { accessSync, constants, existsSync, mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { connectPipe, type DevtoolsPipe, PIPE_STDIO } from "./devtools-pipe.ts";
@@ -30,8 +31,8 @@ export interface Browser {
 }
 
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
-  const { executable, profile, headless, devtoolsPort, door } = options;
-  prepareProfile(profile);
+  const { executable, headless, devtoolsPort, door } = options;
+  const profile = prepareProfile(options.profile);
   const { pipe, product, exitCode } = await connect(executable, [
     `--user-data-dir=${profile}`,
     "--remote-debugging-pipe",
@@ -110,6 +111,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       await pipe.send("Browser.close").catch(() => {});
       // It writes its last after the pipe has closed.
       await exitCode;
+      if (profile !== options.profile) rmSync(profile, { recursive: true, force: true });
     },
   };
 }
@@ -162,10 +164,22 @@ async function connect(
   }
 }
 
+/** Answers the profile's folder: for this once another one, where nothing can be written. */
+function prepareProfile(wanted: string): string {
+  try {
+    return prepare(wanted);
+  } catch {
+    return prepare(mkdtempSync(join(tmpdir(), "halvery-window-")));
+  }
+}
+
 /** What a browser offers around its pages would only confuse here. */
-function prepareProfile(profile: string): void {
+function prepare(profile: string): string {
   const file = join(profile, "Default/Preferences");
-  if (existsSync(file)) return;
+  if (existsSync(file)) {
+    accessSync(profile, constants.W_OK);
+    return profile;
+  }
   mkdirSync(join(profile, "Default"), { recursive: true, mode: 0o700 });
   writeFileSync(
     file,
@@ -176,4 +190,5 @@ function prepareProfile(profile: string): void {
       autofill: { profile_enabled: false, credit_card_enabled: false },
     }),
   );
+  return profile;
 }

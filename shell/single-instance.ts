@@ -21,7 +21,11 @@ export type Instance =
 const PATIENCE_MS = 12_000;
 
 export async function claimInstance(dataDir: string, args: string[]): Promise<Instance> {
-  mkdirSync(dataDir, { recursive: true, mode: 0o700 });
+  try {
+    mkdirSync(dataDir, { recursive: true, mode: 0o700 });
+  } catch {
+    // The program tells its user in a window.
+  }
   const name = socketName(dataDir);
   const keyFile = join(dataDir, "instance-key");
   for (const giveUpAt = Date.now() + PATIENCE_MS; ; ) {

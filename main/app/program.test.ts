@@ -40,6 +40,8 @@ test("a window whose page or browser crashes is back where it was, with what it 
     const page = await program.page();
     await page.getByText("Sign in").first().waitFor();
     await page.evaluate(`former = true; location.hash = "/tasks"; localStorage.typed = "${crash}"`);
+    // What was done within the last moment may be lost.
+    await page.waitForTimeout(300);
     const devtools = await page.context().newCDPSession(page);
     devtools.send(crash).catch(() => {});
     // The library never finds a crashed page again.
@@ -78,6 +80,20 @@ test("a damaged crm.db is told to the user and kept", async () => {
   expect(readFileSync(file, "utf8")).toMatch(/^no database at all/);
   await page.close({ runBeforeUnload: true });
   expect(await program.ended).toBe(1);
+});
+
+test("a folder where nothing can be written is told to the user", async () => {
+  const other = createServer().listen(0, "127.0.0.1");
+  await once(other, "listening");
+  const port = String((other.address() as AddressInfo).port);
+  other.close();
+  const program = startProgram("/proc/halvery", { env: { HALVERY_DEVTOOLS_PORT: port } });
+  await program.printed(/can't write there: \/proc\/halvery/);
+  const text = async () => {
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+    return browser.contexts()[0]?.pages()[0]?.textContent("main");
+  };
+  await expect.poll(() => text().catch(() => null)).toContain("can't write there: /proc/halvery");
 });
 
 test("a port that is taken is told to the user", async () => {

@@ -14,6 +14,7 @@ import { openSession } from "../account/session.ts";
 import { connectPage, createEndpoint, serve } from "../ipc/endpoint.ts";
 import { initDb } from "../store/db.ts";
 import { contentPolicy } from "./content-policy.ts";
+import { openDataFolder } from "./data-folder.ts";
 import { failurePage } from "./failure-page.ts";
 import { mayQuit } from "./last-work.ts";
 import { notifyIncomingCall } from "./notices.ts";
@@ -58,7 +59,11 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
     failure = error.message;
     console.error(failure);
   };
-  const service = startAccountService(join(folder, "service")).catch(fail);
+  async function startService(): Promise<void> {
+    openDataFolder(folder);
+    await startAccountService(join(folder, "service"));
+  }
+  const service = startService().catch(fail);
 
   const shell: Shell = await openShell({
     dataDir: folder,
@@ -110,7 +115,7 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
   };
 
   try {
-    initDb(folder, diagnostics);
+    if (failure === undefined) initDb(folder, diagnostics);
     openSession(folder, shell.credentials);
     // Loaded while the browser and the service start.
     const { registerAllHandlers } = await import("../ipc/index.ts");

@@ -2,6 +2,7 @@
 import { toast } from "sonner";
 import { apiClient } from "../api/client.ts";
 import { countOf } from "../ui/counts.ts";
+import { cleanErrorMessage } from "../ui/error-text.ts";
 
 const NOUNS = {
   contact: ["contact", "contacts"],
@@ -23,7 +24,9 @@ export async function exportRecords(
         : await apiClient.pdf.exportBulk(kind, ids);
     const file = path?.split(/[\\/]/).at(-1);
     if (file) toast(`Exported ${countOf(ids.length, noun, nouns)} to ${file}.`);
-  } catch {
-    toast.error(`${format.toUpperCase()} export failed.`);
+  } catch (failure) {
+    toast.error(`${format.toUpperCase()} export failed.`, {
+      description: cleanErrorMessage(failure),
+    });
   }
 }
