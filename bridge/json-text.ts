@@ -6,8 +6,14 @@
  * each.
  */
 export class JsonText<List = unknown> {
-  /** Hands out the text from its beginning, and again from there when the connection broke on the way. */
-  readonly read: (take: (pieces: AsyncIterable<Uint8Array>) => Promise<void>) => Promise<void>;
+  /**
+   * Hands out the text from its beginning, and again from there when the connection broke on the way. The signal tells
+   * that nobody needs it any more.
+   */
+  readonly read: (
+    take: (pieces: AsyncIterable<Uint8Array>) => Promise<void>,
+    unneeded?: AbortSignal,
+  ) => Promise<void>;
   /** Never set; carries the type of the list. */
   declare readonly list?: List;
   readonly names: string[] | undefined;

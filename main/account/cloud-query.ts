@@ -45,14 +45,16 @@ export function runCloudJson<List>(
   args: SqlValue[] = [],
   names?: string[],
 ): JsonText<List> {
-  return new JsonText(async (take) => {
-    await timed(describing(sql), () => postDesktopSql({ sql, args, format: "json" }, take));
+  return new JsonText(async (take, signal) => {
+    const request = { sql, args, format: "json" } as const;
+    await timed(describing(sql), () => postDesktopSql(request, take, signal));
   }, names);
 }
 
 async function postDesktopSql(
   request: Request,
   take?: (pieces: AsyncIterable<Uint8Array>) => Promise<void>,
+  signal?: AbortSignal,
 ): Promise<ServiceReply> {
   const token = loadSessionToken();
   if (!token) throw new Error("[cloudQuery] no session token — cannot reach proxy");
@@ -64,6 +66,7 @@ async function postDesktopSql(
     headers: { authorization: `Bearer ${token}`, "content-type": "application/json" },
     body: JSON.stringify(request),
     take,
+    signal,
   };
   const reply = await tries(isRead, `POST ${path}`, () => requestService(path, init));
   if (reply.ok) return reply;

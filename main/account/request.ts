@@ -69,9 +69,10 @@ export async function requestService(
     // What is sent in pieces takes its time, and may keep a service on this computer from anything else.
     const mayHang = limit === undefined && typeof init.body !== "object";
     try {
-      const response = await begun(limit, mayHang ? base : undefined, (signal) =>
-        fetch(base + path, { ...init, headers, signal } as RequestInit),
-      );
+      const response = await begun(limit, mayHang ? base : undefined, (patient) => {
+        const signal = AbortSignal.any([patient, init.signal].flatMap((one) => one ?? []));
+        return fetch(base + path, { ...init, headers, signal } as RequestInit);
+      });
       const { ok, status, body } = response;
       const contentType = response.headers.get("content-type");
       if (take && ok && body) {

@@ -142,6 +142,8 @@ export async function tries(
     try {
       return await request();
     } catch (error) {
+      // Nobody waits for it any more.
+      if (error instanceof Error && error.name === "AbortError") throw error;
       // The reply came, and there is no room for it.
       if (isDiskFull(error)) throw error;
       const reason = describeFetchError(error);

@@ -1,5 +1,5 @@
 import { writeFile } from "node:fs/promises";
-import { setImmediate } from "node:timers/promises";
+import { setTimeout as pause, setImmediate } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { tags } from "../../bridge/contract/tags.ts";
 import { decodeFrame, encodeFrame } from "../../bridge/frame.ts";
@@ -34,6 +34,22 @@ test("a long list waits for the page to read it, and ends at its source when it 
   await say({ id: 1, dropped: true });
   expect(isClosed).toBe(true);
   expect(made).toBe(ahead + 5);
+});
+
+test("a search that nobody needs any more is called off before anything of it comes", async () => {
+  const endpoint = createEndpoint();
+  const calledOff = Promise.withResolvers<void>();
+  const endless = new JsonText(async (_, unneeded) => {
+    await pause(60_000, undefined, { signal: unneeded }).catch(calledOff.resolve);
+    unneeded?.throwIfAborted();
+  });
+  endpoint.handlers.set(tags.list.channel, () => endless);
+  const page = connectPage(endpoint, () => {});
+  const answered = page.receive(encodeFrame({ id: 1, channel: tags.list.channel, args: [] }));
+  await setImmediate();
+  page.receive(encodeFrame({ id: 1, dropped: true }));
+  await calledOff.promise;
+  await answered;
 });
 
 test.skipIf(process.platform !== "linux")("a full disk is told in words", async () => {

@@ -85,7 +85,8 @@ const PIECES_AHEAD = 32;
 /** An answer on its way to the page. */
 interface Flow {
   read: number;
-  isDropped: boolean;
+  /** Aborted when the page needs it no more. */
+  unneeded: AbortController;
   /** Called when one of these changes. */
   goOn(): void;
 }
@@ -98,7 +99,7 @@ export function connectPage(
   const reply = (message: ReplyMessage) => send(encodeFrame(message));
 
   async function answer({ id, channel, args }: RequestMessage): Promise<void> {
-    const flow: Flow = { read: 0, isDropped: false, goOn() {} };
+    const flow: Flow = { read: 0, unneeded: new AbortController(), goOn() {} };
     flows.set(id, flow);
     try {
       const handler = endpoint.handlers.get(channel);
@@ -107,7 +108,12 @@ export function connectPage(
       if (value instanceof JsonText) {
         const take = (pieces: AsyncIterable<Uint8Array>) =>
           sendPieces(id, pieces, flow, value.names);
-        await logged(channel, () => value.read(take))();
+        const { signal } = flow.unneeded;
+        await logged(channel, () =>
+          value.read(take, signal).catch((error) => {
+            if (!signal.aborted) throw error;
+          }),
+        )();
         reply({ id, complete: true });
       } else reply({ id, value });
     } catch (error) {
@@ -128,13 +134,13 @@ export function connectPage(
     for await (const text of pieces) {
       reply({ id, piece, text, ...(piece === 0 && names && { names }) });
       piece++;
-      while (piece - flow.read >= PIECES_AHEAD && !flow.isDropped) {
+      while (piece - flow.read >= PIECES_AHEAD && !flow.unneeded.signal.aborted) {
         await new Promise<void>((resolve) => {
           flow.goOn = resolve;
         });
       }
       // Leaving the loop ends the list at its source.
-      if (flow.isDropped) return;
+      if (flow.unneeded.signal.aborted) return;
     }
   }
 
@@ -145,12 +151,12 @@ export function connectPage(
       const flow = flows.get(message.id);
       if (!flow) return;
       if ("read" in message) flow.read = message.read;
-      else flow.isDropped = true;
+      else flow.unneeded.abort();
       flow.goOn();
     },
     close() {
       for (const flow of flows.values()) {
-        flow.isDropped = true;
+        flow.unneeded.abort();
         flow.goOn();
       }
     },
