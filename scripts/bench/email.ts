@@ -55,7 +55,7 @@ function figure(name: string, most: number, run: () => unknown): Figure {
 }
 
 /** Three are a conversation. */
-function receive(tx: Tx, n: number): void {
+export function receive(tx: Tx, n: number): void {
   const words = Array.from({ length: 150 }, (_, i) => WORDS[(n * 7 + i * i) % WORDS.length]);
   if (n % 2_500 === 7) words.push("zebrawood");
   const id = (number: number) => `<${number}@far.test>`;
