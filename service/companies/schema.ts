@@ -49,13 +49,17 @@ export const companyTables: Tables = {
     reset: "emptied",
     backup: "replaced",
     purged: true,
-    links: { company_id: goesWith("companies") },
+    links: {
+      company_id: goesWith("companies", {
+        once: ["street", "city", "province", "postal_code", "country"],
+      }),
+    },
   },
   company_tags: {
     clients: { update: ["deleted_at"] },
     reset: "emptied",
     backup: "replaced",
     purged: true,
-    links: { company_id: goesWith("companies"), tag_id: goesWith("tags") },
+    links: { company_id: goesWith("companies", { once: ["tag_id"] }), tag_id: goesWith("tags") },
   },
 };

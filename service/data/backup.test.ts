@@ -186,9 +186,11 @@ test("a replace keeps what was connected since, and drafts their formatting", as
 
 test("a merge brings back a tag once, and leaves one primary address", async () => {
   const { client, ada } = await accountWithRecords();
+  const deal = client.account.get<{ id: string }>("SELECT id FROM deals");
   const tag = async () => {
     const { body } = await client.call<{ tag: { id: string } }>("POST", "/tags", { name: "VIP" });
     await client.call("POST", `/tags/${body.tag.id}/bulk-add`, { contact_ids: [ada] });
+    await client.call("PATCH", `/deals/${deal?.id}/tags`, { add: [body.tag.id] });
     return body.tag.id;
   };
   const first = await tag();
@@ -202,7 +204,8 @@ test("a merge brings back a tag once, and leaves one primary address", async () 
   await restore(client, { data, mode: "merge" });
   const living = (table: string) =>
     client.account.all(`SELECT * FROM ${table} WHERE deleted_at IS NULL`);
-  expect([living("tags"), living("contact_tags")]).toMatchObject([[{ name: "VIP" }], [{}]]);
+  expect(living("tags")).toMatchObject([{ name: "VIP" }]);
+  expect([living("contact_tags").length, living("deal_tags").length]).toEqual([1, 1]);
   expect(living("contact_addresses")).toMatchObject([
     { city: "Faro", is_primary: 1 },
     { city: "Porto", is_primary: 0 },

@@ -114,6 +114,6 @@ export const dealTables: Tables = {
     reset: "emptied",
     backup: "replaced",
     purged: true,
-    links: { deal_id: goesWith("deals"), tag_id: goesWith("tags") },
+    links: { deal_id: goesWith("deals", { once: ["tag_id"] }), tag_id: goesWith("tags") },
   },
 };
