@@ -7,6 +7,7 @@ import { toast } from "sonner";
 import type { Deal, DealStageRecord } from "../../domain/api/deals.ts";
 import { stageKind } from "../../domain/trades.ts";
 import { apiClient } from "../api/client.ts";
+import { changedMeanwhile } from "../records/form/changed-meanwhile.ts";
 import { useAppStore } from "../stores/app.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { askLostReason } from "./lost-reason.tsx";
@@ -68,7 +69,9 @@ export function useMoves(
         if (answer) stored(answer);
         void useAppStore.getState().refreshBadges();
       } catch (failure) {
-        toast.error("Failed to move deal.", { description: cleanErrorMessage(failure) });
+        if (changedMeanwhile(failure)) {
+          toast.error(`Somebody else has moved "${deal.title}" in the meantime.`);
+        } else toast.error("Failed to move deal.", { description: cleanErrorMessage(failure) });
         reload();
       }
       // A later move of the same deal has a place of its own.
