@@ -1,4 +1,7 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { longWork, workUnderWay } from "../account/long-work.ts";
+import { signedInAs } from "../account/testing.ts";
+import { callOffQuitting, mayQuit } from "./last-work.ts";
 import { newDataDir, startProgram } from "./testing.ts";
 
 const LIST = `Name,Email\n${Array.from({ length: 8_000 }, (_, i) => `P${i},p${i}@example.com`).join("\n")}`;
@@ -40,4 +43,28 @@ test("quitting lets an import finish, and what a crash cut off is told once to i
   page = await startProgram(dataDir).page();
   await page.getByText("Halvery ended while it was still importing people.csv.").waitFor();
   expect(await page.evaluate("api.db.takeCutOffWork()")).toEqual([]);
+});
+
+test("whoever quits once more doesn't wait, and opening Halvery again calls it off", async () => {
+  signedInAs("anna");
+  const show = vi.fn();
+  const shell = { notifications: { supported: true, show } };
+  expect(await mayQuit(shell)).toBe(true);
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const work = longWork("importing people.csv", () => promise);
+  await vi.waitUntil(() => workUnderWay().length > 0);
+
+  const first = mayQuit(shell);
+  expect(show.mock.calls).toMatchObject([
+    [{ body: expect.stringContaining("still importing people.csv") }],
+  ]);
+  callOffQuitting();
+  expect(await first).toBe(false);
+
+  const again = mayQuit(shell);
+  expect(await mayQuit(shell)).toBe(false);
+  expect(await again).toBe(true);
+  resolve();
+  await work;
+  expect(await mayQuit(shell)).toBe(true);
 });
