@@ -47,9 +47,9 @@ async function whatIsMissing(file: string): Promise<string | null> {
   if (!told) return null;
   const tables = Object.entries(JSON.parse(told) as NonNullable<Backup["missing"]>);
   const names = tables.map(
-    ([table, rows]) => `${rows?.toLocaleString("en") ?? "some"} ${table.replaceAll("_", " ")}`,
+    ([table, rows]) => `${table.replaceAll("_", " ")} (${rows?.toLocaleString("en") ?? "some"})`,
   );
-  return `The file with your records is damaged. The backup holds what can still be read of it, without ${names.join(", ")}.`;
+  return `The file with your records is damaged. The backup holds what can still be read of it, and lacks ${names.join(", ")}.`;
 }
 
 /** A failed merge rejects; a failed replace is answered, so that its dialog can stay open. */

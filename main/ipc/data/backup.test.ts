@@ -55,7 +55,9 @@ test("a backup that isn't whole says what it lacks", async () => {
   const answer = vi.spyOn(service.service, "fetch");
   answer.mockImplementation(async () => new Response(JSON.stringify(backup, null, 2)));
   await api.export.json();
-  expect(await api.export.backupLacks()).toMatch(/without 1,208 contacts, some contact tags\.$/);
+  expect(await api.export.backupLacks()).toMatch(
+    /lacks contacts \(1,208\), contact tags \(some\)\.$/,
+  );
 
   answer.mockImplementation(async () => new Response('{"schema_version": 2}'));
   await api.export.json();
