@@ -6,20 +6,24 @@
  *
  * What is typed outlives a reload and a crash: a form of the same name, opened again, has it back.
  */
-import { useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useRef, useState } from "react";
 import { readDraft, writeDraft } from "../../stores/drafts.ts";
 import { confirmDiscardChanges } from "../../ui/confirm.ts";
 import { useUnsavedChanges } from "../../ui/unsaved.ts";
 
 export interface Form<Values, Origin = unknown> {
   values: Values;
-  set: (change: Partial<Values>) => void;
+  /** Always the same function, so that a long form draws only what has changed. */
+  set: (change: Partial<Values> | ((values: Values) => Partial<Values>)) => void;
+  start: Values;
   /** What differs from the values that the user began from. */
   changed: Partial<Values>;
   isDirty: boolean;
   /** The record that the user began from, by which a save finds what others have changed since. */
   origin: Origin;
   setOrigin: (origin: Origin) => void;
+  /** Goes on from what is stored now, with all that was changed here since `base`: for forms that stay open. */
+  rebase: (stored: Values, base?: Values) => void;
   /** After saving: nothing is unsaved any more. */
   finish: () => void;
   /** Whether the form may close; asks when something would be lost. */
@@ -62,14 +66,27 @@ export function useForm<Values extends object, Origin>(options: {
     return true;
   }
   const settle = useUnsavedChanges(isDirty, finish);
+  const set = useCallback<Form<Values>["set"]>((change) => {
+    setDraft((old) => {
+      const changes = typeof change === "function" ? change(old.values) : change;
+      return { ...old, values: { ...old.values, ...changes } };
+    });
+  }, []);
 
   return {
     values,
-    set: (change) => setDraft((old) => ({ ...old, values: { ...old.values, ...change } })),
+    set,
+    start,
     changed,
     isDirty,
     origin,
     setOrigin: (origin) => setDraft((old) => ({ ...old, origin })),
+    rebase: (stored, base = values) =>
+      setDraft((old) => ({
+        ...old,
+        start: stored,
+        values: { ...stored, ...differing(base, old.values) },
+      })),
     finish,
     mayClose,
   };
