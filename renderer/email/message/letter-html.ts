@@ -4,6 +4,7 @@
  */
 import createDOMPurify, { type DOMPurify } from "dompurify";
 import { placePictures } from "./letter-pictures.ts";
+import { quickRules } from "./letter-rules.ts";
 
 const ALWAYS_OUT = {
   WHOLE_DOCUMENT: true,
@@ -22,7 +23,7 @@ function emailSanitizer(): DOMPurify {
   sanitizer.addHook("beforeSanitizeElements", (node) => {
     // Wrapped into a comment, as for the browsers of old, the rules would be lost.
     if (node instanceof HTMLStyleElement && node.textContent) {
-      node.textContent = node.textContent.replace(/<!--|-->/g, "");
+      node.textContent = quickRules(node.textContent.replace(/<!--|-->/g, ""));
     }
   });
   sanitizer.addHook("afterSanitizeAttributes", (node) => {
@@ -35,12 +36,21 @@ function emailSanitizer(): DOMPurify {
   return sanitizer;
 }
 
-/** With more of them, nested without end, the window would stand still for seconds. */
+/** With more of them the window would stand still for seconds. */
 const MOST_TAGS = 40_000;
+const MOST_ATTRIBUTES = 1_000;
 
 /** Empty when there is nothing to show; then the plain text has to do. */
 export const sanitizeEmailHtml = (html: string): string =>
-  html.split("<", MOST_TAGS).length < MOST_TAGS ? emailSanitizer().sanitize(html, ALWAYS_OUT) : "";
+  isEndless(html) ? "" : emailSanitizer().sanitize(html, ALWAYS_OUT);
+
+function isEndless(html: string): boolean {
+  if (html.split("<", MOST_TAGS).length === MOST_TAGS) return true;
+  const letter = new DOMParser().parseFromString(html, "text/html");
+  const all = [...letter.querySelectorAll("*")];
+  // What lies in a template is seen by nobody, but by who cleans it.
+  return all.some((one) => one.attributes.length > MOST_ATTRIBUTES || one.localName === "template");
+}
 
 const REMOTE_CONTENT_PATTERN =
   /(?:(?:src|background)\s*=|url\()(?:["'\s]|&quot;)*(?:https?:)?\/\//i;
