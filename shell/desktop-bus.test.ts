@@ -1,14 +1,16 @@
 /** Plays the panel and the notification server of a desktop, on a bus of the test's own. */
 import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Readable } from "node:stream";
+import { pathToFileURL } from "node:url";
 import dbus, { type MessageBus } from "dbus-next";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { connectDesktopBus, type DesktopBus } from "./desktop-bus.ts";
 import { openNotifications } from "./notifications.ts";
+import { dialogsOfDesktop } from "./portal-dialogs.ts";
 import { showTray } from "./tray.ts";
 
 const desktopTest = test.skipIf(spawnSync("dbus-daemon", ["--version"]).error);
@@ -137,3 +139,49 @@ desktopTest(
     await expect.poll(() => onClick).toHaveBeenCalledTimes(1);
   },
 );
+
+desktopTest("file dialogs are the desktop's, or else the browser's", async () => {
+  const others = { saveAs: async () => "by the browser", chooseFiles: async () => [] };
+  const asked: unknown[] = [];
+  let chosen = "";
+  let hasDialogs = false;
+  panel.addMethodHandler((call: dbus.Message) => {
+    if (call.interface !== "org.freedesktop.portal.FileChooser") return false;
+    if (!hasDialogs) {
+      panel.send(dbus.Message.newError(call, "org.freedesktop.DBus.Error.UnknownMethod", "None"));
+      return true;
+    }
+    const [, title, { handle_token }] = call.body;
+    asked.push(title);
+    const sender = call.sender?.slice(1).replaceAll(".", "_");
+    const path = `/org/freedesktop/portal/desktop/request/${sender}/${handle_token.value}`;
+    panel.send(dbus.Message.newMethodReturn(call, "o", [path]));
+    const uris = new dbus.Variant("as", [pathToFileURL(chosen).href]);
+    const answer = chosen ? [0, { uris }] : [1, {}];
+    panel.send(
+      dbus.Message.newSignal(path, "org.freedesktop.portal.Request", "Response", "ua{sv}", answer),
+    );
+    return true;
+  });
+  await panel.requestName("org.freedesktop.portal.Desktop", 0);
+  expect(await dialogsOfDesktop(bus, others).saveAs("a.csv", "a,b")).toBe("by the browser");
+  hasDialogs = true;
+  const dialogs = dialogsOfDesktop(bus, others);
+  expect(await dialogs.saveAs("a.csv", "a,b", "Export contacts")).toBeNull();
+  chosen = join(folder, "Kunden ä.csv");
+  expect(await dialogs.saveAs("a.csv", "a,b", "Export contacts")).toBe(chosen);
+  expect(readFileSync(chosen, "utf8")).toBe("a,b");
+  expect(
+    await dialogs.chooseFiles({ extensions: ["csv"], title: "Select file to import" }),
+  ).toEqual([chosen]);
+  expect(asked).toEqual(["Export contacts", "Export contacts", "Select file to import"]);
+
+  async function* broken() {
+    yield Buffer.from("half");
+    throw new Error("The service is away.");
+  }
+  await expect(dialogs.saveAs("a.csv", broken())).rejects.toThrow("The service is away.");
+  expect(readFileSync(chosen, "utf8")).toBe("a,b");
+  chosen = join(folder, "missing/a.csv");
+  await expect(dialogs.saveAs("a.csv", "a,b")).rejects.toThrow("could not be saved there");
+});

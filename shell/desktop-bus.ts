@@ -1,11 +1,16 @@
 /** The bus on which the programs of a Linux desktop talk to each other. */
 import { existsSync } from "node:fs";
-import type { MessageBus, interface as members } from "dbus-next";
+import type { Message, MessageBus, interface as members } from "dbus-next";
 
 export interface DesktopBus {
   /** Rejects when nobody of that name answers. */
   call(to: Address, member: string, signature: string, body: unknown[]): Promise<unknown[]>;
-  onSignal(from: Omit<Address, "name">, member: string, listener: (body: unknown[]) => void): void;
+  /** Answers how to stop that. */
+  onSignal(
+    from: Omit<Address, "name">,
+    member: string,
+    listener: (body: unknown[]) => void,
+  ): () => void;
   /** Offers an object to others. `values` holds its properties' values and its methods. */
   offer(path: string, name: string, members: Members, values: object): void;
   variant(signature: string, value: unknown): unknown;
@@ -41,10 +46,10 @@ export async function connectDesktopBus(): Promise<DesktopBus | null> {
 }
 
 function offerBus(dbus: typeof import("dbus-next"), bus: MessageBus): DesktopBus {
-  const { Message, Variant } = dbus;
+  const { Variant } = dbus;
   const call: DesktopBus["call"] = async (to, member, signature, body) => {
     const { name: destination, ...rest } = to;
-    const message = new Message({ destination, ...rest, member, signature, body });
+    const message = new dbus.Message({ destination, ...rest, member, signature, body });
     return (await bus.call(message))?.body ?? [];
   };
   return {
@@ -55,11 +60,16 @@ function offerBus(dbus: typeof import("dbus-next"), bus: MessageBus): DesktopBus
       const driver = "org.freedesktop.DBus";
       const to = { name: driver, path: "/org/freedesktop/DBus", interface: driver };
       call(to, "AddMatch", "s", [rule]).catch(() => {});
-      bus.on("message", (message) => {
+      const hear = (message: Message) => {
         const { type, path: sentBy, interface: sentFrom } = message;
         if (type !== dbus.MessageType.SIGNAL || message.member !== member) return;
         if (sentBy === path && sentFrom === from) listener(message.body);
-      });
+      };
+      bus.on("message", hear);
+      return () => {
+        bus.off("message", hear);
+        call(to, "RemoveMatch", "s", [rule]).catch(() => {});
+      };
     },
     offer(path, name, described, values) {
       // The library reads an object's members off its class.

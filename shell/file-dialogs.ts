@@ -71,10 +71,20 @@ export function dialogsOfBrowser(
   return {
     async saveAs(name, content) {
       const { promise: taken, resolve: setTaken } = Promise.withResolvers<string>();
-      const pieces = isInPieces(content) ? content : [Buffer.from(content)];
+      let failure: unknown;
+      /** A content that can't be had would pass for a disk that is full. */
+      async function* pieces() {
+        try {
+          if (isInPieces(content)) yield* content;
+          else yield Buffer.from(content);
+        } catch (error) {
+          failure = error;
+          throw error;
+        }
+      }
       const path = offer(() => {
         setTaken(name);
-        return new Response(ReadableStream.from(pieces), {
+        return new Response(ReadableStream.from(pieces()), {
           headers: {
             "content-type": "application/octet-stream",
             "content-disposition": `attachment; filename*=UTF-8''${encodeURIComponent(name)}`,
@@ -83,7 +93,15 @@ export function dialogsOfBrowser(
       });
       const saved = own()?.savedPath(path) ?? taken;
       tellPage({ download: path });
-      return saved.finally(() => answers.delete(path));
+      try {
+        const place = await saved;
+        if (failure) throw failure;
+        return place;
+      } catch (error) {
+        throw failure ?? error;
+      } finally {
+        answers.delete(path);
+      }
     },
     chooseFiles({ extensions, multiple = false }: ChooseOptions = {}) {
       const accept = extensions?.map((extension) => `.${extension}`).join(",") ?? "";

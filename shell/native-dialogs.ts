@@ -71,5 +71,5 @@ export function followDownload(
   });
 }
 
-const NOT_SAVED =
+export const NOT_SAVED =
   "The file could not be saved there. The disk may be full, or the folder closed to you.";

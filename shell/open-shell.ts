@@ -12,6 +12,7 @@ import { openNotifications } from "./notifications.ts";
 import { PAGE_SCRIPT, pageScript } from "./page-script.ts";
 import { type BridgeEnd, listenToPages, SHELL_SOCKET } from "./page-sockets.ts";
 import { filesFrom, filesOfServer } from "./page-source.ts";
+import { dialogsOfDesktop } from "./portal-dialogs.ts";
 import { printToPdf } from "./print.ts";
 import type { Shell } from "./shell.ts";
 import { openWithSystem, showFile } from "./system-open.ts";
@@ -89,6 +90,8 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
     connectDesktopBus(),
     openCredentials(env.HALVERY_TEST_KEY),
   ]);
+  const hasDialogs = display && !headless && !env.HALVERY_DIALOG_DIR;
+  const asked = bus && hasDialogs ? dialogsOfDesktop(bus, dialogs) : dialogs;
   let tray: Tray | null = null;
   let browserVersion = "unknown";
   browser.current.then((started) => {
@@ -115,8 +118,8 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
       if (!display) throw new Error("Without a display no folder can be shown.");
       await showFile(path, bus);
     },
-    saveAs: dialogs.saveAs,
-    chooseFiles: dialogs.chooseFiles,
+    saveAs: asked.saveAs,
+    chooseFiles: asked.chooseFiles,
     async printToPdf(html, print) {
       if (!executable) throw new Error("PDF files need Chromium, Chrome or Edge on this computer.");
       return printToPdf(executable, html, print);

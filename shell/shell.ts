@@ -17,11 +17,12 @@ export interface Shell {
 
   /**
    * Asks where to save, and saves there. Answers the path, or null when the user cancelled. Large contents come in
-   * pieces, since joining them would hold everything up.
+   * pieces, since joining them would hold everything up, and may be fetched once the place is known.
    */
   saveAs(
     name: string,
     content: string | Uint8Array | AsyncIterable<Uint8Array>,
+    title?: string,
   ): Promise<string | null>;
   /** Asks for files to open. Answers their paths; none when the user cancelled. */
   chooseFiles(options?: ChooseOptions): Promise<string[]>;
@@ -37,6 +38,7 @@ export interface ChooseOptions {
   /** Endings without the dot, such as "csv"; all files when left out. */
   extensions?: string[];
   multiple?: boolean;
+  title?: string;
 }
 
 export interface PrintOptions {

@@ -27,7 +27,11 @@ async function saveBackup(shell: Shell): Promise<string | null> {
     const file = join(folder, "backup.json");
     await workerApiToFile("/backup/export", file);
     lacks = await whatIsMissing(file);
-    return await shell.saveAs(`halvery_backup_${today()}.json`, createReadStream(file));
+    return await shell.saveAs(
+      `halvery_backup_${today()}.json`,
+      createReadStream(file),
+      "Export everything",
+    );
   } finally {
     await rm(folder, { recursive: true, force: true });
   }

@@ -4,7 +4,7 @@ import type { Shell } from "../../shell/shell.ts";
 import { workerApiText } from "../account/worker-api.ts";
 import { today } from "./export-csv.ts";
 
-const LISTS = ["invoices", "payments"];
+const LISTS = { invoices: "Export invoices", payments: "Export payments received" };
 const REPORTS = { aging: "owed-by-age", revenue: "money-received", tax: "tax" };
 
 /** Both answer the path written, or null when the user cancelled. */
@@ -12,8 +12,8 @@ export async function exportBillingCsv(
   shell: Pick<Shell, "saveAs">,
   list: string,
 ): Promise<string | null> {
-  if (!LISTS.includes(list)) throw new Error("Unknown export");
-  return save(shell, list, `/export/${list}.csv`);
+  if (!Object.hasOwn(LISTS, list)) throw new Error("Unknown export");
+  return save(shell, list, `/export/${list}.csv`, LISTS[list as keyof typeof LISTS]);
 }
 
 export async function exportReportCsv(
@@ -24,14 +24,15 @@ export async function exportReportCsv(
 ): Promise<string | null> {
   if (!Object.hasOwn(REPORTS, kind)) throw new Error("Unknown report");
   const query = new URLSearchParams({ from, to, format: "csv" });
-  return save(shell, REPORTS[kind], `/invoices/reports/${kind}?${query}`);
+  return save(shell, REPORTS[kind], `/invoices/reports/${kind}?${query}`, "Save report");
 }
 
 async function save(
   shell: Pick<Shell, "saveAs">,
   name: string,
   path: string,
+  title: string,
 ): Promise<string | null> {
   const text = await workerApiText(path);
-  return shell.saveAs(`halvery-${name}-${today()}.csv`, text);
+  return shell.saveAs(`halvery-${name}-${today()}.csv`, text, title);
 }

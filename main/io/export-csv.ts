@@ -106,7 +106,7 @@ export async function exportEntityCsv(
   const file = await inThread("csvOfRows", rows, names, customFields);
   if (!file) return "";
   const which = ids.length > 0 ? `${kind}_selection` : kind;
-  return shell.saveAs(`halvery_${which}_${today()}.csv`, file);
+  return shell.saveAs(`halvery_${which}_${today()}.csv`, file, `Export ${kind}`);
 }
 
 /** Today in UTC, as file names carry it. */

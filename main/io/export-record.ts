@@ -17,7 +17,11 @@ export async function exportRecordJson(
     .join("-")
     .replace(/[^a-z0-9]+/g, "-")
     .replace(/-$/, "");
-  return shell.saveAs(`${stem}-${today()}.json`, JSON.stringify(document, null, 2));
+  return shell.saveAs(
+    `${stem}-${today()}.json`,
+    JSON.stringify(document, null, 2),
+    `Export ${kind}`,
+  );
 }
 
 const DOCUMENTS = {

@@ -6,8 +6,12 @@ import type { Shell } from "../../shell/shell.ts";
 const pickedImportFiles = new Set<string>();
 
 /** Answers the chosen path, or null when the user cancelled. */
-export async function pickFile(shell: Shell, extensions: string[]): Promise<string | null> {
-  const [path = null] = await shell.chooseFiles({ extensions });
+export async function pickFile(
+  shell: Shell,
+  extensions: string[],
+  title: string,
+): Promise<string | null> {
+  const [path = null] = await shell.chooseFiles({ extensions, title });
   if (path !== null) pickedImportFiles.add(normalizePickedPath(path));
   return path;
 }

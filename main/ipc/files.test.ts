@@ -8,10 +8,10 @@ const PIXEL =
   "data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
 
 test("a contact's file is kept, shown, saved under a name that any system takes, and deleted", async () => {
-  const saved: [string, Uint8Array][] = [];
+  let saved: Uint8Array | undefined;
   const shell = {
-    async saveAs(name: string, content: Uint8Array) {
-      saved.push([name, content]);
+    async saveAs(name: string, content: AsyncIterable<Uint8Array>) {
+      for await (const piece of content) saved = piece;
       return `/home/maya/${name}`;
     },
   } as unknown as Shell;
@@ -24,7 +24,7 @@ test("a contact's file is kept, shown, saved under a name that any system takes,
   expect(await api.recordFiles.image(added.id, "view")).toBe(PIXEL);
 
   expect(await api.recordFiles.save(added.id, added.name)).toMatch(/^\/home\/maya\/[^/?]+\.png$/);
-  expect(new Uint8Array(saved[0]?.[1] ?? [])).toEqual(await api.recordFiles.bytes(added.id));
+  expect(new Uint8Array(saved ?? [])).toEqual(await api.recordFiles.bytes(added.id));
 
   const { file_id } = await api.contactPhotos.set(entity_id, PIXEL);
   expect((await api.contactPhotos.list()).photos).toEqual({ [entity_id]: file_id });

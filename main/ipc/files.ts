@@ -18,9 +18,13 @@ export function registerFilesHandlers(endpoint: Endpoint, shell: Shell): void {
     image: (id, variant) =>
       workerApiDataUrl(`${filePath(id)}/${variant === "view" ? "view" : "thumb"}`),
     bytes: (id) => workerApiBytes(`${filePath(id)}/download`),
-    save: async (id, name) =>
-      shell.saveAs(fileNameOf(name), await workerApiBytes(`${filePath(id)}/download`)),
+    save: (id, name) => shell.saveAs(fileNameOf(name), content(id)),
   });
+}
+
+/** Fetched once the user has chosen where. */
+async function* content(id: string): AsyncGenerator<Uint8Array> {
+  yield await workerApiBytes(`${filePath(id)}/download`);
 }
 
 /** Without what separates folders or means something to a system. */

@@ -16,7 +16,10 @@ const CONTACT_FILES = ["csv", "xlsx", "xls", "txt", "vcf"];
 
 export function registerImportHandlers(endpoint: Endpoint, shell: Shell): void {
   serve(endpoint, imports, {
-    openDialog: (kind) => pickFile(shell, kind === "backup" ? ["json"] : CONTACT_FILES),
+    openDialog: (kind) =>
+      kind === "backup"
+        ? pickFile(shell, ["json"], "Select a Halvery backup")
+        : pickFile(shell, CONTACT_FILES, "Select file to import"),
     preview: (path, sheet = 0) => inThread("previewTable", picked(path), sheet),
     previewBuffer: (bytes, name, sheet = 0) =>
       inThread("previewTable", dropped(bytes, name), sheet),
@@ -42,7 +45,8 @@ export function registerImportHandlers(endpoint: Endpoint, shell: Shell): void {
       }),
     restore: (path, mode, confirmation) =>
       restoreBackup(assertPickedFile(path), mode, confirmation),
-    downloadTemplate: () => shell.saveAs("halvery_template.csv", IMPORT_TEMPLATE),
+    downloadTemplate: () =>
+      shell.saveAs("halvery_template.csv", IMPORT_TEMPLATE, "Save CSV template"),
   });
 
   serve(

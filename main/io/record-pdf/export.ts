@@ -23,7 +23,7 @@ export async function exportRecordPdf(
   const { html, title } = await buildRecordPdfSection(kind, id, currency);
   const stem = title === null ? kind : `${kind}-${pdfFileSlug(title)}`;
   const document = await print(shell, recordPdfDocument(stem, [html]));
-  return shell.saveAs(`halvery-${stem}-${today()}.pdf`, document);
+  return shell.saveAs(`halvery-${stem}-${today()}.pdf`, document, `Export ${kind} to PDF`);
 }
 
 const PLURALS: Record<string, string> = {
@@ -43,7 +43,9 @@ export async function exportRecordsPdf(
   const title = `${kind}-bulk-export`;
   const html = sections.map((section) => section.html);
   const document = await print(shell, recordPdfDocument(title, html));
-  return shell.saveAs(`halvery-${PLURALS[kind] ?? "deals"}-${today()}.pdf`, document);
+  const kinds = PLURALS[kind] ?? "deals";
+  const exported = ids.length === 1 ? `1 ${kind}` : `${ids.length} ${kinds}`;
+  return shell.saveAs(`halvery-${kinds}-${today()}.pdf`, document, `Export ${exported} to PDF`);
 }
 
 const BUILDERS = 4;

@@ -113,5 +113,5 @@ export async function saveAttachmentAs(
   id: string,
 ): Promise<string | null> {
   const { local_path } = await ensureAttachmentDownloaded(id);
-  return shell.saveAs(basename(local_path), await readFile(local_path));
+  return shell.saveAs(basename(local_path), await readFile(local_path), "Save attachment");
 }

@@ -1,0 +1,103 @@
+/**
+ * The file dialogs of a Linux desktop. Unlike the browser's they have titles, and tell the place before the content has
+ * to be there. Without them, those of the browser do.
+ */
+import { createWriteStream, existsSync, readFileSync } from "node:fs";
+import { rename, rm } from "node:fs/promises";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { Readable } from "node:stream";
+import { pipeline } from "node:stream/promises";
+import { fileURLToPath } from "node:url";
+import type { DesktopBus } from "./desktop-bus.ts";
+import { NOT_SAVED } from "./native-dialogs.ts";
+import type { Shell } from "./shell.ts";
+
+type Dialogs = Pick<Shell, "saveAs" | "chooseFiles">;
+
+const DESKTOP = { name: "org.freedesktop.portal.Desktop", path: "/org/freedesktop/portal/desktop" };
+const CHOOSER = { ...DESKTOP, interface: "org.freedesktop.portal.FileChooser" };
+/** For the desktop to say that it shows the dialog. */
+const PATIENCE = 5_000;
+
+export function dialogsOfDesktop(bus: DesktopBus, others: Dialogs): Dialogs {
+  let isThere = true;
+  let count = 0;
+
+  /** Answers the chosen paths, none when the user thinks better of it, or null without such a dialog. */
+  async function ask(member: string, title: string, options: object): Promise<string[] | null> {
+    const token = `halvery${++count}`;
+    const sender = bus.ownName.slice(1).replaceAll(".", "_");
+    const request = `${DESKTOP.path}/request/${sender}/${token}`;
+    const { promise: chosen, resolve } = Promise.withResolvers<string[]>();
+    const answer = { path: request, interface: "org.freedesktop.portal.Request" };
+    const stopListening = bus.onSignal(answer, "Response", ([code, results]) => {
+      const { uris } = results as { uris?: { value: string[] } };
+      resolve(code === 0 ? (uris?.value ?? []).map((uri) => fileURLToPath(uri)) : []);
+    });
+    const given = { ...options, handle_token: bus.variant("s", token) };
+    const { promise: late, reject } = Promise.withResolvers<never>();
+    const timer = setTimeout(reject, PATIENCE);
+    try {
+      await Promise.race([bus.call(CHOOSER, member, "ssa{sv}", ["", title, given]), late]);
+    } catch {
+      isThere = false;
+      stopListening();
+      return null;
+    } finally {
+      clearTimeout(timer);
+    }
+    return chosen.finally(stopListening);
+  }
+
+  return {
+    async saveAs(name, content, title = "Save file") {
+      const options = {
+        current_name: bus.variant("s", name),
+        current_folder: bus.variant("ay", Buffer.from(`${downloadsFolder()}\0`)),
+      };
+      const chosen = isThere ? await ask("SaveFile", title, options) : null;
+      if (!chosen) return others.saveAs(name, content, title);
+      const [path = null] = chosen;
+      if (path !== null) await write(path, content);
+      return path;
+    },
+    async chooseFiles(wanted = {}) {
+      const { extensions, multiple = false, title = "Open file" } = wanted;
+      const endings = extensions?.map((extension) => `*.${extension}`);
+      // As one entry, since the user rarely cares which of them it is.
+      const filter = endings && [[endings.join(", "), endings.map((ending) => [0, ending])]];
+      const options = {
+        multiple: bus.variant("b", multiple),
+        ...(filter && { filters: bus.variant("a(sa(us))", filter) }),
+      };
+      return (isThere && (await ask("OpenFile", title, options))) || others.chooseFiles(wanted);
+    },
+  };
+}
+
+/** Each language has its own name for it. */
+function downloadsFolder(): string {
+  const settings = join(
+    process.env.XDG_CONFIG_HOME || join(homedir(), ".config"),
+    "user-dirs.dirs",
+  );
+  const text = existsSync(settings) ? readFileSync(settings, "utf8") : "";
+  const [, folder = "$HOME/Downloads"] = /^XDG_DOWNLOAD_DIR="(.+)"/m.exec(text) ?? [];
+  return folder.replace("$HOME", homedir());
+}
+
+/** In one step at the end, so that a failure leaves a file that was there before. */
+async function write(path: string, content: Parameters<Shell["saveAs"]>[1]): Promise<void> {
+  const unfinished = `${path}.part`;
+  const pieces =
+    typeof content === "object" && Symbol.asyncIterator in content ? content : [content];
+  try {
+    await pipeline(Readable.from(pieces), createWriteStream(unfinished));
+    await rename(unfinished, path);
+  } catch (error) {
+    await rm(unfinished, { force: true }).catch(() => {});
+    // What the content itself fails with is told as it is.
+    throw (error as NodeJS.ErrnoException).syscall ? new Error(NOT_SAVED, { cause: error }) : error;
+  }
+}
