@@ -291,6 +291,23 @@ test("whoever comes back to the window sees whom a colleague has added", async (
   await page.getByText("Person 1", { exact: true }).waitFor();
 });
 
+test("the first contacts show while all are on their way, and only all can be ticked at once", async () => {
+  let answer = (_: Contact[]) => {};
+  const { page } = await openContacts({
+    contacts: {
+      list: ({ limit }: { limit?: number }) =>
+        limit ? everyone.slice(0, limit) : new Promise((resolve) => (answer = resolve)),
+    },
+  });
+  const all = page.getByLabel("Select all");
+  expect(await all.isDisabled()).toBe(true);
+  expect(await page.getByText("60", { exact: true }).isVisible()).toBe(false);
+  answer(everyone);
+  await page.getByText("300 contacts").waitFor();
+  await all.click();
+  await page.getByText("300 contacts selected").waitFor();
+});
+
 test("a list that can't be had tells no number, and comes by itself once it can", async () => {
   let isThere = true;
   const { page } = await openContacts({

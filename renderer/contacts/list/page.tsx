@@ -53,7 +53,7 @@ export function ContactsPage() {
   const { filter, setFilter } = view;
   const columns = useMemo(() => contactColumns(customFields), [customFields]);
   const layout = useColumnLayout("contact", columns);
-  const selection = useSelection(shown);
+  const selection = useSelection(shown, !list.isStart);
   const everyone = useRef<readonly Contact[]>(null);
   const isNarrowed = filter.query !== "" || filter.tagName !== undefined;
   if (!isNarrowed && !list.loading && !list.refreshing) everyone.current = list.rows;
@@ -190,15 +190,9 @@ export function ContactsPage() {
           onReorderColumn={layout.reorder}
         />
       </ListBody>
-      {list.rows.length > 0 && (
+      {list.rows.length > 0 && !list.isStart && (
         <ListFooter
-          label={
-            list.isStart
-              ? "Loading…"
-              : isWhole
-                ? countOf(shown.length, "contact")
-                : `Showing ${some} contacts`
-          }
+          label={isWhole ? countOf(shown.length, "contact") : `Showing ${some} contacts`}
         />
       )}
       <ContactFormDialog open={dialog === "new"} onClose={close} onSaved={changed} />

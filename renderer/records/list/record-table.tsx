@@ -154,6 +154,7 @@ export function RecordTable<Row extends { id: string }>(props: RecordTableProps<
                   aria-label="Select all"
                   checked={selection.all}
                   indeterminate={!selection.all && selection.ids.size > 0}
+                  disabled={!selection.isWhole}
                   onChange={selection.toggleAll}
                   className="align-middle"
                 />

@@ -9,10 +9,12 @@ export interface Selection {
   /** One row, or with Shift all from the last single one to this. */
   selectAt: (index: number, shift: boolean) => void;
   toggleAll: () => void;
+  /** Otherwise only some of the rows are there yet, which isn't all that somebody means. */
+  isWhole: boolean;
   clear: () => void;
 }
 
-export function useSelection(rows: readonly { id: string }[]): Selection {
+export function useSelection(rows: readonly { id: string }[], isWhole = true): Selection {
   const [ids, setIds] = useState<ReadonlySet<string>>(new Set());
   const anchor = useRef<number | null>(null);
   // Rows that somebody has deleted are ticked no longer.
@@ -33,6 +35,7 @@ export function useSelection(rows: readonly { id: string }[]): Selection {
       setIds(ids.has(row.id) ? ids.difference(ticked) : ids.union(ticked));
     },
     toggleAll: () => setIds(toggleSelectAll(ids, rows)),
+    isWhole,
     clear: () => setIds((now) => (now.size === 0 ? now : new Set())),
   };
 }
