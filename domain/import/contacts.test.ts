@@ -41,7 +41,8 @@ test("of several addresses in a cell the first counts, and the others are noted"
     first_name: "ada",
     notes: "ada@b.test",
   });
-  expect(row("Ada, ada@a.test")).toBeNull();
+  expect(row("Ada Lee <ada@a.test> (work)")).toMatchObject({ email: "ada@a.test", notes: null });
+  expect(row("ada at a.test")).toBeNull();
 });
 
 test.each([

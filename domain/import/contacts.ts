@@ -114,11 +114,12 @@ export function prepareImportRow(record: ImportRecord): ImportContactRow | null 
   };
 }
 
-/** A cell may hold several. As it stands when it isn't that. */
+/** A cell may hold several, or a name beside the address. As it stands when there is none in it. */
 function emailsIn(cell: string | null): string[] {
-  const pieces = (cell ?? "").split(/[\s,;|/]+|:::/).filter(Boolean);
-  const areAddresses = pieces.length > 1 && pieces.every((one) => normalizeImportEmail(one));
-  return areAddresses ? pieces : cell ? [cell] : [];
+  if (!cell) return [];
+  if (normalizeImportEmail(cell)) return [cell];
+  const found = cell.split(/[\s,;|/<>()[\]"]+|:::/).filter((one) => normalizeImportEmail(one));
+  return found.length > 0 ? found : [cell];
 }
 
 /** Of a cell that holds two; those behind "020 7946 0123/4" and "0171/123 4567" are one. */
