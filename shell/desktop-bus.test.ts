@@ -146,11 +146,8 @@ desktopTest("file dialogs are the desktop's, or else the browser's", async () =>
   let chosen = "";
   let hasDialogs = false;
   panel.addMethodHandler((call: dbus.Message) => {
-    if (call.interface !== "org.freedesktop.portal.FileChooser") return false;
-    if (!hasDialogs) {
-      panel.send(dbus.Message.newError(call, "org.freedesktop.DBus.Error.UnknownMethod", "None"));
-      return true;
-    }
+    // Answered as unknown then.
+    if (!hasDialogs || call.interface !== "org.freedesktop.portal.FileChooser") return false;
     const [, title, { handle_token }] = call.body;
     asked.push(title);
     const sender = call.sender?.slice(1).replaceAll(".", "_");

@@ -38,7 +38,8 @@ export type GoogleSignInResult =
   { ok: true; user: AuthUser; created: boolean } | (IpcFailure & { email?: string | null });
 
 export const auth = group("auth", {
-  getActiveSession: request<() => { user: AuthUser } | null>(),
+  /** `ownComputer` tells that the account is kept on this one. */
+  getActiveSession: request<() => { user: AuthUser; ownComputer?: boolean } | null>(),
   signUp: request<(email: string, password: string, displayName?: string) => SignUpResult>(),
   signIn:
     request<

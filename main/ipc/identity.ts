@@ -47,7 +47,7 @@ export function registerIdentityHandlers(
       async getActiveSession() {
         try {
           const session = await authService.getActiveSession();
-          return session && { user: session.user };
+          return session && { user: session.user, ownComputer: ownServiceFolder() !== undefined };
         } catch (error) {
           console.error("[auth:getActiveSession]", error);
           return null;

@@ -32,7 +32,7 @@ function unexpected(error: unknown): Refusal {
   if (isDamaged(error)) {
     return refuse(
       "INTERNAL",
-      "The file with your records is damaged. Nothing was saved. Turn to whoever runs your Halvery service.",
+      "The file with your records is damaged. Nothing was saved. Start Halvery again: it tells what can be done.",
     );
   }
   return refuse("INTERNAL", "Something went wrong on our side. Nothing was saved. Try again.");

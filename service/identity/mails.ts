@@ -92,7 +92,9 @@ export async function changeEmail(
     subject: "Your login email has changed",
     text: [
       `You now sign in to Halvery with ${email}, no longer with ${old}.`,
-      "If that wasn't you, turn to whoever runs your Halvery service at once.",
+      service.ownComputer
+        ? "If that wasn't you, somebody else has used your computer."
+        : "If that wasn't you, turn to whoever runs your Halvery service at once.",
     ],
   }).catch(() => {});
 }

@@ -55,7 +55,7 @@ export function ResetPassword(props: ResetPasswordProps) {
           />
           {state === "failed" && (
             <FormNotice tone="danger">
-              Could not reach the server. Check your connection.
+              Halvery can't reach your account. Check your connection.
             </FormNotice>
           )}
           <PrimaryButton

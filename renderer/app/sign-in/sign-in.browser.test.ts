@@ -132,7 +132,7 @@ test("a reset is confirmed whatever the service answers, but not when nothing an
   await page.getByLabel("Password").fill("half of i");
   await press(page, "Forgot password?");
   await press(page, "Send reset link");
-  await page.getByText("Could not reach the server. Check your connection.").waitFor();
+  await page.getByText("Halvery can't reach your account. Check your connection.").waitFor();
   await press(page, "Send reset link");
   await page.getByText("if an account exists for maya@shop.test, a reset link").waitFor();
   await press(page, "Back to sign in");

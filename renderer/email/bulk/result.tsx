@@ -16,7 +16,7 @@ export function BulkResult({ sending }: { sending: Sending }) {
     return (
       <div role="status">
         <h3 className="text-lead">Queueing…</h3>
-        <p className="text-second">Handing {countOf(sending.count, "recipient")} to the server…</p>
+        <p className="text-second">Queueing for {countOf(sending.count, "recipient")}…</p>
       </div>
     );
   }
@@ -42,10 +42,10 @@ export function BulkResult({ sending }: { sending: Sending }) {
       </dl>
       {queued > 0 && (
         <p className="mt-4 text-second">
-          The first goes out within a minute; the server sends about {BULK_EMAIL_PER_MINUTE} a
-          minute, so the last is expected {formatDateText(finishes_at, "h:mm a")}. Until then each
-          one sits under <span className="font-medium">Scheduled</span> in the inbox, where it can
-          be cancelled.
+          The first goes out within a minute; Halvery sends about {BULK_EMAIL_PER_MINUTE} a minute,
+          so the last is expected {formatDateText(finishes_at, "h:mm a")}. Until then each one sits
+          under <span className="font-medium">Scheduled</span> in the inbox, where it can be
+          cancelled.
         </p>
       )}
       {skipped.length > 0 && <Skipped skipped={skipped} />}

@@ -125,7 +125,7 @@ export function MailboxConnectForm({ onConnected, prefill }: MailboxConnectFormP
       />
       <TextRow
         label="Password"
-        hint="App-specific password for Gmail / iCloud / Yahoo. Stored encrypted on Halvery's server, which syncs and sends your mail."
+        hint="App-specific password for Gmail / iCloud / Yahoo. Halvery stores it encrypted, and reads and sends your mail with it."
         type="password"
         autoComplete="new-password"
         autoFocus={Boolean(prefill)}

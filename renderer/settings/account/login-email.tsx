@@ -3,6 +3,7 @@ import { useState } from "react";
 import type { EmailChangeReply } from "../../../domain/api/identity.ts";
 import { bridge } from "../../api/forward.ts";
 import { TextInput } from "../../ui/input.tsx";
+import { useLoad } from "../../ui/use-load.ts";
 import { AccountForm, OpeningLine, PasswordInput } from "./form.tsx";
 import { useRequest } from "./use-request.ts";
 
@@ -70,6 +71,9 @@ function LoginEmailForm({ email, mfaOn, onCancel, onAsked }: LoginEmailFormProps
   const [password, setPassword] = useState("");
   const [code, setCode] = useState("");
   const [isCodeAsked, setCodeAsked] = useState(false);
+  const session = useLoad(() => bridge.auth.getActiveSession(), []);
+  /** Nobody has to prove an address to their own computer. */
+  const changesAtOnce = session.state === "there" && session.value?.ownComputer === true;
   const needsCode = mfaOn || isCodeAsked;
   const new_email = address.trim();
 
@@ -87,10 +91,14 @@ function LoginEmailForm({ email, mfaOn, onCancel, onAsked }: LoginEmailFormProps
   return (
     <AccountForm
       title="Change login email"
-      hint={`Now: ${email}. We send a link to the new address; your old address gets a notice once it changes.`}
+      hint={
+        changesAtOnce
+          ? `Now: ${email}. It changes at once.`
+          : `Now: ${email}. We send a link to the new address; your old address gets a notice once it changes.`
+      }
       request={request}
-      submit="Send confirmation link"
-      busyLabel="Sending…"
+      submit={changesAtOnce ? "Change login email" : "Send confirmation link"}
+      busyLabel={changesAtOnce ? "Changing…" : "Sending…"}
       ready={ADDRESS.test(new_email) && password !== "" && (!needsCode || code.trim() !== "")}
       onSubmit={send}
       onCancel={onCancel}

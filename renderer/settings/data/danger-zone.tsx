@@ -22,7 +22,7 @@ export function DangerZone({ onReset }: { onReset: () => void }) {
     <section className="mt-8 border-line border-t pt-6">
       <h2 className="text-danger text-lead">Danger zone</h2>
       <p className="mt-1 text-second">
-        This permanently deletes your records from the cloud. It cannot be undone.
+        This permanently deletes your records. It cannot be undone.
       </p>
       <SecondaryButton icon={Trash2} onClick={() => setOpen("reset")} className="mt-3">
         Reset to empty database

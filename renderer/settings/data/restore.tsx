@@ -51,7 +51,7 @@ export function RestoreFromBackup({ onDone }: { onDone: () => void }) {
       </Button>
       {replacing && (
         <DangerDialog
-          title="Replace your cloud data with the backup?"
+          title="Replace your data with the backup?"
           name="Replace your data with the backup"
           word="RESTORE"
           button="Replace"
