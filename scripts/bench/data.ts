@@ -74,6 +74,14 @@ export function fillAccount(account: Account, size = SIZE): void {
       }),
     );
     many(size.texts, (i) => addText(tx, i, pick(contacts, i % 2_000)));
+    // Nobody answers there; what it holds has been read already.
+    insert(tx, "email_accounts", {
+      id: "bench",
+      email_address: "shop@mail.invalid",
+      imap_host: "mail.invalid",
+      smtp_host: "mail.invalid",
+      username: "shop",
+    });
     many(size.emails, (i) => receive(tx, i));
     many(size.hours, (i) =>
       insert(tx, "time_entries", {

@@ -1,4 +1,4 @@
-/** From a click to the painted page it opens: for every route of every page, its tabs, and the dialogs of new records. */
+/** From a click to what it paints: every route of every page, its tabs, and the dialogs named below. */
 import { join } from "node:path";
 import type { Figure } from "../bench.ts";
 import type { Program } from "./program.ts";
@@ -13,7 +13,18 @@ const QUIET = 250;
 const table = join(import.meta.dirname, "../../renderer/app/pages.ts");
 const { PAGES }: { PAGES: { routes: string[]; load?: unknown }[] } = await import(table);
 
-const NEW_RECORDS = ["New contact…", "New deal…", "New task…"];
+/** The buttons that open one, by the route of their page. */
+const DIALOGS: Record<string, string[]> = {
+  "/contacts": ["New contact", "Import"],
+  "/contacts/:id": ["Email", "Book", "Edit"],
+  "/companies": ["New company"],
+  "/deals": ["New deal"],
+  "/tasks": ["Task", "Book a meeting"],
+  "/bookings": ["New meeting"],
+  "/sms": ["New"],
+  "/inbox": ["New"],
+  "/time": ["Log time"],
+};
 
 export async function pageFigures({ inPage }: Program): Promise<Figure[]> {
   const figures = new Map<string, number>();
@@ -33,18 +44,16 @@ export async function pageFigures({ inPage }: Program): Promise<Figure[]> {
         const name = tab.replace(/\d+$/, "");
         await measure(`its tab ${name} (${route})`, untilPainted(`${TABS}[${place}].click()`));
       }
-    }
-    for (const name of NEW_RECORDS) {
-      await inPage(untilPainted(OPEN_SEARCH));
-      await measure(`the dialog "${name}"`, untilPainted(`choose("${name}")`));
-      await inPage(untilPainted(`press("Escape")`));
+      for (const name of DIALOGS[route] ?? []) {
+        await measure(`its dialog "${name}" (${route})`, untilPainted(`press("${name}")`));
+        await inPage(untilPainted("escape()"));
+      }
     }
   }
   return [...figures].map(([name, value]) => ({ name, value, most: MOST, unit: "ms" }));
 }
 
 const TABS = `document.querySelectorAll("main [role=tab]")`;
-const OPEN_SEARCH = `press("k", { ctrlKey: true })`;
 
 /** The route with a record that there is: `/deals/:id` shows the first of `api.deals.list()`. */
 function existing(route: string): string {
@@ -66,10 +75,10 @@ const untilPainted = (act: string) => `(async () => {
     document.body.contains(link) || document.body.append(link);
     link.click();
   };
-  const press = (key, more) => (document.activeElement ?? document.body).dispatchEvent(
-    new KeyboardEvent("keydown", { key, code: key, bubbles: true, cancelable: true, ...more }));
-  const choose = (name) =>
-    [...document.querySelectorAll("[role=option]")].find((one) => one.textContent.startsWith(name)).click();
+  const press = (name) => [...document.querySelectorAll("main button")]
+    .find((one) => [one.textContent, one.ariaLabel].includes(name)).click();
+  const escape = () => document.activeElement.dispatchEvent(
+    new KeyboardEvent("keydown", { key: "Escape", bubbles: true, cancelable: true }));
 
   const start = performance.now();
   let changed = start;
