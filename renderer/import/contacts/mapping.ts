@@ -12,36 +12,41 @@ export function guessMapping(
   custom: CustomImportTarget[],
   rows: readonly string[][] = [],
 ): string[] {
+  const samples = headers.map((_, i) => rows.map((row) => row[i]?.trim() ?? "").filter(Boolean));
   const mapping = headers.map((header, i) => {
     const target = guessImportTarget(header, custom);
-    const cells = rows.map((row) => row[i]?.trim() ?? "").filter(Boolean);
+    const cells = samples[i] ?? [];
     // "Mail" may be headed what holds addresses, or who wants the catalogue.
     const isOther = target === "Email" && cells.length > 0 && !cells.some(isEmail);
     return isOther ? SKIP_COLUMN : target;
   });
-  const free = (target: string) => !mapping.includes(target);
-  const change = (from: string, to: string) => mapping.splice(mapping.indexOf(from), 1, to);
+  for (const [target, fits] of Object.entries({ Email: isEmail, Phone: isPhone })) {
+    const found = samples.findIndex(
+      (cells, i) => mapping[i] === SKIP_COLUMN && cells.length > 0 && cells.every(fits),
+    );
+    if (found >= 0 && !mapping.includes(target)) mapping[found] = target;
+  }
+  return inContext(mapping, headers);
+}
 
-  for (const [target, fits] of [
-    ["Email", isEmail],
-    ["Phone", isPhone],
-  ] as const) {
-    const found = mapping.findIndex((taken, i) => {
-      const cells = rows.map((row) => row[i]?.trim() ?? "").filter(Boolean);
-      return taken === SKIP_COLUMN && cells.length > 0 && cells.every(fits);
-    });
-    if (found >= 0 && free(target)) mapping[found] = target;
-  }
-  // Beside the one part of a name, "Name" is the other.
-  for (const [part, other] of [
-    ["First name", "Last name"],
-    ["Last name", "First name"],
-  ] as const) {
-    if (!free("Name") && !free(part) && free(other)) change("Name", other);
-  }
+/** What a column means can depend on those beside it. */
+function inContext(mapping: string[], headers: readonly string[]): string[] {
+  const change = (at: number, target: string) => mapping.splice(at, 1, target);
+  const name = mapping.indexOf("Name");
+  const [missing, ...others] = ["First name", "Last name"].filter(
+    (part) => !mapping.includes(part),
+  );
+  if (name >= 0 && missing && others.length === 0) change(name, missing);
+
+  // Beside a job's title, "Title" is "Mr." or "Dr.".
+  const title = headers.findIndex((header) => /^\s*title\s*$/i.test(header));
+  const hasTwo = mapping.indexOf("Position") !== mapping.lastIndexOf("Position");
+  if (hasTwo && title >= 0) change(title, SKIP_COLUMN);
+
   // Of two columns with numbers, such as "Phone" and "Mobile", the second goes into the second number.
   const second = mapping.indexOf("Phone", mapping.indexOf("Phone") + 1);
-  return second > 0 && free("Phone 2") ? mapping.with(second, "Phone 2") : mapping;
+  if (second > 0 && !mapping.includes("Phone 2")) change(second, "Phone 2");
+  return mapping;
 }
 
 /** Or several of them. */
