@@ -76,6 +76,10 @@ export interface ConnectUrlReply {
  */
 export type EmailFolder = "inbox" | "sent" | "archive" | "drafts" | "scheduled" | "outbox-failed";
 
+/** Why a planned email whose time has passed unused wasn't sent: it goes out only when the user says so. */
+export const EMAIL_TOO_LATE =
+  "Not sent: Halvery wasn't running at its time, or couldn't send. Send it now if it is still wanted.";
+
 /** A conversation as the inbox lists it, told by its latest message. */
 export interface EmailThread {
   thread_id: string;

@@ -7,6 +7,7 @@ import { isNotifyKindOff, refreshNotifyPrefs } from "../account/notify-kinds.ts"
 import { inThisSession, loadSessionToken, resolveUserId } from "../account/session.ts";
 import { type WorkerOptions, workerApi } from "../account/worker-api.ts";
 import { getSetting, notificationsEnabled, setSetting } from "../store/settings.ts";
+import { notifyLateMessages } from "./late-messages.ts";
 import { noticesOf } from "./new-messages.ts";
 import { showDesktopNotification } from "./notices.ts";
 import {
@@ -29,6 +30,7 @@ export function startBackgroundTimers(shell: Shell): () => void {
     setInterval(askTwilio, TWILIO_REFRESH_MS),
     setInterval(run(notifyDueTasks), MINUTE),
     setInterval(run(notifyNewMessages), MINUTE),
+    setInterval(run(notifyLateMessages), MINUTE),
   ];
   const delays = [
     setTimeout(() => {

@@ -3,6 +3,7 @@
  * nobody knows whether the server has it, the message says so and isn't sent again.
  */
 import { setTimeout as pause } from "node:timers/promises";
+import { EMAIL_TOO_LATE } from "../../domain/api/email.ts";
 import { smtpOptions } from "../../domain/mail-servers.ts";
 import { isSurelyNotSent } from "../jobs/attempt.ts";
 import { type Job, type JobHandler, schedule } from "../jobs/jobs.ts";
@@ -33,9 +34,6 @@ const LOOK_AGAIN = 50;
 export const MAYBE_SENT =
   "This email may not have been sent: the connection to the mail server broke off. Ask the recipient before you send it again.";
 
-const TOO_LATE =
-  "Not sent: Halvery wasn't running at its time, or couldn't send. Send it now if it is still wanted.";
-
 export const sendJob: JobHandler<Queued> = {
   async run({ service, account, payload, job, handOver }) {
     const { id, isAwaited, isPlanned } = payload;
@@ -45,7 +43,7 @@ export const sendJob: JobHandler<Queued> = {
     const held = heldBack({ account, job, payload }, "email");
     if (held) return held;
     if (isPlanned && isTooLate(account, message.scheduled_send_at)) {
-      return (tx) => markFailed(tx, id, TOO_LATE);
+      return (tx) => markFailed(tx, id, EMAIL_TOO_LATE);
     }
     if (message.bulk_id) {
       const current = account.write((tx) => fillAgain(tx, message as Outgoing));

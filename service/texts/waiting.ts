@@ -38,16 +38,16 @@ export function sendLate(tx: Tx, id: string, wholeSend = false): void {
   if (wanted.length === 0) throw refuse("CONFLICT", "This text no longer waits.");
   for (const text of wanted) {
     update(tx, "sms_messages", text.id, { error_message: null, scheduled_send_at: tx.now });
-    // By daylight, and each in its turn.
-    const kind = late.length > 1 ? "texts.bulk" : "texts.send";
+    // Those of a bulk send go by daylight, and each in its turn.
+    const kind = text.template ? "texts.bulk" : "texts.send";
     schedule(tx, { kind, key: text.id, dueAt: tx.now, payload: { id: text.id } });
   }
 }
 
 /** Those of a bulk send were written at one moment. */
 function sameSend(tx: Tx, id: string) {
-  return tx.all<{ id: string; error_message: string | null }>(
-    `SELECT id, error_message FROM sms_messages WHERE ${WAITING} AND deleted_at IS NULL
+  return tx.all<{ id: string; error_message: string | null; template: string | null }>(
+    `SELECT id, error_message, template FROM sms_messages WHERE ${WAITING} AND deleted_at IS NULL
      AND created_at = (SELECT created_at FROM sms_messages WHERE id = ?)`,
     id,
   );

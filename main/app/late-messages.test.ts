@@ -1,0 +1,33 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { EMAIL_TOO_LATE } from "../../domain/api/email.ts";
+import { insert } from "../../service/store/account.ts";
+import type { Shell } from "../../shell/shell.ts";
+import { testDesktop } from "../ipc/testing.ts";
+import { getDb, initDb } from "../store/db.ts";
+import { notifyLateMessages } from "./late-messages.ts";
+
+test("planned messages that weren't sent are told once, and again when there are more", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "halvery-late-"));
+  initDb(folder);
+  onTestFinished(() => {
+    getDb().close();
+    rmSync(folder, { recursive: true });
+  });
+  const { client } = await testDesktop();
+  const show = vi.fn();
+  const shell = { notifications: { supported: true, show } } as Partial<Shell> as Shell;
+  const late = { direction: "outbound", folder: "outbox-failed", send_error: EMAIL_TOO_LATE };
+  const body = expect.stringContaining("sent in time");
+  await notifyLateMessages(shell);
+  expect(show).not.toHaveBeenCalled();
+  for (const times of [1, 2]) {
+    client.account.write((tx) => insert(tx, "email_messages", late));
+    await notifyLateMessages(shell);
+    await notifyLateMessages(shell);
+    expect(show).toHaveBeenCalledTimes(times);
+  }
+  expect(show).toHaveBeenLastCalledWith(expect.objectContaining({ body }));
+});
