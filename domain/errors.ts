@@ -43,6 +43,11 @@ export const REFUSALS = {
   MICROSOFT_FAILED: 502,
   /** The sign-in with Microsoft has ended, and the user has to sign in anew. */
   MICROSOFT_SIGNED_OUT: 409,
+  /** Stripe said no, in its own words, and nothing has happened there. */
+  STRIPE_REFUSED: 409,
+  /** Nobody knows whether Stripe has done it. */
+  STRIPE_FAILED: 502,
+  STRIPE_NOT_CONNECTED: 409,
   INVALID_CREDENTIALS: 401,
   LINK_EXPIRED: 410,
   MAIL_NOT_SENT: 502,

@@ -130,3 +130,9 @@ export const priced = (
   { currency }: Pick<BilledDocument, "currency">,
   { display }: MoneyValue,
 ): string => `${currency} ${display}`;
+
+/** "Invoice INV-0087.pdf", as it is mailed and saved. */
+export function pdfName({ kind, number }: Pick<Paper, "kind" | "number">): string {
+  const name = [kind, number].filter(Boolean).join(" ");
+  return `${name.replace(/[\\/:*?"<>|\s]+/g, " ").trim()}.pdf`;
+}

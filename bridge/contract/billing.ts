@@ -48,7 +48,7 @@ import type {
   TaxPreset,
   TimeBilling,
 } from "../../domain/api/billing/settings.ts";
-import { group, later, passed, request } from "../operation.ts";
+import { group, passed, request } from "../operation.ts";
 import type { IpcFailure } from "../result.ts";
 
 type Done = { ok: true };
@@ -63,14 +63,14 @@ export const invoices = group("invoices", {
   list: passed<(filter?: InvoiceFilter) => InvoicesReply>("GET /invoices"),
   get: passed<(id: string) => Invoice>("GET /invoices/:id", "invoice"),
   /** The same link each time, until it is revoked. */
-  publicLink: later<(id: string) => PublicLink>("POST /invoices/:id/public-link"),
-  revokePublicLink: later<(id: string) => Done>("DELETE /invoices/:id/public-link"),
+  publicLink: passed<(id: string) => PublicLink>("POST /invoices/:id/public-link"),
+  revokePublicLink: passed<(id: string) => Done>("DELETE /invoices/:id/public-link"),
   create: passed<(draft: InvoicePayload) => Invoice>("POST /invoices", "invoice"),
   update: passed<(id: string, draft: InvoicePayload) => Invoice>("PATCH /invoices/:id", "invoice"),
   /** One that is issued already is answered as it is. */
   issue: passed<(id: string) => Invoice>("POST /invoices/:id/issue", "invoice"),
-  send: later<(id: string, options?: InvoiceSendBody) => SendReply>("POST /invoices/:id/send"),
-  emailDefaults: later<(id: string) => EmailDefaults>("GET /invoices/:id/email-defaults"),
+  send: passed<(id: string, options?: InvoiceSendBody) => SendReply>("POST /invoices/:id/send"),
+  emailDefaults: passed<(id: string) => EmailDefaults>("GET /invoices/:id/email-defaults"),
   /** Deletes a draft, and voids what was issued. Unless confirmed, one with payments answers `INVOICE_HAS_PAYMENTS`. */
   delete: request<(id: string, options?: { confirmPaid?: boolean }) => Done | IpcFailure>(),
   recurringGet: passed<(id: string) => InvoiceSchedule | null>(
@@ -88,41 +88,41 @@ export const invoices = group("invoices", {
   ),
   reversePayment: passed<(paymentId: string) => Done>("DELETE /invoice-payments/:id"),
   /** Through Stripe. */
-  refundPayment: later<(paymentId: string, refund: RefundBody) => RefundReply>(
+  refundPayment: passed<(paymentId: string, refund: RefundBody) => RefundReply>(
     "POST /invoice-payments/:id/refund",
   ),
-  savePdf: later<(id: string, number?: string | null) => PdfSaved>({
+  savePdf: request<(id: string, number?: string | null) => PdfSaved>({
     fill: (id, name) => [id, name ?? null],
   }),
   /** The PDF that was saved last, of an invoice or a quote. */
-  openSavedPdf: later<() => { ok: boolean }>({ channel: "serverPdf:openLast" }),
+  openSavedPdf: request<() => { ok: boolean }>({ channel: "serverPdf:openLast" }),
 });
 
 export const quotes = group("quotes", {
-  list: later<(filter?: QuoteFilter) => QuotesReply>("GET /quotes"),
-  get: later<(id: string) => Quote>("GET /quotes/:id", "quote"),
-  create: later<(draft: QuotePayload) => Quote>("POST /quotes", "quote"),
-  update: later<(id: string, draft: QuotePayload) => Quote>("PATCH /quotes/:id", "quote"),
-  issue: later<(id: string) => Quote>("POST /quotes/:id/issue", "quote"),
-  send: later<(id: string, options?: SendBody) => SendReply>("POST /quotes/:id/send"),
-  emailDefaults: later<(id: string) => EmailDefaults>("GET /quotes/:id/email-defaults"),
-  accept: later<(id: string, name?: string) => Quote>(
+  list: passed<(filter?: QuoteFilter) => QuotesReply>("GET /quotes"),
+  get: passed<(id: string) => Quote>("GET /quotes/:id", "quote"),
+  create: passed<(draft: QuotePayload) => Quote>("POST /quotes", "quote"),
+  update: passed<(id: string, draft: QuotePayload) => Quote>("PATCH /quotes/:id", "quote"),
+  issue: passed<(id: string) => Quote>("POST /quotes/:id/issue", "quote"),
+  send: passed<(id: string, options?: SendBody) => SendReply>("POST /quotes/:id/send"),
+  emailDefaults: passed<(id: string) => EmailDefaults>("GET /quotes/:id/email-defaults"),
+  accept: passed<(id: string, name?: string) => Quote>(
     "POST /quotes/:id/accept {accepted_by_name}",
     "quote",
   ),
-  decline: later<(id: string, reason?: string) => Quote>(
+  decline: passed<(id: string, reason?: string) => Quote>(
     "POST /quotes/:id/decline {reason}",
     "quote",
   ),
-  convert: later<(id: string) => ConvertReply>("POST /quotes/:id/convert"),
+  convert: passed<(id: string) => ConvertReply>("POST /quotes/:id/convert"),
   /** Deletes a draft, and voids what was issued. Refused unless confirmed while a paid deposit is on no invoice. */
-  delete: later<(id: string, options?: { confirmPaid?: boolean }) => Done>(
+  delete: passed<(id: string, options?: { confirmPaid?: boolean }) => Done>(
     "DELETE /quotes/:id?confirm_paid",
     { fill: (id, options) => [id, options?.confirmPaid === true] },
   ),
-  publicLink: later<(id: string) => PublicLink>("POST /quotes/:id/public-link"),
-  revokePublicLink: later<(id: string) => Done>("DELETE /quotes/:id/public-link"),
-  savePdf: later<(id: string, number?: string | null) => PdfSaved>({
+  publicLink: passed<(id: string) => PublicLink>("POST /quotes/:id/public-link"),
+  revokePublicLink: passed<(id: string) => Done>("DELETE /quotes/:id/public-link"),
+  savePdf: request<(id: string, number?: string | null) => PdfSaved>({
     fill: (id, name) => [id, name ?? null],
   }),
 });
@@ -135,9 +135,9 @@ export const creditNotes = group("creditNotes", {
   issue: passed<(invoiceId: string, credit: CreditNoteBody) => CreditNoteReply>(
     "POST /invoices/:id/credit-notes",
   ),
-  send: later<(id: string) => SendReply>("POST /credit-notes/:id/send"),
+  send: passed<(id: string) => SendReply>("POST /credit-notes/:id/send"),
   void: passed<(id: string) => Done>("DELETE /credit-notes/:id"),
-  openPdf: later<(id: string) => Done>(),
+  openPdf: request<(id: string) => Done>(),
 });
 
 export const invoiceItems = group("invoice-items", {
@@ -200,8 +200,8 @@ export const invoiceSettings = group("invoice-settings", {
 });
 
 export const stripeConnect = group("stripe-connect", {
-  status: later<() => StripeConnectStatus>("GET /stripe-connect"),
+  status: passed<() => StripeConnectStatus>("GET /stripe-connect"),
   /** Answers the page on which the account is connected. */
-  start: later<() => { url: string }>("POST /stripe-connect/start"),
-  disconnect: later<() => Done>("POST /stripe-connect/disconnect"),
+  start: passed<() => { url: string }>("POST /stripe-connect/start"),
+  disconnect: passed<() => Done>("POST /stripe-connect/disconnect"),
 });

@@ -10,7 +10,7 @@ import { registerImportHandlers } from "../ipc/import.ts";
 import { testDesktop } from "../ipc/testing.ts";
 
 /** A desktop whose open dialog answers the file given to `choose`, and which keeps what is saved. */
-export async function dataDesktop(...registrations: ((endpoint: Endpoint) => void)[]) {
+export async function dataDesktop(...registrations: ((endpoint: Endpoint, shell: Shell) => void)[]) {
   const folder = mkdtempSync(join(tmpdir(), "halvery-data-"));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   let chosen: string[] = [];
@@ -30,7 +30,7 @@ export async function dataDesktop(...registrations: ((endpoint: Endpoint) => voi
       registerDataHandlers(endpoint, shell);
       registerImportHandlers(endpoint, shell);
     },
-    ...registrations,
+    ...registrations.map((register) => (endpoint: Endpoint) => register(endpoint, shell)),
   );
   const put = (name: string, content: string) => {
     const path = join(folder, name);

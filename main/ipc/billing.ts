@@ -1,10 +1,12 @@
 /** What of money the account service doesn't answer as it is. */
-import { invoices } from "../../bridge/contract/billing.ts";
+import { creditNotes, invoices, quotes } from "../../bridge/contract/billing.ts";
+import type { Shell } from "../../shell/shell.ts";
 import { workerApi } from "../account/worker-api.ts";
+import { openCreditNote, openLastPdf, saveDocumentPdf } from "../io/document-pdf.ts";
 import { type Endpoint, serve } from "./endpoint.ts";
 import { failureResult } from "./result.ts";
 
-export function registerBillingHandlers(endpoint: Endpoint): void {
+export function registerBillingHandlers(endpoint: Endpoint, shell: Shell): void {
   serve(endpoint, invoices, {
     async delete(id, options) {
       const query = { confirm_paid: options?.confirmPaid ? "true" : undefined };
@@ -17,5 +19,9 @@ export function registerBillingHandlers(endpoint: Endpoint): void {
         throw error;
       }
     },
+    savePdf: (id, number) => saveDocumentPdf(shell, "Invoice", id, number),
+    openSavedPdf: () => openLastPdf(shell),
   });
+  serve(endpoint, quotes, { savePdf: (id, number) => saveDocumentPdf(shell, "Quote", id, number) });
+  serve(endpoint, creditNotes, { openPdf: (id) => openCreditNote(shell, id) });
 }

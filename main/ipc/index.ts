@@ -36,7 +36,7 @@ export function registerAllHandlers(endpoint: Endpoint, shell: Shell): void {
   registerDealsHandlers(endpoint);
   registerTasksHandlers(endpoint);
   registerCalendarHandlers(endpoint, shell);
-  registerBillingHandlers(endpoint);
+  registerBillingHandlers(endpoint, shell);
   registerTagsHandlers(endpoint);
   registerTextsHandlers(endpoint);
   registerPhoneHandlers(endpoint, shell);

@@ -7,7 +7,7 @@ import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";
 import { accountDay } from "./days.ts";
 import { minorOf } from "./documents.ts";
-import { aboutInvoice, invoiceById, settle } from "./invoices.ts";
+import { aboutDocument, invoiceById, settle } from "./invoices.ts";
 import { takeNumber } from "./numbers.ts";
 import { assertPayable, recordPayment } from "./payments.ts";
 import { reckon } from "./reckoning.ts";
@@ -133,7 +133,7 @@ function tell(tx: Tx, id: string, action: string): void {
   const { invoice_id, number, total_minor, currency } = creditNoteById(tx, id);
   const invoice = invoiceById(tx, invoice_id);
   const metadata = {
-    ...aboutInvoice(invoice),
+    ...aboutDocument(invoice),
     number,
     invoice_number: invoice.number,
     total: moneyValue(total_minor, currency).display,

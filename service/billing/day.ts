@@ -3,6 +3,7 @@ import { nextTime } from "../../domain/due-times.ts";
 import { type JobHandlers, schedule } from "../jobs/jobs.ts";
 import { accountZone } from "../tasks/dates.ts";
 import { sendJob } from "./automatic.ts";
+import { noteFailures } from "./mails/noted.ts";
 import { refreshRates } from "./rates.ts";
 import { remind } from "./reminders.ts";
 import { repeatInvoices, repeatJob } from "./repeats.ts";
@@ -12,6 +13,7 @@ const MORNING = "08:00";
 export const billingJobs: JobHandlers = {
   "billing.day": {
     async run({ service, account }) {
+      noteFailures(account);
       repeatInvoices(account);
       await remind(service, account);
       // Yesterday's rates do until tomorrow.

@@ -1,8 +1,30 @@
-/** Drafts follow what was changed about their customer. */
-import type { Tx } from "../store/account.ts";
+/** Drafts change with what their users type, and with what was changed about their customer. */
+import { changesOf } from "../records/changes.ts";
+import { refuse } from "../refusal.ts";
+import { type Tx, update } from "../store/account.ts";
 import { customerOf } from "./customers.ts";
 import { reckon } from "./reckoning.ts";
 import { type BilledTo, columnsFor, type DocumentFields, readRow } from "./rows.ts";
+
+/** Answers whether anything changed. What somebody else has changed since is refused with the present values. */
+export function changeDraft<Row extends DocumentFields>(
+  tx: Tx,
+  table: "invoices" | "quotes",
+  before: Row,
+  draft: Partial<Row>,
+  { updated_at }: { updated_at?: string },
+  present: () => object,
+): boolean {
+  const changes = changesOf(columnsFor(before), columnsFor(draft));
+  if (!changes) return false;
+  if (updated_at && updated_at !== before.updated_at) {
+    throw refuse("CHANGED", "Somebody else has changed this draft in the meantime.", {
+      present: present(),
+    });
+  }
+  update(tx, table, before.id, changes);
+  return true;
+}
 
 /** Charges their taxes, or none, as it holds for the customer now. */
 export function reckonDrafts(tx: Tx, { contact_id, company_id }: BilledTo): void {

@@ -1,20 +1,40 @@
-/** The endpoints of money: invoices with what was paid on them, and how the account bills. */
+/** Money: invoices with what was paid on them, quotes, card payments, and how the account bills. */
 import type { Area } from "../area.ts";
+import { serveConnectPage } from "./cards/connect-page.ts";
+import { disconnect } from "./cards/connection.ts";
+import { cardsJob, serveCardEvents } from "./cards/events.ts";
+import { cardRoutes } from "./cards/routes.ts";
+import { cardSteps, cardTables } from "./cards/schema.ts";
 import { billingJobs } from "./day.ts";
 import { imageRoutes, publicImageRoutes } from "./images.ts";
 import { invoiceRoutes } from "./invoice-routes.ts";
+import { notingSent } from "./mails/noted.ts";
+import { mailSteps, mailTables } from "./mails/schema.ts";
+import { serveDocumentPages } from "./pages/pages.ts";
+import { quoteRoutes } from "./quotes/routes.ts";
 import { reportRoutes } from "./report-routes.ts";
 import { billingSteps, billingTables } from "./schema.ts";
 import { settingsRoutes } from "./settings-routes.ts";
+import { sharingRoutes } from "./sharing-routes.ts";
 import { timeRoutes } from "./time-routes.ts";
 
 export const billing: Area = {
-  steps: billingSteps,
-  tables: billingTables,
-  jobs: billingJobs,
-  publicRoutes: publicImageRoutes,
+  steps: [...billingSteps, ...cardSteps, ...mailSteps],
+  tables: { ...billingTables, ...cardTables, ...mailTables },
+  jobs: { ...billingJobs, "billing.cards": cardsJob },
+  listeners: { "billing.sent": notingSent },
+  leave: disconnect,
+  publicRoutes(app, service) {
+    publicImageRoutes(app, service);
+    serveConnectPage(app, service);
+    serveCardEvents(app, service);
+    serveDocumentPages(app, service);
+  },
   routes(app, service) {
-    invoiceRoutes(app);
+    invoiceRoutes(app, service);
+    quoteRoutes(app);
+    sharingRoutes(app, service);
+    cardRoutes(app, service);
     settingsRoutes(app, service);
     timeRoutes(app);
     reportRoutes(app);

@@ -16,6 +16,7 @@ import { PAYMENT_METHODS } from "../../domain/invoices.ts";
 import type { App } from "../area.ts";
 import { count, flag, line, name, readBody, readQuery, text } from "../http/read.ts";
 import { faulty } from "../refusal.ts";
+import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
 import { once } from "../store/once.ts";
 import {
@@ -35,6 +36,7 @@ import {
   updateInvoice,
 } from "./invoices.ts";
 import { listInvoices } from "./list.ts";
+import { sendReceipt } from "./mails/receipts.ts";
 import { amount, date, invoiceBody, rate } from "./payload.ts";
 import {
   assertPayable,
@@ -81,7 +83,7 @@ const creditBody = z.object({
   reason: name(500),
 });
 
-export function invoiceRoutes(app: App): void {
+export function invoiceRoutes(app: App, service: Service): void {
   app.get("/invoices", (c) =>
     c.json(listInvoices(c.var.account, readQuery(c, listQuery)) satisfies InvoicesReply),
   );
@@ -120,7 +122,7 @@ export function invoiceRoutes(app: App): void {
   });
 
   scheduleRoutes(app);
-  paymentRoutes(app);
+  paymentRoutes(app, service);
   creditNoteRoutes(app);
 }
 
@@ -152,7 +154,7 @@ function scheduleRoutes(app: App): void {
   });
 }
 
-function paymentRoutes(app: App): void {
+function paymentRoutes(app: App, service: Service): void {
   app.get("/invoices/:id/payments", (c) =>
     c.json(ledgerOf(c.var.account, c.req.param("id")) satisfies LedgerReply),
   );
@@ -171,12 +173,11 @@ function paymentRoutes(app: App): void {
         return recordPayment(tx, invoiceId, { method, reference, received_at, amount_minor });
       }),
     );
-    const payment = paymentById(account, id);
-    const { receipt_number } = payment;
-    const receipt_error = send_receipt ? "Halvery can't mail receipts yet." : null;
-    return c.json({
-      payment: { ...shownPayment(payment), receipt_number, receipt_error },
-    } satisfies PaymentReply);
+    const receipt = send_receipt
+      ? await sendReceipt(service, account, id)
+      : { receipt_number: null, receipt_error: null };
+    const payment = { ...shownPayment(paymentById(account, id)), ...receipt };
+    return c.json({ payment } satisfies PaymentReply);
   });
 
   app.delete("/invoice-payments/:id", (c) => {

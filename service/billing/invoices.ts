@@ -10,9 +10,10 @@ import type { Db } from "../store/sqlite.ts";
 import { holdTime, releaseTime } from "./billed-time.ts";
 import { customerOf } from "./customers.ts";
 import { documentById, draftFields, issuedFields, readDraft, shownDocument } from "./documents.ts";
+import { changeDraft } from "./drafts.ts";
 import type { InvoiceBody } from "./payload.ts";
 import { reckon } from "./reckoning.ts";
-import { columnsFor, type InvoiceRow, type Line } from "./rows.ts";
+import { columnsFor, type DocumentFields, type InvoiceRow, type Line } from "./rows.ts";
 
 export const invoiceById = (db: Db, id: string): InvoiceRow => documentById(db, "invoices", id);
 
@@ -43,15 +44,8 @@ export function updateInvoice(tx: Tx, id: string, body: InvoiceBody): void {
   const before = invoiceById(tx, id);
   if (before.status !== "draft") throw isIssued();
   const draft = fieldsOf(tx, body);
-  const changes = changesOf(columnsFor(before), columnsFor(draft));
-  if (!changes) return;
-  if (body.updated_at && body.updated_at !== before.updated_at) {
-    throw refuse("CHANGED", "Somebody else has changed this draft in the meantime.", {
-      present: invoiceOf(tx, before),
-    });
-  }
-  update(tx, "invoices", id, changes);
-  holdTime(tx, id, draft.lines);
+  const isChanged = changeDraft(tx, "invoices", before, draft, body, () => invoiceOf(tx, before));
+  if (isChanged) holdTime(tx, id, draft.lines);
 }
 
 /** Gives a draft other lines, and bills the time that they name. */
@@ -144,14 +138,14 @@ function statusAfter({ status, total_minor }: InvoiceRow, paid: number): Invoice
   return paid > 0 ? "partially_paid" : "issued";
 }
 
-/** What the log tells of everything that concerns an invoice. */
-export const aboutInvoice = ({
+/** What the log tells of everything that concerns an invoice or a quote. */
+export const aboutDocument = ({
   number,
   customer,
   contact_id,
   company_id,
   currency,
-}: InvoiceRow) => ({
+}: DocumentFields) => ({
   number,
   customer_name: customer.name,
   contact_id,
@@ -167,6 +161,6 @@ function tell(
 ): void {
   const row = invoiceById(tx, id);
   const payload = invoiceOf(tx, row);
-  const metadata = { ...aboutInvoice(row), total: payload.total.display };
+  const metadata = { ...aboutDocument(row), total: payload.total.display };
   change(tx, { entity: "invoice", id, action, metadata, event, payload });
 }

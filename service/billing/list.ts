@@ -1,33 +1,45 @@
 /** Lists of invoices with their sums and counts, also of 20,000. */
+import type { DocumentFilter } from "../../domain/api/billing/documents.ts";
 import type { InvoiceFilter, InvoicesReply } from "../../domain/api/billing/invoices.ts";
 import { foldText } from "../../domain/text.ts";
 import type { Account } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
 import { accountDay } from "./days.ts";
 import { invoiceOf } from "./invoices.ts";
 import { readRow } from "./rows.ts";
 
 type Filter = InvoiceFilter & { limit: number; offset: number };
-type Condition = [sql: string, ...args: string[]];
+export type Condition = [sql: string, ...args: string[]];
 
 export function listInvoices(account: Account, filter: Filter): InvoicesReply {
   const customer = customerIs(filter);
-  const [condition, ...args] = all([customer, ...conditionsOf(filter)]);
-  const living = `FROM invoices i WHERE i.deleted_at IS NULL AND ${condition}`;
+  const { rows, total } = pageOf(account, "invoices", [customer, ...conditionsOf(filter)], filter);
+  return {
+    invoices: rows.map((row) => invoiceOf(account, readRow(row))),
+    total,
+    ...sumsOf(account, customer),
+  };
+}
+
+/** The newest first, and how many there are in all. Conditions name the documents `i`. */
+export function pageOf(
+  db: Db,
+  table: "invoices" | "quotes",
+  conditions: Condition[],
+  { limit, offset }: Pick<Filter, "limit" | "offset">,
+): { rows: object[]; total: number } {
+  const [condition, ...args] = all(conditions);
+  const living = `FROM ${table} i WHERE i.deleted_at IS NULL AND ${condition}`;
   // The page is found in an index; only its own records are read.
-  const rows = account.all(
-    `SELECT i.* FROM invoices i JOIN (
+  const rows = db.all(
+    `SELECT i.* FROM ${table} i JOIN (
        SELECT i.rowid AS place ${living} ORDER BY i.issue_date DESC, i.created_at DESC LIMIT ? OFFSET ?
      ) ON i.rowid = place ORDER BY i.issue_date DESC, i.created_at DESC`,
     ...args,
-    filter.limit,
-    filter.offset,
+    limit,
+    offset,
   );
-  const found = account.get<{ n: number }>(`SELECT count(*) AS n ${living}`, ...args);
-  return {
-    invoices: rows.map((row) => invoiceOf(account, readRow(row))),
-    total: found?.n ?? 0,
-    ...sumsOf(account, customer),
-  };
+  return { rows, total: db.get<{ n: number }>(`SELECT count(*) AS n ${living}`, ...args)?.n ?? 0 };
 }
 
 const OPEN = "i.balance_minor > 0 AND i.status IN ('issued', 'partially_paid')";
@@ -49,7 +61,7 @@ const SEARCHED = `iif(i.status = 'draft', coalesce(
     i.searchable_text), i.searchable_text)`;
 
 /** Whom a list is about. */
-export function customerIs({ contact_id, company_id }: InvoiceFilter): Condition {
+export function customerIs({ contact_id, company_id }: DocumentFilter): Condition {
   return all([
     ...(contact_id ? [["i.contact_id = ?", contact_id] as Condition] : []),
     ...(company_id ? [["i.company_id = ?", company_id] as Condition] : []),

@@ -100,5 +100,17 @@ export const invoiceBody = documentBody
     message: "is before the date of issue",
   });
 
+export const quoteBody = documentBody
+  .extend({
+    valid_until: date,
+    deposit_percent: optional(percentage),
+    deposit_amount: optional(amount),
+  })
+  .refine(({ issue_date, valid_until }) => valid_until >= issue_date, {
+    path: ["valid_until"],
+    message: "is before the date of issue",
+  });
+
+export type QuoteBody = z.output<typeof quoteBody>;
 export type DocumentBody = z.output<typeof documentBody>;
 export type InvoiceBody = z.output<typeof invoiceBody>;

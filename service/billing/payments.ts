@@ -10,7 +10,7 @@ import { insert, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";
 import { accountDay } from "./days.ts";
-import { aboutInvoice, invoiceById, settle } from "./invoices.ts";
+import { aboutDocument, invoiceById, settle } from "./invoices.ts";
 import type { QuoteRow } from "./rows.ts";
 
 export interface PaymentRow {
@@ -59,7 +59,7 @@ export function recordPayment(tx: Tx, invoiceId: string, payment: NewPayment): P
 
   const shown = shownPayment(row);
   const metadata = {
-    ...aboutInvoice(invoice),
+    ...aboutDocument(invoice),
     amount: moneyValue(Math.abs(row.amount_minor), currency).display,
     ...(invoice.status === "paid" && { settled: true }),
   };
@@ -150,7 +150,7 @@ export function reversePayment(tx: Tx, id: string): void {
   update(tx, "invoice_payments", id, { reversed_at: tx.now });
   const invoice = settle(tx, payment.invoice_id);
   const amount = moneyValue(payment.amount_minor, payment.currency).display;
-  const metadata = { ...aboutInvoice(invoice), amount };
+  const metadata = { ...aboutDocument(invoice), amount };
   change(tx, { entity: "invoice", id: invoice.id, action: "payment_reversed", metadata });
 }
 

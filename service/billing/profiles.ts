@@ -30,6 +30,12 @@ export function profileOf(
   return (id && profilesWhere(db, `${column} = ?`, id)[0]) || null;
 }
 
+/** Days to pay. */
+export const termsOf = (db: Db, customer: BilledTo): number =>
+  profileOf(db, customer)?.payment_terms_days ??
+  storedSettings(db).default_terms_days ??
+  USUAL_TERMS;
+
 export function profileById(db: Db, id: string): BillingProfile {
   const [profile] = profilesWhere(db, "id = ?", id);
   if (!profile) throw refuse("NOT_FOUND", "These billing details are no longer there.");

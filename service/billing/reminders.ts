@@ -1,15 +1,16 @@
 /** Reminds customers of what they owe: once for each step that the user has chosen, and at most once a day. */
+import { priced } from "../../domain/papers.ts";
 import { dateKeyInZone } from "../../domain/zones.ts";
 import { Refusal } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { type Account, insert } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import { accountZone } from "../tasks/dates.ts";
-import { mailInvoice } from "./automatic.ts";
 import { type Reminders, remindersOf } from "./choices.ts";
 import { accountDay } from "./days.ts";
-import { aboutInvoice, invoiceById, shownInvoice } from "./invoices.ts";
-import { priced, spelledDate } from "./wording.ts";
+import { aboutDocument, invoiceById, shownInvoice } from "./invoices.ts";
+import { prepare } from "./mails/send.ts";
+import { spelledDate } from "./wording.ts";
 
 interface Open {
   id: string;
@@ -71,30 +72,29 @@ async function sendReminder(
   const by = { kind: "schedule", id: "reminders", name: "Payment reminders" } as const;
   const owed = priced(invoice, invoice.balance);
   const when = `${late > 0 ? "was" : "is"} due on ${spelledDate(invoice.due_date)}`;
-  const letter = {
-    subject: `Reminder: invoice ${invoice.number}, ${owed}`,
-    text: [
-      `Hi ${invoice.customer_name},`,
-      `A short reminder that invoice ${invoice.number} ${when}. ${owed} is still open.`,
-      "If you have paid in the last few days, thank you, and please ignore this.",
-      `Thanks,\n${invoice.business.name}`,
-    ],
-  };
   const step = { invoice_id: id, days, sent_on: accountDay(account) };
-  const about = { ...aboutInvoice(invoiceById(account, id)), days_overdue: late };
-  const entry = { entity: "invoice", id };
   try {
-    await mailInvoice(service, account, invoice, by, letter, (tx) => {
+    const { write } = await prepare(service, account, {
+      brought: { document: "invoice", id, kind: "reminder" },
+      subject: `Reminder: invoice ${invoice.number}, ${owed}`,
+      message: [
+        `Hi ${invoice.customer_name},`,
+        `A short reminder that invoice ${invoice.number} ${when}. ${owed} is still open.`,
+        "If you have paid in the last few days, thank you, and please ignore this.",
+        `Thanks,\n${invoice.business.name}`,
+      ].join("\n\n"),
+    });
+    account.write((tx) => {
       insert(tx, "invoice_reminders", step);
-      change(tx, { ...entry, action: "reminder_sent", metadata: about });
+      write({ ...tx, by });
     });
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
-    const metadata = { ...about, error: error.message };
     account.write((tx) => {
       // The next step tries again.
       insert(tx, "invoice_reminders", step);
-      change({ ...tx, by }, { ...entry, action: "reminder_failed", metadata });
+      const about = { ...aboutDocument(invoiceById(tx, id)), error: error.message };
+      change({ ...tx, by }, { entity: "invoice", id, action: "reminder_failed", metadata: about });
     });
   }
 }

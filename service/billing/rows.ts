@@ -93,6 +93,7 @@ export interface BilledTo {
 export interface DocumentFields extends Content, Sums, BilledTo {
   id: string;
   user_id: string;
+  status: InvoiceStatus | QuoteStatus;
   number: string | null;
   customer: Customer;
   /** Null on a draft, which shows the present one. */

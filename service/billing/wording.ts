@@ -1,36 +1,95 @@
-/** The words of mails about invoices. */
-import type { Invoice } from "../../domain/api/billing/invoices.ts";
+/** The words of mails about invoices, quotes and credit notes. */
 import {
   DEFAULT_INVOICE_EMAIL_MESSAGE,
   DEFAULT_INVOICE_EMAIL_SUBJECT,
   fillInvoiceEmail,
 } from "../../domain/invoice-email.ts";
-import type { MoneyValue } from "../../domain/money.ts";
-import type { Db } from "../store/sqlite.ts";
+import { priced } from "../../domain/papers.ts";
+import type { Account, Tx } from "../store/account.ts";
+import { creditNotesOf } from "./credit-notes.ts";
+import { shownInvoice } from "./invoices.ts";
+import { billedBy, type Kind } from "./papers.ts";
+import { shownQuote } from "./quotes/quotes.ts";
 import { storedSettings } from "./settings.ts";
 
-/** As the user has written it for all invoices, or the usual wording, filled in for this one. */
-export function invoiceLetter(db: Db, invoice: Invoice): { subject: string; message: string } {
-  const { email_subject, email_message } = storedSettings(db);
-  const values = {
-    number: invoice.number,
-    business: invoice.business.name || null,
-    customer: invoice.customer_name,
-    amount: priced(invoice, invoice.balance),
-    due: spelledDate(invoice.due_date),
-  };
+const QUOTE_SUBJECT = "Quote {number} from {business} — {amount}";
+const QUOTE_MESSAGE = `Hi {customer},
+
+Here is quote {number} for {amount}{due:, valid until }. The full breakdown is below. Reply to this email if you have a question or want something changed.
+
+Thanks,
+{business}`;
+
+const CREDIT_SUBJECT = "Credit note {number} from {business}";
+const CREDIT_MESSAGE = `Hi {customer},
+
+Here is credit note {number} for {amount}. It lowers what you owe us.
+
+Thanks,
+{business}`;
+
+type Values = Parameters<typeof fillInvoiceEmail>[1];
+
+/** As the user has written it for all invoices, or the usual wording, filled in for this document. */
+export function letterFor(
+  db: Account | Tx,
+  kind: Kind,
+  id: string,
+): { subject: string; message: string } {
+  const { subject, message, ...values } = wordsFor(db, kind, id);
   return {
     // A header is one line.
-    subject: fillInvoiceEmail(email_subject ?? DEFAULT_INVOICE_EMAIL_SUBJECT, values)
-      .replace(/\s+/g, " ")
-      .trim(),
-    message: fillInvoiceEmail(email_message ?? DEFAULT_INVOICE_EMAIL_MESSAGE, values),
+    subject: fillInvoiceEmail(subject, values).replace(/\s+/g, " ").trim(),
+    message: fillInvoiceEmail(message, values),
   };
 }
 
-/** "CAD 1,234.50" */
-export const priced = ({ currency }: Pick<Invoice, "currency">, { display }: MoneyValue): string =>
-  `${currency} ${display}`;
+function wordsFor(
+  db: Account | Tx,
+  kind: Kind,
+  id: string,
+): Values & { subject: string; message: string } {
+  const of = ({
+    customer_name,
+    business,
+    number,
+  }: ReturnType<typeof shownInvoice | typeof shownQuote>) => ({
+    number,
+    business: business.name || null,
+    customer: customer_name,
+  });
+  if (kind === "invoice") {
+    const invoice = shownInvoice(db, id);
+    const { email_subject, email_message } = storedSettings(db);
+    return {
+      ...of(invoice),
+      subject: email_subject ?? DEFAULT_INVOICE_EMAIL_SUBJECT,
+      message: email_message ?? DEFAULT_INVOICE_EMAIL_MESSAGE,
+      amount: priced(invoice, invoice.balance),
+      due: spelledDate(invoice.due_date),
+    };
+  }
+  if (kind === "quote") {
+    const quote = shownQuote(db, id);
+    return {
+      ...of(quote),
+      subject: QUOTE_SUBJECT,
+      message: QUOTE_MESSAGE,
+      amount: priced(quote, quote.total),
+      due: spelledDate(quote.valid_until),
+    };
+  }
+  const invoice = shownInvoice(db, billedBy(db, kind, id).id);
+  const note = creditNotesOf(db, invoice.id).find((one) => one.id === id);
+  return {
+    ...of(invoice),
+    subject: CREDIT_SUBJECT,
+    message: CREDIT_MESSAGE,
+    number: note?.number ?? null,
+    amount: `${invoice.currency} ${note?.total}`,
+    due: null,
+  };
+}
 
 /** "May 2, 2026" */
 export const spelledDate = (date: string): string =>

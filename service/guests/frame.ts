@@ -16,7 +16,9 @@ import type { Page } from "../http/page.ts";
 import type { Shop } from "./shop.ts";
 
 interface GuestPage extends Page {
-  shop?: Shop;
+  shop?: Pick<Shop, "name" | "logo">;
+  /** Beside its name: where it is, and how it is reached. */
+  contact?: string[];
   files?: PageFile[];
   /** Other sites may show it inside their own pages. Where a press binds somebody, they could trick them into it. */
   mayBeFramed?: boolean;
@@ -28,6 +30,7 @@ export async function showGuestPage({
   title,
   body,
   shop,
+  contact = [],
   status = 200,
   files = [],
   mayBeFramed = false,
@@ -40,7 +43,13 @@ export async function showGuestPage({
 <title>${title}${shop && ` – ${shop.name}`}</title>
 ${[COMMON, ...files].map(linkTo)}
 <div class="page">
-  ${shop && html`<header class="shop">${signOf(shop)}${shop.name}</header>`}
+  ${
+    shop &&
+    html`<header class="shop">${signOf(shop)}${shop.name}${
+      contact.length > 0 &&
+      html`<address>${contact.map((line) => html`<div>${line}</div>`)}</address>`
+    }</header>`
+  }
   ${body}
   <p class="halvery">${MARK} ${made} by Halvery</p>
 </div>`;
@@ -104,7 +113,7 @@ const linkTo = ({ address, type }: PageFile) =>
     ? html`<link rel="stylesheet" href="${address}">`
     : html`<script type="module" src="${address}"></script>`;
 
-const signOf = ({ name, logo }: Shop) =>
+const signOf = ({ name, logo }: Pick<Shop, "name" | "logo">) =>
   logo ? html`<img src="${logo}" alt="">` : html`<span aria-hidden="true">${initials(name)}</span>`;
 
 function initials(name: string): string {

@@ -11,7 +11,14 @@ import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
 
 type Purpose =
-  "booking" | "calendar feed" | "invoice" | "quote" | "signature" | "unsubscribe" | "form";
+  | "booking"
+  | "calendar feed"
+  | "invoice"
+  | "quote"
+  | "card events"
+  | "signature"
+  | "unsubscribe"
+  | "form";
 
 export const newKey = (): string => randomUUID();
 

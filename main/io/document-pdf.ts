@@ -1,0 +1,58 @@
+/** PDFs that the account service makes of invoices, quotes and credit notes. */
+import { mkdtemp, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import type { PdfSaved } from "../../bridge/contract/billing.ts";
+import { pdfName } from "../../domain/papers.ts";
+import type { Shell } from "../../shell/shell.ts";
+import { workerApiBytes } from "../account/worker-api.ts";
+import { failureResult } from "../ipc/result.ts";
+
+/** Saved last, for "Open". */
+let last: string | undefined;
+
+export async function saveDocumentPdf(
+  shell: Pick<Shell, "saveAs">,
+  kind: "Invoice" | "Quote",
+  id: string,
+  number: string | null = null,
+): Promise<PdfSaved> {
+  try {
+    const pdf = await fetchPdf(`/${kind.toLowerCase()}s`, id);
+    const title = `Save ${kind.toLowerCase()} PDF`;
+    const path = await shell.saveAs(pdfName({ kind, number }), pdf, title);
+    if (!path) return { ok: false, cancelled: true };
+    last = path;
+    return { ok: true, path };
+  } catch (error) {
+    return failureResult(error, "Could not make the PDF.");
+  }
+}
+
+export async function openLastPdf(shell: Pick<Shell, "openExternal">): Promise<{ ok: boolean }> {
+  if (!last) return { ok: false };
+  return shell.openExternal(pathToFileURL(last).href).then(
+    () => ({ ok: true }),
+    () => ({ ok: false }),
+  );
+}
+
+/** In a folder of its own, which nobody else of this computer can read. */
+export async function openCreditNote(
+  shell: Pick<Shell, "openExternal">,
+  id: string,
+): Promise<{ ok: true }> {
+  const pdf = await fetchPdf("/credit-notes", id);
+  const folder = await mkdtemp(join(tmpdir(), "halvery-pdf-"));
+  const path = join(folder, "Credit note.pdf");
+  await writeFile(path, pdf, { mode: 0o600 });
+  await shell.openExternal(pathToFileURL(path).href);
+  return { ok: true };
+}
+
+async function fetchPdf(place: string, id: string): Promise<Uint8Array> {
+  const content = await workerApiBytes(`${place}/${encodeURIComponent(id)}/pdf`);
+  if (Buffer.from(content.subarray(0, 5)).toString() === "%PDF-") return content;
+  throw Object.assign(new Error("The server did not send a PDF"), { code: "NOT_A_PDF" });
+}

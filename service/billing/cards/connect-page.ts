@@ -1,0 +1,76 @@
+/** The page on which the user gives the key of their Stripe account, so that it passes through no other program. */
+import { randomBytes } from "node:crypto";
+import type { Hono } from "hono";
+import { html } from "hono/html";
+import { z } from "zod";
+import { siteAddress } from "../../guests/shop.ts";
+import { pageRoute } from "../../http/page.ts";
+import { readForm, text } from "../../http/read.ts";
+import { countTry } from "../../identity/tries.ts";
+import { Refusal, refuse } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import type { Account } from "../../store/account.ts";
+import { connect } from "./connection.ts";
+
+const PATH = "/stripe/connect/:token";
+const LASTS = 30 * 60_000;
+const MOST_TRIES = 20;
+
+/** Who opens the page has begun it in Halvery. What is lost in a restart, the user starts again. */
+const begunAt = new WeakMap<Service, Map<string, { account: string; until: number }>>();
+
+export function startConnecting(service: Service, account: Account): string {
+  const now = service.now().getTime();
+  const token = randomBytes(24).toString("base64url");
+  const lasting = [...(begunAt.get(service) ?? [])].filter(([, { until }]) => until > now);
+  begunAt.set(service, new Map([...lasting, [token, { account: account.id, until: now + LASTS }]]));
+  return `${siteAddress(service)}/stripe/connect/${token}`;
+}
+
+export function serveConnectPage(app: Hono, service: Service): void {
+  const begun = (token: string): Account => {
+    const found = begunAt.get(service)?.get(token);
+    if (found && found.until > service.now().getTime()) return service.account(found.account);
+    throw refuse("LINK_EXPIRED", "This took too long. Start again in Halvery.");
+  };
+
+  app.get(
+    PATH,
+    pageRoute(async (c) => {
+      begun(c.req.param("token") ?? "");
+      return form();
+    }),
+  );
+
+  app.post(
+    PATH,
+    pageRoute(async (c) => {
+      const token = c.req.param("token") ?? "";
+      const account = begun(token);
+      countTry(service, `stripe:${account.id}`, MOST_TRIES);
+      const { key } = await readForm(c, z.object({ key: text(300).trim() }));
+      try {
+        await connect(service, account, key);
+      } catch (error) {
+        if (!(error instanceof Refusal)) throw error;
+        return form(error.message);
+      }
+      begunAt.get(service)?.delete(token);
+      return { title: "Stripe is connected", body: "Go back to Halvery. You can close this page." };
+    }),
+  );
+}
+
+const form = (problem?: string) => ({
+  title: "Connect Stripe",
+  status: problem ? 400 : 200,
+  body: html`
+    ${problem && html`<p role="alert"><strong>${problem}</strong></p>`}
+    <p>Your customers pay by card, straight into your own Stripe account. Copy its secret key from the
+      <a href="https://dashboard.stripe.com/apikeys" target="_blank" rel="noreferrer">API keys page of Stripe</a>.</p>
+    <form method="post">
+      <label>Secret key <input name="key" type="password" autocomplete="off" required autofocus placeholder="sk_live_…"></label>
+      <button>Connect</button>
+    </form>
+    <p>A restricted key does, too, with write access to Checkout Sessions, Refunds and Webhook Endpoints, and read access to Events and your account.</p>`,
+});

@@ -1,0 +1,125 @@
+/** The account's own Stripe: connected once by its key, which is sealed and never shown again. */
+import type { StripeConnectStatus } from "../../../domain/api/billing/settings.ts";
+import { privateToken } from "../../guests/private-links.ts";
+import { publicAddress } from "../../http/public-address.ts";
+import { schedule } from "../../jobs/jobs.ts";
+import { type Cards, cardsOf } from "../../providers/stripe.ts";
+import { refuse } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import { type Account, insert, type Tx, update } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+
+export interface StripeAccount {
+  id: string;
+  name: string | null;
+  email: string | null;
+  charges_enabled: 0 | 1;
+  livemode: 0 | 1;
+  secret_key: Uint8Array;
+  webhook: string | null;
+  webhook_secret: Uint8Array | null;
+  heard_until: number;
+}
+
+/** While a customer may be paying, or a refund waits for its answer. */
+export const SOON = 30_000;
+
+export const lookSoon = (tx: Tx): void =>
+  schedule(tx, { kind: "billing.cards", key: "", dueAt: SOON });
+
+export const stripeOf = (db: Db): StripeAccount | undefined =>
+  db.get("SELECT * FROM stripe_accounts");
+
+export const canTakeCards = (db: Db): boolean => stripeOf(db)?.charges_enabled === 1;
+
+/** Refuses where there is none. */
+export function openCards({ secrets, env }: Service, account: Account): Cards {
+  const stripe = stripeOf(account);
+  if (!stripe) {
+    throw refuse("STRIPE_NOT_CONNECTED", "Connect Stripe under Settings → Invoicing first.");
+  }
+  try {
+    return cardsOf(env, secrets.open(stripe.secret_key, account.id));
+  } catch {
+    throw refuse("KEY_LOST", "The saved key can't be read any more. Connect Stripe again.");
+  }
+}
+
+export async function connect(service: Service, account: Account, key: string): Promise<void> {
+  if (!/^(sk|rk)_(test|live)_\w+$/.test(key)) {
+    throw refuse("INVALID_BODY", "This is no secret key. Those begin with “sk_” or “rk_”.");
+  }
+  const cards = cardsOf(service.env, key);
+  const { name, email, charges_enabled, livemode } = await cards.whoAmI();
+  await stopListening(service, account);
+  const { secrets } = service;
+  const listening = await listen(service, account, cards);
+  account.write((tx) => {
+    tx.run("DELETE FROM stripe_accounts");
+    insert(tx, "stripe_accounts", {
+      name,
+      email,
+      charges_enabled: Number(charges_enabled),
+      livemode: Number(livemode),
+      secret_key: secrets.seal(key, account.id),
+      webhook: listening?.id ?? null,
+      webhook_secret: listening && secrets.seal(listening.secret, account.id),
+      heard_until: Math.floor(Date.parse(tx.now) / 1000),
+    });
+    lookSoon(tx);
+  });
+}
+
+/** Without it the service asks for what has happened, which a key with few rights may allow all the same. */
+async function listen(service: Service, { id }: Account, cards: Cards) {
+  const address = publicAddress(service);
+  if (!address) return null;
+  const url = `${address}/stripe/events/${privateToken(service, "card events", id, id)}`;
+  return cards.listenAt(url).catch(() => null);
+}
+
+async function stopListening(service: Service, account: Account): Promise<void> {
+  const webhook = stripeOf(account)?.webhook;
+  // What still comes finds nobody.
+  if (webhook)
+    await openCards(service, account)
+      .stopListening(webhook)
+      .catch(() => {});
+}
+
+export async function disconnect(service: Service, account: Account): Promise<void> {
+  if (!stripeOf(account)) return;
+  await stopListening(service, account).catch(() => {});
+  account.write((tx) => tx.run("DELETE FROM stripe_accounts"));
+}
+
+/** What Stripe wanted to know of the business may have been filled in since. */
+export async function connectStatus(
+  service: Service,
+  account: Account,
+): Promise<StripeConnectStatus> {
+  const stripe = stripeOf(account);
+  const present =
+    stripe &&
+    (await openCards(service, account)
+      .whoAmI()
+      .catch(() => undefined));
+  if (stripe && present) {
+    const { name, email, charges_enabled } = present;
+    account.write((tx) =>
+      update(tx, "stripe_accounts", stripe.id, {
+        name,
+        email,
+        charges_enabled: Number(charges_enabled),
+      }),
+    );
+  }
+  const { name = null, email = null, charges_enabled, livemode } = stripeOf(account) ?? {};
+  return {
+    connected: stripe !== undefined,
+    business_name: name,
+    email,
+    charges_enabled: charges_enabled === 1,
+    livemode: livemode === 1,
+  };
+}

@@ -1,0 +1,93 @@
+/** How the service learns what happened at Stripe: it is told where it has a public address, and asks everywhere. */
+import type { Hono } from "hono";
+import { openPrivateToken } from "../../guests/private-links.ts";
+import { readJson, SHORT } from "../../http/read.ts";
+import { type JobHandler, schedule } from "../../jobs/jobs.ts";
+import { type CardEvent, signedEvent } from "../../providers/stripe.ts";
+import { Refusal, refuse } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import { type Account, update } from "../../store/account.ts";
+import { type CheckoutRow, endOutdated, lookAt, openCheckouts, type Paid } from "./checkouts.ts";
+import { openCards, SOON, stripeOf } from "./connection.ts";
+import { carryOut, followRefunds } from "./refunds.ts";
+
+const HOUR = 3_600_000;
+/** Events may arrive a little later than they say. */
+const OVERLAP = 300;
+
+export function serveCardEvents(app: Hono, service: Service): void {
+  app.post("/stripe/events/:token", async (c) => {
+    const account = openPrivateToken(service, "card events", c.req.param("token"))?.account;
+    const secret = account && stripeOf(account)?.webhook_secret;
+    if (!secret) throw refuse("NOT_FOUND", "Nobody listens here.");
+    const body = (await readJson(c, SHORT.limit)).toString();
+    const event = await signedEvent(
+      body,
+      c.req.header("stripe-signature") ?? "",
+      service.secrets.open(secret, account.id),
+      service.now().getTime(),
+    );
+    await hear(service, account, event);
+    return c.json({ ok: true });
+  });
+}
+
+async function hear(service: Service, account: Account, { session, intent }: CardEvent) {
+  const row =
+    session && account.get<CheckoutRow>("SELECT * FROM card_checkouts WHERE session = ?", session);
+  if (row) await lookAt(service, account, row);
+  if (intent) await followRefunds(service, account, intent);
+}
+
+/** Often while a customer may be paying, and else once an hour. */
+export const cardsJob: JobHandler = {
+  async run({ service, account }) {
+    const stripe = stripeOf(account);
+    if (!stripe) return;
+    const steps = [
+      ...openCheckouts(account).map((row) => () => lookAgain(service, account, row)),
+      ...asked(account).map(
+        ({ id }) =>
+          () =>
+            carryOut(service, account, id),
+      ),
+      () => askForEvents(service, account),
+    ];
+    for (const step of steps) {
+      // One that Stripe refuses stands in nobody's way.
+      await step().catch((error) => {
+        if (!(error instanceof Refusal)) throw error;
+        console.error("[billing] Stripe:", error.message);
+      });
+    }
+    return (tx) => schedule(tx, { kind: "billing.cards", key: "", dueAt: nextLook(account) });
+  },
+};
+
+const asked = (account: Account) =>
+  account.all<{ id: string }>("SELECT id FROM card_refunds WHERE state = 'asked'");
+
+async function lookAgain(service: Service, account: Account, row: CheckoutRow): Promise<void> {
+  const on = (row.invoice_id ? { invoice_id: row.invoice_id } : { quote_id: row.quote_id }) as Paid;
+  await endOutdated(service, account, on);
+  await lookAt(service, account, row);
+}
+
+function nextLook(account: Account): number {
+  const since = Math.max(...openCheckouts(account).map((row) => Date.parse(row.created_at)));
+  const age = account.now().getTime() - since;
+  const wait = asked(account).length > 0 ? SOON : age / 10;
+  return Math.min(HOUR, Math.max(SOON, wait));
+}
+
+async function askForEvents(service: Service, account: Account): Promise<void> {
+  const stripe = stripeOf(account);
+  if (!stripe) return;
+  const events = await openCards(service, account).eventsSince(stripe.heard_until - OVERLAP);
+  const intents = new Set(events.flatMap(({ intent }) => intent ?? []));
+  for (const { session } of events)
+    if (session) await hear(service, account, { created: 0, session });
+  for (const intent of intents) await followRefunds(service, account, intent);
+  const last = events.at(-1)?.created;
+  if (last) account.write((tx) => update(tx, "stripe_accounts", stripe.id, { heard_until: last }));
+}

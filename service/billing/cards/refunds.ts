@@ -1,0 +1,161 @@
+/**
+ * Refunds of card payments. Each is written down before Stripe is asked, under a name by which Stripe pays it once. Where
+ * no answer came, the service goes on asking, and until then nothing more of that payment can be given back.
+ */
+import type { RefundBody, RefundReply } from "../../../domain/api/billing/payments.ts";
+import { isStripeCardPayment } from "../../../domain/invoices.ts";
+import { currencyDigits, moneyValue } from "../../../domain/money.ts";
+import { type CardRefund, fromStripeAmount, toStripeAmount } from "../../providers/stripe.ts";
+import { faulty, Refusal, refuse } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import { type Account, insert, type Tx, update } from "../../store/account.ts";
+import { once } from "../../store/once.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { minorOf } from "../documents.ts";
+import { settle } from "../invoices.ts";
+import {
+  type PaymentRow,
+  paymentById,
+  recordDeposit,
+  recordPayment,
+  refundable,
+} from "../payments.ts";
+import { quoteById } from "../quotes/quotes.ts";
+import { lookSoon, openCards } from "./connection.ts";
+
+interface RefundRow {
+  id: string;
+  payment_id: string;
+  amount_minor: number;
+  state: "asked" | "done" | "refused";
+}
+
+const refundById = (db: Db, id: string) =>
+  db.get<RefundRow>("SELECT * FROM card_refunds WHERE id = ?", id) as RefundRow;
+
+export async function refundPayment(
+  service: Service,
+  account: Account,
+  paymentId: string,
+  { amount, request_id }: RefundBody,
+): Promise<RefundReply> {
+  openCards(service, account);
+  const { id } = account.write((tx) =>
+    once(tx, `refund ${request_id}`, () => ({ id: askFor(tx, paymentId, amount) })),
+  );
+  try {
+    await carryOut(service, account, id);
+  } catch (error) {
+    if (!(error instanceof Refusal) || error.code !== "STRIPE_FAILED") throw error;
+    return {
+      note: "Stripe didn't answer. Halvery goes on asking, and the refund shows here as soon as it is certain.",
+    };
+  }
+  return { note: null };
+}
+
+function askFor(tx: Tx, payment_id: string, amount: string | undefined): string {
+  const payment = paymentById(tx, payment_id);
+  const { currency } = payment;
+  if (payment.method !== "card" || !isStripeCardPayment(payment)) {
+    throw refuse("CONFLICT", "This payment didn't come through Stripe. Give it back yourself.");
+  }
+  const isAsked = tx.get(
+    "SELECT 1 FROM card_refunds WHERE payment_id = ? AND state = 'asked'",
+    payment_id,
+  );
+  if (isAsked) throw refuse("CONFLICT", "A refund of this payment is under way already.");
+  const left = refundable(tx, payment);
+  if (left <= 0) throw refuse("CONFLICT", "All of this payment was given back already.");
+  const amount_minor = amount === undefined ? left : minorOf(amount, currency, "amount");
+  if (amount_minor <= 0) throw faulty("amount", "is not above 0");
+  if (amount_minor > left) {
+    const { display } = moneyValue(left, currency);
+    throw refuse("CONFLICT", `Only ${currency} ${display} of this payment is left to give back.`);
+  }
+  if (toStripeAmount(amount_minor, currency, currencyDigits(currency)) === null) {
+    throw faulty("amount", "is none that a card can be paid");
+  }
+  lookSoon(tx);
+  return insert(tx, "card_refunds", { payment_id, amount_minor });
+}
+
+/** Safe to repeat. */
+export async function carryOut(service: Service, account: Account, id: string): Promise<void> {
+  const { state, payment_id, amount_minor } = refundById(account, id);
+  if (state === "done") return;
+  if (state === "refused") throw refuse("STRIPE_REFUSED", "Stripe has refused this refund.");
+  const payment = paymentById(account, payment_id);
+  const intent = intentOf(account, payment);
+  const cards = openCards(service, account);
+  const amount = toStripeAmount(amount_minor, payment.currency, currencyDigits(payment.currency));
+  try {
+    // Stripe remembers names for a day. What it did longer ago stands among its refunds.
+    const known = (await cards.refundsOf(intent)).find(({ ours }) => ours === id);
+    const refund = known ?? (await cards.refund(id, intent, amount ?? 0));
+    account.write((tx) => noteRefund(tx, payment, refund));
+  } catch (error) {
+    if (error instanceof Refusal && error.code === "STRIPE_REFUSED") {
+      account.write((tx) => update(tx, "card_refunds", id, { state: "refused" }));
+    }
+    throw error;
+  }
+}
+
+function intentOf(db: Db, { reference }: PaymentRow): string {
+  const row = db.get<{ intent: string | null }>(
+    "SELECT intent FROM card_checkouts WHERE session = ?",
+    reference,
+  );
+  if (row?.intent) return row.intent;
+  throw refuse("CONFLICT", "Halvery doesn't know this payment's name at Stripe. Refund it there.");
+}
+
+/** Also those that were made at Stripe itself. */
+export async function followRefunds(
+  service: Service,
+  account: Account,
+  intent: string,
+): Promise<void> {
+  const payment = account.get<PaymentRow>(
+    `SELECT p.* FROM invoice_payments p JOIN card_checkouts c ON c.session = p.outside_id
+     WHERE c.intent = ? AND p.deleted_at IS NULL`,
+    intent,
+  );
+  if (!payment) return;
+  const refunds = await openCards(service, account).refundsOf(intent);
+  account.write((tx) => {
+    for (const refund of refunds) noteRefund(tx, payment, refund);
+  });
+}
+
+function noteRefund(tx: Tx, paid: PaymentRow, refund: CardRefund): void {
+  const { id, currency, invoice_id, quote_id } = paymentById(tx, paid.id);
+  if (refund.ours) {
+    update(tx, "card_refunds", refund.ours, { state: refund.isGood ? "done" : "refused" });
+  }
+  if (!refund.isGood) {
+    takeBack(tx, refund.id);
+    return;
+  }
+  const entry = {
+    method: "refund",
+    amount_minor: -fromStripeAmount(refund.amount, currency, currencyDigits(currency)),
+    reference: refund.id,
+    outside_id: refund.id,
+    refunded_id: id,
+  } as const;
+  if (invoice_id) recordPayment(tx, invoice_id, entry);
+  else if (quote_id) recordDeposit(tx, quoteById(tx, quote_id), entry);
+}
+
+/** The customer's bank has sent it back. */
+function takeBack(tx: Tx, refundId: string): void {
+  const entry = tx.get<PaymentRow>(
+    "SELECT * FROM invoice_payments WHERE outside_id = ? AND reversed_at IS NULL",
+    refundId,
+  );
+  if (!entry) return;
+  update(tx, "invoice_payments", entry.id, { reversed_at: tx.now });
+  if (entry.invoice_id) settle(tx, entry.invoice_id);
+}

@@ -1,0 +1,65 @@
+/** The tables of card payments. They hold secrets, or what only this service can make use of. */
+import { recordTable, type Step } from "../../store/steps.ts";
+import { outlives, type Tables } from "../../store/tables.ts";
+
+export const cardSteps: Step[] = [
+  {
+    name: "billing-cards:1",
+    landed: "2026-12-31T23:13",
+    run: `
+      -- At most one: the account's own at Stripe.
+      ${recordTable(
+        "stripe_accounts",
+        `name TEXT,
+         email TEXT,
+         charges_enabled INTEGER NOT NULL,
+         livemode INTEGER NOT NULL,
+         secret_key BLOB NOT NULL,
+         -- Where Stripe can reach the service: what it signs its messages with.
+         webhook TEXT,
+         webhook_secret BLOB,
+         -- Up to when its events were asked for, in seconds.
+         heard_until INTEGER NOT NULL`,
+      )}
+
+      -- Payment pages that customers were led to.
+      ${recordTable(
+        "card_checkouts",
+        `invoice_id TEXT,
+         quote_id TEXT,
+         amount_minor INTEGER NOT NULL,
+         currency TEXT NOT NULL,
+         -- Who accepts the quote by paying its deposit.
+         accepted_by_name TEXT,
+         state TEXT NOT NULL DEFAULT 'open',
+         session TEXT,
+         url TEXT,
+         -- Names the payment at Stripe, which refunds go by.
+         intent TEXT`,
+      )}
+      CREATE INDEX card_checkouts_state ON card_checkouts (state);
+      CREATE INDEX card_checkouts_session ON card_checkouts (session);
+      CREATE INDEX card_checkouts_intent ON card_checkouts (intent);
+
+      -- Refunds that were asked for, until Stripe has answered.
+      ${recordTable(
+        "card_refunds",
+        `payment_id TEXT NOT NULL,
+         amount_minor INTEGER NOT NULL,
+         state TEXT NOT NULL DEFAULT 'asked'`,
+      )}
+      CREATE INDEX card_refunds_payment ON card_refunds (payment_id, state);
+    `,
+  },
+];
+
+const OWN = { clients: "hidden", reset: "emptied", backup: "none", purged: false } as const;
+
+export const cardTables: Tables = {
+  stripe_accounts: { ...OWN, reset: "kept", links: {} },
+  card_checkouts: {
+    ...OWN,
+    links: { invoice_id: outlives("invoices"), quote_id: outlives("quotes") },
+  },
+  card_refunds: { ...OWN, links: { payment_id: outlives("invoice_payments") } },
+};

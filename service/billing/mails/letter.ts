@@ -1,0 +1,64 @@
+/** The mail that a document arrives in: what the user wrote, and under it what the paper says. */
+import { html } from "hono/html";
+import type { Paper } from "../../../domain/paper.ts";
+
+interface Letter {
+  message: string;
+  paper: Paper;
+  link: { label: string; url: string } | null;
+}
+
+const INK = "#231e1a";
+const SECOND = "#544c45";
+const LINE = "border-bottom:1px solid #eae5df";
+const BUTTON =
+  "display:inline-block;padding:10px 18px;border-radius:6px;background:#b91c1c;color:#fff;font-weight:600;text-decoration:none";
+
+/** Beyond these the PDF and the page show them all. */
+const MOST_LINES = 100;
+
+export async function letterOf({ message, paper, link }: Letter) {
+  const { kind, number, lines, sums, remarks, shop } = paper;
+  const title = [kind, number].filter(Boolean).join(" ");
+  const shown = lines.slice(0, MOST_LINES);
+  const left = lines.length - shown.length;
+  const more = left > 0 ? `and ${left} more` : "";
+  const notes = remarks.map(({ title, text }) => (title ? `${title}\n${text}` : text));
+  const foot = `A reply to this email reaches ${shop.name}.`;
+
+  const text = [
+    message,
+    ...(link ? [`${link.label}:\n${link.url}`] : []),
+    title,
+    [...shown.map(({ name, amount }) => `${name}: ${amount}`), more].filter(Boolean).join("\n"),
+    sums.map(({ label, amount }) => `${label}: ${amount}`).join("\n"),
+    ...notes,
+    foot,
+  ].join("\n\n");
+
+  const cell = (style: string) => `padding:8px 0;vertical-align:top;${style}`;
+  const right = "text-align:right;white-space:nowrap;padding-left:24px;";
+  const page =
+    await html`<div style="max-width:560px;font:15px/1.5 system-ui,sans-serif;color:${INK}">
+    ${message.split(/\n{2,}/).map((part) => html`<p style="white-space:pre-line">${part}</p>`)}
+    ${link && html`<p style="margin:24px 0"><a href="${link.url}" style="${BUTTON}">${link.label}</a></p>`}
+    <table role="presentation" cellspacing="0" cellpadding="0" style="width:100%;border-collapse:collapse;font-size:14px;color:${INK}">
+      <tr><td colspan="2" style="${cell(`${LINE};font-weight:600;font-size:16px`)}">${title}</td></tr>
+      ${shown.map(
+        ({ name, about, quantity, rate, amount }) => html`<tr>
+        <td style="${cell(LINE)}">${name}${
+          (about || quantity) &&
+          html`<br><span style="color:${SECOND};font-size:13px">${[quantity && `${quantity} × ${rate}`, about].filter(Boolean).join(" · ")}</span>`
+        }</td><td style="${cell(right + LINE)}">${amount}</td></tr>`,
+      )}
+      ${more && html`<tr><td colspan="2" style="${cell(LINE)};color:${SECOND}">${more}</td></tr>`}
+      ${sums.map(
+        ({ label, amount, weight }) => html`<tr style="font-weight:${weight ? 600 : 400}">
+        <td style="padding:4px 0">${label}</td><td style="padding:4px 0;${right}">${amount}</td></tr>`,
+      )}
+    </table>
+    ${notes.map((note) => html`<p style="white-space:pre-line;font-size:14px">${note}</p>`)}
+    <p style="margin-top:24px;color:${SECOND};font-size:13px">${foot}</p>
+  </div>`;
+  return { text, html: page.toString() };
+}

@@ -1,0 +1,108 @@
+/** A document counts as sent once a server has taken the mail that brings it, whoever wrote it and however long that took. */
+import { listen } from "../../jobs/events.ts";
+import { type Account, type Actor, insert, type Tx, update } from "../../store/account.ts";
+import { change } from "../../store/change.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { creditNoteById } from "../credit-notes.ts";
+import { accountDay } from "../days.ts";
+import { aboutDocument, invoiceById } from "../invoices.ts";
+import { billedBy, type Kind } from "../papers.ts";
+
+export interface Brought {
+  document: Kind;
+  id: string;
+  /** A reminder or a receipt doesn't make its invoice sent. */
+  kind: "document" | "reminder" | "receipt";
+}
+
+interface Row extends Brought {
+  row: string;
+  by: string | null;
+  sent_to: string;
+  send_error: string | null;
+}
+
+export function noteMail(tx: Tx, message_id: string, { document, id, kind }: Brought): void {
+  const by = tx.by ? JSON.stringify(tx.by) : null;
+  insert(tx, "document_mails", { message_id, kind, by, [`${document}_id`]: id });
+}
+
+const WAITING = `
+  SELECT d.id AS row, d.kind, d.by, m.send_error,
+    iif(d.invoice_id IS NOT NULL, 'invoice', iif(d.quote_id IS NOT NULL, 'quote', 'credit_note')) AS document,
+    coalesce(d.invoice_id, d.quote_id, d.credit_note_id) AS id,
+    (SELECT group_concat(value ->> 'email', ', ') FROM json_each(m.to_json)) AS sent_to
+  FROM document_mails d JOIN email_messages m ON m.id = d.message_id
+  WHERE d.deleted_at IS NULL AND d.state <> 'sent'`;
+
+/** Once, however often it is told. */
+export function noteSent(tx: Tx, messageId: string): void {
+  const found = tx.get<Row>(`${WAITING} AND m.id = ? AND m.folder = 'sent'`, messageId);
+  if (!found) return;
+  update(tx, "document_mails", found.row, { state: "sent" });
+  const { document, id, kind, sent_to } = found;
+  if (kind === "document") {
+    const table = { invoice: "invoices", quote: "quotes", credit_note: "credit_notes" }[document];
+    update(tx, table, id, { sent_at: tx.now });
+  }
+  if (kind === "receipt") return;
+  const got = sent_to.split(", ").filter((one) => !refusedOf(tx, messageId)?.to_json.includes(one));
+  const action = kind === "reminder" ? "reminder_sent" : `${document}_sent`;
+  log(tx, found, action, { sent_to: got.join(", "), to: got.join(", ") });
+}
+
+/** Of several recipients, those whom the server has refused while the others got the mail. */
+export const refusedOf = (db: Db, messageId: string) =>
+  db.get<{ to_json: string; send_error: string }>(
+    "SELECT to_json, send_error FROM email_messages WHERE thread_id = ?",
+    `${messageId}-refused`,
+  );
+
+export const notingSent = listen(
+  ["email.sent"],
+  ({ payload }) =>
+    (tx) =>
+      noteSent(tx, payload.id),
+  {
+    wants: ({ payload }, db) =>
+      db.get(
+        "SELECT 1 FROM document_mails WHERE message_id = ? AND state <> 'sent'",
+        payload.id,
+      ) !== undefined,
+  },
+);
+
+/** What went out by itself and was never taken has nobody else who looks. */
+export function noteFailures(account: Account): void {
+  const failed = account.all<Row>(
+    `${WAITING} AND d.state = 'waiting' AND m.folder = 'outbox-failed'`,
+  );
+  if (failed.length === 0) return;
+  account.write((tx) => {
+    for (const found of failed) {
+      update(tx, "document_mails", found.row, { state: "failed" });
+      const error = found.send_error ?? "";
+      const by = found.by && (JSON.parse(found.by) as Actor);
+      if (found.kind === "reminder") log(tx, found, "reminder_failed", { error });
+      else if (by && by.kind === "schedule") {
+        const { number } = billedBy(tx, found.document, found.id);
+        const last_error = `${number} was issued, but not sent: ${error}`;
+        update(tx, "invoice_schedules", by.id, { last_error });
+      }
+    }
+  });
+}
+
+function log(tx: Tx, { document, id, by }: Row, action: string, more: object): void {
+  const billed = billedBy(tx, document, id);
+  const number = document === "credit_note" ? creditNoteById(tx, id).number : billed.number;
+  const late = action.startsWith("reminder") && {
+    days_overdue: Temporal.PlainDate.from(invoiceById(tx, id).due_date).until(accountDay(tx)).days,
+  };
+  const metadata = { ...aboutDocument(billed), number, ...late, ...more };
+  const entity = document === "quote" ? "quote" : "invoice";
+  change(
+    { ...tx, by: by ? JSON.parse(by) : undefined },
+    { entity, id: billed.id, action, metadata },
+  );
+}

@@ -1,0 +1,43 @@
+/** Which mail brings which document: the document is sent only once a server has taken the mail. */
+import { recordTable, type Step } from "../../store/steps.ts";
+import { goesWith, outlives, type Tables } from "../../store/tables.ts";
+
+export const mailSteps: Step[] = [
+  {
+    name: "billing-mails:1",
+    landed: "2026-12-31T23:13",
+    run: `
+      ${recordTable(
+        "document_mails",
+        `message_id TEXT NOT NULL,
+         kind TEXT NOT NULL,
+         invoice_id TEXT,
+         quote_id TEXT,
+         credit_note_id TEXT,
+         -- Who wrote it, where that was no user, as JSON.
+         by TEXT,
+         state TEXT NOT NULL DEFAULT 'waiting'`,
+      )}
+      CREATE INDEX document_mails_message ON document_mails (message_id);
+      CREATE INDEX document_mails_state ON document_mails (state);
+      -- Whoever has a link asks for the document by it.
+      CREATE INDEX invoices_link ON invoices (link_key) WHERE link_key IS NOT NULL;
+      CREATE INDEX quotes_link ON quotes (link_key) WHERE link_key IS NOT NULL;
+    `,
+  },
+];
+
+export const mailTables: Tables = {
+  document_mails: {
+    clients: "hidden",
+    reset: "emptied",
+    backup: "none",
+    purged: true,
+    links: {
+      message_id: goesWith("email_messages"),
+      invoice_id: outlives("invoices"),
+      quote_id: outlives("quotes"),
+      credit_note_id: outlives("credit_notes"),
+    },
+  },
+};

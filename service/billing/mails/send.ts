@@ -1,0 +1,130 @@
+/** Mails a document to its customer, with its PDF and, where customers reach the service, the link to it. */
+import { z } from "zod";
+import type { SendReply } from "../../../domain/api/billing/documents.ts";
+import type { EmailAddress } from "../../../domain/api/email.ts";
+import type { Paper } from "../../../domain/paper.ts";
+import { pdfName } from "../../../domain/papers.ts";
+import { type ChosenSender, keepFile, writeToCustomer } from "../../email/customers.ts";
+import { sent } from "../../email/sending.ts";
+import { line, prose, text } from "../../http/read.ts";
+import { faulty, refuse } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import type { Account, Tx } from "../../store/account.ts";
+import { once } from "../../store/once.ts";
+import { customerOf } from "../customers.ts";
+import { linkInMail } from "../links.ts";
+import { billedBy, documentPdf, type Kind, paperOf } from "../papers.ts";
+import { letterFor } from "../wording.ts";
+import { letterOf } from "./letter.ts";
+import { type Brought, noteMail, noteSent, refusedOf } from "./noted.ts";
+
+export const sendBody = z.object({
+  request_id: text(100).optional(),
+  to: line(2_000),
+  send_via: z.enum(["smtp", "resend", "halvery"]).nullish(),
+  from_email: line(200),
+  subject: line(200),
+  message: prose(4_000),
+  attach_pdf: z.boolean().default(true),
+});
+
+/** Resolves once a server has taken it. */
+export async function sendDocument(
+  service: Service,
+  account: Account,
+  document: Kind,
+  id: string,
+  { request_id, to, subject, message, attach_pdf = true, ...from }: z.output<typeof sendBody>,
+): Promise<SendReply> {
+  assertSendable(account, document, id);
+  const usual = letterFor(account, document, id);
+  const { write, problem } = await prepare(service, account, {
+    brought: { document, id, kind: "document" },
+    subject: subject ?? usual.subject,
+    message: message ?? usual.message,
+    to: to ? addressesIn(to) : undefined,
+    from,
+    attach_pdf,
+  });
+  const mail = account.write((tx) => {
+    assertSendable(tx, document, id);
+    return once(tx, request_id && `send ${request_id}`, () => ({ id: write(tx) }));
+  });
+  await sent(service, account, mail.id);
+  account.write((tx) => noteSent(tx, mail.id));
+  const refused = refusedOf(account, mail.id)?.send_error ?? null;
+  return { pdf_problem: [problem, refused].filter(Boolean).join(" ") || null };
+}
+
+interface Letter {
+  brought: Brought;
+  subject: string;
+  message: string;
+  /** Left out, it is the customer's billing address. */
+  to?: EmailAddress[];
+  from?: ChosenSender;
+  attach_pdf?: boolean;
+  /** Where it isn't that of the document itself. */
+  paper?: { paper: Paper; pdf: { pdf?: Uint8Array; problem: string | null } };
+}
+
+/** What takes its time. `write` then puts the mail down in one transaction with whatever it belongs to. */
+export async function prepare(
+  service: Service,
+  account: Account,
+  { brought, subject, message, to, from, attach_pdf = true, ...other }: Letter,
+): Promise<{ problem: string | null; write: (tx: Tx) => string }> {
+  const { document, id } = brought;
+  const paper = other.paper?.paper ?? paperOf(account, document, id);
+  const made =
+    other.paper?.pdf ?? (attach_pdf && (await documentPdf(service, account, document, id)));
+  const { pdf, problem = null } = made || {};
+  const about = { filename: pdfName(paper), content_type: "application/pdf" };
+  const files = pdf ? [await keepFile(account, { ...about, content: pdf })] : [];
+  const url =
+    document === "credit_note" || brought.kind === "receipt"
+      ? null
+      : account.write((tx) => linkInMail(service, tx, document, id));
+  const label = `View the ${document}`;
+  const body = await letterOf({ message, paper, link: url ? { label, url } : null });
+
+  return {
+    problem,
+    write(tx) {
+      const billed = billedBy(tx, document, id);
+      const recipients = to ?? [billingAddress(tx, billed)];
+      const { contact_id } = billed;
+      const mail = { to: recipients, subject, body, files, from, contact_id };
+      const messageId = writeToCustomer(service, tx, mail);
+      noteMail(tx, messageId, brought);
+      return messageId;
+    },
+  };
+}
+
+function billingAddress(tx: Tx, billed: ReturnType<typeof billedBy>): EmailAddress {
+  const customer = customerOf(tx, billed);
+  if (customer?.email) return { email: customer.email, name: customer.name };
+  throw refuse("CONFLICT", `There is no e-mail address of ${billed.customer.name}.`);
+}
+
+const MOST_ADDRESSES = 20;
+
+function addressesIn(typed: string): EmailAddress[] {
+  const all = typed
+    .split(/[,;\n]/)
+    .map((one) => one.trim())
+    .filter(Boolean);
+  const wrong = all.find((one) => !z.email().safeParse(one).success);
+  if (wrong) throw faulty("to", `holds “${wrong}”, which is no e-mail address`);
+  if (all.length > MOST_ADDRESSES) throw faulty("to", `names more than ${MOST_ADDRESSES} people`);
+  return [...new Set(all)].map((email) => ({ email }));
+}
+
+function assertSendable(db: Account | Tx, document: Kind, id: string): void {
+  const { number, status } = billedBy(db, document, id);
+  const name = document.replace("_", " ");
+  if (!number) throw refuse("CONFLICT", `Issue this ${name} before you send it.`);
+  if (status === "void")
+    throw refuse("CONFLICT", "This is void, so nobody has to get it any more.");
+}

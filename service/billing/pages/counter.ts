@@ -1,0 +1,72 @@
+/** What a customer can do at the foot of an invoice or a quote. */
+import { html } from "hono/html";
+import { moneyValue } from "../../../domain/money.ts";
+import { priced } from "../../../domain/papers.ts";
+import { settled } from "../../guests/paper-page.ts";
+import type { Account } from "../../store/account.ts";
+import { payableByCard } from "../cards/checkouts.ts";
+import { invoiceById, invoiceOf } from "../invoices.ts";
+import { businessIn } from "../papers.ts";
+import { quoteById, quoteOf } from "../quotes/quotes.ts";
+
+export interface Counter {
+  content: unknown;
+  /** It says how to pay, so the paper needn't. */
+  tellsHowToPay?: boolean;
+}
+
+export function invoiceCounter(account: Account, id: string, address: string): Counter {
+  const row = invoiceById(account, id);
+  const { name, payment_instructions } = businessIn(account, row);
+  const invoice = invoiceOf(account, row);
+  if (row.status === "void") {
+    return { content: settled("over", "This invoice was withdrawn. Nothing is owed on it.") };
+  }
+  if (row.balance_minor <= 0)
+    return { content: settled("good", "This invoice is paid. Thank you.") };
+  if (payableByCard(account, { invoice_id: id }) === 0) {
+    const how =
+      payment_instructions ?? `Ask ${name} how to pay ${priced(invoice, invoice.balance)}.`;
+    return { content: html`<p><strong>How to pay</strong>\n${how}</p>`, tellsHowToPay: true };
+  }
+  return {
+    content: html`<p>Your card payment goes straight to ${name}.</p>
+      <form method="post" action="${address}/pay"><button class="main">Pay ${priced(invoice, invoice.balance)}</button></form>`,
+  };
+}
+
+export function quoteCounter(account: Account, id: string, address: string): Counter {
+  const row = quoteById(account, id);
+  const quote = quoteOf(account, row);
+  const shop = businessIn(account, row).name;
+  const { effective_status: status, valid_until, accepted_by_name } = quote;
+  const closed = {
+    accepted: settled(
+      "good",
+      `Accepted${accepted_by_name ? ` by ${accepted_by_name}` : ""}. Thank you.`,
+    ),
+    declined: settled("over", "This quote was declined."),
+    void: settled("over", "This quote was withdrawn."),
+    expired: settled(
+      "late",
+      `This quote was valid until ${valid_until}. Ask ${shop} for a new one.`,
+    ),
+    draft: "",
+  };
+  if (status !== "open") return { content: closed[status] };
+  const deposit = payableByCard(account, { quote_id: id });
+  const price = deposit > 0 ? ` and pay ${priced(quote, moneyValue(deposit, quote.currency))}` : "";
+  return {
+    content: html`<form method="post" action="${address}/accept">
+        <label>Your name <input name="name" value="${row.contact_id ? quote.customer_name : ""}" required maxlength="200" autocomplete="name"></label>
+        <button class="main">Accept${price}</button>
+      </form>
+      <details>
+        <summary>Decline</summary>
+        <form method="post" action="${address}/decline">
+          <label>What speaks against it? <textarea name="reason" maxlength="1000" placeholder="You can leave this empty"></textarea></label>
+          <button class="plain">Decline the quote</button>
+        </form>
+      </details>`,
+  };
+}

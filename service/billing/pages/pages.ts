@@ -1,0 +1,182 @@
+/** What a customer sees behind the link to an invoice (`/i/<token>`) or a quote (`/q/<token>`), and can do there. */
+import type { Context, Hono } from "hono";
+import { html } from "hono/html";
+import { z } from "zod";
+import { message, pageFile, showGuestPage } from "../../guests/frame.ts";
+import { showPaperPage } from "../../guests/paper-page.ts";
+import { siteAddress } from "../../guests/shop.ts";
+import { callerOf } from "../../http/caller.ts";
+import { name, prose, readForm } from "../../http/read.ts";
+import { countTry } from "../../identity/tries.ts";
+import { Refusal } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import type { Account, Tx } from "../../store/account.ts";
+import { unlocked } from "../../store/unlocked.ts";
+import { checkoutFor, lookAtAll, type Paid, payableByCard } from "../cards/checkouts.ts";
+import { type Shared, sharedBy } from "../links.ts";
+import { billedBy, businessIn, contactOf, paperOf } from "../papers.ts";
+import {
+  acceptQuote,
+  assertInTime,
+  assertOpen,
+  declineQuote,
+  quoteById,
+} from "../quotes/quotes.ts";
+import { imageAddress } from "../settings.ts";
+import { pdfReply } from "../sharing-routes.ts";
+import { invoiceCounter, quoteCounter } from "./counter.ts";
+import { drawPaper } from "./paper.ts";
+
+const STYLES = pageFile(new URL("document.css", import.meta.url));
+
+/** In a quarter of an hour, from one address. */
+const MOST_PRESSES = 40;
+const MOST_PDFS = 60;
+
+interface Opened {
+  account: Account;
+  id: string;
+  kind: Shared;
+  /** Of the page, below the service's own. */
+  path: string;
+}
+
+export function serveDocumentPages(app: Hono, service: Service): void {
+  const KINDS: [place: string, kind: Shared][] = [
+    ["/i/:token", "invoice"],
+    ["/q/:token", "quote"],
+  ];
+  for (const [place, kind] of KINDS) {
+    const open = (c: Context): Opened | undefined => {
+      const token = c.req.param("token") ?? "";
+      const found = sharedBy(service, kind, token);
+      return found && { ...found, kind, path: `/${place[1]}/${token}` };
+    };
+
+    app.get(place, async (c) => {
+      const opened = open(c);
+      if (!opened) return notHere();
+      if (c.req.query("back") !== undefined) await lookBack(service, opened, callerOf(c));
+      return show(opened);
+    });
+
+    app.get(`${place}/pdf`, async (c) => {
+      const opened = open(c);
+      if (!opened) return notHere();
+      countTry(service, `pdf:${callerOf(c)}`, MOST_PDFS);
+      return pdfReply(service, opened.account, kind, opened.id);
+    });
+
+    /** A press at the counter: it leads on, or the page says why it can't. */
+    const press = (what: string, run: (opened: Opened, c: Context) => Promise<string>) =>
+      app.post(`${place}/${what}`, async (c) => {
+        const opened = open(c);
+        if (!opened) return notHere();
+        try {
+          countTry(service, `press:${callerOf(c)}`, MOST_PRESSES);
+          await unlocked(opened.account);
+          const next = await run(opened, c);
+          return next === opened.path ? c.redirect(next, 303) : leadTo(next);
+        } catch (error) {
+          if (!(error instanceof Refusal)) throw error;
+          return show(opened, error.message);
+        }
+      });
+
+    if (kind === "invoice") {
+      press("pay", ({ account, id, path }) => pay(service, account, { invoice_id: id }, path));
+    } else {
+      press("accept", (opened, c) => accept(service, opened, c));
+      press("decline", async ({ account, id, path }, c) => {
+        const { reason } = await readForm(c, z.object({ reason: prose(1_000) }));
+        account.write((tx) => {
+          const { customer } = quoteById(tx, id);
+          declineQuote(guest(tx, id, customer.name), id, reason ?? null);
+        });
+        return path;
+      });
+    }
+  }
+}
+
+async function accept(
+  service: Service,
+  { account, id, path }: Opened,
+  c: Context,
+): Promise<string> {
+  const form = await readForm(c, z.object({ name: name(200) }));
+  const quote = quoteById(account, id);
+  if (quote.status === "accepted") return path;
+  assertOpen(quote);
+  assertInTime(account, quote);
+  if (payableByCard(account, { quote_id: id }) > 0) {
+    return pay(service, account, { quote_id: id }, path, form.name);
+  }
+  account.write((tx) => {
+    assertInTime(tx, quoteById(tx, id));
+    const accepted = { accepted_by_name: form.name, accepted_via: "online" } as const;
+    acceptQuote(guest(tx, id, form.name), id, accepted);
+  });
+  return path;
+}
+
+const guest = (tx: Tx, id: string, name: string): Tx => ({
+  ...tx,
+  by: { kind: "guest", id, name },
+});
+
+async function pay(service: Service, account: Account, on: Paid, path: string, who?: string) {
+  const back = `${siteAddress(service)}${path}?back`;
+  const next = await checkoutFor(service, account, on, back, who);
+  return next === back ? path : next;
+}
+
+/** Who comes back from Stripe sees at once that they have paid. */
+async function lookBack(service: Service, { account, kind, id }: Opened, caller: string) {
+  try {
+    countTry(service, `press:${caller}`, MOST_PRESSES);
+    await lookAtAll(service, account, kind === "invoice" ? { invoice_id: id } : { quote_id: id });
+  } catch (error) {
+    // The service asks again by itself.
+    if (!(error instanceof Refusal)) throw error;
+  }
+}
+
+function show({ account, id, kind, path }: Opened, problem?: string): Promise<Response> {
+  const counter = (kind === "invoice" ? invoiceCounter : quoteCounter)(account, id, path);
+  const paper = paperOf(account, kind, id);
+  const business = businessIn(account, billedBy(account, kind, id));
+  const remarks = paper.remarks.filter(
+    ({ title }) => !counter.tellsHowToPay || title !== "How to pay",
+  );
+  return showPaperPage({
+    title: `${paper.kind} ${paper.number}`,
+    shop: { name: business.name, logo: imageAddress(account.id, business.logo) },
+    contact: contactOf(business),
+    made: paper.kind,
+    status: problem ? 409 : 200,
+    files: [STYLES],
+    paper: drawPaper({ ...paper, remarks }),
+    counter: html`${problem && html`<p class="problem" role="alert">${problem}</p>`}
+      ${counter.content}<a class="quiet" href="${path}/pdf">Download PDF</a>`,
+  });
+}
+
+/** A form may not lead to other sites by itself, a page may. */
+async function leadTo(url: string): Promise<Response> {
+  const body = html`<main class="card small told"><h1>On to the payment</h1><p><a href="${url}">Go on to the card payment</a></p></main>`;
+  const page = await showGuestPage({ title: "On to the payment", body });
+  page.headers.set("refresh", `0;url=${url}`);
+  return page;
+}
+
+/** The same for whatever isn't there, so that nobody learns what there was. */
+const notHere = () =>
+  showGuestPage({
+    title: "Nothing to see here",
+    status: 404,
+    body: message(
+      "Nothing to see here",
+      "This link was taken back, or it isn't complete. Ask whoever gave it to you for a new one.",
+    ),
+  });

@@ -1,0 +1,56 @@
+/** A paper as a part of a page. */
+import { html } from "hono/html";
+import type { Paper, PaperLine } from "../../../domain/paper.ts";
+
+export const drawPaper = ({
+  kind,
+  number,
+  mark,
+  customer,
+  dates,
+  lines,
+  sums,
+  remarks,
+  footnotes,
+}: Paper) => html`
+  <div class="head">
+    <div>
+      <h1>${kind} ${number} ${mark && html`<span class="mark">${mark}</span>`}</h1>
+      <p>for ${customer[0]}</p>
+    </div>
+    <dl class="dates">${dates.map(({ label, value }) => html`<dt>${label}</dt><dd>${value}</dd>`)}</dl>
+  </div>
+  <table class="lines">
+    <thead><tr><th>Description</th><th>Qty</th><th>Rate</th><th>Amount</th></tr></thead>
+    <tbody>${lines.map(drawLine)}</tbody>
+  </table>
+  <div class="below">
+    <div class="remarks">
+      ${remarks.map(({ title, text }) => html`<div>${title && html`<h2>${title}</h2>`}<p>${text}</p></div>`)}
+      ${footnotes.length > 0 && html`<p class="notes">${footnotes.join("\n")}</p>`}
+    </div>
+    <dl class="sums">${sums.map(
+      ({ label, amount, weight }) =>
+        html`<dt class="${weight}">${label}</dt><dd class="${weight}">${amount}</dd>`,
+    )}</dl>
+  </div>`;
+
+function drawLine({ name, about, taxed, discount, quantity, rate, amount }: PaperLine) {
+  if (quantity === undefined) {
+    return html`<tr>
+      <td class="charge" >${name}${taxed && html`<span class="taxed">${taxed}</span>`}</td>
+      <td class="more"></td><td class="more"></td><td>${amount}</td>
+    </tr>`;
+  }
+  // On a phone quantity and price stand under the name.
+  const times = quantity !== "1" && html`<span class="times">${quantity} × ${rate}</span>`;
+  const said = [
+    times,
+    about && html`<span>${about}</span>`,
+    taxed && html`<span class="taxed">${taxed}</span>`,
+  ];
+  return html`<tr>
+    <td><b>${name}</b><small>${said}${discount && html`<span>${discount}</span>`}</small></td>
+    <td class="more">${quantity}</td><td class="more">${rate}</td><td>${amount}</td>
+  </tr>`;
+}

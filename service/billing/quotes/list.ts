@@ -1,0 +1,49 @@
+/** The list of quotes with its sums and counts. */
+import type { QuoteFilter, QuotesReply } from "../../../domain/api/billing/quotes.ts";
+import type { Account } from "../../store/account.ts";
+import { accountDay } from "../days.ts";
+import { type Condition, customerIs, pageOf } from "../list.ts";
+import { readRow } from "../rows.ts";
+import { quoteOf } from "./quotes.ts";
+
+export function listQuotes(
+  account: Account,
+  filter: QuoteFilter & { limit: number; offset: number },
+): QuotesReply {
+  const customer = customerIs(filter);
+  const today = accountDay(account);
+  const { status } = filter;
+  const wanted: Condition[] = status ? [[`${EFFECTIVE} = ?`, today, status]] : [];
+  const { rows, total } = pageOf(account, "quotes", [customer, ...wanted], filter);
+  return {
+    quotes: rows.map((row) => quoteOf(account, readRow(row))),
+    total,
+    ...sumsOf(account, customer, today),
+  };
+}
+
+const EFFECTIVE = "iif(i.status = 'open' AND i.valid_until < ?, 'expired', i.status)";
+
+function sumsOf(account: Account, [condition, ...args]: Condition, today: string) {
+  const parts = account.all<{ status: string; currency: string; count: number; minor: number }>(
+    `SELECT ${EFFECTIVE} AS status, i.currency, count(*) AS count, sum(i.total_minor) AS minor
+     FROM quotes i WHERE i.deleted_at IS NULL AND ${condition} GROUP BY 1, 2`,
+    today,
+    ...args,
+  );
+  const countOf = (status?: string) =>
+    parts
+      .filter((part) => !status || part.status === status)
+      .reduce((sum, { count }) => sum + count, 0);
+  const open = parts.filter(({ status }) => status === "open");
+  return {
+    open_value: Object.fromEntries(open.map(({ currency, minor }) => [currency, minor])),
+    status_totals: {
+      all: countOf(),
+      open: countOf("open"),
+      accepted: countOf("accepted"),
+      expired: countOf("expired"),
+      draft: countOf("draft"),
+    },
+  };
+}

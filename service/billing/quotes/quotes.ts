@@ -1,0 +1,172 @@
+/** Quotes: drafts that change at will, issuing, the customer's answer, and the invoice made of them. */
+import type { Quote, QuoteStatus } from "../../../domain/api/billing/quotes.ts";
+import { moneyValue } from "../../../domain/money.ts";
+import { quoteDeposit } from "../../../domain/totals.ts";
+import { refuse } from "../../refusal.ts";
+import { type Account, insert, softDelete, type Tx, update } from "../../store/account.ts";
+import { change } from "../../store/change.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { accountDay } from "../days.ts";
+import {
+  documentById,
+  draftFields,
+  issuedFields,
+  minorOf,
+  readDraft,
+  shownDocument,
+} from "../documents.ts";
+import { changeDraft } from "../drafts.ts";
+import { aboutDocument } from "../invoices.ts";
+import type { QuoteBody } from "../payload.ts";
+import { columnsFor, type QuoteRow } from "../rows.ts";
+
+export const quoteById = (db: Db, id: string): QuoteRow => documentById(db, "quotes", id);
+
+export const shownQuote = (db: Account | Tx, id: string): Quote => quoteOf(db, quoteById(db, id));
+
+export function quoteOf(db: Account | Tx, row: QuoteRow): Quote {
+  const money = (minor: number) => moneyValue(minor, row.currency);
+  return {
+    ...shownDocument(db, row),
+    status: row.status,
+    effective_status: hasRunOut(db, row) ? "expired" : row.status,
+    valid_until: row.valid_until,
+    internal_memo: row.internal_memo,
+    deposit_percent: row.deposit_percent,
+    deposit_amount: row.deposit_minor === null ? null : money(row.deposit_minor),
+    deposit: money(depositOf(row)),
+    deposit_paid: money(depositPaid(db, row.id)),
+    accepted_by_name: row.accepted_by_name,
+    accepted_at: row.accepted_at,
+    accepted_via: row.accepted_via,
+    declined_at: row.declined_at,
+    declined_reason: row.declined_reason,
+    voided_at: row.voided_at,
+    converted_invoice_id: row.converted_invoice_id,
+  };
+}
+
+/** From the end of its last day, where the account is. */
+export const hasRunOut = (db: Account | Tx, { status, valid_until }: QuoteRow): boolean =>
+  status === "open" && valid_until < accountDay(db);
+
+export const depositOf = ({ total_minor, deposit_percent, deposit_minor, currency }: QuoteRow) =>
+  deposit_minor === null
+    ? quoteDeposit(total_minor, { percent: deposit_percent }, currency)
+    : Math.max(0, Math.min(deposit_minor, total_minor));
+
+const depositPaid = (db: Db, id: string): number =>
+  db.get<{ minor: number }>(
+    `SELECT coalesce(sum(amount_minor), 0) AS minor FROM invoice_payments
+     WHERE quote_id = ? AND reversed_at IS NULL AND deleted_at IS NULL`,
+    id,
+  )?.minor ?? 0;
+
+/** Answers its id. */
+export const createQuote = (tx: Tx, body: QuoteBody): string =>
+  insert(tx, "quotes", columnsFor(fieldsOf(tx, body)));
+
+export function updateQuote(tx: Tx, id: string, body: QuoteBody): void {
+  const before = quoteById(tx, id);
+  if (before.status !== "draft") {
+    throw refuse("CONFLICT", "This quote is issued, so nothing in it can change any more.");
+  }
+  changeDraft(tx, "quotes", before, fieldsOf(tx, body), body, () => quoteOf(tx, before));
+}
+
+function fieldsOf(tx: Tx, body: QuoteBody) {
+  const { valid_until, deposit_percent, deposit_amount, currency } = body;
+  const deposit_minor =
+    deposit_amount && !deposit_percent ? minorOf(deposit_amount, currency, "deposit_amount") : null;
+  return draftFields(tx, { ...readDraft(tx, body), valid_until, deposit_percent, deposit_minor });
+}
+
+/** Once, however often it is asked. */
+export function issueQuote(tx: Tx, id: string, canTakeCards: boolean): void {
+  const draft = quoteById(tx, id);
+  if (draft.status !== "draft") return;
+  if (draft.valid_until < accountDay(tx)) {
+    throw refuse("CONFLICT", "Its last day has passed. Choose a later one under “Valid until”.");
+  }
+  const issued = issuedFields(tx, "quote", draft);
+  if (depositOf({ ...draft, ...issued }) > 0 && !canTakeCards) {
+    throw refuse(
+      "CONFLICT",
+      "The deposit is paid by card. Connect Stripe under Settings → Invoicing first, or ask for none.",
+    );
+  }
+  update(tx, "quotes", id, columnsFor({ ...issued, status: "open" }));
+  tell(tx, id, "issued");
+}
+
+/** Online it has to be in time. The user may write down a yes that came by phone later, too. */
+export function acceptQuote(
+  tx: Tx,
+  id: string,
+  accepted: Pick<QuoteRow, "accepted_by_name" | "accepted_via">,
+): void {
+  const quote = quoteById(tx, id);
+  if (quote.status === "accepted") return;
+  if (accepted.accepted_via === "online") assertInTime(tx, quote);
+  assertOpen(quote);
+  update(tx, "quotes", id, { ...accepted, status: "accepted", accepted_at: tx.now });
+  tell(tx, id, "accepted");
+}
+
+export function declineQuote(tx: Tx, id: string, declined_reason: string | null): void {
+  const quote = quoteById(tx, id);
+  if (quote.status === "declined") return;
+  assertOpen(quote);
+  update(tx, "quotes", id, { declined_reason, status: "declined", declined_at: tx.now });
+  tell(tx, id, "declined");
+}
+
+export function assertInTime(db: Account | Tx, quote: QuoteRow): void {
+  if (hasRunOut(db, quote)) {
+    throw refuse("CONFLICT", `This quote was valid until ${quote.valid_until}. Ask for a new one.`);
+  }
+}
+
+const CLOSED: Partial<Record<QuoteStatus, string>> = {
+  draft: "Issue this quote first.",
+  accepted: "This quote was accepted already.",
+  declined: "This quote was declined already.",
+  void: "This quote was withdrawn.",
+};
+
+export function assertOpen({ status }: QuoteRow): void {
+  const why = CLOSED[status];
+  if (why) throw refuse("CONFLICT", why);
+}
+
+/** Deletes a draft, which has no number yet, and voids what was issued, whose number stays taken. */
+export function removeQuote(tx: Tx, id: string, isConfirmed: boolean): void {
+  const row = tx.get<Pick<QuoteRow, "status" | "converted_invoice_id">>(
+    "SELECT status, converted_invoice_id FROM quotes WHERE id = ? AND deleted_at IS NULL",
+    id,
+  );
+  if (!row || row.status === "void") return;
+  if (row.status === "draft") return void softDelete(tx, "quotes", id);
+  if (!isConfirmed && !row.converted_invoice_id && depositPaid(tx, id) > 0) {
+    throw refuse(
+      "CONFLICT",
+      "The customer paid a deposit on this quote. Voiding it gives nothing back.",
+    );
+  }
+  update(tx, "quotes", id, { status: "void", voided_at: tx.now });
+  tell(tx, id, "voided");
+}
+
+export function tell(
+  tx: Tx,
+  id: string,
+  what: "issued" | "accepted" | "declined" | "voided" | "converted",
+): void {
+  const row = quoteById(tx, id);
+  const payload = quoteOf(tx, row);
+  const { accepted_by_name } = row;
+  const metadata = { ...aboutDocument(row), total: payload.total.display, accepted_by_name };
+  const entry = { entity: "quote", id, action: `quote_${what}`, metadata };
+  if (what === "voided" || what === "converted") change(tx, entry);
+  else change(tx, { ...entry, event: `quote.${what}`, payload });
+}

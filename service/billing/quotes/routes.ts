@@ -1,0 +1,89 @@
+/** The endpoints of quotes. */
+import { z } from "zod";
+import type { ConvertReply, QuoteReply, QuotesReply } from "../../../domain/api/billing/quotes.ts";
+import type { App } from "../../area.ts";
+import { count, flag, line, prose, readBody, readQuery, text } from "../../http/read.ts";
+import type { Account } from "../../store/account.ts";
+import { once } from "../../store/once.ts";
+import { canTakeCards } from "../cards/connection.ts";
+import { quoteBody } from "../payload.ts";
+import { convertQuote } from "./convert.ts";
+import { listQuotes } from "./list.ts";
+import {
+  acceptQuote,
+  createQuote,
+  declineQuote,
+  issueQuote,
+  removeQuote,
+  shownQuote,
+  updateQuote,
+} from "./quotes.ts";
+
+const listQuery = z.object({
+  status: z.enum(["open", "accepted", "expired", "draft"]).optional(),
+  contact_id: text(100).optional(),
+  company_id: text(100).optional(),
+  limit: count(200, 50),
+  offset: count(1e9, 0),
+});
+
+export function quoteRoutes(app: App): void {
+  const replyOf = (account: Account, id: string): QuoteReply => ({
+    quote: shownQuote(account, id),
+  });
+
+  app.get("/quotes", (c) =>
+    c.json(listQuotes(c.var.account, readQuery(c, listQuery)) satisfies QuotesReply),
+  );
+  app.get("/quotes/:id", (c) => c.json(replyOf(c.var.account, c.req.param("id"))));
+
+  app.post("/quotes", async (c) => {
+    const body = await readBody(c, quoteBody);
+    const { account } = c.var;
+    const { id } = account.write((tx) =>
+      once(tx, body.request_id, () => ({ id: createQuote(tx, body) })),
+    );
+    return c.json(replyOf(account, id), 201);
+  });
+
+  app.patch("/quotes/:id", async (c) => {
+    const body = await readBody(c, quoteBody);
+    c.var.account.write((tx) => updateQuote(tx, c.req.param("id"), body));
+    return c.json(replyOf(c.var.account, c.req.param("id")));
+  });
+
+  app.post("/quotes/:id/issue", (c) => {
+    const id = c.req.param("id");
+    c.var.account.write((tx) => issueQuote(tx, id, canTakeCards(tx)));
+    return c.json(replyOf(c.var.account, id));
+  });
+
+  app.post("/quotes/:id/accept", async (c) => {
+    const { accepted_by_name = null } = await readBody(
+      c,
+      z.object({ accepted_by_name: line(200) }),
+    );
+    const id = c.req.param("id");
+    const accepted = { accepted_by_name, accepted_via: "manual" } as const;
+    c.var.account.write((tx) => acceptQuote(tx, id, accepted));
+    return c.json(replyOf(c.var.account, id));
+  });
+
+  app.post("/quotes/:id/decline", async (c) => {
+    const { reason = null } = await readBody(c, z.object({ reason: prose(1_000) }));
+    const id = c.req.param("id");
+    c.var.account.write((tx) => declineQuote(tx, id, reason));
+    return c.json(replyOf(c.var.account, id));
+  });
+
+  app.post("/quotes/:id/convert", (c) => {
+    const invoice_id = c.var.account.write((tx) => convertQuote(tx, c.req.param("id")));
+    return c.json({ invoice_id } satisfies ConvertReply);
+  });
+
+  app.delete("/quotes/:id", (c) => {
+    const { confirm_paid = false } = readQuery(c, z.object({ confirm_paid: flag }));
+    c.var.account.write((tx) => removeQuote(tx, c.req.param("id"), confirm_paid));
+    return c.json({ ok: true });
+  });
+}

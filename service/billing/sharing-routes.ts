@@ -1,0 +1,71 @@
+/** How documents reach customers: as PDF, by mail, and behind a link. */
+import type { EmailDefaults, PublicLink, SendReply } from "../../domain/api/billing/documents.ts";
+import { pdfName } from "../../domain/papers.ts";
+import type { App } from "../area.ts";
+import { reachOf } from "../http/public-address.ts";
+import { readBody } from "../http/read.ts";
+import { senderAddress, withoutMailServer } from "../mail/mail.ts";
+import { refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import type { Account } from "../store/account.ts";
+import { type Shared, shareDocument, stopSharing } from "./links.ts";
+import { sendBody, sendDocument } from "./mails/send.ts";
+import { documentPdf, type Kind, paperOf } from "./papers.ts";
+import { letterFor } from "./wording.ts";
+
+const KINDS: [path: string, kind: Kind][] = [
+  ["/invoices", "invoice"],
+  ["/quotes", "quote"],
+  ["/credit-notes", "credit_note"],
+];
+
+export function sharingRoutes(app: App, service: Service): void {
+  for (const [path, kind] of KINDS) {
+    app.get(`${path}/:id/pdf`, (c) => pdfReply(service, c.var.account, kind, c.req.param("id")));
+
+    app.post(`${path}/:id/send`, async (c) => {
+      const body = await readBody(c, sendBody);
+      const reply = await sendDocument(service, c.var.account, kind, c.req.param("id"), body);
+      return c.json(reply satisfies SendReply);
+    });
+
+    if (kind !== "credit_note") linkRoutes(app, service, path, kind);
+  }
+}
+
+function linkRoutes(app: App, service: Service, path: string, kind: Shared): void {
+  app.get(`${path}/:id/email-defaults`, (c) => {
+    const own_sender = withoutMailServer(service) ? null : senderAddress(service);
+    const letter = letterFor(c.var.account, kind, c.req.param("id"));
+    return c.json({ ...letter, own_sender } satisfies EmailDefaults);
+  });
+
+  app.post(`${path}/:id/public-link`, (c) => {
+    const url = c.var.account.write((tx) => shareDocument(service, tx, kind, c.req.param("id")));
+    return c.json({ url, reach: reachOf(service) } satisfies PublicLink);
+  });
+  app.delete(`${path}/:id/public-link`, (c) => {
+    c.var.account.write((tx) => stopSharing(tx, kind, c.req.param("id")));
+    return c.json({ ok: true });
+  });
+}
+
+export async function pdfReply(
+  service: Service,
+  account: Account,
+  kind: Kind,
+  id: string,
+): Promise<Response> {
+  const { pdf, problem } = await documentPdf(service, account, kind, id);
+  if (!pdf) throw refuse("INTERNAL", problem ?? "The PDF could not be made.");
+  const name = pdfName(paperOf(account, kind, id));
+  const plain = name.replace(/[^\x20-\x7e]+/g, "-");
+  return new Response(Buffer.from(pdf), {
+    headers: {
+      "content-type": "application/pdf",
+      "content-disposition": `attachment; filename="${plain}"; filename*=UTF-8''${encodeURIComponent(name)}`,
+      "cache-control": "no-store",
+      "x-content-type-options": "nosniff",
+    },
+  });
+}

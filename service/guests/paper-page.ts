@@ -1,0 +1,34 @@
+/**
+ * A page with one paper, at whose foot a guest does what is asked of them: pay, accept, sign. The foot is the counter, and
+ * stays at the window's lower edge as long as the paper goes on below it.
+ *
+ *   showPaperPage({ title, shop, contact, made: "Invoice", paper: html`…`, counter: html`<p>…</p><button>…`, files });
+ */
+import { html } from "hono/html";
+import { pageFile, showGuestPage } from "./frame.ts";
+
+const STYLES = pageFile(new URL("paper-page.css", import.meta.url));
+
+interface PaperPage extends Omit<Parameters<typeof showGuestPage>[0], "body" | "mayBeFramed"> {
+  paper: unknown;
+  counter: unknown;
+}
+
+export const showPaperPage = ({
+  paper,
+  counter,
+  files = [],
+  ...page
+}: PaperPage): Promise<Response> =>
+  showGuestPage({
+    ...page,
+    files: [STYLES, ...files],
+    body: html`<main class="card paper">
+      <div class="sheet">${paper}</div>
+      <div class="counter">${counter}</div>
+    </main>`,
+  });
+
+/** How the counter says that nothing is left to do. */
+export const settled = (tone: "good" | "late" | "over", text: string) =>
+  html`<p class="settled ${tone}">${text}</p>`;
