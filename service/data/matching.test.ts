@@ -1,0 +1,108 @@
+import { expect, test } from "vitest";
+import { storeHtml } from "../email/file-message.ts";
+import { htmlOf } from "../email/outgoing.ts";
+import { insert } from "../store/account.ts";
+import { accountWithRecords, backupOf, names, password, restore } from "./testing.ts";
+
+test("a merge adds what is missing, also to another account, and tells what it can't store", async () => {
+  const { tests, client, ada } = await accountWithRecords();
+  const backup = await backupOf(client);
+  await client.call("DELETE", `/contacts/${ada}`);
+  backup.tables?.contacts?.push({ id: null, first_name: "Nobody" });
+  const data = { ...backup, tables: { ...backup.tables, spaceships: [{ id: "s" }] } };
+  const { body } = await restore(client, { data, mode: "merge" });
+  expect(body).toMatchObject({
+    failed: 2,
+    errors: [{ table: "contacts" }, { table: "spaceships" }],
+  });
+  expect(names(client)).toEqual(["Ada"]);
+
+  const other = await tests.signUp();
+  await restore(other, { data: backup, mode: "merge" });
+  expect(names(other)).toEqual(["Ada"]);
+  expect(other.account.all("SELECT DISTINCT user_id FROM contacts")).toEqual([
+    { user_id: other.account.id },
+  ]);
+  const count = (table: string) => other.account.get(`SELECT count(*) AS n FROM ${table}`);
+  expect(count("pipelines")).toEqual({ n: 1 });
+  expect(count("deals JOIN deal_stages s ON s.id = stage_id")).toEqual({ n: 1 });
+  expect(count("(SELECT name FROM contact_statuses GROUP BY name HAVING count(*) > 1)")).toEqual({
+    n: 0,
+  });
+});
+
+test("a replace keeps what was connected since, and drafts their formatting", async () => {
+  const { client, ada } = await accountWithRecords();
+  const { account } = client;
+  const mailbox = { email_address: "shop@a.test", signature_text: "Maya" };
+  const connect = (number: string) =>
+    account.write((tx) => {
+      const line = insert(tx, "twilio_numbers", { phone_number: number, is_default: 1 });
+      tx.run("UPDATE contacts SET preferred_twilio_number_id = ?", line);
+      return { line, account_id: insert(tx, "email_accounts", mailbox) };
+    });
+  const { account_id, line } = connect("+14155550101");
+  account.write((tx) => {
+    const draft = { account_id, direction: "outbound", received_at: tx.now };
+    storeHtml(tx, insert(tx, "email_messages", draft), "<b>Hi</b>");
+  });
+  const data = await backupOf(client);
+  account.write((tx) => {
+    tx.run("DELETE FROM email_accounts");
+    tx.run("DELETE FROM twilio_numbers");
+  });
+  const since = connect("+14155550101");
+  connect("+14155550102");
+
+  const { body } = await restore(client, { data, mode: "replace", password });
+  expect(body).toMatchObject({ errors: [] });
+  expect(account.all("SELECT phone_number AS p FROM twilio_numbers ORDER BY p")).toEqual([
+    { p: "+14155550101" },
+    { p: "+14155550102" },
+  ]);
+  // What was connected anew takes the place of what it was.
+  const number = "SELECT preferred_twilio_number_id AS id FROM contacts WHERE id = ?";
+  expect([account.get(number, ada), line]).toEqual([{ id: since.line }, expect.any(String)]);
+  const [draft] = account.all<{ id: string; account_id: string }>("SELECT * FROM email_messages");
+  expect(draft?.account_id).toBe(since.account_id);
+  expect(htmlOf(account, draft?.id ?? "")).toBe("<b>Hi</b>");
+});
+
+test("a merge brings back a tag once, and leaves one primary address", async () => {
+  const { client, ada } = await accountWithRecords();
+  const deal = client.account.get<{ id: string }>("SELECT id FROM deals");
+  const tag = async () => {
+    const { body } = await client.call<{ tag: { id: string } }>("POST", "/tags", { name: "VIP" });
+    await client.call("POST", `/tags/${body.tag.id}/bulk-add`, { contact_ids: [ada] });
+    await client.call("PATCH", `/deals/${deal?.id}/tags`, { add: [body.tag.id] });
+    return body.tag.id;
+  };
+  const first = await tag();
+  await client.call("POST", `/contacts/${ada}/addresses`, { city: "Porto", is_primary: 1 });
+  const data = await backupOf(client);
+  await client.call("DELETE", `/tags/${first}`);
+  await tag();
+  client.account.write((tx) => tx.run("DELETE FROM contact_addresses"));
+  await client.call("POST", `/contacts/${ada}/addresses`, { city: "Faro", is_primary: 1 });
+
+  await restore(client, { data, mode: "merge" });
+  const living = (table: string) =>
+    client.account.all(`SELECT * FROM ${table} WHERE deleted_at IS NULL`);
+  expect(living("tags")).toMatchObject([{ name: "VIP" }]);
+  expect([living("contact_tags").length, living("deal_tags").length]).toEqual([1, 1]);
+  expect(living("contact_addresses")).toMatchObject([
+    { city: "Faro", is_primary: 1 },
+    { city: "Porto", is_primary: 0 },
+  ]);
+});
+
+test("the views that every account begins with aren't doubled by another's backup", async () => {
+  const { tests, client } = await accountWithRecords();
+  const view = { entity_type: "contact", name: "Leads", filter_json: "{}" };
+  await client.call("POST", "/saved-views", view);
+  const backup = await backupOf(client);
+  const other = await tests.signUp();
+  await other.call("POST", "/saved-views", view);
+  await restore(other, { data: backup, mode: "merge" });
+  expect(other.account.all("SELECT name FROM saved_views")).toEqual([{ name: "Leads" }]);
+});

@@ -1,0 +1,28 @@
+/** An account with a few records, and its way into a backup and back. */
+import type { Backup, RestoreReply } from "../../domain/api/data.ts";
+import { type Client, testService } from "../testing.ts";
+
+/** Of every test account. */
+export const password = "correct horse";
+
+export const backupOf = async (client: Client) =>
+  (await client.call<Backup>("GET", "/backup/export")).body;
+
+export const restore = (client: Client, body: object) =>
+  client.call<RestoreReply & { error?: string; message?: string }>("POST", "/backup/restore", body);
+
+export const names = ({ account }: Client) =>
+  account
+    .all<{ v: string }>("SELECT first_name AS v FROM contacts WHERE deleted_at IS NULL ORDER BY 1")
+    .map(({ v }) => v);
+
+export async function accountWithRecords(options = {}) {
+  const tests = testService(options);
+  const client = await tests.signUp();
+  const { body } = await client.call<{ contact: { id: string } }>("POST", "/contacts", {
+    first_name: "Ada",
+    phone: "+14155550100",
+  });
+  await client.call("POST", "/deals", { title: "Roof", contact_id: body.contact.id });
+  return { tests, client, ada: body.contact.id };
+}
