@@ -65,6 +65,10 @@ test("a mailbox gets its password again, a signature and another address", async
   ]);
 
   await page.getByLabel("Signature of desk@shop.test").fill(" Maya<BR/><b>Shop</b> ");
+  // What was typed waits, also after quitting.
+  await page.reload();
+  await page.getByRole("heading", { level: 1 }).waitFor();
+  await page.evaluate('location.hash = "#/settings/emailIntegration"');
   await press("Save signature");
   await page.getByRole("button", { name: "Saved" }).waitFor();
   expect(signatures).toEqual([

@@ -52,6 +52,9 @@ test("only what was changed is saved, and a time zone that missed the account ca
   await replyTo.fill("");
   await page.getByLabel("First name").fill(" May ");
   await page.getByLabel("Business name").fill("Okafor Joinery");
+  await page.reload();
+  await page.getByRole("navigation", { name: "Places" }).getByRole("link").first().waitFor();
+  await page.evaluate("location.hash = '#/settings/general'");
   await page.getByRole("switch", { name: "Confirm before deletes" }).click();
   await page.getByRole("button", { name: "Time zone: Europe/Berlin" }).click();
   await page.keyboard.type("toronto");
