@@ -10,7 +10,9 @@ import { registerImportHandlers } from "../ipc/import.ts";
 import { testDesktop } from "../ipc/testing.ts";
 
 /** A desktop whose open dialog answers the file given to `choose`, and which keeps what is saved. */
-export async function dataDesktop(...registrations: ((endpoint: Endpoint, shell: Shell) => void)[]) {
+export async function dataDesktop(
+  ...registrations: ((endpoint: Endpoint, shell: Shell) => void)[]
+) {
   const folder = mkdtempSync(join(tmpdir(), "halvery-data-"));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   let chosen: string[] = [];

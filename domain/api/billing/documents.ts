@@ -133,7 +133,7 @@ export interface SendBody extends Repeatable {
 }
 
 export interface SendReply {
-  /** It went out without its PDF, for this reason. */
+  /** What is wrong although it went out: it has no PDF, or somebody's mail server refused it. */
   pdf_problem: string | null;
 }
 

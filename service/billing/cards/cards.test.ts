@@ -1,0 +1,192 @@
+import { createHmac } from "node:crypto";
+import { expect, test } from "vitest";
+import type { InvoiceReply } from "../../../domain/api/billing/invoices.ts";
+import type { QuoteReply } from "../../../domain/api/billing/quotes.ts";
+import { stripeStandIn } from "../../providers/stripe-testing.ts";
+import { billingAccount } from "../testing.ts";
+
+/** An account that takes cards, and the pages that its customers see. */
+async function cardShop(env: Record<string, string> = {}, publicUrl?: () => string) {
+  const stripe = await stripeStandIn();
+  const shop = await billingAccount({ env: { ...stripe.env, ...env }, publicUrl });
+  const { service, call } = shop;
+  const page = async (path: string, form?: Record<string, string>, headers = {}) => {
+    const answer = await service.service.fetch(
+      new Request(new URL(path, "http://localhost"), {
+        method: form ? "POST" : "GET",
+        body: form && new URLSearchParams(form),
+        headers,
+      }),
+    );
+    return {
+      status: answer.status,
+      leads: answer.headers.get("refresh"),
+      text: await answer.text(),
+    };
+  };
+  const { body } = await call<{ url: string }>("POST", "/stripe-connect/start");
+  const connecting = new URL(body.url).pathname;
+  expect((await page(connecting, { key: "sk_test_secret" })).text).toContain("Stripe is connected");
+  const link = async (kind: "invoices" | "quotes", id: string) =>
+    new URL((await call<{ url: string }>("POST", `/${kind}/${id}/public-link`)).body.url).pathname;
+  return { ...shop, stripe, page, link, connecting };
+}
+
+test("the key is asked for once, sealed, and told to nobody", async () => {
+  const { call, page, connecting, account } = await cardShop();
+  expect((await call("GET", "/stripe-connect")).body).toEqual({
+    connected: true,
+    business_name: null,
+    email: "shop@example.test",
+    charges_enabled: true,
+    livemode: false,
+  });
+  expect((await page(connecting)).status).toBe(410);
+  expect((await page("/stripe/connect/guessed", { key: "sk_test_other" })).status).toBe(410);
+  const row = account.get<{ secret_key: Uint8Array }>("SELECT secret_key FROM stripe_accounts");
+  expect(Buffer.from(row?.secret_key ?? []).toString("latin1")).not.toContain("sk_test");
+});
+
+test("two presses at once lead to one payment, which counts once however it is heard of", async () => {
+  const { service, issued, invoice, link, page, stripe, ledger } = await cardShop();
+  const { id } = await issued();
+  const path = await link("invoices", id);
+  expect((await page(path)).text).toContain("Pay USD 100.00");
+  const presses = await Promise.all([page(`${path}/pay`, {}), page(`${path}/pay`, {})]);
+  expect(presses.map(({ leads }) => leads)).toEqual(
+    Array(2).fill("0;url=https://checkout.stripe.test/1"),
+  );
+  stripe.pay();
+  service.restart();
+  const looks = await Promise.all([page(`${path}?back`), page(`${path}?back`)]);
+  for (const { text } of looks) expect(text).toContain("This invoice is paid.");
+  service.setTime(60_000);
+  await service.service.tick();
+  expect(await invoice(id)).toMatchObject({ status: "paid", amount_paid: { minor: 10000 } });
+  expect((await ledger(id)).payments).toMatchObject([{ method: "card", reference: "cs_test_1" }]);
+});
+
+test("who never comes back has paid all the same, and a page for an amount that is no longer due ends", async () => {
+  const { service, issued, invoice, link, page, pay, stripe, account, call } = await cardShop();
+  const [one, other] = [await issued(), await issued()];
+  await page(`${await link("invoices", one.id)}/pay`, {});
+  stripe.pay();
+  await page(`${await link("invoices", other.id)}/pay`, {});
+  await pay(other.id, "40");
+  service.setTime(60_000);
+  await service.service.tick();
+  expect((await invoice(one.id)).status).toBe("paid");
+  expect(stripe.sessions[1]?.status).toBe("expired");
+  await page(`${await link("invoices", other.id)}/pay`, {});
+  expect(stripe.sessions[2]?.amount).toBe(6000);
+
+  // Paid in the moment in which the user voided it: the money is there, and somebody has to decide about it.
+  stripe.pay();
+  await call("DELETE", `/invoices/${other.id}?confirm_paid=true`);
+  service.setTime(60_000);
+  await service.service.tick();
+  expect(await invoice(other.id)).toMatchObject({ status: "void", amount_paid: { minor: 10000 } });
+  expect(account.all("SELECT title FROM tasks")).toEqual([
+    { title: "Give USD 60.00 back, or settle it with Ada Tessier" },
+  ]);
+});
+
+test("a refund whose answer was lost is paid once, and never more than is left", async () => {
+  const { service, issued, invoice, ledger, link, page, stripe, call } = await cardShop();
+  const { id } = await issued();
+  const path = await link("invoices", id);
+  await page(`${path}/pay`, {});
+  stripe.pay();
+  await page(`${path}?back`);
+  const payment = (await ledger(id)).payments[0]?.id;
+  const refund = (amount: string | undefined, request_id: string) =>
+    call("POST", `/invoice-payments/${payment}/refund`, { amount, request_id });
+
+  expect((await refund("1.234,5", "a")).status).toBe(400);
+  expect((await refund("100.01", "b")).status).toBe(409);
+  stripe.loseAnswersTo("refunds");
+  const unsure = await refund("30", "c");
+  expect(unsure.body.note).toContain("Stripe didn't answer");
+  // The page doesn't know, and the user tries again.
+  expect((await refund("30", "d")).body.message).toContain("under way");
+  stripe.loseAnswersTo();
+  service.restart();
+  service.setTime(60_000);
+  await service.service.tick();
+  expect((await refund("30", "c")).body).toEqual({ note: null });
+  expect(stripe.refunds).toHaveLength(1);
+  expect(await invoice(id)).toMatchObject({ status: "partially_paid", balance: { minor: 3000 } });
+
+  await refund(undefined, "e");
+  expect(stripe.refunds.map(({ amount }) => amount)).toEqual([3000, 7000]);
+  expect((await refund(undefined, "f")).status).toBe(409);
+  expect((await invoice(id)).balance.minor).toBe(10000);
+}, 20_000);
+
+test("a quote is accepted by paying its deposit, which counts on the invoice made of it", async () => {
+  const { service, call, payload, link, page, stripe } = await cardShop();
+  const body = {
+    ...payload(),
+    valid_until: "2027-03-10",
+    deposit_percent: "25",
+    deposit_amount: "",
+  };
+  const { id } = (await call<QuoteReply>("POST", "/quotes", body)).body.quote;
+  await call("POST", `/quotes/${id}/issue`);
+  const path = await link("quotes", id);
+  expect((await page(path)).text).toContain("Accept and pay USD 25.00");
+  expect((await page(`${path}/accept`, { name: "  " })).status).toBe(409);
+  await page(`${path}/accept`, { name: "Ada T." });
+  const quote = async () => (await call<QuoteReply>("GET", `/quotes/${id}`)).body.quote;
+  expect((await quote()).status).toBe("open");
+  stripe.pay();
+  expect((await page(`${path}?back`)).text).toContain("Accepted by Ada T.");
+  expect(await quote()).toMatchObject({ accepted_via: "online", deposit_paid: { minor: 2500 } });
+
+  const ids = await Promise.all(
+    [1, 2].map(() => call<{ invoice_id: string }>("POST", `/quotes/${id}/convert`)),
+  );
+  expect(ids[0]?.body).toEqual(ids[1]?.body);
+  const made = await call<InvoiceReply>("GET", `/invoices/${ids[0]?.body.invoice_id}`);
+  expect(made.body.invoice).toMatchObject({ status: "draft", balance: { minor: 7500 } });
+  service.setTime(60_000);
+  await service.service.tick();
+  expect((await quote()).deposit_paid.minor).toBe(2500);
+});
+
+test("Stripe's messages count only as it has signed them", async () => {
+  const { account, issued, invoice, link, page, stripe, service } = await cardShop();
+  const { id } = await issued();
+  await page(`${await link("invoices", id)}/pay`, {});
+  stripe.pay();
+  const secret = "whsec_test";
+  const sealed = service.service.secrets.seal(secret, account.id);
+  account.write((tx) => tx.run("UPDATE stripe_accounts SET webhook_secret = ?", sealed));
+  const { privateToken } = await import("../../guests/private-links.ts");
+  const path = `/stripe/events/${privateToken(service.service, "card events", account.id, account.id)}`;
+  const event = JSON.stringify({
+    id: "evt_1",
+    object: "event",
+    type: "checkout.session.completed",
+    created: 1,
+    data: { object: { object: "checkout.session", id: "cs_test_1" } },
+  });
+  const send = async (body: string, key: string, seconds = 0, to = path) => {
+    const time = Math.floor(account.now().getTime() / 1000) - seconds;
+    const proof = createHmac("sha256", key).update(`${time}.${body}`).digest("hex");
+    const headers = {
+      "stripe-signature": `t=${time},v1=${proof}`,
+      "content-type": "application/json",
+    };
+    const request = new Request(`http://localhost${to}`, { method: "POST", body, headers });
+    return (await service.service.fetch(request)).status;
+  };
+  expect(await send(event, "whsec_guessed")).toBe(403);
+  expect(await send(event, secret, 3600)).toBe(403);
+  expect(await send(event, secret, 0, `${path}x`)).toBe(404);
+  expect(await send("x".repeat(200_000), secret)).toBe(413);
+  expect((await invoice(id)).status).toBe("issued");
+  expect(await send(event, secret)).toBe(200);
+  expect(await send(event, secret)).toBe(200);
+  expect((await invoice(id)).amount_paid.minor).toBe(10000);
+});
