@@ -106,3 +106,29 @@ test("the views that every account begins with aren't doubled by another's backu
   await restore(other, { data: backup, mode: "merge" });
   expect(other.account.all("SELECT name FROM saved_views")).toEqual([{ name: "Leads" }]);
 });
+
+test("a mailbox that both accounts have brings its mails once", async () => {
+  const { tests, client } = await accountWithRecords();
+  const other = await tests.signUp();
+  for (const { account } of [client, other]) {
+    account.write((tx) => {
+      const account_id = insert(tx, "email_accounts", { email_address: "shop@a.test" });
+      const folder = { account_id, path: "INBOX", uid_validity: "1", last_uid: 7, first_uid: 1 };
+      const folder_id = insert(tx, "email_folders", folder);
+      const mail = { account_id, direction: "inbound", received_at: tx.now };
+      const message_id = insert(tx, "email_messages", { ...mail, header_id: "<1@far.test>" });
+      insert(tx, "email_places", { folder_id, uid: 7, message_id });
+      insert(tx, "email_attachments", { message_id, filename: "a.pdf", size_bytes: 5 });
+      // Drafts have nothing to tell them apart by.
+      insert(tx, "email_messages", { ...mail, direction: "outbound", folder: "drafts" });
+    });
+  }
+  const { body } = await restore(other, { data: await backupOf(client), mode: "merge" });
+  expect(body.errors).toEqual([]);
+  const count = (table: string) => other.account.all(`SELECT id FROM ${table}`).length;
+  expect(
+    ["accounts", "folders", "places", "attachments", "messages"].map((name) =>
+      count(`email_${name}`),
+    ),
+  ).toEqual([1, 1, 1, 1, 3]);
+});

@@ -29,7 +29,7 @@ export function matching(tx: Tx, tables: string[]): Translate {
       (same && living(same, "= ? COLLATE NOCASE")) ??
       // What a record has only once, such as a tag.
       Object.entries(links)
-        .filter(([column, { once }]) => once && fields[column])
+        .filter(([column, { once = [] }]) => fields[column] && once.some((name) => fields[name]))
         .map(([column, { once = [] }]) => living([column, ...once], "IS ?"))
         .find((found) => found);
     if (known) {

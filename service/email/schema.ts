@@ -185,7 +185,7 @@ export const emailTables: Tables = {
     reset: "kept",
     backup: "replaced",
     purged: false,
-    links: { account_id: goesWith("email_accounts") },
+    links: { account_id: goesWith("email_accounts", { once: ["path"] }) },
   },
   email_bulks: {
     clients: "hidden",
@@ -201,7 +201,7 @@ export const emailTables: Tables = {
     backup: "replaced",
     purged: false,
     links: {
-      account_id: outlives("email_accounts"),
+      account_id: outlives("email_accounts", { once: ["header_id"] }),
       contact_id: outlives("contacts"),
       bulk_id: outlives("email_bulks"),
     },
@@ -218,7 +218,10 @@ export const emailTables: Tables = {
     reset: "emptied",
     backup: "replaced",
     purged: false,
-    links: { folder_id: goesWith("email_folders"), message_id: goesWith("email_messages") },
+    links: {
+      folder_id: goesWith("email_folders", { once: ["uid"] }),
+      message_id: goesWith("email_messages"),
+    },
   },
   email_html: {
     clients: "hidden",
@@ -232,7 +235,7 @@ export const emailTables: Tables = {
     reset: "emptied",
     backup: "replaced",
     purged: false,
-    links: { message_id: goesWith("email_messages") },
+    links: { message_id: goesWith("email_messages", { once: ["filename", "size_bytes"] }) },
     files: { file: "free" },
   },
   email_send_as: {
