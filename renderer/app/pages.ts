@@ -145,6 +145,14 @@ export const PAGES: readonly Page[] = [
   { routes: ["/invoices"], title: "Invoices", words: ["new"] },
   { routes: ["/quotes"], title: "Quotes", words: ["new"] },
   {
+    routes: ["/invoices/new", "/invoices/:id/edit"],
+    load: async () => (await import("../billing/editor/page.tsx")).InvoiceEditorPage,
+  },
+  {
+    routes: ["/quotes/new", "/quotes/:id/edit"],
+    load: async () => (await import("../billing/editor/page.tsx")).QuoteEditorPage,
+  },
+  {
     routes: ["/time"],
     load: async () => (await import("../time/page.tsx")).TimePage,
     title: "Time",

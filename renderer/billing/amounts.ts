@@ -1,0 +1,59 @@
+/** What is wrong with a typed number, in words for the line under its field; null where nothing is. */
+import {
+  currencyDigits,
+  fromMinorPreview,
+  MOST_CENTS,
+  parseDecimal,
+  toMinor,
+} from "../../domain/money.ts";
+
+/** The account service takes no more. */
+const MOST_OF_ONE = 1e9;
+
+/** Where "1,5" is one and a half, "1,500" could be either: only the user knows. */
+const isCommaFraction = (): boolean =>
+  new Intl.NumberFormat().formatToParts(1.5).some(({ value }) => value === ",");
+
+export function numberFault(text: string, example = "1234.50"): string | null {
+  if (!text.trim()) return null;
+  if (text.includes(",") && (isCommaFraction() || !parseDecimal(text))) {
+    return `Write it with a point and no commas, such as ${example}`;
+  }
+  return parseDecimal(text) ? null : `Not a number such as ${example}`;
+}
+
+export function amountFault(text: string, currency: string): string | null {
+  const fault = numberFault(text, currencyDigits(currency) === 0 ? "1234" : undefined);
+  const minor = fault ? 0n : (toMinor(text, currency) ?? 0n);
+  return fault ?? (minor > MOST_CENTS || minor < -MOST_CENTS ? "Too much" : null);
+}
+
+export function quantityFault(text: string): string | null {
+  const fault = numberFault(text, "1.5");
+  return fault ?? (Math.abs(readNumber(text)) > MOST_OF_ONE ? "More than can be billed" : null);
+}
+
+export function percentFault(text: string): string | null {
+  const percent = withoutPercentSign(text);
+  const fault = numberFault(percent, "12.5");
+  return fault ?? (readNumber(percent) < 0 || readNumber(percent) > 100 ? "From 0 to 100" : null);
+}
+
+export function exchangeRateFault(text: string): string | null {
+  const fault = numberFault(text, "0.73");
+  return fault ?? (text.trim() && readNumber(text) <= 0 ? "Above 0" : null);
+}
+
+/** "12 %" as "12". */
+export const withoutPercentSign = (text: string): string => text.trim().replace(/\s*%$/, "");
+
+/** An amount as it will be billed, "7250.00"; what can't be read stays as it was typed. */
+export function tidyAmount(text: string, currency: string): string {
+  if (!text.trim() || amountFault(text, currency)) return text;
+  return fromMinorPreview(Number(toMinor(text, currency)), currency);
+}
+
+const readNumber = (text: string): number => {
+  const decimal = parseDecimal(text);
+  return decimal ? Number(decimal.digits) / 10 ** decimal.scale : 0;
+};

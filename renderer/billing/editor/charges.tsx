@@ -1,0 +1,107 @@
+/** What a document charges or takes off besides its lines. */
+import { Plus } from "lucide-react";
+import { CardAction } from "../../ui/card.tsx";
+import { RestingInput } from "../../ui/input.tsx";
+import { tidyAmount } from "../amounts.ts";
+import { chargeFaults } from "./payload.ts";
+import { RowRemover, TaxTicks, TOTAL_COLUMNS } from "./rows.tsx";
+import { TheirVersion } from "./their-version.tsx";
+import type { EditorState } from "./use-editor.ts";
+import { type EditorCharge, newCharge } from "./values.ts";
+
+export function Charges({ editor }: { editor: EditorState }) {
+  const { values, edit, isExempt } = editor;
+  const { charges, taxes, currency } = values;
+  const add = (charge: EditorCharge) => edit({ charges: [...charges, charge] });
+  return (
+    <>
+      <ul className="mt-1">
+        {charges.map((charge) => (
+          <Charge
+            key={charge.key}
+            charge={charge}
+            taxes={isExempt ? [] : taxes}
+            currency={currency}
+            onChange={(changes) =>
+              edit({
+                charges: charges.map((one) => (one === charge ? { ...one, ...changes } : one)),
+              })
+            }
+            onRemove={() => edit({ charges: charges.filter((one) => one !== charge) })}
+          />
+        ))}
+      </ul>
+      <TheirVersion editor={editor} part="charges" />
+      <div className="-ml-1.5 mt-1 flex gap-4">
+        <CardAction icon={Plus} onClick={() => add(newCharge())}>
+          Add charge
+        </CardAction>
+        <CardAction
+          icon={Plus}
+          onClick={() =>
+            add(
+              newCharge({ isDiscount: true, label: "Discount", taxes: taxes.map(({ id }) => id) }),
+            )
+          }
+        >
+          Add discount
+        </CardAction>
+      </div>
+    </>
+  );
+}
+
+interface ChargeProps {
+  charge: EditorCharge;
+  taxes: EditorState["values"]["taxes"];
+  currency: string;
+  onChange: (changes: Partial<EditorCharge>) => void;
+  onRemove: () => void;
+}
+
+function Charge({ charge, taxes, currency, onChange, onRemove }: ChargeProps) {
+  const { isDiscount, label, amount } = charge;
+  const faults = chargeFaults(charge, currency);
+  const fault = faults.label ?? faults.amount;
+  return (
+    <li className={`${TOTAL_COLUMNS} group py-0.5`}>
+      <RestingInput
+        aria-label={isDiscount ? "Discount" : "Charge"}
+        aria-invalid={faults.label !== null}
+        placeholder={isDiscount ? "Discount" : "Shipping"}
+        autoFocus={!label}
+        value={label}
+        onChange={({ target }) => onChange({ label: target.value })}
+        className="h-7!"
+      />
+      <TaxTicks
+        taxes={taxes}
+        carries={(id) => charge.taxes.includes(id)}
+        onToggle={(id, isOn) =>
+          onChange({
+            taxes: isOn ? [...charge.taxes, id] : charge.taxes.filter((one) => one !== id),
+          })
+        }
+      />
+      <span className="flex items-center justify-end pl-5.5">
+        {isDiscount && <span className="mr-3">−</span>}
+        <RestingInput
+          aria-label={`Amount of ${label || "this"}`}
+          aria-invalid={faults.amount !== null}
+          inputMode="decimal"
+          placeholder="0.00"
+          value={amount}
+          onChange={({ target }) => onChange({ amount: target.value })}
+          onBlur={() => onChange({ amount: tidyAmount(amount, currency) })}
+          className="field-sizing-content h-7! w-auto! min-w-8 text-right"
+        />
+      </span>
+      <RowRemover label="Remove charge" onClick={onRemove} />
+      {fault && (
+        <p role="alert" className="col-span-full pb-1 text-danger text-small">
+          {fault}
+        </p>
+      )}
+    </li>
+  );
+}

@@ -1,0 +1,120 @@
+/** The contact or company that is billed, found by typing, and how they are usually billed. */
+import { Search, X } from "lucide-react";
+import { useState } from "react";
+import { apiClient } from "../../api/client.ts";
+import { changedNote } from "../../records/form/changed-meanwhile.ts";
+import { findContacts } from "../../records/picks.ts";
+import { Combobox, type ComboboxOption } from "../../ui/combobox.tsx";
+import { FormField } from "../../ui/form.tsx";
+import { useLater } from "../../ui/use-later.ts";
+import { useLoad } from "../../ui/use-load.ts";
+import type { EditorState } from "./use-editor.ts";
+import type { BilledRecord } from "./values.ts";
+
+interface CustomerOption extends ComboboxOption {
+  record: BilledRecord;
+}
+
+export function CustomerField({ editor }: { editor: EditorState }) {
+  const { values, edit, profile, theirs } = editor;
+  const { customer } = values;
+  const [typed, setTyped] = useState("");
+  const sought = useLater(customer ? "" : typed.trim());
+  const found = useLoad(() => findCustomers(sought), [sought], { keep: true });
+  const isWaiting = found.state === "loading" || sought !== (customer ? "" : typed.trim());
+
+  function choose(record: BilledRecord | null) {
+    edit({ customer: record });
+    setTyped("");
+  }
+  return (
+    <div className="min-w-60 flex-1 max-xl:basis-full">
+      <FormField
+        label="Customer"
+        hint="A contact or a company you already have."
+        error={theirs.customer !== undefined && changedNote(theirs.customer?.name)}
+      >
+        <CustomerInput
+          text={customer?.name ?? typed}
+          onText={(text) => {
+            if (customer) edit({ customer: null });
+            setTyped(text);
+          }}
+          find={() => (found.state === "there" ? found.value : [])}
+          none={
+            isWaiting
+              ? "Searching…"
+              : sought
+                ? "No matches."
+                : "No contacts or companies yet — add one first."
+          }
+          onPick={({ record }) => choose(record)}
+          onClear={customer ? () => choose(null) : undefined}
+        />
+      </FormField>
+      {profile && (
+        <p className="text-muted text-small">
+          {[
+            `Billing profile: ${profile.currency}`,
+            `${profile.payment_terms_days}-day terms`,
+            profile.billing_email,
+          ]
+            .filter(Boolean)
+            .join(" · ")}
+        </p>
+      )}
+    </div>
+  );
+}
+
+interface CustomerInputProps {
+  text: string;
+  onText: (text: string) => void;
+  find: () => CustomerOption[];
+  none: string;
+  onPick: (option: CustomerOption) => void;
+  onClear?: () => void;
+}
+
+/** The field's label and notes are handed on by its frame. */
+const CustomerInput = ({ text, onClear, ...combobox }: CustomerInputProps) => (
+  <span className="relative block">
+    <Search
+      size={14}
+      className="pointer-events-none absolute inset-y-0 left-2.75 my-auto text-second"
+    />
+    <Combobox {...combobox} value={text} placeholder="Start typing a name…" className="pr-8 pl-8" />
+    {onClear && (
+      <button
+        type="button"
+        aria-label="Clear"
+        onClick={onClear}
+        className="absolute inset-y-0 right-1.5 my-auto flex size-6 items-center justify-center rounded-sm text-second hover:bg-fill hover:text-ink"
+      >
+        <X size={14} />
+      </button>
+    )}
+  </span>
+);
+
+/** The service looks for the best matches; no list of 50,000 is loaded. */
+async function findCustomers(text: string): Promise<CustomerOption[]> {
+  const [contacts, companies] = await Promise.all([
+    findContacts(text),
+    apiClient.companies.pick(text),
+  ]);
+  return [
+    ...contacts.map(({ id, name, detail }) => ({
+      id: `c:${id}`,
+      label: name,
+      detail,
+      record: { kind: "contact" as const, id, name },
+    })),
+    ...companies.map(({ id, name }) => ({
+      id: `o:${id}`,
+      label: name,
+      detail: "Company",
+      record: { kind: "company" as const, id, name },
+    })),
+  ];
+}

@@ -1,0 +1,65 @@
+/** The page on which an invoice or a quote is written, and a draft changed. */
+import { Navigate, useParams, useSearchParams } from "react-router";
+import { SetupNotice, useSetupCapabilities } from "../../dashboard/index.ts";
+import { BackLink } from "../../records/page/back-link.tsx";
+import { EmptyState } from "../../records/page-states.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { Editor } from "./editor.tsx";
+import { loadSetup } from "./setup.ts";
+import type { DocumentKind } from "./values.ts";
+
+export const InvoiceEditorPage = () => <EditorPage kind="invoice" />;
+export const QuoteEditorPage = () => <EditorPage kind="quote" />;
+
+function EditorPage({ kind }: { kind: DocumentKind }) {
+  const { id } = useParams();
+  const [query] = useSearchParams();
+  const contact = query.get("contact");
+  const company = query.get("company");
+  const billed = contact
+    ? { kind: "contact" as const, id: contact }
+    : company
+      ? { kind: "company" as const, id: company }
+      : null;
+  const setup = useLoad(() => loadSetup(kind, id, billed), [kind, id, contact, company]);
+  const capabilities = useSetupCapabilities();
+
+  if (!id && capabilities?.invoicing === false) return <DetailsFirst kind={kind} />;
+  if (setup.state === "loading") {
+    return <p className="px-(--content-inset) py-5 text-muted">Loading…</p>;
+  }
+  if (setup.state === "failed") {
+    return (
+      <EmptyState
+        tone="error"
+        variant="plain"
+        title={setup.error}
+        actionLabel="Try again"
+        onAction={setup.reload}
+      />
+    );
+  }
+  const { draft, failed } = setup.value;
+  if (draft && draft.status !== "draft") return <Navigate replace to={`/${kind}s/${draft.id}`} />;
+  return (
+    <Editor
+      // Once the rest has come, what nobody has typed over begins anew with it.
+      key={[kind, id, billed?.id, ...failed].join()}
+      kind={kind}
+      name={[kind, id ?? "new", billed?.id].filter(Boolean).join(" ")}
+      setup={setup.value}
+      onRetry={setup.reload}
+    />
+  );
+}
+
+const DetailsFirst = ({ kind }: { kind: DocumentKind }) => (
+  <div className="max-w-160 px-(--content-inset) py-5">
+    <BackLink to={`/${kind}s`} label={kind === "invoice" ? "Invoices" : "Quotes"} />
+    <h1 className="mt-1 text-title">New {kind}</h1>
+    <p className="mb-5 text-second">
+      Almost — {kind}s carry your business name and address, so that goes in first.
+    </p>
+    <SetupNotice need="invoicing" />
+  </div>
+);

@@ -1,0 +1,68 @@
+/** What the lines cost as they stand on the screen, and what the document comes to. */
+import type { SavedItem } from "../../../domain/api/billing/saved.ts";
+import { convertPrice, type Rates } from "../../../domain/exchange.ts";
+import { normalizeTaxRate } from "../../../domain/invoices.ts";
+import { previewTotals, type Totals } from "../../../domain/totals.ts";
+import { withoutPercentSign } from "../amounts.ts";
+import { type EditorCharge, type EditorLine, type EditorValues, isNamed } from "./values.ts";
+
+/** The prices of saved items in the currency of the document. */
+export interface Pricing {
+  items: readonly SavedItem[];
+  currency: string;
+  /** The account's own. */
+  base: string;
+  /** With the one that will be sent, so that nothing is billed but what shows. */
+  rates: Rates;
+}
+
+export interface ItemPrice {
+  /** Null without an exchange rate. */
+  text: string | null;
+  isConverted: boolean;
+}
+
+export function priceOf(item: SavedItem, { currency, base, rates }: Pricing): ItemPrice {
+  const own = item.prices.find((price) => price.currency === currency);
+  if (own) return { text: own.unit_price, isConverted: false };
+  const text = convertPrice(item.unit_price, item.base_currency, currency, base, rates);
+  return { text, isConverted: item.base_currency !== currency };
+}
+
+/** As the field shows it: empty while its item has no price in this currency. */
+export function shownPrice(line: EditorLine, pricing: Pricing): string {
+  if (line.price !== null) return line.price;
+  const item = pricing.items.find(({ id }) => id === line.item);
+  return (item && priceOf(item, pricing).text) ?? "";
+}
+
+/** What is typed for a charge, as it is sent. */
+export const chargeAmount = ({ amount, isDiscount }: EditorCharge): string => {
+  const text = amount.trim() || "0";
+  return isDiscount && !text.startsWith("-") ? `-${text}` : text;
+};
+
+/** `prices` are the shown ones, line by line. Lines without a name aren't billed, and so count for nothing. */
+export function totalsOf(
+  { taxes, lines, charges, currency }: EditorValues,
+  prices: readonly string[],
+  isExempt: boolean,
+): Totals {
+  const rates = taxes.map(({ id, rate }) => ({ id, rate: normalizeTaxRate(rate) || "0" }));
+  const charged = (carries: (id: string) => boolean) =>
+    isExempt ? [] : rates.filter(({ id }) => carries(id));
+  return previewTotals(
+    lines.map((line, at) => ({
+      quantity: line.quantity,
+      unit_price: isNamed(line) ? (prices[at] ?? "") : "0",
+      discount_percent: withoutPercentSign(line.discountPercent),
+      discount_amount: line.discountPercent.trim() ? null : line.discountAmount,
+      taxes: charged((id) => !line.untaxed.includes(id)),
+    })),
+    charges.map((charge) => ({
+      amount: chargeAmount(charge),
+      taxes: charged((id) => charge.taxes.includes(id)),
+    })),
+    currency,
+  );
+}

@@ -1,0 +1,59 @@
+/** What the rows of lines, charges and taxes have alike. */
+import { Check, X } from "lucide-react";
+import type { InvoiceTax } from "../../../domain/api/billing/documents.ts";
+import { IconButton } from "../../ui/button.tsx";
+import { Checkbox } from "../../ui/choice.tsx";
+import { classes } from "../../ui/classes.ts";
+
+/** The totals keep their edges. */
+export const LINE_COLUMNS =
+  "grid grid-cols-[minmax(0,1fr)_88px_112px_96px_104px_112px_36px] px-(--content-inset)";
+
+/** Label, taxes or rate, amount, and what removes the row: the last three as in the lines. */
+export const TOTAL_COLUMNS = "grid grid-cols-[minmax(0,1fr)_104px_112px_36px]";
+
+/** It comes with the pointer or the cursor in the row (`group`). */
+export const RowRemover = ({ label, onClick }: { label: string; onClick: () => void }) => (
+  <span className="pl-2">
+    <IconButton
+      icon={X}
+      size={28}
+      label={label}
+      onClick={onClick}
+      className="opacity-0 focus-visible:opacity-100 group-focus-within:opacity-100 group-hover:opacity-100"
+    />
+  </span>
+);
+
+interface TaxTicksProps {
+  taxes: readonly InvoiceTax[];
+  carries: (id: string) => boolean;
+  onToggle: (id: string, isOn: boolean) => void;
+}
+
+/** At rest a small tick and the name; the box comes with the pointer or the cursor in the row (`group`). */
+export const TaxTicks = ({ taxes, carries, onToggle }: TaxTicksProps) => (
+  <div className="flex flex-col items-start pl-8 text-left text-second">
+    {taxes.length === 0 && <span className="pt-1.25 text-muted">—</span>}
+    {taxes.map(({ id, name }) => (
+      <span
+        key={id}
+        className={classes(
+          "relative flex w-full pt-1.25",
+          !carries(id) && "opacity-0 group-focus-within:opacity-100 group-hover:opacity-100",
+        )}
+      >
+        <Check
+          size={12}
+          className="absolute top-2.25 left-0.5 group-focus-within:hidden group-hover:hidden"
+        />
+        <Checkbox
+          checked={carries(id)}
+          onChange={(isOn) => onToggle(id, isOn)}
+          label={<span className="block truncate">{name.trim() || "Tax"}</span>}
+          className="min-w-0 max-w-full [&>span:first-child]:opacity-0 group-focus-within:[&>span:first-child]:opacity-100 group-hover:[&>span:first-child]:opacity-100"
+        />
+      </span>
+    ))}
+  </div>
+);

@@ -1,0 +1,46 @@
+/** What becomes of lines and charges when the taxes of their document change. */
+import type { InvoiceTax } from "../../../domain/api/billing/documents.ts";
+import { nextTaxId, presetTax } from "./taxes.ts";
+import type { EditorValues } from "./values.ts";
+
+/** Every line is charged a new tax, and whatever is charged all others, too. */
+export function withTax(
+  { taxes, charges }: EditorValues,
+  preset: Pick<InvoiceTax, "name" | "rate">,
+): Partial<EditorValues> {
+  const tax = presetTax(preset, nextTaxId(taxes));
+  const carriesAll = (ids: string[]) =>
+    taxes.length > 0 && taxes.every(({ id }) => ids.includes(id));
+  return {
+    taxes: [...taxes, tax],
+    charges: charges.map((charge) =>
+      carriesAll(charge.taxes) ? { ...charge, taxes: [...charge.taxes, tax.id] } : charge,
+    ),
+  };
+}
+
+export function withoutTax(
+  { taxes, lines, charges }: EditorValues,
+  id: string,
+): Partial<EditorValues> {
+  const others = (ids: string[]) => ids.filter((one) => one !== id);
+  return {
+    taxes: taxes.filter((tax) => tax.id !== id),
+    lines: lines.map((line) => ({ ...line, untaxed: others(line.untaxed) })),
+    charges: charges.map((charge) => ({ ...charge, taxes: others(charge.taxes) })),
+  };
+}
+
+/** In place of all taxes that are there. What was charged none of them stays without. */
+export function withTaxesOf(
+  { lines, charges }: EditorValues,
+  wanted: readonly [name: string, rate: string][],
+): Partial<EditorValues> {
+  const taxes = wanted.map(([name, rate], at) => ({ id: `t${at + 1}`, name, rate }));
+  const all = taxes.map(({ id }) => id);
+  return {
+    taxes,
+    lines: lines.map((line) => ({ ...line, untaxed: [] })),
+    charges: charges.map((charge) => ({ ...charge, taxes: charge.taxes.length > 0 ? all : [] })),
+  };
+}

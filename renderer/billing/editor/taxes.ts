@@ -1,0 +1,114 @@
+/** The named taxes of a document: how they come about, and which of them a line carries. */
+import type { InvoiceTax } from "../../../domain/api/billing/documents.ts";
+import type { TaxPreset } from "../../../domain/api/billing/settings.ts";
+import { normalizeTaxRate } from "../../../domain/invoices.ts";
+
+export const MOST_TAXES = 5;
+
+/** As the provinces and territories of Canada charge them. */
+export const PROVINCES: readonly {
+  label: string;
+  taxes: readonly [name: string, rate: string][];
+}[] = [
+  { label: "Alberta", taxes: [["GST", "5"]] },
+  {
+    label: "British Columbia",
+    taxes: [
+      ["GST", "5"],
+      ["PST", "7"],
+    ],
+  },
+  {
+    label: "Manitoba",
+    taxes: [
+      ["GST", "5"],
+      ["RST", "7"],
+    ],
+  },
+  { label: "New Brunswick", taxes: [["HST", "15"]] },
+  { label: "Newfoundland and Labrador", taxes: [["HST", "15"]] },
+  { label: "Nova Scotia", taxes: [["HST", "14"]] },
+  { label: "Northwest Territories", taxes: [["GST", "5"]] },
+  { label: "Nunavut", taxes: [["GST", "5"]] },
+  { label: "Ontario", taxes: [["HST", "13"]] },
+  { label: "Prince Edward Island", taxes: [["HST", "15"]] },
+  {
+    label: "Quebec",
+    taxes: [
+      ["GST", "5"],
+      ["QST", "9.975"],
+    ],
+  },
+  {
+    label: "Saskatchewan",
+    taxes: [
+      ["GST", "5"],
+      ["PST", "6"],
+    ],
+  },
+  { label: "Yukon", taxes: [["GST", "5"]] },
+];
+
+export function nextTaxId(taxes: readonly { id: string }[]): string {
+  let number = taxes.length + 1;
+  while (taxes.some(({ id }) => id === `t${number}`)) number++;
+  return `t${number}`;
+}
+
+/** A preset called "HST 13%" is the tax HST. */
+export const presetTax = (
+  { name, rate }: Pick<TaxPreset, "name" | "rate">,
+  id: string,
+): InvoiceTax => ({
+  id,
+  name: name.replace(/\s*\d+(\.\d+)?\s*%\s*$/, "").trim() || name,
+  rate: normalizeTaxRate(rate),
+});
+
+/** The taxes that a line with a saved item goes without; null where the item's rate doesn't say. */
+export function taxesWithout(
+  itemRate: string | null,
+  taxes: readonly InvoiceTax[],
+): string[] | null {
+  const rate = normalizeTaxRate(itemRate ?? "");
+  if (!rate || taxes.length === 0) return null;
+  const ids = taxes.map(({ id }) => id);
+  if (Number(rate) === 0) return ids;
+  if (partsOf(rate) === sumOf(taxes)) return [];
+  const only = taxes.find((tax) => normalizeTaxRate(tax.rate) === rate);
+  return only ? ids.filter((id) => id !== only.id) : null;
+}
+
+type Taxed = { tax_ids?: string[]; tax_rate?: string | null };
+
+/**
+ * The taxes of a document from before they had names, when lines and charges carried one rate each, and for each of these
+ * the taxes that it carries.
+ */
+export function namedTaxes(parts: readonly Taxed[], presets: readonly TaxPreset[]) {
+  const taxes: InvoiceTax[] = [];
+  const carried = parts.map(({ tax_rate }): string[] => {
+    const rate = normalizeTaxRate(tax_rate ?? "");
+    if (Number(rate) === 0) return [];
+    if (sumOf(taxes) === partsOf(rate)) return taxes.map(({ id }) => id);
+    const known = taxes.find((tax) => tax.rate === rate);
+    if (known) return [known.id];
+    const preset = presets.find((one) => normalizeTaxRate(one.rate) === rate);
+    const tax = presetTax({ name: preset?.name ?? "Tax", rate }, nextTaxId(taxes));
+    taxes.push(tax);
+    return [tax.id];
+  });
+  const isShared = (name: string) => taxes.filter((tax) => tax.name === name).length > 1;
+  return {
+    taxes: taxes.map((tax) =>
+      isShared(tax.name) ? { ...tax, name: `${tax.name} ${tax.rate}%` } : tax,
+    ),
+    carried,
+  };
+}
+
+/** Rates have four decimals at most, and floating point would tell 14.975 from 5 and 9.975. */
+const partsOf = (rate: string): number => Math.round(Number(normalizeTaxRate(rate)) * 10_000);
+
+const sumOf = (taxes: readonly InvoiceTax[]): number =>
+  taxes.reduce((sum, { rate }) => sum + partsOf(rate), 0);

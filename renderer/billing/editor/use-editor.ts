@@ -1,0 +1,150 @@
+/** A document while somebody works on it: its values, what they come to, and what happens when it is saved. */
+import { useMemo, useRef, useState } from "react";
+import { useLocation, useNavigate } from "react-router";
+import { toast } from "sonner";
+import type { Invoice } from "../../../domain/api/billing/invoices.ts";
+import type { Quote } from "../../../domain/api/billing/quotes.ts";
+import { apiClient } from "../../api/client.ts";
+import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
+import { useForm } from "../../records/form/use-form.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { useLoad } from "../../ui/use-load.ts";
+import { invoicePayload, problemIn, quotePayload } from "./payload.ts";
+import { type Pricing, shownPrice, totalsOf } from "./pricing.ts";
+import { findProfile, type Setup, usualOf } from "./setup.ts";
+import { type BilledRecord, type DocumentKind, type EditorValues, valuesOf } from "./values.ts";
+
+export type EditorState = ReturnType<typeof useEditor>;
+export type Edit = EditorState["edit"];
+
+/** `name` is that under which the unsaved text is kept. */
+export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
+  const { draft, start, items, base, presets } = setup;
+  const form = useForm<EditorValues, string | null>({
+    name,
+    start,
+    origin: draft?.updated_at ?? null,
+  });
+  const { values, set: edit } = form;
+  const { customer, currency, exchangeRate } = values;
+  const navigate = useNavigate();
+  const { state } = useLocation();
+  const [isSaving, setSaving] = useState(false);
+  const [problem, setProblem] = useState<string | null>(null);
+  /** What a colleague has saved in parts that were changed here too. */
+  const [theirs, setTheirs] = useState<Partial<EditorValues>>({});
+  const profile = useProfile(customer, (usual) => !draft && edit(usual));
+  const isExempt = profile?.tax_exempt ?? false;
+
+  const pricing = useMemo((): Pricing => {
+    const rates = exchangeRate?.trim() ? { ...setup.rates, [currency]: exchangeRate } : setup.rates;
+    return { items, currency, base, rates };
+  }, [items, currency, base, setup.rates, exchangeRate]);
+  const prices = values.lines.map((line) => shownPrice(line, pricing));
+  const totals = totalsOf(values, prices, isExempt);
+
+  /** A second try after an answer that was lost must not make a second document. */
+  const asked = useRef({ text: "", id: "" });
+  function repeatable<Payload extends object>(payload: Payload) {
+    const text = JSON.stringify(payload);
+    if (asked.current.text !== text) asked.current = { text, id: crypto.randomUUID() };
+    return { ...payload, request_id: asked.current.id };
+  }
+
+  function store(): Promise<Invoice | Quote> {
+    const known = { ...(form.origin && { updated_at: form.origin }) };
+    if (kind === "invoice") {
+      const payload = { ...invoicePayload(values, pricing), ...known };
+      return draft
+        ? apiClient.invoices.update(draft.id, payload)
+        : apiClient.invoices.create(repeatable(payload));
+    }
+    const payload = { ...quotePayload(values, pricing), ...known };
+    return draft
+      ? apiClient.quotes.update(draft.id, payload)
+      : apiClient.quotes.create(repeatable(payload));
+  }
+
+  /** Takes over what only they have changed. Where both did, ours stays, and saving again is a decision. */
+  function joinTheirs(present: Invoice | Quote) {
+    const stored = valuesOf(present, presets);
+    const both = Object.keys(form.changed).filter((part) => {
+      const [before, after] = [form.start, stored].map((one) => one[part as keyof EditorValues]);
+      return JSON.stringify(before) !== JSON.stringify(after);
+    });
+    setTheirs(Object.fromEntries(both.map((part) => [part, stored[part as keyof EditorValues]])));
+    form.rebase(stored, form.start);
+    form.setOrigin(present.updated_at);
+  }
+
+  /** Answers false where something has to be put right first. */
+  async function save({ issues }: { issues: boolean }): Promise<boolean> {
+    const found = problemIn(values, kind, pricing);
+    setProblem(found);
+    if (found) return false;
+    setSaving(true);
+    let stored: Invoice | Quote;
+    try {
+      stored = await store();
+    } catch (failure) {
+      const present = changedMeanwhile<Invoice | Quote>(failure);
+      if (present) joinTheirs(present);
+      setProblem(cleanErrorMessage(failure, "Could not save"));
+      setSaving(false);
+      return false;
+    }
+    if (issues) await issue(kind, stored.id);
+    form.finish();
+    // The way back leads past the editor.
+    navigate(`/${kind}s/${stored.id}`, { replace: true, state });
+    return true;
+  }
+
+  return {
+    kind,
+    values,
+    edit,
+    profile,
+    isExempt,
+    pricing,
+    prices,
+    totals,
+    presets,
+    problem,
+    theirs,
+    takeTheirs(part: keyof EditorValues) {
+      edit({ [part]: theirs[part] });
+      setTheirs(({ [part]: _, ...others }) => others);
+    },
+    isSaving,
+    save,
+  };
+}
+
+async function issue(kind: DocumentKind, id: string): Promise<void> {
+  try {
+    await (kind === "invoice" ? apiClient.invoices.issue(id) : apiClient.quotes.issue(id));
+  } catch (failure) {
+    toast.error(cleanErrorMessage(failure, `Saved, but could not issue the ${kind}`));
+  }
+}
+
+/** How the customer is billed. Whoever is chosen here brings their currency and terms along. */
+function useProfile(
+  customer: BilledRecord | null,
+  onChosen: (usual: Partial<EditorValues>) => void,
+) {
+  const first = useRef(customer?.id);
+  const profile = useLoad(
+    async (unneeded) => {
+      const found = customer && (await findProfile(customer));
+      const isChosen = customer?.id !== first.current;
+      if (unneeded.aborted) return null;
+      if (isChosen) onChosen(usualOf(found));
+      first.current = undefined;
+      return found;
+    },
+    [customer?.kind, customer?.id],
+  );
+  return profile.state === "there" ? profile.value : null;
+}
