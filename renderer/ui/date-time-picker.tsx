@@ -41,6 +41,7 @@ export function DateTimePickerPanel(props: DateTimePickerPanelProps) {
     setGiven(value);
     setPending(value);
     if (value) {
+      setMonth(value);
       setTime(timeOf(value));
       setWithTime(hasTime(value));
     }
