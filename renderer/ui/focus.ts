@@ -27,9 +27,9 @@ export function focusFirst(panel: HTMLElement): void {
 
 /** As a `ref`, for what takes a field's place once it is filled: the focus goes on to the next entry, or the button. */
 export function focusNextField(filled: HTMLElement | null): void {
-  const form = filled?.closest<HTMLElement>('[role="dialog"], form');
-  if (!filled || !form) return;
-  const next = focusableElements(form).find(
+  if (!filled) return;
+  const around = filled.closest<HTMLElement>('[role="dialog"]') ?? document.body;
+  const next = focusableElements(around).find(
     (element) =>
       filled.compareDocumentPosition(element) === Node.DOCUMENT_POSITION_FOLLOWING &&
       element.matches(`:is(${ENTRY}, [type="submit"])`),
