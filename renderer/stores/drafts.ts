@@ -22,7 +22,7 @@ export interface Draft<Value> {
   value: Value;
   set: (value: Value) => void;
   isChanged: boolean;
-  /** When it is given up and its editor closes. */
+  /** Back to what is stored. */
   forget: () => void;
 }
 
@@ -39,7 +39,11 @@ export function useDraft<Value>(name: string, stored: Value): Draft<Value> {
     value: draft.value,
     set: (value) => setDraft({ from: stored, value }),
     isChanged,
-    forget: () => writeDraft(name, null),
+    forget() {
+      // The editor may be gone before it is drawn once more.
+      writeDraft(name, null);
+      setDraft({ from: stored, value: stored });
+    },
   };
 }
 

@@ -10,6 +10,7 @@ import {
   type OptOutFooterSettings,
   optOutFooterOf,
 } from "../../records/messages/opt-out-settings.ts";
+import { useDraft } from "../../stores/drafts.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { Radio, Switch } from "../../ui/choice.tsx";
 import { countOf } from "../../ui/counts.ts";
@@ -48,12 +49,12 @@ const SAMPLE = "Hi Maria, confirming your appointment Thursday 2pm.";
 
 function OptOutFooter({ stored }: { stored: OptOutFooterSettings }) {
   const [saved, setSaved] = useState(stored);
-  const [now, setNow] = useState(stored);
+  const { value: now, set: setNow, forget } = useDraft("opt-out", saved);
   const [isSaving, setSaving] = useState(false);
   const text = now.text.trim();
   const isValid = text.length >= SHORTEST && text.length <= LONGEST;
   const isChanged = now.enabled !== saved.enabled || now.mode !== saved.mode || text !== saved.text;
-  useUnsavedChanges(isChanged, () => setNow(saved));
+  useUnsavedChanges(isChanged, forget);
 
   async function save() {
     setSaving(true);
@@ -66,7 +67,6 @@ function OptOutFooter({ stored }: { stored: OptOutFooterSettings }) {
         sms_optout_disclosure_text: next.text,
       });
       setSaved(next);
-      setNow(next);
       toast.success("Saved.");
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Failed to save"));
