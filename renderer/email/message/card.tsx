@@ -4,6 +4,7 @@ import type { EmailMessage } from "../../../bridge/contract/email.ts";
 import { Avatar } from "../../ui/avatar.tsx";
 import { classes } from "../../ui/classes.ts";
 import { formatDateText } from "../../ui/dates.ts";
+import { useNearness } from "../../ui/use-nearness.ts";
 import { initialsFor, parseAddressList, senderName } from "./addresses.ts";
 import { AttachmentList } from "./attachments.tsx";
 import { EmailMessageBody } from "./body.tsx";
@@ -36,15 +37,21 @@ export const EmailMessageCard = memo(function EmailMessageCard(props: EmailMessa
           {head}
         </button>
       )}
-      {expanded && (
-        <div className="flex flex-col pb-6 pl-10 max-md:pl-0">
-          <EmailMessageBody message={message} />
-          {message.has_attachments === 1 && <AttachmentList messageId={message.id} />}
-        </div>
-      )}
+      {expanded && <Content message={message} />}
     </>
   );
 });
+
+/** Read once somebody comes to it: of a long discussion, hundreds may be open. */
+function Content({ message }: { message: EmailMessage }) {
+  const { ref, isNear } = useNearness<HTMLDivElement>();
+  return (
+    <div ref={ref} className={classes("flex flex-col pb-6 pl-10 max-md:pl-0", !isNear && "h-40")}>
+      {isNear && <EmailMessageBody message={message} />}
+      {isNear && message.has_attachments === 1 && <AttachmentList messageId={message.id} />}
+    </div>
+  );
+}
 
 function Head({ message }: { message: EmailMessage }) {
   const { from_name: name, from_address: address } = message;
