@@ -61,10 +61,11 @@ export async function startSession(
 ): Promise<void> {
   claimDrafts(user.id);
   keepAccountZone(user);
+  const before = stored ? routeBeforeCrash() : undefined;
   const entered =
     user.onboarding_completed_at === null
       ? beginOnboarding(user)
-      : enterApp(user, stored ? routeBeforeCrash() : undefined, settings);
+      : enterApp(user, before, settings);
   reconcileTimeZone(stored ? { timezone: user.timezone ?? null } : user, {
     deviceTz: deviceTimeZone,
     getMe: async () => {
@@ -75,6 +76,12 @@ export async function startSession(
     patchMe: (fields) => apiClient.onboarding.updateProfile(fields),
   }).catch(() => {});
   await entered;
+  if (before) {
+    toast("Halvery's window had crashed.", {
+      description: "What you typed is kept: open the same form again to go on.",
+      duration: 8000,
+    });
+  }
 }
 
 function beginOnboarding(user: AuthUser): void {
