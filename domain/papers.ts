@@ -50,7 +50,8 @@ export function quotePaper(quote: Quote, head?: Letterhead): Paper {
   const { deposit, deposit_percent } = quote;
   const label = `Deposit to accept${deposit_percent ? ` (${deposit_percent}%)` : ""}`;
   return {
-    ...common("Quote", quote, head && { ...head, payment: null }),
+    // How to pay and tax numbers are for what is owed.
+    ...common("Quote", quote, head && { ...head, payment: null, footnotes: [] }),
     dates: [
       { label: "Issued", value: quote.issue_date },
       { label: "Valid until", value: quote.valid_until },

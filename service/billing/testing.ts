@@ -1,6 +1,7 @@
 /** An account with a customer, whose invoices take one line to write. */
 import type { Invoice, InvoiceReply, InvoicesReply } from "../../domain/api/billing/invoices.ts";
 import type { CreditNoteReply, LedgerReply } from "../../domain/api/billing/payments.ts";
+import type { Quote, QuoteReply } from "../../domain/api/billing/quotes.ts";
 import type { ServiceOptions } from "../create-service.ts";
 import { testService } from "../testing.ts";
 
@@ -54,6 +55,28 @@ export async function billingAccount(options?: Partial<ServiceOptions>) {
     contact,
     payload,
     draft,
+    quoted: async (fields: Fields = {}): Promise<Quote> => {
+      const terms = { valid_until: "2027-03-10", deposit_percent: "", deposit_amount: "" };
+      const body = { ...payload(), ...terms, ...fields };
+      const { id } = (await call<QuoteReply>("POST", "/quotes", body)).body.quote;
+      return (await call<QuoteReply>("POST", `/quotes/${id}/issue`)).body.quote;
+    },
+    quote: async (id: string) => (await call<QuoteReply>("GET", `/quotes/${id}`)).body.quote,
+    /** Of the page behind its link, below the service's own address. */
+    link: async (kind: "invoices" | "quotes", id: string) => {
+      const { body } = await call<{ url: string }>("POST", `/${kind}/${id}/public-link`);
+      return new URL(body.url).pathname;
+    },
+    /** What a guest sees; with a form, what they get for sending it. */
+    page: async (path: string, form?: Record<string, string>) => {
+      const request = new Request(new URL(path, "http://localhost"), {
+        method: form ? "POST" : "GET",
+        body: form && new URLSearchParams(form),
+      });
+      const answer = await service.service.fetch(request);
+      const { status, headers } = answer;
+      return { status, headers, text: await answer.text() };
+    },
     issued: async (fields?: Fields): Promise<Invoice> => {
       const { id } = await draft(fields);
       return (await call<InvoiceReply>("POST", `/invoices/${id}/issue`)).body.invoice;

@@ -1,35 +1,18 @@
 import { createHmac } from "node:crypto";
 import { expect, test } from "vitest";
 import type { InvoiceReply } from "../../../domain/api/billing/invoices.ts";
-import type { QuoteReply } from "../../../domain/api/billing/quotes.ts";
 import { stripeStandIn } from "../../providers/stripe-testing.ts";
 import { billingAccount } from "../testing.ts";
 
-/** An account that takes cards, and the pages that its customers see. */
-async function cardShop(env: Record<string, string> = {}, publicUrl?: () => string) {
+/** An account that takes cards. */
+async function cardShop() {
   const stripe = await stripeStandIn();
-  const shop = await billingAccount({ env: { ...stripe.env, ...env }, publicUrl });
-  const { service, call } = shop;
-  const page = async (path: string, form?: Record<string, string>, headers = {}) => {
-    const answer = await service.service.fetch(
-      new Request(new URL(path, "http://localhost"), {
-        method: form ? "POST" : "GET",
-        body: form && new URLSearchParams(form),
-        headers,
-      }),
-    );
-    return {
-      status: answer.status,
-      leads: answer.headers.get("refresh"),
-      text: await answer.text(),
-    };
-  };
+  const shop = await billingAccount({ env: stripe.env });
+  const { call, page } = shop;
   const { body } = await call<{ url: string }>("POST", "/stripe-connect/start");
   const connecting = new URL(body.url).pathname;
   expect((await page(connecting, { key: "sk_test_secret" })).text).toContain("Stripe is connected");
-  const link = async (kind: "invoices" | "quotes", id: string) =>
-    new URL((await call<{ url: string }>("POST", `/${kind}/${id}/public-link`)).body.url).pathname;
-  return { ...shop, stripe, page, link, connecting };
+  return Object.assign(shop, { stripe, connecting });
 }
 
 test("the key is asked for once, sealed, and told to nobody", async () => {
@@ -53,7 +36,7 @@ test("two presses at once lead to one payment, which counts once however it is h
   const path = await link("invoices", id);
   expect((await page(path)).text).toContain("Pay USD 100.00");
   const presses = await Promise.all([page(`${path}/pay`, {}), page(`${path}/pay`, {})]);
-  expect(presses.map(({ leads }) => leads)).toEqual(
+  expect(presses.map(({ headers }) => headers.get("refresh"))).toEqual(
     Array(2).fill("0;url=https://checkout.stripe.test/1"),
   );
   stripe.pay();
@@ -124,24 +107,16 @@ test("a refund whose answer was lost is paid once, and never more than is left",
 }, 20_000);
 
 test("a quote is accepted by paying its deposit, which counts on the invoice made of it", async () => {
-  const { service, call, payload, link, page, stripe } = await cardShop();
-  const body = {
-    ...payload(),
-    valid_until: "2027-03-10",
-    deposit_percent: "25",
-    deposit_amount: "",
-  };
-  const { id } = (await call<QuoteReply>("POST", "/quotes", body)).body.quote;
-  await call("POST", `/quotes/${id}/issue`);
+  const { service, call, quoted, quote, link, page, stripe } = await cardShop();
+  const { id } = await quoted({ deposit_percent: "25" });
   const path = await link("quotes", id);
   expect((await page(path)).text).toContain("Accept and pay USD 25.00");
   expect((await page(`${path}/accept`, { name: "  " })).status).toBe(409);
   await page(`${path}/accept`, { name: "Ada T." });
-  const quote = async () => (await call<QuoteReply>("GET", `/quotes/${id}`)).body.quote;
-  expect((await quote()).status).toBe("open");
+  expect((await quote(id)).status).toBe("open");
   stripe.pay();
   expect((await page(`${path}?back`)).text).toContain("Accepted by Ada T.");
-  expect(await quote()).toMatchObject({ accepted_via: "online", deposit_paid: { minor: 2500 } });
+  expect(await quote(id)).toMatchObject({ accepted_via: "online", deposit_paid: { minor: 2500 } });
 
   const ids = await Promise.all(
     [1, 2].map(() => call<{ invoice_id: string }>("POST", `/quotes/${id}/convert`)),
@@ -151,7 +126,7 @@ test("a quote is accepted by paying its deposit, which counts on the invoice mad
   expect(made.body.invoice).toMatchObject({ status: "draft", balance: { minor: 7500 } });
   service.setTime(60_000);
   await service.service.tick();
-  expect((await quote()).deposit_paid.minor).toBe(2500);
+  expect((await quote(id)).deposit_paid.minor).toBe(2500);
 });
 
 test("Stripe's messages count only as it has signed them", async () => {

@@ -62,7 +62,7 @@ export function quoteCounter(account: Account, id: string, address: string): Cou
         <button class="main">Accept${price}</button>
       </form>
       <details>
-        <summary>Decline</summary>
+        <summary><span>Decline</span><span>Back</span></summary>
         <form method="post" action="${address}/decline">
           <label>What speaks against it? <textarea name="reason" maxlength="1000" placeholder="You can leave this empty"></textarea></label>
           <button class="plain">Decline the quote</button>

@@ -156,9 +156,9 @@ function show({ account, id, kind, path }: Opened, problem?: string): Promise<Re
     made: paper.kind,
     status: problem ? 409 : 200,
     files: [STYLES],
-    paper: drawPaper({ ...paper, remarks }),
+    paper: drawPaper({ ...paper, remarks }, `${path}/pdf`),
     counter: html`${problem && html`<p class="problem" role="alert">${problem}</p>`}
-      ${counter.content}<a class="quiet" href="${path}/pdf">Download PDF</a>`,
+      ${counter.content}`,
   });
 }
 

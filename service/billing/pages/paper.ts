@@ -2,17 +2,10 @@
 import { html } from "hono/html";
 import type { Paper, PaperLine } from "../../../domain/paper.ts";
 
-export const drawPaper = ({
-  kind,
-  number,
-  mark,
-  customer,
-  dates,
-  lines,
-  sums,
-  remarks,
-  footnotes,
-}: Paper) => html`
+export const drawPaper = (
+  { kind, number, mark, customer, dates, lines, sums, remarks, footnotes }: Paper,
+  pdf: string,
+) => html`
   <div class="head">
     <div>
       <h1>${kind} ${number} ${mark && html`<span class="mark">${mark}</span>`}</h1>
@@ -27,7 +20,10 @@ export const drawPaper = ({
   <div class="below">
     <div class="remarks">
       ${remarks.map(({ title, text }) => html`<div>${title && html`<h2>${title}</h2>`}<p>${text}</p></div>`)}
-      ${footnotes.length > 0 && html`<p class="notes">${footnotes.join("\n")}</p>`}
+      <p class="notes">${footnotes.map(
+        (note) => `${note}
+`,
+      )}<a href="${pdf}">Download PDF</a></p>
     </div>
     <dl class="sums">${sums.map(
       ({ label, amount, weight }) =>
@@ -38,7 +34,7 @@ export const drawPaper = ({
 function drawLine({ name, about, taxed, discount, quantity, rate, amount }: PaperLine) {
   if (quantity === undefined) {
     return html`<tr>
-      <td class="charge" >${name}${taxed && html`<span class="taxed">${taxed}</span>`}</td>
+      <td class="charge">${name}${taxed && html`<span class="taxed">${taxed}</span>`}</td>
       <td class="more"></td><td class="more"></td><td>${amount}</td>
     </tr>`;
   }

@@ -1,0 +1,112 @@
+import { expect, test } from "vitest";
+import type { SendReply } from "../../../domain/api/billing/documents.ts";
+import type { PaymentReply } from "../../../domain/api/billing/payments.ts";
+import { mailSink } from "../../mail/testing.ts";
+import { billingAccount } from "../testing.ts";
+
+/** `refuses` is the beginning of what the mail server won't take. */
+async function mailingShop(publicUrl?: string, refuses?: string) {
+  const sink = await mailSink(refuses, refuses && "550 no such person");
+  const env: Record<string, string> = {
+    HALVERY_SMTP_URL: sink.url,
+    HALVERY_MAIL_FROM: "post@hub.test",
+  };
+  const shop = await billingAccount({ env, publicUrl: publicUrl ? () => publicUrl : undefined });
+  const { call } = shop;
+  const send = (path: string, body: object = {}) => call<SendReply>("POST", `${path}/send`, body);
+  return Object.assign(shop, { ...sink, send, env });
+}
+
+const PDF = { mimeType: "application/pdf", disposition: "attachment" };
+
+test("an invoice arrives with its PDF, and with its link where customers can open it", async () => {
+  const shop = await mailingShop("https://crm.shop.example");
+  const { call, issued, invoice, send, mails, link } = shop;
+  const { id } = await issued();
+  expect((await send(`/invoices/${(await shop.draft()).id}`)).status).toBe(409);
+  const request = { request_id: "a", subject: "Your table" };
+  expect((await send(`/invoices/${id}`, request)).body).toEqual({ pdf_problem: null });
+  // The reply was lost.
+  await send(`/invoices/${id}`, request);
+  const [mail, ...more] = await mails();
+  expect(more).toEqual([]);
+  expect(mail).toMatchObject({
+    subject: "Your table",
+    to: [{ address: "ada@tessier.test" }],
+    attachments: [{ ...PDF, filename: "Invoice INV-0001.pdf" }],
+  });
+  expect(mail?.html).toContain(`https://crm.shop.example${await link("invoices", id)}`);
+  expect(mail?.html).toContain("USD 100.00");
+  expect((await invoice(id)).sent_at).not.toBeNull();
+  const { body } = await call("GET", `/invoices/${id}/email-defaults`);
+  expect(body).toMatchObject({
+    own_sender: "post@hub.test",
+    subject: expect.stringContaining("INV-0001"),
+  });
+});
+
+test("quotes and credit notes go out alike, without a link where nobody reaches the service", async () => {
+  const { account, issued, quoted, quote, credit, send, mails } = await mailingShop();
+  const { id } = await quoted();
+  await send(`/quotes/${id}`);
+  const note = (await credit((await issued()).id, "10")).body.credit_note;
+  await send(`/credit-notes/${note.id}`);
+  const all = await mails();
+  expect(all.map(({ attachments }) => attachments[0]?.filename)).toEqual([
+    "Quote QT-0001.pdf",
+    "Credit note CN-0001.pdf",
+  ]);
+  for (const { html } of all) expect(html).not.toContain("<a ");
+  expect((await quote(id)).sent_at).not.toBeNull();
+  const log = account.all(
+    "SELECT action, metadata ->> 'sent_to' AS who FROM activity WHERE action LIKE '%_sent'",
+  );
+  expect(log).toEqual([
+    { action: "quote_sent", who: "ada@tessier.test" },
+    { action: "credit_note_sent", who: "ada@tessier.test" },
+  ]);
+});
+
+test("what no server took isn't sent, and of several people only those who got it are told", async () => {
+  const { account, issued, invoice, send, env } = await mailingShop(undefined, "RCPT TO:<bad@");
+  const { id } = await issued();
+  expect((await send(`/invoices/${id}`, { to: "not an address" })).status).toBe(400);
+  expect((await send(`/invoices/${id}`, { to: "bad@shop.test" })).status).toBe(502);
+  expect((await invoice(id)).sent_at).toBeNull();
+
+  const { body } = await send(`/invoices/${id}`, { to: "good@shop.test, bad@shop.test" });
+  expect(body.pdf_problem).toContain("bad@shop.test: ");
+  expect((await invoice(id)).sent_at).not.toBeNull();
+  const [entry] = account.all(
+    "SELECT metadata ->> 'sent_to' AS who FROM activity WHERE action = 'invoice_sent'",
+  );
+  expect(entry).toEqual({ who: "good@shop.test" });
+
+  delete env.HALVERY_SMTP_URL;
+  expect((await send(`/invoices/${id}`)).body).toMatchObject({ error: "EMAIL_NOT_CONFIGURED" });
+});
+
+test("a payment brings its receipt once, and counts also where that can't be sent", async () => {
+  const { issued, invoice, pay, mails, env } = await mailingShop();
+  const { id } = await issued();
+  const wish = { send_receipt: true, request_id: "a" };
+  const first = await pay(id, "40", wish);
+  expect(await pay(id, "40", wish)).toEqual(first);
+  expect((first.body as PaymentReply).payment).toMatchObject({
+    receipt_number: "RC-0001",
+    receipt_error: null,
+  });
+  const [mail, ...more] = await mails();
+  expect(more).toEqual([]);
+  expect(mail?.text).toContain("USD 60.00 is still open.");
+  expect(mail?.attachments).toMatchObject([{ ...PDF, filename: "Receipt RC-0001.pdf" }]);
+  expect((await invoice(id)).sent_at).toBeNull();
+
+  delete env.HALVERY_SMTP_URL;
+  const { body } = await pay(id, "60", { send_receipt: true });
+  expect((body as PaymentReply).payment).toMatchObject({
+    receipt_number: null,
+    receipt_error: expect.stringContaining("Connect a mailbox"),
+  });
+  expect((await invoice(id)).status).toBe("paid");
+});

@@ -1,0 +1,85 @@
+import { expect, test } from "vitest";
+import { billingAccount, line } from "../testing.ts";
+
+test("a link shows its document until it is taken back, and opens nothing else", async () => {
+  const { call, issued, draft, link, page } = await billingAccount();
+  const { id } = await issued({ notes: "<script>alert(1)</script>" });
+  const path = await link("invoices", id);
+  expect(await link("invoices", id)).toBe(path);
+  const shown = await page(path);
+  expect(shown.text).toContain("Invoice INV-0001");
+  expect(shown.text).toContain("&lt;script&gt;alert(1)");
+  expect(shown.headers.get("content-security-policy")).toContain("frame-ancestors 'none'");
+  expect((await page(`${path}/pdf`)).text).toMatch(/^%PDF/);
+
+  const token = path.slice(3);
+  const flipped = token.slice(0, -1) + (token.endsWith("A") ? "B" : "A");
+  for (const wrong of [`/q/${token}`, `/i/${flipped}`, "/i/x", `/q/${token}/accept`]) {
+    const form = wrong.endsWith("accept") ? { name: "Eve" } : undefined;
+    expect((await page(wrong, form)).status).toBe(404);
+  }
+  expect((await call("POST", `/invoices/${(await draft()).id}/public-link`)).status).toBe(409);
+
+  await call("DELETE", `/invoices/${id}/public-link`);
+  expect([(await page(path)).status, (await page(`${path}/pdf`)).status]).toEqual([404, 404]);
+  expect(await link("invoices", id)).not.toBe(path);
+  expect((await page(path)).status).toBe(404);
+});
+
+test("without card payments the foot says how to pay, and then that nothing is owed", async () => {
+  const { call, issued, link, page, pay } = await billingAccount();
+  await call("PATCH", "/invoice-settings", { payment_instructions: "Put it into the tin" });
+  const { id } = await issued();
+  const path = await link("invoices", id);
+  const { text } = await page(path);
+  expect(text.match(/Put it into the tin/g)).toHaveLength(1);
+  expect(text).not.toContain("<button");
+  expect((await page(`${path}/pay`, {})).status).toBe(409);
+  await pay(id, "100");
+  expect((await page(path)).text).toContain("This invoice is paid.");
+});
+
+test("a quote is accepted once and by name, in time where the account is", async () => {
+  const { service, account, call, quoted, quote, link, page } = await billingAccount();
+  await call("PATCH", "/me", { timezone: "America/Toronto" });
+  const [yes, late, no] = [await quoted(), await quoted(), await quoted()];
+  const paths = await Promise.all([yes, late, no].map(({ id }) => link("quotes", id)));
+  const [yesPath = "", latePath = "", noPath = ""] = paths;
+
+  expect((await page(`${yesPath}/accept`, { name: "" })).text).toContain("Name is missing.");
+  const presses = [
+    page(`${yesPath}/accept`, { name: "Ada" }),
+    page(`${yesPath}/accept`, { name: "Eve" }),
+  ];
+  expect((await Promise.all(presses)).map(({ status }) => status)).toEqual([303, 303]);
+  expect(await quote(yes.id)).toMatchObject({
+    status: "accepted",
+    accepted_by_name: "Ada",
+    accepted_via: "online",
+  });
+  expect((await page(`${yesPath}/decline`, { reason: "" })).text).toContain("accepted already");
+
+  await page(`${noPath}/decline`, { reason: "Too dear" });
+  expect(await quote(no.id)).toMatchObject({ status: "declined", declined_reason: "Too dear" });
+  expect((await page(`${noPath}/accept`, { name: "Ada" })).status).toBe(409);
+
+  const told = account.all<{ name: string }>(
+    "SELECT name FROM events WHERE name LIKE 'quote.%' ORDER BY rowid",
+  );
+  expect(told.slice(3).map(({ name }) => name)).toEqual(["quote.accepted", "quote.declined"]);
+
+  service.setTime("2027-03-11T04:30:00Z");
+  expect((await quote(late.id)).effective_status).toBe("open");
+  service.setTime("2027-03-11T05:30:00Z");
+  expect((await page(latePath)).text).toContain("valid until 2027-03-10");
+  expect((await page(`${latePath}/accept`, { name: "Ada" })).status).toBe(409);
+  expect((await quote(late.id)).status).toBe("open");
+});
+
+test("guests press only so often, and send only so much", async () => {
+  const { quoted, link, page } = await billingAccount();
+  const path = await link("quotes", (await quoted({ lines: [line()] })).id);
+  expect((await page(`${path}/decline`, { reason: "x".repeat(2_000_000) })).status).toBe(409);
+  for (let time = 0; time < 40; time++) await page(`${path}/accept`, { name: "" });
+  expect((await page(`${path}/accept`, { name: "Ada" })).text).toContain("Too many tries");
+});

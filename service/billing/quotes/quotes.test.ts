@@ -1,0 +1,59 @@
+import { expect, test } from "vitest";
+import type { QuotesReply } from "../../../domain/api/billing/quotes.ts";
+import { billingAccount } from "../testing.ts";
+
+test("a quote changes as a draft only, takes a number, and leaves the list's sums right", async () => {
+  const { service, call, payload, quoted, quote } = await billingAccount();
+  const terms = { valid_until: "2027-03-10", deposit_percent: "", deposit_amount: "150" };
+  const draft = await call<{ quote: { id: string } }>("POST", "/quotes", {
+    ...payload(),
+    ...terms,
+  });
+  const { id } = draft.body.quote;
+  expect(await quote(id)).toMatchObject({ number: null, deposit: { display: "100.00" } });
+  // Nobody could pay it.
+  expect((await call("POST", `/quotes/${id}/issue`)).body.message).toContain("Connect Stripe");
+  await call("PATCH", `/quotes/${id}`, { ...payload(), ...terms, deposit_amount: "" });
+  const issue = () => call("POST", `/quotes/${id}/issue`);
+  await Promise.all([issue(), issue()]);
+  expect(await quote(id)).toMatchObject({ number: "QT-0001", status: "open" });
+  expect((await call("PATCH", `/quotes/${id}`, { ...payload(), ...terms })).status).toBe(409);
+
+  const accepted = await quoted({ valid_until: "2027-03-20" });
+  await call("POST", `/quotes/${accepted.id}/accept`, { accepted_by_name: "Ada (by phone)" });
+  await quoted({ valid_until: "2027-03-20", currency: "JPY" });
+  service.setTime("2027-03-12T09:00:00Z");
+  const list = async (query = "") => (await call<QuotesReply>("GET", `/quotes?${query}`)).body;
+  expect(await list("status=expired")).toMatchObject({
+    total: 1,
+    quotes: [{ id, effective_status: "expired" }],
+    open_value: { JPY: 100 },
+    status_totals: { all: 3, open: 1, accepted: 1, expired: 1, draft: 0 },
+  });
+  // A yes by phone counts later, too.
+  await call("POST", `/quotes/${id}/accept`, {});
+  expect(await quote(id)).toMatchObject({ status: "accepted", accepted_via: "manual" });
+});
+
+test("an accepted quote becomes one invoice, and a new one only after that draft is gone", async () => {
+  const { call, quoted, quote, invoice, issued } = await billingAccount();
+  const { id } = await quoted({ notes: "Oak" });
+  const convert = () => call<{ invoice_id: string }>("POST", `/quotes/${id}/convert`);
+  expect((await convert()).status).toBe(409);
+  await call("POST", `/quotes/${id}/accept`, {});
+  const { invoice_id } = (await convert()).body;
+  expect((await convert()).body.invoice_id).toBe(invoice_id);
+  expect(await invoice(invoice_id)).toMatchObject({
+    status: "draft",
+    issue_date: "2027-03-01",
+    due_date: "2027-03-31",
+    notes: "Oak",
+    total: { minor: 10000 },
+  });
+  await call("DELETE", `/invoices/${invoice_id}`);
+  expect((await convert()).body.invoice_id).not.toBe(invoice_id);
+
+  await call("DELETE", `/quotes/${id}?confirm_paid=false`);
+  expect(await quote(id)).toMatchObject({ status: "void", number: "QT-0001" });
+  expect((await issued()).number).toBe("INV-0001");
+});
