@@ -83,6 +83,7 @@ const ALL: Row[] = [
       Building2,
       "grey",
       "Name, logo, address and contact details customers see",
+      async () => (await import("../billing/settings/business.tsx")).BusinessDetailsSettings,
     ],
   ),
   ...group(
@@ -154,7 +155,14 @@ const ALL: Row[] = [
       "Reusable email and SMS bodies with merge tags",
       async () => (await import("../settings/templates/page.tsx")).TemplatesSettings,
     ],
-    ["invoicing", "Invoicing", Receipt, "brick", "Payment terms, tax, numbering and card payments"],
+    [
+      "invoicing",
+      "Invoicing",
+      Receipt,
+      "brick",
+      "Payment terms, tax, numbering and card payments",
+      async () => (await import("../billing/settings/page.tsx")).InvoicingSettings,
+    ],
     [
       "googleCalendar",
       "Calendar",

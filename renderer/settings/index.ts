@@ -1,6 +1,7 @@
 /** What the sections that other areas add to the settings are built with. */
 
 export { RowForm, RowFormButtons } from "./row-form.tsx";
+export { SaveBar } from "./save-bar.tsx";
 export {
   inOrder,
   RowTool,

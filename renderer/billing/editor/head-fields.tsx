@@ -5,7 +5,7 @@ import { DateField } from "../../ui/date-time-field.tsx";
 import { FormField } from "../../ui/form.tsx";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
 import { exchangeRateFault } from "../amounts.ts";
-import { CurrencyField } from "./currency-field.tsx";
+import { CurrencyField } from "../currency-field.tsx";
 import { CustomerField } from "./customer-field.tsx";
 import { dateFault, depositFault } from "./payload.ts";
 import type { EditorState } from "./use-editor.ts";

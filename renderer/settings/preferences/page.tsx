@@ -1,11 +1,12 @@
 /** The user's name and trade, how this computer behaves, and which notifications come. */
 import type { ReactNode } from "react";
 import { pageExists } from "../../stores/pages.ts";
-import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { SecondaryButton } from "../../ui/button.tsx";
 import { Switch } from "../../ui/choice.tsx";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
 import { PageHeader, SettingRow, SettingsSection } from "../../ui/page.tsx";
 import { useLoad } from "../../ui/use-load.ts";
+import { SaveBar } from "../save-bar.tsx";
 import { AnalyticsOptInToggle } from "./analytics-opt-in.tsx";
 import { ExampleDataCard } from "./example-data.tsx";
 import { NotificationKindsSection } from "./notification-kinds.tsx";
@@ -60,13 +61,7 @@ function PreferencesForm({ initial }: { initial: Preferences }) {
         <ThisComputer {...form} />
       </SettingsSection>
       <NotificationKindsSection {...form} />
-      <footer className="sticky bottom-0 -mb-5 flex items-center gap-2 border-line border-t bg-sheet py-3">
-        <PrimaryButton disabled={!isChanged} loading={saving}>
-          Save changes
-        </PrimaryButton>
-        {isChanged && !saving && <SecondaryButton onClick={discard}>Discard</SecondaryButton>}
-        {isChanged && <span className="ml-2 text-muted">You have unsaved changes.</span>}
-      </footer>
+      <SaveBar isChanged={isChanged} saving={saving} onDiscard={discard} />
     </form>
   );
 }

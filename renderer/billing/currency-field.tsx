@@ -1,8 +1,8 @@
 /** A currency by its code, typed or chosen. */
 import { type ComponentProps, useState } from "react";
-import { Combobox } from "../../ui/combobox.tsx";
-import { matchesSearch } from "../../ui/search.ts";
-import { currencyOptions } from "../currencies.ts";
+import { Combobox } from "../ui/combobox.tsx";
+import { matchesSearch } from "../ui/search.ts";
+import { currencyOptions } from "./currencies.ts";
 
 interface CurrencyFieldProps extends Omit<ComponentProps<"input">, "value" | "onChange"> {
   value: string;

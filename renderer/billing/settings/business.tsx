@@ -1,0 +1,200 @@
+/** The business as its customers see it. */
+import { Plus, X } from "lucide-react";
+import { type ChangeEvent, type FormEvent, useState } from "react";
+import type { BusinessDetails, TaxNumber } from "../../../domain/api/billing/settings.ts";
+import { apiClient } from "../../api/client.ts";
+import { useForm } from "../../records/form/use-form.ts";
+import { SaveBar } from "../../settings/index.ts";
+import { IconButton, SecondaryButton } from "../../ui/button.tsx";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { FailureLine } from "../../ui/failure-line.tsx";
+import { FieldGrid, FormField, FormNotice } from "../../ui/form.tsx";
+import { TextArea, TextInput } from "../../ui/input.tsx";
+import { PageHeader, SettingsSection } from "../../ui/page.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { LogoUploader } from "./logo.tsx";
+
+const MOST_TAX_NUMBERS = 6;
+
+export function BusinessDetailsSettings() {
+  const load = useLoad(async () => {
+    const [{ settings }, taxNumbers] = await Promise.all([
+      apiClient.invoiceSettings.get(),
+      apiClient.invoiceSettings.taxNumbersGet(),
+    ]);
+    return { settings, taxNumbers };
+  }, []);
+  return (
+    <>
+      <PageHeader
+        title="Business details"
+        sub="Your business as your customers see it. Invoices and quotes print these details, documents show your business name when people sign and on the certificate, and new newsletter footers start with your name and address. Anything left blank is simply left out."
+      />
+      {load.state === "loading" && <p className="mt-6 text-muted">Loading…</p>}
+      {load.state === "failed" && (
+        <FailureLine onRetry={load.reload} className="mt-6 text-danger">
+          Your business details didn't load: {load.error}
+        </FailureLine>
+      )}
+      {load.state === "there" && <Details {...load.value} />}
+    </>
+  );
+}
+
+interface Values {
+  business_name: string;
+  business_website: string;
+  business_email: string;
+  business_phone: string;
+  business_tax_id: string;
+  business_address: string;
+  taxNumbers: TaxNumber[];
+}
+
+const valuesOf = (details: BusinessDetails, taxNumbers: TaxNumber[]): Values => ({
+  business_name: details.business_name ?? "",
+  business_website: details.business_website ?? "",
+  business_email: details.business_email ?? "",
+  business_phone: details.business_phone ?? "",
+  business_tax_id: details.business_tax_id ?? "",
+  business_address: details.business_address ?? "",
+  taxNumbers,
+});
+
+interface DetailsProps {
+  settings: BusinessDetails;
+  taxNumbers: TaxNumber[];
+}
+
+function Details({ settings, taxNumbers }: DetailsProps) {
+  const start = valuesOf(settings, taxNumbers);
+  const form = useForm({ name: "business details", start, origin: null });
+  const { values, set, changed, isDirty } = form;
+  const [logo, setLogo] = useState(settings.logo_url);
+  const [saving, setSaving] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const text = (name: Exclude<keyof Values, "taxNumbers">) => ({
+    value: values[name],
+    onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
+      set({ [name]: target.value }),
+  });
+
+  async function save(event: FormEvent) {
+    event.preventDefault();
+    if (saving || !isDirty) return;
+    setError(null);
+    setSaving(true);
+    const { taxNumbers: numbers, ...details } = changed;
+    try {
+      const stored = await apiClient.invoiceSettings.update(details);
+      const kept = numbers
+        ? await apiClient.invoiceSettings.taxNumbersPut(
+            numbers.filter(({ label, number }) => label.trim() || number.trim()),
+          )
+        : values.taxNumbers;
+      form.rebase(valuesOf(stored.settings, kept));
+    } catch (failure) {
+      setError(cleanErrorMessage(failure, "Could not save"));
+    }
+    setSaving(false);
+  }
+
+  return (
+    <form noValidate onSubmit={save} className="mt-6">
+      {error && (
+        <div className="mb-4">
+          <FormNotice tone="danger">{error}</FormNotice>
+        </div>
+      )}
+      <SettingsSection
+        title="Your business"
+        sub="When the name is blank, your own name is used instead."
+      >
+        <FieldGrid>
+          <LogoUploader url={logo} onChange={setLogo} />
+          <FormField label="Business name">
+            <TextInput {...text("business_name")} maxLength={200} />
+          </FormField>
+          <FormField label="Website">
+            <TextInput
+              {...text("business_website")}
+              inputMode="url"
+              placeholder="northfield-joinery.example"
+            />
+          </FormField>
+          <FormField label="Email">
+            <TextInput {...text("business_email")} type="email" />
+          </FormField>
+          <FormField label="Phone">
+            <TextInput {...text("business_phone")} type="tel" />
+          </FormField>
+          {values.taxNumbers.length === 0 && (
+            <FormField label="Tax / VAT id">
+              <TextInput {...text("business_tax_id")} />
+            </FormField>
+          )}
+          <FormField label="Address" span>
+            <TextArea {...text("business_address")} rows={3} />
+          </FormField>
+        </FieldGrid>
+      </SettingsSection>
+      <TaxNumbers values={values} set={set} />
+      <div className="mt-6">
+        <SaveBar isChanged={isDirty} saving={saving} onDiscard={() => set(form.start)} />
+      </div>
+    </form>
+  );
+}
+
+interface TaxNumbersProps {
+  values: Values;
+  set: (change: Partial<Values>) => void;
+}
+
+function TaxNumbers({ values, set }: TaxNumbersProps) {
+  const { taxNumbers, business_tax_id: single } = values;
+  const change = (place: number, changes: Partial<TaxNumber>) =>
+    set({
+      taxNumbers: taxNumbers.map((one, at) => (at === place ? { ...one, ...changes } : one)),
+    });
+  function add() {
+    const takesSingle = taxNumbers.length === 0 && single.trim() !== "";
+    const row = takesSingle ? { label: "Tax #", number: single } : { label: "", number: "" };
+    set({ taxNumbers: [...taxNumbers, row] });
+  }
+  return (
+    <SettingsSection
+      title="Tax numbers"
+      sub="Printed with what they are, e.g. GST/HST # 123456789 RT0001 and QST # 1234567890 TQ0001. Once you add one, it replaces the single Tax / VAT id above."
+    >
+      {taxNumbers.map(({ label, number }, at) => (
+        <div key={at} className="mb-2 flex gap-2">
+          <TextInput
+            aria-label="What the number is"
+            placeholder="GST/HST #"
+            value={label}
+            onChange={({ target }) => change(at, { label: target.value })}
+            className="max-w-48"
+          />
+          <TextInput
+            aria-label="The number"
+            placeholder="123456789 RT0001"
+            value={number}
+            onChange={({ target }) => change(at, { number: target.value })}
+          />
+          <IconButton
+            icon={X}
+            size={34}
+            label="Remove this tax number"
+            onClick={() => set({ taxNumbers: taxNumbers.filter((_, other) => other !== at) })}
+          />
+        </div>
+      ))}
+      {taxNumbers.length < MOST_TAX_NUMBERS && (
+        <SecondaryButton icon={Plus} size="sm" onClick={add}>
+          Add a tax number
+        </SecondaryButton>
+      )}
+    </SettingsSection>
+  );
+}

@@ -1,0 +1,143 @@
+/** How an account bills, in tabs. What isn't stored at once is saved together, on whichever tab it was typed. */
+import { Building2 } from "lucide-react";
+import { type FormEvent, useState } from "react";
+import { Link, useSearchParams } from "react-router";
+import { toast } from "sonner";
+import type { InvoiceSettingsReply } from "../../../domain/api/billing/settings.ts";
+import { apiClient } from "../../api/client.ts";
+import { type Form, useForm } from "../../records/form/use-form.ts";
+import { SaveBar } from "../../settings/index.ts";
+import { buttonClass } from "../../ui/button.tsx";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { FailureLine } from "../../ui/failure-line.tsx";
+import { setHomeCurrency } from "../../ui/money.ts";
+import { Callout, PageHeader } from "../../ui/page.tsx";
+import { LinkTabs } from "../../ui/tabs.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { CurrenciesTab } from "./currencies.tsx";
+import { EmailTab } from "./email.tsx";
+import { ItemsTab } from "./items.tsx";
+import { NumberingTab } from "./numbering.tsx";
+import { PaidTab } from "./paid.tsx";
+import { faultsIn, type InvoicingValues, patchOf, rateFault, valuesOf } from "./values.ts";
+
+const DETAILS = "/settings/business";
+const ROUTE = "/settings/invoicing";
+
+const PAID = { id: "paid", label: "Getting paid", Content: PaidTab };
+const TABS = [
+  PAID,
+  { id: "email", label: "Email", Content: EmailTab },
+  { id: "currencies", label: "Currencies", Content: CurrenciesTab },
+  { id: "numbering", label: "Numbering & defaults", Content: NumberingTab },
+];
+/** It saves by itself. */
+const ITEMS = { id: "items", label: "Saved items" };
+
+// One page, so that what was typed on one tab waits on the others.
+const routeOf = ({ id }: { id: string }) => (id === PAID.id ? ROUTE : `${ROUTE}?tab=${id}`);
+
+export function InvoicingSettings() {
+  const load = useLoad(() => apiClient.invoiceSettings.get(), []);
+  return (
+    <>
+      <PageHeader
+        title="Invoicing"
+        sub="What appears on every invoice and receipt you send. All of it is optional — an invoice with nothing filled in still works, it just says less."
+        actions={
+          <Link to={DETAILS} className={buttonClass()}>
+            Business details
+          </Link>
+        }
+      />
+      {load.state === "loading" && <p className="mt-6 text-muted">Loading…</p>}
+      {load.state === "failed" && (
+        <FailureLine onRetry={load.reload} className="mt-6 text-danger">
+          Your invoicing setup didn't load: {load.error}
+        </FailureLine>
+      )}
+      {load.state === "there" && <Tabs stored={load.value} />}
+    </>
+  );
+}
+
+export interface TabProps {
+  form: Form<InvoicingValues, null>;
+  /** The service chose the account's currency, and nobody has confirmed it. */
+  isGuess: boolean;
+}
+
+function Tabs({ stored }: { stored: InvoiceSettingsReply }) {
+  const [query] = useSearchParams();
+  const tab = query.get("tab");
+  const open = tab === ITEMS.id ? null : (TABS.find(({ id }) => id === tab) ?? PAID);
+  const [{ settings }, setStored] = useState(stored);
+  const form = useForm({ name: "invoicing settings", start: valuesOf(stored), origin: null });
+  const [saving, setSaving] = useState(false);
+  const { values, changed, isDirty } = form;
+  const isGuess = settings.default_currency_is_guess;
+
+  async function save(event: FormEvent) {
+    event.preventDefault();
+    if (saving) return;
+    const wrong =
+      Object.values(faultsIn(values))[0] ?? values.currencies.map(rateFault).find(Boolean);
+    if (wrong) {
+      toast.error("Not saved yet: something has to be put right.", { description: wrong });
+      return;
+    }
+    setSaving(true);
+    try {
+      const own = isGuess && { default_currency: values.default_currency };
+      const reply = await apiClient.invoiceSettings.update({ ...own, ...patchOf(changed) });
+      setHomeCurrency(reply.settings.default_currency);
+      setStored(reply);
+      form.rebase(valuesOf(reply));
+      toast("Changes saved.");
+    } catch (failure) {
+      toast.error("Could not save", { description: cleanErrorMessage(failure) });
+    }
+    setSaving(false);
+  }
+
+  return (
+    <>
+      <LinkTabs
+        label="Invoicing"
+        active={routeOf(open ?? ITEMS)}
+        tabs={[...TABS, ITEMS].map((tab) => ({ to: routeOf(tab), label: tab.label }))}
+        className="mt-3 mb-6"
+      />
+      {!(settings.business_name && settings.business_address) && (
+        <div className="mb-6">
+          <Callout
+            icon={Building2}
+            tone="info"
+            title="Who sends your invoices?"
+            body="They need a business name and address first. You only do this once."
+            action={
+              <Link to={DETAILS} className={buttonClass("accent")}>
+                Add business details
+              </Link>
+            }
+          />
+        </div>
+      )}
+      {open ? (
+        <form noValidate onSubmit={save}>
+          <open.Content form={form} isGuess={isGuess} />
+          <div className="mt-6">
+            <SaveBar
+              isChanged={isDirty}
+              saving={saving}
+              disabled={!isDirty && !isGuess}
+              onDiscard={() => form.set(form.start)}
+            />
+          </div>
+        </form>
+      ) : (
+        <ItemsTab base={values.default_currency} />
+      )}
+    </>
+  );
+}

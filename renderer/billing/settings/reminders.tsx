@@ -1,0 +1,111 @@
+/** Mails about what wasn't paid in time. Each change is stored at once. */
+import { useState } from "react";
+import { toast } from "sonner";
+import type { PaymentReminderSettings } from "../../../domain/api/billing/settings.ts";
+import { apiClient } from "../../api/client.ts";
+import { ToggleRow } from "../../ui/choice.tsx";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { FailureLine } from "../../ui/failure-line.tsx";
+import { FieldGrid, FormField } from "../../ui/form.tsx";
+import { TextInput } from "../../ui/input.tsx";
+import { SettingsSection } from "../../ui/page.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+
+export function PaymentReminders() {
+  const load = useLoad(() => apiClient.invoiceSettings.remindersGet(), []);
+  const [isSaving, setSaving] = useState(false);
+  if (load.state === "loading") return null;
+  if (load.state === "failed") {
+    return (
+      <SettingsSection title="Payment reminders">
+        <FailureLine onRetry={load.reload}>
+          Your reminder settings didn't load ({load.error}), so they can't be changed right now.
+        </FailureLine>
+      </SettingsSection>
+    );
+  }
+  const { value: stored, change } = load;
+
+  async function save(changes: Partial<PaymentReminderSettings>) {
+    setSaving(true);
+    try {
+      const kept = await apiClient.invoiceSettings.remindersPut({ ...stored, ...changes });
+      change(() => kept);
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Could not save reminders"));
+    }
+    setSaving(false);
+  }
+
+  return (
+    <SettingsSection
+      title="Payment reminders"
+      sub="When an invoice you emailed is still unpaid, Halvery sends the customer a reminder from your email, with the same link and pay button: after the due date, and if you like a few days before it too. One reminder per step, never more than one a day. It reminds only invoices that fall due from the day you turn it on; ones already overdue then are left alone."
+    >
+      <ToggleRow
+        label="Send payment reminders automatically"
+        checked={stored.enabled}
+        disabled={isSaving}
+        onChange={(enabled) => save({ enabled })}
+      />
+      <div className="mt-4">
+        <FieldGrid>
+          <FormField
+            label="Days before the due date (optional)"
+            hint="Up to two, 1 to 30 days. No early reminder goes to an invoice you sent on or after that day."
+          >
+            <DaysField
+              key={stored.before.join()}
+              days={stored.before}
+              placeholder="e.g. 3"
+              disabled={isSaving}
+              onChange={(before) => save({ before })}
+            />
+          </FormField>
+          <FormField label="Days after the due date">
+            <DaysField
+              key={stored.days.join()}
+              days={stored.days}
+              placeholder="3, 10"
+              disabled={isSaving}
+              onChange={(days) => save({ days })}
+            />
+          </FormField>
+        </FieldGrid>
+      </div>
+    </SettingsSection>
+  );
+}
+
+interface DaysFieldProps {
+  days: readonly number[];
+  placeholder: string;
+  disabled: boolean;
+  onChange: (days: number[]) => void;
+}
+
+/** Stored when the cursor leaves it. What is no day is left out, and the field then shows what was kept. */
+function DaysField({ days, placeholder, disabled, onChange, ...input }: DaysFieldProps) {
+  const [text, setText] = useState(days.join(", "));
+  function leave() {
+    const typed = readDays(text);
+    if (typed.join() === days.join()) setText(days.join(", "));
+    else onChange(typed);
+  }
+  return (
+    <TextInput
+      {...input}
+      disabled={disabled}
+      placeholder={placeholder}
+      value={text}
+      onChange={({ target }) => setText(target.value)}
+      onBlur={leave}
+    />
+  );
+}
+
+export const readDays = (text: string): number[] =>
+  text
+    .split(/[\s,]+/)
+    .map(Number)
+    .filter((day) => Number.isInteger(day) && day > 0);

@@ -1,0 +1,107 @@
+/** The taxes that the user charges, one of which new documents begin with. */
+import { Plus, X } from "lucide-react";
+import { useState } from "react";
+import { toast } from "sonner";
+import type { TaxPreset } from "../../../domain/api/billing/settings.ts";
+import { normalizeTaxRate } from "../../../domain/invoices.ts";
+import { apiClient } from "../../api/client.ts";
+import { useDraft } from "../../stores/drafts.ts";
+import { IconButton, PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { Radio } from "../../ui/choice.tsx";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { FailureLine } from "../../ui/failure-line.tsx";
+import { TextInput } from "../../ui/input.tsx";
+import { SettingsSection } from "../../ui/page.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+
+export function TaxRates() {
+  const load = useLoad(() => apiClient.invoiceSettings.taxPresetsGet(), []);
+  return (
+    <SettingsSection
+      title="Tax rates"
+      sub="Name the rates you charge, like HST 13% or GST 5%. New invoices and quotes start with the default, and the others are offered on each. A saved item's own rate still wins."
+    >
+      {load.state === "failed" && (
+        <FailureLine onRetry={load.reload}>
+          Couldn't load your tax rates: {load.error.replace(/\.$/, "")}. Nothing has been changed.
+        </FailureLine>
+      )}
+      {load.state === "there" && (
+        <Rates stored={load.value} onSaved={(presets) => load.change(() => presets)} />
+      )}
+    </SettingsSection>
+  );
+}
+
+interface RatesProps {
+  stored: TaxPreset[];
+  onSaved: (presets: TaxPreset[]) => void;
+}
+
+function Rates({ stored, onSaved }: RatesProps) {
+  const { value: rates, set, isChanged } = useDraft("tax rates", stored);
+  const [isSaving, setSaving] = useState(false);
+  const change = (place: number, changes: Partial<TaxPreset>) =>
+    set(rates.map((one, at) => (at === place ? { ...one, ...changes } : one)));
+
+  async function save() {
+    setSaving(true);
+    try {
+      onSaved(await apiClient.invoiceSettings.taxPresetsPut(rates));
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Could not save tax rates"));
+    }
+    setSaving(false);
+  }
+
+  return (
+    <>
+      {rates.map(({ name, rate, is_default }, at) => (
+        <div key={at} className="mb-2 flex items-center gap-2">
+          <TextInput
+            aria-label="Tax name"
+            placeholder="HST"
+            value={name}
+            onChange={({ target }) => change(at, { name: target.value })}
+            className="max-w-60"
+          />
+          <TextInput
+            aria-label={`${name || "Tax"} rate`}
+            aria-invalid={rate.trim() !== "" && !normalizeTaxRate(rate)}
+            inputMode="decimal"
+            placeholder="13"
+            value={rate}
+            onChange={({ target }) => change(at, { rate: target.value })}
+            className="w-20!"
+          />
+          <span className="mr-3 text-second">%</span>
+          <Radio
+            name="default-tax"
+            label="Default"
+            checked={is_default}
+            onChoose={() => set(rates.map((one, other) => ({ ...one, is_default: other === at })))}
+          />
+          <IconButton
+            icon={X}
+            label="Remove"
+            onClick={() => set(rates.filter((_, other) => other !== at))}
+            className="ml-auto"
+          />
+        </div>
+      ))}
+      <div className="mt-3 flex gap-2">
+        <SecondaryButton
+          icon={Plus}
+          onClick={() => set([...rates, { name: "", rate: "", is_default: rates.length === 0 }])}
+        >
+          Add a tax rate
+        </SecondaryButton>
+        {isChanged && (
+          <PrimaryButton type="button" loading={isSaving} onClick={save}>
+            Save tax rates
+          </PrimaryButton>
+        )}
+      </div>
+    </>
+  );
+}
