@@ -48,8 +48,9 @@ export const db = group("db", {
       () => { version: string; platform: string; arch: string; browser: string; node: string }
     >(),
   reset: request<(confirmation: PasswordConfirmation) => IpcResult>(),
-  /** What the program's last end cut off for this user, such as "importing people.csv". It is told once. */
-  takeCutOffWork: request<() => string[]>(),
+  /** What an end of the program cut off for this user, such as "importing people.csv", until it is forgotten. */
+  cutOffWork: request<() => string[]>(),
+  forgetCutOffWork: request<() => void>(),
 });
 
 export const pdf = group("pdf", {

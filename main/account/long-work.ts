@@ -43,14 +43,19 @@ export async function workFinished(token?: string): Promise<void> {
   await workFinished(token);
 }
 
-/** What an earlier run of the program left undone for this user. It is told once. */
-export async function takeCutOffWork(): Promise<string[]> {
-  const rows = getDb()
+/** What an earlier run of the program left undone for this user, until it is forgotten. */
+export const cutOffWork = async (): Promise<string[]> =>
+  (await marksLeft()).map(({ value }) => value);
+
+export async function forgetCutOffWork(): Promise<void> {
+  for (const { key } of await marksLeft()) forget(key);
+}
+
+async function marksLeft(): Promise<{ key: string; value: string }[]> {
+  const marks = getDb()
     .prepare("SELECT key, value FROM settings WHERE key LIKE ? || '%'")
     .all(await marksOfUser()) as { key: string; value: string }[];
-  const left = rows.filter(({ key }) => !underWay.has(key));
-  for (const { key } of left) forget(key);
-  return left.map(({ value }) => value);
+  return marks.filter(({ key }) => !underWay.has(key));
 }
 
 const marksOfUser = async () => `session_work:${await resolveUserId()}:`;

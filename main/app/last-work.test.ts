@@ -4,11 +4,10 @@ import { signedInAs } from "../account/testing.ts";
 import { callOffQuitting, mayQuit } from "./last-work.ts";
 import { newDataDir, startProgram } from "./testing.ts";
 
-const LIST = `Name,Email\n${Array.from({ length: 8_000 }, (_, i) => `P${i},p${i}@example.com`).join("\n")}`;
-
-/** In the page: imports the list, and says so in its title as soon as a part of it is in. */
-const importing = `
-  const bytes = new TextEncoder().encode(${JSON.stringify(LIST)});
+/** In the page: imports so many contacts, and goes on as soon as some of them are in. */
+const importing = (count: number) => `
+  const rows = Array.from({ length: ${count} }, (_, i) => "P" + i + ",p" + i + "@example.com");
+  const bytes = new TextEncoder().encode(["Name,Email", ...rows].join("\\n"));
   api.import.fileBuffer(bytes, "people.csv", { 0: "Name", 1: "Email" }, "list", 0, [], null).catch(() => {});
   while ((await api.contacts.count()) === 0) await new Promise((later) => setTimeout(later, 20));
 `;
@@ -23,7 +22,7 @@ test("quitting lets an import finish, and what a crash cut off is told once to i
     inPage(`
       await api.auth.signUp("anna@example.com", "correct horse", "Anna");
       await api.onboarding.complete();
-      ${importing}
+      ${importing(10_000)}
     `),
   );
   first.process.kill("SIGTERM");
@@ -33,16 +32,17 @@ test("quitting lets an import finish, and what a crash cut off is told once to i
   const second = startProgram(dataDir);
   page = await second.page();
   await page.getByRole("heading", { level: 1 }).waitFor();
-  expect(await page.evaluate("api.contacts.count()")).toBe(8_000);
+  expect(await page.evaluate("api.contacts.count()")).toBe(10_000);
   expect(await page.getByText("Halvery ended").count()).toBe(0);
   const all = "(await api.contacts.list()).map(({ id }) => id)";
-  await page.evaluate(inPage(`await api.contacts.bulkDelete(${all}); ${importing}`));
+  await page.evaluate(inPage(`await api.contacts.bulkDelete(${all}); ${importing(50_000)}`));
   second.process.kill("SIGKILL");
   await second.ended;
 
   page = await startProgram(dataDir).page();
   await page.getByText("Halvery ended while it was still importing people.csv.").waitFor();
-  expect(await page.evaluate("api.db.takeCutOffWork()")).toEqual([]);
+  await page.getByRole("button", { name: "OK" }).click();
+  await expect.poll(() => page.evaluate("api.db.cutOffWork()")).toEqual([]);
 });
 
 test("whoever quits once more doesn't wait, and opening Halvery again calls it off", async () => {

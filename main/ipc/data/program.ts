@@ -3,7 +3,7 @@ import { type AccountFigures, db } from "../../../bridge/contract/data.ts";
 import program from "../../../package.json" with { type: "json" };
 import type { Shell } from "../../../shell/shell.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
-import { takeCutOffWork } from "../../account/long-work.ts";
+import { cutOffWork, forgetCutOffWork } from "../../account/long-work.ts";
 import { ownServiceFolder } from "../../account/service-process.ts";
 import { resetAccount } from "../../io/backup.ts";
 import { dbFilePath, dbFileSize } from "../../store/db.ts";
@@ -22,7 +22,8 @@ export function registerProgramHandlers(endpoint: Endpoint, shell: Shell): void 
       node: process.versions.node,
     }),
     reset: resetAccount,
-    takeCutOffWork,
+    cutOffWork,
+    forgetCutOffWork,
   };
   serve(endpoint, db, handlers, { logFailures: false });
 }

@@ -335,7 +335,7 @@ export const answers: Answers<Bridge> = {
     }),
     getPath: () => "/home/sam/Halvery/crm.db",
     getSize: () => 0,
-    takeCutOffWork: () => [],
+    cutOffWork: () => [],
     appInfo: () => ({
       version: "0.1.0",
       browser: "Chrome/141.0",
