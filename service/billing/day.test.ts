@@ -62,9 +62,18 @@ test("a repeated invoice is issued and mailed by itself, and the schedule says w
   await call("PUT", `/invoices/${id}/recurring`, body);
   await service.service.tick();
   await service.service.tick();
-  expect(await mails()).toMatchObject([{ subject: expect.stringContaining("Invoice INV-0002") }]);
+  expect(await mails()).toMatchObject([
+    {
+      subject: expect.stringContaining("Invoice INV-0002"),
+      attachments: [{ filename: "Invoice INV-0002.pdf" }],
+    },
+  ]);
   const [made] = (await list()).invoices;
-  expect(await invoice(made?.id ?? "")).toMatchObject({ number: "INV-0002", status: "issued" });
+  expect(await invoice(made?.id ?? "")).toMatchObject({
+    number: "INV-0002",
+    status: "issued",
+    sent_at: expect.any(String),
+  });
 
   delete env.HALVERY_SMTP_URL;
   service.setTime("2027-04-01T10:00:00Z");
@@ -80,6 +89,18 @@ test("a repeated invoice is issued and mailed by itself, and the schedule says w
     { status: "draft", n: 2 },
     { status: "issued", n: 4 },
   ]);
+});
+
+test("an invoice that goes out by itself isn't sent as long as no server takes it", async () => {
+  const { url } = await mailSink("RCPT TO:", "550 no such person");
+  const env = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
+  const { service, call, issued, list } = await billingAccount({ env });
+  const path = `/invoices/${(await issued()).id}/recurring`;
+  await call("PUT", path, schedule({ next_run_date: "2027-03-01", auto_send: true }));
+  await service.passDays(2);
+  expect((await list()).invoices[0]).toMatchObject({ number: "INV-0002", sent_at: null });
+  const { body } = await call<InvoiceScheduleReply>("GET", path);
+  expect(body.schedule?.last_error).toContain("INV-0002 was issued, but not sent: The mail server");
 });
 
 const steps = { days: [3, 10], before: [5] };
