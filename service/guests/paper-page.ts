@@ -25,7 +25,7 @@ export const showPaperPage = ({
     files: [STYLES, ...files],
     body: html`<main class="card paper">
       <div class="sheet">${paper}</div>
-      <div class="counter">${counter}</div>
+      <div class="foot counter">${counter}</div>
     </main>`,
   });
 
