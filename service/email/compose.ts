@@ -69,7 +69,7 @@ export function addUnsent(
     direction: "outbound",
     folder,
     is_read: 1,
-    header_id: isDraft ? null : `<${randomUUID()}@${sender.address.split("@").at(-1)}>`,
+    header_id: isDraft ? null : newHeaderId(sender.address),
     thread_id: randomUUID(),
     from_address: sender.address,
     from_name: from_name || sender.name,
@@ -85,6 +85,10 @@ export function addUnsent(
   storeHtml(tx, id, signed.html ?? "");
   return id;
 }
+
+/** By which a message is known wherever it goes. */
+export const newHeaderId = (sender: string): string =>
+  `<${randomUUID()}@${sender.split("@").at(-1)}>`;
 
 export interface DraftPatch extends Partial<Omit<Written, "from_name">> {
   /** Null takes the sender's own. */

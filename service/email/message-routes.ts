@@ -23,7 +23,7 @@ import { addAttachment } from "./file-message.ts";
 import { type Mailbox, mailboxById } from "./mailboxes.ts";
 import { outgoingById } from "./outgoing.ts";
 import { queue } from "./queue.ts";
-import { sent } from "./sending.ts";
+import { sent, whyNotSent } from "./sending.ts";
 import { canTrack } from "./tracking.ts";
 import { sendEmailNow, takeBackEmail } from "./write.ts";
 
@@ -120,8 +120,11 @@ export function messageRoutes(app: App, service: Service): void {
   });
 
   app.post("/email-messages/:id/send", async (c) => {
-    c.var.account.write((tx) => sendEmailNow(tx, c.req.param("id")));
-    await service.startJobs();
+    const { account } = c.var;
+    const id = c.req.param("id");
+    account.write((tx) => sendEmailNow(tx, id));
+    const failure = await whyNotSent(service, account, id);
+    if (failure) throw refuse("MAIL_NOT_SENT", failure);
     return c.json({ ok: true });
   });
 

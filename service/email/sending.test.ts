@@ -1,4 +1,4 @@
-import { createServer } from "node:net";
+import { type AddressInfo, createServer } from "node:net";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, vi } from "vitest";
 import type { BulkEmailResult, EmailThread } from "../../domain/api/email.ts";
@@ -100,29 +100,51 @@ mailTest("who asks again after a lost reply is answered, and nothing is sent twi
   expect(await threads()).toHaveLength(1);
 });
 
-mailTest("a mail of which nobody knows whether it was sent says so", async () => {
-  const { client, mailbox, threads, messages } = await mailAccount();
-  // It hangs up when the mail is there.
-  const replies: [RegExp, string][] = [
-    [/\r\n\.\r\n$/, ""],
+/** Says what `replies` tell, or hangs up where that is nothing. */
+async function smtpServer(replies: [RegExp, string][]): Promise<number> {
+  const usual: [RegExp, string][] = [
+    [/\r\n\.\r\n$/, "250 ok"],
     [/^EHLO/, "250-hi\r\n250 AUTH PLAIN"],
     [/^AUTH/, "235 ok"],
     [/^DATA/, "354 go on"],
     [/^(MAIL|RCPT)/, "250 ok"],
   ];
-  const rude = createServer((socket) => {
+  const server = createServer((socket) => {
     socket.write("220 hi\r\n");
     socket.on("error", () => {});
     socket.on("data", (data) => {
-      const reply = replies.find(([sign]) => sign.test(String(data)))?.[1];
+      const reply = [...replies, ...usual].find(([sign]) => sign.test(String(data)))?.[1];
       if (reply) socket.write(`${reply}\r\n`);
       else if (reply === "") socket.destroy();
     });
   });
-  await new Promise<void>((listening) => rude.listen(0, "127.0.0.1", listening));
-  onTestFinished(() => void rude.close());
-  const { port } = rude.address() as { port: number };
-  await client.call("POST", "/email-accounts", { ...mailbox, smtp_port: port });
+  await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
+  onTestFinished(() => void server.close());
+  return (server.address() as AddressInfo).port;
+}
+
+mailTest("whom the server refuses can be sent the same mail again, with its files", async () => {
+  const { client, mailbox, threads } = await mailAccount();
+  const replies: [RegExp, string][] = [[/^RCPT TO:<bob/, "550 full"]];
+  const smtp_port = await smtpServer(replies);
+  await client.call("POST", "/email-accounts", { ...mailbox, smtp_port });
+  const file = { filename: "a.txt", content_type: "text/plain", content_b64: "SGk=" };
+  const to = "ada@far.test, bob@far.test";
+  await client.call("POST", "/email-messages", write({ to, attachments: [file] }));
+  const failed = (await threads()).find(({ folder }) => folder === "outbox-failed");
+  expect(failed).toMatchObject({ recipient: "bob@far.test", has_attachments: 1 });
+  const again = () => client.call("POST", `/email-messages/${failed?.latest_message_id}/send`);
+  expect((await again()).body).toMatchObject({ message: expect.stringContaining("550 full") });
+  replies.pop();
+  expect((await again()).status).toBe(200);
+  expect((await threads()).map(({ folder }) => folder)).toEqual(["sent", "sent"]);
+});
+
+mailTest("a mail of which nobody knows whether it was sent says so", async () => {
+  const { client, mailbox, threads, messages } = await mailAccount();
+  // It hangs up when the mail is there.
+  const smtp_port = await smtpServer([[/\r\n\.\r\n$/, ""]]);
+  await client.call("POST", "/email-accounts", { ...mailbox, smtp_port });
   const { body } = await client.call("POST", "/email-messages", write({}));
   expect(body).toMatchObject({ error: "MAYBE_SENT" });
   const [thread] = await threads();

@@ -16,12 +16,14 @@ import type { Service } from "../service.ts";
 import { type Account, insert, type Tx, update } from "../store/account.ts";
 import { loginTo } from "./access.ts";
 import { fillAgain } from "./bulk.ts";
-import { referencesOf } from "./compose.ts";
+import { newHeaderId, referencesOf } from "./compose.ts";
 import { logOnContact, tell } from "./contact-log.ts";
 import { insteadOfMailbox } from "./customers.ts";
+import { addAttachment, storeHtml } from "./file-message.ts";
 import { mailboxById } from "./mailboxes.ts";
-import { mailOf, type Outgoing, outgoingById } from "./outgoing.ts";
+import { htmlOf, mailOf, type Outgoing, outgoingById } from "./outgoing.ts";
 import { BULK_PER_MINUTE, type Queued, unqueue } from "./queue.ts";
+import type { ReceivedAttachment } from "./read-mail.ts";
 import { eraseMessages } from "./reading.ts";
 import { threadOf } from "./threads.ts";
 
@@ -102,16 +104,24 @@ function markSent(tx: Tx, message: Outgoing, refused: Refused[]): void {
   schedule(tx, { kind: "email.copy", key: id, dueAt: BEFORE_THE_COPY, payload: { id } });
 }
 
-/** The others have got the mail. Those who haven't stand in a failed one of their own. */
+/** The others have got the mail. Those who haven't stand in a failed one of their own, which can be sent again. */
 function noteRefused(tx: Tx, message: Outgoing, refused: Refused[]): void {
-  const { account_id, from_address, from_name, subject, body_text } = message;
+  const { account_id, from_address, from_name, subject, body_text, in_reply_to } = message;
   const reasons = refused.map(({ address, reason }) => `${address}: ${reason}`);
-  insert(tx, "email_messages", {
+  const files = tx.all<ReceivedAttachment & { file: string }>(
+    `SELECT filename, content_type AS contentType, size_bytes AS size, cid, disposition, file
+     FROM email_attachments WHERE message_id = ? AND deleted_at IS NULL ORDER BY created_at, rowid`,
+    message.id,
+  );
+  const id = insert(tx, "email_messages", {
     account_id,
     from_address,
     from_name,
     subject,
     body_text,
+    in_reply_to,
+    header_id: newHeaderId(from_address),
+    has_attachments: files.length > 0,
     direction: "outbound",
     folder: "outbox-failed",
     is_read: 1,
@@ -120,6 +130,8 @@ function noteRefused(tx: Tx, message: Outgoing, refused: Refused[]): void {
     received_at: tx.now,
     send_error: `The others got this email, but the mail server refused ${reasons.join("; ")}`,
   });
+  storeHtml(tx, id, htmlOf(tx, message.id) ?? "");
+  for (const { file, ...attachment } of files) addAttachment(tx, id, attachment, file);
 }
 
 /**
@@ -127,8 +139,7 @@ function noteRefused(tx: Tx, message: Outgoing, refused: Refused[]): void {
  * since they still have it open before them.
  */
 export async function sent(service: Service, account: Account, id: string): Promise<void> {
-  await service.startJobs();
-  const failure = await failureOf(account, id);
+  const failure = await whyNotSent(service, account, id);
   if (failure === MAYBE_SENT) throw refuse("MAYBE_SENT", MAYBE_SENT);
   if (failure === null) return;
   account.write((tx) => {
@@ -138,8 +149,13 @@ export async function sent(service: Service, account: Account, id: string): Prom
   throw refuse("MAIL_NOT_SENT", failure);
 }
 
-/** Resolves when the job has ended, or has given up for the first time. */
-async function failureOf(account: Account, id: string): Promise<string | null> {
+/** Resolves when the job has ended, or has given up for the first time; with null when the mail has gone. */
+export async function whyNotSent(
+  service: Service,
+  account: Account,
+  id: string,
+): Promise<string | null> {
+  await service.startJobs();
   for (;;) {
     const job = account.get<Pick<Job, "state" | "tries"> & { last_error: string }>(
       "SELECT state, tries, last_error FROM jobs WHERE kind = 'email.send' AND key = ?",

@@ -45,7 +45,7 @@ export function wasSurelyNotSent(db: Db, id: string): boolean {
   return found !== undefined;
 }
 
-/** What waits or has failed is tried at once. */
+/** What waits or has failed is tried at once. `whyNotSent` tells how that went. */
 export function sendEmailNow(tx: Tx, id: string): void {
   const message = outgoingById(tx, id);
   if (!message) throw refuse("NOT_FOUND", "This email is no longer there.");
@@ -53,9 +53,11 @@ export function sendEmailNow(tx: Tx, id: string): void {
     const isOpen = message.folder === "outbox-failed";
     throw refuse("CONFLICT", isOpen ? MAYBE_SENT : "This email was already sent.");
   }
+  admitEmail(tx, { to: JSON.parse(message.to_json) }, tx.now);
+  unqueue(tx, id);
   const fields = { folder: "scheduled", send_error: null, scheduled_send_at: tx.now };
   update(tx, "email_messages", id, fields);
-  queue(tx, { id, dueAt: tx.now, isBulk: message.bulk_id !== null });
+  queue(tx, { id, dueAt: tx.now, isAwaited: true });
 }
 
 /** Drafts, and what waits or has failed. What was sent or received is no longer the user's to take back. */

@@ -37,7 +37,8 @@ export function sendLate(tx: Tx, id: string, wholeSend = false): void {
   const wanted = late.filter((text) => wholeSend || text.id === id);
   if (wanted.length === 0) throw refuse("CONFLICT", "This text no longer waits.");
   for (const text of wanted) {
-    update(tx, "sms_messages", text.id, { error_message: null, scheduled_send_at: tx.now });
+    const fields = { status: "queued", error_message: null, scheduled_send_at: null };
+    update(tx, "sms_messages", text.id, fields);
     // Those of a bulk send go by daylight, and each in its turn.
     const kind = text.template ? "texts.bulk" : "texts.send";
     schedule(tx, { kind, key: text.id, dueAt: tx.now, payload: { id: text.id } });

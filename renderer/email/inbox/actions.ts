@@ -94,7 +94,7 @@ export async function deleteThreads(inbox: Inbox, ids: readonly string[]): Promi
 export async function sendNow(inbox: Inbox, messageId: string): Promise<void> {
   try {
     await apiClient.email.sendNow(messageId);
-    toast("On its way.");
+    toast.success("Email sent.");
     inbox.close();
   } catch (failure) {
     toast.error(cleanErrorMessage(failure, "Could not send it."));
