@@ -13,13 +13,13 @@ import { faulty, refuse } from "../refusal.ts";
 import type { Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { customerOf, printed } from "./customers.ts";
-import { itemById } from "./items.ts";
 import { type Series, takeNumber } from "./numbers.ts";
 import type { DocumentBody } from "./payload.ts";
-import { ratesOf } from "./rates.ts";
 import { reckon } from "./reckoning.ts";
 import { type BilledTo, type Content, type DocumentFields, type Line, readRow } from "./rows.ts";
 import { businessOf, imageAddress, ownCurrency } from "./settings.ts";
+import { itemById } from "./setup/items.ts";
+import { ratesOf } from "./setup/rates.ts";
 
 const GONE = {
   invoices: "This invoice is no longer there.",

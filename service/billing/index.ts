@@ -5,18 +5,18 @@ import { disconnect } from "./cards/connection.ts";
 import { cardsJob, serveCardEvents } from "./cards/events.ts";
 import { cardRoutes } from "./cards/routes.ts";
 import { cardSteps, cardTables } from "./cards/schema.ts";
-import { billingJobs } from "./day.ts";
-import { imageRoutes, publicImageRoutes } from "./images.ts";
+import { billingJobs } from "./daily/day.ts";
 import { invoiceRoutes } from "./invoice-routes.ts";
 import { notingSent } from "./mails/noted.ts";
 import { mailSteps, mailTables } from "./mails/schema.ts";
 import { serveDocumentPages } from "./pages/pages.ts";
 import { quoteRoutes } from "./quotes/routes.ts";
-import { reportRoutes } from "./report-routes.ts";
+import { reportRoutes } from "./reports/routes.ts";
 import { billingSteps, billingTables } from "./schema.ts";
-import { settingsRoutes } from "./settings-routes.ts";
+import { imageRoutes, publicImageRoutes } from "./setup/images.ts";
+import { settingsRoutes } from "./setup/routes.ts";
 import { sharingRoutes } from "./sharing-routes.ts";
-import { timeRoutes } from "./time-routes.ts";
+import { timeRoutes } from "./time/routes.ts";
 
 export const billing: Area = {
   steps: [...billingSteps, ...cardSteps, ...mailSteps],

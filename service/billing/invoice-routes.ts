@@ -26,6 +26,7 @@ import {
   shownCreditNote,
   voidCreditNote,
 } from "./credit-notes.ts";
+import { scheduleOf, setSchedule, stopSchedule } from "./daily/repeats.ts";
 import { minorOf } from "./documents.ts";
 import {
   createInvoice,
@@ -46,7 +47,6 @@ import {
   reversePayment,
   shownPayment,
 } from "./payments.ts";
-import { scheduleOf, setSchedule, stopSchedule } from "./repeats.ts";
 
 const listQuery = z.object({
   q: text(200).optional(),

@@ -7,13 +7,13 @@ import { refuse } from "../refusal.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";
-import { holdTime, releaseTime } from "./billed-time.ts";
 import { customerOf } from "./customers.ts";
 import { documentById, draftFields, issuedFields, readDraft, shownDocument } from "./documents.ts";
 import { changeDraft } from "./drafts.ts";
 import type { InvoiceBody } from "./payload.ts";
 import { reckon } from "./reckoning.ts";
 import { columnsFor, type DocumentFields, type InvoiceRow, type Line } from "./rows.ts";
+import { holdTime, releaseTime } from "./time/billed-time.ts";
 
 export const invoiceById = (db: Db, id: string): InvoiceRow => documentById(db, "invoices", id);
 

@@ -10,12 +10,12 @@ import type { Db } from "../store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
 import { type CreditNoteRow, creditNoteById } from "./credit-notes.ts";
 import { customerOf } from "./customers.ts";
-import { imageContent } from "./images.ts";
 import { invoiceById, invoiceOf } from "./invoices.ts";
 import { ledgerOf, type PaymentRow } from "./payments.ts";
 import { quoteById, quoteOf } from "./quotes/quotes.ts";
 import type { Business, DocumentFields } from "./rows.ts";
 import { businessOf } from "./settings.ts";
+import { imageContent } from "./setup/images.ts";
 
 export type Kind = "invoice" | "quote" | "credit_note";
 

@@ -10,8 +10,8 @@ import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
 import { type Shared, shareDocument, stopSharing } from "./links.ts";
 import { sendBody, sendDocument } from "./mails/send.ts";
+import { letterFor } from "./mails/wording.ts";
 import { documentPdf, type Kind, paperOf } from "./papers.ts";
-import { letterFor } from "./wording.ts";
 
 const KINDS: [path: string, kind: Kind][] = [
   ["/invoices", "invoice"],

@@ -1,7 +1,7 @@
 /** What an hour costs, in the smallest unit of a currency. */
 import { toMinor } from "../../domain/money.ts";
-import { timeBillingOf } from "../billing/choices.ts";
 import { ownCurrency } from "../billing/settings.ts";
+import { timeBillingOf } from "../billing/setup/choices.ts";
 import { refuse } from "../refusal.ts";
 import type { Db } from "../store/sqlite.ts";
 import type { Links } from "./links.ts";

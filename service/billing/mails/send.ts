@@ -14,9 +14,9 @@ import { once } from "../../store/once.ts";
 import { customerOf } from "../customers.ts";
 import { linkInMail } from "../links.ts";
 import { billedBy, documentPdf, type Kind, paperOf } from "../papers.ts";
-import { letterFor } from "../wording.ts";
 import { letterOf } from "./letter.ts";
 import { type Brought, noteMail, noteSent, refusedOf } from "./noted.ts";
+import { letterFor } from "./wording.ts";
 
 export const sendBody = z.object({
   request_id: text(100).optional(),

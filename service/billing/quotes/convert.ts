@@ -5,8 +5,8 @@ import { insert, type Tx, update } from "../../store/account.ts";
 import { accountDay } from "../days.ts";
 import { draftFields } from "../documents.ts";
 import { takeDeposits } from "../payments.ts";
-import { termsOf } from "../profiles.ts";
 import { columnsFor } from "../rows.ts";
+import { termsOf } from "../setup/profiles.ts";
 import { quoteById, tell } from "./quotes.ts";
 
 /** Answers the invoice's id, which is the same each time. */

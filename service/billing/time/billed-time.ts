@@ -1,14 +1,14 @@
 /** Worked time on invoices: an entry is billed once, and can't change as long as its invoice holds it. */
-import type { TimeLine } from "../../domain/api/time.ts";
-import { formatDurationShort, formatHoursDecimal } from "../../domain/durations.ts";
-import { fromMinorPreview } from "../../domain/money.ts";
-import { refuse } from "../refusal.ts";
-import type { Tx } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
-import { accountZone } from "../tasks/dates.ts";
-import { timeBillingOf } from "./choices.ts";
-import type { Line } from "./rows.ts";
-import { ownCurrency } from "./settings.ts";
+import type { TimeLine } from "../../../domain/api/time.ts";
+import { formatDurationShort, formatHoursDecimal } from "../../../domain/durations.ts";
+import { fromMinorPreview } from "../../../domain/money.ts";
+import { refuse } from "../../refusal.ts";
+import type { Tx } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { accountZone } from "../../tasks/dates.ts";
+import type { Line } from "../rows.ts";
+import { ownCurrency } from "../settings.ts";
+import { timeBillingOf } from "../setup/choices.ts";
 
 /** The invoice bills the time that its lines name, and no other. */
 export function holdTime(tx: Tx, invoiceId: string, lines: Pick<Line, "time_entry_id">[]): void {

@@ -1,8 +1,8 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
-import type { InvoiceSettingsReply } from "../../domain/api/billing/settings.ts";
-import { billingAccount, line } from "./testing.ts";
+import type { InvoiceSettingsReply } from "../../../domain/api/billing/settings.ts";
+import { billingAccount, line } from "../testing.ts";
 
 /** Answers as the published list does. */
 async function rateList(rates: Record<string, number>) {

@@ -4,13 +4,13 @@ import type {
   PaymentReminderSettings,
   TaxPreset,
   TimeBilling,
-} from "../../domain/api/billing/settings.ts";
-import { name, text } from "../http/read.ts";
-import { readStored, store } from "../settings/stored.ts";
-import type { Tx } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
-import { accountDay } from "./days.ts";
-import { amount, rate } from "./payload.ts";
+} from "../../../domain/api/billing/settings.ts";
+import { name, text } from "../../http/read.ts";
+import { readStored, store } from "../../settings/stored.ts";
+import type { Tx } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { accountDay } from "../days.ts";
+import { amount, rate } from "../payload.ts";
 
 export const taxPresets = z
   .array(z.object({ name: name(100), rate, is_default: z.boolean() }))

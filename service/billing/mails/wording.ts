@@ -3,14 +3,14 @@ import {
   DEFAULT_INVOICE_EMAIL_MESSAGE,
   DEFAULT_INVOICE_EMAIL_SUBJECT,
   fillInvoiceEmail,
-} from "../../domain/invoice-email.ts";
-import { priced } from "../../domain/papers.ts";
-import type { Account, Tx } from "../store/account.ts";
-import { creditNotesOf } from "./credit-notes.ts";
-import { shownInvoice } from "./invoices.ts";
-import { billedBy, type Kind } from "./papers.ts";
-import { shownQuote } from "./quotes/quotes.ts";
-import { storedSettings } from "./settings.ts";
+} from "../../../domain/invoice-email.ts";
+import { priced } from "../../../domain/papers.ts";
+import type { Account, Tx } from "../../store/account.ts";
+import { creditNotesOf } from "../credit-notes.ts";
+import { shownInvoice } from "../invoices.ts";
+import { billedBy, type Kind } from "../papers.ts";
+import { shownQuote } from "../quotes/quotes.ts";
+import { storedSettings } from "../settings.ts";
 
 const QUOTE_SUBJECT = "Quote {number} from {business} — {amount}";
 const QUOTE_MESSAGE = `Hi {customer},

@@ -1,17 +1,17 @@
 /** Invoices that come again: on each date of its schedule a new one is made from the first. */
-import type { InvoiceSchedule, InvoiceScheduleBody } from "../../domain/api/billing/invoices.ts";
-import { addDays } from "../../domain/invoices.ts";
-import { type JobHandler, schedule } from "../jobs/jobs.ts";
-import { Refusal, refuse } from "../refusal.ts";
-import { type Account, insert, softDelete, type Tx, update } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import type { InvoiceSchedule, InvoiceScheduleBody } from "../../../domain/api/billing/invoices.ts";
+import { addDays } from "../../../domain/invoices.ts";
+import { type JobHandler, schedule } from "../../jobs/jobs.ts";
+import { Refusal, refuse } from "../../refusal.ts";
+import { type Account, insert, softDelete, type Tx, update } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { customerOf } from "../customers.ts";
+import { accountDay } from "../days.ts";
+import { draftFields } from "../documents.ts";
+import { invoiceById, issueInvoice } from "../invoices.ts";
+import { columnsFor, type InvoiceRow } from "../rows.ts";
+import { ratesOf } from "../setup/rates.ts";
 import { sendLater } from "./automatic.ts";
-import { customerOf } from "./customers.ts";
-import { accountDay } from "./days.ts";
-import { draftFields } from "./documents.ts";
-import { invoiceById, issueInvoice } from "./invoices.ts";
-import { ratesOf } from "./rates.ts";
-import { columnsFor, type InvoiceRow } from "./rows.ts";
 
 interface ScheduleRow {
   id: string;

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import type { Invoice } from "../../domain/api/billing/invoices.ts";
-import type { TimeEntry, TimeLine } from "../../domain/api/time.ts";
-import { billingAccount, line } from "./testing.ts";
+import type { Invoice } from "../../../domain/api/billing/invoices.ts";
+import type { TimeEntry, TimeLine } from "../../../domain/api/time.ts";
+import { billingAccount, line } from "../testing.ts";
 
 async function worked(currency = "USD") {
   const billing = await billingAccount();

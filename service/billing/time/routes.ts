@@ -1,17 +1,17 @@
 /** The endpoints by which worked time gets onto drafts, and off them again. */
 import { z } from "zod";
-import type { InvoiceReply } from "../../domain/api/billing/invoices.ts";
-import type { TimeEntryReply, TimeLine } from "../../domain/api/time.ts";
-import type { App } from "../area.ts";
-import { idList, readBody, text } from "../http/read.ts";
-import { refuse } from "../refusal.ts";
-import type { Tx } from "../store/account.ts";
-import { entryById } from "../time/entries.ts";
-import { shownEntry } from "../time/shown.ts";
+import type { InvoiceReply } from "../../../domain/api/billing/invoices.ts";
+import type { TimeEntryReply, TimeLine } from "../../../domain/api/time.ts";
+import type { App } from "../../area.ts";
+import { idList, readBody, text } from "../../http/read.ts";
+import { refuse } from "../../refusal.ts";
+import type { Tx } from "../../store/account.ts";
+import { entryById } from "../../time/entries.ts";
+import { shownEntry } from "../../time/shown.ts";
+import { minorOf } from "../documents.ts";
+import { changeLines, invoiceById, shownInvoice } from "../invoices.ts";
+import { currency } from "../payload.ts";
 import { timeLines } from "./billed-time.ts";
-import { minorOf } from "./documents.ts";
-import { changeLines, invoiceById, shownInvoice } from "./invoices.ts";
-import { currency } from "./payload.ts";
 
 const linesBody = z.object({ entry_ids: idList, currency });
 const billBody = z.object({ invoice_id: text(100), entry_ids: idList });

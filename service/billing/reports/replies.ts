@@ -5,10 +5,10 @@ import type {
   BillingReportKind,
   RevenueReport,
   TaxReport,
-} from "../../domain/api/billing/reports.ts";
-import { csvFile } from "../../domain/csv.ts";
-import { fromMinorPreview, moneyValue } from "../../domain/money.ts";
-import type { Account } from "../store/account.ts";
+} from "../../../domain/api/billing/reports.ts";
+import { csvFile } from "../../../domain/csv.ts";
+import { fromMinorPreview, moneyValue } from "../../../domain/money.ts";
+import type { Account } from "../../store/account.ts";
 import { owedInvoices, type Period, type Received, receivedMoney, taxedMoney } from "./reports.ts";
 
 interface Report {

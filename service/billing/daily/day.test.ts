@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
-import type { InvoiceScheduleReply } from "../../domain/api/billing/invoices.ts";
-import { mailSink } from "../mail/testing.ts";
+import type { InvoiceScheduleReply } from "../../../domain/api/billing/invoices.ts";
+import { mailSink } from "../../mail/testing.ts";
+import { billingAccount } from "../testing.ts";
 import { stepDue } from "./reminders.ts";
 import { dateAfter } from "./repeats.ts";
-import { billingAccount } from "./testing.ts";
 
 const schedule = (fields: object = {}) => ({
   frequency: "monthly",

@@ -1,10 +1,10 @@
 /** What billing does by itself, each morning of the account. */
-import { nextTime } from "../../domain/due-times.ts";
-import { type JobHandlers, schedule } from "../jobs/jobs.ts";
-import { accountZone } from "../tasks/dates.ts";
+import { nextTime } from "../../../domain/due-times.ts";
+import { type JobHandlers, schedule } from "../../jobs/jobs.ts";
+import { accountZone } from "../../tasks/dates.ts";
+import { noteFailures } from "../mails/noted.ts";
+import { refreshRates } from "../setup/rates.ts";
 import { sendJob } from "./automatic.ts";
-import { noteFailures } from "./mails/noted.ts";
-import { refreshRates } from "./rates.ts";
 import { remind } from "./reminders.ts";
 import { repeatInvoices, repeatJob } from "./repeats.ts";
 

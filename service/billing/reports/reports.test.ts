@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import type { AgingReport, RevenueReport, TaxReport } from "../../domain/api/billing/reports.ts";
-import { recordPayment } from "./payments.ts";
-import { billingAccount, line } from "./testing.ts";
+import type { AgingReport, RevenueReport, TaxReport } from "../../../domain/api/billing/reports.ts";
+import { recordPayment } from "../payments.ts";
+import { billingAccount, line } from "../testing.ts";
 
 test("what is owed, came in and was taxed agrees to the cent with the invoices", async () => {
   const { service, account, call, issued, draft, pay, credit, list } = await billingAccount();

@@ -5,20 +5,23 @@ import type {
   BillingProfilesReply,
   SavedItemReply,
   SavedItemsReply,
-} from "../../domain/api/billing/saved.ts";
+} from "../../../domain/api/billing/saved.ts";
 import type {
   InvoiceSettingsReply,
   PaymentReminderSettings,
   TaxNumbersReply,
   TaxPresetsReply,
   TimeBillingReply,
-} from "../../domain/api/billing/settings.ts";
-import type { App } from "../area.ts";
-import { line, name, prose, readBody, readQuery, text } from "../http/read.ts";
-import type { Service } from "../service.ts";
-import { store } from "../settings/stored.ts";
-import { softDelete } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+} from "../../../domain/api/billing/settings.ts";
+import type { App } from "../../area.ts";
+import { line, name, prose, readBody, readQuery, text } from "../../http/read.ts";
+import type { Service } from "../../service.ts";
+import { store } from "../../settings/stored.ts";
+import { softDelete } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { changeNumbering, numbering } from "../numbers.ts";
+import { amount, currency, exchangeRate, rate } from "../payload.ts";
+import { changeSettings, ownCurrency, shownSettings, taxNumbersOf } from "../settings.ts";
 import {
   presetsOf,
   reminders,
@@ -31,11 +34,8 @@ import {
 } from "./choices.ts";
 import { logoIn } from "./images.ts";
 import { itemById, savedItems, saveItem } from "./items.ts";
-import { changeNumbering, numbering } from "./numbers.ts";
-import { amount, currency, exchangeRate, rate } from "./payload.ts";
 import { createProfile, profileOf, profilesWhere, updateProfile } from "./profiles.ts";
 import { exchangeRates, refreshRates, saveRates } from "./rates.ts";
-import { changeSettings, ownCurrency, shownSettings, taxNumbersOf } from "./settings.ts";
 
 const terms = z.int().min(0, "are below 0").max(365, "are more than 365 days");
 const noAmount = z.literal("");

@@ -1,6 +1,6 @@
 /** What is owed, came in and was taxed, in the smallest unit of each currency; `report-replies.ts` puts it into words. */
-import type { Account } from "../store/account.ts";
-import { accountDay } from "./days.ts";
+import type { Account } from "../../store/account.ts";
+import { accountDay } from "../days.ts";
 
 export interface Period {
   from?: string;

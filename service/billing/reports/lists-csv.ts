@@ -1,8 +1,8 @@
 /** All invoices and all payments, for a spreadsheet. */
-import { csvFile } from "../../domain/csv.ts";
-import { PAYMENT_METHODS } from "../../domain/invoices.ts";
-import { fromMinorPreview } from "../../domain/money.ts";
-import type { Account } from "../store/account.ts";
+import { csvFile } from "../../../domain/csv.ts";
+import { PAYMENT_METHODS } from "../../../domain/invoices.ts";
+import { fromMinorPreview } from "../../../domain/money.ts";
+import type { Account } from "../../store/account.ts";
 
 interface InvoiceLine {
   number: string | null;

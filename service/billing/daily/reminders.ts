@@ -1,16 +1,16 @@
 /** Reminds customers of what they owe: once for each step that the user has chosen, and at most once a day. */
-import { priced } from "../../domain/papers.ts";
-import { dateKeyInZone } from "../../domain/zones.ts";
-import { Refusal } from "../refusal.ts";
-import type { Service } from "../service.ts";
-import { type Account, insert } from "../store/account.ts";
-import { change } from "../store/change.ts";
-import { accountZone } from "../tasks/dates.ts";
-import { type Reminders, remindersOf } from "./choices.ts";
-import { accountDay } from "./days.ts";
-import { aboutDocument, invoiceById, shownInvoice } from "./invoices.ts";
-import { prepare } from "./mails/send.ts";
-import { spelledDate } from "./wording.ts";
+import { priced } from "../../../domain/papers.ts";
+import { dateKeyInZone } from "../../../domain/zones.ts";
+import { Refusal } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import { type Account, insert } from "../../store/account.ts";
+import { change } from "../../store/change.ts";
+import { accountZone } from "../../tasks/dates.ts";
+import { accountDay } from "../days.ts";
+import { aboutDocument, invoiceById, shownInvoice } from "../invoices.ts";
+import { prepare } from "../mails/send.ts";
+import { spelledDate } from "../mails/wording.ts";
+import { type Reminders, remindersOf } from "../setup/choices.ts";
 
 interface Open {
   id: string;

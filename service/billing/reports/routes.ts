@@ -1,11 +1,11 @@
 /** The endpoints of reports, and of lists for spreadsheets. */
 import type { Context } from "hono";
 import { z } from "zod";
-import type { App } from "../area.ts";
-import { readQuery } from "../http/read.ts";
-import { refuse } from "../refusal.ts";
+import type { App } from "../../area.ts";
+import { readQuery } from "../../http/read.ts";
+import { refuse } from "../../refusal.ts";
 import { invoicesCsv, paymentsCsv } from "./lists-csv.ts";
-import { REPORTS } from "./report-replies.ts";
+import { REPORTS } from "./replies.ts";
 
 /** What is no date limits nothing. */
 const limit = z.iso.date().optional().catch(undefined);

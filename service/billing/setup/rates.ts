@@ -2,13 +2,13 @@
  * The account's table of exchange rates: what one unit of its own currency buys of others. Those that the user typed stay;
  * the others come from the published daily list. One that couldn't be looked up yet is an empty text.
  */
-import type { ExchangeRate } from "../../domain/api/billing/settings.ts";
-import type { Rates } from "../../domain/exchange.ts";
-import { latestRates } from "../providers/exchange-rates.ts";
-import type { Service } from "../service.ts";
-import { type Account, insert, type Tx } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
-import { ownCurrency } from "./settings.ts";
+import type { ExchangeRate } from "../../../domain/api/billing/settings.ts";
+import type { Rates } from "../../../domain/exchange.ts";
+import { latestRates } from "../../providers/exchange-rates.ts";
+import type { Service } from "../../service.ts";
+import { type Account, insert, type Tx } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { ownCurrency } from "../settings.ts";
 
 export const exchangeRates = (db: Db): ExchangeRate[] =>
   db
