@@ -40,6 +40,7 @@ export const apiClient = wrapApiTree({
     // Kept with the lists of deals, which also name the stages.
     stages: withFreshLists("deals", deals.stages),
     pipelines: withFreshLists("deals", deals.pipelines),
+    changeTags: tagChanger("deals", tags.addToDeal, tags.removeFromDeal),
   },
   tasks: withFreshLists("tasks", groups.tasks),
   meetingTypes: {
@@ -58,8 +59,6 @@ export const apiClient = wrapApiTree({
     ...tags,
     bulkAddToContacts: freshAfter("contacts", tags.bulkAddToContacts),
     bulkRemoveFromContacts: freshAfter("contacts", tags.bulkRemoveFromContacts),
-    addToDeal: freshAfter("deals", tags.addToDeal),
-    removeFromDeal: freshAfter("deals", tags.removeFromDeal),
   },
   frontdesk: {
     ...frontdesk,

@@ -23,8 +23,12 @@ beforeEach(() => {
         addToContact: note("add"),
         removeFromContact: note("remove"),
         addToDeal: note("addToDeal"),
-        removeFromDeal: () => Promise.reject(new Error("No such deal.")),
+        removeFromDeal: async (_: string, tag: string) => {
+          sent.push(["removeFromDeal", tag]);
+          throw new Error("No such tag.");
+        },
       },
+      deals: { update: note("update"), delete: () => Promise.reject(new Error("No such deal.")) },
       recentlyDeleted: { restore: note("restore"), restoreDelete: note("restoreDelete") },
     },
   });
@@ -42,10 +46,19 @@ test("of a record's tags only what the user changed is sent, and lists load afre
   expect(isFresh("deals")).toBe(false);
 });
 
+test("a tag that can't be changed keeps no other from being changed, and is told", async () => {
+  const changed = apiClient.deals.changeTags("d1", [{ id: "a" }, { id: "b" }], []);
+  await expect(changed).rejects.toThrow("No such tag.");
+  expect(sent).toEqual([
+    ["removeFromDeal", "a"],
+    ["removeFromDeal", "b"],
+  ]);
+});
+
 test("a write that failed leaves the kept lists in use", async () => {
-  await expect(apiClient.tags.removeFromDeal("d1", "a")).rejects.toThrow("No such deal.");
+  await expect(apiClient.deals.delete("d1")).rejects.toThrow("No such deal.");
   expect(isFresh("deals")).toBe(false);
-  await apiClient.tags.addToDeal("d1", "a");
+  await apiClient.deals.update("d1", {});
   expect(isFresh("deals")).toBe(true);
 });
 

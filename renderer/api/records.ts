@@ -47,13 +47,20 @@ export const freshOwnFields =
 type TagLink = (id: string, tagId: string) => Promise<unknown>;
 type Tags = readonly { id: string }[];
 
-/** Puts on and takes off what the user did. What somebody else has done to the record's tags meanwhile stays. */
+/**
+ * Puts on and takes off what the user did. What somebody else has done to the record's tags meanwhile stays. One that
+ * fails keeps no other from being changed.
+ */
 export function tagChanger(kind: CachedKind, add: TagLink, remove: TagLink) {
   return async (id: string, before: Tags, after: Tags): Promise<void> => {
     const idsOf = (tags: Tags) => new Set(tags.map((tag) => tag.id));
-    for (const tagId of idsOf(after).difference(idsOf(before))) await add(id, tagId);
-    for (const tagId of idsOf(before).difference(idsOf(after))) await remove(id, tagId);
+    const failures: unknown[] = [];
+    const change = (link: TagLink, tagId: string) =>
+      link(id, tagId).catch((failure) => failures.push(failure));
+    for (const tagId of idsOf(after).difference(idsOf(before))) await change(add, tagId);
+    for (const tagId of idsOf(before).difference(idsOf(after))) await change(remove, tagId);
     listCache.invalidate(kind);
+    if (failures.length > 0) throw failures[0];
   };
 }
 

@@ -182,10 +182,7 @@ export function DealsPage() {
           stages={page.allStages}
           pipelines={pipelines}
           onClose={close}
-          onMove={(deal, stage) => {
-            open(deal);
-            void page.move(deal, stage);
-          }}
+          onMove={page.move}
           onUpdate={page.stored}
         />
       )}

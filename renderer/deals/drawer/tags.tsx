@@ -19,11 +19,8 @@ export function DealTags({ deal, onUpdate, onStored }: DealTagsProps) {
 
   async function change(next: RecordTag[]) {
     onUpdate({ id, tags: next });
-    const has = (list: readonly RecordTag[], tag: RecordTag) =>
-      list.some((one) => one.id === tag.id);
     try {
-      for (const tag of next) if (!has(tags, tag)) await apiClient.tags.addToDeal(id, tag.id);
-      for (const tag of tags) if (!has(next, tag)) await apiClient.tags.removeFromDeal(id, tag.id);
+      await apiClient.deals.changeTags(id, tags, next);
       onStored();
     } catch (failure) {
       onUpdate({ id, tags });

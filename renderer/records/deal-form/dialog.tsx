@@ -142,10 +142,13 @@ function OpenDialog(props: OpenDialogProps) {
       return;
     }
     if (!saved) return void toast.error("This deal is no longer there.");
-    const linked = await linkTags(saved.id, origin?.tags ?? [], tags);
     const done = origin ? "Deal updated" : "Deal created";
-    if (linked) toast(`${done}.`);
-    else toast.error(`${done}, but some tags did not save.`);
+    try {
+      await apiClient.deals.changeTags(saved.id, origin?.tags ?? [], tags);
+      toast(`${done}.`);
+    } catch {
+      toast.error(`${done}, but some tags did not save.`);
+    }
     form.finish();
     onSaved({ ...saved, tags });
     onClose();
@@ -205,21 +208,4 @@ function OpenDialog(props: OpenDialogProps) {
       </form>
     </Modal>
   );
-}
-
-/** One after the other; a link that fails keeps no other from being made. Answers whether all were. */
-async function linkTags(id: string, before: { id: string }[], after: { id: string }[]) {
-  const [had, has] = [before, after].map((tags) => new Set(tags.map((tag) => tag.id)));
-  const { addToDeal, removeFromDeal } = apiClient.tags;
-  const links = [
-    ...[...(has ?? [])].filter((tag) => !had?.has(tag)).map((tag) => () => addToDeal(id, tag)),
-    ...[...(had ?? [])].filter((tag) => !has?.has(tag)).map((tag) => () => removeFromDeal(id, tag)),
-  ];
-  let complete = true;
-  for (const link of links) {
-    await link().catch(() => {
-      complete = false;
-    });
-  }
-  return complete;
 }
