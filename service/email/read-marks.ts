@@ -49,7 +49,13 @@ export async function sendReadMarks(
 /** Answers which of them the open folder still has. */
 async function tell(client: ImapFlow, marks: Mark[]): Promise<Set<number>> {
   const there = new Set<number>();
-  for (const [isRead, some] of Map.groupBy(marks, (mark) => mark.is_read)) {
+  // Servers take lines of some length only.
+  const portions = Map.groupBy(
+    marks,
+    (mark, place) => mark.is_read + 2 * Math.floor(place / 1_000),
+  );
+  for (const some of portions.values()) {
+    const isRead = some[0]?.is_read;
     const uids = some.map((mark) => mark.uid).join(",");
     const turn = isRead ? client.messageFlagsAdd : client.messageFlagsRemove;
     await turn.call(client, uids, ["\\Seen"], { uid: true });
