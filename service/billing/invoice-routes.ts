@@ -52,6 +52,7 @@ const listQuery = z.object({
   q: text(200).optional(),
   status: z.enum(["draft", "issued", "partially_paid", "paid", "void"]).optional(),
   outstanding: flag,
+  due_first: flag,
   contact_id: text(100).optional(),
   company_id: text(100).optional(),
   limit: count(200, 50),

@@ -13,7 +13,9 @@ export type Condition = [sql: string, ...args: string[]];
 
 export function listInvoices(account: Account, filter: Filter): InvoicesReply {
   const customer = customerIs(filter);
-  const { rows, total } = pageOf(account, "invoices", [customer, ...conditionsOf(filter)], filter);
+  const order = filter.due_first ? "i.due_date, i.created_at" : undefined;
+  const conditions = [customer, ...conditionsOf(filter)];
+  const { rows, total } = pageOf(account, "invoices", conditions, filter, order);
   return {
     invoices: rows.map((row) => invoiceOf(account, readRow(row))),
     total,
@@ -21,20 +23,21 @@ export function listInvoices(account: Account, filter: Filter): InvoicesReply {
   };
 }
 
-/** The newest first, and how many there are in all. Conditions name the documents `i`. */
+/** Some, usually the newest first, and how many there are in all. Conditions name the documents `i`. */
 export function pageOf(
   db: Db,
   table: "invoices" | "quotes",
   conditions: Condition[],
   { limit, offset }: Pick<Filter, "limit" | "offset">,
+  order = "i.issue_date DESC, i.created_at DESC",
 ): { rows: object[]; total: number } {
   const [condition, ...args] = all(conditions);
   const living = `FROM ${table} i WHERE i.deleted_at IS NULL AND ${condition}`;
   // The page is found in an index; only its own records are read.
   const rows = db.all(
     `SELECT i.* FROM ${table} i JOIN (
-       SELECT i.rowid AS place ${living} ORDER BY i.issue_date DESC, i.created_at DESC LIMIT ? OFFSET ?
-     ) ON i.rowid = place ORDER BY i.issue_date DESC, i.created_at DESC`,
+       SELECT i.rowid AS place ${living} ORDER BY ${order} LIMIT ? OFFSET ?
+     ) ON i.rowid = place ORDER BY ${order}`,
     ...args,
     limit,
     offset,
@@ -45,13 +48,17 @@ export function pageOf(
 const OPEN = "i.balance_minor > 0 AND i.status IN ('issued', 'partially_paid')";
 
 function conditionsOf({ q, status, outstanding }: Filter): Condition[] {
-  const text = foldText(q?.trim());
-  const conditions: (Condition | "" | undefined)[] = [
-    text && [`instr(${SEARCHED}, ?)`, text],
-    status && ["i.status = ?", status],
-    outstanding ? [OPEN] : undefined,
+  return [
+    ...textIs(q),
+    ...(status ? [["i.status = ?", status] as Condition] : []),
+    ...(outstanding ? [[OPEN] as Condition] : []),
   ];
-  return conditions.filter((condition) => condition) as Condition[];
+}
+
+/** What was typed to find a document, if anything. */
+export function textIs(typed: string | undefined): Condition[] {
+  const text = foldText(typed?.trim());
+  return text ? [[`instr(${SEARCHED}, ?)`, text]] : [];
 }
 
 /** A draft goes by its customer's present name. */

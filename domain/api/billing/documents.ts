@@ -111,6 +111,8 @@ export interface LinePayload {
 }
 
 export interface DocumentFilter {
+  /** Part of a number or a customer's name. */
+  q?: string;
   contact_id?: string;
   company_id?: string;
   /** 50 where it is left out, at most 200. */

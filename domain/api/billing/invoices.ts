@@ -29,11 +29,11 @@ export interface InvoicePayload extends DocumentPayload {
 }
 
 export interface InvoiceFilter extends DocumentFilter {
-  /** Part of a number or a customer's name. */
-  q?: string;
   status?: InvoiceStatus;
   /** Only those on which something is owed. */
   outstanding?: boolean;
+  /** Those due the longest first, in place of the newest. */
+  due_first?: boolean;
 }
 
 export interface InvoiceReply {

@@ -2,7 +2,7 @@
 import type { QuoteFilter, QuotesReply } from "../../../domain/api/billing/quotes.ts";
 import type { Account } from "../../store/account.ts";
 import { accountDay } from "../days.ts";
-import { type Condition, customerIs, pageOf } from "../list.ts";
+import { type Condition, customerIs, pageOf, textIs } from "../list.ts";
 import { readRow } from "../rows.ts";
 import { quoteOf } from "./quotes.ts";
 
@@ -12,9 +12,10 @@ export function listQuotes(
 ): QuotesReply {
   const customer = customerIs(filter);
   const today = accountDay(account);
-  const { status } = filter;
+  const { status, q } = filter;
   const wanted: Condition[] = status ? [[`${EFFECTIVE} = ?`, today, status]] : [];
-  const { rows, total } = pageOf(account, "quotes", [customer, ...wanted], filter);
+  const conditions = [customer, ...textIs(q), ...wanted];
+  const { rows, total } = pageOf(account, "quotes", conditions, filter);
   return {
     quotes: rows.map((row) => quoteOf(account, readRow(row))),
     total,

@@ -30,6 +30,8 @@ test("a quote changes as a draft only, takes a number, and leaves the list's sum
     open_value: { JPY: 100 },
     status_totals: { all: 3, open: 1, accepted: 1, expired: 1, draft: 0 },
   });
+  expect(await list("q=tessier&status=open")).toMatchObject({ total: 1 });
+  expect(await list("q=qt-0001")).toMatchObject({ total: 1, quotes: [{ id }] });
   // A yes by phone counts later, too.
   await call("POST", `/quotes/${id}/accept`, {});
   expect(await quote(id)).toMatchObject({ status: "accepted", accepted_via: "manual" });

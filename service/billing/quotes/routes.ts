@@ -20,6 +20,7 @@ import {
 } from "./quotes.ts";
 
 const listQuery = z.object({
+  q: text(200).optional(),
   status: z.enum(["open", "accepted", "expired", "draft"]).optional(),
   contact_id: text(100).optional(),
   company_id: text(100).optional(),
