@@ -1,7 +1,8 @@
 /** Money: invoices with what was paid on them, quotes, card payments, and how the account bills. */
 import type { Area } from "../area.ts";
+import { leaveStripe } from "./cards/checkouts.ts";
 import { serveConnectPage } from "./cards/connect-page.ts";
-import { disconnect } from "./cards/connection.ts";
+
 import { cardsJob, serveCardEvents } from "./cards/events.ts";
 import { cardRoutes } from "./cards/routes.ts";
 import { cardSteps, cardTables } from "./cards/schema.ts";
@@ -23,7 +24,7 @@ export const billing: Area = {
   tables: { ...billingTables, ...cardTables, ...mailTables },
   jobs: { ...billingJobs, "billing.cards": cardsJob },
   listeners: { "billing.sent": notingSent },
-  leave: disconnect,
+  leave: leaveStripe,
   publicRoutes(app, service) {
     publicImageRoutes(app, service);
     serveConnectPage(app, service);

@@ -52,7 +52,7 @@ export const businessShape = z.object({
   email: text.nullable(),
   phone: text.nullable(),
   website: text.nullable(),
-  /** The id of a stored picture (`images.ts`). */
+  /** The id of a stored picture (`setup/images.ts`). */
   logo: text.nullable(),
   /** "GST/HST # 123456789 RT0001" */
   tax_numbers: z.array(text),

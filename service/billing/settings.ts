@@ -55,7 +55,7 @@ export function shownSettings(db: Db): InvoiceSettings {
 
 const userId = (db: Db): string => db.get<{ id: string }>("SELECT id FROM users")?.id ?? "";
 
-/** Where the service shows an image of the account to everybody (`images.ts`): below its own address. */
+/** Where the service shows an image of the account to everybody (`setup/images.ts`): below its own address. */
 export const imageAddress = (accountId: string, image: string | null): string | null =>
   image && `/images/${accountId}/${image}`;
 

@@ -6,7 +6,7 @@ import { refuse } from "../refusal.ts";
 
 /** Replies have the shape of this version, whatever the account is set to. */
 const VERSION = "2023-08-16";
-const PATIENCE = 15_000;
+const PATIENCE = 10_000;
 
 export interface CardAccount {
   name: string | null;
@@ -69,7 +69,7 @@ async function open(env: Record<string, string | undefined>, key: string): Promi
     host: hostname,
     port: port || (protocol === "http:" ? 80 : 443),
     timeout: PATIENCE,
-    maxNetworkRetries: 2,
+    maxNetworkRetries: 1,
     telemetry: false,
   });
 }
@@ -87,7 +87,8 @@ export function cardsOf(env: Record<string, string | undefined>, key: string) {
   return {
     whoAmI: (): Promise<CardAccount> =>
       ask(async (stripe) => {
-        const account = await stripe.accounts.retrieveCurrent();
+        // The user waits for it.
+        const account = await stripe.accounts.retrieveCurrent({}, { maxNetworkRetries: 0 });
         const name = account.business_profile?.name || account.settings?.dashboard?.display_name;
         return {
           name: name || null,

@@ -15,7 +15,7 @@ import { invoiceById } from "../invoices.ts";
 import { ledgerOf, recordDeposit, recordPayment } from "../payments.ts";
 import { acceptQuote, depositOf, hasRunOut, quoteById } from "../quotes/quotes.ts";
 import type { DocumentFields } from "../rows.ts";
-import { canTakeCards, lookSoon, openCards } from "./connection.ts";
+import { canTakeCards, disconnect, lookSoon, openCards } from "./connection.ts";
 
 export interface CheckoutRow {
   id: string;
@@ -131,8 +131,14 @@ export async function lookAt(service: Service, account: Account, row: CheckoutRo
   account.write((tx) => settleCheckout(tx, row.id, checkout));
 }
 
-/** Before the connection ends, after which nobody would hear of a payment. */
-export async function endAll(service: Service, account: Account): Promise<void> {
+/** Ends the open pages first, since afterwards nobody would hear of a payment. */
+export async function leaveStripe(service: Service, account: Account): Promise<void> {
+  // Where Stripe refuses the key there is nothing to end.
+  await endAll(service, account).catch(() => {});
+  await disconnect(service, account);
+}
+
+async function endAll(service: Service, account: Account): Promise<void> {
   for (const { id, session } of openCheckouts(account)) {
     const ended = session ? await openCards(service, account).endCheckout(session) : OVER;
     account.write((tx) => settleCheckout(tx, id, ended));

@@ -45,6 +45,8 @@ export function openCards({ secrets, env }: Service, account: Account): Cards {
   }
 }
 
+const DAY = 24 * 3_600;
+
 export async function connect(service: Service, account: Account, key: string): Promise<void> {
   if (!/^(sk|rk)_(test|live)_\w+$/.test(key)) {
     throw refuse("INVALID_BODY", "This is no secret key. Those begin with “sk_” or “rk_”.");
@@ -64,7 +66,8 @@ export async function connect(service: Service, account: Account, key: string): 
       secret_key: secrets.seal(key, account.id),
       webhook: listening?.id ?? null,
       webhook_secret: listening && secrets.seal(listening.secret, account.id),
-      heard_until: Math.floor(Date.parse(tx.now) / 1000),
+      // The two clocks may differ.
+      heard_until: Math.floor(Date.parse(tx.now) / 1000) - DAY,
     });
     lookSoon(tx);
   });

@@ -86,10 +86,11 @@ export async function carryOut(service: Service, account: Account, id: string): 
   if (state === "done") return;
   if (state === "refused") throw refuse("STRIPE_REFUSED", "Stripe has refused this refund.");
   const payment = paymentById(account, payment_id);
-  const intent = intentOf(account, payment);
   const cards = openCards(service, account);
   const amount = toStripeAmount(amount_minor, payment.currency, currencyDigits(payment.currency));
   try {
+    const { intent } = await cards.checkout(payment.reference ?? "");
+    if (!intent) throw refuse("STRIPE_REFUSED", "Stripe doesn't know this payment.");
     // Stripe remembers names for a day. What it did longer ago stands among its refunds.
     const known = (await cards.refundsOf(intent)).find(({ ours }) => ours === id);
     const refund = known ?? (await cards.refund(id, intent, amount ?? 0));
@@ -100,15 +101,6 @@ export async function carryOut(service: Service, account: Account, id: string): 
     }
     throw error;
   }
-}
-
-function intentOf(db: Db, { reference }: PaymentRow): string {
-  const row = db.get<{ intent: string | null }>(
-    "SELECT intent FROM card_checkouts WHERE session = ?",
-    reference,
-  );
-  if (row?.intent) return row.intent;
-  throw refuse("CONFLICT", "Halvery doesn't know this payment's name at Stripe. Refund it there.");
 }
 
 /** Also those that were made at Stripe itself. */

@@ -5,9 +5,9 @@ import type { StripeConnectStatus } from "../../../domain/api/billing/settings.t
 import type { App } from "../../area.ts";
 import { readBody, text } from "../../http/read.ts";
 import type { Service } from "../../service.ts";
-import { endAll } from "./checkouts.ts";
+import { leaveStripe } from "./checkouts.ts";
 import { startConnecting } from "./connect-page.ts";
-import { connectStatus, disconnect } from "./connection.ts";
+import { connectStatus } from "./connection.ts";
 import { refundPayment } from "./refunds.ts";
 
 const refundBody = z.object({
@@ -23,9 +23,7 @@ export function cardRoutes(app: App, service: Service): void {
     c.json({ url: startConnecting(service, c.var.account) }),
   );
   app.post("/stripe-connect/disconnect", async (c) => {
-    // Where Stripe refuses the key there is nothing more to end.
-    await endAll(service, c.var.account).catch(() => {});
-    await disconnect(service, c.var.account);
+    await leaveStripe(service, c.var.account);
     return c.json({ ok: true });
   });
   app.post("/invoice-payments/:id/refund", async (c) => {

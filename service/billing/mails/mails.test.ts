@@ -110,3 +110,17 @@ test("a payment brings its receipt once, and counts also where that can't be sen
   });
   expect((await invoice(id)).status).toBe("paid");
 });
+
+test("a shared service lends its own address for a few documents a day", async () => {
+  const { url, mails } = await mailSink();
+  const env = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
+  const { call, issued, service } = await billingAccount({ env, ownComputer: false });
+  const { id } = await issued();
+  const send = () => call("POST", `/invoices/${id}/send`, { attach_pdf: false });
+  for (let time = 0; time < 20; time++) await send();
+  expect((await send()).status).toBe(429);
+  // One of them confirmed the sign-up.
+  expect((await mails()).filter(({ subject }) => subject?.includes("INV-0001"))).toHaveLength(20);
+  service.setTime(25 * 3_600_000);
+  expect((await send()).status).toBe(200);
+});

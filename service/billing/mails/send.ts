@@ -97,9 +97,27 @@ export async function prepare(
       const mail = { to: recipients, subject, body, files, from, contact_id };
       const messageId = writeToCustomer(service, tx, mail);
       noteMail(tx, messageId, brought);
+      if (!service.ownComputer) assertFewHosted(tx);
       return messageId;
     },
   };
+}
+
+/** What goes out from the service's own address, anybody could have signed up for. */
+const MOST_HOSTED = 20;
+const DAY = 24 * 3_600_000;
+
+function assertFewHosted(tx: Tx): void {
+  const hosted = tx.get<{ count: number }>(
+    `SELECT count(*) AS count FROM document_mails d JOIN email_messages m ON m.id = d.message_id
+     WHERE d.created_at > ? AND m.via = 'service'`,
+    new Date(Date.parse(tx.now) - DAY).toISOString(),
+  );
+  if ((hosted?.count ?? 0) <= MOST_HOSTED) return;
+  throw refuse(
+    "RATE_LIMITED",
+    `Only ${MOST_HOSTED} documents a day go out from Halvery's address. Connect a mailbox of your own for more.`,
+  );
 }
 
 function billingAddress(tx: Tx, billed: ReturnType<typeof billedBy>): EmailAddress {

@@ -79,7 +79,7 @@ export function serveDocumentPages(app: Hono, service: Service): void {
           return next === opened.path ? c.redirect(next, 303) : leadTo(next);
         } catch (error) {
           if (!(error instanceof Refusal)) throw error;
-          return show(opened, error.message);
+          return show(opened, wordsFor(error));
         }
       });
 
@@ -97,6 +97,13 @@ export function serveDocumentPages(app: Hono, service: Service): void {
       });
     }
   }
+}
+
+/** What is wrong between the shop and Stripe is for the shop alone. */
+function wordsFor({ code, message }: Refusal): string {
+  if (!code.startsWith("STRIPE") && code !== "KEY_LOST") return message;
+  console.error("[billing] A customer can't pay by card:", message);
+  return "Card payments don't work at the moment. Try again later, or ask how else you can pay.";
 }
 
 async function accept(
