@@ -14,8 +14,15 @@ export function readDraft<Draft>(name: string): Draft | null {
 
 /** Null forgets it. */
 export function writeDraft(name: string, draft: unknown): void {
-  if (draft === null) localStorage.removeItem(PREFIX + name);
-  else localStorage.setItem(PREFIX + name, JSON.stringify(draft));
+  const key = PREFIX + name;
+  try {
+    if (draft === null) localStorage.removeItem(key);
+    else localStorage.setItem(key, JSON.stringify(draft));
+  } catch (error) {
+    // More than the browser keeps. Whoever types goes on; the older text would be worse than none.
+    console.warn("[drafts]", error);
+    localStorage.removeItem(key);
+  }
 }
 
 export interface Draft<Value> {
