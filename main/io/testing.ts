@@ -17,8 +17,10 @@ export async function dataDesktop(
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   let chosen: string[] = [];
   const saved = new Map<string, string>();
+  const opened: string[] = [];
   const shell = {
     chooseFiles: async () => chosen,
+    openExternal: async (url) => void opened.push(url),
     printToPdf: async (html, { headerHtml = "" } = {}) => Buffer.from(headerHtml + html),
     async saveAs(name, content) {
       const isWhole = typeof content === "string" || content instanceof Uint8Array;
@@ -43,6 +45,7 @@ export async function dataDesktop(
     ...run,
     put,
     saved,
+    opened,
     async choose(name: string, content: string, kind: "contacts" | "backup" = "contacts") {
       chosen = [put(name, content)];
       return (await run.api.import.openDialog(kind)) ?? "";

@@ -1,3 +1,4 @@
+import { rmSync } from "node:fs";
 import { expect, test } from "vitest";
 import { dataDesktop } from "../io/testing.ts";
 import { registerBillingHandlers } from "./billing.ts";
@@ -17,7 +18,7 @@ const line = {
 };
 
 test("invoices are written, issued, paid, exported and voided through the page's api", async () => {
-  const { api, client, saved } = await dataDesktop(registerBillingHandlers);
+  const { api, client, saved, opened } = await dataDesktop(registerBillingHandlers);
   const { body } = await client.call<{ company: { id: string } }>("POST", "/companies", {
     name: "=SUM(A1), Inc",
   });
@@ -52,6 +53,21 @@ test("invoices are written, issued, paid, exported and voided through the page's
     `2027-03-02,INV-0001,"'=SUM(A1), Inc",Cash,'@home,1000.00,USD`,
   );
   expect(lines("owed-by-age")).toHaveLength(2);
+
+  expect(await api.invoices.openSavedPdf()).toEqual({ ok: false });
+  expect(await api.quotes.savePdf("nobody")).toMatchObject({ ok: false, code: "NOT_FOUND" });
+  const path = "/home/Invoice INV-0001.pdf";
+  expect(await api.invoices.savePdf(id, "INV-0001")).toEqual({ ok: true, path });
+  expect(saved.get("Invoice INV-0001.pdf")).toMatch(/^%PDF/);
+  await api.invoices.openSavedPdf();
+  const credit = { amount: "10", tax_ids: [], tax_rate: null, reason: "Late" };
+  const { credit_note } = await api.creditNotes.issue(id, credit);
+  await api.creditNotes.openPdf(credit_note.id);
+  expect(opened).toEqual([
+    "file:///home/Invoice%20INV-0001.pdf",
+    expect.stringMatching(/^file:.*Credit%20note\.pdf$/),
+  ]);
+  rmSync(new URL(".", opened[1]), { recursive: true });
 
   expect(await api.invoices.delete(id)).toMatchObject({ code: "INVOICE_HAS_PAYMENTS" });
   expect(await api.invoices.delete(id, { confirmPaid: true })).toEqual({ ok: true });

@@ -86,6 +86,7 @@ body { margin: 0; min-height: 100vh; display: grid; place-items: center; padding
 main { width: 100%; max-width: 400px; padding: 32px; background: var(--sheet); border: 1px solid var(--edge); border-radius: 8px }
 h1 { margin: 20px 0 4px; font-size: 24px; line-height: 32px; font-weight: 600; letter-spacing: -.015em }
 p { margin: 0 0 16px; color: var(--second); overflow-wrap: anywhere }
+a { color: inherit }
 label { display: block; margin-bottom: 16px; font-size: 12px; font-weight: 500; color: var(--second) }
 input:not([hidden]) { display: block; width: 100%; height: 40px; margin-top: 4px; padding: 0 12px; border: 1px solid var(--edge); border-radius: 6px; background: var(--sheet); color: var(--text); font: 14px system-ui, sans-serif }
 input:focus { outline: 3px solid color-mix(in srgb, var(--text) 12%, transparent); border-color: var(--text) }

@@ -68,9 +68,9 @@ const form = (problem?: string) => ({
     ${problem && html`<p role="alert"><strong>${problem}</strong></p>`}
     <p>Your customers pay by card, straight into your own Stripe account. Copy its secret key from the
       <a href="https://dashboard.stripe.com/apikeys" target="_blank" rel="noreferrer">API keys page of Stripe</a>.</p>
+    <p>A restricted key does, too, with write access to Checkout Sessions, Refunds and Webhook Endpoints, and read access to Events and your account.</p>
     <form method="post">
       <label>Secret key <input name="key" type="password" autocomplete="off" required autofocus placeholder="sk_live_…"></label>
       <button>Connect</button>
-    </form>
-    <p>A restricted key does, too, with write access to Checkout Sessions, Refunds and Webhook Endpoints, and read access to Events and your account.</p>`,
+    </form>`,
 });
