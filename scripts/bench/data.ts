@@ -1,5 +1,7 @@
 /** An account as large as a busy shop's after years: the same records at every run. */
 import { foldText } from "../../domain/text.ts";
+import { createInvoice, issueInvoice } from "../../service/billing/invoices.ts";
+import { createQuote } from "../../service/billing/quotes/quotes.ts";
 import { companySearch } from "../../service/companies/companies.ts";
 import { contactKind, contactSearch } from "../../service/contacts/contacts.ts";
 import { deleteRecords } from "../../service/records/lifecycle.ts";
@@ -16,6 +18,8 @@ export const SIZE = {
   texts: 50_000,
   emails: 5_000,
   hours: 5_000,
+  /** And as many quotes. */
+  invoices: 2_000,
 };
 
 const FIRST =
@@ -91,6 +95,17 @@ export function fillAccount(account: Account, size = SIZE): void {
         deal_id: pick(deals, i),
       }),
     );
+    many(size.invoices, (i) => {
+      const document = documentFor(pick(contacts, i * 13), i);
+      const id = createInvoice(tx, { ...document, due_date: "2026-02-14" });
+      if (i % 10) issueInvoice(tx, id);
+      createQuote(tx, {
+        ...document,
+        valid_until: "2026-02-14",
+        deposit_percent: null,
+        deposit_amount: null,
+      });
+    });
   });
 }
 
@@ -164,6 +179,28 @@ function addDetails(
     });
   }
 }
+
+const documentFor = (contact: string, i: number) => ({
+  contact_id: contact,
+  company_id: null,
+  currency: "USD",
+  issue_date: "2026-01-14",
+  notes: null,
+  terms: null,
+  taxes: [],
+  charges: [],
+  lines: many(3, (n) => ({
+    item_id: null,
+    name: `Shelf ${n + 1}`,
+    description: null,
+    quantity: String(n + 1),
+    unit_price: String(80 + (i % 40)),
+    tax_ids: [],
+    discount_percent: null,
+    discount_amount: null,
+    time_entry_id: null,
+  })),
+});
 
 /** Two thousand conversations, every third text an answer. */
 function addText(tx: Tx, i: number, contact: string): void {
