@@ -25,18 +25,21 @@ export interface StripeStandIn {
   env: { STRIPE_API_URL: string };
   sessions: Session[];
   refunds: Refund[];
-  asked: string[];
+  /** Where it tells what has happened. */
+  webhooks: string[];
   /** The customer pays on the page, and Stripe tells of it later. */
   pay(session?: Session): void;
   /** What is posted under a path that holds this is carried out, and its answer is lost. */
   loseAnswersTo(path?: string): void;
 }
 
+export const WEBHOOK_SECRET = "whsec_test";
+
 export async function stripeStandIn(): Promise<StripeStandIn> {
   const sessions: Session[] = [];
   const refunds: Refund[] = [];
   const events: object[] = [];
-  const asked: string[] = [];
+  const webhooks: string[] = [];
   const answers = new Map<string, object>();
   let lost: string | undefined;
   const list = (data: object[]) => ({ object: "list", data, has_more: false, url: "/" });
@@ -47,6 +50,10 @@ export async function stripeStandIn(): Promise<StripeStandIn> {
     const session = sessions.find((one) => one.id === id);
     if (place === "account") {
       return { id: "acct_1", object: "account", email: "shop@example.test", charges_enabled: true };
+    }
+    if (place === "webhook_endpoints") {
+      webhooks.push(form.get("url") ?? "");
+      return { id: "we_1", secret: WEBHOOK_SECRET };
     }
     if (place === "events") return list([...events].reverse());
     if (place === "refunds" && method === "GET") {
@@ -84,7 +91,6 @@ export async function stripeStandIn(): Promise<StripeStandIn> {
   const server = createServer(async (request, response) => {
     const { pathname, search } = new URL(request.url ?? "", "http://stripe");
     const { method = "" } = request;
-    asked.push(`${method} ${pathname}`);
     const body = await textOf(request);
     const key = request.headers["idempotency-key"] as string | undefined;
     const name = method === "POST" && key ? `${key}` : undefined;
@@ -104,7 +110,7 @@ export async function stripeStandIn(): Promise<StripeStandIn> {
     env: { STRIPE_API_URL: `http://127.0.0.1:${(server.address() as AddressInfo).port}` },
     sessions,
     refunds,
-    asked,
+    webhooks,
     pay(session = sessions.at(-1)) {
       if (session?.status !== "open") throw new Error("This page is over.");
       const payment_intent = `pi_${session.id}`;

@@ -1,13 +1,13 @@
 import { createHmac } from "node:crypto";
 import { expect, test } from "vitest";
 import type { InvoiceReply } from "../../../domain/api/billing/invoices.ts";
-import { stripeStandIn } from "../../providers/stripe-testing.ts";
+import { stripeStandIn, WEBHOOK_SECRET } from "../../providers/stripe-testing.ts";
 import { billingAccount } from "../testing.ts";
 
 /** An account that takes cards. */
-async function cardShop() {
+async function cardShop(publicUrl = "http://localhost") {
   const stripe = await stripeStandIn();
-  const shop = await billingAccount({ env: stripe.env });
+  const shop = await billingAccount({ env: stripe.env, publicUrl: () => publicUrl });
   const { call, page } = shop;
   const { body } = await call<{ url: string }>("POST", "/stripe-connect/start");
   const connecting = new URL(body.url).pathname;
@@ -112,7 +112,10 @@ test("a quote is accepted by paying its deposit, which counts on the invoice mad
   const path = await link("quotes", id);
   expect((await page(path)).text).toContain("Accept and pay USD 25.00");
   expect((await page(`${path}/accept`, { name: "  " })).status).toBe(409);
+  // Of two who want to, the second one's page is the one that can be paid.
+  await page(`${path}/accept`, { name: "Eve" });
   await page(`${path}/accept`, { name: "Ada T." });
+  expect(stripe.sessions.map(({ status }) => status)).toEqual(["expired", "open"]);
   expect((await quote(id)).status).toBe("open");
   stripe.pay();
   expect((await page(`${path}?back`)).text).toContain("Accepted by Ada T.");
@@ -130,15 +133,12 @@ test("a quote is accepted by paying its deposit, which counts on the invoice mad
 });
 
 test("Stripe's messages count only as it has signed them", async () => {
-  const { account, issued, invoice, link, page, stripe, service } = await cardShop();
+  const shop = await cardShop("https://crm.shop.example");
+  const { account, issued, invoice, link, page, stripe, service } = shop;
   const { id } = await issued();
   await page(`${await link("invoices", id)}/pay`, {});
   stripe.pay();
-  const secret = "whsec_test";
-  const sealed = service.service.secrets.seal(secret, account.id);
-  account.write((tx) => tx.run("UPDATE stripe_accounts SET webhook_secret = ?", sealed));
-  const { privateToken } = await import("../../guests/private-links.ts");
-  const path = `/stripe/events/${privateToken(service.service, "card events", account.id, account.id)}`;
+  const path = new URL(stripe.webhooks[0] ?? "").pathname;
   const event = JSON.stringify({
     id: "evt_1",
     object: "event",
@@ -157,11 +157,11 @@ test("Stripe's messages count only as it has signed them", async () => {
     return (await service.service.fetch(request)).status;
   };
   expect(await send(event, "whsec_guessed")).toBe(403);
-  expect(await send(event, secret, 3600)).toBe(403);
-  expect(await send(event, secret, 0, `${path}x`)).toBe(404);
-  expect(await send("x".repeat(200_000), secret)).toBe(413);
+  expect(await send(event, WEBHOOK_SECRET, 3600)).toBe(403);
+  expect(await send(event, WEBHOOK_SECRET, 0, `${path}x`)).toBe(404);
+  expect(await send("x".repeat(200_000), WEBHOOK_SECRET)).toBe(413);
   expect((await invoice(id)).status).toBe("issued");
-  expect(await send(event, secret)).toBe(200);
-  expect(await send(event, secret)).toBe(200);
+  expect(await send(event, WEBHOOK_SECRET)).toBe(200);
+  expect(await send(event, WEBHOOK_SECRET)).toBe(200);
   expect((await invoice(id)).amount_paid.minor).toBe(10000);
 });

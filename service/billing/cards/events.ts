@@ -7,8 +7,10 @@ import { type CardEvent, signedEvent } from "../../providers/stripe.ts";
 import { Refusal, refuse } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
 import { type Account, update } from "../../store/account.ts";
-import { type CheckoutRow, endOutdated, lookAt, openCheckouts, type Paid } from "./checkouts.ts";
+import { endOutdated, lookAt, openCheckouts } from "./checkouts.ts";
 import { openCards, SOON, stripeOf } from "./connection.ts";
+import type { Paid } from "./payable.ts";
+import type { CheckoutRow } from "./received.ts";
 import { carryOut, followRefunds } from "./refunds.ts";
 
 const HOUR = 3_600_000;

@@ -4,7 +4,7 @@ import { moneyValue } from "../../../domain/money.ts";
 import { priced } from "../../../domain/papers.ts";
 import { settled } from "../../guests/paper-page.ts";
 import type { Account } from "../../store/account.ts";
-import { payableByCard } from "../cards/checkouts.ts";
+import { payableByCard } from "../cards/payable.ts";
 import { invoiceById, invoiceOf } from "../invoices.ts";
 import { businessIn } from "../papers.ts";
 import { quoteById, quoteOf } from "../quotes/quotes.ts";

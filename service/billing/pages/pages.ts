@@ -12,7 +12,8 @@ import { Refusal } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
 import type { Account, Tx } from "../../store/account.ts";
 import { unlocked } from "../../store/unlocked.ts";
-import { checkoutFor, lookAtAll, type Paid, payableByCard } from "../cards/checkouts.ts";
+import { checkoutFor, lookAtAll } from "../cards/checkouts.ts";
+import { type Paid, payableByCard } from "../cards/payable.ts";
 import { type Shared, sharedBy } from "../links.ts";
 import { billedBy, businessIn, contactOf, paperOf } from "../papers.ts";
 import {

@@ -1,0 +1,33 @@
+/** What a card can pay: the balance of an invoice, or the deposit with which a quote is accepted. */
+import { currencyDigits } from "../../../domain/money.ts";
+import { toStripeAmount } from "../../providers/stripe.ts";
+import type { Account, Tx } from "../../store/account.ts";
+import { invoiceById } from "../invoices.ts";
+import { depositOf, hasRunOut, quoteById } from "../quotes/quotes.ts";
+import type { DocumentFields } from "../rows.ts";
+import { canTakeCards } from "./connection.ts";
+
+export type Paid = { invoice_id: string } | { quote_id: string };
+
+/** Nothing without Stripe, or where Stripe can't charge exactly that. */
+export function payableByCard(db: Account | Tx, on: Paid): number {
+  const [minor, { currency }] = dueOn(db, on);
+  const isExact = toStripeAmount(minor, currency, currencyDigits(currency)) !== null;
+  return minor > 0 && canTakeCards(db) && isExact ? minor : 0;
+}
+
+export function dueOn(db: Account | Tx, on: Paid): [minor: number, document: DocumentFields] {
+  if ("invoice_id" in on) {
+    const invoice = invoiceById(db, on.invoice_id);
+    const isIssued = invoice.status === "issued" || invoice.status === "partially_paid";
+    return [isIssued ? invoice.balance_minor : 0, invoice];
+  }
+  const quote = quoteById(db, on.quote_id);
+  return [quote.status === "open" && !hasRunOut(db, quote) ? depositOf(quote) : 0, quote];
+}
+
+/** On the page at Stripe. */
+export function titleOf(db: Account, on: Paid): string {
+  const [, { number }] = dueOn(db, on);
+  return "invoice_id" in on ? `Invoice ${number}` : `Deposit on quote ${number}`;
+}

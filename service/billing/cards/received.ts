@@ -1,0 +1,96 @@
+/** What becomes of a payment page: nothing, or money that counts on its invoice or quote. */
+import { moneyValue } from "../../../domain/money.ts";
+import { priced } from "../../../domain/papers.ts";
+import type { Checkout } from "../../providers/stripe.ts";
+import { type Actor, type Tx, update } from "../../store/account.ts";
+import { newTask } from "../../tasks/fields.ts";
+import { createTask } from "../../tasks/tasks.ts";
+import { invoiceById } from "../invoices.ts";
+import { ledgerOf, recordDeposit, recordPayment } from "../payments.ts";
+import { acceptQuote, quoteById } from "../quotes/quotes.ts";
+import type { DocumentFields } from "../rows.ts";
+
+export interface CheckoutRow {
+  id: string;
+  invoice_id: string | null;
+  quote_id: string | null;
+  amount_minor: number;
+  currency: string;
+  accepted_by_name: string | null;
+  state: "open" | "paid" | "over";
+  session: string | null;
+  url: string | null;
+  intent: string | null;
+  created_at: string;
+}
+
+/**
+ * Writes down what Stripe says of a page: money that has come counts once, whatever became of the document meanwhile.
+ * Answers false where the page is over for us.
+ */
+export function settleCheckout(
+  tx: Tx,
+  id: string,
+  { session, url, state, intent }: Checkout,
+): boolean {
+  const row = tx.get<CheckoutRow>("SELECT * FROM card_checkouts WHERE id = ?", id);
+  if (!row || row.state === "paid" || (row.state === "over" && state !== "paid")) return false;
+  update(tx, "card_checkouts", id, { session: session || row.session, url, state, intent });
+  if (state === "paid") notePayment(tx, row, session);
+  return true;
+}
+
+function notePayment(tx: Tx, row: CheckoutRow, session: string): void {
+  const { id, amount_minor, invoice_id, quote_id } = row;
+  const payment = {
+    method: "card",
+    amount_minor,
+    reference: session,
+    outside_id: session,
+  } as const;
+  if (invoice_id) {
+    const { customer } = invoiceById(tx, invoice_id);
+    recordPayment(by(tx, id, customer.name), invoice_id, payment);
+    tellSurplus(tx, invoice_id, amount_minor);
+  } else if (quote_id) {
+    const quote = quoteById(tx, quote_id);
+    const accepted_by_name = row.accepted_by_name ?? quote.customer.name;
+    const guest = by(tx, id, accepted_by_name);
+    recordDeposit(guest, quote, payment);
+    // It was in time when they pressed.
+    if (quote.status === "open") {
+      acceptQuote(guest, quote_id, { accepted_by_name, accepted_via: "online" });
+    } else if (quote.status !== "accepted") {
+      remind(tx, quote, amount_minor, `quote ${quote.number}, which wasn't open any more`);
+    }
+  }
+}
+
+function by(tx: Tx, id: string, name: string): Tx {
+  const guest: Actor = { kind: "guest", id, name };
+  return { ...tx, by: guest };
+}
+
+/** Money that came too late or twice isn't only in the ledger: somebody has to decide about it. */
+function tellSurplus(tx: Tx, invoiceId: string, paid: number): void {
+  const { overpaid } = ledgerOf(tx, invoiceId);
+  const invoice = invoiceById(tx, invoiceId);
+  if (!overpaid) return;
+  const why = invoice.status === "void" ? "which is void" : "more than was owed";
+  remind(tx, invoice, Math.min(paid, overpaid.minor), `invoice ${invoice.number}, ${why}`);
+}
+
+function remind(tx: Tx, document: DocumentFields, minor: number, what: string): void {
+  const { contact_id, company_id, customer, currency } = document;
+  const amount = priced({ currency }, moneyValue(minor, currency));
+  createTask(
+    tx,
+    newTask.parse({
+      title: `Give ${amount} back, or settle it with ${customer.name}`.slice(0, 200),
+      description: `${customer.name} paid ${amount} by card on ${what}. Refund it from the payments of the document, or in Stripe.`,
+      due_at: tx.now,
+      ...(contact_id && { contact_id }),
+      ...(company_id && { company_id }),
+    }),
+  );
+}
