@@ -31,7 +31,14 @@ const ROWS: Placed<typeof CONTACT_FIELDS, (contact: Contact) => ReactNode> = {
   first_name: null,
   last_name: null,
   email: ({ email }) => (
-    <FieldRow label="Email">{email && <a href={`mailto:${email}`}>{email}</a>}</FieldRow>
+    <FieldRow label="Email">
+      {email && (
+        <a href={`mailto:${email}`}>
+          {/* Too long for its line, it breaks before the "@" first. */}
+          {email.split(/(?=@)/).flatMap((part, i) => (i ? [<wbr key={i} />, part] : part))}
+        </a>
+      )}
+    </FieldRow>
   ),
   phone: ({ phone }) => <FieldRow label="Phone">{formatPhone(phone)}</FieldRow>,
   phone_secondary: ({ phone_secondary: phone }) =>
