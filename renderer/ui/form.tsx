@@ -35,7 +35,7 @@ export function FormField(props: FormFieldProps) {
   const described = {
     id,
     "aria-describedby": note ? noteId : undefined,
-    "aria-invalid": error ? true : undefined,
+    "aria-invalid": error ? true : field?.props["aria-invalid"],
   };
   return (
     <div className={classes("flex min-w-0 flex-col gap-1", span && "col-span-full", className)}>

@@ -83,8 +83,8 @@ function Charge({ charge, taxes, currency, onChange, onRemove }: ChargeProps) {
           })
         }
       />
-      <span className="flex items-center justify-end pl-5.5">
-        {isDiscount && <span className="mr-3">−</span>}
+      <span className="flex items-start justify-end pl-5.5">
+        {isDiscount && <span className="mt-1.25 mr-2">−</span>}
         <RestingInput
           aria-label={`Amount of ${label || "this"}`}
           aria-invalid={faults.amount !== null}

@@ -16,7 +16,7 @@ interface CustomerOption extends ComboboxOption {
 }
 
 export function CustomerField({ editor }: { editor: EditorState }) {
-  const { values, edit, profile, theirs } = editor;
+  const { values, edit, profile, theirs, isTried } = editor;
   const { customer } = values;
   const [typed, setTyped] = useState("");
   const sought = useLater(customer ? "" : typed.trim());
@@ -32,7 +32,11 @@ export function CustomerField({ editor }: { editor: EditorState }) {
       <FormField
         label="Customer"
         hint="A contact or a company you already have."
-        error={theirs.customer !== undefined && changedNote(theirs.customer?.name)}
+        error={
+          theirs.customer !== undefined
+            ? changedNote(theirs.customer?.name)
+            : isTried && !customer && "Choose a contact or a company."
+        }
       >
         <CustomerInput
           text={customer?.name ?? typed}

@@ -29,7 +29,7 @@ export function Editor({ kind, name, setup, onRetry }: EditorProps) {
   const page = useRef<HTMLDivElement>(null);
 
   async function save(issues: boolean) {
-    if (isSaving || (await editor.save({ issues }))) return;
+    if (isSaving || (await editor.save(issues))) return;
     page.current?.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus();
   }
   function saveByKey(event: KeyboardEvent) {

@@ -55,9 +55,10 @@ export const EditorRow = memo(function EditorRow(props: EditorRowProps) {
 
   return (
     <li
-      className={`${LINE_COLUMNS} group min-h-13 border-line border-b pt-px text-right @max-[800px]:pb-2`}
+      // Rows out of sight cost nothing.
+      className={`${LINE_COLUMNS} group min-h-13 border-line border-b pt-px text-right [contain-intrinsic-height:auto_53px] [content-visibility:auto] [overflow-clip-margin:4px]`}
     >
-      <div className="text-left @max-[800px]:col-span-full">
+      <div className="text-left">
         <Combobox<ItemOption>
           aria-label="Item"
           Field={NameInput}
@@ -65,7 +66,7 @@ export const EditorRow = memo(function EditorRow(props: EditorRowProps) {
           placeholder="Description, or pick a saved item"
           value={line.name}
           // What is billed then is no longer the saved item, but costs the same.
-          onText={(name) => set({ name, item: null, price })}
+          onText={(name) => set(line.item ? { name, item: null, price } : { name })}
           none={
             !hasItems &&
             !line.name &&
@@ -86,7 +87,7 @@ export const EditorRow = memo(function EditorRow(props: EditorRowProps) {
           )}
         />
       </div>
-      <div className="pl-5.5 @max-[800px]:col-start-2">
+      <div className="pl-5.5">
         <RestingInput {...number("Quantity", line.quantity, "quantity")} />
       </div>
       <div className="pl-5.5">

@@ -1,6 +1,6 @@
 /** The lines of a document, which already look as they will be printed. */
 import { Clock, Plus } from "lucide-react";
-import { useCallback, useMemo, useRef, useState } from "react";
+import { useCallback, useDeferredValue, useMemo, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { SavedItem } from "../../../domain/api/billing/saved.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
@@ -19,6 +19,11 @@ export function Lines({ editor }: { editor: EditorState }) {
   const list = useRef<HTMLUListElement>(null);
   const [addsTime, setAddsTime] = useState(false);
   const findItems = useMemo(() => itemFinder(pricing), [pricing]);
+  // A key in a tax changes every line. The field shows it at once, and the lines follow.
+  const shownTaxes = useDeferredValue(isExempt ? NO_TAXES : taxes);
+  const amounts = useDeferredValue(
+    new Map(lines.map(({ key }, at) => [key, totals.lineTotals[at]])),
+  );
 
   const change = useCallback(
     (key: string, changes: Partial<EditorLine>) =>
@@ -64,9 +69,9 @@ export function Lines({ editor }: { editor: EditorState }) {
             key={line.key}
             line={line}
             price={prices[at] ?? ""}
-            amount={totals.lineTotals[at] ?? 0}
+            amount={amounts.get(line.key) ?? 0}
             currency={currency}
-            taxes={isExempt ? NO_TAXES : taxes}
+            taxes={shownTaxes}
             findItems={findItems}
             hasItems={pricing.items.length > 0}
             onChange={change}

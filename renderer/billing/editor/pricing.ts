@@ -29,9 +29,11 @@ export function priceOf(item: SavedItem, { currency, base, rates }: Pricing): It
   return { text, isConverted: item.base_currency !== currency };
 }
 
-/** As the field shows it: empty while its item has no price in this currency. */
+/** As the field shows it: empty while its item or its time has no price in this currency. */
 export function shownPrice(line: EditorLine, pricing: Pricing): string {
   if (line.price !== null) return line.price;
+  const { timeRate } = line;
+  if (timeRate) return timeRate.currency === pricing.currency ? timeRate.price : "";
   const item = pricing.items.find(({ id }) => id === line.item);
   return (item && priceOf(item, pricing).text) ?? "";
 }

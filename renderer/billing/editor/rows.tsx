@@ -7,7 +7,7 @@ import { classes } from "../../ui/classes.ts";
 
 /** The totals keep their edges. */
 export const LINE_COLUMNS =
-  "grid grid-cols-[minmax(0,1fr)_88px_112px_96px_104px_112px_36px] px-(--content-inset)";
+  "grid grid-cols-[minmax(0,1fr)_88px_112px_96px_104px_112px_36px] px-(--content-inset) @max-[800px]:grid-cols-[minmax(0,1fr)_60px_84px_72px_100px_88px_36px]";
 
 /** Label, taxes or rate, amount, and what removes the row: the last three as in the lines. */
 export const TOTAL_COLUMNS = "grid grid-cols-[minmax(0,1fr)_104px_112px_36px]";

@@ -13,7 +13,7 @@ import { TheirVersion } from "./their-version.tsx";
 import type { EditorState } from "./use-editor.ts";
 
 export function Taxes({ editor }: { editor: EditorState }) {
-  const { kind, values, edit, profile, isExempt, presets, totals } = editor;
+  const { kind, values, edit, profile, isExempt, presets, totals, isTried } = editor;
   const { taxes, currency } = values;
   const change = (id: string, changes: Partial<InvoiceTax>) =>
     edit({ taxes: taxes.map((tax) => (tax.id === id ? { ...tax, ...changes } : tax)) });
@@ -48,6 +48,7 @@ export function Taxes({ editor }: { editor: EditorState }) {
           <Tax
             key={tax.id}
             tax={tax}
+            isTried={isTried}
             amount={isExempt ? "—" : `${currency} ${fromMinorPreview(amountOf(tax.id), currency)}`}
             onChange={(changes) => change(tax.id, changes)}
             onRemove={() => edit((now) => withoutTax(now, tax.id))}
@@ -86,14 +87,17 @@ export function Taxes({ editor }: { editor: EditorState }) {
 
 interface TaxProps {
   tax: InvoiceTax;
+  /** Somebody wanted to save it. */
+  isTried: boolean;
   amount: string;
   onChange: (changes: Partial<InvoiceTax>) => void;
   onRemove: () => void;
 }
 
-function Tax({ tax, amount, onChange, onRemove }: TaxProps) {
+function Tax({ tax, isTried, amount, onChange, onRemove }: TaxProps) {
   const name = tax.name.trim();
-  const fault = taxRateFault(tax.rate);
+  const isMissing = isTried && !tax.rate.trim();
+  const fault = isMissing ? "It needs a rate, like 5 or 9.975" : taxRateFault(tax.rate);
   return (
     <li className={`${TOTAL_COLUMNS} group py-0.5`}>
       <RestingInput
@@ -112,7 +116,7 @@ function Tax({ tax, amount, onChange, onRemove }: TaxProps) {
           placeholder="0"
           value={tax.rate}
           onChange={({ target }) => onChange({ rate: target.value })}
-          className="field-sizing-content h-7! w-auto! min-w-8 max-w-20"
+          className="field-sizing-content h-7! w-auto! min-w-7 max-w-20"
         />
         %
       </span>

@@ -74,8 +74,9 @@ export function UnbilledTimeDialog(props: UnbilledTimeDialogProps) {
       lines.map(({ time_entry_id, unit_price, description, ...line }) => ({
         ...line,
         description: description ?? "",
-        price: unit_price ?? "",
+        price: unit_price === null ? "" : null,
         timeEntry: time_entry_id,
+        timeRate: unit_price === null ? undefined : { currency, price: unit_price },
       })),
     );
     onClose();

@@ -30,7 +30,10 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
   const navigate = useNavigate();
   const { state } = useLocation();
   const [isSaving, setSaving] = useState(false);
-  const [problem, setProblem] = useState<string | null>(null);
+  /** Why it was not stored. */
+  const [failure, setFailure] = useState<string | null>(null);
+  /** From the first try on, what has to be put right is told while it lasts. */
+  const [isTried, setTried] = useState(false);
   /** What a colleague has saved in parts that were changed here too. */
   const [theirs, setTheirs] = useState<Partial<EditorValues>>({});
   const profile = useProfile(customer, (usual) => !draft && edit(usual));
@@ -78,10 +81,10 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
   }
 
   /** Answers false where something has to be put right first. */
-  async function save({ issues }: { issues: boolean }): Promise<boolean> {
-    const found = problemIn(values, kind, pricing);
-    setProblem(found);
-    if (found) return false;
+  async function save(issues: boolean): Promise<boolean> {
+    setFailure(null);
+    setTried(true);
+    if (problemIn(values, kind, pricing)) return false;
     setSaving(true);
     let stored: Invoice | Quote;
     try {
@@ -89,7 +92,7 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
     } catch (failure) {
       const present = changedMeanwhile<Invoice | Quote>(failure);
       if (present) joinTheirs(present);
-      setProblem(cleanErrorMessage(failure, "Could not save"));
+      setFailure(cleanErrorMessage(failure, "Could not save"));
       setSaving(false);
       return false;
     }
@@ -110,7 +113,8 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
     prices,
     totals,
     presets,
-    problem,
+    isTried,
+    problem: (isTried && problemIn(values, kind, pricing)) || failure,
     theirs,
     takeTheirs(part: keyof EditorValues) {
       edit({ [part]: theirs[part] });

@@ -46,7 +46,7 @@ export interface EditorLine {
   name: string;
   description: string;
   quantity: string;
-  /** Null: follows its saved item into every currency. */
+  /** Null: as its saved item or its time has it, in whatever currency is chosen. */
   price: string | null;
   discountPercent: string;
   /** Off the whole line, from a draft that was begun elsewhere. */
@@ -54,6 +54,8 @@ export interface EditorLine {
   /** The taxes that are switched off: a new one is charged at once. */
   untaxed: string[];
   timeEntry: string | null;
+  /** What an hour of it costs, which says nothing in another currency. */
+  timeRate?: { currency: string; price: string };
 }
 
 export interface EditorCharge {
