@@ -42,7 +42,7 @@ export function EmailMessageBody({ message }: { message: Letter }) {
     return (
       <>
         <Paper>
-          <p className="wrap-anywhere whitespace-pre-wrap">{withLinks(text || "(empty body)")}</p>
+          <PlainText text={text || "(empty body)"} />
         </Paper>
         {letter && <ViewLink onClick={() => setRich(true)}>View rich version</ViewLink>}
       </>
@@ -64,6 +64,21 @@ export function EmailMessageBody({ message }: { message: Letter }) {
         <LetterFrame {...letter} imagesAllowed={imagesAllowed} />
       </Paper>
       {text && <ViewLink onClick={() => setRich(false)}>View plain text</ViewLink>}
+    </>
+  );
+}
+
+/** More at once would keep the window waiting. */
+const SHOWN_AT_FIRST = 50_000;
+
+function PlainText({ text }: { text: string }) {
+  const [isWhole, setWhole] = useState(text.length <= SHOWN_AT_FIRST);
+  return (
+    <>
+      <p className="wrap-anywhere whitespace-pre-wrap">
+        {withLinks(isWhole ? text : text.slice(0, SHOWN_AT_FIRST))}
+      </p>
+      {!isWhole && <ViewLink onClick={() => setWhole(true)}>Show the rest</ViewLink>}
     </>
   );
 }

@@ -39,6 +39,8 @@ function emailSanitizer(): DOMPurify {
 /** With more of them the window would stand still for seconds. */
 const MOST_TAGS = 40_000;
 const MOST_ATTRIBUTES = 1_000;
+/** Of what there is to read: scripts that a computer has no letters for take it very long. */
+const LONGEST_TEXT = 100_000;
 
 /** Empty when there is nothing to show; then the plain text has to do. */
 export const sanitizeEmailHtml = (html: string): string =>
@@ -49,7 +51,11 @@ function isEndless(html: string): boolean {
   const letter = new DOMParser().parseFromString(html, "text/html");
   const all = [...letter.querySelectorAll("*")];
   // What lies in a template is seen by nobody, but by who cleans it.
-  return all.some((one) => one.attributes.length > MOST_ATTRIBUTES || one.localName === "template");
+  const isFlooded = all.some(
+    (one) => one.attributes.length > MOST_ATTRIBUTES || one.localName === "template",
+  );
+  for (const unread of letter.querySelectorAll("style, script")) unread.remove();
+  return isFlooded || (letter.body.textContent ?? "").length > LONGEST_TEXT;
 }
 
 const REMOTE_CONTENT_PATTERN =

@@ -72,6 +72,7 @@ const many = (count: number, part: (n: number) => string) =>
 
 test.each([
   ["tags without end", "<div>".repeat(300_000)],
+  ["words without end", "你好 ".repeat(100_000)],
   ["attributes without end", `<p ${many(100_000, (n) => `a${n} `)}>`],
   [
     "rules that compare all with all",
