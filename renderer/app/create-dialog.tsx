@@ -1,5 +1,5 @@
 /** The dialog of the new record that something asked for, whatever page lies below. */
-import { type ComponentType, Suspense, useEffect } from "react";
+import { type ComponentType, useEffect } from "react";
 import { useLocation } from "react-router";
 import { type CreateDialogProps, type CreateKind, useCreateStore } from "../stores/create.ts";
 import { onDemand } from "../ui/on-demand.ts";
@@ -21,9 +21,5 @@ export function CreateDialogHost() {
   const Dialog = creating && DIALOGS[creating.kind];
   if (!Dialog) return null;
   const { kind: _, onSaved = () => {}, ...start } = creating;
-  return (
-    <Suspense>
-      <Dialog {...start} open onClose={close} onSaved={onSaved} />
-    </Suspense>
-  );
+  return <Dialog {...start} open onClose={close} onSaved={onSaved} />;
 }

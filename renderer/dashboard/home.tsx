@@ -1,6 +1,6 @@
 /** The home screen: a greeting, what today holds in a line, and the cards in the user's own arrangement. */
 import { format, startOfDay } from "date-fns";
-import { Suspense, useEffect, useMemo, useReducer } from "react";
+import { useEffect, useMemo, useReducer } from "react";
 import { toast } from "sonner";
 import type { Task } from "../../domain/api/tasks.ts";
 import { apiClient } from "../api/client.ts";
@@ -26,7 +26,10 @@ import { EditControls } from "./edit-controls.tsx";
 import { SetupChecklistButton } from "./setup/checklist-button.tsx";
 
 // The kit that moves and resizes cards is large, and few arrange theirs more than once.
-const ArrangingGrid = onDemand(async () => (await import("./arranging-grid.tsx")).ArrangingGrid);
+const ArrangingGrid = onDemand(
+  async () => (await import("./arranging-grid.tsx")).ArrangingGrid,
+  CardGrid,
+);
 
 /** Asks for what it shows, right before it is drawn for the first time. */
 export function beginHome(): void {
@@ -121,15 +124,13 @@ export function HomeDashboard() {
       />
       <div className={classes("mt-5", arrangement.loading && "animate-late")}>
         {arrangement.editing ? (
-          <Suspense fallback={<CardGrid {...cards} />}>
-            <ArrangingGrid
-              {...cards}
-              onChange={arrangement.change}
-              onRemove={(key) =>
-                arrangement.change(arrangement.layout.filter((item) => item.key !== key))
-              }
-            />
-          </Suspense>
+          <ArrangingGrid
+            {...cards}
+            onChange={arrangement.change}
+            onRemove={(key) =>
+              arrangement.change(arrangement.layout.filter((item) => item.key !== key))
+            }
+          />
         ) : (
           <CardGrid {...cards} />
         )}

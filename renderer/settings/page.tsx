@@ -1,5 +1,4 @@
 /** All settings on one page: their list, and the section that the route names. */
-import { Suspense } from "react";
 import { useLocation } from "react-router";
 import { useAppStore } from "../stores/app.ts";
 import { type SettingsSection, settingsSections } from "../stores/settings-sections.ts";
@@ -16,7 +15,7 @@ export function SettingsPage() {
       <SettingsList active={section?.within ?? section?.id} isAdmin={isAdmin} />
       <div className="min-w-0 flex-1 overflow-y-auto">
         <div className={classes("px-10 py-5 max-lg:px-4", !section?.wide && "max-w-200")}>
-          <Suspense>{Section && <Section />}</Suspense>
+          {Section && <Section />}
         </div>
       </div>
     </div>

@@ -7,6 +7,7 @@ import type { Company } from "../../domain/api/companies.ts";
 import type { Contact } from "../../domain/api/contacts.ts";
 import type { Deal } from "../../domain/api/deals.ts";
 import type { IconType, TileColour } from "../ui/icon.tsx";
+import type { OnDemand } from "../ui/on-demand.ts";
 
 /** Whose page it is. */
 export type PageRecord =
@@ -52,7 +53,7 @@ export interface SelectionAction {
 export interface RecordParts {
   tabs: readonly JoinedTab[];
   /** Buttons of the head, from left to right. */
-  actions: readonly (Joined & { Button: RecordPart })[];
+  actions: readonly (Joined & { Button: OnDemand<RecordPartProps> })[];
   /** Beside the figures of the page itself. */
   figures: readonly (Joined & { Figure: RecordPart })[];
   /** In the list of contacts. */

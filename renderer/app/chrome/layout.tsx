@@ -1,5 +1,5 @@
 /** The frame around every page: sidebar, banners, top bar, and the sheet that the page lies on. */
-import { type ReactNode, Suspense, useEffect, useRef } from "react";
+import { type ReactNode, useEffect, useRef } from "react";
 import { useLocation } from "react-router";
 import { useAppStore } from "../../stores/app.ts";
 import { useNavLayoutStore } from "../../stores/nav-layout.ts";
@@ -52,9 +52,7 @@ export function AppLayout({ children }: { children: ReactNode }) {
             ref={sheet}
             className="min-h-0 flex-1 overflow-x-auto overflow-y-scroll has-data-fills-sheet:overflow-hidden"
           >
-            <ErrorBoundary resetKey={path}>
-              <Suspense>{children}</Suspense>
-            </ErrorBoundary>
+            <ErrorBoundary resetKey={path}>{children}</ErrorBoundary>
           </main>
         </div>
       </div>

@@ -1,6 +1,6 @@
 /** What can be done with many contacts at once. */
 import { Download, Pencil, Send, Tag, Trash2 } from "lucide-react";
-import { Suspense, useState } from "react";
+import { useState } from "react";
 import { toast } from "sonner";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
 import { deleteRecords } from "../../records/delete.ts";
@@ -94,11 +94,7 @@ export function ContactSelectionBar(props: ContactSelectionBarProps) {
           }
         />
       )}
-      {typeof task === "object" && task && (
-        <Suspense>
-          <task.Dialog contactIds={ids} onClose={close} />
-        </Suspense>
-      )}
+      {typeof task === "object" && task && <task.Dialog contactIds={ids} onClose={close} />}
     </SelectionBar>
   );
 }

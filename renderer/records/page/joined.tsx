@@ -1,6 +1,13 @@
 /** What other areas add to a record's page, drawn for one record. */
-import { type ReactNode, Suspense } from "react";
-import { type PageRecord, type RecordPart, recordPartsFor } from "../../stores/record-parts.ts";
+import type { ReactNode } from "react";
+import {
+  type PageRecord,
+  type RecordPart,
+  type RecordPartProps,
+  type RecordParts,
+  recordPartsFor,
+} from "../../stores/record-parts.ts";
+import { useLoaded } from "../../ui/on-demand.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import type { RecordTab } from "./body.tsx";
 
@@ -26,11 +33,7 @@ export function useJoinedParts(
   );
   if (!record || !parts) return NONE;
   const draw = (Part: RecordPart | undefined, key?: string) =>
-    Part && (
-      <Suspense key={key}>
-        <Part record={record} onChanged={onChanged} />
-      </Suspense>
-    );
+    Part && <Part key={key} record={record} onChanged={onChanged} />;
   return {
     tabs: parts.tabs.map(({ Panel, Action, ...tab }) => ({
       ...tab,
@@ -38,16 +41,19 @@ export function useJoinedParts(
       panel: draw(Panel),
       action: draw(Action),
     })),
-    // All at once: none is to move away under the pointer.
-    actions: (
-      <Suspense>
-        {parts.actions.map(({ id, Button }) => (
-          <Button key={id} record={record} onChanged={onChanged} />
-        ))}
-      </Suspense>
-    ),
+    actions: <Actions actions={parts.actions} record={record} onChanged={onChanged} />,
     figures: parts.figures.map(({ id, Figure }) => draw(Figure, id)),
   };
+}
+
+interface ActionsProps extends RecordPartProps {
+  actions: RecordParts["actions"];
+}
+
+/** All at once: none is to move away under the pointer. */
+function Actions({ actions, ...about }: ActionsProps) {
+  const areThere = useLoaded(actions.map(({ Button }) => Button));
+  return areThere && actions.map(({ id, Button }) => <Button key={id} {...about} />);
 }
 
 type Counted = { id: string; count?: (record: PageRecord) => Promise<number> };
