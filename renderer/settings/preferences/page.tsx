@@ -76,18 +76,6 @@ function Profile(form: Draft) {
       <TextRow {...form} of="display_name" label="Display name" placeholder="Your name">
         Shown in the sidebar footer. Defaults to your full name.
       </TextRow>
-      {/* Later among the details of the business. */}
-      {!pageExists("/settings/business") && (
-        <TextRow
-          {...form}
-          of="company_name"
-          label="Business name"
-          placeholder="Northfield Joinery"
-          maxLength={80}
-        >
-          Customers see it when they book you.
-        </TextRow>
-      )}
       <SelectRow {...form} of="role" label="Role" options={[...WORK_ROLE_OPTIONS]}>
         Used to suggest starter templates. Change anytime.
       </SelectRow>

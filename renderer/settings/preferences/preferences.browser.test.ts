@@ -51,7 +51,7 @@ test("only what was changed is saved, and a time zone that missed the account ca
   await page.getByText("Your reply-to address is not an email address.").waitFor();
   await replyTo.fill("");
   await page.getByLabel("First name").fill(" May ");
-  await page.getByLabel("Business name").fill("Okafor Joinery");
+  await page.getByLabel("Last name").fill("Okafor");
   await page.reload();
   await page.getByRole("navigation", { name: "Places" }).getByRole("link").first().waitFor();
   await page.evaluate("location.hash = '#/settings/general'");
@@ -61,7 +61,7 @@ test("only what was changed is saved, and a time zone that missed the account ca
   await page.keyboard.press("Enter");
   await save.click();
   await page.getByText("Time zone changed on this device only.").waitFor();
-  await expect.poll(() => sent).toEqual([{ first_name: "May", company_name: "Okafor Joinery" }]);
+  await expect.poll(() => sent).toEqual([{ first_name: "May", last_name: "Okafor" }]);
   expect(here).toEqual([
     ["timezone", "America/Toronto"],
     ["confirm_deletes", "0"],

@@ -23,7 +23,6 @@ const OF_THE_USER = {
   first_name: "",
   last_name: "",
   display_name: "",
-  company_name: "",
   role: "",
 };
 
@@ -112,12 +111,11 @@ const askToRenameStages = (role: string) =>
   });
 
 function profileOf(user: AuthUser): typeof OF_THE_USER {
-  const { first_name, last_name, display_name, company_name, role } = user;
+  const { first_name, last_name, display_name, role } = user;
   return {
     first_name: first_name ?? "",
     last_name: last_name ?? "",
     display_name: display_name ?? "",
-    company_name: company_name ?? "",
     role: !role || WORK_ROLE_OPTIONS.has(role) ? (role ?? "") : "other",
   };
 }
