@@ -82,12 +82,17 @@ const CLOSED_QUOTES: Readonly<Record<string, StatusLabel | undefined>> = {
 
 /** An open quote counts down its last three days. */
 export function quoteStatusLabel(quote: DatedQuote, now = new Date()): StatusLabel {
-  const { effective_status, valid_until } = quote;
-  const closed = CLOSED_QUOTES[effective_status];
+  const closed = CLOSED_QUOTES[quote.effective_status];
   if (closed) return closed;
-  const days = readDate(today(now))?.until(valid_until.slice(0, 10)).days ?? 0;
+  const days = quoteDaysLeft(quote, now) ?? 0;
   if (days > 3) return { label: "Open", tone: "neutral" };
   return { label: days > 0 ? `${days}d left` : "Expires today", tone: "warning" };
+}
+
+/** Whole days until its last one, on which there are none left; null unless it is open. */
+export function quoteDaysLeft(quote: DatedQuote, now = new Date()): number | null {
+  if (CLOSED_QUOTES[quote.effective_status]) return null;
+  return readDate(today(now))?.until(quote.valid_until.slice(0, 10)).days ?? 0;
 }
 
 /** "05.50 %" as "5.5": up to 100, with four decimals at most. Empty for anything else, which is no rate. */

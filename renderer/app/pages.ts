@@ -133,6 +133,7 @@ export const PAGES: readonly Page[] = [
   },
   {
     routes: ["/billing"],
+    load: async () => (await import("../billing/header.tsx")).BillingStart,
     title: "Billing",
     sidebar: {
       key: "billing",
@@ -142,8 +143,31 @@ export const PAGES: readonly Page[] = [
       also: ["/quotes", "/invoices"],
     },
   },
-  { routes: ["/invoices"], title: "Invoices", words: ["new"] },
-  { routes: ["/quotes"], title: "Quotes", words: ["new"] },
+  {
+    routes: ["/invoices"],
+    load: async () => (await import("../billing/lists/invoices.tsx")).InvoicesListPage,
+    title: "Invoices",
+    words: ["new"],
+  },
+  {
+    routes: ["/invoices/:id"],
+    load: async () => (await import("../billing/pages/invoice.tsx")).InvoiceDetailPage,
+  },
+  {
+    routes: ["/quotes"],
+    load: async () => (await import("../billing/lists/quotes.tsx")).QuotesPage,
+    title: "Quotes",
+    words: ["new"],
+  },
+  {
+    routes: ["/quotes/:id"],
+    load: async () => (await import("../billing/pages/quote.tsx")).QuoteDetailPage,
+  },
+  {
+    routes: ["/billing/reports"],
+    load: async () => (await import("../billing/reports/page.tsx")).BillingReportsPage,
+    words: ["reports"],
+  },
   {
     routes: ["/invoices/new", "/invoices/:id/edit"],
     load: async () => (await import("../billing/editor/page.tsx")).InvoiceEditorPage,

@@ -29,6 +29,8 @@ import {
 
 export interface TableColumn<Row> extends ColumnHead {
   width: number;
+  /** It takes what a wide window has left, instead of the room after the last one. */
+  grows?: boolean;
   render: (row: Row) => ReactNode;
 }
 
@@ -41,7 +43,8 @@ export function tableColumns<Row>(
   return Object.entries(columns).flatMap(([key, column]) => (column ? [{ key, ...column }] : []));
 }
 
-interface RecordTableProps<Row extends { id: string }> extends Sorting {
+/** Without `onSort` the rows stay as they come. */
+interface RecordTableProps<Row extends { id: string }> extends Partial<Sorting> {
   /** What the table lists, for screen readers. */
   label: string;
   rows: readonly Row[];
@@ -62,12 +65,14 @@ interface RecordTableProps<Row extends { id: string }> extends Sorting {
 
 export const CHECKBOX_COLUMN_WIDTH = 42;
 const ROW_HEIGHT = 40;
+/** With the padding of a cell, figures then end where the page does. */
+const LAST_INSET = "calc(var(--content-inset) - 12px)";
 const OVERSCAN = 12;
 
 export function RecordTable<Row extends { id: string }>(props: RecordTableProps<Row>) {
   const { rows, columns, nameLabel = "Name", nameWidth, selection } = props;
   const boxWidth = selection ? CHECKBOX_COLUMN_WIDTH : 0;
-  const { sortKey, sortDir, onSort } = props;
+  const { sortKey = "", sortDir = "asc", onSort = () => {} } = props;
   const sorting = { sortKey, sortDir, onSort };
   const scroller = useRef<HTMLDivElement>(null);
   const scrolled = useKeptRef("scrolled", 0);
@@ -134,11 +139,11 @@ export function RecordTable<Row extends { id: string }>(props: RecordTableProps<
         <colgroup>
           {selection && <col style={{ width: boxWidth }} />}
           <col style={{ width: nameWidth }} />
-          {columns.map(({ key, width }) => (
-            <col key={key} style={{ width }} />
+          {columns.map(({ key, width, grows }) => (
+            <col key={key} style={{ width: grows ? undefined : width }} />
           ))}
           {/* Takes what a wide window has left. */}
-          <col />
+          <col style={{ width: columns.some(({ grows }) => grows) ? LAST_INSET : undefined }} />
         </colgroup>
         <thead className="sticky top-0 z-20">
           <tr aria-rowindex={1}>
@@ -170,7 +175,7 @@ export function RecordTable<Row extends { id: string }>(props: RecordTableProps<
               )}
             >
               <SortHeaderLabel
-                head={{ key: "name", label: nameLabel, sortable: true }}
+                head={{ key: "name", label: nameLabel, sortable: Boolean(props.onSort) }}
                 sorting={sorting}
               />
             </th>

@@ -1,0 +1,208 @@
+/** All invoices: what is owed, who owes it, and a quick way to note that it came in. */
+import { Download, Plus, Receipt, Settings } from "lucide-react";
+import { useState } from "react";
+import { useNavigate } from "react-router";
+import type { DocumentFilter } from "../../../domain/api/billing/documents.ts";
+import type { Invoice, InvoiceFilter } from "../../../domain/api/billing/invoices.ts";
+import { daysLate } from "../../../domain/invoices.ts";
+import { apiClient } from "../../api/client.ts";
+import { ListPrimaryAction, ToolbarButton } from "../../records/list/buttons.tsx";
+import { EmptyCell } from "../../records/list/cells.tsx";
+import type { ColumnOf } from "../../records/list/record-table.tsx";
+import { buttonClass } from "../../ui/button.tsx";
+import { classes } from "../../ui/classes.ts";
+import { Menu } from "../../ui/menu.tsx";
+import { download } from "../download.ts";
+import { InvoiceStatus } from "../status.tsx";
+import { Amount, customerColumn, Faded, issuedColumn, totalColumn } from "./cells.tsx";
+import { DocumentList } from "./list-page.tsx";
+import { MoneyTiles } from "./money-tiles.tsx";
+import { QuickPaymentDialog } from "./quick-payment.tsx";
+import { useDocuments } from "./use-documents.ts";
+
+const TABS = [
+  ["outstanding", "Outstanding"],
+  ["all", "All"],
+  ["draft", "Drafts"],
+  ["paid", "Paid"],
+] as const;
+type Tab = (typeof TABS)[number][0];
+
+const FILTERS: Record<Tab, InvoiceFilter> = {
+  outstanding: { outstanding: true },
+  all: {},
+  draft: { status: "draft" },
+  paid: { status: "paid" },
+};
+
+const EMPTY = {
+  outstanding: {
+    title: "Nothing outstanding",
+    hint: "Every invoice you've issued has been paid.",
+  },
+  all: {
+    title: "No invoices yet",
+    hint: "Raise one against a contact or company you already have.",
+    offersNew: true,
+  },
+  draft: { title: "No drafts", hint: "Drafts are invoices you have started but not issued." },
+  paid: {
+    title: "Nothing paid yet",
+    hint: "Paid invoices appear here once a payment settles them.",
+  },
+};
+
+async function ask(tab: Tab, filter: DocumentFilter) {
+  const reply = await apiClient.invoices.list({ ...FILTERS[tab], ...filter });
+  return { ...reply, rows: reply.invoices };
+}
+
+export function InvoicesListPage() {
+  const navigate = useNavigate();
+  const documents = useDocuments<Tab, Invoice, Awaited<ReturnType<typeof ask>>>("outstanding", ask);
+  const [paying, setPaying] = useState<Invoice | null>(null);
+  const [columns] = useState(() => invoiceColumns(setPaying));
+  const { answer } = documents;
+  return (
+    <>
+      <DocumentList
+        noun="invoice"
+        icon={Receipt}
+        about="Bill the contacts and companies you already have. Receipts go out from your own email address."
+        waiting={answer?.status_totals.outstanding}
+        tabs={TABS}
+        counts={answer?.status_totals}
+        empty={EMPTY}
+        documents={documents}
+        columns={columns}
+        tiles={
+          <MoneyTiles
+            sums={answer?.outstanding}
+            icon={Receipt}
+            colour="brick"
+            label="Outstanding"
+            noteOf={(currency) => {
+              const late = answer?.overdue_by_currency[currency] ?? 0;
+              const text = late > 0 ? `${late.toLocaleString()} overdue` : "All within terms";
+              return { text, warns: late > 0 };
+            }}
+          />
+        }
+        actions={
+          <>
+            <ExportMenu />
+            <ToolbarButton
+              icon={Settings}
+              title="Business details, logo, numbering and saved items"
+              onClick={() => navigate("/settings/invoicing")}
+            >
+              Setup
+            </ToolbarButton>
+            <ListPrimaryAction
+              data-new-action
+              icon={Plus}
+              onClick={() => navigate("/invoices/new")}
+            >
+              New invoice
+            </ListPrimaryAction>
+          </>
+        }
+      />
+      {paying && (
+        <QuickPaymentDialog
+          invoice={paying}
+          onClose={() => setPaying(null)}
+          onRecorded={documents.reload}
+        />
+      )}
+    </>
+  );
+}
+
+const ExportMenu = () => (
+  <Menu
+    align="end"
+    width={220}
+    trigger={
+      <ToolbarButton icon={Download} title="Download invoices or payments as CSV">
+        Export
+      </ToolbarButton>
+    }
+    items={[
+      {
+        label: "All invoices (CSV)",
+        onClick: () => download(() => apiClient.export.billingCsv("invoices")),
+      },
+      {
+        label: "All payments received (CSV)",
+        onClick: () => download(() => apiClient.export.billingCsv("payments")),
+      },
+    ]}
+  />
+);
+
+const lateOf = ({ due_date, status }: Invoice) => daysLate(due_date, status);
+
+const invoiceColumns = (pay: (invoice: Invoice) => void): Record<string, ColumnOf<Invoice>> => ({
+  customer: customerColumn,
+  issued: issuedColumn,
+  due: {
+    label: "Due",
+    width: 176,
+    render(invoice) {
+      const late = lateOf(invoice);
+      if (!late) return <Faded of={invoice}>{invoice.due_date}</Faded>;
+      return (
+        <span className="text-danger">
+          {invoice.due_date} · {late}d late
+        </span>
+      );
+    },
+  },
+  status: { label: "Status", width: 116, render: (invoice) => <InvoiceStatus of={invoice} /> },
+  total: totalColumn,
+  balance: {
+    label: "Balance",
+    width: 140,
+    align: "right",
+    render(invoice) {
+      const { status, balance, currency } = invoice;
+      if (status === "void" || balance.minor <= 0) return <EmptyCell />;
+      return (
+        <Amount
+          value={balance}
+          currency={currency}
+          className={classes(
+            status !== "draft" && "font-semibold",
+            lateOf(invoice) && "text-danger",
+          )}
+        />
+      );
+    },
+  },
+  pay: {
+    label: "",
+    width: 148,
+    align: "right",
+    render: (invoice) =>
+      invoice.number &&
+      invoice.status !== "void" &&
+      invoice.balance.minor > 0 && (
+        <button
+          type="button"
+          title="Record a payment against this invoice"
+          onClick={(event) => {
+            // The row would open the invoice.
+            event.preventDefault();
+            pay(invoice);
+          }}
+          className={classes(
+            buttonClass("default", "sm"),
+            "not-focus-visible:not-in-[tr:hover]:border-transparent bg-transparent text-second",
+          )}
+        >
+          Record payment
+        </button>
+      ),
+  },
+});

@@ -1,0 +1,149 @@
+/** The page of a list of documents: what they come to, tabs with a search beside them, and the table. */
+import { type ReactNode, useMemo } from "react";
+import { useNavigate } from "react-router";
+import type { BilledDocument, ByCurrency } from "../../../domain/api/billing/documents.ts";
+import { SetupBar } from "../../dashboard/index.ts";
+import { ListBody } from "../../records/list/list-body.tsx";
+import { ListFooter, ListPage } from "../../records/list/page-frame.tsx";
+import { type ColumnOf, RecordTable, tableColumns } from "../../records/list/record-table.tsx";
+import { FROM_LIST } from "../../records/page/way-back.ts";
+import { EmptyState } from "../../records/page-states.tsx";
+import { countOf } from "../../ui/counts.ts";
+import type { IconType } from "../../ui/icon.tsx";
+import { SearchInput } from "../../ui/input.tsx";
+import { FilterChip } from "../../ui/pill.tsx";
+import { BillingHeader } from "../header.tsx";
+import { DocumentNumber } from "./cells.tsx";
+import type { useDocuments } from "./use-documents.ts";
+
+type Documents = ReturnType<typeof useDocuments>;
+
+interface Empty {
+  title: string;
+  hint: string;
+  /** Whether to offer a new one. */
+  offersNew?: boolean;
+}
+
+interface DocumentListProps<Tab extends string, Row extends BilledDocument> {
+  noun: "invoice" | "quote";
+  icon: IconType;
+  about: string;
+  /** Of the documents that wait, on the tab of the page. */
+  waiting: number | undefined;
+  actions: ReactNode;
+  tiles: ReactNode;
+  tabs: readonly (readonly [key: Tab, label: string])[];
+  counts: ByCurrency | undefined;
+  empty: Record<Tab, Empty>;
+  documents: Omit<Documents, "tab" | "chooseTab" | "rows" | "answer"> & {
+    tab: Tab;
+    chooseTab: (tab: Tab) => void;
+    rows: readonly Row[];
+  };
+  columns: Readonly<Record<string, ColumnOf<Row>>>;
+}
+
+export function DocumentList<Tab extends string, Row extends BilledDocument>(
+  props: DocumentListProps<Tab, Row>,
+) {
+  const { noun, icon, waiting, actions, tabs, counts, documents } = props;
+  const { tab, text, find, rows, total, isLoadingMore } = documents;
+  const navigate = useNavigate();
+  const columns = useMemo(() => tableColumns(props.columns), [props.columns]);
+  const none = props.empty[counts?.all === 0 ? ("all" as Tab) : tab];
+  return (
+    <ListPage>
+      <BillingHeader
+        active={`${noun}s`}
+        counts={waiting ? { [`${noun}s`]: waiting } : {}}
+        actions={actions}
+      />
+      <div className="grid shrink-0 grid-cols-[minmax(0,1fr)_auto] items-center gap-3 px-(--content-inset) py-3 max-md:grid-cols-1">
+        <p className="max-w-80 text-second">{props.about}</p>
+        <div className="flex min-h-14 min-w-0 max-w-[calc(100cqw-400px)] gap-3 overflow-x-auto [scrollbar-width:none] max-md:order-3 max-md:max-w-none max-md:empty:hidden">
+          {props.tiles}
+        </div>
+        <div className="flex flex-wrap items-center gap-1.5">
+          {tabs.map(([key, label]) => (
+            <FilterChip
+              key={key}
+              label={label}
+              count={counts?.[key]}
+              active={key === tab && !text.trim()}
+              onClick={() => documents.chooseTab(key)}
+            />
+          ))}
+        </div>
+        <SearchInput
+          data-search-input
+          aria-label="Search number or customer"
+          placeholder="Search number or customer"
+          value={text}
+          onChange={({ target }) => find(target.value)}
+          className="w-66 justify-self-end max-md:w-full"
+        />
+      </div>
+      <SetupBar needs={["invoicing"]} />
+      <ListBody
+        noun={`${noun}s`}
+        list={documents}
+        shown={rows.length}
+        onClearFilters={() => find("")}
+        empty={
+          text.trim() ? (
+            <EmptyState
+              variant="plain"
+              className="flex-1"
+              title="No matches."
+              hint={`No ${noun} has this number or customer.`}
+              secondaryLabel="Clear search"
+              onSecondary={() => find("")}
+            />
+          ) : (
+            <EmptyState
+              variant="plain"
+              className="flex-1"
+              icon={icon}
+              title={none.title}
+              hint={none.hint}
+              actionLabel={none.offersNew ? `New ${noun}` : undefined}
+              onAction={() => navigate(`/${noun}s/new`)}
+            />
+          )
+        }
+      >
+        <RecordTable
+          label={`${noun === "invoice" ? "Invoices" : "Quotes"}`}
+          rows={rows}
+          filter={`${tab} ${text.trim()}`}
+          columns={columns}
+          nameLabel="Number"
+          nameWidth={128}
+          renderName={(row) => <DocumentNumber of={row} to={`/${noun}s/${row.id}`} />}
+          nameOf={({ number }) => number ?? "Draft"}
+          onRowClick={({ id }) => navigate(`/${noun}s/${id}`, FROM_LIST)}
+        />
+      </ListBody>
+      <ListFooter
+        label={
+          rows.length < total ? (
+            <>
+              Showing {rows.length.toLocaleString()} of {total.toLocaleString()}
+              <button
+                type="button"
+                disabled={isLoadingMore}
+                onClick={documents.loadMore}
+                className="ml-3 font-medium text-ink underline underline-offset-4 disabled:opacity-40"
+              >
+                {isLoadingMore ? "Loading…" : "Load more"}
+              </button>
+            </>
+          ) : (
+            countOf(rows.length, noun)
+          )
+        }
+      />
+    </ListPage>
+  );
+}

@@ -1,0 +1,151 @@
+/** All quotes: what may still come of them, and how each stands. */
+import { FileText, Plus, Settings } from "lucide-react";
+import { useNavigate } from "react-router";
+import type { DocumentFilter } from "../../../domain/api/billing/documents.ts";
+import type { Quote, QuoteTab } from "../../../domain/api/billing/quotes.ts";
+import { quoteDaysLeft } from "../../../domain/invoices.ts";
+import { apiClient } from "../../api/client.ts";
+import { ListPrimaryAction, ToolbarButton } from "../../records/list/buttons.tsx";
+import { EmptyCell } from "../../records/list/cells.tsx";
+import type { ColumnOf } from "../../records/list/record-table.tsx";
+import { QuoteStatus } from "../status.tsx";
+import { customerColumn, Faded, issuedColumn, totalColumn } from "./cells.tsx";
+import { DocumentList } from "./list-page.tsx";
+import { MoneyTiles } from "./money-tiles.tsx";
+import { useDocuments } from "./use-documents.ts";
+
+const TABS = [
+  ["open", "Open"],
+  ["accepted", "Accepted"],
+  ["expired", "Expired"],
+  ["draft", "Drafts"],
+  ["all", "All"],
+] as const;
+type Tab = QuoteTab | "all";
+
+const EMPTY = {
+  open: {
+    title: "Nothing open",
+    hint: "Every quote you have sent has been answered — or you have not sent one yet.",
+    offersNew: true,
+  },
+  accepted: {
+    title: "Nothing accepted yet",
+    hint: "Accepted quotes land here, ready to become invoices.",
+  },
+  expired: {
+    title: "Nothing expired",
+    hint: "An open quote past its valid-until date shows here.",
+  },
+  draft: {
+    title: "No drafts",
+    hint: "Drafts are quotes you have started but not issued.",
+    offersNew: true,
+  },
+  all: {
+    title: "No quotes yet",
+    hint: "Price a job for a contact or company you already have.",
+    offersNew: true,
+  },
+};
+
+async function ask(tab: Tab, filter: DocumentFilter) {
+  const status = tab === "all" ? undefined : tab;
+  const reply = await apiClient.quotes.list({ ...filter, ...(status && { status }) });
+  return { ...reply, rows: reply.quotes };
+}
+
+/** From here on it is time to ask the customer. */
+const SOON = 3;
+const endsSoon = (quote: Quote) => {
+  const days = quoteDaysLeft(quote);
+  return days !== null && days <= SOON;
+};
+
+export function QuotesPage() {
+  const navigate = useNavigate();
+  const documents = useDocuments<Tab, Quote, Awaited<ReturnType<typeof ask>>>("open", ask);
+  const { answer, rows, tab } = documents;
+  const ending = tab === "open" ? rows.filter(endsSoon) : [];
+  return (
+    <DocumentList
+      noun="quote"
+      icon={FileText}
+      about="Price a job, and let the customer accept it online. An accepted quote becomes an invoice."
+      waiting={answer?.status_totals.open}
+      tabs={TABS}
+      counts={answer?.status_totals}
+      empty={EMPTY}
+      documents={documents}
+      columns={COLUMNS}
+      tiles={
+        <MoneyTiles
+          sums={answer?.open_value}
+          icon={FileText}
+          colour="purple"
+          label="Open quotes"
+          noteOf={(code) => {
+            const count = ending.filter(({ currency }) => currency === code).length;
+            return count > 0
+              ? { text: `${count} expiring within ${SOON} days`, warns: true }
+              : { text: "Waiting on an answer", warns: false };
+          }}
+        />
+      }
+      actions={
+        <>
+          <ToolbarButton
+            icon={Settings}
+            title="Business details, logo and saved items are shared with invoices"
+            onClick={() => navigate("/settings/invoicing")}
+          >
+            Setup
+          </ToolbarButton>
+          <ListPrimaryAction data-new-action icon={Plus} onClick={() => navigate("/quotes/new")}>
+            New quote
+          </ListPrimaryAction>
+        </>
+      }
+    />
+  );
+}
+
+const COLUMNS: Record<string, ColumnOf<Quote>> = {
+  customer: customerColumn,
+  issued: issuedColumn,
+  until: {
+    label: "Valid until",
+    width: 176,
+    render(quote) {
+      const { valid_until, effective_status } = quote;
+      if (effective_status === "expired") {
+        return <span className="text-danger">{valid_until} · expired</span>;
+      }
+      if (!endsSoon(quote)) return <Faded of={quote}>{valid_until}</Faded>;
+      const days = quoteDaysLeft(quote);
+      return (
+        <span className="text-warning">
+          {valid_until} · {days ? `${days}d` : "today"}
+        </span>
+      );
+    },
+  },
+  status: { label: "Status", width: 128, render: (quote) => <QuoteStatus of={quote} /> },
+  deposit: {
+    label: "Deposit",
+    width: 152,
+    align: "right",
+    render: (quote) =>
+      quote.deposit.minor > 0 ? (
+        <Faded of={quote}>
+          {quote.deposit.display}
+          {quote.deposit_paid.minor > 0 && (
+            <span className="ml-1.5 text-small text-success">paid</span>
+          )}
+        </Faded>
+      ) : (
+        <EmptyCell />
+      ),
+  },
+  total: totalColumn,
+};

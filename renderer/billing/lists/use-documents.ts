@@ -1,0 +1,93 @@
+/**
+ * The documents of one tab, or those that a typed text finds in all tabs. They come a page at a time, and narrow down
+ * while one types.
+ */
+import { useState } from "react";
+import { toast } from "sonner";
+import type { BilledDocument, DocumentFilter } from "../../../domain/api/billing/documents.ts";
+import { useKeptRef, useKeptState } from "../../records/list/kept-state.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { matchesSearch } from "../../ui/search.ts";
+import { useLater } from "../../ui/use-later.ts";
+import { useLoad } from "../../ui/use-load.ts";
+
+const PAGE = 50;
+/** The service tells no more at once. */
+const MOST = 200;
+
+export interface Listed<Row extends BilledDocument> {
+  rows: Row[];
+  /** How many the whole filter finds. */
+  total: number;
+}
+
+export function useDocuments<
+  Tab extends string,
+  Row extends BilledDocument,
+  Answer extends Listed<Row>,
+>(first: Tab, ask: (tab: Tab | "all", filter: DocumentFilter) => Promise<Answer & Listed<Row>>) {
+  const [tab, setTab] = useKeptState<Tab>("tab", () => first);
+  const [text, setText] = useKeptState("text", () => "");
+  const typed = text.trim();
+  const wanted = useLater(typed);
+  /** Whoever comes back to the list finds as much of it as before. */
+  const loaded = useKeptRef("loaded", PAGE);
+  const [isLoadingMore, setLoadingMore] = useState(false);
+
+  const page = (offset: number, limit: number) =>
+    wanted ? ask("all", { q: wanted, offset, limit }) : ask(tab, { offset, limit });
+  const load = useLoad(
+    async () => {
+      const answer = await page(0, wanted ? MOST : Math.min(loaded.current, MOST));
+      return { answer, rows: answer.rows, total: answer.total, of: { tab, found: wanted } };
+    },
+    [tab, wanted],
+    { keep: true },
+  );
+
+  const value = load.state === "there" ? load.value : null;
+  // While a tab is on its way, nothing of the former one may show.
+  const isThere = typed ? value !== null : value?.of.tab === tab && value.of.found === "";
+  const isExact = isThere && value?.of.found === typed;
+  const there = isThere && value ? value.rows : [];
+  const rows = isExact
+    ? there
+    : there.filter((row) => matchesSearch([row.number, row.customer_name], typed));
+  const error = load.state === "loading" ? null : (load.error ?? null);
+
+  async function loadMore() {
+    if (load.state !== "there") return;
+    const { of, rows: before } = load.value;
+    setLoadingMore(true);
+    try {
+      const more = await page(before.length, PAGE);
+      const known = new Set(before.map(({ id }) => id));
+      const all = [...before, ...more.rows.filter(({ id }) => !known.has(id))];
+      load.change((now) => (now.of === of ? { ...now, rows: all, total: more.total } : now));
+      if (!of.found) loaded.current = all.length;
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Could not load more"));
+    }
+    setLoadingMore(false);
+  }
+
+  return {
+    tab,
+    text,
+    find: setText,
+    chooseTab(next: Tab) {
+      loaded.current = PAGE;
+      setText("");
+      setTab(next);
+    },
+    /** For its sums and counts, which hold for all tabs. */
+    answer: value?.answer,
+    rows,
+    total: isExact && value ? value.total : rows.length,
+    loading: !isThere && !error,
+    error,
+    reload: load.reload,
+    loadMore,
+    isLoadingMore,
+  };
+}

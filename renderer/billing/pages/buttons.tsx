@@ -1,0 +1,74 @@
+/** What can be done with every document: with a draft, and with one that has its number. */
+import { Download, Pencil, Trash2 } from "lucide-react";
+import { useState } from "react";
+import { useNavigate } from "react-router";
+import type { BilledDocument } from "../../../domain/api/billing/documents.ts";
+import { apiClient } from "../../api/client.ts";
+import { ToolbarButton } from "../../records/list/buttons.tsx";
+import { IconButton, PrimaryButton } from "../../ui/button.tsx";
+import { confirm } from "../../ui/confirm.ts";
+import { savePdfOrPrint } from "./save-pdf.ts";
+import type { Actions } from "./use-actions.ts";
+
+export type Noun = "invoice" | "quote";
+
+interface ButtonsProps {
+  noun: Noun;
+  document: BilledDocument;
+}
+
+export function DraftButtons({ noun, document, actions }: ButtonsProps & { actions: Actions }) {
+  const { id } = document;
+  const operations = apiClient[`${noun}s`];
+  const navigate = useNavigate();
+
+  async function remove() {
+    const isSure = await confirm({
+      title: "Delete this draft?",
+      body: "Drafts carry no number, so deleting this leaves no gap in your sequence.",
+      confirmLabel: "Delete draft",
+    });
+    if (!isSure) return;
+    await actions.run("remove", async () => {
+      await operations.delete(id);
+      navigate(`/${noun}s`, { replace: true });
+    });
+  }
+
+  return (
+    <>
+      <IconButton bordered icon={Trash2} size={34} label="Delete draft" onClick={remove} />
+      <ToolbarButton icon={Pencil} onClick={() => navigate(`/${noun}s/${id}/edit`)}>
+        Edit
+      </ToolbarButton>
+      <PrimaryButton
+        type="button"
+        disabled={actions.running !== null}
+        loading={actions.running === "issue"}
+        loadingLabel="Issuing…"
+        onClick={() => actions.run<unknown>("issue", () => operations.issue(id))}
+      >
+        Issue {noun}
+      </PrimaryButton>
+    </>
+  );
+}
+
+export function PdfButton({ noun, document: { id, number } }: ButtonsProps) {
+  const [isMaking, setMaking] = useState(false);
+  async function save() {
+    setMaking(true);
+    await savePdfOrPrint(() => apiClient[`${noun}s`].savePdf(id, number));
+    setMaking(false);
+  }
+  return (
+    <ToolbarButton
+      icon={Download}
+      title="Save the PDF that your customer is emailed"
+      disabled={isMaking}
+      onClick={save}
+    >
+      {isMaking ? "Making PDF…" : "Download PDF"}
+    </ToolbarButton>
+  );
+}

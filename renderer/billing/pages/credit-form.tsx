@@ -1,0 +1,118 @@
+/** Writes a credit note. */
+import { type FormEvent, useId, useState } from "react";
+import type { Invoice } from "../../../domain/api/billing/invoices.ts";
+import { toMinor } from "../../../domain/money.ts";
+import { priced } from "../../../domain/papers.ts";
+import { apiClient } from "../../api/client.ts";
+import { SecondaryButton } from "../../ui/button.tsx";
+import { Checkbox } from "../../ui/choice.tsx";
+import { TextInput } from "../../ui/input.tsx";
+import { amountFault, percentFault } from "../amounts.ts";
+import { useRepeatable } from "../repeatable.ts";
+import { SideField } from "./side-field.tsx";
+import type { Actions } from "./use-actions.ts";
+
+interface CreditFormProps {
+  invoice: Invoice;
+  actions: Actions;
+  onClose: () => void;
+}
+
+export function CreditForm({ invoice, actions, onClose }: CreditFormProps) {
+  const { id, currency, balance, taxes, lines } = invoice;
+  const [amount, setAmount] = useState("");
+  const [reason, setReason] = useState("");
+  const [spared, setSpared] = useState<readonly string[]>([]);
+  const [rate, setRate] = useState(() => sharedRate(lines));
+  const repeatable = useRepeatable();
+  const isNothing = amount.trim() !== "" && (toMinor(amount, currency) ?? 1n) <= 0n;
+  const fault = amountFault(amount, currency) ?? (isNothing ? "More than 0" : null);
+  const rateFault = taxes ? null : percentFault(rate);
+  const isBusy = actions.running !== null;
+  const canIssue = amount.trim() && reason.trim() && !fault && !rateFault && !isBusy;
+
+  async function issue(event: FormEvent) {
+    event.preventDefault();
+    if (!canIssue) return;
+    const taxed = taxes
+      ? {
+          tax_rate: null,
+          tax_ids: taxes.map((tax) => tax.id).filter((one) => !spared.includes(one)),
+        }
+      : { tax_rate: rate.trim() || null };
+    const body = repeatable({ amount: amount.trim(), reason: reason.trim(), ...taxed });
+    const issuing = () => apiClient.creditNotes.issue(id, body);
+    const done = "Credit note issued. What is owed has gone down by its total.";
+    if (await actions.run("credit", issuing, done)) onClose();
+  }
+
+  const ids = useId();
+  return (
+    <form noValidate onSubmit={issue} className="flex flex-col gap-2 border-line border-t pt-3">
+      <p className="text-second text-small">
+        Lowers what is owed (now {priced(invoice, balance)}). To give back money already paid,
+        refund the payment instead.
+      </p>
+      <SideField label="Before tax" id={`${ids}amount`} error={fault}>
+        <TextInput
+          id={`${ids}amount`}
+          // The user has just asked for it.
+          autoFocus
+          inputMode="decimal"
+          placeholder="50.00"
+          aria-label={`Amount before tax (${currency})`}
+          aria-invalid={fault ? true : undefined}
+          value={amount}
+          onChange={({ target }) => setAmount(target.value)}
+          className="text-right"
+        />
+      </SideField>
+      {taxes?.map((tax) => (
+        <Checkbox
+          key={tax.id}
+          label={`${tax.name} ${tax.rate}%`}
+          className="ml-22"
+          checked={!spared.includes(tax.id)}
+          onChange={(isOn) =>
+            setSpared((now) => (isOn ? now.filter((one) => one !== tax.id) : [...now, tax.id]))
+          }
+        />
+      ))}
+      {!taxes && (
+        <SideField label="Tax rate %" id={`${ids}rate`} error={rateFault}>
+          <TextInput
+            id={`${ids}rate`}
+            inputMode="decimal"
+            placeholder="none"
+            value={rate}
+            onChange={({ target }) => setRate(target.value)}
+          />
+        </SideField>
+      )}
+      <SideField label="Reason" id={`${ids}reason`}>
+        <TextInput
+          id={`${ids}reason`}
+          maxLength={500}
+          title="Printed on it"
+          placeholder="Late delivery"
+          value={reason}
+          onChange={({ target }) => setReason(target.value)}
+        />
+      </SideField>
+      <div className="mt-1 flex gap-2">
+        <SecondaryButton type="submit" disabled={!canIssue} className="flex-1">
+          {actions.running === "credit" ? "Issuing…" : "Issue credit note"}
+        </SecondaryButton>
+        <SecondaryButton disabled={isBusy} onClick={onClose}>
+          Cancel
+        </SecondaryButton>
+      </div>
+    </form>
+  );
+}
+
+/** Of older invoices, whose lines have a rate each. */
+function sharedRate(lines: Invoice["lines"]): string {
+  const rates = new Set(lines.map(({ tax_rate }) => tax_rate ?? ""));
+  return rates.size === 1 ? ([...rates][0] ?? "") : "";
+}

@@ -1,0 +1,104 @@
+/** The page of one invoice or quote: its head, the paper on its desk, and beside it what can be done. */
+import { type ComponentProps, type ReactNode, useEffect } from "react";
+import type { Invoice } from "../../../domain/api/billing/invoices.ts";
+import type { Quote } from "../../../domain/api/billing/quotes.ts";
+import type { Paper } from "../../../domain/paper.ts";
+import { RecordAbsent } from "../../records/page/absent.tsx";
+import { BackLink } from "../../records/page/back-link.tsx";
+import { Band } from "../../ui/page.tsx";
+import { Desk, Paper as Sheet } from "../../ui/paper.tsx";
+import type { Noun } from "./buttons.tsx";
+import { PaperContent } from "./paper-content.tsx";
+import { Printed } from "./printed.tsx";
+
+interface DocumentFrameProps {
+  noun: Noun;
+  document: Invoice | Quote;
+  status: ReactNode;
+  /** After the customer's name. */
+  about: string[];
+  actions: ReactNode;
+  /** Bands below the head. */
+  bands: ReactNode;
+  problem: string | null;
+  paper: Paper;
+  addressed: string;
+  isLate?: boolean;
+  side: ReactNode;
+}
+
+export function DocumentFrame(props: DocumentFrameProps) {
+  const { noun, document: shown, status, about, actions, bands, problem, ...content } = props;
+  const { paper, addressed, isLate, side } = content;
+  const { number, customer_name, sent_at, business } = shown;
+  useWindowTitle(number);
+  const facts = [
+    customer_name || "No customer",
+    sent_at && `sent ${sent_at.slice(0, 10)}`,
+    ...about,
+  ];
+  return (
+    <div data-fills-sheet className="flex h-full min-h-0 flex-col">
+      <header className="shrink-0 border-line border-b px-(--content-inset) pt-4 pb-4">
+        <BackTo noun={noun} />
+        <div className="mt-2 flex flex-wrap items-center gap-x-4 gap-y-3">
+          <div className="min-w-0 flex-1 basis-60">
+            <div className="flex flex-wrap items-center gap-x-2.5">
+              <h1 className="text-title">{number ?? `Draft ${noun}`}</h1>
+              {status}
+            </div>
+            <p className="truncate text-second">{facts.filter(Boolean).join(" · ")}</p>
+          </div>
+          <div className="flex flex-wrap items-center gap-2">{actions}</div>
+        </div>
+      </header>
+      {bands}
+      {problem && <Band tone="danger">{problem}</Band>}
+      <div className="flex min-h-0 flex-1 flex-col overflow-y-auto">
+        <Desk side={side}>
+          <Sheet>
+            <PaperContent paper={paper} addressed={addressed} isLate={isLate} />
+          </Sheet>
+        </Desk>
+      </div>
+      <Printed paper={paper} addressed={addressed} logo={business.logo_url} />
+    </div>
+  );
+}
+
+const BackTo = ({ noun }: { noun: Noun }) => (
+  <BackLink to={`/${noun}s`} label={noun === "invoice" ? "Invoices" : "Quotes"} />
+);
+
+/** Printed and saved pages are named after it. */
+function useWindowTitle(title: string | null): void {
+  useEffect(() => {
+    if (!title) return;
+    const before = document.title;
+    document.title = title;
+    return () => {
+      document.title = before;
+    };
+  }, [title]);
+}
+
+interface DocumentAbsentProps extends Pick<ComponentProps<typeof RecordAbsent>, "load"> {
+  noun: Noun;
+}
+
+/** What stands there until the document does, or in its place. */
+export const DocumentAbsent = ({ noun, load }: DocumentAbsentProps) => (
+  <div data-fills-sheet className="flex h-full flex-col">
+    <header className="px-(--content-inset) py-4">
+      <BackTo noun={noun} />
+    </header>
+    <RecordAbsent load={load} noun={noun} list={{ to: `/${noun}s`, name: `${noun}s` }} />
+  </div>
+);
+
+/** Null where there is none any more. */
+export const orAbsent = <T,>(document: Promise<T>): Promise<T | null> =>
+  document.catch((failure) => {
+    if (failure?.code === "NOT_FOUND") return null;
+    throw failure;
+  });

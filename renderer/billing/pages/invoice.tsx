@@ -1,0 +1,123 @@
+/** One invoice as its customer sees it, from the draft to the last payment. */
+import { Ban, Send } from "lucide-react";
+import { useState } from "react";
+import { useParams } from "react-router";
+import type { Invoice } from "../../../domain/api/billing/invoices.ts";
+import { daysLate, settledSplit } from "../../../domain/invoices.ts";
+import { invoicePaper } from "../../../domain/papers.ts";
+import { apiClient } from "../../api/client.ts";
+import { ToolbarButton } from "../../records/list/buttons.tsx";
+import { PrimaryButton } from "../../ui/button.tsx";
+import { confirm } from "../../ui/confirm.ts";
+import { useLoad } from "../../ui/use-load.ts";
+import { InvoiceStatus } from "../status.tsx";
+import { DraftButtons, PdfButton } from "./buttons.tsx";
+import { DocumentAbsent, DocumentFrame, orAbsent } from "./frame.tsx";
+import { InvoiceSide } from "./invoice-side.tsx";
+import { SendDialog } from "./send-dialog.tsx";
+import { useShare } from "./share.tsx";
+import { type Actions, useActions } from "./use-actions.ts";
+
+export function InvoiceDetailPage() {
+  const { id = "" } = useParams();
+  // Another invoice is another page: nothing of the former one may show.
+  return <InvoiceOf key={id} id={id} />;
+}
+
+export type InvoiceParts = NonNullable<Awaited<ReturnType<typeof loadInvoice>>>;
+
+/** A part that can't be had is null, and the rest shows. */
+async function loadInvoice(id: string) {
+  const { get, ledger, recurringGet } = apiClient.invoices;
+  const [invoice, payments, credits, repeat] = await Promise.all([
+    orAbsent(get(id)),
+    ledger(id).catch(() => null),
+    apiClient.creditNotes.list(id).catch(() => null),
+    recurringGet(id).then(
+      (schedule) => ({ schedule }),
+      () => null,
+    ),
+  ]);
+  return invoice && { invoice, ledger: payments, credits, repeat };
+}
+
+function InvoiceOf({ id }: { id: string }) {
+  const load = useLoad(() => loadInvoice(id), []);
+  const actions = useActions(load.reload);
+  const share = useShare("invoices", id);
+  const [isSending, setSending] = useState(false);
+  const parts = load.state === "there" ? load.value : null;
+  if (!parts) return <DocumentAbsent noun="invoice" load={load} />;
+
+  const { invoice, ledger } = parts;
+  const settled = settledSplit(invoice.amount_paid.minor, ledger?.payments ?? []);
+  return (
+    <>
+      <DocumentFrame
+        noun="invoice"
+        document={invoice}
+        status={<InvoiceStatus of={invoice} />}
+        about={[]}
+        actions={
+          invoice.status === "draft" ? (
+            <DraftButtons noun="invoice" document={invoice} actions={actions} />
+          ) : (
+            <>
+              <PdfButton noun="invoice" document={invoice} />
+              {share.button}
+              {invoice.status !== "void" && (
+                <>
+                  <ToolbarButton icon={Ban} onClick={() => voidInvoice(invoice, actions)}>
+                    Void
+                  </ToolbarButton>
+                  <PrimaryButton type="button" icon={Send} onClick={() => setSending(true)}>
+                    {invoice.sent_at ? "Send again" : "Send invoice"}
+                  </PrimaryButton>
+                </>
+              )}
+            </>
+          )
+        }
+        bands={share.bar}
+        problem={actions.problem ?? (load.state === "there" ? (load.error ?? null) : null)}
+        paper={invoicePaper(invoice, settled)}
+        addressed="Bill to"
+        isLate={daysLate(invoice.due_date, invoice.status) !== null}
+        side={<InvoiceSide parts={parts} actions={actions} reload={load.reload} />}
+      />
+      {isSending && (
+        <SendDialog
+          noun="invoice"
+          document={invoice}
+          onClose={() => setSending(false)}
+          onSent={load.reload}
+        />
+      )}
+    </>
+  );
+}
+
+/** Asks again where money was paid on it, with the sum that the service names. */
+async function voidInvoice({ id }: Invoice, actions: Actions): Promise<void> {
+  const isSure = await confirm({
+    title: "Void this invoice?",
+    body: "It keeps its number and stays in your records marked void. A missing number in a run of invoices is exactly what an auditor looks for, so nothing is removed. Raise a new invoice to replace it.",
+    confirmLabel: "Void invoice",
+  });
+  if (!isSure) return;
+  await actions.run(
+    "void",
+    async () => {
+      const reply = await apiClient.invoices.delete(id);
+      if (reply.ok) return true;
+      const isSureStill = await confirm({
+        title: "This invoice has payments on it",
+        body: `${reply.message} The payments and credit notes stay recorded against the voided invoice; nothing is refunded and nothing is removed.`,
+        confirmLabel: "Void anyway",
+      });
+      if (isSureStill) await apiClient.invoices.delete(id, { confirmPaid: true });
+      return isSureStill;
+    },
+    (isVoid) => (isVoid ? "Invoice voided." : null),
+  );
+}

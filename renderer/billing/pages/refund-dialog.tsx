@@ -1,0 +1,83 @@
+/** Gives back what a customer paid by card, or a part of it. */
+import { Undo2 } from "lucide-react";
+import { type FormEvent, useId, useState } from "react";
+import type { InvoicePayment } from "../../../domain/api/billing/payments.ts";
+import { refundAmountFromPrompt } from "../../../domain/invoices.ts";
+import { toMinor } from "../../../domain/money.ts";
+import { apiClient } from "../../api/client.ts";
+import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { FormField } from "../../ui/form.tsx";
+import { TextInput } from "../../ui/input.tsx";
+import { Modal } from "../../ui/modal.tsx";
+import { amountFault } from "../amounts.ts";
+import { useRepeatable } from "../repeatable.ts";
+import type { Actions } from "./use-actions.ts";
+
+const DONE = "Refunded through Stripe. The customer usually sees it in 5 to 10 business days.";
+
+interface RefundDialogProps {
+  payment: InvoicePayment;
+  actions: Actions;
+  onClose: () => void;
+}
+
+export function RefundDialog({ payment, actions, onClose }: RefundDialogProps) {
+  const { id, currency, amount } = payment;
+  const [text, setText] = useState(amount.display);
+  const repeatable = useRepeatable();
+  const form = useId();
+  const isSaving = actions.running !== null;
+  const minor = Number(toMinor(text, currency) ?? 0n);
+  const isOut = text.trim() !== "" && (minor <= 0 || minor > amount.minor);
+  const fault = amountFault(text, currency) ?? (isOut ? `At most ${amount.display}` : null);
+
+  async function refund(event: FormEvent) {
+    event.preventDefault();
+    const answer = refundAmountFromPrompt(text, amount.display);
+    if (!answer.refund || fault) return;
+    const body = repeatable(answer.amount ? { amount: answer.amount } : {});
+    const refunding = () => apiClient.invoices.refundPayment(id, body);
+    if (await actions.run(`refund:${id}`, refunding, ({ note }) => note ?? DONE)) onClose();
+  }
+
+  return (
+    <Modal
+      open
+      icon={Undo2}
+      size="confirm"
+      title="Refund through Stripe"
+      subtitle="The customer usually sees it in 5 to 10 business days."
+      dismissable={!isSaving}
+      onClose={onClose}
+      footer={
+        <>
+          <SecondaryButton disabled={isSaving} onClick={onClose}>
+            Cancel
+          </SecondaryButton>
+          <PrimaryButton
+            form={form}
+            disabled={!text.trim() || fault !== null}
+            loading={isSaving}
+            loadingLabel="Refunding…"
+          >
+            Refund
+          </PrimaryButton>
+        </>
+      }
+    >
+      <form id={form} noValidate onSubmit={refund}>
+        <FormField
+          label={`Refund how much (${currency})?`}
+          hint="Leave as is to refund the whole payment."
+          error={fault ?? actions.problem}
+        >
+          <TextInput
+            inputMode="decimal"
+            value={text}
+            onChange={({ target }) => setText(target.value)}
+          />
+        </FormField>
+      </form>
+    </Modal>
+  );
+}

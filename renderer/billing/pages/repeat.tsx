@@ -1,0 +1,186 @@
+/** Whether an invoice is billed again and again, and how. */
+import { type FormEvent, useId, useState } from "react";
+import { Link } from "react-router";
+import {
+  type InvoiceSchedule,
+  type InvoiceScheduleBody,
+  RECURRENCE_FREQUENCIES,
+} from "../../../domain/api/billing/invoices.ts";
+import { today } from "../../../domain/invoices.ts";
+import { apiClient } from "../../api/client.ts";
+import { DangerLinkButton, SecondaryButton } from "../../ui/button.tsx";
+import { CardAction, SideCard } from "../../ui/card.tsx";
+import { Checkbox } from "../../ui/choice.tsx";
+import { confirm } from "../../ui/confirm.ts";
+import { DateField } from "../../ui/date-time-field.tsx";
+import { FailureLine } from "../../ui/failure-line.tsx";
+import { SelectInput } from "../../ui/input.tsx";
+import { SideField } from "./side-field.tsx";
+import type { Actions } from "./use-actions.ts";
+
+const LABELS: Record<InvoiceSchedule["frequency"], string> = {
+  weekly: "Every week",
+  monthly: "Every month",
+  quarterly: "Every 3 months",
+  yearly: "Every year",
+};
+
+interface RepeatProps {
+  invoiceId: string;
+  /** Null where it couldn't be read: nobody may then write over it. */
+  repeat: { schedule: InvoiceSchedule | null } | null;
+  actions: Actions;
+  onRetry: () => void;
+}
+
+export function Repeat({ invoiceId, repeat, actions, onRetry }: RepeatProps) {
+  const [isOpen, setOpen] = useState(false);
+  const schedule = repeat?.schedule ?? null;
+  return (
+    <SideCard
+      title="Repeat"
+      action={
+        repeat &&
+        !isOpen && (
+          <CardAction onClick={() => setOpen(true)}>{schedule ? "Change" : "Set up"}</CardAction>
+        )
+      }
+    >
+      {!repeat && (
+        <FailureLine onRetry={onRetry}>Couldn't load whether this invoice repeats.</FailureLine>
+      )}
+      {repeat && isOpen && (
+        <ScheduleForm
+          invoiceId={invoiceId}
+          schedule={schedule}
+          actions={actions}
+          onClose={() => setOpen(false)}
+        />
+      )}
+      {repeat && !isOpen && <Told schedule={schedule} />}
+    </SideCard>
+  );
+}
+
+function Told({ schedule }: { schedule: InvoiceSchedule | null }) {
+  if (!schedule) {
+    return (
+      <p className="text-second">
+        Bill this customer the same invoice every week, month, quarter or year.
+      </p>
+    );
+  }
+  const { frequency, next_run_date, end_date, auto_send, last_error, last_invoice_id } = schedule;
+  return (
+    <div className="flex flex-col items-start gap-1">
+      <p>
+        {LABELS[frequency]}, next on <b className="font-semibold">{next_run_date}</b>
+        {end_date && `, until ${end_date}`}.
+      </p>
+      <p className="text-second text-small">
+        {auto_send
+          ? "Issued and emailed to the customer automatically."
+          : "Made as a draft for you to check and send."}
+      </p>
+      {last_error && <p className="text-danger text-small">{last_error}</p>}
+      {last_invoice_id && (
+        <Link to={`/invoices/${last_invoice_id}`} className="font-medium hover:underline">
+          Last invoice made
+        </Link>
+      )}
+    </div>
+  );
+}
+
+interface ScheduleFormProps {
+  invoiceId: string;
+  schedule: InvoiceSchedule | null;
+  actions: Actions;
+  onClose: () => void;
+}
+
+function ScheduleForm({ invoiceId, schedule, actions, onClose }: ScheduleFormProps) {
+  const [values, setValues] = useState<InvoiceScheduleBody>(() => ({
+    frequency: schedule?.frequency ?? "monthly",
+    next_run_date: schedule?.next_run_date ?? today(),
+    end_date: schedule?.end_date ?? null,
+    auto_send: schedule?.auto_send ?? false,
+  }));
+  const set = (change: Partial<InvoiceScheduleBody>) => setValues((now) => ({ ...now, ...change }));
+  const { frequency, next_run_date, end_date, auto_send } = values;
+  const isBusy = actions.running !== null;
+
+  async function save(event: FormEvent) {
+    event.preventDefault();
+    const saving = () => apiClient.invoices.recurringSet(invoiceId, values);
+    const done = `Repeats ${LABELS[frequency].toLowerCase()}, next on ${next_run_date}.`;
+    if (await actions.run("repeat", saving, done)) onClose();
+  }
+  async function stop() {
+    const isSure = await confirm({
+      title: "Stop repeating this invoice?",
+      body: "Invoices already made stay as they are.",
+      confirmLabel: "Stop repeating",
+    });
+    const stopping = () => apiClient.invoices.recurringStop(invoiceId);
+    if (isSure && (await actions.run("stop", stopping, "This invoice no longer repeats."))) {
+      onClose();
+    }
+  }
+
+  const id = useId();
+  return (
+    <form noValidate onSubmit={save} className="flex flex-col gap-2">
+      <SideField label="How often" id={`${id}often`}>
+        <SelectInput
+          id={`${id}often`}
+          value={frequency}
+          onChange={({ target }) => set({ frequency: target.value as typeof frequency })}
+        >
+          {RECURRENCE_FREQUENCIES.map((one) => (
+            <option key={one} value={one}>
+              {LABELS[one]}
+            </option>
+          ))}
+        </SelectInput>
+      </SideField>
+      <SideField label="Next on" id={`${id}next`}>
+        <DateField
+          id={`${id}next`}
+          required
+          min={today()}
+          value={next_run_date}
+          onChange={(day) => set({ next_run_date: day })}
+        />
+      </SideField>
+      <SideField label="Stop after" id={`${id}end`}>
+        <DateField
+          id={`${id}end`}
+          placeholder="Never"
+          min={next_run_date}
+          value={end_date ?? ""}
+          onChange={(day) => set({ end_date: day || null })}
+        />
+      </SideField>
+      <Checkbox
+        className="mt-1"
+        checked={auto_send}
+        onChange={(isOn) => set({ auto_send: isOn })}
+        label="Issue and email it to the customer automatically. Off: it's made as a draft for you to check."
+      />
+      <div className="mt-1 flex items-center gap-2">
+        <SecondaryButton type="submit" disabled={isBusy}>
+          {actions.running === "repeat" ? "Saving…" : "Save"}
+        </SecondaryButton>
+        <SecondaryButton disabled={isBusy} onClick={onClose}>
+          Cancel
+        </SecondaryButton>
+        {schedule && (
+          <DangerLinkButton disabled={isBusy} onClick={stop} className="ml-auto">
+            Stop repeating
+          </DangerLinkButton>
+        )}
+      </div>
+    </form>
+  );
+}

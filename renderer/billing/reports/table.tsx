@@ -1,0 +1,73 @@
+/** The tables of reports: cards whose figures stand in columns of one width, so that all end on the same edge. */
+import type { ReactNode } from "react";
+import { classes } from "../../ui/classes.ts";
+
+export interface Column {
+  label: string;
+  /** Words take what the figures leave. */
+  isFigure?: boolean;
+  width?: number;
+}
+
+interface ReportTableProps {
+  label: string;
+  columns: readonly Column[];
+  rows: readonly { key: string; cells: readonly ReactNode[] }[];
+  totals?: readonly ReactNode[];
+}
+
+const FIGURE_WIDTH = 140;
+const WORDS_WIDTH = 200;
+
+export function ReportTable({ label, columns, rows, totals }: ReportTableProps) {
+  const widthOf = ({ isFigure, width = isFigure ? FIGURE_WIDTH : undefined }: Column) => width;
+  const least = columns.reduce((sum, column) => sum + (widthOf(column) ?? WORDS_WIDTH), 0);
+  const cellClass = (index: number) =>
+    classes("truncate px-4", columns[index]?.isFigure && "text-right");
+  return (
+    <div className="overflow-x-auto rounded-lg border border-line">
+      <table
+        aria-label={label}
+        style={{ minWidth: least }}
+        className="w-full table-fixed text-left"
+      >
+        <colgroup>
+          {columns.map((column) => (
+            <col key={column.label} style={{ width: widthOf(column) }} />
+          ))}
+        </colgroup>
+        <thead>
+          <tr className="h-8 text-second text-small">
+            {columns.map((column, index) => (
+              <th key={column.label} className={classes(cellClass(index), "font-medium")}>
+                {column.label}
+              </th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {rows.map(({ key, cells }) => (
+            <tr key={key} className="h-10 border-line border-t hover:bg-quiet">
+              {cells.map((cell, index) => (
+                <td key={columns[index]?.label} className={cellClass(index)}>
+                  {cell}
+                </td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+        {totals && (
+          <tfoot>
+            <tr className="h-10 border-edge border-t font-semibold">
+              {totals.map((cell, index) => (
+                <td key={columns[index]?.label} className={cellClass(index)}>
+                  {cell}
+                </td>
+              ))}
+            </tr>
+          </tfoot>
+        )}
+      </table>
+    </div>
+  );
+}

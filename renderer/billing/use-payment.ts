@@ -1,0 +1,73 @@
+/** Money that came in by other ways than the card page, until it is noted on its invoice. */
+import { type FormEvent, useState } from "react";
+import { toast } from "sonner";
+import type { Invoice } from "../../domain/api/billing/invoices.ts";
+import type { PaymentMethod, PaymentReply } from "../../domain/api/billing/payments.ts";
+import { today } from "../../domain/invoices.ts";
+import { toMinor } from "../../domain/money.ts";
+import { apiClient } from "../api/client.ts";
+import { cleanErrorMessage } from "../ui/error-text.ts";
+import { amountFault } from "./amounts.ts";
+import { useRepeatable } from "./repeatable.ts";
+
+export type Payment = ReturnType<typeof usePayment>;
+
+/** Begins with all that is still owed. */
+export function usePayment(
+  { id, currency, balance }: Pick<Invoice, "id" | "currency" | "balance">,
+  onRecorded: () => void,
+) {
+  const [values, setValues] = useState({
+    amount: balance.display,
+    method: "bank_transfer" as PaymentMethod,
+    received_at: today(),
+    reference: "",
+    send_receipt: true,
+  });
+  const [isSaving, setSaving] = useState(false);
+  const [problem, setProblem] = useState<string | null>(null);
+  const repeatable = useRepeatable();
+  const amount = values.amount.trim();
+  const isNothing = amount !== "" && (toMinor(amount, currency) ?? 1n) <= 0n;
+  const fault = amountFault(amount, currency) ?? (isNothing ? "More than 0" : null);
+
+  async function record(event: FormEvent) {
+    event.preventDefault();
+    if (isSaving || !amount || fault) return;
+    setSaving(true);
+    setProblem(null);
+    const { reference, ...payment } = { ...values, amount };
+    const named = reference.trim() && { reference: reference.trim() };
+    try {
+      const reply = await apiClient.invoices.recordPayment(
+        id,
+        repeatable({ ...payment, ...named }),
+      );
+      tell(reply.payment, values.send_receipt);
+      onRecorded();
+    } catch (failure) {
+      setProblem(cleanErrorMessage(failure, "Could not record the payment"));
+    }
+    setSaving(false);
+  }
+
+  return {
+    currency,
+    values,
+    set: (change: Partial<typeof values>) => setValues((now) => ({ ...now, ...change })),
+    fault,
+    problem,
+    isSaving,
+    canSave: amount !== "" && !fault && !isSaving,
+    record,
+  };
+}
+
+function tell(payment: PaymentReply["payment"], wantedReceipt: boolean): void {
+  const { receipt_number, receipt_error } = payment;
+  if (!wantedReceipt) toast.success("Payment recorded. No receipt was emailed.");
+  else if (receipt_error) {
+    const words = `Payment recorded, but the receipt did not send: ${receipt_error}`;
+    toast.warning(words, { duration: 15_000 });
+  } else toast.success(`Payment recorded. Receipt ${receipt_number ?? ""} sent to your customer.`);
+}
