@@ -8,14 +8,13 @@ const ENTRY = join(import.meta.dirname, "../service/index.ts");
 
 let service: ChildProcess | undefined;
 let isEnding = false;
-process.on("SIGTERM", () => {
-  isEnding = true;
-  service?.kill("SIGTERM");
-});
-// Ctrl+C reaches the service by itself.
-process.on("SIGINT", () => {
-  isEnding = true;
-});
+for (const signal of ["SIGINT", "SIGTERM"] as const) {
+  process.on(signal, () => {
+    isEnding = true;
+    // Ctrl+C reaches it by itself, too.
+    service?.kill("SIGTERM");
+  });
+}
 
 while (!isEnding) {
   const running = spawn(process.execPath, [ENTRY, ...process.argv.slice(2)], {
@@ -30,11 +29,11 @@ while (!isEnding) {
     process.stdout.write(text);
   });
   const [code, signal] = await once(running, "close");
+  if (isEnding) break;
   if (code === 0 || !hasStarted) {
     process.exitCode = code ?? 1;
     break;
   }
-  if (isEnding) break;
   console.error(`[service] It ended (${signal ?? `code ${code}`}). Starting it again.`);
   await pause(1_000);
 }

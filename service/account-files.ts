@@ -3,7 +3,7 @@
  * way is told with what can be done, and nothing is ever created in its place.
  */
 import { readdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { isDamaged, isDiskFull } from "../domain/storage-faults.ts";
 import { isAway } from "./data-folder.ts";
 import { FILES_END } from "./files/store.ts";
@@ -81,7 +81,7 @@ export function accountFiles(options: Options): AccountFiles {
       const path = pathOf(id);
       if (isAway(path)) {
         assertExists(id);
-        const remedy = `Put it back and try again. If it is lost, ${wayBack(path)}`;
+        const remedy = `Put it back with ${basename(path)}-wal, if that is missing too, and try again. If it is lost, ${wayBack(path)}`;
         throw unavailable("The file with your records is missing", id, remedy);
       }
       const failure = failures.get(id);
@@ -140,5 +140,7 @@ function wayBack(path: string): string {
   const backup = "sign up with another address and restore a backup there.";
   if (!newest) return backup;
   const day = newest.time.toISOString().slice(0, 10);
-  return `quit Halvery and put the copy of ${day} in its place, which is ${newest.copy}, or ${backup}`;
+  // What they hold would be written into the copy.
+  const beside = `delete ${basename(path)}-wal and ${basename(path)}-shm where there are any`;
+  return `quit Halvery, ${beside}, and put the copy of ${day} in its place, which is ${newest.copy}, or ${backup}`;
 }

@@ -140,6 +140,7 @@ test("damage that hides records is found, told with a way back, and not made wor
   for (let tries = 0; tries < 100 && !log.mock.calls.length; tries++) await pause(50);
   expect(save).toThrow(/damaged.*maya\.db.*restore a backup/);
   expect(account.damage?.message).toContain(`in its place, which is ${copy}`);
+  expect(account.damage?.message).toContain("delete maya.db-wal and maya.db-shm");
   expect(account.all("SELECT id FROM contacts").length).toBeGreaterThan(490);
 });
 

@@ -93,10 +93,12 @@ export function createService(options: ServiceOptions): Service {
       await accounts.idle();
     },
     finishJobs: accounts.finishJobs,
+    async endWorkers() {
+      const { sqlWorkers, helpers, workshop } = service;
+      await Promise.all([sqlWorkers?.close(), helpers?.close(), workshop.close()]);
+    },
     close() {
-      service.sqlWorkers?.close();
-      service.helpers?.close();
-      service.workshop.close();
+      service.endWorkers();
       accounts.close();
       directory.close();
     },

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { request } from "node:http";
 import { createServer } from "node:net";
 import { hostname, tmpdir } from "node:os";
@@ -33,12 +33,13 @@ function dataFolder() {
   };
 
   return {
+    dataDir,
     run,
     async start(env = {}) {
       const child = run([], env);
       const ended = once(child, "exit").then(() => text(child.stderr));
       const line = await Promise.race([once(child.stdout, "data"), ended]);
-      const { port } = JSON.parse(String(line)) as { port: number };
+      const port = Number(/:(\d+)/.exec(String(line))?.[1]);
       const call = async (method: string, path: string, body: object, token = "") => {
         const reply = await fetch(`http://127.0.0.1:${port}${path}`, {
           method,
@@ -158,6 +159,27 @@ test("the clock can be moved in tests only", async () => {
   expect((await (await dataFolder().start()).call("POST", "/test/clock", { now })).status).toBe(
     401,
   );
+});
+
+test("stopped while desktops are connected, it leaves each account as one whole file", async () => {
+  const folder = dataFolder();
+  // Begun by the program, it takes each address as confirmed.
+  const own = await folder.start();
+  const { token } = (await own.call("POST", "/signup", maya)).body;
+  own.child.stdin.end();
+  await once(own.child, "exit");
+
+  const { child, call } = await folder.start({ HALVERY_SERVICE_CHILD: "" });
+  await call("POST", "/contacts", { first_name: "Ana" }, token);
+  await call("POST", "/internal/desktop-sql", { sql: "SELECT id FROM contacts" }, token);
+  child.kill("SIGTERM");
+  expect(await once(child, "exit")).toEqual([0, null]);
+  expect(readdirSync(join(folder.dataDir, "accounts"))).toEqual([expect.stringMatching(/\.db$/)]);
+});
+
+test("a mistyped command is refused, and starts nothing", async () => {
+  const said = await text(dataFolder().run(["staf", "maya@shop.test"]).stderr);
+  expect(said).toContain('Nothing is called "staf maya@shop.test".');
 });
 
 test("a command makes staff of a user while the service runs", async () => {

@@ -37,8 +37,12 @@ const { env } = process;
 const dataDir = env.HALVERY_SERVICE_DATA ?? join(homedir(), ".halvery-service");
 const [command, email = "", change] = process.argv.slice(2);
 
-if (command === "staff") console.log(changeStaff(dataDir, email, change !== "off"));
-else await run().catch(giveUp);
+if (command === "staff" && email && (change ?? "off") === "off") {
+  console.log(changeStaff(dataDir, email, change !== "off"));
+} else if (command) {
+  const known = "There is only:\n  npm run service\n  npm run service -- staff ADDRESS [off]";
+  giveUp(new Error(`Nothing is called "${process.argv.slice(2).join(" ")}". ${known}`));
+} else await run().catch(giveUp);
 
 async function run(): Promise<void> {
   const isWatched = env.HALVERY_SERVICE_CHILD || env.HALVERY_SERVICE_WATCHED;
@@ -100,6 +104,7 @@ async function run(): Promise<void> {
     isEnding = true;
     clearInterval(ticking);
     await Promise.race([Promise.all([listening.close(), service.finishJobs()]), pause(LAST_WORK)]);
+    await service.endWorkers();
     service.close();
     process.exit(0);
   }

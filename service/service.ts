@@ -34,5 +34,7 @@ export interface Service {
   tick(): Promise<void>;
   /** Begins no further job; resolves when those under way are done. */
   finishJobs(): Promise<void>;
+  /** They have files of accounts open, which are whole only when all have closed them. */
+  endWorkers(): Promise<void>;
   close(): void;
 }

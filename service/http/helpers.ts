@@ -11,7 +11,7 @@ import { coming, received } from "./received.ts";
 
 export interface Helpers {
   pass(account: string, request: Request): Promise<Response>;
-  close(): void;
+  close(): Promise<void>;
 }
 
 interface Errand {

@@ -13,7 +13,7 @@ import { openReply, type Reply } from "./sql-reply.ts";
 export interface SqlWorkers {
   /** Answers the finished JSON as soon as it begins. The signal tells that nobody waits for it any more. */
   run(account: Account, body: Buffer, signal: AbortSignal): Promise<ReadableStream<Uint8Array>>;
-  close(): void;
+  close(): Promise<void>;
 }
 
 const ENTRY = join(import.meta.dirname, "sql-worker.ts");

@@ -31,7 +31,8 @@ export interface Crew<Errand> {
   send(errand: Errand): void;
   /** Nobody waits for it any more. It doesn't begin, or ends soon. */
   drop(errand: Errand): void;
-  close(): void;
+  /** Resolves when the last process has ended. */
+  close(): Promise<void>;
 }
 
 interface Member<Errand> {
@@ -150,15 +151,17 @@ export function startCrew<Errand extends { account: string }>(
       if (!member) return;
       member.timer = setTimeout(() => member.hand.process.kill("SIGKILL"), LEFT_TO_FINISH).unref();
     },
-    close() {
+    async close() {
       isClosed = true;
       clearTimeout(timer);
       for (const errand of waiting) options.lost(errand, false);
       waiting.clear();
-      for (const { hand, timer } of members) {
+      const ended = [...members].map(({ hand, timer }) => {
         clearTimeout(timer);
         hand.process.kill("SIGKILL");
-      }
+        return new Promise((resolve) => hand.process.once("close", resolve));
+      });
+      await Promise.all(ended);
     },
   };
 }

@@ -36,7 +36,7 @@ export interface Workshop<All extends Works = typeof works> {
     input: Parameters<Does<All[Name]>>[0],
     signal?: AbortSignal,
   ): Promise<Awaited<ReturnType<Does<All[Name]>>>>;
-  close(): void;
+  close(): Promise<void>;
 }
 
 interface Errand {
