@@ -106,10 +106,13 @@ function PickerField(props: PickerFieldProps) {
     if (typed !== null && canTake) onChange(readValue);
     setTyped(null);
   }
+  function close() {
+    setTyped(null);
+    setOpen(false);
+  }
   function onBlur({ relatedTarget }: FocusEvent) {
     // There the typed day can still be changed or dropped.
-    if (panel.current?.contains(relatedTarget)) setTyped(null);
-    else take();
+    if (!panel.current?.contains(relatedTarget)) take();
   }
   function onKeyDown(event: KeyboardEvent) {
     if (event.key === "ArrowDown") {
@@ -166,6 +169,8 @@ function PickerField(props: PickerFieldProps) {
           onOpenAutoFocus={(event) => event.preventDefault()}
           onCloseAutoFocus={(event) => {
             event.preventDefault();
+            if (document.activeElement === field.current) return;
+            setTyped(null);
             if (document.activeElement === document.body) field.current?.focus();
           }}
           onEscapeKeyDown={() => setTyped(null)}
@@ -180,10 +185,10 @@ function PickerField(props: PickerFieldProps) {
             required={required}
             min={min}
             max={max}
-            onCancel={() => setOpen(false)}
+            onCancel={close}
             onChange={(next) => {
               onChange(next);
-              setOpen(false);
+              close();
             }}
           />
         </Popover.Content>

@@ -222,6 +222,10 @@ test("a day is typed, or chosen by the arrow keys, and pressing it again keeps i
   await page.keyboard.press("Escape");
   await field.blur();
   expect(await shown()).toBe("May 5, 2026");
+  await field.click();
+  await page.keyboard.type("May 3");
+  await picker.getByRole("button", { name: "Apply" }).click();
+  await expect.poll(shown).toBe("May 3, 2026");
 });
 
 test("a crashed screen says so, leaves the others alone and can be drawn again", async () => {
