@@ -56,9 +56,11 @@ export function rememberPage(): PageMemory {
           crashedAt = performance.now();
           const comeBack = () => send("Page.navigate", { url: address }).catch(() => {});
           setTimeout(comeBack, isFirst ? 0 : PAUSE_BETWEEN_CRASHES);
-        } else if (method === "Page.loadEventFired" && script) {
+        } else if (method === "Page.loadEventFired") {
+          // Earlier, the page would wait for it.
+          send("DOMStorage.enable").catch(() => {});
           // Or a later reload would bring back what is old by then.
-          script.then((remove) => remove()).catch(() => {});
+          if (script) script.then((remove) => remove()).catch(() => {});
         } else if (!storageId?.isLocalStorage) return;
         else if (method === "DOMStorage.domStorageItemRemoved") changed.set(key, null);
         else if (method === "DOMStorage.domStorageItemsCleared") {
@@ -66,7 +68,7 @@ export function rememberPage(): PageMemory {
           cleared = true;
         } else if (newValue !== undefined) changed.set(key, newValue);
       });
-      for (const domain of ["Inspector", "DOMStorage"]) send(`${domain}.enable`).catch(() => {});
+      send("Inspector.enable").catch(() => {});
     },
   };
 }
