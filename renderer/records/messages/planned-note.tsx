@@ -6,8 +6,8 @@ export function PlannedNote() {
   const figures = useLoad(() => apiClient.db.stats(), []);
   if (figures.state !== "there" || !figures.value.folder) return null;
   return (
-    <p className="text-muted text-small">
-      Halvery must be running at that time. If it's more than an hour late, it asks you first.
+    <p className="mt-1 text-muted text-small">
+      Halvery must be running then. More than an hour late, it asks you first.
     </p>
   );
 }
