@@ -80,13 +80,14 @@ export function ItemDialog({ item, base, onClose, onSaved }: ItemDialogProps) {
   }
   async function save(event: FormEvent) {
     event.preventDefault();
-    const wrong =
+    const isNamed = values.name.trim() !== "";
+    setError(isNamed ? null : "An item needs a name.");
+    // The others stand at their fields.
+    const isWrong =
       priceFault ??
       taxFault ??
-      others.map((other) => amountFault(other.price, other.currency)).find(Boolean);
-    const problem = values.name.trim() ? wrong : "An item needs a name.";
-    setError(problem ?? null);
-    if (problem || isSaving) return;
+      others.some((other) => amountFault(other.price, other.currency) !== null);
+    if (!isNamed || isWrong || isSaving) return;
     setSaving(true);
     try {
       const body = itemBody(values);

@@ -1,0 +1,96 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { newDataDir, startProgram } from "../../../main/app/testing.ts";
+
+const goTo = (page: Page, route: string) => page.evaluate(`location.hash = "#${route}"`);
+const total = (page: Page) => page.getByLabel("Total", { exact: true });
+
+test("an invoice is written by keyboard, outlives a crash, meets a colleague's changes and is issued", async () => {
+  const dataDir = newDataDir();
+  const first = startProgram(dataDir);
+  let page = await first.page();
+  await page.getByRole("heading", { name: "Sign in" }).waitFor();
+  await page.evaluate(`(async () => {
+    await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
+    await api.onboarding.complete();
+    await api.invoiceSettings.update({ default_currency: "CAD", currencies: { USD: "0.5" } });
+    const { id: company_id } = await api.companies.create({ name: "Moretti Wine Bar" });
+    await api.billingProfiles.create({ company_id, currency: "CAD", payment_terms_days: 14 });
+    await api.timeEntries.create({ company_id, description: "Fitting", duration: "1:30", rate: "80" });
+    location.reload();
+  })()`);
+  await page.getByRole("heading", { name: /Maya$/ }).waitFor();
+
+  // Without a name and an address there is nothing to send.
+  await goTo(page, "/invoices/new");
+  await page.getByRole("link", { name: "Add business details" }).click();
+  await page.getByRole("link", { name: "Add business details" }).click();
+  await page.getByLabel("Business name").fill("Okafor Joinery");
+  await page.getByLabel("Address").fill("4 Mill Lane\nGuelph");
+  await page.getByRole("button", { name: "Save changes" }).click();
+  await expect.poll(() => page.getByText("You have unsaved changes.").count()).toBe(0);
+  await page.evaluate(`Promise.all([
+    api.invoiceSettings.taxPresetsPut([{ name: "HST 13%", rate: "13", is_default: true }]),
+    api.invoiceItems.create({
+      name: "Oak shelf", description: null, base_currency: "CAD", unit_price: "64",
+      default_tax_rate: null, prices: {},
+    }),
+  ])`);
+
+  await goTo(page, "/invoices/new");
+  await page.getByRole("combobox", { name: "Customer" }).focus();
+  await page.keyboard.type("moretti");
+  await page.getByRole("option", { name: /Moretti/ }).waitFor();
+  await page.keyboard.press("Enter");
+  await page.getByText("Billing profile: CAD · 14-day terms").waitFor();
+  await page.getByRole("combobox", { name: "Item" }).focus();
+  await page.keyboard.type("oak");
+  for (const key of ["ArrowDown", "Enter", "Tab", "Tab"]) await page.keyboard.press(key);
+  await page.keyboard.type("2,5");
+  await page.getByText("Qty: Write it with a point and no commas, such as 1.5").waitFor();
+  await page.keyboard.press("Control+a");
+  await page.keyboard.type("2");
+  await expect.poll(() => total(page).textContent()).toBe("CAD 144.64");
+  first.process.kill();
+  await first.ended;
+
+  page = await startProgram(dataDir).page();
+  await page.getByRole("heading", { name: /Maya$/ }).waitFor();
+  await goTo(page, "/invoices/new");
+  await expect.poll(() => total(page).textContent()).toBe("CAD 144.64");
+  await page.getByRole("button", { name: "Add unbilled time" }).press("Enter");
+  await page.getByRole("button", { name: "Add 1 entry · 1h 30m" }).press("Enter");
+  await expect.poll(() => total(page).textContent()).toBe("CAD 280.24");
+  // An item is converted; the rate of an hour is nobody's to guess.
+  await page.getByRole("combobox", { name: "Currency" }).fill("usd");
+  await expect.poll(() => total(page).textContent()).toBe("USD 72.32");
+  await page.keyboard.press("Control+s");
+  await page.getByText('Set a price on "Fitting" — it came from time').waitFor();
+  await page.getByRole("combobox", { name: "Currency" }).fill("cad");
+  await page.keyboard.press("Control+s");
+  await page.waitForURL(/invoices\/(?!new)[^/]+$/);
+
+  const id = page.url().split("/").at(-1);
+  await goTo(page, `/invoices/${id}/edit`);
+  await page.getByLabel("Notes to the customer").fill("Mine");
+  await page.evaluate(`(async () => {
+    const { lines, taxes, exchange_rate: _, ...draft } = await api.invoices.get("${id}");
+    await api.invoices.update("${id}", {
+      ...draft, notes: "Theirs", terms: "Net 14", taxes, charges: [], sync_time: true,
+      lines: lines.map((line) => ({
+        ...line, item_id: null, unit_price: line.unit_price.display, discount_amount: null,
+      })),
+    });
+  })()`);
+  await page.getByRole("button", { name: "Save and issue" }).click();
+  await page.getByText("Somebody else has changed this to “Theirs”. Save again to keep").waitFor();
+  expect(await page.getByLabel("Terms and conditions").inputValue()).toBe("Net 14");
+  await page.getByRole("button", { name: "Save and issue" }).click();
+  await page.waitForURL(/invoices\/[^/]+$/);
+  expect(await page.evaluate(`api.invoices.get("${id}")`)).toMatchObject({
+    number: "INV-0001",
+    notes: "Mine",
+    terms: "Net 14",
+    total: { display: "280.24" },
+  });
+});
