@@ -4,7 +4,7 @@ import { toast } from "sonner";
 import type { Invoice } from "../../domain/api/billing/invoices.ts";
 import type { PaymentMethod, PaymentReply } from "../../domain/api/billing/payments.ts";
 import { today } from "../../domain/invoices.ts";
-import { toMinor } from "../../domain/money.ts";
+import { fromMinorPreview, toMinor } from "../../domain/money.ts";
 import { apiClient } from "../api/client.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { amountFault } from "./amounts.ts";
@@ -18,7 +18,7 @@ export function usePayment(
   onRecorded: () => void,
 ) {
   const [values, setValues] = useState({
-    amount: balance.display,
+    amount: fromMinorPreview(balance.minor, currency),
     method: "bank_transfer" as PaymentMethod,
     received_at: today(),
     reference: "",

@@ -9,6 +9,7 @@ import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
 import { useForm } from "../../records/form/use-form.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useLoad } from "../../ui/use-load.ts";
+import { useRepeatable } from "../repeatable.ts";
 import { invoicePayload, problemIn, quotePayload } from "./payload.ts";
 import { type Pricing, shownPrice, totalsOf } from "./pricing.ts";
 import { findProfile, type Setup, usualOf } from "./setup.ts";
@@ -45,14 +46,7 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
   }, [items, currency, base, setup.rates, exchangeRate]);
   const prices = values.lines.map((line) => shownPrice(line, pricing));
   const totals = totalsOf(values, prices, isExempt);
-
-  /** A second try after an answer that was lost must not make a second document. */
-  const asked = useRef({ text: "", id: "" });
-  function repeatable<Payload extends object>(payload: Payload) {
-    const text = JSON.stringify(payload);
-    if (asked.current.text !== text) asked.current = { text, id: crypto.randomUUID() };
-    return { ...payload, request_id: asked.current.id };
-  }
+  const repeatable = useRepeatable();
 
   function store(): Promise<Invoice | Quote> {
     const known = { ...(form.origin && { updated_at: form.origin }) };

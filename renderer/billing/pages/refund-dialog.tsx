@@ -3,7 +3,7 @@ import { Undo2 } from "lucide-react";
 import { type FormEvent, useId, useState } from "react";
 import type { InvoicePayment } from "../../../domain/api/billing/payments.ts";
 import { refundAmountFromPrompt } from "../../../domain/invoices.ts";
-import { toMinor } from "../../../domain/money.ts";
+import { fromMinorPreview, toMinor } from "../../../domain/money.ts";
 import { apiClient } from "../../api/client.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { FormField } from "../../ui/form.tsx";
@@ -23,7 +23,8 @@ interface RefundDialogProps {
 
 export function RefundDialog({ payment, actions, onClose }: RefundDialogProps) {
   const { id, currency, amount } = payment;
-  const [text, setText] = useState(amount.display);
+  const whole = fromMinorPreview(amount.minor, currency);
+  const [text, setText] = useState(whole);
   const repeatable = useRepeatable();
   const form = useId();
   const isSaving = actions.running !== null;
@@ -33,7 +34,7 @@ export function RefundDialog({ payment, actions, onClose }: RefundDialogProps) {
 
   async function refund(event: FormEvent) {
     event.preventDefault();
-    const answer = refundAmountFromPrompt(text, amount.display);
+    const answer = refundAmountFromPrompt(text, whole);
     if (!answer.refund || fault) return;
     const body = repeatable(answer.amount ? { amount: answer.amount } : {});
     const refunding = () => apiClient.invoices.refundPayment(id, body);
