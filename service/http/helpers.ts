@@ -7,7 +7,7 @@ import { once } from "node:events";
 import { join } from "node:path";
 import { refuse } from "../refusal.ts";
 import { type Hand, startCrew } from "../workshop/crew.ts";
-import { coming, received } from "./received.ts";
+import { received } from "./received.ts";
 
 export interface Helpers {
   pass(account: string, request: Request): Promise<Response>;
@@ -26,6 +26,8 @@ const ENTRY = join(import.meta.dirname, "../helper.ts");
 const HEAVY = /^\/(import|backup)\//;
 /** Of one account, each with a file of its own. */
 const MOST_REQUESTS = 4;
+/** Bytes of a reply that wait here for who fetches slowly, so that others get the process sooner. */
+const FETCHED_AHEAD = 32 * 1024 * 1024;
 
 export function isHeavy(path: string): boolean {
   return HEAVY.test(path);
@@ -39,7 +41,7 @@ export function startHelpers(dataDir: string): Helpers {
     most: 8,
     // Two would write in the same file.
     mostForOne: 1,
-    turn: 120_000,
+    turn: 60_000,
     endedUnused: 30_000,
   });
 
@@ -80,10 +82,10 @@ function hire(dataDir: string, done: () => void): Hand<Errand> {
       body,
       duplex: "half",
     });
-    const content = reply.body && received(reply.body, dataDir);
     const headers = named(reply.headers, ["content-type", "connection"]);
-    resolve(new Response(content && coming(content), { status: reply.status, headers }));
-    await content;
+    const { stream, taken } = ahead(reply.body);
+    resolve(new Response(stream, { status: reply.status, headers }));
+    await taken;
   }
 
   return {
@@ -101,6 +103,19 @@ const takesLong = () =>
     "RATE_LIMITED",
     "Others are waiting, and this takes long. Nothing was saved. Try again in a few minutes.",
   );
+
+type Piece = Uint8Array<ArrayBuffer>;
+type Bytes = ReadableStream<Piece>;
+
+/** `taken` resolves when all of it has left the process that it comes from, or nobody wants the rest. */
+function ahead(body: Bytes | null): { stream: Bytes | undefined; taken: Promise<void> } {
+  const { promise: taken, resolve } = Promise.withResolvers<void>();
+  if (!body) resolve();
+  const ends = { flush: () => resolve(), cancel: () => resolve() };
+  const room = { highWaterMark: FETCHED_AHEAD, size: (piece: Uint8Array) => piece.length };
+  const buffer = new TransformStream<Piece, Piece>(ends, undefined, room);
+  return { stream: body?.pipeThrough(buffer), taken };
+}
 
 function named(headers: Headers, names: string[]): Record<string, string> {
   return Object.fromEntries(

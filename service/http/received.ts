@@ -1,6 +1,6 @@
 /**
- * Takes a whole stream in as fast as it comes, into a file, and answers it as one that can be read as slowly as anybody
- * likes: who sends or fetches without end keeps no process busy that others wait for.
+ * Takes the whole body of a request in, into a file, and answers it as one that can be read at once: who sends without
+ * end keeps no process busy that others wait for.
  */
 import { randomUUID } from "node:crypto";
 import { open, rm } from "node:fs/promises";
@@ -32,14 +32,4 @@ export async function received(source: ReadableStream<Uint8Array>, folder: strin
     await file.close();
     throw error;
   }
-}
-
-/** The same for a stream that is handed on before all of it is there. */
-export function coming(content: Promise<Bytes>): Bytes {
-  const { readable, writable } = new TransformStream<Uint8Array<ArrayBuffer>>();
-  content.then(
-    (stream) => stream.pipeTo(writable).catch(() => {}),
-    (error) => writable.abort(error),
-  );
-  return readable;
 }
