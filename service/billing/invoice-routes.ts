@@ -14,7 +14,7 @@ import type {
 } from "../../domain/api/billing/payments.ts";
 import { PAYMENT_METHODS } from "../../domain/invoices.ts";
 import type { App } from "../area.ts";
-import { count, flag, line, name, readBody, readQuery, text } from "../http/read.ts";
+import { flag, line, name, readBody, readQuery, text } from "../http/read.ts";
 import { faulty } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
@@ -38,7 +38,7 @@ import {
 } from "./invoices.ts";
 import { listInvoices } from "./list.ts";
 import { sendReceipt } from "./mails/receipts.ts";
-import { amount, date, invoiceBody, rate } from "./payload.ts";
+import { amount, anyList, date, invoiceBody, rate } from "./payload.ts";
 import {
   assertPayable,
   ledgerOf,
@@ -48,15 +48,10 @@ import {
   shownPayment,
 } from "./payments.ts";
 
-const listQuery = z.object({
-  q: text(200).optional(),
+const listQuery = anyList.extend({
   status: z.enum(["draft", "issued", "partially_paid", "paid", "void"]).optional(),
   outstanding: flag,
   due_first: flag,
-  contact_id: text(100).optional(),
-  company_id: text(100).optional(),
-  limit: count(200, 50),
-  offset: count(1e9, 0),
 });
 
 const request_id = text(100).optional();

@@ -1,8 +1,8 @@
-/** What the editor of invoices and quotes may send. */
+/** What the editor of invoices and quotes may send, and their lists ask. */
 import { z } from "zod";
 import { normalizeTaxRate } from "../../domain/invoices.ts";
 import { parseDecimal } from "../../domain/money.ts";
-import { name, prose, text } from "../http/read.ts";
+import { count, name, prose, text } from "../http/read.ts";
 
 const MOST_LINES = 1_000;
 const MOST_TAXES = 20;
@@ -110,6 +110,15 @@ export const quoteBody = documentBody
     path: ["valid_until"],
     message: "is before the date of issue",
   });
+
+/** Whose documents, and which part of the list. */
+export const anyList = z.object({
+  q: text(200).optional(),
+  contact_id: text(100).optional(),
+  company_id: text(100).optional(),
+  limit: count(200, 50),
+  offset: count(1e9, 0),
+});
 
 export type QuoteBody = z.output<typeof quoteBody>;
 export type DocumentBody = z.output<typeof documentBody>;

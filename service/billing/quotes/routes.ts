@@ -2,11 +2,11 @@
 import { z } from "zod";
 import type { ConvertReply, QuoteReply, QuotesReply } from "../../../domain/api/billing/quotes.ts";
 import type { App } from "../../area.ts";
-import { count, flag, line, prose, readBody, readQuery, text } from "../../http/read.ts";
+import { flag, line, prose, readBody, readQuery } from "../../http/read.ts";
 import type { Account } from "../../store/account.ts";
 import { once } from "../../store/once.ts";
 import { canTakeCards } from "../cards/connection.ts";
-import { quoteBody } from "../payload.ts";
+import { anyList, quoteBody } from "../payload.ts";
 import { convertQuote } from "./convert.ts";
 import { listQuotes } from "./list.ts";
 import {
@@ -19,13 +19,8 @@ import {
   updateQuote,
 } from "./quotes.ts";
 
-const listQuery = z.object({
-  q: text(200).optional(),
+const listQuery = anyList.extend({
   status: z.enum(["open", "accepted", "expired", "draft"]).optional(),
-  contact_id: text(100).optional(),
-  company_id: text(100).optional(),
-  limit: count(200, 50),
-  offset: count(1e9, 0),
 });
 
 export function quoteRoutes(app: App): void {
