@@ -4,10 +4,19 @@
  *
  *   load: async () => (await import("../contacts/form-dialog.tsx")).ContactFormDialog,
  */
-import { Building2, CircleCheck, Handshake, UserPlus, UserRound } from "lucide-react";
+import {
+  Building2,
+  CircleCheck,
+  FileText,
+  Handshake,
+  Receipt,
+  UserPlus,
+  UserRound,
+} from "lucide-react";
 import type { ComponentType } from "react";
 import type { Contact, OfferedContact } from "../../bridge/contract/contacts.ts";
 import { contract } from "../../bridge/contract/index.ts";
+import type { BilledDocument } from "../../domain/api/billing/documents.ts";
 import { bridge } from "../api/forward.ts";
 import { contactFullName } from "../records/contact-name.ts";
 import { type CreateDialogProps, type CreateKind, setCreateKinds } from "../stores/create.ts";
@@ -138,7 +147,32 @@ export const RECORD_KINDS: readonly RecordKind[] = [
       load: async () => (await import("../tasks/index.ts")).TaskEditorDialog,
     },
   },
+  {
+    kind: "invoice",
+    section: "Invoices",
+    icon: Receipt,
+    page: "/invoices/:id",
+    limit: 4,
+    find: async (query) =>
+      query ? documents((await bridge.invoices.list({ q: query, limit: 4 })).invoices) : [],
+  },
+  {
+    kind: "quote",
+    section: "Quotes",
+    icon: FileText,
+    page: "/quotes/:id",
+    limit: 4,
+    find: async (query) =>
+      query ? documents((await bridge.quotes.list({ q: query, limit: 4 })).quotes) : [],
+  },
 ];
+
+const documents = (found: readonly BilledDocument[]): Found[] =>
+  found.map(({ id, number, customer_name, total, currency }) => ({
+    id,
+    name: number ?? "Draft",
+    note: `${customer_name} · ${total.display} ${currency}`,
+  }));
 
 type DialogLoad = NonNullable<NewRecord["load"]>;
 

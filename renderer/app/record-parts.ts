@@ -1,10 +1,24 @@
 /** What areas add to the pages of contacts and companies and to the drawer of a deal, one row each. */
-import { Clock, Mail, MessageCircle, Paperclip } from "lucide-react";
+import { Clock, Mail, MessageCircle, Paperclip, Receipt } from "lucide-react";
 import { type RecordParts, setRecordParts } from "../stores/record-parts.ts";
 import { onDemand } from "../ui/on-demand.ts";
 
 const RECORD_PARTS: RecordParts = {
   tabs: [
+    {
+      id: "billing",
+      label: "Billing",
+      icon: Receipt,
+      tile: "brick",
+      place: 40,
+      on: ["contact", "company"],
+      count: async (record) =>
+        (await import("../billing/panels/customer.ts")).countInvoices(record),
+      Panel: onDemand(async () => (await import("../billing/panels/billing.tsx")).BillingPanel),
+      Action: onDemand(
+        async () => (await import("../billing/panels/new-invoice.tsx")).NewInvoiceButton,
+      ),
+    },
     {
       id: "time",
       label: "Time",
@@ -54,7 +68,13 @@ const RECORD_PARTS: RecordParts = {
       Button: onDemand(async () => (await import("../tasks/index.ts")).ScheduleButton),
     },
   ],
-  figures: [],
+  figures: [
+    {
+      id: "owed",
+      on: ["contact", "company"],
+      Figure: onDemand(async () => (await import("../billing/panels/owed.tsx")).OwedFigure),
+    },
+  ],
   selection: [
     {
       id: "text",

@@ -5,7 +5,7 @@ import type { StoredLayout } from "../../bridge/contract/settings.ts";
 import type { DashboardLayoutItem } from "../../domain/api/settings.ts";
 import { apiClient } from "../api/client.ts";
 import { readEarly } from "../api/early.ts";
-import { isWidgetKey, type WidgetKey } from "../stores/dashboard-widgets.ts";
+import { isWidgetKey } from "../stores/dashboard-widgets.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { useLoad } from "../ui/use-load.ts";
 import { CARDS } from "./cards/index.tsx";
@@ -16,28 +16,18 @@ import {
   normalizeDashboardLayout,
 } from "./layout.ts";
 
-/** What takes the place of these cards in the default arrangement until they can show something. */
-const STAND_INS: Partial<Record<string, WidgetKey>> = {
-  glance_owed: "stat_won",
-  invoices_outstanding: "contacts_by_status",
-};
-
 const hasCard = (key: string) => isWidgetKey(key) && CARDS[key] !== undefined;
-
-const defaultForNow = DEFAULT_DASHBOARD_LAYOUT.map((item) =>
-  hasCard(item.key) ? item : { ...item, key: STAND_INS[item.key] ?? item.key },
-);
 
 /** The cards of a saved arrangement that there are, each once and with a place that can be read. */
 export function shownLayout(saved: unknown): DashboardLayout {
-  const layout = normalizeDashboardLayout(saved);
-  const items = layout === DEFAULT_DASHBOARD_LAYOUT ? defaultForNow : layout;
+  const items = normalizeDashboardLayout(saved);
   const placeable = items.filter(
     ({ key, x, y, w, h }) => hasCard(key) && [x, y, w, h].every(Number.isFinite),
   );
   const once = Map.groupBy(placeable, ({ key }) => key).values();
   const shown = [...once].flatMap(([first]) => first ?? []);
-  return shown.length > 0 || items === defaultForNow ? inReadingOrder(shown) : shownLayout(null);
+  const isDefault = items === DEFAULT_DASHBOARD_LAYOUT;
+  return shown.length > 0 || isDefault ? inReadingOrder(shown) : shownLayout(null);
 }
 
 type Stored = StoredLayout<DashboardLayoutItem[]>;

@@ -1,6 +1,7 @@
 /** What the home screen shows, read in one pass. A part that fails is left empty and named. */
 import { startOfToday, startOfTomorrow } from "date-fns";
 import type { ActivityEntry } from "../../bridge/contract/tags.ts";
+import type { InvoicesReply } from "../../domain/api/billing/invoices.ts";
 import type { DashboardFigures, StageFigures } from "../../domain/api/dashboard.ts";
 import { apiClient } from "../api/client.ts";
 import { readEarly } from "../api/early.ts";
@@ -13,6 +14,7 @@ const PARTS = [
   "the contact count",
   "tasks",
   "deals",
+  "unpaid invoices",
   "texts",
   "emails",
 ] as const;
@@ -23,6 +25,8 @@ export interface DashboardData {
   figures: DashboardFigures;
   /** Open and due before tomorrow; those ticked off since stay. */
   tasks: ShownTask[];
+  /** Those due the longest, with the sums of all. */
+  unpaid: InvoicesReply;
   failed: DashboardPart[];
 }
 
@@ -43,7 +47,26 @@ const NO_FIGURES: DashboardFigures = {
     messages: NO_SERIES,
   },
 };
-export const NO_DATA: DashboardData = { activity: [], figures: NO_FIGURES, tasks: [], failed: [] };
+const NO_INVOICES: InvoicesReply = {
+  invoices: [],
+  total: 0,
+  outstanding: {},
+  overdue_by_currency: {},
+  status_totals: { outstanding: 0, all: 0, draft: 0, paid: 0 },
+};
+export const NO_DATA: DashboardData = {
+  activity: [],
+  figures: NO_FIGURES,
+  tasks: [],
+  unpaid: NO_INVOICES,
+  failed: [],
+};
+
+/** How many the card of unpaid invoices has room for. */
+const UNPAID_SHOWN = 8;
+
+export const lateInvoices = ({ overdue_by_currency }: InvoicesReply): number =>
+  Object.values(overdue_by_currency).reduce((sum, count) => sum + count, 0);
 
 export const openCents = (stages: readonly StageFigures[]): number =>
   stages.reduce((sum, { value_cents }) => sum + value_cents, 0);
@@ -64,13 +87,18 @@ async function loadDashboard(): Promise<DashboardData> {
   const failures: string[] = [];
   const part = <T>(load: () => Promise<T>, fallback: T, label: DashboardPart) =>
     loadOrFallback(Promise.try(load), fallback, label, failures);
-  const [activity, figures, tasks] = await Promise.all([
+  const [activity, figures, tasks, unpaid] = await Promise.all([
     part(() => apiClient.activity.list({ limit: 12 }), [], "recent activity"),
     part(apiClient.dashboard.figures, NO_FIGURES, "deals"),
     part(openTasks, [], "tasks"),
+    part(
+      () => apiClient.invoices.list({ outstanding: true, due_first: true, limit: UNPAID_SHOWN }),
+      NO_INVOICES,
+      "unpaid invoices",
+    ),
   ]);
   // One request brings them all.
   if (figures === NO_FIGURES) failures.push("the contact count", "texts", "emails");
   const failed = PARTS.filter((label) => failures.includes(label));
-  return { activity, figures, tasks, failed };
+  return { activity, figures, tasks, unpaid, failed };
 }

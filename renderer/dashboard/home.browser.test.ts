@@ -30,13 +30,25 @@ const NO_FIGURES: DashboardFigures = {
   },
 };
 
+const NO_INVOICES = {
+  invoices: [],
+  total: 0,
+  outstanding: {},
+  overdue_by_currency: {},
+  status_totals: { outstanding: 0, all: 0, draft: 0, paid: 0 },
+};
+
 /** An account without any records, unless the test says otherwise. */
-function open(dashboard: StubApi, { tasks }: { tasks?: StubApi } = {}) {
+function open(
+  dashboard: StubApi,
+  { tasks, invoices }: { tasks?: StubApi; invoices?: StubApi } = {},
+) {
   const api: StubApi = {
     auth: { getActiveSession: () => ({ user: maya }) },
     settings: { getAll: () => ({}), get: () => null, set: () => {} },
     activity: { list: () => [] },
     tasks: { list: () => [], projectOccurrences: () => [], overdueCount: () => 0, ...tasks },
+    invoices: { list: () => NO_INVOICES, ...invoices },
     dashboard: { figures: () => NO_FIGURES, layoutGet: () => ({ layout: null }), ...dashboard },
   };
   return openPage("", { api });
@@ -164,16 +176,19 @@ test("what fails is named, claims nothing, and can be tried again", async () => 
     if (down) throw new Error("The account service can't be reached.");
     return reply;
   };
-  const page = await open({ figures: answer(NO_FIGURES) }, { tasks: { list: answer([]) } });
+  const page = await open(
+    { figures: answer(NO_FIGURES) },
+    { tasks: { list: answer([]) }, invoices: { list: answer(NO_INVOICES) } },
+  );
   const main = page.getByRole("main");
   await main
     .getByText(
-      "Couldn't load the contact count, tasks, deals, texts and emails. What's shown may be incomplete.",
+      "Couldn't load the contact count, tasks, deals, unpaid invoices, texts and emails. What's shown may be incomplete.",
     )
     .waitFor();
   const words = await main.innerText();
   expect(words).toContain("today's list may be incomplete");
-  expect(words).not.toMatch(/A clear day|No open deals|Nothing open|Nothing waiting|\$0|0 closed/);
+  expect(words).not.toMatch(/A clear day|No open deals|Nothing open|Nothing waiting|is paid|\$0|0 closed/);
   down = false;
   await main.getByRole("alert").getByRole("button", { name: "Try again" }).click();
   await main.getByText("A clear day.").waitFor();

@@ -6,7 +6,8 @@ import { useEffect } from "react";
 import { create } from "zustand";
 import { forgetWithSession } from "../api/this-session.ts";
 
-export type CreateKind = "contact" | "company" | "deal" | "task" | "meeting";
+/** Invoices and quotes have pages for it instead of dialogs. */
+export type CreateKind = "contact" | "company" | "deal" | "task" | "meeting" | "invoice" | "quote";
 
 export interface CreateOptions {
   initialCompanyId?: string;

@@ -1,8 +1,9 @@
 /** Whom one texts with, beside the conversation. */
-import { Calendar, MessageCircle } from "lucide-react";
+import { Calendar, MessageCircle, Receipt } from "lucide-react";
 import { type ReactNode, useEffect } from "react";
 import { Link } from "react-router";
 import type { ProjectedOccurrence, Task } from "../../domain/api/tasks.ts";
+import { formatMoneyMinor } from "../../domain/money.ts";
 import { apiClient } from "../api/client.ts";
 import { listCache } from "../api/list-cache.ts";
 import { contactFullName } from "../records/contact-name.ts";
@@ -15,6 +16,7 @@ import { Card } from "../ui/card.tsx";
 import { classes } from "../ui/classes.ts";
 import { formatDateText, isWholeDay } from "../ui/dates.ts";
 import { FailureLine } from "../ui/failure-line.tsx";
+import { currencyTotals } from "../ui/money.ts";
 import { TagChip } from "../ui/tag-chip.tsx";
 import { useLoad } from "../ui/use-load.ts";
 
@@ -28,6 +30,7 @@ export const ContactSideCard = ({ contactId }: { contactId: string }) => (
   >
     <Person contactId={contactId} />
     <Appointments contactId={contactId} />
+    <Billing contactId={contactId} />
     <Texting contactId={contactId} />
   </aside>
 );
@@ -155,6 +158,27 @@ function when(appointment: Appointment | undefined, none: string): ReactNode {
     <>
       {title} · <span className="whitespace-nowrap">{formatDateText(due_at, pattern)}</span>
     </>
+  );
+}
+
+function Billing({ contactId }: { contactId: string }) {
+  const load = useLoad(() => apiClient.invoices.list({ contact_id: contactId, limit: 1 }), []);
+  const owed = load.state === "there" ? currencyTotals(load.value.outstanding) : [];
+  const nothing = { loading: "…", failed: "Couldn't load", there: "Nothing owed" }[load.state];
+  return (
+    <Card title="Billing" icon={Receipt} tile="brick">
+      <Facts>
+        <SideCardFact label="Owed">
+          {owed.length > 0 ? (
+            <span className="text-warning">
+              {owed.map(([currency, minor]) => formatMoneyMinor(minor, currency)).join(" + ")}
+            </span>
+          ) : (
+            nothing
+          )}
+        </SideCardFact>
+      </Facts>
+    </Card>
   );
 }
 

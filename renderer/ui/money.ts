@@ -10,6 +10,17 @@ export function setHomeCurrency(code: string | null): void {
 
 export const homeCurrencyCode = (): string => homeCurrency ?? "USD";
 
+/** Sums by currency, the home currency before larger ones, and none that comes to nothing. */
+export const currencyTotals = (
+  sums: Readonly<Record<string, number>>,
+): [currency: string, minor: number][] =>
+  Object.entries(sums)
+    .filter(([, minor]) => minor > 0)
+    .sort(([one, a], [other, b]) => {
+      const home = homeCurrencyCode();
+      return Number(other === home) - Number(one === home) || b - a;
+    });
+
 let forCents: Intl.NumberFormat | undefined;
 
 /** Hundredths of the home currency as "$1,284.50"; whole amounts go without decimals. */

@@ -1,6 +1,6 @@
 /** What the search offers besides records. */
 
-import { Settings, SunMoon, Upload } from "lucide-react";
+import { Receipt, Settings, SunMoon, Upload } from "lucide-react";
 import { type CreateKind, canCreate } from "../../stores/create.ts";
 import { pageExists } from "../../stores/pages.ts";
 import type { IconType } from "../../ui/icon.tsx";
@@ -47,6 +47,11 @@ const COMMANDS = [
   ...RECORD_KINDS.flatMap(({ kind, create }) =>
     create ? [action(`new-${kind}`, { ...create, does: { create: kind } })] : [],
   ),
+  action("new-invoice", {
+    label: "New invoice…",
+    icon: Receipt,
+    does: { open: "/invoices/new" },
+  }),
   action("import", { label: "Import CSV…", icon: Upload, does: { open: "/contacts?import=1" } }),
   action("settings", { label: "Settings", icon: Settings, does: { open: "/settings" } }),
   action("theme", {

@@ -3,6 +3,7 @@ import type { ByCurrency } from "../../../domain/api/billing/documents.ts";
 import { formatMinor } from "../../../domain/money.ts";
 import { classes } from "../../ui/classes.ts";
 import { IconTile, type IconType, type TileColour } from "../../ui/icon.tsx";
+import { currencyTotals } from "../../ui/money.ts";
 
 interface MoneyTilesProps {
   sums: ByCurrency | undefined;
@@ -14,9 +15,9 @@ interface MoneyTilesProps {
 }
 
 export const MoneyTiles = ({ sums = {}, icon, colour, label, noteOf }: MoneyTilesProps) =>
-  Object.entries(sums)
-    .filter(([, minor]) => minor > 0)
-    .sort(([one], [other]) => one.localeCompare(other))
+  currencyTotals(sums)
+    // The account's own stands at the edge.
+    .reverse()
     .map(([currency, minor]) => {
       const { text, warns } = noteOf(currency);
       return (

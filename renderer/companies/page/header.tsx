@@ -102,12 +102,7 @@ export function CompanyHeader(props: CompanyHeaderProps) {
         </>
       }
       menu={menu.filter((item) => item !== false && item !== null)}
-      figures={
-        <>
-          <DealFigures deals={deals} />
-          {figures}
-        </>
-      }
+      figures={<DealFigures deals={deals}>{figures}</DealFigures>}
     />
   );
 }

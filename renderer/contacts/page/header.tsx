@@ -80,12 +80,7 @@ export function ContactHeader(props: ContactHeaderProps) {
         { label: "Edit contact", icon: Pencil, onClick: onEdit },
         { label: "Delete contact", icon: Trash2, danger: true, onClick: remove },
       ]}
-      figures={
-        <>
-          <DealFigures deals={deals} />
-          {figures}
-        </>
-      }
+      figures={<DealFigures deals={deals}>{figures}</DealFigures>}
     />
   );
 }

@@ -6,6 +6,7 @@ import { ContactsByStatusWidget } from "./contacts-by-status.tsx";
 import { ContactsFigure, MessagesFigure, OpenDealsFigure, WonFigure } from "./figures.tsx";
 import { GlancePipeline, GlanceToday } from "./glance.tsx";
 import type { CardProps } from "./home.ts";
+import { GlanceOwed, OwedToYouCard, RecentlyPaidCard } from "./money.tsx";
 import { NeedsAttentionCard } from "./needs-attention.tsx";
 import { PipelineCard } from "./pipeline.tsx";
 import { hasQuickActions, QuickActionsCard } from "./quick-actions.tsx";
@@ -18,6 +19,7 @@ type Cards = Partial<Record<WidgetKey, ComponentType<CardProps>>>;
 export const CARDS: Cards = {
   glance_today: GlanceToday,
   glance_replies: GlanceReplies,
+  glance_owed: GlanceOwed,
   glance_pipeline: GlancePipeline,
   today: TodayCard,
   needs_reply: NeedsReplyCard,
@@ -30,6 +32,8 @@ export const CARDS: Cards = {
   activity: ActivityCard,
   needs_attention: NeedsAttentionCard,
   ...(hasQuickActions() && { quick_actions: QuickActionsCard }),
+  invoices_outstanding: OwedToYouCard,
+  invoices_paid: RecentlyPaidCard,
   twilio_balance: TwilioBalanceWidget,
   contacts_by_status: ContactsByStatusWidget,
 };

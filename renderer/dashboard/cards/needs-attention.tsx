@@ -1,11 +1,13 @@
 /** What would otherwise slip: a line for each kind of thing that waits, or the word that nothing does. */
 import { CircleAlert, CircleCheck } from "lucide-react";
 import { STALE_DEAL_DAYS } from "../../../domain/api/dashboard.ts";
+import { formatMoneyMinor } from "../../../domain/money.ts";
 import { joinLabels } from "../../records/partial-load.ts";
 import { countOf } from "../../ui/counts.ts";
 import { formatRelativeTime } from "../../ui/dates.ts";
+import { currencyTotals } from "../../ui/money.ts";
 import { ColourDot } from "../../ui/pill.tsx";
-import type { DashboardPart } from "../data.ts";
+import { type DashboardPart, lateInvoices } from "../data.ts";
 import { WidgetCard, WidgetEmpty, WidgetMessage, WidgetRow } from "../widget-card.tsx";
 import type { CardProps, Home } from "./home.ts";
 
@@ -18,7 +20,7 @@ interface Waiting {
 
 export function NeedsAttentionCard({ home }: CardProps) {
   const waiting = whatWaits(home);
-  const parts: DashboardPart[] = ["tasks", "deals", "texts"];
+  const parts: DashboardPart[] = ["tasks", "unpaid invoices", "deals", "texts"];
   const failed = parts.filter(home.hasFailed);
   return (
     <WidgetCard title="Needs attention" icon={CircleAlert} tile="brick" loading={home.loading}>
@@ -36,7 +38,7 @@ export function NeedsAttentionCard({ home }: CardProps) {
         <WidgetEmpty
           icon={CircleCheck}
           title="Nothing needs chasing."
-          hint="No task is overdue, no deal has gone quiet, and every text was read."
+          hint="No task or invoice is overdue, no deal has gone quiet, and every text was read."
         />
       )}
     </WidgetCard>
@@ -53,6 +55,16 @@ function whatWaits({ open, data }: Home): Waiting[] {
       value: formatRelativeTime(longest.due_at),
       tone: "danger",
       to: "/tasks",
+    });
+  }
+  const late = lateInvoices(data.unpaid);
+  if (late > 0) {
+    const [owed] = currencyTotals(data.unpaid.outstanding);
+    waiting.push({
+      title: `${countOf(late, "invoice")} past due`,
+      value: owed && `${formatMoneyMinor(owed[1], owed[0])} owed`,
+      tone: "warning",
+      to: "/invoices",
     });
   }
   if (quiet > 0) {

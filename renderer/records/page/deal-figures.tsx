@@ -1,11 +1,18 @@
 /** What a customer's deals may still bring, and what they brought. */
+import type { ReactNode } from "react";
 import type { Deal } from "../../../domain/api/deals.ts";
 import { countOf } from "../../ui/counts.ts";
 import { formatCents } from "../../ui/money.ts";
 import { isOpen } from "../pipelines.ts";
 import { FigureTile } from "./header.tsx";
 
-export function DealFigures({ deals }: { deals: readonly Deal[] }) {
+interface DealFiguresProps {
+  deals: readonly Deal[];
+  /** Figures of other areas, which stand between the two. */
+  children?: ReactNode;
+}
+
+export function DealFigures({ deals, children }: DealFiguresProps) {
   const open = deals.filter(isOpen);
   const won = deals.filter((deal) => deal.is_won);
   const sum = (some: readonly Deal[]) => some.reduce((total, deal) => total + deal.value_cents, 0);
@@ -16,6 +23,7 @@ export function DealFigures({ deals }: { deals: readonly Deal[] }) {
         value={sum(open) ? formatCents(sum(open)) : "—"}
         note={open.length > 0 ? countOf(open.length, "deal") : "none open"}
       />
+      {children}
       <FigureTile
         label="Lifetime value"
         value={formatCents(sum(won))}

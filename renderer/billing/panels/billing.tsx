@@ -1,0 +1,147 @@
+/** The money side of a contact or company: their quotes, their invoices, and how they are billed. */
+import { FileText, Receipt } from "lucide-react";
+import type { ReactNode } from "react";
+import { useNavigate } from "react-router";
+import type { BilledDocument } from "../../../domain/api/billing/documents.ts";
+import type { Invoice } from "../../../domain/api/billing/invoices.ts";
+import type { Quote } from "../../../domain/api/billing/quotes.ts";
+import { apiClient } from "../../api/client.ts";
+import { ListRow, PanelEmpty, SectionLabel } from "../../records/page/panel.tsx";
+import { shortDate } from "../../records/panels/dates.ts";
+import type { RecordPartProps } from "../../stores/record-parts.ts";
+import { CardAction } from "../../ui/card.tsx";
+import { FailureLine } from "../../ui/failure-line.tsx";
+import type { IconType } from "../../ui/icon.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { InvoiceStatus, QuoteStatus } from "../status.tsx";
+import { billedTo, customerIds, newFor } from "./customer.ts";
+import { BillingDetails } from "./details.tsx";
+
+/** The service tells no more at once. */
+const MOST = 200;
+
+export function BillingPanel({ record, onChanged }: RecordPartProps) {
+  const customer = customerIds(record);
+  const navigate = useNavigate();
+  const load = useLoad(
+    async () => {
+      const filter = { ...billedTo(customer), limit: MOST };
+      const [invoices, quotes, profile] = await Promise.all([
+        apiClient.invoices.list(filter),
+        apiClient.quotes.list(filter),
+        apiClient.billingProfiles.find(billedTo(customer)),
+      ]);
+      return { invoices: invoices.invoices, quotes: quotes.quotes, profile };
+    },
+    [record],
+    { keep: true },
+  );
+  if (load.state === "failed") {
+    return <FailureLine onRetry={load.reload}>Couldn't load what they were billed.</FailureLine>;
+  }
+  if (load.state === "loading") return <p className="animate-late text-muted">Loading…</p>;
+  const { invoices, quotes, profile } = load.value;
+  return (
+    <>
+      <Section title="Invoices" isEmpty={invoices.length === 0} empty="No invoices yet.">
+        {invoices.map((invoice) => (
+          <DocumentRow
+            key={invoice.id}
+            to={`/invoices/${invoice.id}`}
+            icon={Receipt}
+            document={invoice}
+            status={<InvoiceStatus of={invoice} />}
+            note={invoiceNote(invoice)}
+          />
+        ))}
+      </Section>
+      <Section
+        title="Quotes"
+        isEmpty={quotes.length === 0}
+        empty="No quotes yet."
+        action={
+          <CardAction onClick={() => navigate(newFor("quote", customer))}>New quote</CardAction>
+        }
+      >
+        {quotes.map((quote) => (
+          <DocumentRow
+            key={quote.id}
+            to={`/quotes/${quote.id}`}
+            icon={FileText}
+            document={quote}
+            status={<QuoteStatus of={quote} />}
+            note={quoteNote(quote)}
+          />
+        ))}
+      </Section>
+      <BillingDetails
+        customer={customer}
+        profile={profile}
+        onSaved={(saved) => {
+          load.change((now) => ({ ...now, profile: saved }));
+          onChanged();
+        }}
+      />
+    </>
+  );
+}
+
+interface SectionProps {
+  title: string;
+  isEmpty: boolean;
+  empty: string;
+  action?: ReactNode;
+  children: ReactNode;
+}
+
+const Section = ({ title, isEmpty, empty, action, children }: SectionProps) => (
+  <section className="mb-6 [--panel-air:--spacing(4)]">
+    <div className="flex items-baseline justify-between">
+      <SectionLabel>{title}</SectionLabel>
+      {action}
+    </div>
+    {isEmpty ? <PanelEmpty>{empty}</PanelEmpty> : children}
+  </section>
+);
+
+interface DocumentRowProps {
+  to: string;
+  icon: IconType;
+  document: BilledDocument;
+  status: ReactNode;
+  note: string | null;
+}
+
+const DocumentRow = ({ to, icon: Icon, document, status, note }: DocumentRowProps) => (
+  <ListRow to={to}>
+    <Icon size={16} className="text-second" />
+    <span className="min-w-0 flex-1">
+      <span className="flex items-center gap-2">
+        <span className="truncate font-medium">{document.number ?? "Draft"}</span>
+        {status}
+      </span>
+      <span className="block truncate text-second text-small">
+        {[note, document.lines[0]?.name].filter(Boolean).join(" · ")}
+      </span>
+    </span>
+    <span className="shrink-0 font-semibold">
+      {document.total.display}{" "}
+      <span className="font-normal text-second text-small">{document.currency}</span>
+    </span>
+  </ListRow>
+);
+
+function invoiceNote({ status, updated_at, issue_date, due_date }: Invoice): string | null {
+  if (status === "draft") return null;
+  if (status === "paid") return `Paid ${shortDate(updated_at)}`;
+  return `Issued ${shortDate(issue_date)} · due ${shortDate(due_date)}`;
+}
+
+function quoteNote(quote: Quote): string | null {
+  const { status, accepted_at, converted_invoice_id, issue_date, valid_until } = quote;
+  if (status === "draft") return null;
+  if (status === "accepted") {
+    return `Accepted ${shortDate(accepted_at)}${converted_invoice_id ? " · invoiced" : ""}`;
+  }
+  return `Issued ${shortDate(issue_date)} · valid until ${shortDate(valid_until)}`;
+}

@@ -1,0 +1,29 @@
+/** A contact or company as a customer. */
+
+import { apiClient } from "../../api/client.ts";
+import type { PageRecord } from "../../stores/record-parts.ts";
+
+export interface CustomerIds {
+  contact_id: string | null;
+  company_id: string | null;
+}
+
+export const customerIds = (record: PageRecord): CustomerIds => ({
+  contact_id: record.kind === "contact" ? record.contact.id : null,
+  company_id: record.kind === "company" ? record.company.id : null,
+});
+
+/** As lists and questions take it: only the one that there is. */
+export const billedTo = ({ contact_id, company_id }: CustomerIds) =>
+  contact_id ? { contact_id } : { company_id: company_id ?? "" };
+
+/** Their sums and counts, almost without invoices. */
+export const owedBy = (record: PageRecord) =>
+  apiClient.invoices.list({ ...billedTo(customerIds(record)), limit: 1 });
+
+export const countInvoices = async (record: PageRecord): Promise<number> =>
+  (await owedBy(record)).total;
+
+/** Where a document for them begins. */
+export const newFor = (kind: "invoice" | "quote", { contact_id, company_id }: CustomerIds) =>
+  `/${kind}s/new?${contact_id ? `contact=${contact_id}` : `company=${company_id}`}`;

@@ -1,0 +1,181 @@
+/** How a customer is billed. Every new invoice and quote for them begins with it. */
+import { type FormEvent, useState } from "react";
+import type { BillingProfile } from "../../../domain/api/billing/saved.ts";
+import { termsDayOptions } from "../../../domain/invoices.ts";
+import { apiClient } from "../../api/client.ts";
+import { SectionLabel } from "../../records/page/panel.tsx";
+import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { CardAction } from "../../ui/card.tsx";
+import { Checkbox } from "../../ui/choice.tsx";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { FieldGrid, FormField, FormNotice } from "../../ui/form.tsx";
+import { SelectInput, TextArea, TextInput } from "../../ui/input.tsx";
+import { homeCurrencyCode } from "../../ui/money.ts";
+import { CurrencyField } from "../currency-field.tsx";
+import type { CustomerIds } from "./customer.ts";
+
+interface BillingDetailsProps {
+  customer: CustomerIds;
+  profile: BillingProfile | null;
+  onSaved: (profile: BillingProfile) => void;
+}
+
+const termsName = (days: number) => (days === 0 ? "Due on receipt" : `Net ${days}`);
+
+export function BillingDetails({ customer, profile, onSaved }: BillingDetailsProps) {
+  const [isEditing, setEditing] = useState(false);
+  return (
+    <section>
+      <div className="flex items-baseline justify-between">
+        <SectionLabel>Billing details</SectionLabel>
+        {!isEditing && (
+          <CardAction onClick={() => setEditing(true)}>{profile ? "Edit" : "Set up"}</CardAction>
+        )}
+      </div>
+      {isEditing ? (
+        <DetailsForm
+          customer={customer}
+          profile={profile}
+          onClose={() => setEditing(false)}
+          onSaved={(saved) => {
+            setEditing(false);
+            onSaved(saved);
+          }}
+        />
+      ) : (
+        <Summary profile={profile} />
+      )}
+    </section>
+  );
+}
+
+function Summary({ profile }: { profile: BillingProfile | null }) {
+  if (!profile) {
+    return (
+      <p className="text-second">
+        No billing details set. Invoices use your defaults — set a currency and terms here and every
+        invoice for this customer picks them up.
+      </p>
+    );
+  }
+  const { currency, payment_terms_days, billing_email, billing_address, tax_exempt, tax_id } =
+    profile;
+  return (
+    <div className="rounded-md border border-line px-3 py-2">
+      <p className="[overflow-wrap:anywhere]">
+        <b className="font-semibold">{currency}</b>
+        {[termsName(payment_terms_days), billing_email, tax_exempt && "Tax exempt", tax_id]
+          .filter(Boolean)
+          .map((fact) => ` · ${fact}`)}
+      </p>
+      {billing_address && <p className="whitespace-pre-line text-second">{billing_address}</p>}
+    </div>
+  );
+}
+
+interface DetailsFormProps extends BillingDetailsProps {
+  onClose: () => void;
+}
+
+function DetailsForm({ customer, profile, onClose, onSaved }: DetailsFormProps) {
+  const [values, setValues] = useState(() => ({
+    currency: profile?.currency ?? homeCurrencyCode(),
+    payment_terms_days: profile?.payment_terms_days ?? 30,
+    billing_email: profile?.billing_email ?? "",
+    billing_address: profile?.billing_address ?? "",
+    tax_id: profile?.tax_id ?? "",
+    tax_exempt: profile?.tax_exempt ?? false,
+  }));
+  const set = (change: Partial<typeof values>) => setValues((now) => ({ ...now, ...change }));
+  const [isSaving, setSaving] = useState(false);
+  const [problem, setProblem] = useState<string | null>(null);
+
+  async function save(event: FormEvent) {
+    event.preventDefault();
+    setSaving(true);
+    setProblem(null);
+    const body = {
+      ...values,
+      billing_email: values.billing_email.trim() || null,
+      billing_address: values.billing_address.trim() || null,
+      tax_id: values.tax_id.trim() || null,
+    };
+    const { create, update } = apiClient.billingProfiles;
+    try {
+      onSaved(await (profile ? update(profile.id, body) : create({ ...body, ...customer })));
+    } catch (failure) {
+      setProblem(cleanErrorMessage(failure, "Could not save"));
+      setSaving(false);
+    }
+  }
+
+  return (
+    <form noValidate onSubmit={save} className="rounded-md border border-line p-4">
+      {problem && (
+        <div className="mb-3">
+          <FormNotice tone="danger">{problem}</FormNotice>
+        </div>
+      )}
+      <FieldGrid>
+        <FormField label="Currency">
+          <CurrencyField
+            value={values.currency}
+            onChange={(currency) => set({ currency })}
+            base={homeCurrencyCode()}
+            rated={[]}
+          />
+        </FormField>
+        <FormField label="Payment terms">
+          <SelectInput
+            value={values.payment_terms_days}
+            onChange={({ target }) => set({ payment_terms_days: Number(target.value) })}
+          >
+            {termsDayOptions(profile?.payment_terms_days).map((days) => (
+              <option key={days} value={days}>
+                {termsName(days)}
+              </option>
+            ))}
+          </SelectInput>
+        </FormField>
+        <FormField
+          label="Billing email"
+          hint="Blank = their own email. Set for e.g. an accounts dept."
+        >
+          <TextInput
+            inputMode="email"
+            value={values.billing_email}
+            onChange={({ target }) => set({ billing_email: target.value })}
+          />
+        </FormField>
+        <FormField
+          label="Their tax number"
+          hint="Printed on their invoices: a GST/HST, VAT or exemption number."
+        >
+          <TextInput
+            value={values.tax_id}
+            onChange={({ target }) => set({ tax_id: target.value })}
+          />
+        </FormField>
+        <FormField span label="Billing address">
+          <TextArea
+            rows={2}
+            value={values.billing_address}
+            onChange={({ target }) => set({ billing_address: target.value })}
+          />
+        </FormField>
+        <Checkbox
+          className="col-span-full"
+          label="Tax exempt: charge no tax on their invoices and quotes"
+          checked={values.tax_exempt}
+          onChange={(tax_exempt) => set({ tax_exempt })}
+        />
+      </FieldGrid>
+      <div className="mt-4 flex justify-end gap-2">
+        <SecondaryButton disabled={isSaving} onClick={onClose}>
+          Cancel
+        </SecondaryButton>
+        <PrimaryButton loading={isSaving}>Save</PrimaryButton>
+      </div>
+    </form>
+  );
+}
