@@ -5,6 +5,7 @@ import type { Quote } from "./api/billing/quotes.ts";
 import type { CompanyRecord } from "./api/companies.ts";
 import type { ContactRecord } from "./api/contacts.ts";
 import type { DealRecord } from "./api/deals.ts";
+import type { RequestSigner, SigningRequest } from "./api/documents.ts";
 import type { Note, Task } from "./api/tasks.ts";
 import type { SmsMessage } from "./api/texts.ts";
 import type { MoneyValue } from "./money.ts";
@@ -55,6 +56,14 @@ export interface EventPayloads {
   "quote.issued": Quote;
   "quote.accepted": Quote;
   "quote.declined": Quote;
+  "document.sent": DocumentTold;
+  /** By one signer, for the first time. */
+  "document.viewed": DocumentTold & SignerTold;
+  "document.signed": DocumentTold & SignerTold;
+  /** Everybody has signed, and the signed copy is there. */
+  "document.completed": DocumentTold;
+  "document.declined": DocumentTold & SignerTold;
+  "document.voided": DocumentTold;
 }
 
 /** What is told of a record that was deleted. */
@@ -114,6 +123,16 @@ export interface PaymentTold extends InvoicePayment {
   company_id: string | null;
   /** What is still owed. */
   balance: MoneyValue;
+}
+
+export interface DocumentTold extends SigningRequest {
+  template_id: string | null;
+  /** The first signer who is a contact; of what one signer did, that one. */
+  contact_id: string | null;
+}
+
+export interface SignerTold {
+  signer: Pick<RequestSigner, "id" | "name" | "email" | "role_label" | "decline_reason">;
 }
 
 export interface TagLink extends RecordLinks {

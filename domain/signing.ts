@@ -1,0 +1,39 @@
+/** What can be asked for on a document that people sign, and who is asked. */
+
+export interface SigningFieldKind {
+  label: string;
+  /** Of a new box, as fractions of the page. */
+  w: number;
+  h: number;
+  /** Whether the sender can fill it in beforehand. */
+  beforeSending?: true;
+  /** Whether it asks a question of its own. */
+  asks?: true;
+  /** Whether it can be left empty. */
+  optional?: true;
+}
+
+const question = { beforeSending: true, asks: true, optional: true } as const;
+
+/** In the order of the buttons that place them. */
+export const SIGNING_FIELDS = {
+  signature: { label: "Signature", w: 0.28, h: 0.05 },
+  initials: { label: "Initials", w: 0.08, h: 0.04, optional: true },
+  name: { label: "Name", w: 0.28, h: 0.025, beforeSending: true },
+  date: { label: "Date", w: 0.18, h: 0.025, beforeSending: true },
+  text: { label: "Text", w: 0.3, h: 0.025, ...question },
+  checkbox: { label: "Checkbox", w: 0.025, h: 0.02, ...question },
+  answer_date: { label: "Date they enter", w: 0.18, h: 0.025, ...question },
+  long_text: { label: "Long answer", w: 0.45, h: 0.08, ...question },
+  choice: { label: "Choice", w: 0.25, h: 0.025, ...question },
+} satisfies Record<string, SigningFieldKind>;
+
+export type SigningFieldType = keyof typeof SIGNING_FIELDS;
+
+/** What can be told of any type. */
+export const signingFieldKind = (type: SigningFieldType): SigningFieldKind => SIGNING_FIELDS[type];
+
+/** The role of what the sender fills in beforehand, and which is printed before anyone signs. */
+export const BEFORE_SENDING_ROLE = "_before_sending";
+
+export const MAX_PDF_BYTES = 10 * 1024 * 1024;
