@@ -76,6 +76,8 @@ function Tabs({ stored }: { stored: InvoiceSettingsReply }) {
   const [saving, setSaving] = useState(false);
   const { values, changed, isDirty } = form;
   const isGuess = settings.default_currency_is_guess;
+  // Only who saves with the guess in sight agrees to it.
+  const confirmsGuess = isGuess && open?.id === "currencies";
 
   async function save(event: FormEvent) {
     event.preventDefault();
@@ -88,7 +90,7 @@ function Tabs({ stored }: { stored: InvoiceSettingsReply }) {
     }
     setSaving(true);
     try {
-      const own = isGuess && { default_currency: values.default_currency };
+      const own = confirmsGuess && { default_currency: values.default_currency };
       const reply = await apiClient.invoiceSettings.update({ ...own, ...patchOf(changed) });
       setHomeCurrency(reply.settings.default_currency);
       setStored(reply);
@@ -130,7 +132,7 @@ function Tabs({ stored }: { stored: InvoiceSettingsReply }) {
             <SaveBar
               isChanged={isDirty}
               saving={saving}
-              disabled={!isDirty && !isGuess}
+              disabled={!isDirty && !confirmsGuess}
               onDiscard={() => form.set(form.start)}
             />
           </div>

@@ -1,0 +1,117 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import type { Bridge } from "../../../bridge/contract/index.ts";
+import { registerDealsHandlers } from "../../../main/ipc/deals.ts";
+import { testDesktop } from "../../../main/ipc/testing.ts";
+import { openPage } from "../../testing/browser.ts";
+
+/** A window on a section of the settings, over the real service. */
+async function openSection(route: string): Promise<{ page: Page; api: Bridge }> {
+  const { api } = await testDesktop(registerDealsHandlers);
+  const { deals, dashboard, invoiceSettings, invoiceItems, stripeConnect } = api;
+  const user = { id: "maya", email: "maya@shop.test", onboarding_completed_at: "2026-01-05" };
+  const page = await openPage("", {
+    api: {
+      auth: { getActiveSession: () => ({ user }) },
+      settings: { getAll: () => ({}), get: () => null, set: () => {} },
+      ...{ deals, dashboard, invoiceSettings, invoiceItems, stripeConnect },
+    } as never,
+  });
+  await page.getByRole("navigation", { name: "Places" }).getByRole("link").first().waitFor();
+  await page.evaluate(`location.hash = "#/settings/${route}"`);
+  return { page, api };
+}
+
+const saved = (page: Page) =>
+  expect.poll(() => page.getByText("You have unsaved changes.").count()).toBe(0);
+
+test("a tax number takes the place of the single one, and only a picture becomes the logo", async () => {
+  const { page, api } = await openSection("business");
+  const choose = (name: string, mimeType: string, content: string, encoding?: "base64") =>
+    page
+      .getByLabel("Logo", { exact: true })
+      .setInputFiles({ name, mimeType, buffer: Buffer.from(content, encoding) });
+  await choose("logo.webp", "image/webp", "-");
+  await page.getByText("Use a PNG or JPG. Other formats").waitFor();
+  await choose("logo.png", "image/png", "no picture");
+  await page.getByText("This is no picture that can be shown.").waitFor();
+  expect((await api.invoiceSettings.get()).settings.logo_url).toBeNull();
+  await choose("logo.png", "image/png", DOT, "base64");
+  await page.getByRole("button", { name: "Replace" }).waitFor();
+  expect((await api.invoiceSettings.get()).settings.logo_url).toMatch(/^\/images\//);
+
+  await page.getByLabel("Tax / VAT id").fill("123 RT0001");
+  await page.getByRole("button", { name: "Add a tax number" }).click();
+  expect(await page.getByLabel("Tax / VAT id").count()).toBe(0);
+  // Blank rows are left out.
+  await page.getByRole("button", { name: "Add a tax number" }).click();
+  await page.getByRole("button", { name: "Save changes" }).click();
+  await saved(page);
+  expect(await api.invoiceSettings.taxNumbersGet()).toEqual([
+    { label: "Tax #", number: "123 RT0001" },
+  ]);
+});
+
+/** One red pixel. */
+const DOT =
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4z8AAAAMBAQDJ/pLvAAAAAElFTkSuQmCC";
+
+test("all tabs are saved together, but no number that an invoice has taken meanwhile", async () => {
+  const { page, api } = await openSection("invoicing");
+  await page.getByRole("textbox", { name: "How to pay" }).fill("By transfer");
+  await page.getByRole("link", { name: "Currencies" }).click();
+  await page.getByRole("button", { name: "Add a currency" }).click();
+  await page.keyboard.type("eur");
+  await page.getByLabel(/^What one \w+ buys$/).fill("0,73");
+  await page.getByText("Write it with a point and no commas, such as 0.73").waitFor();
+  await page.getByRole("button", { name: "Save changes" }).click();
+  await page.getByText("Not saved yet: something has to be put right.").waitFor();
+  await page.getByLabel(/^What one \w+ buys$/).fill("0.73");
+
+  await api.invoiceSettings.update({ default_currency: "CAD", next_number: 42 });
+  await page.getByRole("button", { name: "Save changes" }).click();
+  await saved(page);
+  expect(await api.invoiceSettings.get()).toMatchObject({
+    settings: { payment_instructions: "By transfer" },
+    numbering: { next_number: 42 },
+    currencies: [{ currency: "EUR", rate: "0.73", is_manual: true }],
+  });
+  await page.getByRole("link", { name: "Numbering & defaults" }).click();
+  await page.getByText("INV-0042").waitFor();
+  await page.getByLabel("Next number").fill("7");
+  await page.getByRole("button", { name: "Save changes" }).click();
+  await page.getByText("The next number can't be lower than 42").waitFor();
+});
+
+test("saved items and taxes store themselves, with one tax as the default", async () => {
+  const { page, api } = await openSection("invoicing?tab=items");
+  await page.getByRole("button", { name: "New item" }).click();
+  const dialog = page.getByRole("dialog");
+  await dialog.getByRole("button", { name: "Save item" }).click();
+  await dialog.getByText("An item needs a name.").waitFor();
+  await dialog.getByLabel("Name").fill("Site visit");
+  await dialog.getByLabel("Base currency").fill("cad");
+  await dialog.getByLabel("Base price").fill("120");
+  await dialog.getByRole("button", { name: "Add a currency" }).click();
+  await dialog.getByLabel("Currency", { exact: true }).fill("bbd");
+  await dialog.getByLabel("Price", { exact: true }).fill("200");
+  await dialog.getByRole("button", { name: "Save item" }).click();
+  await page.getByText("CAD 120 · BBD 200").waitFor();
+
+  for (const [name, rate] of [
+    ["HST", "13"],
+    ["GST", "5"],
+  ]) {
+    await page.getByRole("button", { name: "Add a tax rate" }).click();
+    await page.getByLabel("Tax name").last().fill(`${name}`);
+    await page.getByLabel(`${name} rate`).fill(`${rate}`);
+  }
+  await page.getByLabel("Default").last().check();
+  await page.getByRole("button", { name: "Save tax rates" }).click();
+  await expect
+    .poll(() => api.invoiceSettings.taxPresetsGet())
+    .toEqual([
+      { name: "HST", rate: "13", is_default: false },
+      { name: "GST", rate: "5", is_default: true },
+    ]);
+});
