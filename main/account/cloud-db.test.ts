@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
 import { cloudDb } from "./cloud-db.ts";
+import { OUTDATED } from "./request.ts";
 import { clearSessionToken, loadSessionToken } from "./session.ts";
 import { fakeService, signedInAs } from "./testing.ts";
 
@@ -34,6 +35,11 @@ test.each([
   ]);
   expect(await cloudDb.select("contacts", options)).toEqual([{ id: "1", name: null }, { id: "2" }]);
   expect(received[0]?.body).toEqual({ sql, args });
+});
+
+test("a service that lacks an index of this program is called outdated", async () => {
+  await fakeService(() => [400, { error: "SQL_REFUSED", message: "no such index: new_one" }]);
+  await expect(cloudDb.select("contacts")).rejects.toThrow(OUTDATED);
 });
 
 test("an update never moves a row to another id, user or birthday", async () => {

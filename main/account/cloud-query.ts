@@ -1,6 +1,13 @@
 /** SQL against the signed-in account's records, run by the account service. */
 import { JsonText } from "../../bridge/json-text.ts";
-import { jsonOf, READING_PATIENCE, requestService, type ServiceReply, textOf } from "./request.ts";
+import {
+  jsonOf,
+  OUTDATED,
+  READING_PATIENCE,
+  requestService,
+  type ServiceReply,
+  textOf,
+} from "./request.ts";
 import { loadSessionToken } from "./session.ts";
 import { assertSessionLasts, tries } from "./worker-api.ts";
 
@@ -71,6 +78,8 @@ async function postDesktopSql(
   const reply = await tries(isRead, `POST ${path}`, () => requestService(path, init));
   if (reply.ok) return reply;
   assertSessionLasts(token, reply.status, jsonOf(reply));
+  const { message } = (jsonOf(reply) ?? {}) as { message?: string };
+  if (/^no such (index|table|column|function)\b/.test(message ?? "")) throw new Error(OUTDATED);
   throw new Error(`[cloudQuery] proxy ${reply.status}: ${textOf(reply).slice(0, 200)}`);
 }
 

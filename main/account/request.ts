@@ -33,6 +33,17 @@ export class NoAnswerError extends Error {
   }
 }
 
+/** A proxy answered in place of the service, which is being started again or stands still. */
+class AwayError extends Error {
+  constructor() {
+    super("The account service is away. It may be starting again: try in a moment.");
+  }
+}
+
+/** A name or a place that it doesn't know yet is asked for only by a program that is newer. */
+export const OUTDATED =
+  "The account service is older than this program, and needs to be updated by whoever runs it.";
+
 /** The address from which silence was the last that was heard. */
 let silent: string | undefined;
 
@@ -75,6 +86,11 @@ export async function requestService(
       });
       const { ok, status, body } = response;
       const contentType = response.headers.get("content-type");
+      // The service itself says in JSON what is wrong.
+      if ([502, 503, 504].includes(status) && !contentType?.includes("json")) {
+        await body?.cancel();
+        throw new AwayError();
+      }
       if (take && ok && body) {
         await take(body);
         return { ok, status, contentType, pieces: [] };
@@ -85,7 +101,11 @@ export async function requestService(
       const isUnreachable = reason === "UND_ERR_CONNECT_TIMEOUT";
       if (isUnreachable || error instanceof NoAnswerError) silent = base;
       if (isUnreachable) throw new NoAnswerError();
-      if (reason !== "ECONNREFUSED" || !isRestarting() || pauses === MOST_PAUSES) throw error;
+      const mayComeBack =
+        error instanceof AwayError
+          ? limit !== undefined
+          : reason === "ECONNREFUSED" && isRestarting();
+      if (!mayComeBack || pauses === MOST_PAUSES) throw error;
     }
     await pause(PAUSE);
   }

@@ -32,7 +32,8 @@ export async function fakeService(answer: (request: Received) => Answer): Promis
     if (reply === "hang") return;
     if (reply === "drop") return void request.socket.destroy();
     const [status, content] = reply;
-    response.writeHead(status, { "content-type": "application/json; charset=utf-8" });
+    const isPage = typeof content === "string" && content.startsWith("<");
+    response.writeHead(status, { "content-type": isPage ? "text/html" : "application/json" });
     response.end(typeof content === "string" ? content : JSON.stringify(content));
   });
   await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));

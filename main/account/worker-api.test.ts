@@ -1,6 +1,6 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { signIn } from "./auth-service.ts";
-import { READING_PATIENCE } from "./request.ts";
+import { OUTDATED, READING_PATIENCE } from "./request.ts";
 import { clearSessionToken, loadSessionToken } from "./session.ts";
 import { type Answer, fakeService, signedInAs } from "./testing.ts";
 import { type WorkerOptions, workerApi, workerApiDataUrl } from "./worker-api.ts";
@@ -39,12 +39,27 @@ test.each<[string, Answer, unknown]>([
   ["nothing", [204, ""], null],
   ["no JSON", [200, "<p>ok"], null],
   ["an error", [404, { error: "NOT_FOUND", message: "Gone." }], [404, "NOT_FOUND", "Gone."]],
-  ["a page", [502, "<p>bad gateway"], [502, "HTTP_ERROR", "HTTP 502"]],
+  ["a page", [500, "<p>oh no"], [500, "HTTP_ERROR", "HTTP 500"]],
+  [
+    "a service from before this program",
+    [404, { error: "NOT_FOUND", message: "There is nothing at /x." }],
+    [404, "NOT_FOUND", OUTDATED],
+  ],
 ])("a reply of %s", async (_, answer, result) => {
   const received = await fakeService(() => answer);
   const got = await workerApi("/x").catch((e) => [e.status, e.code, e.message]);
   expect(got).toEqual(result);
   expect(received).toHaveLength(1);
+});
+
+test("a proxy whose service is starting again is waited for, and told from it", async () => {
+  let failures = 5;
+  await fakeService(() => (failures-- > 0 ? [502, "<h1>502 Bad Gateway</h1>"] : [200, {}]));
+  expect(await failureOf(workerApi("/x", { method: "POST" }))).toMatchObject({
+    code: "NETWORK",
+    message: expect.stringContaining("is away"),
+  });
+  expect(await workerApi("/x")).toEqual({});
 });
 
 test.each([

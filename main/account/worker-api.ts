@@ -7,6 +7,7 @@ import {
   describeFetchError,
   jsonOf,
   NoAnswerError,
+  OUTDATED,
   requestService,
   type ServiceReply,
   textOf,
@@ -108,7 +109,8 @@ async function send(
   const content = jsonOf(reply);
   assertSessionLasts(token, reply.status, content);
   const { error, message } = (content ?? {}) as { error?: string; message?: string };
-  const text = message || `HTTP ${reply.status}`;
+  const isUnknown = reply.status === 404 && message?.startsWith("There is nothing at ");
+  const text = isUnknown ? OUTDATED : message || `HTTP ${reply.status}`;
   throw new WorkerApiError(reply.status, error || "HTTP_ERROR", text, content);
 }
 
