@@ -47,7 +47,7 @@ export function servePage(options: PageServerOptions): PageServer {
     if (!holds(headers.cookie, cookie)) {
       // Our own window may have asked before its browser had the cookie, and is heard only now.
       await door.handover;
-      return door.handover !== heard ? comeAgain() : refused();
+      return door.handover !== heard ? comeAgain("0") : refused();
     }
     heard = door.handover;
     if (request.method !== "GET" && headers.origin !== `http://${headers.host}`) return refused();
@@ -109,14 +109,14 @@ function holds(cookies: IncomingHttpHeaders["cookie"], { name, value }: LaunchCo
 }
 
 function letIn({ name, value }: LaunchCookie): Response {
-  const response = comeAgain();
+  const response = comeAgain("0;url=/");
   response.headers.set("set-cookie", `${name}=${value}; Path=/; HttpOnly; SameSite=Strict`);
   return response;
 }
 
 /** By a step of the page itself: after a redirect the browser would hold a new cookie back. */
-function comeAgain(): Response {
-  return new Response('<meta http-equiv="refresh" content="0;url=/">', {
+function comeAgain(when: "0" | "0;url=/"): Response {
+  return new Response(`<meta http-equiv="refresh" content="${when}">`, {
     headers: { "content-type": "text/html; charset=utf-8", "cache-control": "no-store" },
   });
 }

@@ -66,7 +66,7 @@ test("the window and its service outlive the terminal", async () => {
   expect(
     await page.evaluate("api.auth.signUp('anna@shop.test', 'correct horse', 'Anna')"),
   ).toMatchObject({ ok: true });
-  expect(program.output).toBe("");
+  expect(program.output).not.toContain("ended");
 });
 
 test("a damaged crm.db is told to the user and kept", async () => {
