@@ -107,6 +107,8 @@ test("the palette takes every key while it is open, and gives the focus back", a
     companies: { search: nothing },
     deals: { list: nothing },
     tasks: { search: nothing },
+    invoices: { list: () => ({ invoices: [] }) },
+    quotes: { list: () => ({ quotes: [] }) },
   });
   (api.auth as StubApi).getActiveSession = () => ({ user: maya });
   const page = await open(api);
