@@ -99,7 +99,8 @@ export interface SigningRequest {
   title: string;
   status: SigningStatus;
   signer_names: string;
-  sent_at: string;
+  /** When the first signer's link reached a mail server or a phone; null while none has. */
+  sent_at: string | null;
   completed_at: string | null;
   signed_count: number;
   signer_count: number;
@@ -147,6 +148,7 @@ export interface RequestSigner {
 export interface SigningEvent {
   at: string;
   event:
+    | "created"
     | "sent"
     | "reminded"
     | "email_failed"
@@ -186,7 +188,7 @@ export interface SigningRequestReply {
   signers: RequestSigner[];
   /** The oldest first. */
   events: SigningEvent[];
-  /** Whom the links reach. Nothing is mailed unless that is everybody. */
+  /** Whom the links reach. Nobody is invited by mail unless that is everybody. */
   reach: Reach;
 }
 
@@ -212,7 +214,7 @@ export type SigningRequestBody = Repeatable &
 
 /** What the page tells before anything is sent. */
 export interface SigningSite {
-  /** Whom the links will reach. Nothing is mailed unless that is everybody. */
+  /** Whom the links will reach. Nobody is invited by mail unless that is everybody. */
   reach: Reach;
   /** The service's own address, from which it can go out too; null without a mail server. */
   own_sender: string | null;
