@@ -177,6 +177,37 @@ test("stopped while desktops are connected, it leaves each account as one whole 
   expect(readdirSync(join(folder.dataDir, "accounts"))).toEqual([expect.stringMatching(/\.db$/)]);
 });
 
+test("a copy that is made while it works holds everything, and runs in its place", async () => {
+  const folder = dataFolder();
+  const { child, call } = await folder.start();
+  const { token } = (await call("POST", "/signup", maya)).body;
+  let saved = 0;
+  let isCopied = false;
+  const write = async () => {
+    while (!isCopied) {
+      await call("POST", "/contacts", { first_name: "Ana", notes: "x".repeat(5_000) }, token);
+      saved++;
+    }
+  };
+  const writers = Promise.all([write(), write(), write()]);
+  await expect.poll(() => saved).toBeGreaterThan(50);
+  const before = saved;
+  const copy = join(folder.dataDir, "copy");
+  const copying = folder.run(["copy", copy]);
+  expect(await once(copying, "exit")).toEqual([0, null]);
+  isCopied = true;
+  await writers;
+  expect(saved).toBeGreaterThan(before);
+  await kill(child);
+
+  const second = await folder.start({ HALVERY_SERVICE_DATA: copy });
+  const sql = "SELECT 'contacts', count(*) FROM contacts";
+  const { rows } = (await second.call("POST", "/internal/desktop-sql", { sql }, token)).body;
+  expect(rows[0]?.[1]).toBeGreaterThanOrEqual(before);
+  const again = await text(folder.run(["copy", copy]).stderr);
+  expect(again).toContain("There is something at");
+});
+
 test("a mistyped command is refused, and starts nothing", async () => {
   const said = await text(dataFolder().run(["staf", "maya@shop.test"]).stderr);
   expect(said).toContain('Nothing is called "staf maya@shop.test".');

@@ -4,6 +4,7 @@
  *
  *   npm run service -- staff maya@shop.test        makes somebody staff
  *   npm run service -- staff maya@shop.test off
+ *   npm run service -- copy FOLDER                 copies all that it keeps, also while it works
  *
  * Settings, all of them optional:
  *
@@ -20,6 +21,7 @@ import { homedir, hostname } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { isDamaged, isDiskFull } from "../domain/storage-faults.ts";
+import { copyData } from "./copy-data.ts";
 import { createService } from "./create-service.ts";
 import { assertOwnName } from "./http/caller.ts";
 import { replyToFailure } from "./http/failure.ts";
@@ -29,20 +31,31 @@ import { watchClock } from "./jobs/steady.ts";
 import { listen } from "./listen.ts";
 import { lockFolder } from "./lock.ts";
 
+const COMMANDS = `  npm run service
+  npm run service -- staff ADDRESS [off]
+  npm run service -- copy FOLDER`;
 const TICK = 1_000;
 /** For what is under way when the service is told to end. */
 const LAST_WORK = 2_000;
 
 const { env } = process;
 const dataDir = env.HALVERY_SERVICE_DATA ?? join(homedir(), ".halvery-service");
-const [command, email = "", change] = process.argv.slice(2);
+const [command, subject, change] = process.argv.slice(2);
 
-if (command === "staff" && email && (change ?? "off") === "off") {
-  console.log(changeStaff(dataDir, email, change !== "off"));
-} else if (command) {
-  const known = "There is only:\n  npm run service\n  npm run service -- staff ADDRESS [off]";
-  giveUp(new Error(`Nothing is called "${process.argv.slice(2).join(" ")}". ${known}`));
-} else await run().catch(giveUp);
+await carryOut().catch(giveUp);
+
+async function carryOut(): Promise<void> {
+  if (!command) return run();
+  if (command === "staff" && subject && (change ?? "off") === "off") {
+    console.log(changeStaff(dataDir, subject, change !== "off"));
+  } else if (command === "copy" && subject && !change) {
+    await copyData(dataDir, subject);
+    console.log(`${subject} holds all that was in ${dataDir}.`);
+  } else {
+    const typed = process.argv.slice(2).join(" ");
+    throw new Error(`Nothing is called "${typed}". There are:\n${COMMANDS}`);
+  }
+}
 
 async function run(): Promise<void> {
   const isWatched = env.HALVERY_SERVICE_CHILD || env.HALVERY_SERVICE_WATCHED;

@@ -1,9 +1,8 @@
 /** A copy of an account's file from before something that changes much at once; kept for a month, or until the next. */
 import { renameSync, rmSync } from "node:fs";
-import { backup, DatabaseSync } from "node:sqlite";
 import { type JobHandler, type JobHandlers, schedule } from "../jobs/jobs.ts";
 import type { Account, Tx } from "../store/account.ts";
-import { SNAPSHOT_END } from "../store/copies.ts";
+import { copyDatabase, SNAPSHOT_END } from "../store/copies.ts";
 
 const FORGET = "data.forget-snapshot";
 const DAY = 24 * 3_600_000;
@@ -29,14 +28,7 @@ function keepFor(tx: Tx, days: number): void {
 async function copyOf(path: string): Promise<void> {
   const draft = `${path}${SNAPSHOT_END}.new`;
   rmSync(draft, { force: true });
-  // A connection of its own, which stays at the state of this moment while others write.
-  const reader = new DatabaseSync(path, { readOnly: true });
-  try {
-    reader.exec("BEGIN; SELECT 1 FROM sqlite_schema");
-    await backup(reader, draft);
-  } finally {
-    reader.close();
-  }
+  await copyDatabase(path, draft);
   renameSync(draft, `${path}${SNAPSHOT_END}`);
 }
 

@@ -3,11 +3,24 @@
  * place of the file, without that file's "-wal" and "-shm".
  */
 import { existsSync, rmSync, statSync } from "node:fs";
+import { backup, DatabaseSync } from "node:sqlite";
 
 /** From before something that changed much at once: an import, a restore. */
 export const SNAPSHOT_END = "-snapshot";
 /** From before the last two updates, the newest first. */
 export const UPDATE_COPIES = ["-before-update", "-before-update-2"];
+
+/** A whole copy of a database as it is at this moment, whoever writes in it meanwhile. */
+export async function copyDatabase(path: string, copy: string): Promise<void> {
+  // A connection of its own, which stays at that state.
+  const reader = new DatabaseSync(path, { readOnly: true });
+  try {
+    reader.exec("BEGIN; SELECT 1 FROM sqlite_schema");
+    await backup(reader, copy);
+  } finally {
+    reader.close();
+  }
+}
 
 const MONTH = 30 * 24 * 3_600_000;
 
