@@ -2,6 +2,7 @@
 import type { Invoice } from "./api/billing/invoices.ts";
 import type { InvoicePayment } from "./api/billing/payments.ts";
 import type { Quote } from "./api/billing/quotes.ts";
+import type { CallRecord } from "./api/calls.ts";
 import type { CompanyRecord } from "./api/companies.ts";
 import type { ContactRecord } from "./api/contacts.ts";
 import type { DealRecord } from "./api/deals.ts";
@@ -43,6 +44,10 @@ export interface EventPayloads {
   "sms.failed": TextTold;
   "email.sent": EmailEvent;
   "email.received": EmailEvent;
+  /** It is over, whether or not somebody answered. */
+  "call.completed": CallRecord;
+  /** With its recording; a transcript may follow. */
+  "voicemail.received": CallRecord;
   "tag.applied": TagLink;
   "tag.removed": TagLink;
   "meeting.booked": MeetingTold;

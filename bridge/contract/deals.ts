@@ -1,4 +1,5 @@
 /** Deals with their stages and pipelines, and the statuses of contacts. */
+import type { MissedCallText } from "../../domain/api/calls.ts";
 import type {
   AppliedTradeReply,
   ContactStatusesReply,
@@ -63,8 +64,11 @@ export const deals = {
     ),
   }),
   missedCallText: group("missedCallText", {
-    get: later(),
-    update: later(),
+    get: later<() => MissedCallText>("GET /missed-call-text"),
+    update:
+      later<(patch: { enabled?: boolean; message?: string | null }) => MissedCallText>(
+        "PUT /missed-call-text",
+      ),
   }),
   pipelines: group("pipelines", {
     list: passed<() => PipelineRecord[]>("GET /pipelines", "pipelines"),

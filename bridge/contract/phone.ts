@@ -1,5 +1,16 @@
 /** Calls, voicemail and phone numbers. */
 import type {
+  CallRecord,
+  CallsPage,
+  CallsQuery,
+  DropRequest,
+  Hold,
+  RoutedNumber,
+  VoicemailDrop,
+  VoiceSwitched,
+  VoiceToken,
+} from "../../domain/api/calls.ts";
+import type {
   BoughtNumber,
   ChangedNumber,
   ConnectedAccount,
@@ -14,6 +25,7 @@ import type {
   TwilioNumber,
 } from "../../domain/api/phone.ts";
 import { group, later, passed, request } from "../operation.ts";
+import type { IpcResult } from "../result.ts";
 
 /** The Twilio account whose token only this computer knows. */
 export interface TwilioStatus {
@@ -85,50 +97,142 @@ export const twilio = {
 };
 
 export const voice = group("voice", {
-  getToken: later(),
-  ilvyOutbound: later(),
-  hold: later(),
-  holdStatus: later(),
-  transfer: later(),
-  recentCalls: later(),
-  callsPage: later(),
-  callsForContact: later(),
-  getCall: later(),
-  getMobileFallback: later(),
-  setMobileFallback: later(),
-  getCallForwardingEnabled: later(),
-  setCallForwardingEnabled: later(),
-  setVoiceEnabled: later(),
-  setVoiceDefault: later(),
-  setIlvyAnswersInbound: later(),
-  setIlvyDefaultVoicemailDrop: later(),
-  getIlvyDefaultVoicemailDrop: later(),
-  configureWebhooks: later(),
+  /** For the voice client, for an hour. Refused, in words that say what to connect, where nobody can be called. */
+  getToken: later<() => VoiceToken>("POST /voice/token"),
+  /** The receptionist calls a contact. */
+  ilvyOutbound: later<(contactId: string, playbook?: string) => { call_sid: string }>(
+    "POST /voice/outbound {contact_id, playbook}",
+  ),
+  /** The other party waits, and the app's side ends; a call to `hold:` and the id brings them back. */
+  hold: later<(callSid: string) => IpcResult<Hold>>("POST /voice/calls/hold {call_sid}", {
+    fallback: "Could not put the call on hold.",
+  }),
+  holdStatus: later<(holdId: string) => IpcResult<{ waiting: boolean }>>(
+    "GET /voice/calls/hold/:id",
+    { fallback: "Could not check the hold." },
+  ),
+  transfer: later<(callSid: string, to: string) => IpcResult>(
+    "POST /voice/calls/transfer {call_sid, to}",
+    { fallback: "Could not transfer the call." },
+  ),
+  /** Asks the provider for what has happened since, such as right after a call. Answers how many calls are new or changed. */
+  refreshCalls: later<() => { changed: number }>("POST /calls/refresh"),
+  recentCalls: later<(limit?: number) => CallRecord[]>("GET /calls?limit", "calls", {
+    fill: (limit) => [limit ?? 10],
+  }),
+  callsPage: later<(query?: CallsQuery) => CallsPage>("GET /calls"),
+  callsForContact: later<(contactId: string, limit?: number) => CallRecord[]>(
+    "GET /calls?contactId&limit",
+    "calls",
+    { fill: (id, limit) => [id, limit ?? 200] },
+  ),
+  getCall: later<(id: string) => CallRecord | null>("GET /calls/:id", "call"),
+  getMobileFallback: later<() => string | null>("GET /call-settings", "mobile_fallback_number"),
+  setMobileFallback: later<(number: string | null) => unknown>(
+    "PATCH /call-settings {mobile_fallback_number}",
+  ),
+  getCallForwardingEnabled: later<() => boolean>("GET /call-settings", "call_forwarding_enabled"),
+  setCallForwardingEnabled: later<(on: boolean) => unknown>(
+    "PATCH /call-settings {call_forwarding_enabled}",
+  ),
+  setVoiceEnabled: later<(numberId: string, on: boolean) => VoiceSwitched>(
+    "POST /voice/numbers/:id {enabled}",
+  ),
+  /** Clears the default when the number takes no calls. */
+  setVoiceDefault: later<(numberId: string) => unknown>("POST /voice/numbers/:id/default"),
+  setIlvyAnswersInbound: later<(numberId: string, on: boolean) => unknown>(
+    "PATCH /twilio-numbers/:id {ilvy_answers_inbound}",
+  ),
+  setIlvyDefaultVoicemailDrop: later<(dropId: string | null) => unknown>(
+    "PATCH /call-settings {ilvy_default_voicemail_drop_id}",
+  ),
+  getIlvyDefaultVoicemailDrop: later<() => string | null>(
+    "GET /call-settings",
+    "ilvy_default_voicemail_drop_id",
+  ),
+  /** Points the number's calls here again. */
+  configureWebhooks: later<(numberId: string) => RoutedNumber>(
+    "POST /voice/configure-number {twilio_number_id}",
+  ),
 });
 
 export const voicemail = group("voicemail", {
-  list: later(),
-  markRead: later(),
-  delete: later(),
-  recording: later(),
-  getTranscriptionEnabled: later(),
-  setTranscriptionEnabled: later(),
-  getCallRecordingEnabled: later({ channel: "calls:getRecordingEnabled" }),
-  setCallRecordingEnabled: later({ channel: "calls:setRecordingEnabled" }),
-  getCallTranscriptionEnabled: later({ channel: "calls:getTranscriptionEnabled" }),
-  setCallTranscriptionEnabled: later({ channel: "calls:setTranscriptionEnabled" }),
+  list: later<(limit?: number) => CallRecord[]>("GET /calls?voicemail&limit", "calls", {
+    fill: (limit) => [true, limit ?? 100],
+  }),
+  markRead: later<(id: string) => unknown>("POST /calls/:id/mark-read"),
+  /** Any call, with its recording. */
+  delete: later<(id: string) => unknown>("DELETE /calls/:id"),
+  /** Of any call that has one, as an MP3. */
+  recording: later<(id: string) => Uint8Array<ArrayBuffer>>(),
+  getTranscriptionEnabled: later<() => boolean>(
+    "GET /call-settings",
+    "voicemail_transcription_enabled",
+  ),
+  setTranscriptionEnabled: later<(on: boolean) => unknown>(
+    "PATCH /call-settings {voicemail_transcription_enabled}",
+  ),
+  getCallRecordingEnabled: later<() => boolean>("GET /call-settings", "call_recording_enabled", {
+    channel: "calls:getRecordingEnabled",
+  }),
+  setCallRecordingEnabled: later<(on: boolean) => unknown>(
+    "PATCH /call-settings {call_recording_enabled}",
+    { channel: "calls:setRecordingEnabled" },
+  ),
+  getCallTranscriptionEnabled: later<() => boolean>(
+    "GET /call-settings",
+    "call_transcription_enabled",
+    { channel: "calls:getTranscriptionEnabled" },
+  ),
+  setCallTranscriptionEnabled: later<(on: boolean) => unknown>(
+    "PATCH /call-settings {call_transcription_enabled}",
+    { channel: "calls:setTranscriptionEnabled" },
+  ),
 });
 
+type Drop = { drop: VoicemailDrop };
+
 export const voicemailDrops = group("vmDrops", {
-  list: later(),
-  create: later(),
-  rename: later(),
-  delete: later(),
-  startRecord: later(),
-  upload: later(),
-  generateIlvy: later(),
-  drop: later(),
-  dropInflight: later(),
+  list: later<() => IpcResult<{ drops: VoicemailDrop[] }>>("GET /voicemail-drops", {
+    fallback: "list failed",
+  }),
+  create: later<(name: string) => IpcResult<Drop>>("POST /voicemail-drops {name}", {
+    fallback: "create failed",
+  }),
+  rename: later<(id: string, name: string) => IpcResult<Drop>>(
+    "PATCH /voicemail-drops/:id {name}",
+    { fallback: "rename failed" },
+  ),
+  delete: later<(id: string) => IpcResult>("DELETE /voicemail-drops/:id", {
+    fallback: "delete failed",
+  }),
+  /** Calls that phone, so that the user can speak the message. */
+  startRecord: later<(id: string, phone: string) => IpcResult<{ call_sid: string }>>(
+    "POST /voicemail-drops/:id/record {phone}",
+    { fallback: "start record failed" },
+  ),
+  upload: later<(id: string, audio: { audio_b64: string; audio_mime: string }) => IpcResult<Drop>>(
+    "POST /voicemail-drops/:id/upload",
+    { fallback: "upload failed" },
+  ),
+  /** The AI voice speaks the text. */
+  generateIlvy: later<(id: string, text: string) => IpcResult<Drop & { cost_cents: number }>>(
+    "POST /voicemail-drops/:id/generate-ilvy {text}",
+    { fallback: "generate failed" },
+  ),
+  /** Calls somebody, and leaves the message. */
+  drop: later<
+    (
+      request: DropRequest,
+    ) => IpcResult<{ call_sid: string; to: string; from: string; drop_id: string }>
+  >("POST /voicemail-drops/drop", { fallback: "drop failed" }),
+  /** Leaves it in the call that goes on, whose other party hears it to its end. */
+  dropInflight: later<
+    (request: {
+      drop_id: string;
+      parent_call_sid: string;
+    }) => IpcResult<{ child_sid: string; drop_id: string }>
+  >("POST /voicemail-drops/drop-inflight", { fallback: "Drop failed." }),
 });
 
 export const billing = group("billing", {
