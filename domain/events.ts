@@ -2,11 +2,11 @@
 import type { Invoice } from "./api/billing/invoices.ts";
 import type { InvoicePayment } from "./api/billing/payments.ts";
 import type { Quote } from "./api/billing/quotes.ts";
-import type { CallRecord } from "./api/calls.ts";
 import type { CompanyRecord } from "./api/companies.ts";
 import type { ContactRecord } from "./api/contacts.ts";
 import type { DealRecord } from "./api/deals.ts";
 import type { RequestSigner, SigningRequest } from "./api/documents.ts";
+import type { CallRecord } from "./api/phone/calls.ts";
 import type { Note, Task } from "./api/tasks.ts";
 import type { SmsMessage } from "./api/texts.ts";
 import type { MoneyValue } from "./money.ts";

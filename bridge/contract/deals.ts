@@ -1,5 +1,5 @@
 /** Deals with their stages and pipelines, and the statuses of contacts. */
-import type { MissedCallText } from "../../domain/api/calls.ts";
+
 import type {
   AppliedTradeReply,
   ContactStatusesReply,
@@ -9,6 +9,7 @@ import type {
   DealStageRecord,
   PipelineRecord,
 } from "../../domain/api/deals.ts";
+import type { MissedCallText } from "../../domain/api/phone/calls.ts";
 import { group, later, passed, request } from "../operation.ts";
 
 export type { Deal };

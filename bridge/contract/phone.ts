@@ -9,7 +9,7 @@ import type {
   VoicemailDrop,
   VoiceSwitched,
   VoiceToken,
-} from "../../domain/api/calls.ts";
+} from "../../domain/api/phone/calls.ts";
 import type {
   BoughtNumber,
   ChangedNumber,
