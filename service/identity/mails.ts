@@ -22,6 +22,7 @@ export async function sendConfirmation(
     link: {
       label: "Confirm email address",
       url: makeLink(service, "confirm-email", { user_id: id, email }),
+      isLogged: true,
     },
   });
 }

@@ -17,7 +17,12 @@ export interface OwnMail {
   /** Paragraphs of plain text. */
   text: string[];
   /** The one thing to do, after the text. */
-  link?: { label: string; url: string };
+  link?: {
+    label: string;
+    url: string;
+    /** It may stand in the log where no server sends the mail: it opens nothing that is somebody's already. */
+    isLogged?: boolean;
+  };
   /** For whom it is written: the recipient sees this name, and a reply goes to them. */
   behalf?: { name: string; email: string };
 }
@@ -33,7 +38,7 @@ export async function sendOwnMail(service: Service, mail: OwnMail): Promise<void
     : senderOf(service);
   const message = { from, to, subject, replyTo: behalf?.email, ...(await bodyOf(mail)) };
   const server = ownServer(service);
-  if (!server) return keepInOutbox(service, message);
+  if (!server) return keepInOutbox(service, message, mail.link);
   await sendBySmtp(server, message);
 }
 
@@ -64,7 +69,11 @@ export const senderAddress = (service: Service): string =>
 const senderOf = ({ env }: Service) => env.HALVERY_MAIL_FROM ?? "Halvery <halvery@localhost>";
 const outboxOf = ({ dataDir }: Service) => join(dataDir, "outbox");
 
-async function keepInOutbox(service: Service, message: SendMailOptions): Promise<void> {
+async function keepInOutbox(
+  service: Service,
+  message: SendMailOptions,
+  link: OwnMail["link"],
+): Promise<void> {
   const { createTransport } = await loadMailer();
   const { message: raw } = await createTransport({
     streamTransport: true,
@@ -76,7 +85,8 @@ async function keepInOutbox(service: Service, message: SendMailOptions): Promise
   const time = service.now().toISOString().replace(/\D/g, "").slice(0, 14);
   const file = join(outbox, `${time}-${randomUUID().slice(0, 8)}.eml`);
   writeFileSync(file, raw as Buffer, { mode: 0o600 });
-  console.log(`[mail] No mail server is set. The message lies in ${file}`);
+  const told = link?.isLogged ? ` The link in it: ${link.url}` : "";
+  console.log(`[mail] No mail server is set. The message to ${message.to} lies in ${file}.${told}`);
 }
 
 /** As text and as a page. */
