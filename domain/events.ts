@@ -2,6 +2,7 @@
 import type { Invoice } from "./api/billing/invoices.ts";
 import type { InvoicePayment } from "./api/billing/payments.ts";
 import type { Quote } from "./api/billing/quotes.ts";
+import type { FormTold } from "./api/campaigns/forms.ts";
 import type { CompanyRecord } from "./api/companies.ts";
 import type { ContactRecord } from "./api/contacts.ts";
 import type { DealRecord } from "./api/deals.ts";
@@ -61,6 +62,7 @@ export interface EventPayloads {
   "quote.issued": Quote;
   "quote.accepted": Quote;
   "quote.declined": Quote;
+  "form.submitted": FormTold;
   "document.sent": DocumentTold;
   /** By one signer, for the first time. */
   "document.viewed": DocumentTold & SignerTold;

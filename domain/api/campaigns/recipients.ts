@@ -1,0 +1,78 @@
+/** Who got a campaign and what became of it. */
+import type { AudiencePerson } from "./audience.ts";
+
+export type RecipientFilter =
+  "sent" | "opened" | "clicked" | "bounced" | "unsubscribed" | "failed" | "replied";
+
+export type RecipientStatus =
+  | "queued"
+  | "sent"
+  | "delivered"
+  | "bounced"
+  | "unsubscribed"
+  | "failed"
+  | "replied"
+  /** Was still waiting when the campaign was stopped. */
+  | "cancelled";
+
+export interface CampaignRecipient extends AudiencePerson {
+  id: string;
+  /** Null once the contact is gone. */
+  contact_id: string | null;
+  status: RecipientStatus;
+  variant_id: string | null;
+  /** From 0. */
+  step_index: number;
+  sent_at: string | null;
+  delivered_at: string | null;
+  opened_at: string | null;
+  clicked_at: string | null;
+  bounced_at: string | null;
+  unsubscribed_at: string | null;
+  failed_at: string | null;
+  replied_at: string | null;
+  open_count: number;
+  click_count: number;
+  failure_reason: string | null;
+}
+
+export interface RecipientPage {
+  recipients: CampaignRecipient[];
+  has_more: boolean;
+  next_offset: number | null;
+  /** All that match the filter. */
+  total: number;
+}
+
+export interface RetryReply {
+  /** The campaign is paused. */
+  waits_for_resume: boolean;
+}
+
+export interface VariantStats {
+  variant_id: string;
+  /** All that went out, delivered or not. */
+  sent: number;
+  opened: number;
+  clicked: number;
+  replied: number;
+}
+
+/** `sent` leaves out whom it counts as `delivered`. */
+export interface CampaignCounts {
+  recipients: number;
+  sent: number;
+  delivered: number;
+  opened_unique: number;
+  clicked_unique: number;
+  bounced: number;
+  unsubscribed: number;
+  replied: number;
+  failed: number;
+}
+
+export interface CampaignAnalytics {
+  analytics: CampaignCounts;
+  /** Of those that have gone out. */
+  variants: VariantStats[];
+}
