@@ -22,10 +22,12 @@ import {
   SecondaryButton,
 } from "../ui/button.tsx";
 import { Checkbox, SegmentedControl, Switch, Toggle, ToggleRow } from "../ui/choice.tsx";
+import { Combobox } from "../ui/combobox.tsx";
 import { FieldGrid, FormField, FormNotice } from "../ui/form.tsx";
 import { IconTile } from "../ui/icon.tsx";
 import { SearchInput, SelectInput, TextArea, TextInput } from "../ui/input.tsx";
 import { ChipButton, ColourDot, CountBadge, FilterChip, StatusPill } from "../ui/pill.tsx";
+import { matchesSearch } from "../ui/search.ts";
 import { TagChip, TagColourPicker } from "../ui/tag-chip.tsx";
 import { Row, Shelf } from "./shelf.tsx";
 
@@ -169,6 +171,12 @@ function Fields() {
       <FormField label="Search">
         <SearchInput placeholder="Search contacts…" />
       </FormField>
+      <FormField label="Item" hint="Typed freely, or chosen.">
+        <Items allowsOther />
+      </FormField>
+      <FormField label="Person" hint="Only one of these.">
+        <Items />
+      </FormField>
       <FormField label="Notes" span>
         <TextArea placeholder="Any notes…" />
       </FormField>
@@ -180,6 +188,20 @@ function Fields() {
         <FormNotice tone="danger">The address could not be saved.</FormNotice>
       </div>
     </FieldGrid>
+  );
+}
+
+function Items(props: { allowsOther?: boolean }) {
+  const [text, setText] = useState("");
+  const options = PEOPLE.map((name) => ({ id: name, label: name, detail: "Customer" }));
+  return (
+    <Combobox
+      {...props}
+      value={text}
+      onText={setText}
+      find={() => options.filter(({ label }) => matchesSearch([label], text))}
+      onPick={({ label }) => setText(label)}
+    />
   );
 }
 

@@ -164,8 +164,8 @@ const Entry = ({ id, option, isMarked, onMark, onPick }: EntryProps) => (
     onMouseMove={isMarked ? undefined : onMark}
     onClick={onPick}
     className={classes(
-      "flex min-h-8 cursor-pointer select-none flex-col justify-center rounded-md px-2.5",
-      option.detail && "min-h-11",
+      "flex cursor-pointer select-none flex-col justify-center rounded-md px-2.5",
+      option.detail ? "min-h-11" : "min-h-8",
       isMarked && "bg-fill",
     )}
   >

@@ -139,6 +139,23 @@ test("suggestions in a dialog are chosen by keyboard alone", async () => {
   expect(await field.inputValue()).toBe("lea");
 });
 
+test("Enter keeps what was typed freely until an arrow key marks an entry", async () => {
+  const free = page.getByRole("combobox", { name: "Item" });
+  await free.focus();
+  await page.keyboard.type("osei");
+  await page.getByRole("option", { name: /Amara/ }).hover();
+  await page.keyboard.press("Enter");
+  expect(await free.inputValue()).toBe("osei");
+  for (const key of ["ArrowDown", "Enter"]) await page.keyboard.press(key);
+  expect(await free.inputValue()).toBe("Amara Osei");
+  expect(await page.getByRole("listbox").count()).toBe(0);
+
+  const person = page.getByRole("combobox", { name: "Person" });
+  await person.fill("an");
+  for (const key of ["ArrowDown", "Escape", "ArrowDown", "Enter"]) await page.keyboard.press(key);
+  expect(await person.inputValue()).toBe("Anders Lindqvist");
+});
+
 test("a record links to one of each kind", async () => {
   const field = shelf("Pickers").getByLabel("Links");
   for (const [typed, found] of [

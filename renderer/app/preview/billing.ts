@@ -1,5 +1,7 @@
-/** The example shop's invoices. */
+/** The example shop's invoices, and how it bills. */
 import type { Invoice, InvoicesReply } from "../../../domain/api/billing/invoices.ts";
+import type { SavedItem } from "../../../domain/api/billing/saved.ts";
+import type { InvoiceSettingsReply } from "../../../domain/api/billing/settings.ts";
 import { moneyValue } from "../../../domain/money.ts";
 import { contacts, daysFromNow } from "./records.ts";
 
@@ -64,4 +66,41 @@ export const listed: InvoicesReply = {
   outstanding: { CAD: invoices.reduce((sum, { balance }) => sum + balance.minor, 0) },
   overdue_by_currency: { CAD: 1 },
   status_totals: { outstanding: invoices.length, all: invoices.length, draft: 0, paid: 0 },
+};
+
+const item = (id: string, name: string, unit_price: string): SavedItem => ({
+  id,
+  name,
+  description: null,
+  base_currency: "CAD",
+  unit_price,
+  default_tax_rate: null,
+  prices: [],
+});
+
+export const items = [
+  item("shelf", "Oak shelf, per metre", "64.00"),
+  item("oil", "Hard-wax oil on oak, per m²", "38.50"),
+];
+
+export const settings: InvoiceSettingsReply = {
+  settings: {
+    business_name: "Northfield Joinery",
+    business_email: "hello@northfield-joinery.example",
+    business_phone: null,
+    business_address: "4 Mill Lane\nGuelph",
+    business_tax_id: null,
+    business_website: "northfield-joinery.example",
+    logo_url: null,
+    payment_instructions: "By transfer to First Harbour Bank, account 0012345678",
+    email_subject: null,
+    email_message: null,
+    default_currency: "CAD",
+    default_currency_is_guess: false,
+    default_terms_days: 30,
+    default_notes: null,
+    default_terms_text: null,
+  },
+  numbering: { prefix: "INV-", padding: 4, next_number: 9 },
+  currencies: [{ currency: "USD", rate: "0.73", is_manual: false }],
 };

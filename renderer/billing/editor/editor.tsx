@@ -14,7 +14,7 @@ import { Lines } from "./lines.tsx";
 import { INVOICE_DEFAULTS, SAVED_TAXES, type Setup } from "./setup.ts";
 import { TotalsPanel } from "./totals-panel.tsx";
 import { type EditorState, useEditor } from "./use-editor.ts";
-import type { DocumentKind } from "./values.ts";
+import { type DocumentKind, termsOf } from "./values.ts";
 
 interface EditorProps {
   kind: DocumentKind;
@@ -105,7 +105,7 @@ function LoadFailures({ kind, setup: { failed, draft }, onRetry }: LoadFailuresP
 
 function Words({ editor }: { editor: EditorState }) {
   const { kind, values, edit, theirs } = editor;
-  const { terms } = values;
+  const terms = termsOf(values) ?? 0;
   return (
     <div className="flex min-w-0 flex-1 flex-col gap-4">
       <FormField

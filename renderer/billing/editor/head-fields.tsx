@@ -9,7 +9,7 @@ import { CurrencyField } from "../currency-field.tsx";
 import { CustomerField } from "./customer-field.tsx";
 import { dateFault, depositFault } from "./payload.ts";
 import type { EditorState } from "./use-editor.ts";
-import { dueDateOf, type EditorValues } from "./values.ts";
+import { dueDateOf, type EditorValues, termsOf } from "./values.ts";
 
 export function HeadFields({ editor }: { editor: EditorState }) {
   const { kind, values, edit, pricing } = editor;
@@ -70,7 +70,7 @@ function ExchangeRate({ editor: { values, edit, pricing } }: { editor: EditorSta
 
 function Due({ editor: { values, edit } }: { editor: EditorState }) {
   const due = dueDateOf(values);
-  const days = termsBetween(values.issueDate, due);
+  const days = termsOf(values);
   return (
     <>
       <FormField label="Terms" className="w-33">
@@ -96,12 +96,6 @@ function Due({ editor: { values, edit } }: { editor: EditorState }) {
       </FormField>
     </>
   );
-}
-
-/** A due date that was typed has terms, too; null where no terms say it. */
-function termsBetween(issueDate: string, due: string): number | null {
-  const { days } = Temporal.PlainDate.from(issueDate).until(due);
-  return days >= 0 && days <= 365 ? days : null;
 }
 
 function Offer({ editor: { values, edit } }: { editor: EditorState }) {

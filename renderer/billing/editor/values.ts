@@ -117,6 +117,12 @@ export function newValues(usual: Partial<EditorValues> = {}, now = new Date()): 
 export const dueDateOf = ({ dueDate, issueDate, terms }: EditorValues): string =>
   dueDate ?? addDays(issueDate, terms);
 
+/** A due date that was typed has terms, too; null where no terms say it. */
+export function termsOf(values: EditorValues): number | null {
+  const { days } = Temporal.PlainDate.from(values.issueDate).until(dueDateOf(values));
+  return days >= 0 && days <= 365 ? days : null;
+}
+
 /** The same for the same draft, so that what differs was changed by somebody. */
 export function valuesOf(draft: Invoice | Quote, presets: readonly TaxPreset[]): EditorValues {
   const { currency, lines, charges } = draft;

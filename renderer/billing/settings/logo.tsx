@@ -2,6 +2,7 @@
 import { type ChangeEvent, useRef, useState } from "react";
 import { apiClient } from "../../api/client.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
+import { classes } from "../../ui/classes.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 
 const LARGEST = 2 * 1024 * 1024;
@@ -55,7 +56,13 @@ export function LogoUploader({ url, onChange }: LogoUploaderProps) {
 
   return (
     <div className="col-span-full flex flex-wrap items-center gap-4">
-      <span className="flex h-18 w-36 items-center justify-center rounded-lg border border-line bg-white p-2 text-[#6a6159]">
+      <span
+        className={classes(
+          "flex h-18 w-36 items-center justify-center rounded-lg border border-line p-2",
+          // As on the papers that show it.
+          url ? "bg-white" : "bg-quiet text-muted",
+        )}
+      >
         {url ? (
           <img
             src={url}
