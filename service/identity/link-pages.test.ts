@@ -59,7 +59,7 @@ test("an address is confirmed by the press of a button, once, before the first s
   expect((await service.signIn()).status).toBe(200);
 });
 
-test("mails without a server are for their owner only, and the log holds no link", async () => {
+test("mails without a server are for their owner only, and the log has no link to a password", async () => {
   const service = sharedService();
   await service.call("POST", "/signup", { email, password });
   const [file = ""] = readdirSync(service.outbox);
@@ -67,8 +67,12 @@ test("mails without a server are for their owner only, and the log holds no link
     expect(statSync(service.outbox).mode & 0o777).toBe(0o700);
     expect(statSync(join(service.outbox, file)).mode & 0o777).toBe(0o600);
   }
-  expect(service.log.mock.calls.flat().join()).toContain(file);
-  expect(service.log.mock.calls.flat().join()).not.toContain("token");
+  const logged = () => service.log.mock.lastCall?.join() ?? "";
+  expect(logged()).toContain(file);
+  expect(logged()).toContain(service.linksTo(email)[0]);
+  await service.call("POST", "/password/reset-request", { email });
+  expect(logged()).toContain(".eml");
+  expect(logged()).not.toContain("token");
 });
 
 test("a mail that no server takes is not called sent", async () => {
