@@ -71,7 +71,9 @@ test("mails without a server are for their owner only, and the log has no link t
   expect(logged()).toContain(file);
   expect(logged()).toContain(service.linksTo(email)[0]);
   await service.call("POST", "/password/reset-request", { email });
-  expect(logged()).toContain(".eml");
+  // It is written after the reply, which doesn't tell whether there is such an address.
+  await expect.poll(() => readdirSync(service.outbox).length).toBe(2);
+  await expect.poll(() => service.log.mock.calls.length).toBe(2);
   expect(logged()).not.toContain("token");
 });
 
