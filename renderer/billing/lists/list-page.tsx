@@ -59,12 +59,15 @@ export function DocumentList<Tab extends string, Row extends BilledDocument>(
         counts={waiting ? { [`${noun}s`]: waiting } : {}}
         actions={actions}
       />
-      <div className="grid shrink-0 grid-cols-[minmax(0,1fr)_auto] items-center gap-3 px-(--content-inset) py-3 max-md:grid-cols-1">
-        <p className="max-w-80 text-second">{props.about}</p>
-        <div className="flex min-h-14 min-w-0 max-w-[calc(100cqw-400px)] gap-3 overflow-x-auto [scrollbar-width:none] max-md:order-3 max-md:max-w-none max-md:empty:hidden">
+      <div className="flex shrink-0 items-center gap-3 px-(--content-inset) pt-3 max-md:flex-col max-md:items-stretch">
+        <p className="w-80 shrink-0 text-second max-md:w-full">{props.about}</p>
+        {/* The first one stands at the edge of the page, and the others scroll out from behind the words. */}
+        <div className="flex min-h-14 min-w-0 flex-1 flex-row-reverse gap-3 overflow-x-auto [scrollbar-width:none] max-md:flex-row max-md:empty:hidden">
           {props.tiles}
         </div>
-        <div className="flex flex-wrap items-center gap-1.5">
+      </div>
+      <div className="flex shrink-0 items-center gap-3 px-(--content-inset) py-3 max-md:flex-col max-md:items-stretch">
+        <div className="flex flex-1 flex-wrap items-center gap-1.5">
           {tabs.map(([key, label]) => (
             <FilterChip
               key={key}
@@ -81,7 +84,7 @@ export function DocumentList<Tab extends string, Row extends BilledDocument>(
           placeholder="Search number or customer"
           value={text}
           onChange={({ target }) => find(target.value)}
-          className="w-66 justify-self-end max-md:w-full"
+          className="w-66 min-w-40 shrink max-md:w-full"
         />
       </div>
       <SetupBar needs={["invoicing"]} />

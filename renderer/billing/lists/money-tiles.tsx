@@ -15,28 +15,25 @@ interface MoneyTilesProps {
 }
 
 export const MoneyTiles = ({ sums = {}, icon, colour, label, noteOf }: MoneyTilesProps) =>
-  currencyTotals(sums)
-    // The account's own stands at the edge.
-    .reverse()
-    .map(([currency, minor]) => {
-      const { text, warns } = noteOf(currency);
-      return (
-        <div
-          key={currency}
-          className="flex h-14 w-66 shrink-0 items-center gap-3 rounded-lg border border-line px-2.5"
-        >
-          <IconTile icon={icon} size={32} colour={colour} />
-          <span className="min-w-0">
-            <span className="block truncate text-second text-small">
-              {label} · {currency}
-            </span>
-            <span className="flex items-baseline gap-2 whitespace-nowrap">
-              <span className={classes("text-lead", warns && "text-warning")}>
-                {formatMinor(minor, currency)}
-              </span>
-              <span className="truncate text-[12.5px] text-second">{text}</span>
-            </span>
+  currencyTotals(sums).map(([currency, minor]) => {
+    const { text, warns } = noteOf(currency);
+    return (
+      <div
+        key={currency}
+        className="flex h-14 w-66 shrink-0 items-center gap-3 rounded-lg border border-line px-2.5"
+      >
+        <IconTile icon={icon} size={32} colour={colour} />
+        <span className="min-w-0">
+          <span className="block truncate text-second text-small">
+            {label} · {currency}
           </span>
-        </div>
-      );
-    });
+          <span className="flex items-baseline gap-2 whitespace-nowrap">
+            <span className={classes("text-lead", warns && "text-warning")}>
+              {formatMinor(minor, currency)}
+            </span>
+            <span className="truncate text-[12.5px] text-second">{text}</span>
+          </span>
+        </span>
+      </div>
+    );
+  });

@@ -87,7 +87,7 @@ export function QuotesPage() {
           noteOf={(code) => {
             const count = ending.filter(({ currency }) => currency === code).length;
             return count > 0
-              ? { text: `${count} expiring within ${SOON} days`, warns: true }
+              ? { text: `${count} about to expire`, warns: true }
               : { text: "Waiting on an answer", warns: false };
           }}
         />

@@ -101,15 +101,19 @@ function Credit({ credit, currency, actions }: CreditProps) {
       </p>
       {taxes.length > 0 && <p className="text-second text-small">Includes {taxes.join(", ")}</p>}
       <div className="mt-1 -ml-1.5 flex gap-2 *:mr-0">
-        <CardAction disabled={isBusy} onClick={open}>
+        <CardAction aria-label={`PDF of ${number}`} disabled={isBusy} onClick={open}>
           PDF
         </CardAction>
         {!voided && (
           <>
-            <CardAction disabled={isBusy} onClick={send}>
+            <CardAction
+              aria-label={`${sent_at ? "Send again" : "Send"} ${number}`}
+              disabled={isBusy}
+              onClick={send}
+            >
               {sent_at ? "Send again" : "Send"}
             </CardAction>
-            <CardAction disabled={isBusy} onClick={makeVoid}>
+            <CardAction aria-label={`Void ${number}`} disabled={isBusy} onClick={makeVoid}>
               Void
             </CardAction>
           </>

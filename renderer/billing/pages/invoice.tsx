@@ -67,7 +67,11 @@ function InvoiceOf({ id }: { id: string }) {
               {share.button}
               {invoice.status !== "void" && (
                 <>
-                  <ToolbarButton icon={Ban} onClick={() => voidInvoice(invoice, actions)}>
+                  <ToolbarButton
+                    icon={Ban}
+                    title="Void this invoice"
+                    onClick={() => voidInvoice(invoice, actions)}
+                  >
                     Void
                   </ToolbarButton>
                   <PrimaryButton type="button" icon={Send} onClick={() => setSending(true)}>

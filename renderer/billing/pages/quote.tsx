@@ -49,7 +49,11 @@ function QuoteOf({ id }: { id: string }) {
               {isOpen && (
                 <>
                   {share.button}
-                  <ToolbarButton icon={Ban} onClick={() => voidQuote(quote, actions)}>
+                  <ToolbarButton
+                    icon={Ban}
+                    title="Void this quote"
+                    onClick={() => voidQuote(quote, actions)}
+                  >
                     Void
                   </ToolbarButton>
                 </>

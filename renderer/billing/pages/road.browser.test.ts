@@ -1,0 +1,90 @@
+import { expect, test } from "vitest";
+import { newDataDir, startProgram } from "../../../main/app/testing.ts";
+
+test("what came in, bounced and was credited is told alike by the invoice, the lists and the customer's page", async () => {
+  const page = await startProgram(newDataDir()).page();
+  page.setDefaultTimeout(8000);
+  await page.getByRole("heading", { name: "Sign in" }).waitFor();
+  const ids = (await page.evaluate(`(async () => {
+    await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
+    await api.onboarding.complete();
+    const details = { business_name: "Maya", business_address: "Quay 1", default_currency: "KWD" };
+    await api.invoiceSettings.update(details);
+    const contact = await api.contacts.create({ first_name: "Ada", last_name: "Tessier" });
+    const taxes = [{ id: "t1", name: "VAT", rate: "5" }];
+    const line = {
+      item_id: null, name: "Oak table", description: null, quantity: "1", unit_price: "1000",
+      tax_ids: ["t1"], discount_percent: null, discount_amount: null,
+    };
+    const common = {
+      contact_id: contact.id, company_id: null, currency: "KWD", issue_date: "2026-01-02",
+      notes: null, terms: null, taxes, charges: [],
+    };
+    const invoice = await api.invoices.create({
+      ...common, due_date: "2026-01-09", lines: [{ ...line, time_entry_id: null }], sync_time: true,
+    });
+    const quote = await api.quotes.create({
+      ...common, valid_until: "2099-01-02", lines: [line], deposit_percent: "", deposit_amount: "",
+    });
+    location.reload();
+    return { contact: contact.id, invoice: invoice.id, quote: quote.id };
+  })()`)) as Record<"contact" | "invoice" | "quote", string>;
+  await page.getByRole("heading", { name: /Maya$/ }).waitFor();
+  const go = (route: string) => page.evaluate(`location.hash = "#/${route}"`);
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const yes = (name: string) => page.getByRole("dialog").getByRole("button", { name }).click();
+
+  await go(`invoices/${ids.invoice}`);
+  await button("Issue invoice").press("Enter");
+  const amount = page.getByLabel("Amount (KWD)");
+  await expect.poll(() => amount.inputValue()).toBe("1050.000");
+  await amount.fill("50.125");
+  await page.getByLabel("Email a receipt").uncheck();
+  await amount.press("Enter");
+  await page.getByText("− KWD 50.125").waitFor();
+  await button("Reverse").click();
+  await yes("Reverse payment");
+  await expect.poll(() => amount.inputValue()).toBe("1050.000");
+  await amount.fill("40");
+  await page.getByLabel("Email a receipt").uncheck();
+  await amount.press("Enter");
+  await page.getByText("− KWD 40.000").waitFor();
+  await button("Issue credit").click();
+  await page.getByLabel("Amount before tax (KWD)").fill("10");
+  await page.getByLabel("Reason").fill("Late");
+  await page.keyboard.press("Enter");
+  await page.getByText("− KWD 10.500").waitFor();
+  // 1050 less 40, less 10 with their tax.
+  await expect.poll(() => amount.inputValue()).toBe("999.500");
+
+  for (const [route, told] of [
+    ["invoices", /Outstanding · KWD999\.5001 overdue/],
+    ["billing/reports", /Ada Tessier.*999\.500/],
+    [`contacts/${ids.contact}`, /Outstanding999\.500 KWD1 overdue/],
+    ["dashboard", /Owed to you999\.500 KWD · 1 late/],
+  ] as const) {
+    await go(route);
+    await expect.poll(() => page.getByRole("main").textContent()).toMatch(told);
+  }
+
+  await go(`invoices/${ids.invoice}`);
+  await button("Void").click();
+  await yes("Void invoice");
+  await yes("Cancel");
+  await button("Void").click();
+  await yes("Void invoice");
+  await yes("Void anyway");
+  await page.getByText("Nothing is owed on a voided invoice.").waitFor();
+  await go("invoices");
+  await page.getByText("Nothing outstanding").waitFor();
+
+  await go(`quotes/${ids.quote}`);
+  await button("Issue quote").click();
+  await button("Mark accepted").click();
+  await page.getByLabel("Who said yes").fill("Ada (by phone)");
+  await page.keyboard.press("Enter");
+  await page.getByText(/^Ada \(by phone\) on .* \(marked by you\)/).waitFor();
+  await button("Create invoice").click();
+  await page.getByRole("heading", { name: "Draft invoice" }).waitFor();
+  await page.getByText("KWD 1,050.000").waitFor();
+});
