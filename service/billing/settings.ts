@@ -47,6 +47,7 @@ export function shownSettings(db: Db): InvoiceSettings {
   const { logo, default_currency, ...settings } = storedSettings(db);
   return {
     ...settings,
+    business_name: settings.business_name ?? namesOf(db)?.company_name ?? null,
     logo_url: imageAddress(userId(db), logo),
     default_currency: ownCurrency(db),
     default_currency_is_guess: default_currency === null,
@@ -83,7 +84,7 @@ export function businessOf(db: Db): Business {
 
 /** Whether papers would say who sends them. */
 export function canInvoice(db: Db): boolean {
-  const { business_name, business_address } = storedSettings(db);
+  const { business_name, business_address } = shownSettings(db);
   return business_name !== null && business_address !== null;
 }
 
@@ -93,8 +94,12 @@ interface Names {
   first_name: string | null;
 }
 
+/** As told when the user began. */
+const namesOf = (db: Db): Names | undefined =>
+  db.get("SELECT company_name, display_name, first_name FROM users");
+
 /** What the user goes by where the business has no name. */
 function ownName(db: Db): string | null {
-  const names = db.get<Names>("SELECT company_name, display_name, first_name FROM users");
+  const names = namesOf(db);
   return names?.company_name || names?.display_name || names?.first_name || null;
 }

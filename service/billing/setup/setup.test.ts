@@ -104,8 +104,14 @@ test("invoices can be written once name and address are there", async () => {
   const can = async () =>
     (await call<{ capabilities: { invoicing: boolean } }>("GET", "/setup-checklist")).body
       .capabilities.invoicing;
+  await call("PATCH", "/me", { company_name: null });
   await change({ business_name: "Oak & Co", business_address: " " });
   expect(await can()).toBe(false);
   await change({ business_address: "1 Mill Lane" });
+  expect(await can()).toBe(true);
+  // The name that was told when the user began will do.
+  await change({ business_name: null });
+  expect(await can()).toBe(false);
+  await call("PATCH", "/me", { company_name: "Ash & Co" });
   expect(await can()).toBe(true);
 });
