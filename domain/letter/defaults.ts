@@ -1,0 +1,107 @@
+/** What a new block says. */
+import type { Block, BlockProps, BlockType } from "./letter.ts";
+import { zonesOf } from "./letter.ts";
+import { newBlockId } from "./tree.ts";
+
+/** Whose letter it is, as new footers name it. */
+export interface LetterBusiness {
+  name: string | null;
+  /** In one line. */
+  address: string | null;
+}
+
+/** Stands in a footer until the business has an address. Nothing is sent with it. */
+export const ADDRESS_TO_COME = "[Your mailing address — required by law]";
+
+/** An address of several lines, as a footer shows it. */
+export function oneLineAddress(address: string | null | undefined): string | null {
+  const lines = (address ?? "").split(/\r?\n/).map((line) => line.trim());
+  return lines.filter(Boolean).join(", ") || null;
+}
+
+export const newBlock = (type: BlockType, business?: LetterBusiness): Block =>
+  ({
+    id: newBlockId(),
+    type,
+    props: defaultsOf(business)[type],
+    ...(zonesOf(type).length > 0 && {
+      children: Object.fromEntries(zonesOf(type).map((zone) => [zone, []])),
+    }),
+  }) as Block;
+
+const defaultsOf = (business?: LetterBusiness): BlockProps => ({
+  text: { html: "", align: "left", padding: "16px 24px" },
+  header: { html: "Your headline here", level: 2 },
+  section_header: {
+    title: "Section title",
+    subtitle: "",
+    align: "left",
+    dividerColor: "#B91C1C",
+  },
+  image: { src: "", alt: "", width: 600, align: "center" },
+  video: { url: "", thumbnailUrl: "", alt: "Watch video", width: 560, align: "center" },
+  button: { text: "Click me", url: "https://", align: "center" },
+  quote: {
+    quote: "They were exceptional to work with.",
+    author: "Happy customer",
+    role: "",
+    avatarUrl: "",
+  },
+  star_rating: { rating: 5, size: 20, color: "#F59E0B", align: "center" },
+  logo_bar: {
+    align: "center",
+    height: 32,
+    logos: [1, 2, 3].map((number) => ({ src: "", url: "", alt: `Partner ${number}` })),
+  },
+  social: {
+    align: "center",
+    links: [
+      { platform: "twitter", url: "https://x.com/" },
+      { platform: "instagram", url: "https://www.instagram.com/" },
+      { platform: "linkedin", url: "https://www.linkedin.com/in/" },
+    ],
+  },
+  agent_card: {
+    name: "{{user.name}}",
+    phone: "{{user.phone}}",
+    email: "{{user.email}}",
+    brokerage: "{{user.business_name}}",
+    photoUrl: "",
+    title: "",
+    website: "",
+    note: "",
+  },
+  listing_card: {
+    status: "New listing",
+    price: "$—",
+    address: "[Address]",
+    buttonText: "View listing",
+    imageUrl: "",
+    beds: "",
+    baths: "",
+    sqft: "",
+    url: "",
+  },
+  market_stats: {
+    title: "Your local market this month",
+    stats: ["Average price", "Days on market", "New listings"].map((label) => ({
+      value: "—",
+      label,
+      change: "",
+    })),
+    footnote: "[Where these numbers come from]",
+  },
+  columns: { gap: 16 },
+  columns3: { gap: 12 },
+  columns_asym: { gap: 16, ratio: "left-narrow" },
+  container: { bgColor: "#F5F5F4", padding: "16px 20px", borderRadius: 6 },
+  divider: { color: "#E7E5E4" },
+  spacer: { height: 24 },
+  footer: {
+    businessName: business?.name || "{{user.business_name}}",
+    businessAddress: business?.address || ADDRESS_TO_COME,
+    tagline: "You're receiving this because you signed up for updates.",
+    unsubText: "Unsubscribe",
+  },
+  html: { html: "<!-- Custom HTML -->" },
+});
