@@ -24,6 +24,9 @@ export function callerAddress(remote = "", forwardedFor: string | null = null): 
   return [...groups, ...Array(zeros).fill("0"), ...after].slice(0, 4).join(":");
 }
 
+/** By an address that `callerAddress` answers. */
+export const isOwnComputer = (caller: string): boolean => /^(127\..+|0:0:0:0)$/.test(caller);
+
 /**
  * Refuses names that aren't the service's own: with one of theirs that leads here, other people's pages could read all
  * that it answers.
