@@ -5,6 +5,7 @@ import type {
   CallsQuery,
   DropRequest,
   Hold,
+  PreparedCall,
   RoutedNumber,
   VoicemailDrop,
   VoiceSwitched,
@@ -99,6 +100,14 @@ export const twilio = {
 export const voice = group("voice", {
   /** For the voice client, for an hour. Refused, in words that say what to connect, where nobody can be called. */
   getToken: later<() => VoiceToken>("POST /voice/token"),
+  /**
+   * To be asked before each call: answers the numbers to connect with, or refuses in words, such as for what is no number
+   * or one's own. The voice client gets them as `To` and `from`; back to a held caller, `To` is `hold:` and the hold's id.
+   */
+  prepareCall: later<(to: string, from?: string | null) => PreparedCall>(
+    "POST /voice/prepare {to, from}",
+    { fill: (to, from) => [to, from ?? null] },
+  ),
   /** The receptionist calls a contact. */
   ilvyOutbound: later<(contactId: string, playbook?: string) => { call_sid: string }>(
     "POST /voice/outbound {contact_id, playbook}",

@@ -63,6 +63,48 @@ export const phoneSteps: Step[] = [
       CREATE INDEX twilio_numbers_greeting ON twilio_numbers (greeting_file);
     `,
   },
+  {
+    name: "phone:3",
+    landed: "2026-12-31T23:25",
+    run: `
+      -- The provider's id of the other party's side, by which a call is known, and the last ten digits of their number.
+      ALTER TABLE calls ADD COLUMN call_sid TEXT;
+      ALTER TABLE calls ADD COLUMN phone_key TEXT;
+      ALTER TABLE calls ADD COLUMN answered_by TEXT;
+      ALTER TABLE calls ADD COLUMN recording_file TEXT;
+      CREATE UNIQUE INDEX calls_sid ON calls (call_sid);
+      CREATE INDEX calls_phone ON calls (phone_key);
+      CREATE INDEX calls_recording ON calls (recording_file);
+      -- Where its calls went before, as JSON; null while they don't come to us.
+      ALTER TABLE twilio_lines ADD COLUMN former_voice TEXT;
+      -- What answers calls in the user's Twilio account, and what was put there: sounds and variables, as JSON.
+      ${recordTable(
+        "twilio_functions",
+        `account_sid TEXT NOT NULL,
+         service_sid TEXT NOT NULL,
+         environment_sid TEXT NOT NULL,
+         domain TEXT NOT NULL,
+         function_version TEXT,
+         code TEXT,
+         sounds TEXT NOT NULL DEFAULT '{}',
+         variables TEXT NOT NULL DEFAULT '{}',
+         application_sid TEXT,
+         key_sid TEXT,
+         key_secret BLOB`,
+      )}
+      -- Who was texted after a missed call, so that it happens once in a while.
+      ${recordTable("missed_call_texts", "phone_key TEXT NOT NULL")}
+      ${recordTable(
+        "voicemail_drops",
+        `name TEXT NOT NULL,
+         audio_file TEXT,
+         duration_ms INTEGER,
+         source TEXT,
+         script_text TEXT`,
+      )}
+      CREATE INDEX voicemail_drops_audio ON voicemail_drops (audio_file);
+    `,
+  },
 ];
 
 export const phoneTables: Tables = {
@@ -93,5 +135,17 @@ export const phoneTables: Tables = {
     backup: "replaced",
     purged: true,
     links: { contact_id: outlives("contacts") },
+    same: ["call_sid"],
+    files: { recording_file: "free" },
+  },
+  twilio_functions: { clients: "hidden", reset: "kept", backup: "none", purged: false, links: {} },
+  missed_call_texts: { clients: "hidden", reset: "kept", backup: "none", purged: true, links: {} },
+  voicemail_drops: {
+    clients: {},
+    reset: "emptied",
+    backup: "replaced",
+    purged: true,
+    links: {},
+    files: { audio_file: "free" },
   },
 };

@@ -30,7 +30,7 @@ export interface CallRecord {
   transcription_status: "pending" | "completed" | "unavailable" | "failed" | null;
   transcription_text: string | null;
   answered_by: AnsweredBy | null;
-  /** The provider's id of the call. */
+  /** The provider's id of the other party's side of the call. */
   call_sid: string | null;
   created_at: string;
   updated_at: string;
@@ -64,6 +64,12 @@ export interface CallsPage {
 export interface VoiceToken {
   token: string;
   identity: string;
+}
+
+/** Both in E.164. */
+export interface PreparedCall {
+  to: string;
+  from: string;
 }
 
 export interface Hold {

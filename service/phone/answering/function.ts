@@ -1,0 +1,203 @@
+/**
+ * Answers the user's calls at Twilio, also while no computer of theirs is on. It is put into their account there as it
+ * stands here (`source.ts`), so it imports nothing. What it goes by stands in variables beside it (`rules.ts`), which hold
+ * for the next call.
+ */
+
+/** Those of the whole account, in the variable ACCOUNT. */
+export interface AccountRules {
+  /** The name under which the app is called. */
+  client: string;
+  /** Where calls go that the app doesn't take. */
+  mobile?: string;
+  record?: boolean;
+  /** Nobody may be called. */
+  suspended?: boolean;
+}
+
+/** Those of one number, in the variable N and its digits. All of the user's numbers have one. */
+export interface NumberRules {
+  takesCalls?: boolean;
+  receptionist?: boolean;
+  /** What is said before the beep, or the path of a sound. */
+  greeting?: string;
+  sound?: string;
+}
+
+export type AnsweringMode = "ilvy" | "ring_then_ilvy" | "ring_then_voicemail";
+
+/** When the receptionist answers, and how she is reached, in the variable RECEPTIONIST. */
+export interface ReceptionistRules extends AnsweringHours {
+  url: string;
+  key: string;
+  agent: string;
+  /** What she is told of this account, beside the caller's number. */
+  variables?: Record<string, string>;
+}
+
+export interface AnsweringHours {
+  /** What the user chose until a time, or until they choose otherwise. */
+  override?: { mode: AnsweringMode; until: string | null } | null;
+  /** By weekday from "0", Sunday: ranges such as ["09:00", "17:00"] in which the user answers first. */
+  hours?: Record<string, [start: string, end: string][]> | null;
+  zone: string;
+}
+
+export type Variables = Record<string, string | undefined>;
+/** What Twilio tells of a call, with what stands in the address. */
+export type Told = Record<string, string | undefined>;
+
+const PATH = "/calls";
+const RINGS = 30;
+const MOBILE_RINGS = 25;
+const LONGEST_MESSAGE = 180;
+export const LONGEST_HOLD = 30 * 60;
+const DEFAULT_GREETING =
+  "You've reached us at a moment when nobody can take your call. Please leave a message after the beep.";
+
+/** Answers what Twilio is to do with the call (TwiML). */
+export async function answer(variables: Variables, told: Told, now: Date): Promise<string> {
+  const account = rulesIn<AccountRules>(variables, "ACCOUNT");
+  if (!account) return say("This number isn't set up yet.");
+  const number = rulesIn<NumberRules>(variables, numberVariable(told.To ?? ""));
+  const ends = told.DialCallStatus === "completed" || told.DialCallStatus === "answered";
+  switch (told.step) {
+    case "waiting":
+      return Number(told.QueueTime) < LONGEST_HOLD ? tag("Play", "/hold.wav") : "<Leave/>";
+    case "waited":
+      if (told.QueueResult !== "leave") return "<Hangup/>";
+      return say("Sorry to have kept you waiting. Please call us again.");
+    case "placed":
+      return told.DialCallStatus === "busy" ? '<Reject reason="busy"/>' : "<Hangup/>";
+    case "left":
+      return "<Hangup/>";
+    case "rung":
+      if (ends) return "<Hangup/>";
+      if (account.mobile && !account.suspended) {
+        return dial(tag("Number", account.mobile), account, "forwarded", MOBILE_RINGS);
+      }
+      return unanswered(variables, told, number, now);
+    case "forwarded":
+      return ends ? "<Hangup/>" : unanswered(variables, told, number, now);
+  }
+  if (told.From === `client:${account.client}`) return placed(variables, told, account);
+  if (!number?.takesCalls) return say("This number takes no calls.");
+  const receptionist = receptionistFor(variables, number);
+  if (receptionist && modeAt(receptionist, now) === "ilvy") {
+    const handedOver = await handOver(receptionist, told);
+    if (handedOver) return handedOver;
+  }
+  return dial(tag("Client", account.client), account, "rung", RINGS);
+}
+
+/** A call from the app. */
+function placed(variables: Variables, told: Told, account: AccountRules): string {
+  const to = told.To || told.to || "";
+  if (to.startsWith("hold:")) return `<Dial>${tag("Queue", to.slice(5))}</Dial>`;
+  const from = told.from ?? "";
+  if (account.suspended) return say("This account can't place calls at the moment.");
+  if (!/^\+\d{8,15}$/.test(to)) return say("This is no phone number.");
+  if (rulesIn(variables, numberVariable(to))) return say("This is your own number.");
+  if (!rulesIn(variables, numberVariable(from))) return say("You can't call from this number.");
+  return dial(tag("Number", to), account, "placed", 60, from);
+}
+
+async function unanswered(
+  variables: Variables,
+  told: Told,
+  number: NumberRules | undefined,
+  now: Date,
+): Promise<string> {
+  const receptionist = receptionistFor(variables, number);
+  if (receptionist && modeAt(receptionist, now) !== "ring_then_voicemail") {
+    const handedOver = await handOver(receptionist, told);
+    if (handedOver) return handedOver;
+  }
+  const greeting = number?.sound
+    ? tag("Play", number.sound)
+    : tag("Say", number?.greeting || DEFAULT_GREETING);
+  return `${greeting}<Record maxLength="${LONGEST_MESSAGE}" playBeep="true" action="${PATH}?step=left"/>`;
+}
+
+export function modeAt({ override, hours, zone }: AnsweringHours, now: Date): AnsweringMode {
+  if (override && (!override.until || Date.parse(override.until) > now.getTime())) {
+    return override.mode;
+  }
+  if (!hours) return "ring_then_ilvy";
+  const parts = new Intl.DateTimeFormat("en-US", {
+    timeZone: zone,
+    weekday: "short",
+    hour: "2-digit",
+    minute: "2-digit",
+    hourCycle: "h23",
+  }).formatToParts(now);
+  const part = (type: string) => parts.find((one) => one.type === type)?.value ?? "";
+  const day = ["Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"].indexOf(part("weekday"));
+  const time = `${part("hour")}:${part("minute")}`;
+  const isOpen = (hours[day] ?? []).some(([start, end]) => start <= time && time < end);
+  return isOpen ? "ring_then_ilvy" : "ilvy";
+}
+
+function receptionistFor(variables: Variables, number: NumberRules | undefined) {
+  return number?.receptionist ? rulesIn<ReceptionistRules>(variables, "RECEPTIONIST") : undefined;
+}
+
+/** Nothing when she can't take it: the call then goes its way without her. */
+async function handOver(receptionist: ReceptionistRules, told: Told): Promise<string | undefined> {
+  const { url, key, agent, variables } = receptionist;
+  try {
+    const reply = await fetch(`${url}/v1/convai/twilio/register-call`, {
+      method: "POST",
+      headers: { "content-type": "application/json", "xi-api-key": key },
+      body: JSON.stringify({
+        agent_id: agent,
+        from_number: told.From,
+        to_number: told.To,
+        direction: "inbound",
+        conversation_initiation_client_data: {
+          dynamic_variables: { ...variables, call_sid: told.CallSid },
+        },
+      }),
+      signal: AbortSignal.timeout(6_000),
+    });
+    const instructions = reply.ok ? await reply.text() : "";
+    return /<Response>(.*)<\/Response>/s.exec(instructions)?.[1];
+  } catch {
+    return undefined;
+  }
+}
+
+function dial(
+  whom: string,
+  { record }: AccountRules,
+  next: string,
+  seconds: number,
+  from?: string,
+): string {
+  const options = {
+    answerOnBridge: "true",
+    timeout: String(seconds),
+    action: `${PATH}?step=${next}`,
+    ...(from && { callerId: from }),
+    ...(record && { record: "record-from-answer-dual" }),
+  };
+  const written = Object.entries(options).map(([name, value]) => ` ${name}="${escaped(value)}"`);
+  return `<Dial${written.join("")}>${whom}</Dial>`;
+}
+
+const say = (words: string) => `${tag("Say", words)}<Hangup/>`;
+const tag = (name: string, content: string) => `<${name}>${escaped(content)}</${name}>`;
+
+function escaped(text: string): string {
+  const names: Record<string, string> = { "&": "amp", "<": "lt", ">": "gt", '"': "quot" };
+  return text.replace(/[&<>"]/g, (sign) => `&${names[sign]};`);
+}
+
+export const numberVariable = (phoneNumber: string) => `N${phoneNumber.replace(/\D/g, "")}`;
+
+/** Twilio takes 450 bytes a variable, so longer rules go on in NAME_1, NAME_2… */
+function rulesIn<Rules extends object>(variables: Variables, name: string): Rules | undefined {
+  let text = variables[name] ?? "";
+  for (let n = 1; variables[`${name}_${n}`]; n++) text += variables[`${name}_${n}`];
+  return text ? JSON.parse(text) : undefined;
+}

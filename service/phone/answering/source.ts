@@ -1,0 +1,29 @@
+/** The function as Twilio runs it: plain JavaScript with a handler. */
+import { readFileSync } from "node:fs";
+import { stripTypeScriptTypes } from "node:module";
+import { join } from "node:path";
+
+const HANDLER = `
+exports.handler = async (context, event, callback) => {
+  const reply = new Twilio.Response();
+  reply.appendHeader("Content-Type", "text/xml");
+  reply.setBody("<Response>" + (await answer(context, event, new Date())) + "</Response>");
+  callback(null, reply);
+};
+`;
+
+export function functionSource(): string {
+  const written = readFileSync(join(import.meta.dirname, "function.ts"), "utf8");
+  return withoutTypes(written).replace(/^export /gm, "") + HANDLER;
+}
+
+/** Node itself runs TypeScript this way, but warns whoever asks it to. */
+function withoutTypes(code: string): string {
+  const { emitWarning } = process;
+  process.emitWarning = () => {};
+  try {
+    return stripTypeScriptTypes(code);
+  } finally {
+    process.emitWarning = emitWarning;
+  }
+}
