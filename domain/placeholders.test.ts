@@ -21,12 +21,15 @@ test.each([
   ["{{full_name}} of {{company_name}}", "Maya Ortiz of Fernhill Café"],
   ["{{deal_value}} {{my_name}}", "$1,284.50 Sam"],
   ["{{cf.loan_amount}}|{{CF.loan_amount}}|{{cf.empty|none}}", "5000||none"],
+  ["{{contact.first_name}} {{contact.cf.loan_amount}} {{User.phone}}", "Maya 5000 555 0100"],
   ["{{nickname|friend}} {{nickname}}.", "friend ."],
   ["{{constructor}}{{cf.constructor}}{{cf.toString|x}}", "x"],
   ["{{first name}} {{}} {{city|{a}}}", "{{first name}} {{}} {{city|{a}}}"],
   ["{{city|}}{{status| }}", ""],
 ])("%s becomes %s", (text, filled) => {
-  expect(fillTemplateVariables(text, maya, { my_name: "Sam" })).toBe(filled);
+  expect(
+    fillTemplateVariables(text, maya, { my_name: "Sam", more: { "user.phone": "555 0100" } }),
+  ).toBe(filled);
 });
 
 test("a name that holds braces is just that name, and one of blanks is no missing one", () => {

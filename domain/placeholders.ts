@@ -25,6 +25,8 @@ export interface TemplateOptions {
   my_name?: string | null;
   /** The account's own, in which deals are. */
   currency?: string;
+  /** Further names with what they stand for, "user.phone" for one. */
+  more?: Readonly<Record<string, string | null | undefined>>;
   /** For what a value is written into, such as HTML. */
   encode?: (value: string) => string;
 }
@@ -167,9 +169,12 @@ export function parseFieldValues(json: string | null | undefined): Record<string
   }
 }
 
-function fieldOf(name: string, contact: TemplateContact, options: TemplateOptions): string {
+/** Campaigns call the recipient's fields "contact.first_name". */
+function fieldOf(given: string, contact: TemplateContact, options: TemplateOptions): string {
+  const name = given.replace(/^contact\./i, "");
   if (name.startsWith("cf.")) return textOf(own(contact.custom_fields ?? {}, name.slice(3)));
-  return textOf(own(NAMED, name.toLowerCase())?.(contact, options));
+  const more = own(options.more ?? {}, name.toLowerCase());
+  return textOf(more ?? own(NAMED, name.toLowerCase())?.(contact, options));
 }
 
 /** Names come from what users and strangers typed: "constructor" is none of ours. */

@@ -1,0 +1,141 @@
+import { doIUseEmail } from "@jsx-email/doiuse-email";
+import { expect, test } from "vitest";
+import { ADDRESS_TO_COME, newBlock } from "./defaults.ts";
+import { blockHtml, isBlankLetter, letterHtml } from "./html/page.ts";
+import { tidyHtml } from "./html/tidy.ts";
+import { BLOCK_TYPES, type Letter, type StoredBlock } from "./letter.ts";
+import { lookOf, readableOn, safeLink } from "./look.ts";
+import { fillLetter } from "./merge.ts";
+
+const draw = (block: StoredBlock, isDraft = false) =>
+  blockHtml(block, { look: lookOf(), width: 600, isDraft });
+
+const photo = "https://shop.example/a.jpg";
+const link = "https://shop.example";
+/** One of each kind, with all that it can show. */
+const everything: Letter = {
+  subject: "News",
+  preheader: "What is new",
+  blocks: BLOCK_TYPES.map(({ type, zones }) => {
+    const block = newBlock(type);
+    const pictures = {
+      src: photo,
+      photoUrl: photo,
+      imageUrl: photo,
+      avatarUrl: photo,
+      thumbnailUrl: photo,
+    };
+    Object.assign(block.props, pictures, { url: link });
+    if (type === "text") Object.assign(block.props, { html: "Two\nlines" });
+    if (type === "html") Object.assign(block.props, { html: "<b>bold</b>" });
+    if (type === "logo_bar")
+      Object.assign(block.props, { logos: [{ src: photo, alt: "Us", url: link }] });
+    for (const zone of zones) block.children = { ...block.children, [zone]: [newBlock("quote")] };
+    return block;
+  }),
+};
+
+test("a letter uses nothing that the big mail programs drop", () => {
+  const emailClients = [
+    "gmail.*",
+    "outlook.ios",
+    "outlook.macos",
+    "outlook.outlook-com",
+    "apple-mail.*",
+    "yahoo.*",
+  ];
+  const result = doIUseEmail(letterHtml(everything), { emailClients: emailClients as never });
+  const errors = "errors" in result ? result.errors : [];
+  // Some show a part of a page in place of the whole: the table within looks the same.
+  expect(errors.filter((error) => !error.startsWith("`<body> element`"))).toEqual([]);
+});
+
+test.each<[about: string, html: string, filled: string]>([
+  ["a name stays text", "<p>Hi {{first_name}}</p>", "<p>Hi &lt;b&gt; &quot;x&quot;</p>"],
+  [
+    "a link of its own",
+    '<a href="{{cf.site}}">x</a>',
+    '<a href="https://a.example/?a=1&amp;b=2">x</a>',
+  ],
+  ["no script", '<a href="{{cf.script}}">x</a>', "<a>x</a>"],
+  ["no script from parts", '<a href="{{cf.half}}script:alert(1)">x</a>', "<a>x</a>"],
+  [
+    "a value within a link",
+    '<a href="https://b.example/?n={{cf.site}}">x</a>',
+    '<a href="https://b.example/?n=https%3A%2F%2Fa.example%2F%3Fa%3D1%26b%3D2">x</a>',
+  ],
+  ["a number", '<a href="tel:{{cf.phone}}">x</a>', '<a href="tel:+1%20555">x</a>'],
+  ["what isn't there", '<img src="{{cf.none}}" alt="y">', '<img alt="y">'],
+  ["braces in a value", '<a href="{{cf.braces}}">{{cf.braces}}</a>', "<a>{{email}}</a>"],
+])("filled in: %s", (_, html, filled) => {
+  const custom_fields = {
+    site: "https://a.example/?a=1&b=2",
+    script: " JavaScript:alert(1)",
+    half: "java",
+    phone: "+1 555",
+    braces: "{{email}}",
+  };
+  expect(fillLetter(html, { first_name: '<b> "x"', email: "a@b.example", custom_fields })).toBe(
+    filled,
+  );
+});
+
+test.each([
+  ["<p>a <b>b</p> c", "<p>a <b>b</b></p> c"],
+  ["</td></tr></table>x", "x"],
+  ["<script>alert(1)</script><style>*{}</style>a<input type=password>", "a"],
+  ["<p onclick=x() style='color:red'>a</p>", '<p style="color:red">a</p>'],
+  ['<div style="position:fixed">a</div>', "<div>a</div>"],
+  ["<img src=x onerror=alert(1)>", "<img>"],
+  ["3 < 4 <!-- <p> -->", "3 < 4 "],
+  ['<a href="javascript:x">a', "<a>a</a>"],
+])("%s stands in a letter as %s", (typed, tidy) => {
+  expect(tidyHtml(typed)).toBe(tidy);
+});
+
+test("nothing that was typed leaves its place", () => {
+  const evil = '"><script>alert(1)</script>';
+  const blocks = BLOCK_TYPES.map(({ type }) => {
+    const block = newBlock(type);
+    const keys = [...Object.keys(block.props), "bgColor", "textColor", "color"];
+    const props = Object.fromEntries(keys.map((key) => [key, evil]));
+    return { ...block, props } as StoredBlock;
+  });
+  const styles = { brandColor: evil, bgColor: evil, textColor: evil, font: evil };
+  const html = letterHtml({ subject: evil, preheader: evil, blocks, styles });
+  expect(html).not.toMatch(/<script|style="[^"]*script/);
+});
+
+test("colours and links follow their rules", () => {
+  expect(lookOf({ brandColor: "#abc" })).toMatchObject({ brand: "#B91C1C", button: "#B91C1C" });
+  expect(lookOf({ brandColor: "#0EA5E9", font: "comic" }).button).toBe("#0EA5E9");
+  expect(["#A9A9A9", "#AAAAAA", "red"].map(readableOn)).toEqual(["#FFFFFF", "#1C1917", "#FFFFFF"]);
+  const links = ["https://", " http:// ", "javascript:x", "/f/x", " TEL:5 ", "{{user.website}}"];
+  expect(links.map(safeLink)).toEqual([null, null, null, null, "TEL:5", "{{user.website}}"]);
+});
+
+test("each letter says who sends it and how to leave, with the address of the business", () => {
+  const bare = letterHtml({ blocks: [] }, { address: "1 Main St" });
+  expect(bare).toContain('href="{{unsubscribe_url}}"');
+  expect(bare).toContain("1 Main St");
+  const own = letterHtml({ blocks: [newBlock("footer", { name: "A", address: "2 Side St" })] });
+  expect(own).toContain("2 Side St");
+  expect(own.match(/unsubscribe_url/g)).toHaveLength(1);
+  expect(letterHtml({})).toContain(ADDRESS_TO_COME);
+});
+
+test("what shows nothing is blank, also with a footer", () => {
+  const text = (html: string): StoredBlock => ({ type: "text", props: { html } });
+  const isBlank = (...blocks: StoredBlock[]) => isBlankLetter({ subject: "Hi", blocks });
+  expect(isBlank(text(""), newBlock("footer"), newBlock("spacer"), newBlock("image"))).toBe(true);
+  expect(isBlank(text("<p> &nbsp;</p>"))).toBe(true);
+  expect(isBlank({ type: "container", props: {}, children: { content: [text("a")] } })).toBe(false);
+  expect(isBlank({ type: "image", props: { src: photo } })).toBe(false);
+});
+
+test("what is still to be chosen shows only to who designs it", () => {
+  const image = newBlock("image");
+  expect(draw(image)).toBe("");
+  expect(draw(image, true)).toContain("Click to upload an image");
+  expect(draw({ type: "listing_card", props: { url: "shop.example" } })).not.toContain("<a ");
+});

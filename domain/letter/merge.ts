@@ -1,0 +1,50 @@
+/**
+ * Fills a letter in for one recipient. What people typed as their name stays text, and a link that was put together from
+ * their fields is looked at once more: it leads to a page, an address or a number, or nowhere.
+ */
+import { escapeHtml } from "../email-text.ts";
+import {
+  fillTemplateVariables,
+  type TemplateContact,
+  type TemplateOptions,
+} from "../placeholders.ts";
+import { safeLink, safePicture } from "./look.ts";
+
+const FILLED_ADDRESS = /\s(href|src)="([^"]*\{\{[^"]*)"/g;
+
+export function fillLetter(
+  html: string,
+  contact: TemplateContact,
+  options: TemplateOptions = {},
+): string {
+  const addresses: string[] = [];
+  const held = html.replace(FILLED_ADDRESS, (_, name: string, address: string) => {
+    const whole = filledAddress(address.replaceAll("&amp;", "&"), contact, options);
+    const safe = name === "src" ? safePicture(whole) : safeLink(whole);
+    if (!safe || safe.startsWith("{{")) return "";
+    addresses.push(` ${name}="${escapeHtml(safe)}"`);
+    // Filled no second time.
+    return HELD;
+  });
+  const encode = (value: string) => escapeHtml(value).replace(/\r?\n/g, "<br>");
+  const filled = fillTemplateVariables(held, contact, { ...options, encode });
+  let next = 0;
+  return filled.replaceAll(HELD, () => addresses[next++] ?? "");
+}
+
+/** No text holds it: XML knows no such sign, and mail programs neither. */
+const HELD = "\uFFFF";
+
+/** A value is the whole address, or stands for itself within one. */
+function filledAddress(
+  address: string,
+  contact: TemplateContact,
+  options: TemplateOptions,
+): string {
+  const encode = /^\s*\{\{/.test(address)
+    ? undefined
+    : /^\s*(mailto|tel):/i.test(address)
+      ? encodeURI
+      : encodeURIComponent;
+  return fillTemplateVariables(address, contact, { ...options, encode });
+}
