@@ -1,6 +1,6 @@
 /** Mails a document to its customer, from an address of the user's choice. */
 import { Send } from "lucide-react";
-import { type FormEvent, useId, useState } from "react";
+import { type FormEvent, useId, useRef, useState } from "react";
 import { toast } from "sonner";
 import type { BilledDocument } from "../../../domain/api/billing/documents.ts";
 import { priced } from "../../../domain/papers.ts";
@@ -39,6 +39,7 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
   const [isSending, setSending] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
   const repeatable = useRepeatable();
+  const refusals = useRef(0);
   const form = useId();
 
   const isReady = usual.state !== "loading" && senders.state === "there";
@@ -54,12 +55,15 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
     setProblem(null);
     const typed = { to: to.trim(), subject: subject.trim(), message: message.trim() };
     const given = Object.fromEntries(Object.entries(typed).filter(([, text]) => text));
-    const body = repeatable({
-      ...given,
-      send_via: sender.via,
-      ...(sender.via !== "halvery" && { from_email: sender.email }),
-      ...(noun === "invoice" && { attach_pdf: attaches }),
-    });
+    const body = repeatable(
+      {
+        ...given,
+        send_via: sender.via,
+        ...(sender.via !== "halvery" && { from_email: sender.email }),
+        ...(noun === "invoice" && { attach_pdf: attaches }),
+      },
+      refusals.current,
+    );
     try {
       const { pdf_problem } = await operations.send(id, body);
       const from = sender.via === "halvery" ? "Halvery’s address" : sender.email;
@@ -68,6 +72,8 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
       else toast.success(sent);
       onClose();
     } catch (failure) {
+      // What was refused is over: the next one is another mail.
+      if (Object(failure).code !== "NETWORK") refusals.current += 1;
       setProblem(cleanErrorMessage(failure, `Could not send the ${noun}`));
       setSending(false);
     }

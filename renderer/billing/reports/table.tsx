@@ -1,5 +1,6 @@
 /** The tables of reports: cards whose figures stand in columns of one width, so that all end on the same edge. */
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
+import { SecondaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 
 export interface Column {
@@ -18,8 +19,12 @@ interface ReportTableProps {
 
 const FIGURE_WIDTH = 140;
 const WORDS_WIDTH = 200;
+/** More of them would hold up the page. */
+const ROWS_AT_FIRST = 100;
 
 export function ReportTable({ label, columns, rows, totals }: ReportTableProps) {
+  const [showsAll, setShowsAll] = useState(false);
+  const shown = showsAll ? rows : rows.slice(0, ROWS_AT_FIRST);
   const widthOf = ({ isFigure, width = isFigure ? FIGURE_WIDTH : undefined }: Column) => width;
   const least = columns.reduce((sum, column) => sum + (widthOf(column) ?? WORDS_WIDTH), 0);
   const cellClass = (index: number) =>
@@ -46,7 +51,7 @@ export function ReportTable({ label, columns, rows, totals }: ReportTableProps) 
           </tr>
         </thead>
         <tbody>
-          {rows.map(({ key, cells }) => (
+          {shown.map(({ key, cells }) => (
             <tr key={key} className="h-10 border-line border-t hover:bg-quiet">
               {cells.map((cell, index) => (
                 <td key={columns[index]?.label} className={cellClass(index)}>
@@ -68,6 +73,13 @@ export function ReportTable({ label, columns, rows, totals }: ReportTableProps) 
           </tfoot>
         )}
       </table>
+      {shown.length < rows.length && (
+        <div className="border-line border-t px-4 py-2">
+          <SecondaryButton size="sm" onClick={() => setShowsAll(true)}>
+            Show {(rows.length - shown.length).toLocaleString()} more
+          </SecondaryButton>
+        </div>
+      )}
     </div>
   );
 }

@@ -1,0 +1,130 @@
+import { expect, test } from "vitest";
+import { openPage, type StubApi } from "../testing/browser.ts";
+
+const amount = (display: string) => ({ minor: Number(display) * 100, display });
+
+const invoice = (number: string, customer_name: string, fields: object = {}) => ({
+  id: number,
+  number,
+  customer_name,
+  contact_id: "c",
+  company_id: null,
+  business: { name: "Maya", address: null, logo_url: null },
+  currency: "CAD",
+  issue_date: "2026-05-01",
+  due_date: "2099-05-01",
+  sent_at: null,
+  status: "issued",
+  lines: [],
+  charges: [],
+  tax_breakdown: [],
+  notes: null,
+  terms: null,
+  subtotal: amount("10.00"),
+  tax: amount("0"),
+  total: amount("10.00"),
+  amount_paid: amount("0"),
+  balance: amount("10.00"),
+  ...fields,
+});
+
+const SUMS = {
+  outstanding: { CAD: 1000 },
+  overdue_by_currency: {},
+  status_totals: { outstanding: 1, all: 9, draft: 1, paid: 1 },
+};
+const reply = (...invoices: object[]) => ({ invoices, total: invoices.length, ...SUMS });
+
+const open = (route: string, invoices: StubApi, more: StubApi = {}) =>
+  openPage(`?again#/${route}`, {
+    api: {
+      auth: {
+        getActiveSession: () => ({
+          user: {
+            id: "u",
+            email: "maya@shop.test",
+            display_name: "Maya",
+            email_verified: 1,
+            onboarding_completed_at: "2026-01-01T00:00:00Z",
+          },
+        }),
+      },
+      settings: { getAll: () => ({}), get: () => null, set: () => {} },
+      invoices,
+      ...more,
+    },
+  });
+
+test("rows belong to the tab and the text that show, however late an answer comes", async () => {
+  let answerPaid = (_: object) => {};
+  const page = await open("invoices", {
+    list: ({ status, q }: { status?: string; q?: string }) => {
+      if (q) return reply(invoice("INV-9", "Bea Moss"), invoice("INV-8", "Bea Moss"));
+      if (status === "paid") return new Promise((resolve) => (answerPaid = resolve));
+      if (status === "draft") return reply(invoice("", "Cy Drew", { number: null }));
+      return reply(invoice("INV-1", "Ada Tessier"), invoice("INV-2", "Bea Moss"));
+    },
+  });
+  const rows = async () => (await page.locator("tbody tr a").allTextContents()).join();
+  await expect.poll(rows).toBe("INV-1,INV-2");
+  await page.getByRole("button", { name: /^Paid/ }).click();
+  await expect.poll(rows).toBe("");
+  await page.getByRole("button", { name: /^Drafts/ }).click();
+  await expect.poll(rows).toBe("Draft");
+  answerPaid(reply(invoice("INV-3", "Late")));
+  await page.getByRole("button", { name: /^Outstanding/ }).click();
+  await expect.poll(rows).toBe("INV-1,INV-2");
+  // What is there narrows down at once; then all tabs are searched.
+  await page.getByLabel("Search number or customer").fill("moss");
+  await expect.poll(rows).toBe("INV-9,INV-8");
+});
+
+test("a payment and a mail whose answers were lost are asked for again as the same", async () => {
+  const asked: { request_id: string; send_via?: string }[] = [];
+  const lost = (_: string, body: { request_id: string }) => {
+    asked.push(body);
+    const code = asked.length === 6 ? "MAIL_NOT_SENT" : "NETWORK";
+    throw Object.assign(new Error("Refused."), { code });
+  };
+  const mailbox = { email_address: "maya@shop.test", display_name: "Maya" };
+  const page = await open(
+    "invoices/INV-1",
+    {
+      get: () => invoice("INV-1", "Ada Tessier"),
+      ledger: () => ({ payments: [], overpaid: null }),
+      recurringGet: () => null,
+      emailDefaults: () => ({ subject: "Yours", message: "Hi", own_sender: "post@hub.test" }),
+      recordPayment: lost,
+      send: lost,
+    },
+    {
+      creditNotes: { list: () => [] },
+      email: { accounts: () => [mailbox], sendAs: { list: () => [mailbox] } },
+    },
+  );
+  const amountField = page.getByLabel("Amount (CAD)");
+  const told = page.getByText(/can't reach your account/);
+  for (const typed of ["5", "5", "6"]) {
+    await amountField.fill(typed);
+    await amountField.press("Enter");
+    await told.waitFor();
+  }
+  await page.getByRole("button", { name: "Send invoice" }).click();
+  const dialog = page.getByRole("dialog");
+  const from = dialog.getByLabel("From");
+  await expect
+    .poll(() => from.locator("option").allTextContents())
+    .toEqual(["Maya <maya@shop.test>", "Halvery’s address (post@hub.test)"]);
+  await from.selectOption("halvery");
+  for (const _ of [1, 2, 3, 4]) {
+    await dialog.getByRole("button", { name: "Send invoice" }).click();
+    await dialog.getByText(/can't reach your account|Refused/).waitFor();
+  }
+  await expect.poll(() => asked.length).toBe(7);
+  const [one, same, other, mail, sameMail, refused, anew] = asked;
+  expect(same).toEqual(one);
+  expect(other?.request_id).not.toBe(one?.request_id);
+  expect(mail).toMatchObject({ send_via: "halvery", subject: "Yours" });
+  expect(sameMail).toEqual(mail);
+  expect(anew?.request_id).not.toBe(refused?.request_id);
+});
