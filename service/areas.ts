@@ -7,6 +7,7 @@ import { contacts } from "./contacts/index.ts";
 import { dashboard } from "./dashboard/index.ts";
 import { data } from "./data/index.ts";
 import { deals } from "./deals/index.ts";
+import { documents } from "./documents/index.ts";
 import { email } from "./email/index.ts";
 import { takeInEmail } from "./email/test-mail.ts";
 import { files } from "./files/index.ts";
@@ -45,6 +46,7 @@ export const areas: Area[] = [
   dashboard,
   texts,
   email,
+  documents,
   phone,
   data,
   imports,

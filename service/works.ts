@@ -15,4 +15,24 @@ export const works = {
     seconds: 20,
     megabytes: 1_024,
   },
+  "pdf.read": {
+    load: async () => (await import("./documents/pdf/read.ts")).readPdf,
+    seconds: 30,
+    megabytes: 1_024,
+  },
+  "pdf.draw": {
+    load: async () => (await import("./documents/pdf/draw.ts")).drawPage,
+    seconds: 20,
+    megabytes: 1_024,
+  },
+  "pdf.stamp": {
+    load: async () => (await import("./documents/pdf/stamp.ts")).stampPdf,
+    seconds: 60,
+    megabytes: 1_024,
+  },
+  "pdf.certificate": {
+    load: async () => (await import("./documents/pdf/certificate.ts")).setCertificate,
+    seconds: 20,
+    megabytes: 1_024,
+  },
 } satisfies Record<string, Work>;

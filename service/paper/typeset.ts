@@ -5,29 +5,35 @@ import { NodeCompiler, type NodeTypstDocument } from "@myriaddreamin/typst-ts-no
 import type { Paper } from "../../domain/paper.ts";
 
 const TEMPLATE = readFileSync(join(import.meta.dirname, "paper.typ"), "utf8");
-const FACE = dirname(
-  import.meta.resolve("@expo-google-fonts/hanken-grotesk").slice("file://".length),
+const folderOf = (name: string) => dirname(import.meta.resolve(name).slice("file://".length));
+const FACE = folderOf("@expo-google-fonts/hanken-grotesk");
+const WEIGHTS = ["400Regular", "500Medium", "600SemiBold", "700Bold"].map((name) =>
+  join(FACE, name),
 );
-const WEIGHTS = ["400Regular", "500Medium", "600SemiBold", "700Bold"];
+const HANDWRITING = join(folderOf("@expo-google-fonts/caveat"), "500Medium");
 
-/** The program's own face; what it lacks comes from the computer's fonts. */
-const fonts = WEIGHTS.flatMap((weight) =>
-  readdirSync(join(FACE, weight))
+/** The program's own faces; what they lack comes from the computer's fonts. */
+const fonts = [...WEIGHTS, HANDWRITING].flatMap((folder) =>
+  readdirSync(folder)
     .filter((name) => name.endsWith(".ttf"))
-    .map((name) => readFileSync(join(FACE, weight, name))),
+    .map((name) => readFileSync(join(folder, name))),
 );
 const compiler = NodeCompiler.create({ fontArgs: [{ fontBlobs: fonts }] });
 
 export function setPaper(paper: Paper): Uint8Array {
   const { logo, ...shop } = paper.shop;
-  const data = {
+  return typeset(TEMPLATE, {
     ...paper,
     mark: paper.mark ?? null,
     shop: { ...shop, ...(logo && { logo: [...logo] }) },
-  };
+  });
+}
+
+/** The template finds the data as JSON in `sys.inputs.data`. */
+export function typeset(template: string, data: object): Uint8Array {
   const made = compiler.compile({
-    mainFileContent: TEMPLATE,
-    inputs: { paper: JSON.stringify(data) },
+    mainFileContent: template,
+    inputs: { data: JSON.stringify(data) },
   });
   if (!made.result) {
     const [fault] = made.takeError()?.shortDiagnostics ?? [];

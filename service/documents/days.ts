@@ -1,0 +1,69 @@
+/** What happens by itself while a document waits: each morning its signers may be reminded, and one day it expires. */
+import { nextTime } from "../../domain/due-times.ts";
+import { type JobHandler, schedule } from "../jobs/jobs.ts";
+import { type Tx, update } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { accountZone } from "../tasks/dates.ts";
+import { canInvite, letterTo } from "./letters.ts";
+import { findRequest, inTurn, note, type SignerRow, signersOf } from "./rows.ts";
+import { tellDocument } from "./told.ts";
+
+const MORNING = "09:00";
+const DAY = 24 * 3_600_000;
+const DAYS_BETWEEN = 3;
+const MOST_REMINDERS = 4;
+
+interface Waiting {
+  id: string;
+}
+
+export function planNextDay(tx: Tx, id: string): void {
+  const next = nextTime({ zone: accountZone(tx), time: MORNING }, Date.parse(tx.now)) as number;
+  const dueAt = new Date(next).toISOString();
+  schedule(tx, { kind: "documents.day", key: id, dueAt, payload: { id } satisfies Waiting });
+}
+
+export const dayJob: JobHandler<Waiting> = {
+  async run({ service, account, payload: { id } }) {
+    const request = findRequest(account, id);
+    if (request?.status !== "sent") return;
+    const now = account.now().toISOString();
+    if (now >= request.expires_at) return (tx) => expire(tx, id);
+    const late = canInvite(service)
+      ? inTurn(request, signersOf(account, id), now).filter((one) => isDue(account, one, now))
+      : [];
+    const letters = await Promise.all(
+      late.map(async (signer) => ({
+        signer,
+        write: await letterTo(service, account, "reminder", request, signer),
+      })),
+    );
+    return (tx) => {
+      const present = findRequest(tx, id);
+      if (present?.status !== "sent") return;
+      const waiting = inTurn(present, signersOf(tx, id), tx.now).map((one) => one.id);
+      for (const { signer, write } of letters) if (waiting.includes(signer.id)) write(tx);
+      planNextDay(tx, id);
+    };
+  },
+};
+
+/** Some days after the last mail that reached them. */
+function isDue(db: Db, { id, notified_at }: SignerRow, now: string): boolean {
+  if (!notified_at || Date.parse(now) - Date.parse(notified_at) < DAYS_BETWEEN * DAY) return false;
+  const mails = db.get<{ reminders: number; waiting: number }>(
+    `SELECT count(*) FILTER (WHERE kind = 'reminder') AS reminders,
+       count(*) FILTER (WHERE state = 'waiting') AS waiting
+     FROM signing_mails WHERE signer_id = ? AND deleted_at IS NULL`,
+    id,
+  );
+  return mails?.waiting === 0 && mails.reminders < MOST_REMINDERS;
+}
+
+function expire(tx: Tx, id: string): void {
+  if (findRequest(tx, id)?.status !== "sent") return;
+  const void_reason = "It expired before everybody had signed.";
+  update(tx, "signing_requests", id, { status: "voided", voided_at: tx.now, void_reason });
+  note(tx, id, "expired");
+  tellDocument(tx, "document.voided", id);
+}

@@ -1,0 +1,78 @@
+/** Who signs a document, and what is asked of them where. */
+import { z } from "zod";
+import type { PdfPageSize, SignerRole, SigningField } from "../../domain/api/documents.ts";
+import {
+  BEFORE_SENDING_ROLE,
+  SIGNING_FIELDS,
+  type SigningFieldType,
+  signingFieldKind,
+} from "../../domain/signing.ts";
+import { name, text } from "../http/read.ts";
+import { refuse } from "../refusal.ts";
+
+const TYPES = Object.keys(SIGNING_FIELDS) as [SigningFieldType, ...SigningFieldType[]];
+const fraction = z.number().min(0).max(1);
+
+export const sizeShape = z.object({ width: z.number(), height: z.number() });
+
+export const roleShape = z.object({
+  key: name(60),
+  label: text(60),
+  order: z.int().min(1).max(100),
+  is_sender: z.boolean().optional(),
+});
+
+export const fieldShape = z.object({
+  id: name(60),
+  type: z.enum(TYPES),
+  role: name(60),
+  page: z.int().min(0),
+  x: fraction,
+  y: fraction,
+  w: fraction.positive(),
+  h: fraction.positive(),
+  required: z.boolean(),
+  label: text(120).nullable().default(null),
+  options: z.array(text(80)).max(30).optional(),
+});
+
+export const roleList = z.array(roleShape).min(1).max(20, "holds more than 20 people");
+export const fieldList = z.array(fieldShape).max(1_000, "holds more than 1,000 fields");
+
+export interface Asked {
+  roles: SignerRole[];
+  fields: SigningField[];
+  pages: PdfPageSize[];
+}
+
+/** Refuses what could never be signed. */
+export function checkAsked({ roles, fields, pages }: Asked): void {
+  const fail = (what: string) => refuse("INVALID_BODY", what);
+  if (new Set(roles.map(({ key }) => key)).size < roles.length) {
+    throw fail("Two signers have the same role.");
+  }
+  if (roles.filter(({ is_sender }) => is_sender).length > 1) {
+    throw fail("You can sign a document only once.");
+  }
+  if (new Set(fields.map(({ id }) => id)).size < fields.length) {
+    throw fail("Two fields have the same id.");
+  }
+  for (const field of fields) {
+    const { role, type, page } = field;
+    const isBefore = role === BEFORE_SENDING_ROLE;
+    if (isBefore && !signingFieldKind(type).beforeSending) {
+      throw fail(`${called(field)} can't be filled in before sending.`);
+    }
+    if (!isBefore && !roles.some(({ key }) => key === role)) {
+      throw fail(`Nobody fills in ${called(field)}.`);
+    }
+    if (!pages[page]) throw fail(`${called(field)} is on a page that this PDF doesn't have.`);
+  }
+}
+
+/** As messages name it. */
+export const called = ({ label, type }: Pick<SigningField, "label" | "type">): string =>
+  `“${label?.trim() || SIGNING_FIELDS[type].label}”`;
+
+export const isSignature = ({ type }: Pick<SigningField, "type">): boolean =>
+  type === "signature" || type === "initials";

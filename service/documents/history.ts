@@ -1,0 +1,33 @@
+/** The history of a document, in words: for the user's page and for the certificate. */
+import type { SigningEvent } from "../../domain/api/documents.ts";
+import type { Db } from "../store/sqlite.ts";
+
+const LABELS: Record<SigningEvent["event"], string> = {
+  created: "Prepared for signing",
+  sent: "Invitation emailed",
+  reminded: "Reminder emailed",
+  email_failed: "Email not sent",
+  texted: "Link texted",
+  viewed: "Opened",
+  signed: "Signed",
+  declined: "Declined",
+  completed: "Signed by everyone",
+  copy_sent: "Signed copy emailed",
+  voided: "Cancelled",
+  expired: "Expired",
+};
+
+export const inWords = (event: Omit<SigningEvent, "label">): SigningEvent => ({
+  ...event,
+  label: LABELS[event.event],
+});
+
+/** The oldest first. */
+export const historyOf = (db: Db, requestId: string): SigningEvent[] =>
+  db
+    .all<Omit<SigningEvent, "label">>(
+      `SELECT created_at AS at, event, who, ip, detail, signer_id FROM signing_events
+       WHERE request_id = ? AND deleted_at IS NULL ORDER BY created_at, rowid`,
+      requestId,
+    )
+    .map(inWords);

@@ -1,0 +1,25 @@
+/** Documents that people sign online: templates, requests, the signers' pages, and the signed copy. */
+import type { Area } from "../area.ts";
+import type { JobHandlers } from "../jobs/jobs.ts";
+import { dayJob } from "./days.ts";
+import { notingMails } from "./mailed.ts";
+import { requestRoutes } from "./requests.ts";
+import { documentSteps, documentTables } from "./schema.ts";
+import { sealJob } from "./sealing.ts";
+import { inviteJob } from "./signing.ts";
+import { templateRoutes } from "./templates.ts";
+
+export const documents: Area = {
+  steps: documentSteps,
+  tables: documentTables,
+  jobs: {
+    "documents.day": dayJob,
+    "documents.invite": inviteJob,
+    "documents.seal": sealJob,
+  } as JobHandlers,
+  listeners: { "documents.mailed": notingMails },
+  routes(app, service) {
+    templateRoutes(app, service);
+    requestRoutes(app, service);
+  },
+};

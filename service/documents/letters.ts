@@ -1,0 +1,93 @@
+/**
+ * What is mailed to signers: the invitation, reminders, and the signed copy. The text is made first, since that takes its
+ * time; `write` then puts the mail down in the transaction that makes it necessary. What became of it is in `mailed.ts`.
+ */
+import { type KeptFile, writeToCustomer } from "../email/customers.ts";
+import { shopOf } from "../guests/shop.ts";
+import { publicAddress } from "../http/public-address.ts";
+import { bodyOf } from "../mail/mail.ts";
+import { Refusal, refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import { type Account, insert, type Tx } from "../store/account.ts";
+import { signingAddress } from "./links.ts";
+import { note, type RequestRow, type SignerRow } from "./rows.ts";
+
+export type LetterKind = "invitation" | "reminder" | "copy";
+type To = Pick<SignerRow, "id" | "name" | "email" | "is_sender" | "contact_id" | "link_key">;
+type About = Pick<RequestRow, "id" | "title" | "message" | "send_via" | "from_email">;
+
+/** Puts the mail down; answers its id, or nothing where nobody would take it. The history then says why. */
+export type Write = (tx: Tx, files?: KeptFile[]) => string | undefined;
+
+/** Nobody gets a link that opens nothing where they are. */
+export const canInvite = (service: Service): boolean => publicAddress(service) !== null;
+
+export async function letterTo(
+  service: Service,
+  account: Account,
+  kind: LetterKind,
+  request: About,
+  to: To,
+): Promise<Write> {
+  const { subject, text, hasLink } = wordsFor(kind, request, to, shopOf(service, account).name);
+  const url = signingAddress(service, account.id, to);
+  const body = await bodyOf({ text, ...(hasLink && { link: { label: "Read and sign", url } }) });
+  return (tx, files) => {
+    try {
+      if (!service.ownComputer) assertFewHosted(tx);
+      const message_id = writeToCustomer(service, tx, {
+        to: [{ email: to.email, name: to.name }],
+        subject: subject.replace(/\s+/g, " ").trim(),
+        body,
+        files,
+        contact_id: to.contact_id,
+        from: request,
+      });
+      insert(tx, "signing_mails", { request_id: request.id, signer_id: to.id, message_id, kind });
+      return message_id;
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      note(tx, request.id, "email_failed", {
+        signer_id: to.id,
+        who: to.name,
+        detail: error.message,
+      });
+      return undefined;
+    }
+  };
+}
+
+function wordsFor(kind: LetterKind, { title, message }: About, to: To, shop: string) {
+  const hello = `Hi ${to.name},`;
+  if (kind === "copy") {
+    const text = [hello, `Everybody has signed “${title}”. The signed copy is attached.`, shop];
+    return { subject: `Signed: ${title}`, text, hasLink: false };
+  }
+  const asks = to.is_sender
+    ? `It is your turn to sign “${title}”.`
+    : `${shop} asks you to read and sign “${title}”.`;
+  const own = to.is_sender ? [] : (message?.split(/\n+/) ?? []);
+  const foot = "The link signs as you, so keep it to yourself.";
+  return {
+    subject: `${kind === "reminder" ? "Reminder: please" : "Please"} sign ${title}`,
+    text: [hello, asks, ...own, foot],
+    hasLink: true,
+  };
+}
+
+/** What goes out from the service's own address, anybody could have signed up for. */
+const MOST_HOSTED = 60;
+const DAY = 24 * 3_600_000;
+
+function assertFewHosted(tx: Tx): void {
+  const hosted = tx.get<{ count: number }>(
+    `SELECT count(*) AS count FROM signing_mails s JOIN email_messages m ON m.id = s.message_id
+     WHERE s.created_at > ? AND m.via = 'service'`,
+    new Date(Date.parse(tx.now) - DAY).toISOString(),
+  );
+  if ((hosted?.count ?? 0) < MOST_HOSTED) return;
+  throw refuse(
+    "RATE_LIMITED",
+    `Only ${MOST_HOSTED} of these emails a day go out from Halvery's address. Connect a mailbox of your own for more.`,
+  );
+}

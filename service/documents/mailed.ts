@@ -1,0 +1,96 @@
+/** What became of mails to signers. One counts as sent once a mail server has taken it, however long that took. */
+import type { SigningEvent } from "../../domain/api/documents.ts";
+import { sent } from "../email/sending.ts";
+import { listen } from "../jobs/events.ts";
+import { Refusal } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import { type Account, type Tx, update } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import type { LetterKind } from "./letters.ts";
+import { note, requestById } from "./rows.ts";
+import { tellDocument } from "./told.ts";
+
+interface Mail {
+  id: string;
+  kind: LetterKind;
+  request_id: string;
+  signer_id: string;
+  who: string;
+  folder: string | null;
+  /** Of one that is still tried, why the last try failed. */
+  problem: string | null;
+  at: string;
+}
+
+const OPEN = `
+  SELECT s.id, s.kind, s.request_id, s.signer_id, p.name AS who, m.folder, s.created_at AS at,
+    coalesce(m.send_error, j.last_error) AS problem
+  FROM signing_mails s
+  JOIN signing_signers p ON p.id = s.signer_id
+  LEFT JOIN email_messages m ON m.id = s.message_id
+  LEFT JOIN jobs j ON j.kind = 'email.send' AND j.key = s.message_id
+  WHERE s.state = 'waiting' AND s.deleted_at IS NULL`;
+
+const EVENTS = { invitation: "sent", reminder: "reminded", copy: "copy_sent" } as const;
+
+/** Waits until it is known; answers why a mail didn't go. It is then not tried again by itself. */
+export async function mailed(
+  service: Service,
+  account: Account,
+  messageId: string,
+): Promise<string | undefined> {
+  const problem = await sent(service, account, messageId).then(
+    () => undefined,
+    (error) => {
+      if (error instanceof Refusal) return error.message;
+      throw error;
+    },
+  );
+  account.write((tx) => settleMail(tx, messageId, problem));
+  return problem;
+}
+
+export const notingMails = listen(
+  ["email.sent"],
+  ({ payload }) =>
+    (tx) =>
+      settleMail(tx, payload.id),
+  { wants: ({ payload }, db) => db.get(`${OPEN} AND s.message_id = ?`, payload.id) },
+);
+
+/** Writes down, once, that it has gone or was given up. */
+function settleMail(tx: Tx, messageId: string, problem?: string): void {
+  const mail = tx.get<Mail>(`${OPEN} AND s.message_id = ?`, messageId);
+  if (!mail) return;
+  const { id, kind, request_id, signer_id, who } = mail;
+  if (mail.folder !== "sent") {
+    if (!problem) return;
+    update(tx, "signing_mails", id, { state: "failed" });
+    note(tx, request_id, "email_failed", { signer_id, who, detail: problem });
+    return;
+  }
+  update(tx, "signing_mails", id, { state: "sent" });
+  note(tx, request_id, EVENTS[kind], { signer_id, who });
+  if (kind !== "copy") reached(tx, request_id, signer_id);
+}
+
+/** The link is where the signer finds it. With the first one the document is sent. */
+export function reached(tx: Tx, requestId: string, signerId: string): void {
+  update(tx, "signing_signers", signerId, { notified_at: tx.now });
+  if (requestById(tx, requestId).sent_at) return;
+  update(tx, "signing_requests", requestId, { sent_at: tx.now });
+  tellDocument(tx, "document.sent", requestId);
+}
+
+/** Mails that fail but are still tried, or that were given up while nobody waited. */
+export const failingMails = (db: Db, requestId: string): Omit<SigningEvent, "label">[] =>
+  db
+    .all<Mail>(`${OPEN} AND s.request_id = ? AND (problem IS NOT NULL OR m.id IS NULL)`, requestId)
+    .map(({ signer_id, who, problem, at }) => ({
+      event: "email_failed",
+      at,
+      who,
+      signer_id,
+      ip: null,
+      detail: problem ?? "This email was deleted before it went out.",
+    }));

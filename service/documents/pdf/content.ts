@@ -1,0 +1,53 @@
+/**
+ * Makes sure that what a page draws leaves nothing behind for what is drawn over it. Sloppy programs shrink or turn their
+ * whole page and never set that back.
+ */
+import {
+  decodePDFRawStream,
+  type PDFArray,
+  PDFContentStream,
+  type PDFDocument,
+  PDFName,
+  type PDFPage,
+  PDFRawStream,
+} from "@cantoo/pdf-lib";
+
+export function closeContent(document: PDFDocument, page: PDFPage): void {
+  const { Contents, Resources } = page.node.normalizedEntries();
+  if (!Contents) return;
+  const content = Buffer.concat(streamsOf(Contents).flatMap((part) => [part, Buffer.from("\n")]));
+  if (isClosed(content.toString("latin1"))) return;
+  const { context } = document;
+  const { x, y, width, height } = page.getMediaBox();
+  const form = context.flateStream(content, {
+    Type: "XObject",
+    Subtype: "Form",
+    BBox: [x, y, x + width, y + height],
+    Resources,
+  });
+  const drawn = context.stream("/Page Do");
+  page.node.set(PDFName.Contents, context.obj([context.register(drawn)]));
+  page.node.set(PDFName.Resources, context.obj({ XObject: { Page: context.register(form) } }));
+}
+
+function streamsOf(contents: PDFArray): Uint8Array[] {
+  return contents.asArray().map((_, at) => {
+    const stream = contents.lookup(at);
+    if (stream instanceof PDFRawStream) return decodePDFRawStream(stream).decode();
+    if (stream instanceof PDFContentStream) return stream.getUnencodedContents();
+    throw new Error("A page draws what can't be read.");
+  });
+}
+
+/** Texts and pictures may hold any letters. */
+const HELD = /\((?:\\.|[^\\()]|\((?:\\.|[^\\()])*\))*\)|<[0-9a-f\s]*>|\bBI\s.*?\sEI\b/gis;
+
+/** Taking an odd one for open does no harm. */
+function isClosed(content: string): boolean {
+  let depth = 0;
+  for (const [letter] of content.replace(HELD, " ").matchAll(/(?<![^\s\])>])q(?![^\s[(</])/gi)) {
+    depth += letter === "q" ? 1 : -1;
+    if (depth < 0) return false;
+  }
+  return depth === 0;
+}

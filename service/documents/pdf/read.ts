@@ -1,0 +1,75 @@
+/**
+ * Takes in a stranger's PDF, in the workshop. What comes out can be drawn and stamped: it holds its pages as they are
+ * seen, with forms and notes as part of them, and nothing in it acts. What couldn't be stamped later is refused now.
+ */
+import { EncryptedPDFError, PDFBool, PDFDocument, PDFName } from "@cantoo/pdf-lib";
+import type { PdfPageSize } from "../../../domain/api/documents.ts";
+import { Refusal, refuse } from "../../refusal.ts";
+import { closeContent } from "./content.ts";
+import { drawnPages } from "./draw.ts";
+import { flatten, withAppearances } from "./flatten.ts";
+import { shownPage } from "./shown.ts";
+
+export interface ReadPdf {
+  pdf: Uint8Array;
+  pages: PdfPageSize[];
+}
+
+const MOST_PAGES = 500;
+
+const unreadable = (why: string) => refuse("INVALID_BODY", why);
+
+export async function readPdf(content: Uint8Array): Promise<ReadPdf> {
+  if (!Buffer.from(content.subarray(0, 1_024)).includes("%PDF-")) {
+    throw unreadable("This is no PDF. Save the document as a PDF first.");
+  }
+  try {
+    return await tidied(content);
+  } catch (error) {
+    if (error instanceof Refusal) throw error;
+    if (error instanceof EncryptedPDFError) {
+      throw unreadable(
+        "This PDF is protected with a password. Save a copy without one, and upload that.",
+      );
+    }
+    console.debug("[documents]", error);
+    throw unreadable(
+      "This PDF is damaged and can't be read. Open it, print it into a new PDF, and upload that.",
+    );
+  }
+}
+
+async function tidied(content: Uint8Array): Promise<ReadPdf> {
+  const document = await PDFDocument.load(content, { updateMetadata: false });
+  if (document.catalog.lookupMaybe(PDFName.of("NeedsRendering"), PDFBool)?.asBoolean()) {
+    throw unreadable(
+      "Only Adobe Reader shows this kind of form. Print it into a new PDF there, and upload that.",
+    );
+  }
+  const pages = document.getPages();
+  if (pages.length === 0) throw unreadable("This PDF has no pages.");
+  if (pages.length > MOST_PAGES) {
+    throw unreadable(`This PDF has ${pages.length} pages. At most ${MOST_PAGES} can be signed.`);
+  }
+  withAppearances(document);
+  // Programs differ in what they make of odd boxes. From here on there is nothing odd about them.
+  const drawn = await drawnPages(content);
+  if (drawn.length !== pages.length) throw new Error("Two programs find different pages.");
+  for (const [at, page] of pages.entries()) {
+    const { view, rotate } = drawn[at] as (typeof drawn)[number];
+    const [left, bottom, right, top] = view;
+    page.setMediaBox(left, bottom, right - left, top - bottom);
+    page.setCropBox(left, bottom, right - left, top - bottom);
+    page.node.set(PDFName.of("Rotate"), document.context.obj(rotate));
+    page.node.delete(PDFName.of("AA"));
+    closeContent(document, page);
+    flatten(page);
+  }
+  for (const acting of ["AcroForm", "OpenAction", "AA", "Names", "Perms", "Collection"]) {
+    document.catalog.delete(PDFName.of(acting));
+  }
+  return {
+    pdf: await document.save(),
+    pages: pages.map(shownPage).map(({ width, height }) => ({ width, height })),
+  };
+}

@@ -1,0 +1,54 @@
+/** PDFs that are uploaded and kept. Whatever reads or changes one runs in the workshop. */
+import { createHash } from "node:crypto";
+import { z } from "zod";
+import { MAX_PDF_BYTES } from "../../domain/signing.ts";
+import { bodyLimit, fileContent } from "../files/content.ts";
+import { readFile } from "../files/store.ts";
+import { line } from "../http/read.ts";
+import { Refusal, refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import type { Account } from "../store/account.ts";
+import type { ReadPdf } from "./pdf/read.ts";
+
+export const uploadedPdf = z.object({ name: line(300), b64: fileContent(MAX_PDF_BYTES) });
+export const PDF_BODY = bodyLimit(MAX_PDF_BYTES);
+
+export async function takeInPdf(
+  service: Service,
+  account: Account,
+  { b64 }: z.output<typeof uploadedPdf>,
+): Promise<ReadPdf> {
+  try {
+    return await service.workshop.run(account, "pdf.read", b64);
+  } catch (error) {
+    if (!(error instanceof Refusal) || error.code !== "STOPPED") throw error;
+    throw refuse(
+      "STOPPED",
+      "This PDF takes too long or too much memory to read. Print it into a new PDF, and upload that.",
+    );
+  }
+}
+
+export const sha256 = (content: Uint8Array): string =>
+  createHash("sha256").update(content).digest("hex");
+
+/** Answers the file only while it is the very one that was sent or signed. */
+export async function unchangedFile(
+  account: Account,
+  file: string,
+  hash: string | null,
+): Promise<Uint8Array> {
+  const content = await readFile(account, file);
+  if (hash === null || sha256(content) === hash) return content;
+  throw refuse("CONFLICT", "This file is damaged: it is no longer the one that was signed.");
+}
+
+export const pdfReply = (content: Uint8Array): Response =>
+  new Response(Buffer.from(content), {
+    headers: {
+      "content-type": "application/pdf",
+      "content-disposition": "attachment",
+      "cache-control": "no-store",
+      "x-content-type-options": "nosniff",
+    },
+  });

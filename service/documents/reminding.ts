@@ -1,0 +1,97 @@
+/** When the user reminds signers, or texts one the link. */
+import { smsPhoneOf } from "../../domain/phone.ts";
+import { contactById } from "../contacts/contacts.ts";
+import { unqueue } from "../email/queue.ts";
+import { eraseMessages } from "../email/reading.ts";
+import { publicAddress } from "../http/public-address.ts";
+import { refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import { type Account, type Tx, update } from "../store/account.ts";
+import { writeText } from "../texts/composing.ts";
+import { sendNow } from "../texts/sending.ts";
+import { textById } from "../texts/texts.ts";
+import { letterTo } from "./letters.ts";
+import { signingAddress } from "./links.ts";
+import { mailed, reached } from "./mailed.ts";
+import { inTurn, note, requestById, signerById, signersOf } from "./rows.ts";
+import { assertTurn } from "./signing.ts";
+
+const NOT_REACHED =
+  "Links to this program open only on this computer, so nobody can be invited from here. Let them sign here, or have it run under a public address.";
+
+/** One signer, or all whose turn it is. Refuses when a mail isn't taken. */
+export async function remind(
+  service: Service,
+  account: Account,
+  id: string,
+  signerId?: string,
+): Promise<void> {
+  if (!publicAddress(service)) throw refuse("CONFLICT", NOT_REACHED);
+  const request = requestById(account, id);
+  const turns = inTurn(request, signersOf(account, id), account.now().toISOString());
+  const due = turns.filter((one) => !signerId || one.id === signerId);
+  if (due.length === 0) throw refuse("CONFLICT", "Nobody has to be reminded at the moment.");
+  const letters = await Promise.all(
+    due.map(async (signer) => ({
+      signer,
+      write: await letterTo(service, account, "reminder", request, signer),
+    })),
+  );
+  const mails = account.write((tx) =>
+    letters.map(({ signer, write }) => {
+      assertTurn(tx, signer);
+      takeBack(tx, signer.id);
+      return write(tx);
+    }),
+  );
+  const problems = await Promise.all(
+    mails.map((mail) => (mail ? mailed(service, account, mail) : "The email was not sent.")),
+  );
+  const problem = problems.find((one) => one !== undefined);
+  if (problem) throw refuse("MAIL_NOT_SENT", problem);
+}
+
+/** What is still tried would else reach them beside the new one. */
+function takeBack(tx: Tx, signerId: string): void {
+  const waiting = tx.all<{ id: string; message_id: string }>(
+    `SELECT id, message_id FROM signing_mails
+     WHERE signer_id = ? AND state = 'waiting' AND deleted_at IS NULL`,
+    signerId,
+  );
+  for (const { id, message_id } of waiting) {
+    unqueue(tx, message_id);
+    eraseMessages(tx, [message_id]);
+    update(tx, "signing_mails", id, { state: "failed" });
+  }
+}
+
+interface Texting {
+  id: string;
+  signer_id: string;
+  phone?: string;
+}
+
+export async function textLink(
+  service: Service,
+  account: Account,
+  { id, signer_id, phone }: Texting,
+): Promise<void> {
+  if (!publicAddress(service)) throw refuse("CONFLICT", NOT_REACHED);
+  const signer = signerById(account, id, signer_id);
+  const { contact_id } = signer;
+  const to = phone ?? (contact_id && smsPhoneOf(contactById(account, contact_id)));
+  if (!to) throw refuse("CONFLICT", `There is no phone number of ${signer.name}.`);
+  const { title } = requestById(account, id);
+  const body = `Please sign “${title}”: ${signingAddress(service, account.id, signer)}`;
+  const textId = account.write((tx) => {
+    assertTurn(tx, signer);
+    return writeText(tx, { to, body, contact_id });
+  });
+  if (textById(account, textId).status === "sending") await sendNow(service, account, textId);
+  const { twilio_sid, error_message } = textById(account, textId);
+  if (!twilio_sid) throw refuse("CONFLICT", error_message ?? "The text was not sent.");
+  account.write((tx) => {
+    note(tx, id, "texted", { signer_id, who: signer.name });
+    reached(tx, id, signer_id);
+  });
+}

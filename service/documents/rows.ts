@@ -1,0 +1,100 @@
+/** Requests and their signers as they are stored, and what the history says of them. */
+import type {
+  PdfPageSize,
+  RequestSigner,
+  SigningEvent,
+  SigningField,
+  SigningStatus,
+} from "../../domain/api/documents.ts";
+import { refuse } from "../refusal.ts";
+import { insert, type Tx } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import type { Answers } from "./answers.ts";
+
+export interface RequestRow {
+  id: string;
+  template_id: string | null;
+  title: string;
+  message: string | null;
+  status: SigningStatus;
+  ordered: 0 | 1;
+  file: string;
+  size_bytes: number;
+  original_sha256: string;
+  pages: PdfPageSize[];
+  fields: SigningField[];
+  send_via: "smtp" | "resend" | "halvery" | null;
+  from_email: string | null;
+  expires_at: string;
+  created_at: string;
+  sent_at: string | null;
+  completed_at: string | null;
+  voided_at: string | null;
+  void_reason: string | null;
+  signed_file: string | null;
+  signed_sha256: string | null;
+  certificate_file: string | null;
+}
+
+export interface SignerRow
+  extends Omit<RequestSigner, "is_sender" | "sign_url" | "declined_at" | "signed_at"> {
+  request_id: string;
+  position: number;
+  is_sender: 0 | 1;
+  link_key: string;
+  signed_at: string | null;
+  declined_at: string | null;
+  answers: Answers | null;
+}
+
+const GONE = "This document is no longer there.";
+
+export function findRequest(db: Db, id: string): RequestRow | undefined {
+  const row = db.get<Record<string, string>>(
+    "SELECT * FROM signing_requests WHERE id = ? AND deleted_at IS NULL",
+    id,
+  );
+  if (!row) return undefined;
+  const { pages = "", fields = "" } = row;
+  return { ...row, pages: JSON.parse(pages), fields: JSON.parse(fields) } as unknown as RequestRow;
+}
+
+export function requestById(db: Db, id: string): RequestRow {
+  const request = findRequest(db, id);
+  if (!request) throw refuse("NOT_FOUND", GONE);
+  return request;
+}
+
+/** In the order in which they sign. */
+export const signersOf = (db: Db, requestId: string): SignerRow[] =>
+  db
+    .all<Omit<SignerRow, "answers"> & { answers: string | null }>(
+      "SELECT * FROM signing_signers WHERE request_id = ? AND deleted_at IS NULL ORDER BY position",
+      requestId,
+    )
+    .map((row) => ({ ...row, answers: row.answers && JSON.parse(row.answers) }));
+
+export function signerById(db: Db, requestId: string, id: string): SignerRow {
+  const signer = signersOf(db, requestId).find((one) => one.id === id);
+  if (!signer) throw refuse("NOT_FOUND", "This signer is no longer there.");
+  return signer;
+}
+
+/** Whose turn it is: the next one, or all who haven't signed yet. Nobody's, once the document is closed. */
+export function inTurn(request: RequestRow, signers: SignerRow[], now: string): SignerRow[] {
+  if (!isOpen(request, now)) return [];
+  const left = signers.filter(({ status }) => status === "pending");
+  return request.ordered ? left.slice(0, 1) : left;
+}
+
+export const isOpen = ({ status, expires_at }: RequestRow, now: string): boolean =>
+  status === "sent" && now < expires_at;
+
+type Noted = Partial<Pick<SigningEvent, "who" | "ip" | "detail" | "signer_id">>;
+
+export const note = (
+  tx: Tx,
+  request_id: string,
+  event: SigningEvent["event"],
+  about: Noted = {},
+): void => void insert(tx, "signing_events", { request_id, event, ...about });

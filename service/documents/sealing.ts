@@ -1,0 +1,97 @@
+/**
+ * Makes the signed copy and the certificate once everybody has signed, and mails the copy to them. It is a job: should the
+ * service end in the middle, it begins anew, and only what is finished counts.
+ */
+
+import { paperSizeAt } from "../../domain/paper.ts";
+import { keepFile } from "../email/customers.ts";
+import { saveFile } from "../files/store.ts";
+import { shopOf } from "../guests/shop.ts";
+import type { JobHandler } from "../jobs/jobs.ts";
+import type { Service } from "../service.ts";
+import { type Account, update } from "../store/account.ts";
+import { accountZone } from "../tasks/dates.ts";
+import { marksOf } from "./answers.ts";
+import { historyOf } from "./history.ts";
+import { letterTo } from "./letters.ts";
+import type { Certificate } from "./pdf/certificate.ts";
+import { sha256, unchangedFile } from "./pdfs.ts";
+import { findRequest, note, type RequestRow, type SignerRow, signersOf } from "./rows.ts";
+import { tellDocument } from "./told.ts";
+
+export const sealJob: JobHandler<{ id: string }> = {
+  async run({ service, account, payload: { id } }) {
+    const request = findRequest(account, id);
+    if (request?.status !== "completed" || request.signed_file) return;
+    const signers = signersOf(account, id);
+    const pdf = await unchangedFile(account, request.file, request.original_sha256);
+    const marks = signers.flatMap(({ role, answers }) =>
+      marksOf(
+        request.fields.filter((field) => field.role === role),
+        answers ?? {},
+      ),
+    );
+    const certificate = certificateOf(service, account, request, signers);
+    const signed = await service.workshop.run(account, "pdf.stamp", { pdf, marks, certificate });
+    const hash = sha256(signed);
+    const alone = await service.workshop.run(account, "pdf.certificate", {
+      ...certificate,
+      facts: [...certificate.facts, { label: "Signed copy (SHA-256)", value: hash }],
+    });
+    const about = { filename: `${request.title} (signed).pdf`, content_type: "application/pdf" };
+    const copy = await keepFile(account, { ...about, content: signed });
+    const certificate_file = await saveFile(account, alone);
+    const letters = await Promise.all(
+      signers.map((signer) => letterTo(service, account, "copy", request, signer)),
+    );
+    return (tx) => {
+      const present = findRequest(tx, id);
+      if (!present || present.signed_file) return;
+      update(tx, "signing_requests", id, {
+        signed_file: copy.file,
+        signed_sha256: hash,
+        certificate_file,
+        size_bytes: present.size_bytes + signed.length + alone.length,
+      });
+      note(tx, id, "completed");
+      tellDocument(tx, "document.completed", id);
+      for (const write of letters) write(tx, [copy]);
+    };
+  },
+};
+
+function certificateOf(
+  service: Service,
+  account: Account,
+  request: RequestRow,
+  signers: SignerRow[],
+): Certificate {
+  const timeZone = accountZone(account);
+  const time = (at: string) =>
+    new Date(at).toLocaleString("en", { dateStyle: "medium", timeStyle: "long", timeZone });
+  const history = historyOf(account, request.id);
+  const fromWhere = (signer: SignerRow) =>
+    history.find(({ event, signer_id }) => event === "signed" && signer_id === signer.id)?.ip;
+  return {
+    size: paperSizeAt(timeZone),
+    title: request.title,
+    facts: [
+      { label: "Document", value: request.title },
+      { label: "Sent by", value: shopOf(service, account).name },
+      { label: "Number", value: request.id },
+      { label: "As sent (SHA-256)", value: request.original_sha256 },
+    ],
+    signers: signers.map((signer) => ({
+      name: signer.name,
+      about: `${signer.email} · ${signer.role_label}`,
+      did: [
+        `Signed ${time(signer.signed_at ?? "")}`,
+        `From ${fromWhere(signer) || "this computer"}`,
+      ],
+    })),
+    history: history.map(({ at, label, who, ip }) => ({
+      at: time(at),
+      text: [label, who, ip && `from ${ip}`].filter(Boolean).join(" · "),
+    })),
+  };
+}

@@ -1,0 +1,88 @@
+/** What a signer does, and what follows: the next one's invitation, or the signed copy. */
+import { dateKeyInZone } from "../../domain/zones.ts";
+import { type JobHandler, schedule } from "../jobs/jobs.ts";
+import { refuse } from "../refusal.ts";
+import { type Tx, update } from "../store/account.ts";
+import { accountZone } from "../tasks/dates.ts";
+import { type Answers, readAnswers } from "./answers.ts";
+import { canInvite, letterTo } from "./letters.ts";
+import {
+  findRequest,
+  inTurn,
+  note,
+  requestById,
+  type SignerRow,
+  signerById,
+  signersOf,
+} from "./rows.ts";
+import { tellSigner } from "./told.ts";
+
+type Who = Pick<SignerRow, "id" | "request_id">;
+
+export function noteSeen(tx: Tx, { request_id, id }: Who, ip: string): void {
+  const signer = signerById(tx, request_id, id);
+  if (signer.viewed_at) return;
+  update(tx, "signing_signers", id, { viewed_at: tx.now });
+  note(tx, request_id, "viewed", { signer_id: id, who: signer.name, ip });
+  tellSigner(tx, "document.viewed", signer);
+}
+
+/** A second press changes nothing. */
+export function sign(tx: Tx, { request_id, id }: Who, given: Answers, ip: string): void {
+  const signer = signerById(tx, request_id, id);
+  if (signer.status === "signed") return;
+  assertTurn(tx, signer);
+  const request = requestById(tx, request_id);
+  const fields = request.fields.filter(({ role }) => role === signer.role);
+  const today = dateKeyInZone(Date.parse(tx.now), accountZone(tx));
+  const answers = readAnswers(fields, given, { name: signer.name, today });
+  const signed = { status: "signed", signed_at: tx.now, answers: JSON.stringify(answers) };
+  update(tx, "signing_signers", id, signed);
+  note(tx, request_id, "signed", { signer_id: id, who: signer.name, ip });
+
+  const left = signersOf(tx, request_id).filter(({ status }) => status === "pending");
+  if (left.length === 0) {
+    update(tx, "signing_requests", request_id, { status: "completed", completed_at: tx.now });
+    schedule(tx, {
+      kind: "documents.seal",
+      key: request_id,
+      dueAt: tx.now,
+      payload: { id: request_id },
+    });
+  } else if (request.ordered && left[0]) {
+    const payload = { id: left[0].id, request_id } satisfies Who;
+    schedule(tx, { kind: "documents.invite", key: payload.id, dueAt: tx.now, payload });
+  }
+  tellSigner(tx, "document.signed", signer);
+}
+
+export function decline(tx: Tx, { request_id, id }: Who, reason: string | null, ip: string): void {
+  const signer = signerById(tx, request_id, id);
+  if (signer.status === "declined") return;
+  assertTurn(tx, signer);
+  const declined = { status: "declined", declined_at: tx.now, decline_reason: reason };
+  update(tx, "signing_signers", id, declined);
+  update(tx, "signing_requests", request_id, { status: "declined" });
+  note(tx, request_id, "declined", { signer_id: id, who: signer.name, ip, detail: reason });
+  tellSigner(tx, "document.declined", signer);
+}
+
+export function assertTurn(tx: Tx, { request_id, id }: Who): void {
+  const turns = inTurn(requestById(tx, request_id), signersOf(tx, request_id), tx.now);
+  if (turns.some((one) => one.id === id)) return;
+  throw refuse("CONFLICT", "This document can't be signed here at the moment.");
+}
+
+export const inviteJob: JobHandler<Who> = {
+  async run({ service, account, payload: { id, request_id } }) {
+    const request = findRequest(account, request_id);
+    if (!request || !canInvite(service)) return;
+    const signer = signerById(account, request_id, id);
+    const write = await letterTo(service, account, "invitation", request, signer);
+    return (tx) => {
+      const present = findRequest(tx, request_id);
+      const turns = present ? inTurn(present, signersOf(tx, request_id), tx.now) : [];
+      if (turns.some((one) => one.id === id)) write(tx);
+    };
+  },
+};

@@ -1,0 +1,159 @@
+/** Forms that are sent again and again: a PDF, who signs it, and where. */
+import { z } from "zod";
+import type {
+  ReplacedPdfReply,
+  SigningTemplate,
+  SigningTemplateReply,
+  SigningTemplatesReply,
+} from "../../domain/api/documents.ts";
+import type { App } from "../area.ts";
+import { assertRoom } from "../files/record-files.ts";
+import { dropFiles, readFile, saveFile } from "../files/store.ts";
+import { name, prose, readBody, text } from "../http/read.ts";
+import { refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import { insert, softDelete, type Tx, update } from "../store/account.ts";
+import { once } from "../store/once.ts";
+import type { Db } from "../store/sqlite.ts";
+import { checkAsked, fieldList, roleList } from "./fields.ts";
+import { PDF_BODY, pdfReply, takeInPdf, uploadedPdf } from "./pdfs.ts";
+
+const changes = z.object({
+  name: name(200).optional(),
+  message: prose(2_000),
+  roles: roleList.optional(),
+  fields: fieldList.optional(),
+  updated_at: text(100).optional(),
+});
+const upload = z.object({
+  request_id: text(100).optional(),
+  name: name(200),
+  message: prose(2_000),
+  file: uploadedPdf,
+  roles: roleList,
+  fields: fieldList,
+});
+
+export interface TemplateRow extends SigningTemplate {
+  file: string;
+  size_bytes: number;
+}
+
+export function templateRoutes(app: App, service: Service): void {
+  app.get("/documents/templates", (c) => {
+    const rows = c.var.account.all<Stored>(
+      "SELECT * FROM signing_templates WHERE deleted_at IS NULL ORDER BY name COLLATE NOCASE, id",
+    );
+    const templates = rows.map(readRow).map(shown);
+    return c.json({ templates } satisfies SigningTemplatesReply);
+  });
+
+  app.get("/documents/templates/:id", (c) =>
+    c.json({
+      template: shown(templateById(c.var.account, c.req.param("id"))),
+    } satisfies SigningTemplateReply),
+  );
+
+  app.post("/documents/templates", async (c) => {
+    const { account } = c.var;
+    const { request_id, file: uploaded, ...fields } = await readBody(c, upload, PDF_BODY);
+    const { pdf, pages } = await takeInPdf(service, account, uploaded);
+    checkAsked({ ...fields, pages });
+    assertRoom(account, pdf.length);
+    const file = await saveFile(account, pdf);
+    const { id } = account.write((tx) =>
+      once(tx, request_id && `template ${request_id}`, () => {
+        assertRoom(tx, pdf.length);
+        const row = columns({ ...fields, message: fields.message ?? null, pages });
+        return { id: insert(tx, "signing_templates", { ...row, file, size_bytes: pdf.length }) };
+      }),
+    );
+    const template = shown(templateById(account, id));
+    return c.json({ template } satisfies SigningTemplateReply, 201);
+  });
+
+  app.patch("/documents/templates/:id", async (c) => {
+    const id = c.req.param("id");
+    const { updated_at, ...patch } = await readBody(c, changes);
+    const template = c.var.account.write((tx) => {
+      const before = templateById(tx, id);
+      if (updated_at && updated_at !== before.updated_at) {
+        throw refuse("CHANGED", "Somebody else has changed this template in the meantime.", {
+          present: shown(before),
+        });
+      }
+      checkAsked({ ...before, ...given(patch) });
+      update(tx, "signing_templates", id, columns(patch));
+      return templateById(tx, id);
+    });
+    return c.json({ template: shown(template) } satisfies SigningTemplateReply);
+  });
+
+  /** What was sent from it keeps the file that it was sent with. */
+  app.post("/documents/templates/:id/file", async (c) => {
+    const { account } = c.var;
+    const id = c.req.param("id");
+    const body = await readBody(c, z.object({ file: uploadedPdf }), PDF_BODY);
+    templateById(account, id);
+    const { pdf, pages } = await takeInPdf(service, account, body.file);
+    const file = await saveFile(account, pdf);
+    const { former, dropped } = account.write((tx) => {
+      const { fields, file: former, size_bytes } = templateById(tx, id);
+      assertRoom(tx, pdf.length - size_bytes);
+      const kept = fields.filter(({ page }) => page < pages.length);
+      const row = columns({ pages, fields: kept });
+      update(tx, "signing_templates", id, { ...row, file, size_bytes: pdf.length });
+      return { former, dropped: fields.filter((field) => !kept.includes(field)) };
+    });
+    dropFiles(account, [former]);
+    const template = shown(templateById(account, id));
+    return c.json({
+      template,
+      dropped_fields: dropped.length,
+      dropped,
+    } satisfies ReplacedPdfReply);
+  });
+
+  app.get("/documents/templates/:id/file", async (c) => {
+    const { account } = c.var;
+    return pdfReply(await readFile(account, templateById(account, c.req.param("id")).file));
+  });
+
+  app.delete("/documents/templates/:id", (c) => {
+    c.var.account.write((tx: Tx) => softDelete(tx, "signing_templates", c.req.param("id")));
+    return c.json({ ok: true });
+  });
+}
+
+type Stored = Record<string, string>;
+
+export function templateById(db: Db, id: string): TemplateRow {
+  const row = db.get<Stored>(
+    "SELECT * FROM signing_templates WHERE id = ? AND deleted_at IS NULL",
+    id,
+  );
+  if (!row) throw refuse("NOT_FOUND", "This template is no longer there.");
+  return readRow(row);
+}
+
+const LISTS = ["pages", "roles", "fields"] as const;
+
+function readRow(row: Stored): TemplateRow {
+  const lists = LISTS.map((name) => [name, JSON.parse(row[name] ?? "[]")]);
+  return { ...row, ...Object.fromEntries(lists) } as unknown as TemplateRow;
+}
+
+/** Without what wasn't given. */
+const given = <Fields extends object>(fields: Fields): Fields =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Fields;
+
+const columns = (fields: Partial<SigningTemplate>): Record<string, string | null> =>
+  Object.fromEntries(
+    Object.entries(given(fields)).map(([name, value]) => [
+      name,
+      typeof value === "object" && value ? JSON.stringify(value) : (value as string | null),
+    ]),
+  );
+
+const shown = ({ id, name, message, pages, roles, fields, updated_at }: TemplateRow) =>
+  ({ id, name, message, pages, roles, fields, updated_at }) satisfies SigningTemplate;

@@ -1,0 +1,59 @@
+/** What others learn of a document: its line in the activity log, and its event. */
+import type { SigningRequest } from "../../domain/api/documents.ts";
+import type { DocumentTold } from "../../domain/events.ts";
+import type { Tx } from "../store/account.ts";
+import { change } from "../store/change.ts";
+import type { Db } from "../store/sqlite.ts";
+import { type RequestRow, requestById, type SignerRow, signersOf } from "./rows.ts";
+
+export function listed(request: RequestRow, signers: SignerRow[]): SigningRequest {
+  const { id, title, status, sent_at, completed_at } = request;
+  return {
+    id,
+    title,
+    status,
+    signer_names: signers.map(({ name }) => name).join(", "),
+    sent_at,
+    completed_at,
+    signed_count: signers.filter((one) => one.status === "signed").length,
+    signer_count: signers.length,
+  };
+}
+
+export function tellDocument(
+  tx: Tx,
+  event: "document.sent" | "document.completed" | "document.voided",
+  id: string,
+): void {
+  const payload = told(tx, id);
+  const { title, contact_id, signer_names } = payload;
+  const metadata = { title, contact_id, signer_name: signer_names };
+  change(tx, { entity: "document", id, action: event.replace(".", "_"), metadata, event, payload });
+}
+
+/** What one signer did. */
+export function tellSigner(
+  tx: Tx,
+  event: "document.viewed" | "document.signed" | "document.declined",
+  signer: SignerRow,
+): void {
+  const { id, name, email, role_label, contact_id, request_id } = signer;
+  const { decline_reason } = signersOf(tx, request_id).find((one) => one.id === id) ?? signer;
+  const payload = {
+    ...told(tx, request_id),
+    contact_id,
+    signer: { id, name, email, role_label, decline_reason },
+  };
+  const metadata = { title: payload.title, contact_id, signer_name: name };
+  const by = { kind: "guest", id, name } as const;
+  const action = event.replace(".", "_");
+  const what = { entity: "document", id: request_id, action, metadata, event, payload };
+  change({ ...tx, by }, what);
+}
+
+function told(db: Db, id: string): DocumentTold {
+  const request = requestById(db, id);
+  const signers = signersOf(db, id);
+  const contact_id = signers.find((one) => one.contact_id)?.contact_id ?? null;
+  return { ...listed(request, signers), template_id: request.template_id, contact_id };
+}
