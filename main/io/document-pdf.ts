@@ -38,14 +38,17 @@ export async function openLastPdf(shell: Pick<Shell, "openExternal">): Promise<{
   );
 }
 
+export const openCreditNote = async (shell: Pick<Shell, "openExternal">, id: string) =>
+  openPdf(shell, "Credit note.pdf", await fetchPdf("/credit-notes", id));
+
 /** In a folder of its own, which nobody else of this computer can read. */
-export async function openCreditNote(
+export async function openPdf(
   shell: Pick<Shell, "openExternal">,
-  id: string,
+  name: string,
+  pdf: Uint8Array,
 ): Promise<{ ok: true }> {
-  const pdf = await fetchPdf("/credit-notes", id);
   const folder = await mkdtemp(join(tmpdir(), "halvery-pdf-"));
-  const path = join(folder, "Credit note.pdf");
+  const path = join(folder, name);
   await writeFile(path, pdf, { mode: 0o600 });
   await shell.openExternal(pathToFileURL(path).href);
   return { ok: true };

@@ -9,6 +9,7 @@ import { registerDashboardHandlers } from "./dashboard/index.ts";
 import { registerDataHandlers } from "./data/index.ts";
 import { registerDealsHandlers } from "./deals.ts";
 import { registerDesktopHandlers } from "./desktop.ts";
+import { registerDocumentsHandlers } from "./documents.ts";
 import { registerEmailHandlers } from "./email/index.ts";
 import { type Endpoint, servePassed } from "./endpoint.ts";
 import { registerFilesHandlers } from "./files.ts";
@@ -37,6 +38,7 @@ export function registerAllHandlers(endpoint: Endpoint, shell: Shell): void {
   registerTasksHandlers(endpoint);
   registerCalendarHandlers(endpoint, shell);
   registerBillingHandlers(endpoint, shell);
+  registerDocumentsHandlers(endpoint, shell);
   registerTagsHandlers(endpoint);
   registerTextsHandlers(endpoint);
   registerPhoneHandlers(endpoint, shell);
