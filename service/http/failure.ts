@@ -35,5 +35,5 @@ function unexpected(error: unknown): Refusal {
       "The file with your records is damaged. Nothing was saved. Start Halvery again: it tells what can be done.",
     );
   }
-  return refuse("INTERNAL", "Something went wrong on our side. Nothing was saved. Try again.");
+  return refuse("INTERNAL", "Something went wrong in Halvery. Nothing was saved. Try again.");
 }
