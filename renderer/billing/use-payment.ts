@@ -6,9 +6,9 @@ import type { PaymentMethod, PaymentReply } from "../../domain/api/billing/payme
 import { today } from "../../domain/invoices.ts";
 import { fromMinorPreview, toMinor } from "../../domain/money.ts";
 import { apiClient } from "../api/client.ts";
+import { useRepeatable } from "../records/form/repeatable.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { amountFault } from "./amounts.ts";
-import { useRepeatable } from "./repeatable.ts";
 
 export type Payment = ReturnType<typeof usePayment>;
 

@@ -5,10 +5,10 @@ import { useNavigate } from "react-router";
 import type { BilledDocument } from "../../../domain/api/billing/documents.ts";
 import { apiClient } from "../../api/client.ts";
 import { ToolbarButton } from "../../records/list/buttons.tsx";
+import type { Actions } from "../../records/page/use-actions.ts";
 import { IconButton, PrimaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { savePdfOrPrint } from "./save-pdf.ts";
-import type { Actions } from "./use-actions.ts";
 
 export type Noun = "invoice" | "quote";
 

@@ -4,13 +4,13 @@ import type { Invoice } from "../../../domain/api/billing/invoices.ts";
 import { toMinor } from "../../../domain/money.ts";
 import { priced } from "../../../domain/papers.ts";
 import { apiClient } from "../../api/client.ts";
+import { useRepeatable } from "../../records/form/repeatable.ts";
+import type { Actions } from "../../records/page/use-actions.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
 import { TextInput } from "../../ui/input.tsx";
+import { SideField } from "../../ui/side-field.tsx";
 import { amountFault, percentFault } from "../amounts.ts";
-import { useRepeatable } from "../repeatable.ts";
-import { SideField } from "./side-field.tsx";
-import type { Actions } from "./use-actions.ts";
 
 interface CreditFormProps {
   invoice: Invoice;

@@ -5,13 +5,13 @@ import { toast } from "sonner";
 import type { Invoice } from "../../../domain/api/billing/invoices.ts";
 import type { CreditNote } from "../../../domain/api/billing/payments.ts";
 import { apiClient } from "../../api/client.ts";
+import type { Actions } from "../../records/page/use-actions.ts";
 import { CardAction, SideCard } from "../../ui/card.tsx";
 import { classes } from "../../ui/classes.ts";
 import { confirm } from "../../ui/confirm.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { CreditForm } from "./credit-form.tsx";
-import type { Actions } from "./use-actions.ts";
 
 interface CreditNotesProps {
   invoice: Invoice;

@@ -95,10 +95,3 @@ export const DocumentAbsent = ({ noun, load }: DocumentAbsentProps) => (
     <RecordAbsent load={load} noun={noun} list={{ to: `/${noun}s`, name: `${noun}s` }} />
   </div>
 );
-
-/** Null where there is none any more. */
-export const orAbsent = <T,>(document: Promise<T>): Promise<T | null> =>
-  document.catch((failure) => {
-    if (failure?.code === "NOT_FOUND") return null;
-    throw failure;
-  });

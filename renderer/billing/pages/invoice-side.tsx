@@ -1,6 +1,7 @@
 /** Beside an invoice: what is owed, what came in, what was credited, and whether it repeats. */
 import type { ReactNode } from "react";
 import { priced } from "../../../domain/papers.ts";
+import type { Actions } from "../../records/page/use-actions.ts";
 import { SideCard } from "../../ui/card.tsx";
 import { classes } from "../../ui/classes.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -9,7 +10,6 @@ import type { InvoiceParts } from "./invoice.tsx";
 import { PaymentForm } from "./payment-form.tsx";
 import { Payments } from "./payments.tsx";
 import { Repeat } from "./repeat.tsx";
-import type { Actions } from "./use-actions.ts";
 
 interface InvoiceSideProps {
   parts: InvoiceParts;

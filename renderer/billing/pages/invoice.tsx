@@ -7,16 +7,17 @@ import { daysLate, settledSplit } from "../../../domain/invoices.ts";
 import { invoicePaper } from "../../../domain/papers.ts";
 import { apiClient } from "../../api/client.ts";
 import { ToolbarButton } from "../../records/list/buttons.tsx";
+import { orAbsent } from "../../records/page/absent.tsx";
+import { type Actions, useActions } from "../../records/page/use-actions.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { InvoiceStatus } from "../status.tsx";
 import { DraftButtons, PdfButton } from "./buttons.tsx";
-import { DocumentAbsent, DocumentFrame, orAbsent } from "./frame.tsx";
+import { DocumentAbsent, DocumentFrame } from "./frame.tsx";
 import { InvoiceSide } from "./invoice-side.tsx";
 import { SendDialog } from "./send-dialog.tsx";
 import { useShare } from "./share.tsx";
-import { type Actions, useActions } from "./use-actions.ts";
 
 export function InvoiceDetailPage() {
   const { id = "" } = useParams();

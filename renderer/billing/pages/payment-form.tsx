@@ -5,9 +5,9 @@ import { SecondaryButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
 import { DateField } from "../../ui/date-time-field.tsx";
 import { TextInput } from "../../ui/input.tsx";
+import { SideField } from "../../ui/side-field.tsx";
 import { MethodSelect } from "../method-select.tsx";
 import { usePayment } from "../use-payment.ts";
-import { SideField } from "./side-field.tsx";
 
 export function PaymentForm(props: { invoice: Invoice; onRecorded: () => void }) {
   const payment = usePayment(props.invoice, props.onRecorded);

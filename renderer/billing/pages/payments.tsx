@@ -4,11 +4,11 @@ import type { InvoicePayment } from "../../../domain/api/billing/payments.ts";
 import { isStripeCardPayment, PAYMENT_METHODS } from "../../../domain/invoices.ts";
 import { priced } from "../../../domain/papers.ts";
 import { apiClient } from "../../api/client.ts";
+import type { Actions } from "../../records/page/use-actions.ts";
 import { CardAction, SideCard } from "../../ui/card.tsx";
 import { classes } from "../../ui/classes.ts";
 import { confirm } from "../../ui/confirm.ts";
 import { RefundDialog } from "./refund-dialog.tsx";
-import type { Actions } from "./use-actions.ts";
 
 interface PaymentsProps {
   payments: readonly InvoicePayment[];

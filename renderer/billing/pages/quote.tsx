@@ -6,16 +6,17 @@ import type { Quote } from "../../../domain/api/billing/quotes.ts";
 import { priced, quotePaper } from "../../../domain/papers.ts";
 import { apiClient } from "../../api/client.ts";
 import { ToolbarButton } from "../../records/list/buttons.tsx";
+import { orAbsent } from "../../records/page/absent.tsx";
+import { type Actions, useActions } from "../../records/page/use-actions.ts";
 import { buttonClass, PrimaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { QuoteStatus } from "../status.tsx";
 import { DraftButtons, PdfButton } from "./buttons.tsx";
-import { DocumentAbsent, DocumentFrame, orAbsent } from "./frame.tsx";
+import { DocumentAbsent, DocumentFrame } from "./frame.tsx";
 import { QuoteSide } from "./quote-side.tsx";
 import { SendDialog } from "./send-dialog.tsx";
 import { useShare } from "./share.tsx";
-import { type Actions, useActions } from "./use-actions.ts";
 
 export function QuoteDetailPage() {
   const { id = "" } = useParams();

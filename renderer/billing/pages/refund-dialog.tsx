@@ -5,13 +5,13 @@ import type { InvoicePayment } from "../../../domain/api/billing/payments.ts";
 import { refundAmountFromPrompt } from "../../../domain/invoices.ts";
 import { fromMinorPreview, toMinor } from "../../../domain/money.ts";
 import { apiClient } from "../../api/client.ts";
+import { useRepeatable } from "../../records/form/repeatable.ts";
+import type { Actions } from "../../records/page/use-actions.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { FormField } from "../../ui/form.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { Modal } from "../../ui/modal.tsx";
 import { amountFault } from "../amounts.ts";
-import { useRepeatable } from "../repeatable.ts";
-import type { Actions } from "./use-actions.ts";
 
 const DONE = "Refunded through Stripe. The customer usually sees it in 5 to 10 business days.";
 

@@ -8,6 +8,7 @@ import {
 } from "../../../domain/api/billing/invoices.ts";
 import { today } from "../../../domain/invoices.ts";
 import { apiClient } from "../../api/client.ts";
+import type { Actions } from "../../records/page/use-actions.ts";
 import { DangerLinkButton, SecondaryButton } from "../../ui/button.tsx";
 import { CardAction, SideCard } from "../../ui/card.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
@@ -15,8 +16,7 @@ import { confirm } from "../../ui/confirm.ts";
 import { DateField } from "../../ui/date-time-field.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { SelectInput } from "../../ui/input.tsx";
-import { SideField } from "./side-field.tsx";
-import type { Actions } from "./use-actions.ts";
+import { SideField } from "../../ui/side-field.tsx";
 
 const LABELS: Record<InvoiceSchedule["frequency"], string> = {
   weekly: "Every week",

@@ -5,18 +5,16 @@ import { toast } from "sonner";
 import type { BilledDocument } from "../../../domain/api/billing/documents.ts";
 import { priced } from "../../../domain/papers.ts";
 import { apiClient } from "../../api/client.ts";
-import { PageLink } from "../../records/page-link.tsx";
+import { useRepeatable } from "../../records/form/repeatable.ts";
+import { FromField, useSender } from "../../records/from-field.tsx";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
-import { FailureLine } from "../../ui/failure-line.tsx";
 import { FormField, FormNotice } from "../../ui/form.tsx";
-import { SelectInput, TextArea, TextInput } from "../../ui/input.tsx";
+import { TextArea, TextInput } from "../../ui/input.tsx";
 import { Modal } from "../../ui/modal.tsx";
 import { useLoad } from "../../ui/use-load.ts";
-import { useRepeatable } from "../repeatable.ts";
 import type { Noun } from "./buttons.tsx";
-import { loadSenders } from "./senders.ts";
 
 interface SendDialogProps {
   noun: Noun;
@@ -29,9 +27,9 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
   const { id, number, customer_name, total } = document;
   const operations = apiClient[`${noun}s`];
   const usual = useLoad(() => operations.emailDefaults(id), []);
-  const ownSender = usual.state === "there" ? usual.value.own_sender : null;
-  const senders = useLoad(() => loadSenders(ownSender), [ownSender], { keep: true });
-  const [chosen, setChosen] = useState<string | null>(null);
+  const from = useSender(
+    usual.state === "loading" ? undefined : usual.state === "there" ? usual.value.own_sender : null,
+  );
   const [to, setTo] = useState("");
   /** What the user wrote in place of the usual words. */
   const [words, setWords] = useState<{ subject?: string; message?: string }>({});
@@ -42,9 +40,7 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
   const refusals = useRef(0);
   const form = useId();
 
-  const isReady = usual.state !== "loading" && senders.state === "there";
-  const options = senders.state === "there" ? senders.value.options : [];
-  const sender = options.find(({ key }) => key === chosen) ?? options[0];
+  const { sender, isReady } = from;
   const standard = usual.state === "there" ? usual.value : { subject: "", message: "" };
   const { subject = standard.subject, message = standard.message } = words;
 
@@ -58,16 +54,15 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
     const body = repeatable(
       {
         ...given,
-        send_via: sender.via,
-        ...(sender.via !== "halvery" && { from_email: sender.email }),
+        ...from.sendFields,
         ...(noun === "invoice" && { attach_pdf: attaches }),
       },
       refusals.current,
     );
     try {
       const { pdf_problem } = await operations.send(id, body);
-      const from = sender.via === "halvery" ? "Halvery’s address" : sender.email;
-      const sent = `${noun === "invoice" ? "Invoice" : "Quote"} sent from ${from}.`;
+      const address = sender.via === "halvery" ? "Halvery’s address" : sender.email;
+      const sent = `${noun === "invoice" ? "Invoice" : "Quote"} sent from ${address}.`;
       if (pdf_problem) toast.warning(`${sent} ${pdf_problem}`, { duration: 15_000 });
       else toast.success(sent);
       onClose();
@@ -106,35 +101,7 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
       }
     >
       <form id={form} noValidate onSubmit={send} className="flex flex-col gap-3">
-        <FormField label="From" hint={sender?.hint}>
-          <SelectInput
-            disabled={!sender}
-            value={sender?.key}
-            onChange={({ target }) => setChosen(target.value)}
-          >
-            {!sender && <option>{isReady ? "No address yet" : "Loading your addresses…"}</option>}
-            {options.map(({ key, label }) => (
-              <option key={key} value={key}>
-                {label}
-              </option>
-            ))}
-          </SelectInput>
-        </FormField>
-        {senders.state === "there" && senders.value.isPartial && (
-          <FailureLine onRetry={senders.reload} className="text-small text-warning">
-            Couldn't load all of your own addresses, so some may be missing from the From list.
-          </FailureLine>
-        )}
-        {isReady && !options.some(({ via }) => via !== "halvery") && (
-          <FormNotice tone="warn">
-            No email of your own is connected yet
-            {sender ? ", so this goes from Halvery’s address, with your name on it" : ""}.{" "}
-            <PageLink to="/settings/emailIntegration" className="font-medium underline">
-              Connect your email
-            </PageLink>{" "}
-            so that it comes from you.
-          </FormNotice>
-        )}
+        <FromField from={from} />
         <FormField
           label="To"
           hint="Several addresses are separated by commas. Leave it blank to use their billing email."

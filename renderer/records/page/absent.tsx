@@ -31,3 +31,10 @@ export function RecordAbsent({ load, noun, list }: RecordAbsentProps) {
     />
   );
 }
+
+/** Null where there is none any more. */
+export const orAbsent = <T,>(document: Promise<T>): Promise<T | null> =>
+  document.catch((failure) => {
+    if (failure?.code === "NOT_FOUND") return null;
+    throw failure;
+  });

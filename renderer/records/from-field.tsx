@@ -1,0 +1,124 @@
+/**
+ * The address that a document comes from: the user's own first, and the service's at the end.
+ *
+ *   const from = useSender(ownSender);
+ *   <FromField from={from} />   then send({ …, ...from.sendFields })
+ */
+import { useState } from "react";
+import { contract } from "../../bridge/contract/index.ts";
+import type { SendBody } from "../../domain/api/billing/documents.ts";
+import { apiClient } from "../api/client.ts";
+import { FailureLine } from "../ui/failure-line.tsx";
+import { FormField, FormNotice } from "../ui/form.tsx";
+import { SelectInput } from "../ui/input.tsx";
+import { useLoad } from "../ui/use-load.ts";
+import { PageLink } from "./page-link.tsx";
+
+interface Sender {
+  key: string;
+  label: string;
+  hint: string;
+  email: string;
+  via: NonNullable<SendBody["send_via"]>;
+}
+
+export type SenderChoice = ReturnType<typeof useSender>;
+
+/** `ownSender` is the service's address, null without one, and undefined until it is known. */
+export function useSender(ownSender: string | null | undefined) {
+  const own = ownSender ?? null;
+  const load = useLoad(() => loadSenders(own), [own], { keep: true });
+  const [chosen, setChosen] = useState<string | null>(null);
+  const { options, isPartial } =
+    load.state === "there" ? load.value : { options: [], isPartial: false };
+  const sender = options.find(({ key }) => key === chosen) ?? options[0];
+  const sendFields: Pick<SendBody, "send_via" | "from_email"> = sender
+    ? { send_via: sender.via, ...(sender.via !== "halvery" && { from_email: sender.email }) }
+    : {};
+  return {
+    isReady: ownSender !== undefined && load.state === "there",
+    options,
+    isPartial,
+    reload: load.reload,
+    sender,
+    choose: setChosen,
+    sendFields,
+  };
+}
+
+/** `also` follows the words on where the address is from. */
+export function FromField({ from, also = "" }: { from: SenderChoice; also?: string }) {
+  const { isReady, options, sender } = from;
+  return (
+    <>
+      <FormField label="From" hint={sender && sender.hint + also}>
+        <SelectInput
+          disabled={!sender}
+          value={sender?.key}
+          onChange={({ target }) => from.choose(target.value)}
+        >
+          {!sender && <option>{isReady ? "No address yet" : "Loading your addresses…"}</option>}
+          {options.map(({ key, label }) => (
+            <option key={key} value={key}>
+              {label}
+            </option>
+          ))}
+        </SelectInput>
+      </FormField>
+      {from.isPartial && (
+        <FailureLine onRetry={from.reload} className="text-small text-warning">
+          Couldn't load all of your own addresses, so some may be missing from this list.
+        </FailureLine>
+      )}
+      {isReady && !options.some(({ via }) => via !== "halvery") && (
+        <FormNotice tone="warn">
+          No email of your own is connected yet
+          {sender ? ", so this goes from Halvery’s address, with your name on it" : ""}.{" "}
+          <PageLink to="/settings/emailIntegration" className="font-medium underline">
+            Connect your email
+          </PageLink>{" "}
+          so that it comes from you.
+        </FormNotice>
+      )}
+    </>
+  );
+}
+
+async function loadSenders(ownSender: string | null) {
+  const sources = await Promise.allSettled([
+    apiClient.email.accounts(),
+    apiClient.email.sendAs.list(),
+    contract.resend.status.served ? apiClient.resend.status() : null,
+  ]);
+  const [mailboxes, aliases, resend] = sources;
+  const byKey = new Map<string, Sender>();
+  const add = (via: Sender["via"], hint: string, email: string, name: string | null) => {
+    const key = `${via}:${email.toLowerCase()}`;
+    const label = name ? `${name} <${email}>` : email;
+    if (!byKey.has(key)) byKey.set(key, { key, label, hint, email, via });
+  };
+  for (const { email_address, display_name } of given(mailboxes) ?? []) {
+    add("smtp", "Your connected mailbox", email_address, display_name);
+  }
+  for (const { email_address, display_name } of given(aliases) ?? []) {
+    add("smtp", "Send-as address", email_address, display_name);
+  }
+  const { connected, from_email, from_name } = given(resend) ?? {};
+  if (connected && from_email) add("resend", "Through Resend", from_email, from_name ?? null);
+  if (ownSender) {
+    byKey.set("halvery", {
+      key: "halvery",
+      label: `Halvery’s address (${ownSender})`,
+      hint: "Shows as “your name via Halvery”. Replies go to your login email.",
+      email: ownSender,
+      via: "halvery",
+    });
+  }
+  return {
+    options: [...byKey.values()],
+    isPartial: sources.some(({ status }) => status === "rejected"),
+  };
+}
+
+const given = <T,>(outcome: PromiseSettledResult<T>): T | null =>
+  outcome.status === "fulfilled" ? outcome.value : null;
