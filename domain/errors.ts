@@ -48,6 +48,11 @@ export const REFUSALS = {
   /** Nobody knows whether Stripe has done it. */
   STRIPE_FAILED: 502,
   STRIPE_NOT_CONNECTED: 409,
+  /** Resend said no, in its own words, and nothing has gone out. */
+  RESEND_REFUSED: 409,
+  /** Resend can't be reached, or wants to be asked later. */
+  RESEND_FAILED: 502,
+  RESEND_NOT_CONNECTED: 409,
   INVALID_CREDENTIALS: 401,
   LINK_EXPIRED: 410,
   MAIL_NOT_SENT: 502,
@@ -67,6 +72,12 @@ export const REFUSALS = {
   /** Twilio said no, in its own words. */
   TWILIO_REFUSED: 400,
   TWILIO_UNREACHABLE: 502,
+  /** No number takes calls yet. */
+  VOICE_NOT_SET_UP: 409,
+  /** ElevenLabs said no, in its own words. */
+  ELEVENLABS_REFUSED: 409,
+  ELEVENLABS_FAILED: 502,
+  ELEVENLABS_NOT_CONNECTED: 409,
   /** What was sealed can't be opened: the service's key is gone. */
   KEY_LOST: 409,
   WRONG_PASSWORD: 401,

@@ -1,5 +1,6 @@
 /** What the phone has to know of the receptionist: how calls are handed over to her, and which she took. */
 import type { ReceptionistRules } from "../phone/answering/function.ts";
+import type { ElevenLabs } from "../providers/elevenlabs.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
 
@@ -21,4 +22,9 @@ export async function tookCall(
   _callSid: string,
 ): Promise<boolean> {
   return false;
+}
+
+/** The user's ElevenLabs account, which speaks greetings and writes recordings down; nothing while none is connected. */
+export function connectedElevenLabs(_service: Service, _account: Account): ElevenLabs | undefined {
+  return undefined;
 }

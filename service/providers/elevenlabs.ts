@@ -1,0 +1,111 @@
+/**
+ * ElevenLabs with the user's own key: speech, transcripts and the agent behind the receptionist. `ELEVENLABS_URL` names
+ * another address.
+ */
+import { z } from "zod";
+import { isSurelyNotSent } from "../jobs/attempt.ts";
+import { type Refusal, refuse } from "../refusal.ts";
+
+type Env = Record<string, string | undefined>;
+
+export const elevenLabsUrl = (env: Env) => env.ELEVENLABS_URL ?? "https://api.elevenlabs.io";
+
+const PATIENCE = 60_000;
+
+interface Question {
+  method?: "POST" | "PATCH" | "DELETE";
+  /** Sent as JSON, unless it is a form. */
+  body?: object | FormData;
+}
+
+const voices = z.object({ voices: z.array(z.object({ voice_id: z.string() })) });
+const transcript = z.object({ text: z.string() });
+
+export type ElevenLabs = ReturnType<typeof elevenLabsOf>;
+
+export function elevenLabsOf(env: Env, key: string) {
+  async function request(path: string, { body, method }: Question = {}): Promise<Response> {
+    const isForm = body instanceof FormData;
+    const how = method ?? (body ? "POST" : "GET");
+    let response: Response;
+    try {
+      response = await fetch(elevenLabsUrl(env) + path, {
+        method: how,
+        headers: {
+          "xi-api-key": key,
+          ...(body && !isForm && { "content-type": "application/json" }),
+        },
+        body: isForm ? body : body && JSON.stringify(body),
+        signal: AbortSignal.timeout(PATIENCE),
+      });
+    } catch (error) {
+      throw how === "POST" && !isSurelyNotSent(error) ? open() : unreachable();
+    }
+    if (response.ok) return response;
+    if (response.status >= 500) throw how === "POST" ? open() : unreachable();
+    throw refusalOf(response.status, await response.json().catch(() => null));
+  }
+
+  async function ask<S extends z.ZodType>(
+    schema: S,
+    path: string,
+    question?: Question,
+  ): Promise<z.output<S>> {
+    const reply = schema.safeParse(await (await request(path, question)).json().catch(() => null));
+    if (reply.success) return reply.data;
+    console.error("[elevenlabs] A reply that can't be read:", reply.error.message);
+    throw unreachable();
+  }
+
+  return {
+    request,
+    ask,
+    /** The text as an MP3, in the account's first voice. */
+    async speak(text: string): Promise<Uint8Array> {
+      const [voice] = (await ask(voices, "/v1/voices")).voices;
+      if (!voice) throw refuse("ELEVENLABS_REFUSED", "Your ElevenLabs account has no voice yet.");
+      const path = `/v1/text-to-speech/${voice.voice_id}?output_format=mp3_44100_64`;
+      const body = { text, model_id: "eleven_multilingual_v2" };
+      return (await request(path, { body })).bytes();
+    },
+    /** What is said in a sound; empty where nobody speaks. */
+    async transcribe(sound: Uint8Array): Promise<string> {
+      const body = new FormData();
+      body.set("model_id", "scribe_v2");
+      body.set("tag_audio_events", "false");
+      body.set("timestamps_granularity", "none");
+      body.set("file", new Blob([new Uint8Array(sound)], { type: "audio/mpeg" }), "call.mp3");
+      return (await ask(transcript, "/v1/speech-to-text", { body })).text.trim();
+    },
+  };
+}
+
+const open = () =>
+  refuse(
+    "MAYBE_SENT",
+    "ElevenLabs didn't answer, so this may have been done. Look before you try again.",
+  );
+const unreachable = () =>
+  refuse("ELEVENLABS_FAILED", "ElevenLabs can't be reached. Check your connection and try again.");
+
+const told = z.object({ status: z.string().catch(""), message: z.string().catch("") });
+const fault = z.object({ detail: told }).catch({ detail: { status: "", message: "" } });
+
+function refusalOf(httpStatus: number, reply: unknown): Refusal {
+  const { status, message } = fault.parse(reply).detail;
+  if (httpStatus === 429) {
+    return refuse("RATE_LIMITED", "ElevenLabs asks for a pause. Try again in a minute.");
+  }
+  if (status === "quota_exceeded") {
+    return refuse("INSUFFICIENT_CREDIT", "Your ElevenLabs account has no credit left for this.");
+  }
+  if (httpStatus === 401 && status !== "missing_permissions") {
+    return refuse(
+      "ELEVENLABS_REFUSED",
+      "ElevenLabs doesn't accept this key. Copy it again from your account there.",
+    );
+  }
+  return refuse("ELEVENLABS_REFUSED", message || `ElevenLabs refused this (${httpStatus}).`, {
+    status,
+  });
+}
