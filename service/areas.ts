@@ -2,6 +2,7 @@
 import type { Area } from "./area.ts";
 import { billing } from "./billing/index.ts";
 import { calendar } from "./calendar/index.ts";
+import { campaigns } from "./campaigns/index.ts";
 import { companies } from "./companies/index.ts";
 import { contacts } from "./contacts/index.ts";
 import { dashboard } from "./dashboard/index.ts";
@@ -46,6 +47,7 @@ export const areas: Area[] = [
   dashboard,
   texts,
   email,
+  campaigns,
   documents,
   phone,
   data,

@@ -96,13 +96,6 @@ export const textTables: Tables = {
       media_json: jsonOf(z.array(z.object({ content_type: z.string() })), "a list of pictures"),
     },
   },
-  campaign_recipients: {
-    clients: {},
-    reset: "emptied",
-    backup: "replaced",
-    purged: true,
-    links: {},
-  },
   // Who asked not to be written to stays on these lists, also when a backup from before is put back.
   campaign_unsubscribes: {
     clients: {},

@@ -1,0 +1,45 @@
+import { expect, test } from "vitest";
+import type { AudienceFilter, AudienceRule } from "../../../domain/api/campaigns/audience.ts";
+import { createContact } from "../../contacts/contacts.ts";
+import { suppress } from "../../email/suppressions.ts";
+import { insert } from "../../store/account.ts";
+import { findOrCreateTag, linkTag } from "../../tags/tags.ts";
+import { testService } from "../../testing.ts";
+import { optOut } from "../../texts/opt-outs.ts";
+import { previewAudience } from "./reach.ts";
+
+test("an audience is whom its rules name, less those who can't or don't want to be reached", async () => {
+  const { account } = await testService().signUp();
+  const ids = account.write((tx) => {
+    const won = insert(tx, "contact_statuses", { name: "Won" });
+    const add = (first_name: string, email: string | null, phone: string | null, tag?: string) => {
+      const { id } = createContact(tx, { first_name, email, phone });
+      if (tag) linkTag(tx, "contacts", [id], findOrCreateTag(tx, tag).id, "applied");
+      return id;
+    };
+    const ada = add("Ada", "ada@x.example", "+1 416 555 0101", "VIP");
+    add("Ada again", "ADA@x.example", "416-555-0101");
+    const ben = add("Ben", "ben@x.example", null, "vip");
+    const cleo = add("Cleo", null, "+1 416 555 0102", "Lead");
+    add("Dan", "dan@x.example", "+1 416 555 0103", "Lead");
+    tx.run("UPDATE contacts SET status_id = ? WHERE id IN (?, ?)", won, ada, cleo);
+    suppress(tx, "Dan@x.example", "unsubscribed");
+    optOut(tx, ["+14165550103"], "stop_keyword");
+    return { won, ada, ben, cleo };
+  });
+  const reach = (filter: AudienceFilter) => [
+    previewAudience(account, filter, "email").count,
+    previewAudience(account, filter, "sms").count,
+  ];
+  const tag = (value: string) => ({ type: "tag", value }) as const;
+  const inWon: AudienceRule = { type: "status", value: [ids.won] };
+  expect(reach({ all: [{ type: "all_contacts" }] })).toEqual([2, 2]);
+  expect(reach({})).toEqual([0, 0]);
+  expect(reach({ all: [], include_contacts: [ids.ben, "gone"] })).toEqual([1, 0]);
+  expect(reach({ any: [tag("vip"), tag("lead")] })).toEqual([2, 2]);
+  expect(reach({ all: [inWon], any: [tag("VIP")] })).toEqual([1, 1]);
+  expect(reach({ all: [inWon, tag("VIP")], include_contacts: [ids.cleo] })).toEqual([1, 2]);
+  expect(reach({ all: [{ type: "tag", op: "has_not", value: "VIP" }] })).toEqual([1, 2]);
+  const { sample } = previewAudience(account, { any: [tag("VIP")] }, "email");
+  expect(sample.map(({ first_name }) => first_name)).toEqual(["Ada", "Ben"]);
+});

@@ -1,0 +1,112 @@
+/**
+ * Whom a campaign reaches, worked out when it is asked for: the preview and the send read the same. Who can't be reached
+ * or wants nothing is left out, and of several contacts with one address there is one.
+ */
+import type {
+  AudienceFilter,
+  AudiencePerson,
+  AudiencePreview,
+  AudienceRule,
+} from "../../../domain/api/campaigns/audience.ts";
+import type { CampaignChannel } from "../../../domain/api/campaigns/campaigns.ts";
+import { suppressedAddresses } from "../../email/suppressions.ts";
+import type { Db, Value } from "../../store/sqlite.ts";
+import { stoppedNumbers } from "../../texts/opt-outs.ts";
+
+interface Condition {
+  sql: string;
+  values: Value[];
+}
+
+/** By which two contacts are the same recipient. */
+const ADDRESS: Record<CampaignChannel, string> = {
+  email: "lower(c.email)",
+  sms: `substr(iif(c.primary_phone = 'phone_secondary' AND c.phone_secondary_digits <> '', c.phone_secondary_digits,
+    coalesce(nullif(c.phone_digits, ''), c.phone_secondary_digits)), -10)`,
+};
+
+const REACHABLE: Record<CampaignChannel, string> = {
+  email: "c.email LIKE '_%@_%._%' AND instr(c.email, ' ') = 0",
+  sms: `length(${ADDRESS.sms}) > 6`,
+};
+
+export function hasAudience(filter: AudienceFilter | null): filter is AudienceFilter {
+  const { all = [], any = [], include_contacts = [] } = filter ?? {};
+  return all.length + any.length + include_contacts.length > 0;
+}
+
+/** The contacts as `id` and `address`, for a statement of its own around them. */
+export function reached(db: Db, filter: AudienceFilter, channel: CampaignChannel): Condition {
+  const stopped = channel === "email" ? suppressedAddresses(db) : stoppedNumbers(db);
+  const chosen = chosenBy(filter);
+  return {
+    sql: `SELECT c.id, ${ADDRESS[channel]} AS address FROM contacts c
+      WHERE c.deleted_at IS NULL AND (${chosen.sql}) AND ${REACHABLE[channel]}
+        AND ${ADDRESS[channel]} NOT IN (SELECT value FROM json_each(?))`,
+    values: [...chosen.values, JSON.stringify([...stopped])],
+  };
+}
+
+export function previewAudience(
+  db: Db,
+  filter: AudienceFilter,
+  channel: CampaignChannel,
+): AudiencePreview {
+  const { sql, values } = reached(db, filter, channel);
+  const { count } = db.get<{ count: number }>(
+    `SELECT count(DISTINCT address) AS count FROM (${sql})`,
+    ...values,
+  ) as { count: number };
+  const sample = db.all<AudiencePerson>(
+    `SELECT first_name, last_name, email, phone FROM contacts
+     WHERE id IN (SELECT id FROM (${sql}) LIMIT 3)`,
+    ...values,
+  );
+  return { count, sample };
+}
+
+function chosenBy({ all = [], any = [], include_contacts = [] }: AudienceFilter): Condition {
+  const parts = [
+    ...(all.length > 0 ? [join(all.map(conditionOf), " AND ")] : []),
+    ...(any.length > 0 ? [join(any.map(conditionOf), " OR ")] : []),
+  ];
+  const named = {
+    sql: "c.id IN (SELECT value FROM json_each(?))",
+    values: [JSON.stringify(include_contacts)],
+  };
+  if (parts.length === 0) return named;
+  const byRules = join(parts, " AND ");
+  return include_contacts.length > 0 ? join([byRules, named], " OR ") : byRules;
+}
+
+const join = (parts: Condition[], by: string): Condition => ({
+  sql: parts.map(({ sql }) => `(${sql})`).join(by),
+  values: parts.flatMap(({ values }) => values),
+});
+
+function conditionOf(rule: AudienceRule): Condition {
+  switch (rule.type) {
+    case "all_contacts":
+      return { sql: "1", values: [] };
+    case "status":
+      return {
+        sql: `coalesce(c.status_id, '') ${rule.op === "is_not" ? "NOT " : ""}IN (SELECT value FROM json_each(?))`,
+        values: [JSON.stringify(rule.value)],
+      };
+    case "tag":
+      return {
+        sql: `c.id ${rule.op === "has_not" ? "NOT " : ""}IN (
+          SELECT l.contact_id FROM contact_tags l JOIN tags t ON t.id = l.tag_id
+          WHERE t.name = ? COLLATE NOCASE AND t.deleted_at IS NULL AND l.deleted_at IS NULL)`,
+        values: [rule.value],
+      };
+    // Programs that open every mail by themselves make this list shorter than it should be.
+    case "campaign":
+      return {
+        sql: `c.id IN (SELECT r.contact_id FROM campaign_recipients r
+          WHERE r.campaign_id = ? AND r.sent_at IS NOT NULL AND r.deleted_at IS NULL
+            AND coalesce(r.opened_at, r.clicked_at, r.bounced_at, r.unsubscribed_at, r.failed_at) IS NULL)`,
+        values: [rule.value],
+      };
+  }
+}

@@ -1,0 +1,170 @@
+/** Stored campaigns: reading, making and changing them. What sends them stands in `sending/`. */
+import { randomUUID } from "node:crypto";
+import type {
+  Campaign,
+  CampaignBody,
+  CampaignQuery,
+  CampaignRow,
+  CampaignStep,
+  CampaignsReply,
+  CampaignTotals,
+} from "../../domain/api/campaigns/campaigns.ts";
+import { EDITABLE_STATUSES } from "../../domain/api/campaigns/campaigns.ts";
+import { refuse } from "../refusal.ts";
+import { insert, softDelete, type Tx, update } from "../store/account.ts";
+import { change } from "../store/change.ts";
+import type { Db } from "../store/sqlite.ts";
+import { totalsOf } from "./totals.ts";
+
+type Json = "content" | "steps" | "ab_test_config" | "audience_filter" | "sending_window";
+
+interface Stored extends Omit<Campaign, Json | "totals"> {
+  content: string;
+  steps: string;
+  ab_test_config: string | null;
+  audience_filter: string | null;
+  sending_window: string | null;
+  totals: string | null;
+  enrolled_at: string | null;
+  is_tracked: 0 | 1;
+}
+
+export interface SentCampaign extends Omit<Campaign, "totals"> {
+  enrolled_at: string | null;
+  is_tracked: 0 | 1;
+}
+
+const COLUMNS = `id, name, channel, status, send_mode, enrolment_mode, content, steps, ab_test_config,
+  audience_filter, sending_window, scheduled_at, send_started_at, updated_at, problem, enrolled_at, is_tracked`;
+
+export function findCampaign(db: Db, id: string): SentCampaign | undefined {
+  const row = db.get<Stored>(
+    `SELECT ${COLUMNS} FROM campaigns WHERE id = ? AND deleted_at IS NULL`,
+    id,
+  );
+  const read = (json: string | null) => json && JSON.parse(json);
+  return (
+    row && {
+      ...row,
+      content: read(row.content),
+      steps: read(row.steps),
+      ab_test_config: read(row.ab_test_config),
+      audience_filter: read(row.audience_filter),
+      sending_window: read(row.sending_window),
+    }
+  );
+}
+
+export function campaignById(db: Db, id: string): SentCampaign {
+  const campaign = findCampaign(db, id);
+  if (!campaign) throw refuse("NOT_FOUND", "This campaign is no longer there.");
+  return campaign;
+}
+
+export function shownCampaign(db: Db, id: string): Campaign {
+  const { enrolled_at: _, is_tracked: __, ...campaign } = campaignById(db, id);
+  return { ...campaign, totals: totalsOf(db, id) };
+}
+
+export function listCampaigns(
+  db: Db,
+  { channel, status, q, kind, limit = 100, offset = 0 }: CampaignQuery,
+): CampaignsReply {
+  const rows = db.all<
+    Omit<CampaignRow, "content" | "steps" | "audience_filter" | "totals"> & {
+      kind: string;
+      steps: string;
+      audience_filter: string | null;
+      totals: string | null;
+    }
+  >(
+    `SELECT id, name, kind, channel, status, send_mode, enrolment_mode, scheduled_at, send_started_at, updated_at,
+       problem, audience_filter, totals,
+       (SELECT json_group_array(json_extract(s.value, '$.channel')) FROM json_each(steps) s) AS steps
+     FROM campaigns
+     WHERE deleted_at IS NULL AND (?1 IS NULL OR channel = ?1) AND (?2 IS NULL OR status = ?2)
+       AND (?3 IS NULL OR kind = ?3) AND (?4 = '' OR instr(lower(name), ?4) > 0)
+     ORDER BY updated_at DESC, id LIMIT ?5 + 1 OFFSET ?6`,
+    channel ?? null,
+    status ?? null,
+    kind ?? null,
+    (q ?? "").trim().toLowerCase(),
+    BigInt(limit),
+    BigInt(offset),
+  );
+  const has_more = rows.length > limit;
+  const campaigns = rows.slice(0, limit).map(({ kind, steps, audience_filter, ...row }) => ({
+    ...row,
+    content: kind === "newsletter" ? { kind: "newsletter" as const } : {},
+    steps: (JSON.parse(steps) as (CampaignStep["channel"] | null)[]).map((channel) =>
+      channel ? { channel } : {},
+    ),
+    audience_filter: audience_filter && JSON.parse(audience_filter),
+    totals: row.totals ? (JSON.parse(row.totals) as CampaignTotals) : totalsOf(db, row.id),
+  }));
+  return { campaigns, has_more, next_offset: has_more ? offset + limit : null };
+}
+
+export function createCampaign(tx: Tx, body: CampaignBody): string {
+  const name = body.name ?? "Untitled campaign";
+  const id = insert(tx, "campaigns", { channel: "email", ...columnsOf(body), name });
+  change(tx, { entity: "campaign", id, action: "created", metadata: { name } });
+  return id;
+}
+
+export function updateCampaign(tx: Tx, id: string, body: CampaignBody): void {
+  const { status } = campaignById(tx, id);
+  if (!EDITABLE_STATUSES.includes(status)) {
+    throw refuse(
+      "CONFLICT",
+      status === "sending"
+        ? "This campaign is being sent. Pause it to change it."
+        : "This campaign has gone out and can't be changed any more. Duplicate it instead.",
+    );
+  }
+  update(tx, "campaigns", id, columnsOf(body));
+}
+
+export function deleteCampaign(tx: Tx, id: string): void {
+  const { name } = campaignById(tx, id);
+  softDelete(tx, "campaigns", id);
+  change(tx, { entity: "campaign", id, action: "deleted", metadata: { name } });
+}
+
+export function duplicateCampaign(
+  tx: Tx,
+  id: string,
+  changes: Pick<CampaignBody, "name" | "audience_filter"> = {},
+): string {
+  const { name, channel, send_mode, enrolment_mode, content, steps, ...more } = campaignById(
+    tx,
+    id,
+  );
+  const { ab_test_config, audience_filter, sending_window } = more;
+  return createCampaign(tx, {
+    name: `${name} (copy)`.slice(0, 200),
+    channel,
+    send_mode,
+    enrolment_mode,
+    content,
+    steps: steps.map(({ id: _, ...step }) => step),
+    ab_test_config,
+    audience_filter,
+    sending_window,
+    ...changes,
+  });
+}
+
+function columnsOf({ content, steps, ...body }: CampaignBody) {
+  const json = (value: object | null | undefined) => value && JSON.stringify(value);
+  const columns = {
+    ...body,
+    content: json(content),
+    kind: content && (content.kind ?? "campaign"),
+    steps: json(steps?.map((step) => ({ ...step, id: step.id || randomUUID() }))),
+    ab_test_config: json(body.ab_test_config),
+    audience_filter: json(body.audience_filter),
+    sending_window: json(body.sending_window),
+  };
+  return Object.fromEntries(Object.entries(columns).filter(([, value]) => value !== undefined));
+}

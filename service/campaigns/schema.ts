@@ -1,0 +1,153 @@
+/** The tables of campaigns and of what their mail goes out through. Those of forms stand beside the forms. */
+import { z } from "zod";
+import { recordTable, type Step } from "../store/steps.ts";
+import { goesWith, outlives, type Tables } from "../store/tables.ts";
+import { jsonOf, oneOf } from "../store/values.ts";
+
+export const campaignSteps: Step[] = [
+  {
+    name: "campaigns:1",
+    landed: "2026-12-31T23:28",
+    run: `
+      -- JSON where it is called content, steps, test, audience or window.
+      ${recordTable(
+        "campaigns",
+        `name TEXT NOT NULL,
+         kind TEXT NOT NULL DEFAULT 'campaign',
+         channel TEXT NOT NULL,
+         status TEXT NOT NULL DEFAULT 'draft',
+         send_mode TEXT NOT NULL DEFAULT 'now',
+         enrolment_mode TEXT NOT NULL DEFAULT 'once',
+         content TEXT NOT NULL DEFAULT '{}',
+         steps TEXT NOT NULL DEFAULT '[]',
+         ab_test_config TEXT,
+         audience_filter TEXT,
+         sending_window TEXT,
+         scheduled_at TEXT,
+         send_started_at TEXT,
+         -- When its audience was last worked out to the end.
+         enrolled_at TEXT,
+         -- Opens of its mails are told.
+         is_tracked INTEGER NOT NULL DEFAULT 0,
+         problem TEXT,
+         -- Of its recipients, until one of them changes.
+         totals TEXT`,
+      )}
+      CREATE INDEX campaigns_listed ON campaigns (updated_at, kind, status, channel) WHERE deleted_at IS NULL;
+
+      -- One a contact. What waits has a due_at.
+      ALTER TABLE campaign_recipients ADD COLUMN campaign_id TEXT;
+      ALTER TABLE campaign_recipients ADD COLUMN contact_id TEXT;
+      -- The address or the end of the number, so that two contacts who share it get one message.
+      ALTER TABLE campaign_recipients ADD COLUMN address TEXT;
+      ALTER TABLE campaign_recipients ADD COLUMN status TEXT NOT NULL DEFAULT 'queued';
+      ALTER TABLE campaign_recipients ADD COLUMN variant_id TEXT;
+      ALTER TABLE campaign_recipients ADD COLUMN step_index INTEGER NOT NULL DEFAULT 0;
+      -- The steps that they have got or that were left out, and when the last of them was.
+      ALTER TABLE campaign_recipients ADD COLUMN done TEXT NOT NULL DEFAULT '[]';
+      ALTER TABLE campaign_recipients ADD COLUMN last_at TEXT;
+      ALTER TABLE campaign_recipients ADD COLUMN due_at TEXT;
+      -- In which status the contact was when they joined.
+      ALTER TABLE campaign_recipients ADD COLUMN joined_in TEXT;
+      ${["sent", "delivered", "opened", "clicked", "bounced", "unsubscribed", "failed", "replied"]
+        .map((what) => `ALTER TABLE campaign_recipients ADD COLUMN ${what}_at TEXT;`)
+        .join("\n")}
+      ALTER TABLE campaign_recipients ADD COLUMN open_count INTEGER NOT NULL DEFAULT 0;
+      ALTER TABLE campaign_recipients ADD COLUMN click_count INTEGER NOT NULL DEFAULT 0;
+      ALTER TABLE campaign_recipients ADD COLUMN failure_reason TEXT;
+      CREATE UNIQUE INDEX campaign_recipients_contact ON campaign_recipients (campaign_id, contact_id);
+      CREATE UNIQUE INDEX campaign_recipients_address ON campaign_recipients (campaign_id, address);
+      CREATE INDEX campaign_recipients_due ON campaign_recipients (campaign_id, due_at) WHERE due_at IS NOT NULL;
+      CREATE INDEX campaign_recipients_of ON campaign_recipients (contact_id);
+
+      -- What went out to whom, one a step.
+      ${recordTable(
+        "campaign_messages",
+        `recipient_id TEXT NOT NULL,
+         campaign_id TEXT NOT NULL,
+         step_id TEXT NOT NULL,
+         channel TEXT NOT NULL,
+         -- From which it was sent.
+         domain TEXT,
+         subject TEXT,
+         -- Its name at who sent it.
+         outside_id TEXT,
+         text_id TEXT,
+         -- Null for a text that nobody has taken yet.
+         sent_at TEXT`,
+      )}
+      CREATE UNIQUE INDEX campaign_messages_step ON campaign_messages (recipient_id, step_id);
+      CREATE INDEX campaign_messages_outside ON campaign_messages (outside_id);
+      CREATE INDEX campaign_messages_text ON campaign_messages (text_id);
+      CREATE INDEX campaign_messages_sent ON campaign_messages (channel, sent_at, domain);
+      CREATE INDEX campaign_messages_campaign ON campaign_messages (campaign_id, sent_at);
+
+      -- Mails on their way to Resend, just as they are handed over: asked again in the same words, it sends them once.
+      CREATE TABLE campaign_batches (
+        id TEXT PRIMARY KEY,
+        campaign_id TEXT NOT NULL,
+        recipients TEXT NOT NULL,
+        packed BLOB NOT NULL,
+        created_at TEXT NOT NULL
+      );
+      CREATE INDEX campaign_batches_campaign ON campaign_batches (campaign_id);
+
+      -- At most one: the account's own at Resend.
+      ${recordTable(
+        "resend_accounts",
+        `from_email TEXT NOT NULL,
+         from_name TEXT,
+         api_key BLOB NOT NULL,
+         -- As they were when Resend was last asked.
+         domains TEXT NOT NULL DEFAULT '[]',
+         webhook TEXT,
+         webhook_secret BLOB,
+         last_error TEXT`,
+      )}
+    `,
+  },
+];
+
+const RECORDS = { clients: {}, reset: "emptied", backup: "replaced", purged: true } as const;
+const OWN = { clients: "hidden", reset: "emptied", backup: "none", purged: false } as const;
+
+const object = (what: string) => jsonOf(z.looseObject({}), what);
+
+export const campaignTables: Tables = {
+  campaigns: {
+    ...RECORDS,
+    links: {},
+    values: {
+      kind: oneOf(["campaign", "newsletter"]),
+      channel: oneOf(["email", "sms"]),
+      status: oneOf(["draft", "scheduled", "sending", "paused", "sent", "failed", "archived"]),
+      send_mode: oneOf(["now", "drip"]),
+      enrolment_mode: oneOf(["once", "ongoing"]),
+      content: object("a message"),
+      steps: jsonOf(z.array(z.looseObject({})), "a list of steps"),
+      ab_test_config: object("a test"),
+      audience_filter: object("an audience"),
+      sending_window: object("hours"),
+      totals: object("counts"),
+    },
+  },
+  // Who got what stays known when the campaign is deleted.
+  campaign_recipients: {
+    ...RECORDS,
+    links: {
+      campaign_id: outlives("campaigns"),
+      contact_id: outlives("contacts", { once: ["campaign_id"] }),
+    },
+    values: { done: jsonOf(z.array(z.string()), "a list of steps") },
+  },
+  campaign_messages: {
+    ...RECORDS,
+    links: {
+      recipient_id: goesWith("campaign_recipients"),
+      campaign_id: outlives("campaigns"),
+      text_id: outlives("sms_messages"),
+    },
+  },
+  campaign_batches: { ...OWN, links: { campaign_id: outlives("campaigns") } },
+  resend_accounts: { ...OWN, reset: "kept", links: {} },
+};
