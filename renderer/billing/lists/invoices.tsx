@@ -1,20 +1,13 @@
 /** All invoices: what is owed, who owes it, and a quick way to note that it came in. */
-import { Download, Plus, Receipt, Settings } from "lucide-react";
+import { Download, Receipt } from "lucide-react";
 import { useState } from "react";
-import { useNavigate } from "react-router";
 import type { DocumentFilter } from "../../../domain/api/billing/documents.ts";
 import type { Invoice, InvoiceFilter } from "../../../domain/api/billing/invoices.ts";
-import { daysLate } from "../../../domain/invoices.ts";
 import { apiClient } from "../../api/client.ts";
-import { ListPrimaryAction, ToolbarButton } from "../../records/list/buttons.tsx";
-import { EmptyCell } from "../../records/list/cells.tsx";
-import type { ColumnOf } from "../../records/list/record-table.tsx";
-import { buttonClass } from "../../ui/button.tsx";
-import { classes } from "../../ui/classes.ts";
+import { ToolbarButton } from "../../records/list/buttons.tsx";
 import { Menu } from "../../ui/menu.tsx";
 import { download } from "../download.ts";
-import { InvoiceStatus } from "../status.tsx";
-import { Amount, customerColumn, Faded, issuedColumn, totalColumn } from "./cells.tsx";
+import { invoiceColumns } from "./invoice-columns.tsx";
 import { DocumentList } from "./list-page.tsx";
 import { MoneyTiles } from "./money-tiles.tsx";
 import { QuickPaymentDialog } from "./quick-payment.tsx";
@@ -58,7 +51,6 @@ async function ask(tab: Tab, filter: DocumentFilter) {
 }
 
 export function InvoicesListPage() {
-  const navigate = useNavigate();
   const documents = useDocuments<Tab, Invoice, Awaited<ReturnType<typeof ask>>>("outstanding", ask);
   const [paying, setPaying] = useState<Invoice | null>(null);
   const [columns] = useState(() => invoiceColumns(setPaying));
@@ -88,25 +80,7 @@ export function InvoicesListPage() {
             }}
           />
         }
-        actions={
-          <>
-            <ExportMenu />
-            <ToolbarButton
-              icon={Settings}
-              title="Business details, logo, numbering and saved items"
-              onClick={() => navigate("/settings/invoicing")}
-            >
-              Setup
-            </ToolbarButton>
-            <ListPrimaryAction
-              data-new-action
-              icon={Plus}
-              onClick={() => navigate("/invoices/new")}
-            >
-              New invoice
-            </ListPrimaryAction>
-          </>
-        }
+        actions={<ExportMenu />}
       />
       {paying && (
         <QuickPaymentDialog
@@ -140,69 +114,3 @@ const ExportMenu = () => (
     ]}
   />
 );
-
-const lateOf = ({ due_date, status }: Invoice) => daysLate(due_date, status);
-
-const invoiceColumns = (pay: (invoice: Invoice) => void): Record<string, ColumnOf<Invoice>> => ({
-  customer: customerColumn,
-  issued: issuedColumn,
-  due: {
-    label: "Due",
-    width: 176,
-    render(invoice) {
-      const late = lateOf(invoice);
-      if (!late) return <Faded of={invoice}>{invoice.due_date}</Faded>;
-      return (
-        <span className="text-danger">
-          {invoice.due_date} · {late}d late
-        </span>
-      );
-    },
-  },
-  status: { label: "Status", width: 116, render: (invoice) => <InvoiceStatus of={invoice} /> },
-  total: totalColumn,
-  balance: {
-    label: "Balance",
-    width: 140,
-    align: "right",
-    render(invoice) {
-      const { status, balance, currency } = invoice;
-      if (status === "void" || balance.minor <= 0) return <EmptyCell />;
-      return (
-        <Amount
-          value={balance}
-          currency={currency}
-          className={classes(
-            status !== "draft" && "font-semibold",
-            lateOf(invoice) && "text-danger",
-          )}
-        />
-      );
-    },
-  },
-  pay: {
-    label: "",
-    width: 148,
-    align: "right",
-    render: (invoice) =>
-      invoice.number &&
-      invoice.status !== "void" &&
-      invoice.balance.minor > 0 && (
-        <button
-          type="button"
-          title="Record a payment against this invoice"
-          onClick={(event) => {
-            // The row would open the invoice.
-            event.preventDefault();
-            pay(invoice);
-          }}
-          className={classes(
-            buttonClass("default", "sm"),
-            "not-focus-visible:not-in-[tr:hover]:border-transparent bg-transparent text-second",
-          )}
-        >
-          Record payment
-        </button>
-      ),
-  },
-});

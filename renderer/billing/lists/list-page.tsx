@@ -1,8 +1,10 @@
 /** The page of a list of documents: what they come to, tabs with a search beside them, and the table. */
+import { Plus, Settings } from "lucide-react";
 import { type ReactNode, useMemo } from "react";
 import { useNavigate } from "react-router";
 import type { BilledDocument, ByCurrency } from "../../../domain/api/billing/documents.ts";
 import { SetupBar } from "../../dashboard/index.ts";
+import { ListPrimaryAction, ToolbarButton } from "../../records/list/buttons.tsx";
 import { ListBody } from "../../records/list/list-body.tsx";
 import { ListFooter, ListPage } from "../../records/list/page-frame.tsx";
 import { type ColumnOf, RecordTable, tableColumns } from "../../records/list/record-table.tsx";
@@ -31,7 +33,8 @@ interface DocumentListProps<Tab extends string, Row extends BilledDocument> {
   about: string;
   /** Of the documents that wait, on the tab of the page. */
   waiting: number | undefined;
-  actions: ReactNode;
+  /** Before the buttons that both lists have. */
+  actions?: ReactNode;
   tiles: ReactNode;
   tabs: readonly (readonly [key: Tab, label: string])[];
   counts: ByCurrency | undefined;
@@ -57,7 +60,25 @@ export function DocumentList<Tab extends string, Row extends BilledDocument>(
       <BillingHeader
         active={`${noun}s`}
         counts={waiting ? { [`${noun}s`]: waiting } : {}}
-        actions={actions}
+        actions={
+          <>
+            {actions}
+            <ToolbarButton
+              icon={Settings}
+              title="Business details, logo, numbering and saved items"
+              onClick={() => navigate("/settings/invoicing")}
+            >
+              Setup
+            </ToolbarButton>
+            <ListPrimaryAction
+              data-new-action
+              icon={Plus}
+              onClick={() => navigate(`/${noun}s/new`)}
+            >
+              New {noun}
+            </ListPrimaryAction>
+          </>
+        }
       />
       <div className="flex shrink-0 items-center gap-3 px-(--content-inset) pt-3 max-md:flex-col max-md:items-stretch">
         <p className="w-80 shrink-0 text-second max-md:w-full">{props.about}</p>

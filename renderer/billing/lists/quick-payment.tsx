@@ -1,13 +1,11 @@
 /** Notes a payment without leaving the list. */
 import { Banknote } from "lucide-react";
-import { useId } from "react";
 import type { Invoice } from "../../../domain/api/billing/invoices.ts";
-import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
 import { DateField } from "../../ui/date-time-field.tsx";
-import { FieldGrid, FormField, FormNotice } from "../../ui/form.tsx";
+import { FieldGrid, FormField } from "../../ui/form.tsx";
+import { FormDialog } from "../../ui/form-dialog.tsx";
 import { TextInput } from "../../ui/input.tsx";
-import { Modal } from "../../ui/modal.tsx";
 import { MethodSelect } from "../method-select.tsx";
 import { usePayment } from "../use-payment.ts";
 
@@ -24,80 +22,63 @@ export function QuickPaymentDialog({ invoice, onClose, onRecorded }: QuickPaymen
     onClose();
   });
   const { values, set, fault, problem, isSaving, canSave } = payment;
-  const form = useId();
   return (
-    <Modal
-      open
+    <FormDialog
       icon={Banknote}
       size="confirm"
       title="Record a payment"
-      subtitle={[number, customer_name, `${currency} ${balance.display} outstanding`]
-        .filter(Boolean)
-        .join(" · ")}
-      dismissable={!isSaving}
+      about={[number, customer_name, `${currency} ${balance.display} outstanding`]}
+      submit="Record payment"
+      canSubmit={canSave}
+      isSaving={isSaving}
+      problem={problem}
+      onSubmit={payment.record}
       onClose={onClose}
-      footer={
-        <>
-          <SecondaryButton disabled={isSaving} onClick={onClose}>
-            Cancel
-          </SecondaryButton>
-          <PrimaryButton form={form} disabled={!canSave} loading={isSaving}>
-            Record payment
-          </PrimaryButton>
-        </>
-      }
     >
-      <form id={form} noValidate onSubmit={payment.record}>
-        <FieldGrid>
-          <FormField
-            span
-            label={`Amount (${currency})`}
-            error={fault}
-            hint="What is still owed, unless you change it."
-          >
-            <TextInput
-              inputMode="decimal"
-              value={values.amount}
-              onChange={({ target }) => set({ amount: target.value })}
-            />
-          </FormField>
-          <FormField label="Method">
-            <MethodSelect value={values.method} onChange={(method) => set({ method })} />
-          </FormField>
-          <FormField label="Received">
-            <DateField
-              required
-              value={values.received_at}
-              onChange={(received_at) => set({ received_at })}
-            />
-          </FormField>
-          <FormField span label="Reference">
-            <TextInput
-              value={values.reference}
-              placeholder="Cheque no., transfer ref…"
-              onChange={({ target }) => set({ reference: target.value })}
-            />
-          </FormField>
-          <div className="col-span-full">
-            <Checkbox
-              label="Email a receipt to the customer"
-              checked={values.send_receipt}
-              onChange={(send_receipt) => set({ send_receipt })}
-            />
-            {values.send_receipt && (
-              <p className="mt-1 ml-6 text-muted text-small">
-                It goes from your own address. If it fails to send, the payment is still recorded
-                and you are told.
-              </p>
-            )}
-          </div>
-          {problem && (
-            <div className="col-span-full">
-              <FormNotice tone="danger">{problem}</FormNotice>
-            </div>
+      <FieldGrid>
+        <FormField
+          span
+          label={`Amount (${currency})`}
+          error={fault}
+          hint="What is still owed, unless you change it."
+        >
+          <TextInput
+            inputMode="decimal"
+            value={values.amount}
+            onChange={({ target }) => set({ amount: target.value })}
+          />
+        </FormField>
+        <FormField label="Method">
+          <MethodSelect value={values.method} onChange={(method) => set({ method })} />
+        </FormField>
+        <FormField label="Received">
+          <DateField
+            required
+            value={values.received_at}
+            onChange={(received_at) => set({ received_at })}
+          />
+        </FormField>
+        <FormField span label="Reference">
+          <TextInput
+            value={values.reference}
+            placeholder="Cheque no., transfer ref…"
+            onChange={({ target }) => set({ reference: target.value })}
+          />
+        </FormField>
+        <div className="col-span-full">
+          <Checkbox
+            label="Email a receipt to the customer"
+            checked={values.send_receipt}
+            onChange={(send_receipt) => set({ send_receipt })}
+          />
+          {values.send_receipt && (
+            <p className="mt-1 ml-6 text-muted text-small">
+              It goes from your own address. If it fails to send, the payment is still recorded and
+              you are told.
+            </p>
           )}
-        </FieldGrid>
-      </form>
-    </Modal>
+        </div>
+      </FieldGrid>
+    </FormDialog>
   );
 }

@@ -1,11 +1,9 @@
 /** All quotes: what may still come of them, and how each stands. */
-import { FileText, Plus, Settings } from "lucide-react";
-import { useNavigate } from "react-router";
+import { FileText } from "lucide-react";
 import type { DocumentFilter } from "../../../domain/api/billing/documents.ts";
 import type { Quote, QuoteTab } from "../../../domain/api/billing/quotes.ts";
 import { quoteDaysLeft } from "../../../domain/invoices.ts";
 import { apiClient } from "../../api/client.ts";
-import { ListPrimaryAction, ToolbarButton } from "../../records/list/buttons.tsx";
 import { EmptyCell } from "../../records/list/cells.tsx";
 import type { ColumnOf } from "../../records/list/record-table.tsx";
 import { QuoteStatus } from "../status.tsx";
@@ -63,7 +61,6 @@ const endsSoon = (quote: Quote) => {
 };
 
 export function QuotesPage() {
-  const navigate = useNavigate();
   const documents = useDocuments<Tab, Quote, Awaited<ReturnType<typeof ask>>>("open", ask);
   const { answer, rows, tab } = documents;
   const ending = tab === "open" ? rows.filter(endsSoon) : [];
@@ -91,20 +88,6 @@ export function QuotesPage() {
               : { text: "Waiting on an answer", warns: false };
           }}
         />
-      }
-      actions={
-        <>
-          <ToolbarButton
-            icon={Settings}
-            title="Business details, logo and saved items are shared with invoices"
-            onClick={() => navigate("/settings/invoicing")}
-          >
-            Setup
-          </ToolbarButton>
-          <ListPrimaryAction data-new-action icon={Plus} onClick={() => navigate("/quotes/new")}>
-            New quote
-          </ListPrimaryAction>
-        </>
       }
     />
   );

@@ -1,15 +1,14 @@
 /** Notes what a customer answered to a quote by phone or in person. */
 import { CircleCheck, CircleX } from "lucide-react";
-import { type FormEvent, useId, useState } from "react";
+import { type FormEvent, useState } from "react";
 import { toast } from "sonner";
 import type { Quote } from "../../../domain/api/billing/quotes.ts";
 import { priced } from "../../../domain/papers.ts";
 import { apiClient } from "../../api/client.ts";
-import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
-import { FormField, FormNotice } from "../../ui/form.tsx";
+import { FormField } from "../../ui/form.tsx";
+import { FormDialog } from "../../ui/form-dialog.tsx";
 import { TextArea, TextInput } from "../../ui/input.tsx";
-import { Modal } from "../../ui/modal.tsx";
 
 interface AnswerDialogProps {
   quote: Quote;
@@ -24,7 +23,6 @@ export function AnswerDialog({ quote, answer, onClose, onSaved }: AnswerDialogPr
   const [text, setText] = useState(isYes ? customer_name : "");
   const [isSaving, setSaving] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
-  const form = useId();
 
   async function save(event: FormEvent) {
     event.preventDefault();
@@ -43,57 +41,46 @@ export function AnswerDialog({ quote, answer, onClose, onSaved }: AnswerDialogPr
   }
 
   return (
-    <Modal
-      open
+    <FormDialog
       icon={isYes ? CircleCheck : CircleX}
       title={`Mark this quote ${answer}`}
-      subtitle={[number, priced(quote, total)].filter(Boolean).join(" · ")}
-      dismissable={!isSaving}
+      about={[number, priced(quote, total)]}
+      submit={`Mark ${answer}`}
+      isSaving={isSaving}
+      problem={problem}
+      onSubmit={save}
       onClose={onClose}
-      footer={
-        <>
-          <SecondaryButton disabled={isSaving} onClick={onClose}>
-            Cancel
-          </SecondaryButton>
-          <PrimaryButton form={form} loading={isSaving}>
-            Mark {answer}
-          </PrimaryButton>
-        </>
-      }
     >
-      <form id={form} noValidate onSubmit={save} className="flex flex-col gap-3">
-        {isYes ? (
-          <FormField
-            label="Who said yes"
-            hint="Recorded on the quote, e.g. “Dana Whitfield (by phone)”."
-          >
-            <TextInput
-              maxLength={200}
-              value={text}
-              onChange={({ target }) => setText(target.value)}
-            />
-          </FormField>
-        ) : (
-          <FormField
-            label="Reason"
-            hint="Optional. Worth a line — it is what you will want to know next time."
-          >
-            <TextArea
-              rows={3}
-              maxLength={1000}
-              value={text}
-              onChange={({ target }) => setText(target.value)}
-            />
-          </FormField>
-        )}
-        {isYes && deposit.minor > 0 && (
-          <p className="text-second text-small">
-            This quote asks for a {priced(quote, deposit)} deposit. Marking it accepted by hand does
-            not collect it — record it as a payment on the invoice once you have it.
-          </p>
-        )}
-        {problem && <FormNotice tone="danger">{problem}</FormNotice>}
-      </form>
-    </Modal>
+      {isYes ? (
+        <FormField
+          label="Who said yes"
+          hint="Recorded on the quote, e.g. “Dana Whitfield (by phone)”."
+        >
+          <TextInput
+            maxLength={200}
+            value={text}
+            onChange={({ target }) => setText(target.value)}
+          />
+        </FormField>
+      ) : (
+        <FormField
+          label="Reason"
+          hint="Optional. Worth a line — it is what you will want to know next time."
+        >
+          <TextArea
+            rows={3}
+            maxLength={1000}
+            value={text}
+            onChange={({ target }) => setText(target.value)}
+          />
+        </FormField>
+      )}
+      {isYes && deposit.minor > 0 && (
+        <p className="text-second text-small">
+          This quote asks for a {priced(quote, deposit)} deposit. Marking it accepted by hand does
+          not collect it — record it as a payment on the invoice once you have it.
+        </p>
+      )}
+    </FormDialog>
   );
 }

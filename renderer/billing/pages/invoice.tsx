@@ -3,7 +3,7 @@ import { Ban, Send } from "lucide-react";
 import { useState } from "react";
 import { useParams } from "react-router";
 import type { Invoice } from "../../../domain/api/billing/invoices.ts";
-import { daysLate, settledSplit } from "../../../domain/invoices.ts";
+import { settledSplit } from "../../../domain/invoices.ts";
 import { invoicePaper } from "../../../domain/papers.ts";
 import { apiClient } from "../../api/client.ts";
 import { ToolbarButton } from "../../records/list/buttons.tsx";
@@ -87,7 +87,6 @@ function InvoiceOf({ id }: { id: string }) {
         problem={actions.problem ?? (load.state === "there" ? (load.error ?? null) : null)}
         paper={invoicePaper(invoice, settled)}
         addressed="Bill to"
-        isLate={daysLate(invoice.due_date, invoice.status) !== null}
         side={<InvoiceSide parts={parts} actions={actions} reload={load.reload} />}
       />
       {isSending && (

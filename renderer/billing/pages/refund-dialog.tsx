@@ -1,16 +1,15 @@
 /** Gives back what a customer paid by card, or a part of it. */
 import { Undo2 } from "lucide-react";
-import { type FormEvent, useId, useState } from "react";
+import { type FormEvent, useState } from "react";
 import type { InvoicePayment } from "../../../domain/api/billing/payments.ts";
 import { refundAmountFromPrompt } from "../../../domain/invoices.ts";
 import { fromMinorPreview, toMinor } from "../../../domain/money.ts";
 import { apiClient } from "../../api/client.ts";
 import { useRepeatable } from "../../records/form/repeatable.ts";
 import type { Actions } from "../../records/page/use-actions.ts";
-import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { FormField } from "../../ui/form.tsx";
+import { FormDialog } from "../../ui/form-dialog.tsx";
 import { TextInput } from "../../ui/input.tsx";
-import { Modal } from "../../ui/modal.tsx";
 import { amountFault } from "../amounts.ts";
 
 const DONE = "Refunded through Stripe. The customer usually sees it in 5 to 10 business days.";
@@ -26,7 +25,6 @@ export function RefundDialog({ payment, actions, onClose }: RefundDialogProps) {
   const whole = fromMinorPreview(amount.minor, currency);
   const [text, setText] = useState(whole);
   const repeatable = useRepeatable();
-  const form = useId();
   const isSaving = actions.running !== null;
   const minor = Number(toMinor(text, currency) ?? 0n);
   const isOut = text.trim() !== "" && (minor <= 0 || minor > amount.minor);
@@ -42,43 +40,30 @@ export function RefundDialog({ payment, actions, onClose }: RefundDialogProps) {
   }
 
   return (
-    <Modal
-      open
+    <FormDialog
       icon={Undo2}
       size="confirm"
       title="Refund through Stripe"
-      subtitle="The customer usually sees it in 5 to 10 business days."
-      dismissable={!isSaving}
+      about={["The customer usually sees it in 5 to 10 business days."]}
+      submit="Refund"
+      submitting="Refunding…"
+      canSubmit={text.trim() !== "" && fault === null}
+      isSaving={isSaving}
+      problem={actions.problem}
+      onSubmit={refund}
       onClose={onClose}
-      footer={
-        <>
-          <SecondaryButton disabled={isSaving} onClick={onClose}>
-            Cancel
-          </SecondaryButton>
-          <PrimaryButton
-            form={form}
-            disabled={!text.trim() || fault !== null}
-            loading={isSaving}
-            loadingLabel="Refunding…"
-          >
-            Refund
-          </PrimaryButton>
-        </>
-      }
     >
-      <form id={form} noValidate onSubmit={refund}>
-        <FormField
-          label={`Refund how much (${currency})?`}
-          hint="Leave as is to refund the whole payment."
-          error={fault ?? actions.problem}
-        >
-          <TextInput
-            inputMode="decimal"
-            value={text}
-            onChange={({ target }) => setText(target.value)}
-          />
-        </FormField>
-      </form>
-    </Modal>
+      <FormField
+        label={`Refund how much (${currency})?`}
+        hint="Leave as is to refund the whole payment."
+        error={fault}
+      >
+        <TextInput
+          inputMode="decimal"
+          value={text}
+          onChange={({ target }) => setText(target.value)}
+        />
+      </FormField>
+    </FormDialog>
   );
 }

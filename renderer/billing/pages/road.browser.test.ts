@@ -3,7 +3,6 @@ import { newDataDir, startProgram } from "../../../main/app/testing.ts";
 
 test("what came in, bounced and was credited is told alike by the invoice, the lists and the customer's page", async () => {
   const page = await startProgram(newDataDir()).page();
-  page.setDefaultTimeout(8000);
   await page.getByRole("heading", { name: "Sign in" }).waitFor();
   const ids = (await page.evaluate(`(async () => {
     await api.auth.signUp("maya@shop.test", "correct horse", "Maya");

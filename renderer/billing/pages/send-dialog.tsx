@@ -1,18 +1,17 @@
 /** Mails a document to its customer, from an address of the user's choice. */
 import { Send } from "lucide-react";
-import { type FormEvent, useId, useRef, useState } from "react";
+import { type FormEvent, useRef, useState } from "react";
 import { toast } from "sonner";
 import type { BilledDocument } from "../../../domain/api/billing/documents.ts";
 import { priced } from "../../../domain/papers.ts";
 import { apiClient } from "../../api/client.ts";
 import { useRepeatable } from "../../records/form/repeatable.ts";
 import { FromField, useSender } from "../../records/from-field.tsx";
-import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
-import { FormField, FormNotice } from "../../ui/form.tsx";
+import { FormField } from "../../ui/form.tsx";
+import { FormDialog } from "../../ui/form-dialog.tsx";
 import { TextArea, TextInput } from "../../ui/input.tsx";
-import { Modal } from "../../ui/modal.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import type { Noun } from "./buttons.tsx";
 
@@ -38,7 +37,6 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
   const [problem, setProblem] = useState<string | null>(null);
   const repeatable = useRepeatable();
   const refusals = useRef(0);
-  const form = useId();
 
   const { sender, isReady } = from;
   const standard = usual.state === "there" ? usual.value : { subject: "", message: "" };
@@ -77,71 +75,57 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
   }
 
   return (
-    <Modal
-      open
+    <FormDialog
       icon={Send}
       title={`Send this ${noun}`}
-      subtitle={[number, customer_name, priced(document, total)].filter(Boolean).join(" · ")}
-      dismissable={!isSending}
+      about={[number, customer_name, priced(document, total)]}
+      submit={`Send ${noun}`}
+      submitting="Sending…"
+      canSubmit={isReady && sender !== undefined}
+      isSaving={isSending}
+      problem={problem}
+      onSubmit={send}
       onClose={onClose}
-      footer={
-        <>
-          <SecondaryButton disabled={isSending} onClick={onClose}>
-            Cancel
-          </SecondaryButton>
-          <PrimaryButton
-            form={form}
-            disabled={!isReady || !sender}
-            loading={isSending}
-            loadingLabel="Sending…"
-          >
-            Send {noun}
-          </PrimaryButton>
-        </>
-      }
     >
-      <form id={form} noValidate onSubmit={send} className="flex flex-col gap-3">
-        <FromField from={from} />
-        <FormField
-          label="To"
-          hint="Several addresses are separated by commas. Leave it blank to use their billing email."
-        >
-          <TextInput
-            inputMode="email"
-            value={to}
-            placeholder={customer_name ? `${customer_name}'s billing email` : "Their billing email"}
-            onChange={({ target }) => setTo(target.value)}
-          />
-        </FormField>
-        <FormField label="Subject">
-          <TextInput
-            maxLength={200}
-            value={subject}
-            placeholder={usual.state === "loading" ? "Loading…" : "Standard wording"}
-            onChange={({ target }) => setWords((now) => ({ ...now, subject: target.value }))}
-          />
-        </FormField>
-        <FormField
-          label="Message"
-          hint={
-            noun === "invoice"
-              ? "Sits above the invoice in the email. The lines, totals and how to pay follow it."
-              : "Sits above the quote in the email. The lines and the total follow it."
-          }
-        >
-          <TextArea
-            rows={6}
-            maxLength={4000}
-            value={message}
-            placeholder={usual.state === "loading" ? "Loading…" : "Standard wording"}
-            onChange={({ target }) => setWords((now) => ({ ...now, message: target.value }))}
-          />
-        </FormField>
-        {noun === "invoice" && (
-          <Checkbox label="Attach the invoice as a PDF" checked={attaches} onChange={setAttaches} />
-        )}
-        {problem && <FormNotice tone="danger">{problem}</FormNotice>}
-      </form>
-    </Modal>
+      <FromField from={from} />
+      <FormField
+        label="To"
+        hint="Several addresses are separated by commas. Leave it blank to use their billing email."
+      >
+        <TextInput
+          inputMode="email"
+          value={to}
+          placeholder={customer_name ? `${customer_name}'s billing email` : "Their billing email"}
+          onChange={({ target }) => setTo(target.value)}
+        />
+      </FormField>
+      <FormField label="Subject">
+        <TextInput
+          maxLength={200}
+          value={subject}
+          placeholder={usual.state === "loading" ? "Loading…" : "Standard wording"}
+          onChange={({ target }) => setWords((now) => ({ ...now, subject: target.value }))}
+        />
+      </FormField>
+      <FormField
+        label="Message"
+        hint={
+          noun === "invoice"
+            ? "Sits above the invoice in the email. The lines, totals and how to pay follow it."
+            : "Sits above the quote in the email. The lines and the total follow it."
+        }
+      >
+        <TextArea
+          rows={6}
+          maxLength={4000}
+          value={message}
+          placeholder={usual.state === "loading" ? "Loading…" : "Standard wording"}
+          onChange={({ target }) => setWords((now) => ({ ...now, message: target.value }))}
+        />
+      </FormField>
+      {noun === "invoice" && (
+        <Checkbox label="Attach the invoice as a PDF" checked={attaches} onChange={setAttaches} />
+      )}
+    </FormDialog>
   );
 }

@@ -1,0 +1,56 @@
+/** A dialog with one form and its two buttons. While it is being saved it can't be left. */
+import { type ComponentProps, type FormEvent, useId } from "react";
+import { PrimaryButton, SecondaryButton } from "./button.tsx";
+import { FormNotice } from "./form.tsx";
+import { Modal } from "./modal.tsx";
+
+interface FormDialogProps
+  extends Pick<ComponentProps<typeof Modal>, "icon" | "title" | "size" | "onClose" | "children"> {
+  /** Joined by dots. */
+  about: readonly (string | null | false)[];
+  /** What the button says, and what while it is at work. */
+  submit: string;
+  submitting?: string;
+  canSubmit?: boolean;
+  isSaving: boolean;
+  /** Why it was refused. */
+  problem: string | null;
+  onSubmit: (event: FormEvent) => void;
+}
+
+export function FormDialog(props: FormDialogProps) {
+  const { about, submit, submitting, canSubmit = true, isSaving, problem, onSubmit } = props;
+  const { onClose, children, ...modal } = props;
+  const form = useId();
+  return (
+    <Modal
+      open
+      icon={modal.icon}
+      size={modal.size}
+      title={modal.title}
+      subtitle={about.filter(Boolean).join(" · ")}
+      dismissable={!isSaving}
+      onClose={onClose}
+      footer={
+        <>
+          <SecondaryButton disabled={isSaving} onClick={onClose}>
+            Cancel
+          </SecondaryButton>
+          <PrimaryButton
+            form={form}
+            disabled={!canSubmit}
+            loading={isSaving}
+            loadingLabel={submitting}
+          >
+            {submit}
+          </PrimaryButton>
+        </>
+      }
+    >
+      <form id={form} noValidate onSubmit={onSubmit} className="flex flex-col gap-3">
+        {children}
+        {problem && <FormNotice tone="danger">{problem}</FormNotice>}
+      </form>
+    </Modal>
+  );
+}
