@@ -270,6 +270,14 @@ export const answers: Answers<Bridge> = {
   invoices: {
     list: () => billing.listed,
     get: (id) => byId(billing.invoices, id) ?? failed(),
+    ledger: () => ({ payments: [], overpaid: null }),
+    recurringGet: () => null,
+    report: (kind) => billing.reports[kind],
+  },
+  creditNotes: { list: () => [] },
+  quotes: {
+    list: () => billing.listedQuotes,
+    get: (id) => byId(billing.quotes, id) ?? failed(),
   },
   invoiceItems: { list: () => billing.items, create: failed, update: failed },
   invoiceSettings: {

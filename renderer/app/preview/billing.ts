@@ -1,5 +1,7 @@
 /** The example shop's invoices, and how it bills. */
 import type { Invoice, InvoicesReply } from "../../../domain/api/billing/invoices.ts";
+import type { Quote, QuotesReply } from "../../../domain/api/billing/quotes.ts";
+import type { BillingReport, BillingReportKind } from "../../../domain/api/billing/reports.ts";
 import type { SavedItem } from "../../../domain/api/billing/saved.ts";
 import type { InvoiceSettingsReply } from "../../../domain/api/billing/settings.ts";
 import { moneyValue } from "../../../domain/money.ts";
@@ -103,4 +105,85 @@ export const settings: InvoiceSettingsReply = {
   },
   numbering: { prefix: "INV-", padding: 4, next_number: 9 },
   currencies: [{ currency: "USD", rate: "0.73", is_manual: false }],
+};
+
+/** Open, and then accepted. */
+const quote = (number: string, { sent_at, ...invoice }: Invoice, isAccepted: boolean): Quote => ({
+  ...invoice,
+  id: number,
+  number,
+  sent_at,
+  status: isAccepted ? "accepted" : "open",
+  effective_status: isAccepted ? "accepted" : "open",
+  valid_until: day(isAccepted ? 20 : 2),
+  internal_memo: null,
+  deposit_percent: null,
+  deposit_amount: null,
+  deposit: cad(0),
+  deposit_paid: cad(0),
+  accepted_by_name: isAccepted ? invoice.customer_name : null,
+  accepted_at: isAccepted ? daysFromNow(-1) : null,
+  accepted_via: isAccepted ? "online" : null,
+  declined_at: null,
+  declined_reason: null,
+  voided_at: null,
+  converted_invoice_id: null,
+});
+
+export const quotes = [
+  quote("QT-0021", invoice("", "Window seats, living room", 264_000, 30, 2), false),
+  quote("QT-0020", invoice("", "Wardrobe, oiled ash", 318_000, 30, 3), true),
+];
+
+export const listedQuotes: QuotesReply = {
+  quotes,
+  total: quotes.length,
+  open_value: { CAD: quotes[0]?.total.minor ?? 0 },
+  status_totals: { all: 2, open: 1, accepted: 1, expired: 0, draft: 0 },
+};
+
+const owed = invoices.map((one) => ({ ...one, isLate: one.due_date < day(0) }));
+const sumOf = (late: boolean) =>
+  owed.reduce((sum, { isLate, balance }) => sum + (isLate === late ? balance.minor : 0), 0);
+
+export const reports: { [K in BillingReportKind]: BillingReport } = {
+  aging: {
+    kind: "aging",
+    buckets: [
+      { key: "current", label: "Not due yet" },
+      { key: "late", label: "1–30 days" },
+    ],
+    totals: [
+      {
+        currency: "CAD",
+        display: {
+          current: cad(sumOf(false)).display,
+          late: cad(sumOf(true)).display,
+          total: cad(sumOf(true) + sumOf(false)).display,
+        },
+      },
+    ],
+    customers: owed.map(({ customer_name, contact_id, currency, balance, isLate }) => {
+      const bucket = isLate ? "late" : "current";
+      return {
+        customer: customer_name,
+        contact_id,
+        company_id: null,
+        currency,
+        minor: { [bucket]: balance.minor },
+        display: { [bucket]: balance.display, total: balance.display },
+      };
+    }),
+    invoices: owed.map(({ id, number, customer_name, due_date, balance, currency, isLate }) => ({
+      id,
+      number,
+      customer: customer_name,
+      due_date,
+      days_late: isLate ? 6 : 0,
+      owed_display: balance.display,
+      currency,
+    })),
+  },
+  revenue: { kind: "revenue", months: [], totals: [] },
+  tax: { kind: "tax", rates: [], totals: [] },
 };
