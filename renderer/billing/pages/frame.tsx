@@ -5,6 +5,7 @@ import type { Quote } from "../../../domain/api/billing/quotes.ts";
 import type { Paper } from "../../../domain/paper.ts";
 import { RecordAbsent } from "../../records/page/absent.tsx";
 import { BackLink } from "../../records/page/back-link.tsx";
+import { PaperHead } from "../../records/page/paper-head.tsx";
 import { Band } from "../../ui/page.tsx";
 import { Desk, Paper as Sheet } from "../../ui/paper.tsx";
 import type { Noun } from "./buttons.tsx";
@@ -39,19 +40,17 @@ export function DocumentFrame(props: DocumentFrameProps) {
   ];
   return (
     <div data-fills-sheet className="flex h-full min-h-0 flex-col">
-      <header className="shrink-0 border-line border-b px-(--content-inset) pt-4 pb-4">
-        <BackTo noun={noun} />
-        <div className="mt-2 flex flex-wrap items-center gap-x-4 gap-y-3">
-          <div className="min-w-0 flex-1 basis-60">
-            <div className="flex flex-wrap items-center gap-x-2.5">
-              <h1 className="text-title">{number ?? `Draft ${noun}`}</h1>
-              {status}
-            </div>
-            <p className="truncate text-second">{facts.filter(Boolean).join(" · ")}</p>
-          </div>
-          <div className="flex flex-wrap items-center gap-2">{actions}</div>
-        </div>
-      </header>
+      <PaperHead
+        back={backTo(noun)}
+        title={
+          <>
+            <h1 className="text-title">{number ?? `Draft ${noun}`}</h1>
+            {status}
+          </>
+        }
+        facts={facts.filter(Boolean).join(" · ")}
+        actions={actions}
+      />
       {bands}
       {problem && <Band tone="danger">{problem}</Band>}
       <div className="flex min-h-0 flex-1 flex-col overflow-y-auto">
@@ -66,9 +65,10 @@ export function DocumentFrame(props: DocumentFrameProps) {
   );
 }
 
-const BackTo = ({ noun }: { noun: Noun }) => (
-  <BackLink to={`/${noun}s`} label={noun === "invoice" ? "Invoices" : "Quotes"} />
-);
+const backTo = (noun: Noun) => ({
+  to: `/${noun}s`,
+  label: noun === "invoice" ? "Invoices" : "Quotes",
+});
 
 /** Printed and saved pages are named after it. */
 function useWindowTitle(title: string | null): void {
@@ -90,7 +90,7 @@ interface DocumentAbsentProps extends Pick<ComponentProps<typeof RecordAbsent>, 
 export const DocumentAbsent = ({ noun, load }: DocumentAbsentProps) => (
   <div data-fills-sheet className="flex h-full flex-col">
     <header className="px-(--content-inset) py-4">
-      <BackTo noun={noun} />
+      <BackLink {...backTo(noun)} />
     </header>
     <RecordAbsent load={load} noun={noun} list={{ to: `/${noun}s`, name: `${noun}s` }} />
   </div>

@@ -1,0 +1,93 @@
+/** A PDF from the user's disk, dropped or chosen. */
+import { Upload } from "lucide-react";
+import type { ComponentProps, ReactNode } from "react";
+import { toast } from "sonner";
+import type { UploadedPdf } from "../../../domain/api/documents.ts";
+import { MAX_PDF_BYTES } from "../../../domain/signing.ts";
+import { classes } from "../../ui/classes.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { useFileDrop } from "../../ui/use-file-drop.ts";
+
+export interface ChosenPdf {
+  name: string;
+  data: Uint8Array<ArrayBuffer>;
+}
+
+/** Whoever gets it knows a PDF of a size that can be sent. */
+async function take(file: File | undefined, onChoose: (pdf: ChosenPdf) => void): Promise<void> {
+  if (!file) return;
+  const isPdf = file.type ? file.type === "application/pdf" : /\.pdf$/i.test(file.name);
+  if (!isPdf) return void toast.error(`${file.name} isn't a PDF. Save it as a PDF first.`);
+  if (file.size > MAX_PDF_BYTES) return void toast.error("That PDF is over 10 MB.");
+  try {
+    onChoose({ name: file.name, data: new Uint8Array(await file.arrayBuffer()) });
+  } catch (failure) {
+    toast.error(cleanErrorMessage(failure, "Could not read the file."));
+  }
+}
+
+interface PdfPickerProps extends Omit<ComponentProps<"label">, "onChange"> {
+  onChoose: (pdf: ChosenPdf) => void;
+  disabled?: boolean;
+}
+
+/** Whatever it holds opens the chooser. */
+export const PdfPicker = (props: PdfPickerProps) => {
+  const { onChoose, disabled, className, children, ...label } = props;
+  return (
+    <label
+      {...label}
+      className={classes(
+        "cursor-pointer has-focus-visible:outline-2 has-focus-visible:outline-ink has-focus-visible:outline-offset-2",
+        disabled && "pointer-events-none opacity-40",
+        className,
+      )}
+    >
+      <input
+        type="file"
+        accept="application/pdf,.pdf"
+        disabled={disabled}
+        onChange={({ target }) => {
+          void take(target.files?.[0], onChoose);
+          // The same file can be chosen again.
+          target.value = "";
+        }}
+        className="sr-only"
+      />
+      {children}
+    </label>
+  );
+};
+
+interface PdfDropZoneProps {
+  title: string;
+  hint: ReactNode;
+  onChoose: (pdf: ChosenPdf) => void;
+}
+
+export function PdfDropZone({ title, hint, onChoose }: PdfDropZoneProps) {
+  const { isOver, props } = useFileDrop(([file]) => void take(file, onChoose));
+  return (
+    <PdfPicker
+      {...props}
+      onChoose={onChoose}
+      className={classes(
+        "flex min-h-40 w-full flex-col items-center justify-center gap-1 rounded-lg border border-dashed px-6 py-4 text-center transition-colors",
+        isOver
+          ? "border-accent bg-accent-soft"
+          : "border-edge hover:border-edge-strong hover:bg-quiet",
+      )}
+    >
+      <Upload size={20} className={classes("mb-2", isOver ? "text-accent-ink" : "text-muted")} />
+      <span className="font-medium">{title}</span>
+      <span className="max-w-130 text-muted text-small">{hint}</span>
+    </PdfPicker>
+  );
+}
+
+export const nameWithoutPdf = (name: string): string => name.replace(/\.pdf$/i, "");
+
+export const uploaded = ({ name, data }: ChosenPdf): UploadedPdf => ({
+  name,
+  b64: data.toBase64(),
+});

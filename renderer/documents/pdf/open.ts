@@ -1,0 +1,113 @@
+/** Opens a PDF for drawing. It is a stranger's file: what reads it runs beside the page, and is ended when it hangs. */
+import type { PDFDocumentProxy } from "pdfjs-dist";
+import workerAddress from "pdfjs-dist/legacy/build/pdf.worker.min.mjs?url";
+import type { PdfPageSize } from "../../../domain/api/documents.ts";
+import { packagedFiles } from "./packaged-files.ts";
+
+export interface OpenPdf {
+  /** As they are seen, turned and cropped. */
+  pages: readonly PdfPageSize[];
+  /** So many pixels wide. What is no longer needed stops being drawn. */
+  draw: (page: number, width: number, unneeded: AbortSignal) => Promise<HTMLCanvasElement>;
+}
+
+const PATIENCE = 30_000;
+const AT_ONCE = 50;
+/** What a browser still draws, and a computer holds a few of. */
+const MOST_PIXELS = 16_000_000;
+const LONGEST_SIDE = 16_000;
+
+export function openPdf(data: Uint8Array): { opened: Promise<OpenPdf>; close: () => void } {
+  const worker = new Worker(workerAddress, { type: "module" });
+  // Its own way to close waits for an answer of the worker, which may never come.
+  const close = () => worker.terminate();
+
+  async function open(): Promise<OpenPdf> {
+    const { getDocument, PDFWorker } = await import("pdfjs-dist/legacy/build/pdf.mjs");
+    const document = await getDocument({
+      // It is taken away from whoever hands it over.
+      data: data.slice(),
+      worker: PDFWorker.create({ port: worker }),
+      isEvalSupported: false,
+      // Otherwise each computer would choose other letters than the service prints.
+      useSystemFonts: false,
+      useWorkerFetch: false,
+      BinaryDataFactory: packagedFiles,
+      verbosity: 0,
+    }).promise;
+    const pages: PdfPageSize[] = [];
+    while (pages.length < document.numPages) {
+      const next = Math.min(AT_ONCE, document.numPages - pages.length);
+      const numbers = Array.from({ length: next }, (_, at) => pages.length + at + 1);
+      pages.push(...(await Promise.all(numbers.map((number) => sizeOf(document, number)))));
+    }
+    return {
+      pages,
+      draw: (page, width, unneeded) =>
+        inTime(drawPage(document, page, width, unneeded), close, unneeded),
+    };
+  }
+  return { opened: inTime(open(), close), close };
+}
+
+async function sizeOf(document: PDFDocumentProxy, number: number): Promise<PdfPageSize> {
+  const { width, height } = (await document.getPage(number)).getViewport({ scale: 1 });
+  return { width, height };
+}
+
+async function drawPage(
+  document: PDFDocumentProxy,
+  at: number,
+  wanted: number,
+  unneeded: AbortSignal,
+): Promise<HTMLCanvasElement> {
+  const page = await document.getPage(at + 1);
+  unneeded.throwIfAborted();
+  const { width, height } = page.getViewport({ scale: 1 });
+  const scale = Math.min(
+    wanted / width,
+    Math.sqrt(MOST_PIXELS / (width * height)),
+    LONGEST_SIDE / Math.max(width, height),
+  );
+  const canvas = globalThis.document.createElement("canvas");
+  canvas.width = Math.max(1, Math.floor(width * scale));
+  canvas.height = Math.max(1, Math.floor(height * scale));
+  const drawing = page.render({ canvas, viewport: page.getViewport({ scale }) });
+  const stop = () => drawing.cancel();
+  unneeded.addEventListener("abort", stop);
+  try {
+    await drawing.promise;
+  } finally {
+    unneeded.removeEventListener("abort", stop);
+  }
+  page.cleanup();
+  return canvas;
+}
+
+async function inTime<T>(work: Promise<T>, end: () => void, unneeded?: AbortSignal): Promise<T> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const tooLong = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => {
+      if (unneeded?.aborted) return;
+      end();
+      reject(new Error("This PDF takes too long to read."));
+    }, PATIENCE);
+  });
+  try {
+    return await Promise.race([work, tooLong]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** In words for whoever chose the file. */
+export function whyNotShown(failure: unknown): string {
+  const { name, message } = Object(failure) as Partial<Error>;
+  if (name === "PasswordException") {
+    return "This PDF is protected with a password. Save a copy without one, and choose that.";
+  }
+  if (name === "InvalidPDFException") {
+    return "This PDF is damaged and can't be read. Open it, print it into a new PDF, and choose that.";
+  }
+  return message || "The document could not be shown.";
+}

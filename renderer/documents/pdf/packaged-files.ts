@@ -1,0 +1,24 @@
+/** What a PDF may take for granted: the usual typefaces, how Asian letters are numbered, readers of scanned pictures. */
+const addresses = Object.entries(
+  import.meta.glob<string>(
+    [
+      "../../../node_modules/pdfjs-dist/cmaps/*.bcmap",
+      "../../../node_modules/pdfjs-dist/standard_fonts/*.{pfb,ttf}",
+      "../../../node_modules/pdfjs-dist/wasm/*.wasm",
+    ],
+    { query: "?url", import: "default", eager: true },
+  ),
+);
+const byName = new Map(addresses.map(([path, address]) => [path.split("/").at(-1), address]));
+
+/** The reader of PDFs makes one with `new` for each document. */
+export function packagedFiles() {
+  return {
+    async fetch({ filename }: { filename: string }): Promise<Uint8Array> {
+      const address = byName.get(filename);
+      const answer = address ? await fetch(address) : null;
+      if (!answer?.ok) throw new Error(`${filename} is missing.`);
+      return new Uint8Array(await answer.arrayBuffer());
+    },
+  };
+}

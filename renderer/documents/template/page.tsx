@@ -1,0 +1,27 @@
+/** The page of a template: a form that is sent again and again. */
+import { useParams } from "react-router";
+import { apiClient } from "../../api/client.ts";
+import { orAbsent, RecordAbsent } from "../../records/page/absent.tsx";
+import { BackLink } from "../../records/page/back-link.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { TEMPLATES, TemplateEditor } from "./editor.tsx";
+
+export function TemplatePage() {
+  const { id = "new" } = useParams();
+  return id === "new" ? <TemplateEditor key={id} stored={null} /> : <Stored key={id} id={id} />;
+}
+
+function Stored({ id }: { id: string }) {
+  const load = useLoad(async () => {
+    const { get, pdf } = apiClient.documents.templates;
+    const [template, file] = await Promise.all([orAbsent(get(id)), orAbsent(pdf(id))]);
+    return template && file && { template, pdf: file };
+  }, []);
+  if (load.state === "there" && load.value) return <TemplateEditor stored={load.value} />;
+  return (
+    <div className="px-(--content-inset) py-4">
+      <BackLink {...TEMPLATES} />
+      <RecordAbsent load={load} noun="template" list={{ to: TEMPLATES.to, name: "templates" }} />
+    </div>
+  );
+}

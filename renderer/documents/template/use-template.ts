@@ -1,0 +1,180 @@
+/** A template while somebody works on it, and what happens when it is saved. */
+import { useState } from "react";
+import { useNavigate } from "react-router";
+import { toast } from "sonner";
+import type { SigningField, SigningTemplate } from "../../../domain/api/documents.ts";
+import { SIGNING_FIELDS } from "../../../domain/signing.ts";
+import { apiClient } from "../../api/client.ts";
+import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
+import { useRepeatable } from "../../records/form/repeatable.ts";
+import { useForm } from "../../records/form/use-form.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { hasSignature, type Marks, NO_MARKS, signerName } from "../fields/marks.ts";
+import { type ChosenPdf, nameWithoutPdf, uploaded } from "../pdf/choose.tsx";
+
+export interface TemplateValues {
+  name: string;
+  message: string;
+  marks: Marks;
+}
+
+const valuesOf = ({ name, message, roles, fields }: SigningTemplate): TemplateValues => ({
+  name,
+  message: message ?? "",
+  marks: { roles, fields },
+});
+
+export interface StoredTemplate {
+  template: SigningTemplate;
+  pdf: Uint8Array;
+}
+
+export type TemplateState = ReturnType<typeof useTemplate>;
+
+/** Null for a new one. */
+export function useTemplate(stored: StoredTemplate | null) {
+  const id = stored?.template.id;
+  const form = useForm<TemplateValues, string | null>({
+    name: `document-template ${id ?? "new"}`,
+    start: stored ? valuesOf(stored.template) : { name: "", message: "", marks: NO_MARKS },
+    origin: stored?.template.updated_at ?? null,
+  });
+  const { values, set } = form;
+  const navigate = useNavigate();
+  const repeatable = useRepeatable();
+  const [pdf, setPdf] = useState<Uint8Array | null>(stored?.pdf ?? null);
+  /** Of a new template; it goes along with the first save. */
+  const [file, setFile] = useState<ChosenPdf | null>(null);
+  const [isSaving, setSaving] = useState(false);
+  const [problem, setProblem] = useState<string | null>(null);
+  /** What a colleague has saved in parts that were changed here too. */
+  const [theirs, setTheirs] = useState<Partial<TemplateValues>>({});
+  /** In words, the fields that the last new file had no page for. */
+  const [dropped, setDropped] = useState<string[]>([]);
+
+  const body = (name: string) => ({
+    name,
+    message: values.message.trim() || null,
+    ...values.marks,
+  });
+  const update = (id: string, name: string) =>
+    apiClient.documents.templates.update(id, {
+      ...body(name),
+      ...(form.origin && { updated_at: form.origin }),
+    });
+
+  /** With what was typed since `sent`. */
+  function goOnFrom(template: SigningTemplate, sent = values): TemplateValues {
+    const saved = valuesOf(template);
+    form.rebase(saved, sent);
+    form.setOrigin(template.updated_at);
+    setTheirs({});
+    return saved;
+  }
+
+  /** Takes over what only they have changed. Where both did, ours stays, and saving again is a decision. */
+  async function joinTheirs(template: SigningTemplate) {
+    const present = valuesOf(template);
+    const parts = Object.keys(form.changed) as (keyof TemplateValues)[];
+    const both = parts.filter((part) => !isSame(form.start[part], present[part]));
+    setTheirs(Object.fromEntries(both.map((part) => [part, present[part]])));
+    form.rebase(present, form.start);
+    form.setOrigin(template.updated_at);
+    const { fields, roles } = values.marks;
+    if ("marks" in form.changed && fields.some(({ page }) => !template.pages[page])) {
+      set({ marks: { roles, fields: fields.filter(({ page }) => template.pages[page]) } });
+    }
+    // It may be another file by now.
+    setPdf(await apiClient.documents.templates.pdf(template.id));
+  }
+
+  async function working(work: () => Promise<void>, failed: string) {
+    setSaving(true);
+    setProblem(null);
+    setDropped([]);
+    try {
+      await work();
+    } catch (failure) {
+      setProblem(cleanErrorMessage(failure, failed));
+      const present = changedMeanwhile<SigningTemplate>(failure);
+      if (present) await joinTheirs(present).catch(() => {});
+    }
+    setSaving(false);
+  }
+
+  async function save() {
+    const name = values.name.trim();
+    if (!name) return void toast.error("Give the template a name.");
+    if (!hasSignature(values.marks)) {
+      return void toast.error(
+        'Add at least one signature field — pick "Signature" and click where it goes.',
+      );
+    }
+    await working(async () => {
+      if (id) {
+        goOnFrom(await update(id, name));
+      } else if (file) {
+        const made = await apiClient.documents.templates.create(
+          repeatable({ ...body(name), file: uploaded(file) }),
+        );
+        form.finish();
+        navigate(`/documents/templates/${made.id}`, { replace: true });
+      }
+      toast.success("Template saved.");
+    }, "Could not save.");
+  }
+
+  return {
+    id,
+    values,
+    set,
+    pdf,
+    /** What was typed and placed is there again, but not the file that it belongs to. */
+    lostFile: !id && !file && form.isDirty,
+    isSaving,
+    problem,
+    theirs,
+    dropped,
+    save,
+    takeTheirs(part: keyof TemplateValues) {
+      set({ [part]: theirs[part] });
+      setTheirs(({ [part]: _, ...others }) => others);
+    },
+    /** The first one. */
+    choose(chosen: ChosenPdf) {
+      setFile(chosen);
+      setPdf(chosen.data);
+      if (!values.name.trim()) set({ name: nameWithoutPdf(chosen.name) });
+    },
+    replace: (chosen: ChosenPdf) =>
+      working(async () => {
+        if (!id) return;
+        const saved = goOnFrom(await update(id, values.name.trim() || "Template"));
+        const reply = await apiClient.documents.templates.replaceFile(id, uploaded(chosen));
+        goOnFrom(reply.template, saved);
+        setPdf(chosen.data);
+        setDropped(reply.dropped.map((field) => nameOf(field, values.marks)));
+        toast.success(replacedWords(reply.dropped_fields));
+      }, "Could not replace the PDF."),
+    async remove() {
+      if (!id) return;
+      await working(async () => {
+        await apiClient.documents.templates.remove(id);
+        form.finish();
+        navigate("/documents?tab=templates");
+      }, "Could not delete the template.");
+    },
+  };
+}
+
+const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b);
+
+const nameOf = ({ label, type, role, page }: SigningField, { roles }: Marks) =>
+  `${label || SIGNING_FIELDS[type].label} (${signerName(roles, role)}, page ${page + 1})`;
+
+function replacedWords(dropped: number): string {
+  if (dropped === 0) return "PDF replaced. Check the fields still sit in the right places.";
+  const fields = dropped === 1 ? "1 field was" : `${dropped} fields were`;
+  const them = dropped === 1 ? "was" : "were";
+  return `PDF replaced. ${fields} on a page the new file doesn't have, and ${them} removed.`;
+}

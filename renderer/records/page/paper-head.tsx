@@ -1,0 +1,25 @@
+/** The head of a page that shows one paper: the way back, what it is called, and what can be done with it. */
+import type { ReactNode } from "react";
+import { BackLink } from "./back-link.tsx";
+
+interface PaperHeadProps {
+  /** The list. */
+  back: { to: string; label: string };
+  title: ReactNode;
+  /** Under the title. */
+  facts?: ReactNode;
+  actions?: ReactNode;
+}
+
+export const PaperHead = ({ back, title, facts, actions }: PaperHeadProps) => (
+  <header className="shrink-0 border-line border-b px-(--content-inset) pt-4 pb-4">
+    <BackLink {...back} />
+    <div className="mt-2 flex flex-wrap items-center gap-x-4 gap-y-3">
+      <div className="min-w-0 flex-1 basis-60">
+        <div className="flex flex-wrap items-center gap-x-2.5">{title}</div>
+        {facts && <p className="truncate text-second">{facts}</p>}
+      </div>
+      <div className="flex flex-wrap items-center gap-2">{actions}</div>
+    </div>
+  </header>
+);
