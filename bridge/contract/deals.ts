@@ -10,7 +10,7 @@ import type {
   PipelineRecord,
 } from "../../domain/api/deals.ts";
 import type { MissedCallText } from "../../domain/api/phone/calls.ts";
-import { group, later, passed, request } from "../operation.ts";
+import { group, passed, request } from "../operation.ts";
 
 export type { Deal };
 
@@ -65,9 +65,9 @@ export const deals = {
     ),
   }),
   missedCallText: group("missedCallText", {
-    get: later<() => MissedCallText>("GET /missed-call-text"),
+    get: passed<() => MissedCallText>("GET /missed-call-text"),
     update:
-      later<(patch: { enabled?: boolean; message?: string | null }) => MissedCallText>(
+      passed<(patch: { enabled?: boolean; message?: string | null }) => MissedCallText>(
         "PUT /missed-call-text",
       ),
   }),

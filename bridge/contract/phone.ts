@@ -99,12 +99,12 @@ export const twilio = {
 
 export const voice = group("voice", {
   /** For the voice client, for an hour. Refused, in words that say what to connect, where nobody can be called. */
-  getToken: later<() => VoiceToken>("POST /voice/token"),
+  getToken: passed<() => VoiceToken>("POST /voice/token"),
   /**
    * To be asked before each call: answers the numbers to connect with, or refuses in words, such as for what is no number
    * or one's own. The voice client gets them as `To` and `from`; back to a held caller, `To` is `hold:` and the hold's id.
    */
-  prepareCall: later<(to: string, from?: string | null) => PreparedCall>(
+  prepareCall: passed<(to: string, from?: string | null) => PreparedCall>(
     "POST /voice/prepare {to, from}",
     { fill: (to, from) => [to, from ?? null] },
   ),
@@ -113,87 +113,87 @@ export const voice = group("voice", {
     "POST /voice/outbound {contact_id, playbook}",
   ),
   /** The other party waits, and the app's side ends; a call to `hold:` and the id brings them back. */
-  hold: later<(callSid: string) => IpcResult<Hold>>("POST /voice/calls/hold {call_sid}", {
+  hold: passed<(callSid: string) => IpcResult<Hold>>("POST /voice/calls/hold {call_sid}", {
     fallback: "Could not put the call on hold.",
   }),
-  holdStatus: later<(holdId: string) => IpcResult<{ waiting: boolean }>>(
+  holdStatus: passed<(holdId: string) => IpcResult<{ waiting: boolean }>>(
     "GET /voice/calls/hold/:id",
     { fallback: "Could not check the hold." },
   ),
-  transfer: later<(callSid: string, to: string) => IpcResult>(
+  transfer: passed<(callSid: string, to: string) => IpcResult>(
     "POST /voice/calls/transfer {call_sid, to}",
     { fallback: "Could not transfer the call." },
   ),
   /** Asks the provider for what has happened since, such as right after a call. Answers how many calls are new or changed. */
-  refreshCalls: later<() => { changed: number }>("POST /calls/refresh"),
-  recentCalls: later<(limit?: number) => CallRecord[]>("GET /calls?limit", "calls", {
+  refreshCalls: passed<() => { changed: number }>("POST /calls/refresh"),
+  recentCalls: passed<(limit?: number) => CallRecord[]>("GET /calls?limit", "calls", {
     fill: (limit) => [limit ?? 10],
   }),
-  callsPage: later<(query?: CallsQuery) => CallsPage>("GET /calls"),
-  callsForContact: later<(contactId: string, limit?: number) => CallRecord[]>(
+  callsPage: passed<(query?: CallsQuery) => CallsPage>("GET /calls"),
+  callsForContact: passed<(contactId: string, limit?: number) => CallRecord[]>(
     "GET /calls?contactId&limit",
     "calls",
     { fill: (id, limit) => [id, limit ?? 200] },
   ),
-  getCall: later<(id: string) => CallRecord | null>("GET /calls/:id", "call"),
-  getMobileFallback: later<() => string | null>("GET /call-settings", "mobile_fallback_number"),
-  setMobileFallback: later<(number: string | null) => unknown>(
+  getCall: passed<(id: string) => CallRecord | null>("GET /calls/:id", "call"),
+  getMobileFallback: passed<() => string | null>("GET /call-settings", "mobile_fallback_number"),
+  setMobileFallback: passed<(number: string | null) => unknown>(
     "PATCH /call-settings {mobile_fallback_number}",
   ),
-  getCallForwardingEnabled: later<() => boolean>("GET /call-settings", "call_forwarding_enabled"),
-  setCallForwardingEnabled: later<(on: boolean) => unknown>(
+  getCallForwardingEnabled: passed<() => boolean>("GET /call-settings", "call_forwarding_enabled"),
+  setCallForwardingEnabled: passed<(on: boolean) => unknown>(
     "PATCH /call-settings {call_forwarding_enabled}",
   ),
-  setVoiceEnabled: later<(numberId: string, on: boolean) => VoiceSwitched>(
+  setVoiceEnabled: passed<(numberId: string, on: boolean) => VoiceSwitched>(
     "POST /voice/numbers/:id {enabled}",
   ),
   /** Clears the default when the number takes no calls. */
-  setVoiceDefault: later<(numberId: string) => unknown>("POST /voice/numbers/:id/default"),
-  setIlvyAnswersInbound: later<(numberId: string, on: boolean) => unknown>(
+  setVoiceDefault: passed<(numberId: string) => unknown>("POST /voice/numbers/:id/default"),
+  setIlvyAnswersInbound: passed<(numberId: string, on: boolean) => unknown>(
     "PATCH /twilio-numbers/:id {ilvy_answers_inbound}",
   ),
-  setIlvyDefaultVoicemailDrop: later<(dropId: string | null) => unknown>(
+  setIlvyDefaultVoicemailDrop: passed<(dropId: string | null) => unknown>(
     "PATCH /call-settings {ilvy_default_voicemail_drop_id}",
   ),
-  getIlvyDefaultVoicemailDrop: later<() => string | null>(
+  getIlvyDefaultVoicemailDrop: passed<() => string | null>(
     "GET /call-settings",
     "ilvy_default_voicemail_drop_id",
   ),
   /** Points the number's calls here again. */
-  configureWebhooks: later<(numberId: string) => RoutedNumber>(
+  configureWebhooks: passed<(numberId: string) => RoutedNumber>(
     "POST /voice/configure-number {twilio_number_id}",
   ),
 });
 
 export const voicemail = group("voicemail", {
-  list: later<(limit?: number) => CallRecord[]>("GET /calls?voicemail&limit", "calls", {
+  list: passed<(limit?: number) => CallRecord[]>("GET /calls?voicemail&limit", "calls", {
     fill: (limit) => [true, limit ?? 100],
   }),
-  markRead: later<(id: string) => unknown>("POST /calls/:id/mark-read"),
+  markRead: passed<(id: string) => unknown>("POST /calls/:id/mark-read"),
   /** Any call, with its recording. */
-  delete: later<(id: string) => unknown>("DELETE /calls/:id"),
+  delete: passed<(id: string) => unknown>("DELETE /calls/:id"),
   /** Of any call that has one, as an MP3. */
-  recording: later<(id: string) => Uint8Array<ArrayBuffer>>(),
-  getTranscriptionEnabled: later<() => boolean>(
+  recording: request<(id: string) => Uint8Array<ArrayBuffer>>(),
+  getTranscriptionEnabled: passed<() => boolean>(
     "GET /call-settings",
     "voicemail_transcription_enabled",
   ),
-  setTranscriptionEnabled: later<(on: boolean) => unknown>(
+  setTranscriptionEnabled: passed<(on: boolean) => unknown>(
     "PATCH /call-settings {voicemail_transcription_enabled}",
   ),
-  getCallRecordingEnabled: later<() => boolean>("GET /call-settings", "call_recording_enabled", {
+  getCallRecordingEnabled: passed<() => boolean>("GET /call-settings", "call_recording_enabled", {
     channel: "calls:getRecordingEnabled",
   }),
-  setCallRecordingEnabled: later<(on: boolean) => unknown>(
+  setCallRecordingEnabled: passed<(on: boolean) => unknown>(
     "PATCH /call-settings {call_recording_enabled}",
     { channel: "calls:setRecordingEnabled" },
   ),
-  getCallTranscriptionEnabled: later<() => boolean>(
+  getCallTranscriptionEnabled: passed<() => boolean>(
     "GET /call-settings",
     "call_transcription_enabled",
     { channel: "calls:getTranscriptionEnabled" },
   ),
-  setCallTranscriptionEnabled: later<(on: boolean) => unknown>(
+  setCallTranscriptionEnabled: passed<(on: boolean) => unknown>(
     "PATCH /call-settings {call_transcription_enabled}",
     { channel: "calls:setTranscriptionEnabled" },
   ),
@@ -202,41 +202,41 @@ export const voicemail = group("voicemail", {
 type Drop = { drop: VoicemailDrop };
 
 export const voicemailDrops = group("vmDrops", {
-  list: later<() => IpcResult<{ drops: VoicemailDrop[] }>>("GET /voicemail-drops", {
+  list: passed<() => IpcResult<{ drops: VoicemailDrop[] }>>("GET /voicemail-drops", {
     fallback: "list failed",
   }),
-  create: later<(name: string) => IpcResult<Drop>>("POST /voicemail-drops {name}", {
+  create: passed<(name: string) => IpcResult<Drop>>("POST /voicemail-drops {name}", {
     fallback: "create failed",
   }),
-  rename: later<(id: string, name: string) => IpcResult<Drop>>(
+  rename: passed<(id: string, name: string) => IpcResult<Drop>>(
     "PATCH /voicemail-drops/:id {name}",
     { fallback: "rename failed" },
   ),
-  delete: later<(id: string) => IpcResult>("DELETE /voicemail-drops/:id", {
+  delete: passed<(id: string) => IpcResult>("DELETE /voicemail-drops/:id", {
     fallback: "delete failed",
   }),
   /** Calls that phone, so that the user can speak the message. */
-  startRecord: later<(id: string, phone: string) => IpcResult<{ call_sid: string }>>(
+  startRecord: passed<(id: string, phone: string) => IpcResult<{ call_sid: string }>>(
     "POST /voicemail-drops/:id/record {phone}",
     { fallback: "start record failed" },
   ),
-  upload: later<(id: string, audio: { audio_b64: string; audio_mime: string }) => IpcResult<Drop>>(
+  upload: passed<(id: string, audio: { audio_b64: string; audio_mime: string }) => IpcResult<Drop>>(
     "POST /voicemail-drops/:id/upload",
     { fallback: "upload failed" },
   ),
   /** The AI voice speaks the text. */
-  generateIlvy: later<(id: string, text: string) => IpcResult<Drop & { cost_cents: number }>>(
+  generateIlvy: passed<(id: string, text: string) => IpcResult<Drop & { cost_cents: number }>>(
     "POST /voicemail-drops/:id/generate-ilvy {text}",
     { fallback: "generate failed" },
   ),
   /** Calls somebody, and leaves the message. */
-  drop: later<
+  drop: passed<
     (
       request: DropRequest,
     ) => IpcResult<{ call_sid: string; to: string; from: string; drop_id: string }>
   >("POST /voicemail-drops/drop", { fallback: "drop failed" }),
   /** Leaves it in the call that goes on, whose other party hears it to its end. */
-  dropInflight: later<
+  dropInflight: passed<
     (request: {
       drop_id: string;
       parent_call_sid: string;

@@ -20,6 +20,7 @@ import {
 import { Refusal } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
+import { removeAnswering } from "./answering/hosting.ts";
 import { connectedTwilio, mainAccount, storeConnection, twilioIfAny } from "./connection.ts";
 import { letGo, numbersOf, otherOwner, takeNumber } from "./numbers.ts";
 
@@ -130,6 +131,7 @@ async function connect(
 ): Promise<ConnectedAccount> {
   const twilio = twilioOf(service.env, login);
   const { main, under, numbers } = await inventory(twilio);
+  const former = twilioIfAny(service, account);
   account.write((tx) => {
     storeConnection(tx, service, login, main, under);
     schedule(tx, { kind: "texts.ask", key: "account", dueAt: tx.now });
@@ -137,7 +139,8 @@ async function connect(
   // A number that has left the account, or was on another one, can neither send nor get texts any more.
   const there = new Set(numbers.map(({ phone_number }) => phone_number));
   const gone = numbersOf(account).filter(({ phone_number }) => !there.has(phone_number));
-  await letGo(service, account, null, gone);
+  await letGo(service, account, former, gone);
+  if (former && former.login.accountSid !== main.sid) await removeAnswering(account, former);
   const chosen = numbers.filter(({ sid }) => sids.includes(sid));
   for (const owned of chosen) {
     // Twilio calls a number by its digits until somebody names it.
@@ -150,7 +153,9 @@ async function connect(
 
 /** The login goes whether or not Twilio can be reached. */
 export async function disconnect(service: Service, account: Account): Promise<void> {
-  await letGo(service, account, twilioIfAny(service, account), numbersOf(account));
+  const twilio = twilioIfAny(service, account);
+  await letGo(service, account, twilio, numbersOf(account));
+  await removeAnswering(account, twilio);
   account.write((tx) => {
     tx.run("DELETE FROM twilio_accounts");
     unschedule(tx, "texts.ask", "account");

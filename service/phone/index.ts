@@ -1,9 +1,23 @@
-/** The user's Twilio account and phone numbers. */
+/** The user's Twilio account, phone numbers and calls. */
 import type { Area } from "../area.ts";
 import { accountRoutes, disconnect } from "./account-routes.ts";
-import { fetchingGreeting, greetingRoutes, publicGreetingRoutes } from "./greetings.ts";
+import { answering } from "./answering/hosting.ts";
+import { answeringRoutes } from "./answering/routes.ts";
+import { adoptingCalls } from "./calls/adopting.ts";
+import { asking, callEndedRoutes } from "./calls/asking.ts";
+import { following } from "./calls/following.ts";
+import { answeringMissed, missedTextRoutes } from "./calls/missed-text.ts";
+import { fetching, forgetting, writingDown } from "./calls/recordings.ts";
+import { callRoutes } from "./calls/routes.ts";
+import { callSettingsRoutes } from "./calls/settings.ts";
+import { dropRoutes } from "./drops/routes.ts";
+import { greetingRoutes, publicGreetingRoutes } from "./greetings.ts";
+import { partyRoutes } from "./live/parties.ts";
+import { placingRoutes } from "./live/placing.ts";
 import { numberRoutes } from "./number-routes.ts";
 import { phoneSteps, phoneTables } from "./schema.ts";
+import { soundRoutes } from "./sound-links.ts";
+import { fetchingSpoken } from "./spoken.ts";
 
 export const phone: Area = {
   steps: phoneSteps,
@@ -12,8 +26,28 @@ export const phone: Area = {
     accountRoutes(app, service);
     numberRoutes(app, service);
     greetingRoutes(app, service);
+    answeringRoutes(app, service);
+    placingRoutes(app, service);
+    partyRoutes(app, service);
+    callRoutes(app, service);
+    callSettingsRoutes(app);
+    missedTextRoutes(app);
+    dropRoutes(app, service);
   },
-  publicRoutes: publicGreetingRoutes,
+  publicRoutes(app, service) {
+    publicGreetingRoutes(app, service);
+    soundRoutes(app, service);
+    callEndedRoutes(app, service);
+  },
   leave: disconnect,
-  jobs: { "phone.greeting": fetchingGreeting },
+  jobs: {
+    "phone.greeting": fetchingSpoken,
+    "phone.answer": answering,
+    "phone.ask": asking,
+    "phone.recording": fetching,
+    "phone.transcript": writingDown,
+    "phone.forget": forgetting,
+    "phone.follow": following,
+  },
+  listeners: { "phone.missed": answeringMissed, "phone.adopt": adoptingCalls },
 };

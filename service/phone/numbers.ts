@@ -14,6 +14,8 @@ export interface Line {
   account_sid: string;
   /** Where its texts went before, as JSON; null while Twilio doesn't hand them to us. */
   former: string | null;
+  /** The same for its calls. */
+  former_voice: string | null;
   /** When new texts to it were last asked for. */
   asked_at: string | null;
   created_at: string;
@@ -174,7 +176,10 @@ export async function letGo(
 ): Promise<void> {
   for (const { phone_number } of numbers) {
     const line = lineOf(account, phone_number);
-    const former = JSON.parse(line?.former ?? "{}");
+    const former = {
+      ...JSON.parse(line?.former ?? "{}"),
+      ...JSON.parse(line?.former_voice ?? "{}"),
+    };
     if (!line || !twilio || Object.keys(former).length === 0) continue;
     await twilio
       .configure(line, former)

@@ -105,6 +105,12 @@ export const phoneSteps: Step[] = [
       CREATE INDEX voicemail_drops_audio ON voicemail_drops (audio_file);
     `,
   },
+  {
+    name: "phone:4",
+    landed: "2026-12-31T23:28",
+    // When calls were last asked for.
+    run: "ALTER TABLE twilio_functions ADD COLUMN asked_at TEXT",
+  },
 ];
 
 export const phoneTables: Tables = {

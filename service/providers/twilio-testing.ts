@@ -4,6 +4,13 @@ import type { AddressInfo } from "node:net";
 import { serve } from "@hono/node-server";
 import { Hono } from "hono";
 import { onTestFinished } from "vitest";
+import {
+  answersOf,
+  type FakeCalls,
+  serveCalls,
+  serveHosting,
+  sid,
+} from "./twilio-calls-testing.ts";
 
 export interface FakeText {
   sid: string;
@@ -25,8 +32,9 @@ export interface FakeTwilio {
   env: { TWILIO_URL: string };
   login: { account_sid: string; auth_token: string };
   texts: FakeText[];
-  /** By phone number: what texts to it are handed to. */
-  numbers: Map<string, { sid: string; sms_url: string }>;
+  /** By phone number: where texts and calls to it go. */
+  numbers: Map<string, { sid: string; sms_url: string; voice_url?: string }>;
+  calls: FakeCalls;
   /** Somebody writes to one of the numbers. */
   receive(from: string, body: string, media?: number): FakeText;
   /** Takes a text without our having heard of it. */
@@ -38,13 +46,13 @@ export interface FakeTwilio {
 const PNG = Buffer.from("iVBORw0KGgoAAAANSUhEUg==", "base64");
 
 export async function fakeTwilio(now: () => Date): Promise<FakeTwilio> {
-  const sid = (kind: string) => kind + randomBytes(16).toString("hex");
   const login = { account_sid: sid("AC"), auth_token: randomBytes(16).toString("hex") };
   const own = { sid: "+14165550100", other: "+18885550100" };
   const fake: FakeTwilio = {
     env: { TWILIO_URL: "" },
     login,
     texts: [],
+    calls: { legs: [], recordings: [], told: [], variables: {}, answer: answersOf },
     numbers: new Map(
       Object.values(own).map((number) => [
         number,
@@ -105,11 +113,12 @@ export async function fakeTwilio(now: () => Date): Promise<FakeTwilio> {
     return c.json(numberRow(PhoneNumber), 201);
   });
   app.post(`${root}/IncomingPhoneNumbers/:file`, async (c) => {
-    const { SmsUrl = "" } = (await c.req.parseBody()) as Record<string, string>;
+    const { SmsUrl, VoiceUrl } = (await c.req.parseBody()) as Record<string, string>;
     const [number, known] =
       [...fake.numbers].find(([, { sid }]) => c.req.param("file") === `${sid}.json`) ?? [];
     if (!number || !known) return refused(20404, 400);
-    known.sms_url = SmsUrl;
+    if (SmsUrl !== undefined) known.sms_url = SmsUrl;
+    if (VoiceUrl !== undefined) known.voice_url = VoiceUrl;
     return c.json(numberRow(number));
   });
   app.get(`${root}/AvailablePhoneNumbers/:country/:type`, (c) =>
@@ -165,57 +174,12 @@ export async function fakeTwilio(now: () => Date): Promise<FakeTwilio> {
     c.json(fake.texts.find(({ sid }) => c.req.param("file") === `${sid}.json`)),
   );
 
-  app.post(`${root}/Calls.json`, (c) => c.json({ sid: sid("CA") }, 201));
-  app.post(`${root}/Calls/:file`, (c) => c.json({ sid: c.req.param("file") }));
-  app.get(`${root}/Calls/:call/Recordings.json`, (c) =>
-    c.json({ recordings: [{ status: "completed", uri: `${root}/Recordings/RE1.json` }] }),
-  );
-  app.get(`${root}/Recordings/:file`, () => new Response("ID3 said by phone"));
-  servePictures(app, sid);
+  serveCalls(app, fake, now);
+  serveHosting(app, fake.calls);
 
   const server = serve({ fetch: app.fetch, hostname: "127.0.0.1", port: 0 });
   await new Promise<void>((listening) => server.once("listening", listening));
   onTestFinished(() => void server.close());
   fake.env.TWILIO_URL = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   return fake;
-}
-
-/** Assets that are there as soon as they are deployed. */
-function servePictures(app: Hono, sid: (kind: string) => string): void {
-  const services: object[] = [];
-  const place = { sid: sid("ZE"), domain_name: "pictures.test", build_sid: null as string | null };
-  const builds = new Map<string, { sid: string }[]>();
-  const build = (id: string) => ({
-    sid: id,
-    status: "completed",
-    asset_versions: builds.get(id),
-  });
-  const under = "/v1/Services/:service";
-  app.get("/v1/Services", (c) => c.json({ services }));
-  app.post("/v1/Services", async (c) => {
-    const { UniqueName: unique_name } = await c.req.parseBody();
-    const made = { sid: sid("ZS"), unique_name, date_created: new Date().toISOString() };
-    services.push(made);
-    return c.json(made, 201);
-  });
-  app.get(`${under}/Environments`, (c) => c.json({ environments: [place] }));
-  app.post(`${under}/Assets`, (c) => c.json({ sid: sid("ZH") }, 201));
-  app.post(`${under}/Assets/:asset/Versions`, async (c) => {
-    const { Content } = await c.req.parseBody();
-    return Content instanceof File ? c.json({ sid: sid("ZN") }, 201) : c.json({}, 400);
-  });
-  app.get(`${under}/Builds/:build`, (c) => c.json(build(c.req.param("build"))));
-  app.post(`${under}/Builds`, async (c) => {
-    const versions = new URLSearchParams(await c.req.text()).getAll("AssetVersions");
-    const id = sid("ZB");
-    builds.set(
-      id,
-      versions.map((version) => ({ sid: version })),
-    );
-    return c.json(build(id), 201);
-  });
-  app.post(`${under}/Environments/:place/Deployments`, async (c) => {
-    place.build_sid = String((await c.req.parseBody()).BuildSid);
-    return c.json({ sid: sid("ZD") }, 201);
-  });
 }

@@ -13,7 +13,8 @@ export interface TwilioLogin {
   authToken: string;
 }
 
-const text = z
+/** Left out or null, it is empty. */
+export const text = z
   .string()
   .nullish()
   .transform((value) => value ?? "");
@@ -35,6 +36,12 @@ const owned = z.object({
   sms_url: text,
   sms_method: text,
   sms_application_sid: text,
+  voice_url: text,
+  voice_method: text,
+  voice_application_sid: text,
+  trunk_sid: text,
+  status_callback: text,
+  status_callback_method: text,
 });
 export type OwnedNumber = z.output<typeof owned>;
 
@@ -73,7 +80,6 @@ const message = z.object({
 export type TwilioMessage = z.output<typeof message>;
 
 const media = z.object({ sid: z.string(), content_type: text, uri: z.string() });
-const recording = z.object({ status: text, uri: z.string() });
 const price = z.object({
   price_unit: text,
   phone_number_prices: z
@@ -166,6 +172,10 @@ export function twilioOf(env: Record<string, string | undefined>, login: TwilioL
     /** For the parts of Twilio that have a file of their own. */
     call: <S extends z.ZodType>(host: string, path: string, schema: S, form?: Form | FormData) =>
       call(schema, base(host) + path, form),
+    list,
+    apiAddress: (path: string) => base("api") + path,
+    /** What somebody else is to fetch from one of the account's own addresses there. */
+    hosted: (domain: string) => `${URL.parse(base("api"))?.protocol}//${domain}`,
     remove: (host: string, path: string) => request(base(host) + path, { method: "DELETE" }),
     account: () => call(account, `${base("api")}${own}.json`),
     /** Those under it that are in use. */
@@ -235,30 +245,10 @@ export function twilioOf(env: Record<string, string | undefined>, login: TwilioL
         address: base("api") + uri.replace(/\.json$/, ""),
       }));
     },
-    /** Rings at once, and says and does what the instructions (TwiML) tell. */
-    placeCall: (accountSid: string, from: string, to: string, instructions: string) =>
-      call(z.object({ sid: z.string() }), `${base("api")}${root}/${accountSid}/Calls.json`, {
-        From: from,
-        To: to,
-        Twiml: instructions,
-      }),
-    endCall: (accountSid: string, sid: string) =>
-      call(z.object({ sid: z.string() }), `${base("api")}${root}/${accountSid}/Calls/${sid}.json`, {
-        Status: "completed",
-      }),
-    /** What was recorded in a call, with the addresses of the sounds. */
-    async recordings(accountSid: string, callSid: string) {
-      const path = `${root}/${accountSid}/Calls/${callSid}/Recordings.json`;
-      const found = await list(recording, "recordings", path);
-      return found.map(({ status, uri }) => ({
-        status,
-        address: base("api") + uri.replace(/\.json$/, ".mp3"),
-      }));
-    },
     /** Only Twilio's own addresses get the sign-in, whatever a request named. */
     async content(address: string): Promise<Uint8Array> {
       if (URL.parse(address)?.origin !== URL.parse(base("api"))?.origin) {
-        throw refuse("NOT_FOUND", "This picture doesn't lie at Twilio.");
+        throw refuse("NOT_FOUND", "This file doesn't lie at Twilio.");
       }
       return (await request(address)).bytes();
     },

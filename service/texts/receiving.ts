@@ -3,18 +3,18 @@
  * Each is taken once, however often it is told, also when its conversation was deleted meanwhile.
  */
 import { randomUUID } from "node:crypto";
-import type { Context, Hono } from "hono";
+import type { Hono } from "hono";
 import { z } from "zod";
 import { publicAddress } from "../http/public-address.ts";
-import { check, readForm } from "../http/read.ts";
+import { check } from "../http/read.ts";
 import { type JobHandler, schedule } from "../jobs/jobs.ts";
-import { connectedTwilio, signingToken } from "../phone/connection.ts";
+import { connectedTwilio } from "../phone/connection.ts";
 import { incomingPath, type Line, lineOf, numbersOf, pointHere } from "../phone/numbers.ts";
-import { isSignedByTwilio, type Twilio } from "../providers/twilio.ts";
+import { fromTwilio, nothingToSay } from "../phone/webhooks.ts";
+import type { Twilio } from "../providers/twilio.ts";
 import { Refusal, refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Account, Tx } from "../store/account.ts";
-import { unlocked } from "../store/unlocked.ts";
 import { heedKeyword } from "./opt-outs.ts";
 import { PASSING, settle } from "./outcome.ts";
 import { expectMedia } from "./pictures.ts";
@@ -159,29 +159,10 @@ async function pointAllHere(service: Service, account: Account): Promise<void> {
   }
 }
 
-const fields = z.record(z.string(), z.string());
-
 /** What Twilio calls. */
 export function webhookRoutes(app: Hono, service: Service): void {
-  const read = async (c: Context) => {
-    const form = await readForm(c, fields);
-    const id = c.req.param("account") ?? "";
-    const isKnown = service.directory.get("SELECT id FROM identities WHERE id = ?", id);
-    const account = isKnown && service.account(id);
-    const token = account && signingToken(service, account, form.AccountSid ?? "");
-    const address = `${publicAddress(service)}${c.req.path}`;
-    const signature = c.req.header("x-twilio-signature");
-    if (!account || !token || !isSignedByTwilio(token, address, form, signature)) {
-      throw refuse("FORBIDDEN", "This didn't come from Twilio.");
-    }
-    await unlocked(account);
-    return { account, form };
-  };
-  const nothingToSay = () =>
-    new Response("<Response/>", { headers: { "content-type": "text/xml" } });
-
   app.post(incomingPath(":account"), async (c) => {
-    const { account, form } = await read(c);
+    const { account, form } = await fromTwilio(c, service);
     const { MessageSid: sid = "", From: from = "", To: to = "", Body: body = "" } = form;
     const media = Array.from({ length: Math.min(Number(form.NumMedia) || 0, 10) }, (_, n) => ({
       content_type: form[`MediaContentType${n}`] ?? "",
@@ -192,7 +173,7 @@ export function webhookRoutes(app: Hono, service: Service): void {
   });
 
   app.post("/twilio/:account/states", async (c) => {
-    const { account, form } = await read(c);
+    const { account, form } = await fromTwilio(c, service);
     const { MessageSid: sid = "", MessageStatus: status = "", ErrorCode: error_code } = form;
     account.write((tx) => {
       const text = tx.get<{ id: string }>(

@@ -1,10 +1,12 @@
-/** Phone numbers, and the Twilio accounts behind them. */
+/** Phone numbers, the Twilio accounts behind them, and recordings. */
 import type { Shell } from "../../../shell/shell.ts";
 import type { Endpoint } from "../endpoint.ts";
+import { registerCallsHandlers } from "./calls.ts";
 import { registerNumbersHandlers } from "./numbers.ts";
 import { registerTwilioHandlers } from "./twilio.ts";
 
 export function registerPhoneHandlers(endpoint: Endpoint, shell: Pick<Shell, "credentials">): void {
   registerTwilioHandlers(endpoint, shell.credentials);
   registerNumbersHandlers(endpoint);
+  registerCallsHandlers(endpoint);
 }

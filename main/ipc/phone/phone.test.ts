@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { silence } from "../../../service/providers/twilio-calls-testing.ts";
 import { fakeTwilio } from "../../../service/providers/twilio-testing.ts";
 import type { Credentials } from "../../../shell/shell.ts";
 import { getDb, initDb } from "../../store/db.ts";
@@ -108,15 +109,17 @@ test("a number greets its callers with what was said by phone, or else written",
   const greeting = async () => (await api.twilio.numbers.list())[0] ?? ({} as never);
   const heard = async () => {
     const address = `http://service/voicemail-greeting/${id}.mp3`;
-    return (await service.service.fetch(new Request(address))).text();
+    return Buffer.from(await (await service.service.fetch(new Request(address))).bytes());
   };
   const { voicemail_greeting_url: first } = await greeting();
-  expect(await heard()).toBe("ID3 said by phone");
+  expect(await heard()).toEqual(silence(5));
 
-  const sound = Buffer.from("ID3 uploaded").toString("base64");
-  await api.twilio.numbers.uploadGreetingAudio(id, sound, "audio/mpeg");
+  const upload = (sound: Buffer) =>
+    api.twilio.numbers.uploadGreetingAudio(id, sound.toString("base64"), "audio/mpeg");
+  await expect(upload(Buffer.from("ID3 and nothing to hear"))).rejects.toThrow("MP3 or WAV");
+  await upload(silence(2));
   expect((await greeting()).voicemail_greeting_url).not.toBe(first);
-  expect(await heard()).toBe("ID3 uploaded");
+  expect(await heard()).toEqual(silence(2));
   await api.twilio.numbers.clearGreetingAudio(id);
   expect(await greeting()).toMatchObject({
     voicemail_greeting_text: "Hello",

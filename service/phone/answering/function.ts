@@ -69,6 +69,8 @@ export async function answer(variables: Variables, told: Told, now: Date): Promi
       return say("Sorry to have kept you waiting. Please call us again.");
     case "placed":
       return told.DialCallStatus === "busy" ? '<Reject reason="busy"/>' : "<Hangup/>";
+    case "transferred":
+      return ends ? "<Hangup/>" : say("Nobody can take your call now. Please call again later.");
     case "left":
       return "<Hangup/>";
     case "rung":

@@ -1,0 +1,10 @@
+import { voicemail } from "../../../bridge/contract/phone.ts";
+import { workerApiBytes } from "../../account/worker-api.ts";
+import { type Endpoint, serve } from "../endpoint.ts";
+
+export function registerCallsHandlers(endpoint: Endpoint): void {
+  serve(endpoint, voicemail, {
+    recording: async (id) =>
+      new Uint8Array(await workerApiBytes(`/calls/${encodeURIComponent(id)}/recording`)),
+  });
+}

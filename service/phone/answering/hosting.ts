@@ -1,0 +1,217 @@
+/**
+ * Puts the function into the user's Twilio account, with the sounds that it plays and the rules that it goes by, and keeps
+ * it up to date there. Nothing is asked of Twilio while nothing has changed.
+ */
+import { createHash } from "node:crypto";
+import { readFile } from "../../files/store.ts";
+import type { JobHandler } from "../../jobs/jobs.ts";
+import type { Twilio } from "../../providers/twilio.ts";
+import { callsOf } from "../../providers/twilio-calls.ts";
+import {
+  addService,
+  deploy,
+  hostingServices,
+  inTurn,
+  placeOf,
+  removeService,
+  setVariable,
+  upload,
+} from "../../providers/twilio-hosting.ts";
+import type { Service } from "../../service.ts";
+import { type Account, insert } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { twilioFor, twilioIfAny } from "../connection.ts";
+import { holdMusic, soundType } from "../sounds.ts";
+import { clientName, soundPath, variablesFor } from "./rules.ts";
+import { functionSource } from "./source.ts";
+
+export interface Hosted {
+  id: string;
+  account_sid: string;
+  service_sid: string;
+  environment_sid: string;
+  domain: string;
+  function_version: string | null;
+  /** What was uploaded, in short. */
+  code: string | null;
+  /** JSON: versions by file. */
+  sounds: string;
+  /** JSON: what was set last, in short, by name. */
+  variables: string;
+  application_sid: string | null;
+  key_sid: string | null;
+  key_secret: Uint8Array | null;
+  asked_at: string | null;
+  created_at: string;
+}
+
+const HOLD_MUSIC = "hold";
+
+/** Nothing while no number takes calls. */
+export function hostedFor(db: Db): Hosted | undefined {
+  return db.get("SELECT * FROM twilio_functions");
+}
+
+export const addressOf = (twilio: Twilio, { domain }: Hosted, path: string) =>
+  `${twilio.hosted(domain)}${path}`;
+
+/** Makes sure that calls can be answered, and asks the user to connect an account where there is none. */
+export async function setUpAnswering(service: Service, account: Account): Promise<Hosted> {
+  const twilio = twilioFor(service, account);
+  return inTurn(twilio, async () => {
+    const known = hostedFor(account);
+    if (known?.account_sid !== twilio.login.accountSid) await findPlace(account, twilio);
+    await renewFiles(account, twilio);
+    await renewVariables(service, account, twilio);
+    const hosted = hostedFor(account) as Hosted;
+    if (!hosted.key_secret) await addLogin(service, account, twilio, hosted);
+    return hostedFor(account) as Hosted;
+  });
+}
+
+export const forgetHosted = (account: Account) =>
+  account.write((tx) => tx.run("DELETE FROM twilio_functions"));
+
+/** For changes of settings, greetings and the like. */
+export async function keepAnswering(service: Service, account: Account): Promise<void> {
+  const hosted = hostedFor(account);
+  const twilio = hosted && twilioIfAny(service, account);
+  if (hosted?.account_sid !== twilio?.login.accountSid) return;
+  if (twilio) await setUpAnswering(service, account);
+}
+
+export const answering: JobHandler = {
+  run: ({ service, account }) => keepAnswering(service, account),
+};
+
+/** Takes all of it out of the user's Twilio account. */
+export async function removeAnswering(account: Account, twilio: Twilio | null): Promise<void> {
+  const hosted = hostedFor(account);
+  if (!hosted) return;
+  forgetHosted(account);
+  if (twilio?.login.accountSid !== hosted.account_sid) return;
+  const { application_sid, key_sid, service_sid } = hosted;
+  const calls = callsOf(twilio);
+  await Promise.all([
+    removeService(twilio, service_sid),
+    application_sid && calls.removeApplication(application_sid),
+    key_sid && calls.removeKey(key_sid),
+  ]).catch((error) => console.warn("[phone] Something of ours is still at Twilio:", error.message));
+}
+
+/** Its service there is found again where the account has come from another computer. */
+async function findPlace(account: Account, twilio: Twilio): Promise<void> {
+  const name = `halvery-calls-${clientName(account).slice(-12)}`;
+  const services = await hostingServices(twilio);
+  const service_sid =
+    services.find(({ unique_name }) => unique_name === name)?.sid ??
+    (await addService(twilio, name, "Who answers calls"));
+  const { sid: environment_sid, domain_name: domain } = await placeOf(twilio, service_sid, "calls");
+  const { accountSid: account_sid } = twilio.login;
+  account.write((tx) => {
+    tx.run("DELETE FROM twilio_functions");
+    insert(tx, "twilio_functions", { account_sid, service_sid, environment_sid, domain });
+  });
+}
+
+async function renewFiles(account: Account, twilio: Twilio): Promise<void> {
+  const hosted = hostedFor(account) as Hosted;
+  const { service_sid: service, environment_sid: place } = hosted;
+  const before: Record<string, string> = JSON.parse(hosted.sounds);
+  const wanted = [HOLD_MUSIC, ...soundFiles(account)];
+  const source = functionSource();
+  const code = inShort(source);
+  const isSame = hosted.code === code && wanted.length === Object.keys(before).length;
+  if (isSame && wanted.every((file) => before[file])) return;
+
+  const sounds: Record<string, string> = {};
+  for (const file of wanted) {
+    const content = before[file] ? undefined : await soundOf(account, file);
+    const path = file === HOLD_MUSIC ? "/hold.wav" : soundPath(file);
+    sounds[file] = content
+      ? await upload(twilio, service, {
+          kind: "Assets",
+          path,
+          visibility: "public",
+          type: soundType(content),
+          content,
+        })
+      : (before[file] as string);
+  }
+  const function_version =
+    (hosted.code === code && hosted.function_version) ||
+    (await upload(twilio, service, {
+      kind: "Functions",
+      path: "/calls",
+      visibility: "protected",
+      type: "application/javascript",
+      content: source,
+    }));
+  await deploy(twilio, service, place, {
+    AssetVersions: Object.values(sounds),
+    FunctionVersions: [function_version],
+  });
+  account.write((tx) =>
+    tx.run(
+      "UPDATE twilio_functions SET code = ?, function_version = ?, sounds = ?, updated_at = ?",
+      code,
+      function_version,
+      JSON.stringify(sounds),
+      tx.now,
+    ),
+  );
+}
+
+/** Greetings, and what is left on voicemails. */
+function soundFiles(db: Db): string[] {
+  const files = db.all<{ file: string }>(
+    `SELECT greeting_file AS file FROM twilio_numbers WHERE greeting_file IS NOT NULL AND deleted_at IS NULL
+     UNION SELECT audio_file FROM voicemail_drops WHERE audio_file IS NOT NULL AND deleted_at IS NULL`,
+  );
+  return files.map(({ file }) => file);
+}
+
+const soundOf = (account: Account, file: string) =>
+  file === HOLD_MUSIC ? holdMusic() : readFile(account, file);
+
+async function renewVariables(service: Service, account: Account, twilio: Twilio): Promise<void> {
+  const hosted = hostedFor(account) as Hosted;
+  const place = { service: hosted.service_sid, place: hosted.environment_sid };
+  const set: Record<string, string> = JSON.parse(hosted.variables);
+  const wanted = variablesFor(service, account, new Set(Object.keys(JSON.parse(hosted.sounds))));
+  const remember = () =>
+    account.write((tx) => tx.run("UPDATE twilio_functions SET variables = ?", JSON.stringify(set)));
+  for (const [name, value] of Object.entries(wanted)) {
+    if (set[name] === inShort(value)) continue;
+    await setVariable(twilio, place, name, value);
+    set[name] = inShort(value);
+    remember();
+  }
+  for (const name of Object.keys(set).filter((name) => !(name in wanted))) {
+    await setVariable(twilio, place, name);
+    delete set[name];
+    remember();
+  }
+}
+
+/** By which the app signs in for calls, and where they ask what to do. */
+async function addLogin(
+  { secrets }: Service,
+  account: Account,
+  twilio: Twilio,
+  hosted: Hosted,
+): Promise<void> {
+  const calls = callsOf(twilio);
+  const application = await calls.addApplication(addressOf(twilio, hosted, "/calls"));
+  const key = await calls.addKey();
+  account.write((tx) =>
+    tx.run(
+      "UPDATE twilio_functions SET application_sid = ?, key_sid = ?, key_secret = ?",
+      application.sid,
+      key.sid,
+      secrets.seal(key.secret, tx.userId),
+    ),
+  );
+}
+
+const inShort = (text: string) => createHash("sha256").update(text).digest("hex").slice(0, 16);

@@ -1,0 +1,57 @@
+/** Which numbers take calls, and which one calls go out from. */
+import { z } from "zod";
+import type { RoutedNumber, VoiceSwitched } from "../../../domain/api/phone/calls.ts";
+import type { App } from "../../area.ts";
+import { readBody, text } from "../../http/read.ts";
+import { Refusal } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import { update } from "../../store/account.ts";
+import { twilioFor } from "../connection.ts";
+import { lineOf, numberById } from "../numbers.ts";
+import { answerAnew } from "./renewal.ts";
+import { giveCallsBack, takeCalls } from "./routing.ts";
+
+export function answeringRoutes(app: App, service: Service): void {
+  app.post("/voice/numbers/:id", async (c) => {
+    const { enabled } = await readBody(c, z.object({ enabled: z.boolean() }));
+    const { account } = c.var;
+    const { id, phone_number } = numberById(account, c.req.param("id"));
+    account.write((tx) => {
+      const off = { voice_enabled: 0, voice_default: 0 };
+      update(tx, "twilio_numbers", id, enabled ? { voice_enabled: 1 } : off);
+      answerAnew(tx);
+    });
+    try {
+      if (enabled) await takeCalls(service, account, id);
+      else {
+        const line = lineOf(account, phone_number);
+        if (line?.former_voice) await giveCallsBack(account, twilioFor(service, account), line);
+        return c.json({} satisfies VoiceSwitched);
+      }
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      console.warn(`[phone] Calls to ${phone_number}:`, error.message);
+      return c.json({ webhookError: error.message } satisfies VoiceSwitched);
+    }
+    return c.json({ webhookResult: { ok: true } } satisfies VoiceSwitched);
+  });
+
+  app.post("/voice/numbers/:id/default", (c) => {
+    c.var.account.write((tx) => {
+      const { id } = numberById(tx, c.req.param("id"));
+      tx.run(
+        `UPDATE twilio_numbers SET voice_default = (id = ? AND voice_enabled = 1), updated_at = ?
+         WHERE deleted_at IS NULL`,
+        id,
+        tx.now,
+      );
+    });
+    return c.json({ ok: true });
+  });
+
+  app.post("/voice/configure-number", async (c) => {
+    const { twilio_number_id: id } = await readBody(c, z.object({ twilio_number_id: text(100) }));
+    await takeCalls(service, c.var.account, id);
+    return c.json({ ok: true } satisfies RoutedNumber);
+  });
+}

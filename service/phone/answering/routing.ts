@@ -1,0 +1,78 @@
+/** Numbers whose calls come to us, and where they went before. */
+import { publicAddress } from "../../http/public-address.ts";
+import { schedule } from "../../jobs/jobs.ts";
+import type { OwnedNumber, Twilio } from "../../providers/twilio.ts";
+import { Refusal, refuse } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import type { Account } from "../../store/account.ts";
+import { twilioFor } from "../connection.ts";
+import { type Line, lineOf, numberById } from "../numbers.ts";
+import { addressOf, forgetHosted, setUpAnswering } from "./hosting.ts";
+
+export const endedPath = (accountId: string) => `/twilio/${accountId}/calls`;
+
+/** Has Twilio ask the function what to do with calls to the number. */
+export async function takeCalls(service: Service, account: Account, id: string): Promise<void> {
+  const { phone_number } = numberById(account, id);
+  const twilio = twilioFor(service, account);
+  const line = lineOf(account, phone_number);
+  const [owned] = line ? await twilio.numbers(line.account_sid, phone_number) : [];
+  if (!owned) {
+    throw refuse("NOT_FOUND", "This number is no longer on your Twilio account.");
+  }
+  if (owned.account_sid !== twilio.login.accountSid) {
+    throw refuse(
+      "TWILIO_REFUSED",
+      "This number belongs to a subaccount at Twilio, whose calls can't reach the app. Move it to your main account there.",
+    );
+  }
+  const hosted = await setUpAnswering(service, account).catch(async (error) => {
+    // Somebody tidied up at Twilio.
+    const isGone =
+      error instanceof Refusal &&
+      (error.details as { twilio_code?: number }).twilio_code === NOT_THERE;
+    if (!isGone) throw error;
+    forgetHosted(account);
+    return setUpAnswering(service, account);
+  });
+  const address = addressOf(twilio, hosted, "/calls");
+  const former = owned.voice_url === address ? "{}" : JSON.stringify(routeOf(owned));
+  const base = publicAddress(service);
+  await twilio.configure(owned, {
+    VoiceUrl: address,
+    VoiceMethod: "POST",
+    // Each of these would go before the address.
+    ...(owned.voice_application_sid && { VoiceApplicationSid: "" }),
+    ...(owned.trunk_sid && { TrunkSid: "" }),
+    ...(base && { StatusCallback: base + endedPath(account.id), StatusCallbackMethod: "POST" }),
+  });
+  account.write((tx) => {
+    tx.run(
+      "UPDATE twilio_lines SET former_voice = coalesce(former_voice, ?), updated_at = ? WHERE phone_number = ?",
+      former,
+      tx.now,
+      phone_number,
+    );
+    schedule(tx, { kind: "phone.ask", key: "account", dueAt: tx.now });
+  });
+}
+
+const NOT_THERE = 20404;
+
+const routeOf = (owned: OwnedNumber) => ({
+  VoiceUrl: owned.voice_url,
+  VoiceMethod: owned.voice_method || "POST",
+  StatusCallback: owned.status_callback,
+  StatusCallbackMethod: owned.status_callback_method || "POST",
+  ...(owned.voice_application_sid && { VoiceApplicationSid: owned.voice_application_sid }),
+  ...(owned.trunk_sid && { TrunkSid: owned.trunk_sid }),
+});
+
+/** Its calls go where they went before. */
+export async function giveCallsBack(account: Account, twilio: Twilio, line: Line): Promise<void> {
+  const former = JSON.parse(line.former_voice ?? "{}");
+  if (Object.keys(former).length > 0) await twilio.configure(line, former);
+  account.write((tx) =>
+    tx.run("UPDATE twilio_lines SET former_voice = NULL WHERE phone_number = ?", line.phone_number),
+  );
+}

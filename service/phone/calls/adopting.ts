@@ -1,0 +1,41 @@
+import { phoneKey } from "../../../domain/phone.ts";
+import { partnerDetails } from "../../contacts/contacts.ts";
+import { listen } from "../../jobs/events.ts";
+import { contactByPhone } from "../../texts/texts.ts";
+
+const STRANGER = "phone_key IN (?, ?) AND contact_id IS NULL";
+
+/** Who called before they were a contact has these calls in their history. */
+export const adoptingCalls = listen(
+  ["contact.created", "contact.updated"],
+  ({ entity_id: id, payload: contact }, { account }) => {
+    const [first = "", second = ""] = [contact.phone, contact.phone_secondary]
+      .filter((phone) => phone && contactByPhone(account, phone)?.id === id)
+      .map(phoneKey);
+    if (!first) return;
+    return (tx) => {
+      tx.run(
+        `UPDATE activity SET metadata = json_patch(metadata, ?)
+         WHERE entity_type = 'call' AND entity_id IN (SELECT id FROM calls WHERE ${STRANGER})`,
+        JSON.stringify(partnerDetails(tx, id)),
+        first,
+        second || first,
+      );
+      tx.run(
+        `UPDATE calls SET contact_id = ?, updated_at = ? WHERE ${STRANGER}`,
+        id,
+        tx.now,
+        first,
+        second || first,
+      );
+    };
+  },
+  {
+    wants: ({ payload: { phone, phone_secondary } }, db) =>
+      db.get(
+        `SELECT 1 FROM calls WHERE ${STRANGER} AND phone_key <> '' LIMIT 1`,
+        phoneKey(phone),
+        phoneKey(phone_secondary),
+      ),
+  },
+);

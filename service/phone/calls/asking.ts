@@ -1,0 +1,92 @@
+/**
+ * Asks Twilio for the calls since the last time, whoever answered them: this service may have slept meanwhile. Where
+ * strangers reach it, Twilio tells when one has ended, and it is asked at once.
+ */
+import type { Hono } from "hono";
+import { tookCall } from "../../frontdesk/answering.ts";
+import { publicAddress } from "../../http/public-address.ts";
+import { type JobHandler, schedule } from "../../jobs/jobs.ts";
+import { callsOf } from "../../providers/twilio-calls.ts";
+import { Refusal } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import type { Account } from "../../store/account.ts";
+import { hostedFor, keepAnswering } from "../answering/hosting.ts";
+import { endedPath } from "../answering/routing.ts";
+import { clientName } from "../answering/rules.ts";
+import { twilioIfAny } from "../connection.ts";
+import { fromTwilio, nothingToSay } from "../webhooks.ts";
+import { isKnown, keepCall } from "./calls.ts";
+import { endedCalls, type FoundCall } from "./outcome.ts";
+import { fetchRecording } from "./recordings.ts";
+
+const OFTEN = 60_000;
+const NOW_AND_THEN = 15 * 60_000;
+/** Longer than calls last: they are listed by their beginning. */
+const MARGIN = 12 * 3_600_000;
+
+/** Answers how many are new. */
+export async function askForCalls(service: Service, account: Account): Promise<number> {
+  const hosted = hostedFor(account);
+  const twilio = hosted && twilioIfAny(service, account);
+  if (!twilio || hosted.account_sid !== twilio.login.accountSid) return 0;
+  const now = account.now().toISOString();
+  const since = new Date(Date.parse(hosted.asked_at ?? hosted.created_at) - MARGIN);
+  const calls = callsOf(twilio);
+  const legs = await calls.since(since);
+  const lines = account.all<{ phone_number: string }>(
+    "SELECT phone_number FROM twilio_lines WHERE former_voice IS NOT NULL",
+  );
+  const found = {
+    legs,
+    app: `client:${clientName(account)}`,
+    numbers: new Set(lines.map(({ phone_number }) => phone_number)),
+  };
+  // What came before belongs to whatever answered it then. Twilio counts in seconds.
+  const isNew = (call: FoundCall) =>
+    Date.parse(call.started_at) >= Date.parse(hosted.created_at) - 1_000 &&
+    !isKnown(account, call.call_sid);
+  // Recordings are asked for only when there is something to learn.
+  const isAnyNew = endedCalls({ ...found, recordings: [] }).some(isNew);
+  const recordings = isAnyNew ? await calls.recordings(since) : [];
+  const ended = endedCalls({ ...found, recordings }).filter(isNew);
+  for (const call of ended) await take(service, account, call);
+  account.write((tx) => tx.run("UPDATE twilio_functions SET asked_at = ?", now));
+  return ended.length;
+}
+
+async function take(service: Service, account: Account, found: FoundCall): Promise<void> {
+  const { recorded, ...call } = found;
+  const isOpen = call.direction === "inbound" && ["missed", "rejected"].includes(call.status);
+  if (isOpen && (await tookCall(service, account, call.call_sid))) {
+    Object.assign(call, { status: "completed", answered_by: "receptionist" });
+  }
+  account.write((tx) => {
+    const id = keepCall(service, tx, call);
+    if (id) fetchRecording(tx, { id, recorded });
+  });
+}
+
+export const asking: JobHandler = {
+  async run({ service, account }) {
+    let dueAt = publicAddress(service) ? NOW_AND_THEN : OFTEN;
+    try {
+      await keepAnswering(service, account);
+      await askForCalls(service, account);
+    } catch (error) {
+      console.debug("[phone] Calls could not be asked for:", (error as Error).message);
+      const isOffline = error instanceof Refusal && error.code === "TWILIO_UNREACHABLE";
+      if (!isOffline) dueAt = NOW_AND_THEN;
+    }
+    return (tx) => {
+      if (hostedFor(tx)) schedule(tx, { kind: "phone.ask", key: "account", dueAt });
+    };
+  },
+};
+
+export function callEndedRoutes(app: Hono, service: Service): void {
+  app.post(endedPath(":account"), async (c) => {
+    const { account } = await fromTwilio(c, service);
+    account.write((tx) => schedule(tx, { kind: "phone.ask", key: "account", dueAt: 2_000 }));
+    return nothingToSay();
+  });
+}

@@ -1,0 +1,114 @@
+/** Stored calls: the one way in which they are added, and told to activity log, workflows and webhooks. */
+import type { AnsweredBy, CallRecord, CallStatus } from "../../../domain/api/phone/calls.ts";
+import { phoneKey } from "../../../domain/phone.ts";
+import { partnerDetails } from "../../contacts/contacts.ts";
+import { refuse } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import { insert, type Tx, update } from "../../store/account.ts";
+import { change } from "../../store/change.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { contactByPhone } from "../../texts/texts.ts";
+import { soundAddress, tomorrow } from "../sound-links.ts";
+
+/** A call that is over, whoever took it. */
+export interface EndedCall {
+  /** The provider's id of the other party's side. Each is stored once. */
+  call_sid: string;
+  direction: "inbound" | "outbound";
+  status: CallStatus;
+  from_number: string | null;
+  to_number: string | null;
+  started_at: string;
+  duration_seconds: number;
+  answered_by?: AnsweredBy | null;
+  /** Where it isn't the one who has the number. */
+  contact_id?: string;
+}
+
+type Row = Omit<CallRecord, "recording_url"> & { recording_file: string | null };
+
+const COLUMNS = `
+  c.id, c.user_id, c.contact_id, coalesce(trim(concat_ws(' ', p.first_name, p.last_name)), '') AS contact_name,
+  c.direction, c.status, c.from_number, c.to_number, c.started_at, c.duration_seconds, c.voicemail_read_at,
+  c.transcription_status, c.transcription_text, c.answered_by, c.call_sid, c.created_at, c.updated_at, c.recording_file`;
+
+/** As lists show them. The condition speaks of `c` for the call and `p` for its contact. */
+export function callsWhere(
+  service: Service,
+  db: Db,
+  condition: string,
+  ...args: (string | number)[]
+): CallRecord[] {
+  const rows = db.all<Row>(
+    `SELECT ${COLUMNS} FROM calls c LEFT JOIN contacts p ON p.id = c.contact_id AND p.deleted_at IS NULL
+     WHERE c.deleted_at IS NULL AND ${condition}`,
+    ...args,
+  );
+  const lastDay = tomorrow(service.now());
+  return rows.map(({ recording_file: file, ...call }) => ({
+    ...call,
+    recording_url: file && soundAddress(service, { id: call.user_id }, file, lastDay),
+  }));
+}
+
+export function callById(service: Service, db: Db, id: string): CallRecord {
+  const [call] = callsWhere(service, db, "c.id = ?", id);
+  if (!call) throw refuse("NOT_FOUND", "This call is no longer there.");
+  return call;
+}
+
+export const isKnown = (db: Db, callSid: string) =>
+  db.get("SELECT id FROM calls WHERE call_sid = ?", callSid) !== undefined;
+
+/** Answers its id; nothing when it is stored already, or was deleted since. */
+export function keepCall(service: Service, tx: Tx, ended: EndedCall): string | undefined {
+  if (isKnown(tx, ended.call_sid)) return undefined;
+  const isInbound = ended.direction === "inbound";
+  const other = isInbound ? ended.from_number : ended.to_number;
+  const contact_id = ended.contact_id ?? contactByPhone(tx, other)?.id ?? null;
+  const id = insert(tx, "calls", { ...ended, contact_id, phone_key: phoneKey(other) });
+  const wasTaken = ended.status === "completed";
+  if (contact_id && wasTaken) {
+    update(tx, "contacts", contact_id, { last_contacted_at: ended.started_at });
+  }
+  change(tx, {
+    entity: "call",
+    id,
+    action: isInbound ? (wasTaken ? "received" : "missed") : "placed",
+    metadata: {
+      ...partnerDetails(tx, contact_id),
+      from: ended.from_number,
+      to: ended.to_number,
+      ...(wasTaken && { duration: ended.duration_seconds }),
+    },
+    event: "call.completed",
+    payload: callById(service, tx, id),
+  });
+  return id;
+}
+
+export interface KeptSound {
+  file: string;
+  /** Whether it is to be written down. */
+  isPending: boolean;
+}
+
+/** What was recorded in a call, or left by the caller, is there to be played. */
+export function keepRecording(service: Service, tx: Tx, id: string, sound: KeptSound): void {
+  const isThere = update(tx, "calls", id, {
+    recording_file: sound.file,
+    transcription_status: sound.isPending ? "pending" : null,
+  });
+  // It was deleted meanwhile.
+  if (!isThere) throw refuse("NOT_FOUND", "This call is no longer there.");
+  const call = callById(service, tx, id);
+  if (call.status !== "voicemail") return;
+  change(tx, {
+    entity: "call",
+    id,
+    action: "voicemail",
+    logged: false,
+    event: "voicemail.received",
+    payload: call,
+  });
+}

@@ -1,0 +1,97 @@
+/** The text that a caller gets whom nobody answered: within minutes or not at all, and once in a while. */
+import { z } from "zod";
+import type { MissedCallText } from "../../../domain/api/phone/calls.ts";
+import { phoneKey } from "../../../domain/phone.ts";
+import type { App } from "../../area.ts";
+import { businessOf } from "../../billing/settings.ts";
+import { readBody, text } from "../../http/read.ts";
+import { listen } from "../../jobs/events.ts";
+import { isSuspended } from "../../sending/suspended.ts";
+import { readStored, store } from "../../settings/stored.ts";
+import { insert, type Tx } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { writeText } from "../../texts/composing.ts";
+import { stoppedNumbers } from "../../texts/opt-outs.ts";
+import { sendNow } from "../../texts/sending.ts";
+import { numbersOf } from "../numbers.ts";
+
+const KEY = "missed_call_text";
+const LONGEST = 320;
+const DEFAULT =
+  "Hi, this is {{business_name}}. Sorry we missed your call. How can we help? Just reply to this text.";
+const LATEST = 15 * 60_000;
+const ONCE_IN = 12 * 3_600_000;
+
+const settings = z.object({ enabled: z.boolean(), message: z.string().nullable() });
+const changes = z.object({
+  enabled: z.boolean().optional(),
+  message: text(LONGEST)
+    .refine((typed) => typed.trim(), "is missing")
+    .nullish(),
+});
+
+export function missedTextRoutes(app: App): void {
+  app.get("/missed-call-text", (c) => c.json(shown(c.var.account)));
+
+  app.put("/missed-call-text", async (c) => {
+    const { enabled, message } = await readBody(c, changes);
+    const { account } = c.var;
+    account.write((tx) => {
+      const before = settingsOf(tx);
+      store(tx, KEY, {
+        enabled: enabled ?? before.enabled,
+        message: message === undefined ? before.message : message,
+      });
+    });
+    return c.json(shown(account));
+  });
+}
+
+const settingsOf = (db: Db) => readStored(db, KEY, settings) ?? { enabled: false, message: null };
+const shown = (db: Db): MissedCallText => ({
+  ...settingsOf(db),
+  default_message: DEFAULT,
+  max_length: LONGEST,
+});
+
+export const answeringMissed = listen(
+  ["call.completed"],
+  async ({ payload: call }, { service, account }) => {
+    const ended = Date.parse(call.started_at) + call.duration_seconds * 1_000;
+    if (account.now().getTime() - ended > LATEST) return;
+    const id = account.write((tx) => writeOnce(tx, call.from_number ?? "", call.to_number));
+    if (id) await sendNow(service, account, id).catch(tell);
+  },
+  {
+    wants: ({ payload: call }, db) =>
+      call.direction === "inbound" &&
+      ["missed", "voicemail"].includes(call.status) &&
+      call.from_number &&
+      settingsOf(db).enabled,
+  },
+);
+
+const tell = (error: Error) => console.warn("[phone] A caller got no text:", error.message);
+
+function writeOnce(tx: Tx, to: string, called: string | null): string | undefined {
+  const phone_key = phoneKey(to);
+  const since = new Date(Date.parse(tx.now) - ONCE_IN).toISOString();
+  const wasTexted = tx.get(
+    "SELECT id FROM missed_call_texts WHERE phone_key = ? AND created_at > ?",
+    phone_key,
+    since,
+  );
+  const isOwn = numbersOf(tx).some(({ phone_number }) => phone_number === to);
+  if (wasTexted || isOwn || stoppedNumbers(tx).has(phone_key) || isSuspended(tx, "text")) {
+    return undefined;
+  }
+  tx.run("DELETE FROM missed_call_texts WHERE created_at <= ?", since);
+  insert(tx, "missed_call_texts", { phone_key });
+  const body = (settingsOf(tx).message ?? DEFAULT).replaceAll(
+    "{{business_name}}",
+    () => businessOf(tx).name || "us",
+  );
+  const from_number_id = numbersOf(tx).find(({ phone_number }) => phone_number === called)?.id;
+  const by = { kind: "schedule", id: KEY, name: "Missed-call text" } as const;
+  return writeText({ ...tx, by }, { to, body, from_number_id });
+}

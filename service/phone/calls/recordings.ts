@@ -1,0 +1,106 @@
+/** What was recorded in a call, or left by the caller: fetched once, kept here, and written down if the user wants it. */
+import { readFile, storeFile } from "../../files/store.ts";
+import { connectedElevenLabs } from "../../frontdesk/answering.ts";
+import { type JobHandler, schedule } from "../../jobs/jobs.ts";
+import { callsOf } from "../../providers/twilio-calls.ts";
+import { Refusal } from "../../refusal.ts";
+import { type Tx, update } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { twilioIfAny } from "../connection.ts";
+import { keepRecording } from "./calls.ts";
+import { callSettings } from "./settings.ts";
+
+const A_WHILE = 20_000;
+/** Twilio may need some minutes for a long call. */
+const MOST_LOOKS = 30;
+const MOST_TRIES = 5;
+
+interface Wanted {
+  id: string;
+  /** The legs that it may belong to. */
+  recorded: string[];
+  looks?: number;
+}
+
+/** Looks for what was recorded in a stored call. */
+export function fetchRecording(tx: Tx, payload: Wanted): void {
+  const { status } = storedCall(tx, payload.id) ?? {};
+  const isWanted =
+    status === "voicemail" || (status === "completed" && callSettings(tx).call_recording_enabled);
+  if (!isWanted) return;
+  schedule(tx, {
+    kind: "phone.recording",
+    key: payload.id,
+    dueAt: payload.looks ? A_WHILE : tx.now,
+    payload,
+  });
+}
+
+export const fetching: JobHandler<Wanted> = {
+  async run({ service, account, payload }) {
+    const { id, recorded, looks = 0 } = payload;
+    const twilio = twilioIfAny(service, account);
+    const call = storedCall(account, id);
+    if (!twilio || !call) return;
+    const calls = callsOf(twilio);
+    for (const leg of recorded) {
+      const found = await calls.recordings(leg);
+      const done = found.find(({ status }) => status === "completed");
+      if (!done) continue;
+      const sound = await calls.sound(done);
+      await storeFile(account, sound, (tx, file) => {
+        const isPending = wantsTranscript(tx, call.status);
+        update(tx, "calls", id, { recording_url: done.path });
+        keepRecording(service, tx, id, { file, isPending });
+        if (isPending)
+          schedule(tx, { kind: "phone.transcript", key: id, dueAt: tx.now, payload: { id } });
+      });
+      return;
+    }
+    if (looks < MOST_LOOKS) return (tx) => fetchRecording(tx, { ...payload, looks: looks + 1 });
+  },
+};
+
+/** A call that was deleted leaves nothing at Twilio either. */
+export const forgetting: JobHandler<{ path: string }> = {
+  async run({ service, account, payload: { path }, job }) {
+    const twilio = twilioIfAny(service, account);
+    try {
+      if (twilio) await callsOf(twilio).forget(path);
+    } catch (error) {
+      const isGone = error instanceof Refusal && error.code === "TWILIO_REFUSED";
+      if (!isGone && job.tries < MOST_TRIES) throw error;
+    }
+  },
+};
+
+export const writingDown: JobHandler<{ id: string }> = {
+  async run({ service, account, payload: { id }, job }) {
+    const elevenLabs = connectedElevenLabs(service, account);
+    const file = storedCall(account, id)?.recording_file;
+    if (!file) return;
+    try {
+      const text = await elevenLabs?.transcribe(await readFile(account, file));
+      return (tx) => {
+        const transcription_status = text ? "completed" : "unavailable";
+        update(tx, "calls", id, { transcription_status, transcription_text: text || null });
+      };
+    } catch (error) {
+      if (!(error instanceof Refusal) || job.tries < MOST_TRIES) throw error;
+      return (tx) => update(tx, "calls", id, { transcription_status: "failed" });
+    }
+  },
+};
+
+function wantsTranscript(db: Db, status: string): boolean {
+  const settings = callSettings(db);
+  return status === "voicemail"
+    ? settings.voicemail_transcription_enabled
+    : settings.call_transcription_enabled;
+}
+
+const storedCall = (db: Db, id: string) =>
+  db.get<{ status: string; recording_file: string | null }>(
+    "SELECT status, recording_file FROM calls WHERE id = ? AND deleted_at IS NULL",
+    id,
+  );

@@ -1,0 +1,143 @@
+/** The call log: pages of it, one call, its recording, and what the user does with it. */
+import { z } from "zod";
+import type { CallsPage } from "../../../domain/api/phone/calls.ts";
+import { foldText } from "../../../domain/text.ts";
+import type { App } from "../../area.ts";
+import { dropFiles } from "../../files/store.ts";
+import { flag, readQuery, text } from "../../http/read.ts";
+import { schedule } from "../../jobs/jobs.ts";
+import { refuse } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import { type Account, softDelete, update } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { soundReply } from "../sound-files.ts";
+import { askForCalls } from "./asking.ts";
+import { callsWhere } from "./calls.ts";
+
+const within = (least: number, most: number, otherwise: number) =>
+  z.coerce
+    .number()
+    .int()
+    .default(otherwise)
+    .transform((value) => Math.min(most, Math.max(least, value)));
+
+const query = z.object({
+  limit: within(1, 200, 50),
+  offset: within(0, Number.MAX_SAFE_INTEGER, 0),
+  contactId: text(100).optional(),
+  voicemail: flag,
+  missed: flag,
+  search: text(200).trim().optional(),
+  from: z.iso.datetime({ offset: true }).optional(),
+  to: z.iso.datetime({ offset: true }).optional(),
+});
+
+export function callRoutes(app: App, service: Service): void {
+  app.get("/calls", (c) =>
+    c.json(pageOf(service, c.var.account, readQuery(c, query)) satisfies CallsPage),
+  );
+
+  app.post("/calls/refresh", async (c) =>
+    c.json({ changed: await askForCalls(service, c.var.account) }),
+  );
+
+  app.get("/calls/:id", (c) => {
+    const [call = null] = callsWhere(service, c.var.account, "c.id = ?", c.req.param("id"));
+    return c.json({ call });
+  });
+
+  app.get("/calls/:id/recording", (c) => {
+    const { recording_file: file } = filesOf(c.var.account, c.req.param("id"));
+    if (!file) throw refuse("NOT_FOUND", "There is no recording of this call.");
+    return soundReply(c.var.account, file);
+  });
+
+  app.post("/calls/:id/mark-read", (c) => {
+    c.var.account.write((tx) =>
+      update(tx, "calls", c.req.param("id"), { voicemail_read_at: tx.now }),
+    );
+    return c.json({ ok: true });
+  });
+
+  app.delete("/calls/:id", (c) => {
+    deleteCall(c.var.account, c.req.param("id"));
+    return c.json({ ok: true });
+  });
+}
+
+const MISSED =
+  "c.direction = 'inbound' AND c.status IN ('missed', 'no-answer', 'busy', 'failed', 'voicemail')";
+const VOICEMAIL = "c.status = 'voicemail'";
+
+function pageOf(service: Service, db: Db, asked: z.output<typeof query>): CallsPage {
+  const { limit, offset, contactId, voicemail, missed, search, from, to } = asked;
+  const conditions: [condition: string, ...args: string[]][] = [];
+  if (contactId) conditions.push(["c.contact_id = ?", contactId]);
+  if (from) conditions.push(["c.started_at >= ?", new Date(from).toISOString()]);
+  if (to) conditions.push(["c.started_at < ?", new Date(to).toISOString()]);
+  if (search) conditions.push(searched(search));
+  const base = ["1", ...conditions.map(([condition]) => condition)].join(" AND ");
+  const args = conditions.flatMap(([, ...values]) => values);
+  const wanted = `(${missed ? MISSED : "1"}) AND (${voicemail ? VOICEMAIL : "1"})`;
+
+  const calls = callsWhere(
+    service,
+    db,
+    `${base} AND ${wanted} ORDER BY c.started_at DESC, c.id DESC LIMIT ? OFFSET ?`,
+    ...args,
+    limit + 1,
+    offset,
+  );
+  const totals = db.get<Omit<CallsPage, "calls" | "has_more">>(
+    `SELECT count(*) FILTER (WHERE ${wanted}) AS total,
+       count(*) FILTER (WHERE ${MISSED}) AS missed_total,
+       count(*) FILTER (WHERE ${VOICEMAIL}) AS voicemail_total,
+       count(*) FILTER (WHERE ${VOICEMAIL} AND c.voicemail_read_at IS NULL) AS unread_voicemail_total
+     FROM calls c LEFT JOIN contacts p ON p.id = c.contact_id AND p.deleted_at IS NULL
+     WHERE c.deleted_at IS NULL AND ${base}`,
+    ...args,
+  ) as Omit<CallsPage, "calls" | "has_more">;
+  return { calls: calls.slice(0, limit), ...totals, has_more: calls.length > limit };
+}
+
+function searched(typed: string): [condition: string, ...args: string[]] {
+  const digits = typed.replace(/\D/g, "");
+  const isNumber = digits.length > 2 && !/\p{L}/u.test(typed);
+  if (isNumber) {
+    return ["(instr(c.from_number, ?) OR instr(c.to_number, ?))", digits, digits];
+  }
+  return [
+    "(instr(p.searchable_text, ?) OR instr(lower(c.transcription_text), lower(?)))",
+    foldText(typed),
+    typed,
+  ];
+}
+
+interface Files {
+  recording_file: string | null;
+  /** At Twilio. */
+  recording_url: string | null;
+}
+
+function filesOf(db: Db, id: string): Files {
+  const files = db.get<Files>(
+    "SELECT recording_file, recording_url FROM calls WHERE id = ? AND deleted_at IS NULL",
+    id,
+  );
+  if (!files) throw refuse("NOT_FOUND", "This call is no longer there.");
+  return files;
+}
+
+/** With what was said, here and at Twilio. The row stays as a mark, so that the call doesn't come back. */
+function deleteCall(account: Account, id: string): void {
+  const { recording_file, recording_url } = filesOf(account, id);
+  account.write((tx) => {
+    const nothing = { recording_file: null, recording_url: null, transcription_text: null };
+    update(tx, "calls", id, nothing);
+    softDelete(tx, "calls", id);
+    if (!recording_url) return;
+    const payload = { path: recording_url };
+    schedule(tx, { kind: "phone.forget", key: id, dueAt: tx.now, payload });
+  });
+  dropFiles(account, [recording_file]);
+}

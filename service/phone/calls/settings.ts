@@ -1,0 +1,53 @@
+/** What the user decided for all calls. */
+import { z } from "zod";
+import type { CallSettings } from "../../../domain/api/phone/calls.ts";
+import { normalizePhone } from "../../../domain/phone.ts";
+import type { App } from "../../area.ts";
+import { readBody, text } from "../../http/read.ts";
+import { faulty } from "../../refusal.ts";
+import { update } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { answerAnew } from "../answering/renewal.ts";
+
+const flag = z.boolean().transform(Number).optional();
+const changes = z.object({
+  mobile_fallback_number: text(100).trim().nullish(),
+  call_forwarding_enabled: flag,
+  voicemail_transcription_enabled: flag,
+  call_recording_enabled: flag,
+  call_transcription_enabled: flag,
+  ilvy_default_voicemail_drop_id: text(100).nullish(),
+});
+
+export function callSettingsRoutes(app: App): void {
+  app.get("/call-settings", (c) => c.json(callSettings(c.var.account)));
+
+  app.patch("/call-settings", async (c) => {
+    const { mobile_fallback_number: typed, ...patch } = await readBody(c, changes);
+    const mobile = typed && normalizePhone(typed);
+    if (typed && !mobile) throw faulty("mobile_fallback_number", "is no number that can be read");
+    const { account } = c.var;
+    account.write((tx) => {
+      const fields = typed === undefined ? patch : { ...patch, mobile_fallback_number: mobile };
+      update(tx, "users", tx.userId, { ...fields });
+      answerAnew(tx);
+    });
+    return c.json(callSettings(account));
+  });
+}
+
+/** Voicemails alone are written down unless the user doesn't want it. */
+export function callSettings(db: Db): CallSettings {
+  const row = db.get<Record<keyof CallSettings, string | number | null>>(
+    `SELECT mobile_fallback_number, call_forwarding_enabled, voicemail_transcription_enabled,
+       call_recording_enabled, call_transcription_enabled, ilvy_default_voicemail_drop_id FROM users`,
+  );
+  return {
+    mobile_fallback_number: (row?.mobile_fallback_number as string) || null,
+    call_forwarding_enabled: row?.call_forwarding_enabled === 1,
+    voicemail_transcription_enabled: (row?.voicemail_transcription_enabled ?? 1) === 1,
+    call_recording_enabled: row?.call_recording_enabled === 1,
+    call_transcription_enabled: row?.call_transcription_enabled === 1,
+    ilvy_default_voicemail_drop_id: (row?.ilvy_default_voicemail_drop_id as string) ?? null,
+  };
+}

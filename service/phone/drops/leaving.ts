@@ -1,0 +1,57 @@
+/** Leaving a voicemail drop: in the call that goes on, or by a call of its own. */
+import { z } from "zod";
+import type { App } from "../../area.ts";
+import { readBody, text } from "../../http/read.ts";
+import { callsOf } from "../../providers/twilio-calls.ts";
+import { refuse } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import type { Account } from "../../store/account.ts";
+import { addressOf, hostedFor } from "../answering/hosting.ts";
+import { soundPath } from "../answering/rules.ts";
+import { followCall } from "../calls/following.ts";
+import { twilioFor } from "../connection.ts";
+import { callSid, otherParty } from "../live/parties.ts";
+import { callerNumber, reachable } from "../live/placing.ts";
+import { storedDrop } from "./sounds.ts";
+
+const drop_id = text(100);
+const byCall = z.object({ drop_id, to: text(100), from: text(100).nullish() });
+const inCall = z.object({ drop_id, parent_call_sid: callSid });
+
+export function leavingRoutes(app: App, service: Service): void {
+  app.post("/voicemail-drops/drop-inflight", async (c) => {
+    const { drop_id, parent_call_sid } = await readBody(c, inCall);
+    const { account } = c.var;
+    const instructions = playing(service, account, drop_id);
+    const { twilio, party } = await otherParty(service, account, parent_call_sid);
+    await callsOf(twilio).redirect(party.sid, instructions);
+    return c.json({ child_sid: party.sid, drop_id });
+  });
+
+  app.post("/voicemail-drops/drop", async (c) => {
+    const wanted = await readBody(c, byCall);
+    const { account } = c.var;
+    const { drop_id } = wanted;
+    const instructions = playing(service, account, drop_id);
+    const { to, from } = account.write((tx) => ({
+      to: reachable(tx, wanted.to),
+      from: callerNumber(tx, wanted.from).phone_number,
+    }));
+    const calls = callsOf(twilioFor(service, account));
+    const { sid: call_sid } = await calls.placeAfterBeep(from, to, instructions);
+    account.write((tx) => followCall(tx, { call_sid }));
+    return c.json({ call_sid, to, from, drop_id });
+  });
+}
+
+/** Has Twilio play it, and hang up. */
+function playing(service: Service, account: Account, id: string): string {
+  const twilio = twilioFor(service, account);
+  const file = storedDrop(account, id).audio_file;
+  if (!file) throw refuse("CONFLICT", "Nothing is recorded for this voicemail drop yet.");
+  const hosted = hostedFor(account);
+  if (!hosted || !(file in JSON.parse(hosted.sounds))) {
+    throw refuse("CONFLICT", "This message is still on its way to Twilio. Try again in a minute.");
+  }
+  return `<Response><Play>${addressOf(twilio, hosted, soundPath(file))}</Play></Response>`;
+}

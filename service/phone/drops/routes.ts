@@ -1,0 +1,112 @@
+/** Messages that the user leaves on voicemails: spoken by phone, uploaded, or read by the AI voice. */
+import { z } from "zod";
+import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
+import type { App } from "../../area.ts";
+import { bodyLimit } from "../../files/content.ts";
+import { connectedElevenLabs } from "../../frontdesk/answering.ts";
+import { name, readBody, text } from "../../http/read.ts";
+import { refuse } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import { type Account, insert, softDelete, update } from "../../store/account.ts";
+import { answerAnew } from "../answering/renewal.ts";
+import { callerNumber } from "../live/placing.ts";
+import { soundField } from "../sound-files.ts";
+import { soundAddress } from "../sound-links.ts";
+import { callToRecord } from "../spoken.ts";
+import { leavingRoutes } from "./leaving.ts";
+import { keepDropSound, storedDrop } from "./sounds.ts";
+
+const LARGEST = 6 * 1024 * 1024;
+
+const named = z.object({ name: name(100) });
+const upload = z.object({ audio_b64: soundField(LARGEST) });
+
+export function dropRoutes(app: App, service: Service): void {
+  const show = (account: Account, id: string): { voicemail_drop: VoicemailDrop } => ({
+    voicemail_drop: shown(service, account, id),
+  });
+
+  app.get("/voicemail-drops", ({ var: { account }, json }) => {
+    const ids = account.all<{ id: string }>(
+      "SELECT id FROM voicemail_drops WHERE deleted_at IS NULL ORDER BY created_at, id",
+    );
+    return json({ voicemail_drops: ids.map(({ id }) => shown(service, account, id)) });
+  });
+
+  app.post("/voicemail-drops", async (c) => {
+    const fields = await readBody(c, named);
+    const id = c.var.account.write((tx) => insert(tx, "voicemail_drops", fields));
+    return c.json(show(c.var.account, id), 201);
+  });
+
+  leavingRoutes(app, service);
+
+  app.patch("/voicemail-drops/:id", async (c) => {
+    const fields = await readBody(c, named);
+    const id = c.req.param("id");
+    c.var.account.write((tx) => update(tx, "voicemail_drops", id, fields));
+    return c.json(show(c.var.account, id));
+  });
+
+  app.delete("/voicemail-drops/:id", (c) => {
+    const id = c.req.param("id");
+    const { account } = c.var;
+    account.write((tx) => {
+      softDelete(tx, "voicemail_drops", id);
+      tx.run(
+        "UPDATE users SET ilvy_default_voicemail_drop_id = NULL WHERE ilvy_default_voicemail_drop_id = ?",
+        id,
+      );
+      answerAnew(tx);
+    });
+    return c.json({ ok: true });
+  });
+
+  app.post("/voicemail-drops/:id/record", async (c) => {
+    const { phone } = await readBody(c, z.object({ phone: text(100) }));
+    const { id } = storedDrop(c.var.account, c.req.param("id"));
+    const { phone_number: from } = callerNumber(c.var.account);
+    const wanted = { id, isDrop: true };
+    return c.json({ call_sid: await callToRecord(service, c.var.account, from, phone, wanted) });
+  });
+
+  app.post("/voicemail-drops/:id/upload", async (c) => {
+    const { audio_b64 } = await readBody(c, upload, bodyLimit(LARGEST));
+    const id = c.req.param("id");
+    const source = { source: "upload", script_text: null } as const;
+    await keepDropSound(c.var.account, id, audio_b64, source);
+    return c.json(show(c.var.account, id));
+  });
+
+  app.post("/voicemail-drops/:id/generate-ilvy", async (c) => {
+    const { text: script_text } = await readBody(c, z.object({ text: name(2_000) }));
+    const { account } = c.var;
+    const { id } = storedDrop(account, c.req.param("id"));
+    const elevenLabs = connectedElevenLabs(service, account);
+    if (!elevenLabs) {
+      throw refuse(
+        "ELEVENLABS_NOT_CONNECTED",
+        "Connect your ElevenLabs account in Settings → Frontdesk first: its voice reads your script.",
+      );
+    }
+    const sound = await elevenLabs.speak(script_text);
+    await keepDropSound(account, id, sound, { source: "ilvy_tts", script_text });
+    // It is paid at ElevenLabs.
+    return c.json({ ...show(account, id), cost_cents: 0 });
+  });
+}
+
+function shown(service: Service, account: Account, id: string): VoicemailDrop {
+  const { audio_file: file, ...drop } = storedDrop(account, id);
+  return {
+    id: drop.id,
+    name: drop.name,
+    has_audio: file !== null,
+    duration_ms: drop.duration_ms,
+    source: drop.source,
+    script_text: drop.script_text,
+    audio_url: file && `${soundAddress(service, account, file)}.mp3`,
+    created_at: drop.created_at,
+    updated_at: drop.updated_at,
+  };
+}

@@ -1,0 +1,33 @@
+import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
+import { dropFiles, storeFile } from "../../files/store.ts";
+import { refuse } from "../../refusal.ts";
+import { type Account, update } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { answerAnew } from "../answering/renewal.ts";
+import { readSound } from "../sounds.ts";
+
+export function storedDrop(db: Db, id: string) {
+  const drop = db.get<Omit<VoicemailDrop, "audio_url"> & { audio_file: string | null }>(
+    "SELECT * FROM voicemail_drops WHERE id = ? AND deleted_at IS NULL",
+    id,
+  );
+  if (!drop) throw refuse("NOT_FOUND", "This voicemail drop is no longer there.");
+  return drop;
+}
+
+/** In the place of what the drop said before. */
+export async function keepDropSound(
+  account: Account,
+  id: string,
+  content: Uint8Array,
+  from: { source: VoicemailDrop["source"]; script_text?: string | null },
+): Promise<void> {
+  const former = storedDrop(account, id).audio_file;
+  await storeFile(account, content, (tx, audio_file) => {
+    storedDrop(tx, id);
+    const duration_ms = readSound(content)?.durationMs ?? null;
+    update(tx, "voicemail_drops", id, { audio_file, duration_ms, ...from });
+    answerAnew(tx);
+  });
+  dropFiles(account, [former]);
+}

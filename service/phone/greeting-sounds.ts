@@ -1,0 +1,31 @@
+import { dropFiles, storeFile } from "../files/store.ts";
+import type { Service } from "../service.ts";
+import { type Account, update } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { answerAnew } from "./answering/renewal.ts";
+import { numberById } from "./numbers.ts";
+
+/** The address changes with each recording, so that a player doesn't repeat the one before. */
+export async function keepGreeting(
+  service: Service,
+  account: Account,
+  id: string,
+  content: Uint8Array,
+): Promise<void> {
+  const former = greetingFile(account, id);
+  await storeFile(account, content, (tx, file) => {
+    numberById(tx, id);
+    const voicemail_greeting_url = `${service.publicUrl}/voicemail-greeting/${id}.mp3?v=${file}`;
+    update(tx, "twilio_numbers", id, { voicemail_greeting_url, greeting_file: file });
+    answerAnew(tx);
+  });
+  dropFiles(account, [former]);
+}
+
+export function greetingFile(db: Db, id: string): string | null {
+  const number = db.get<{ greeting_file: string | null }>(
+    "SELECT greeting_file FROM twilio_numbers WHERE id = ? AND deleted_at IS NULL",
+    id,
+  );
+  return number?.greeting_file ?? null;
+}

@@ -1,0 +1,105 @@
+/** What happens to the other party of a call that goes on: it waits, is connected elsewhere, or comes back. */
+import { z } from "zod";
+import type { Hold } from "../../../domain/api/phone/calls.ts";
+import type { App } from "../../area.ts";
+import { readBody, text } from "../../http/read.ts";
+import type { Twilio } from "../../providers/twilio.ts";
+import { callsOf, type Leg } from "../../providers/twilio-calls.ts";
+import { Refusal, refuse } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import type { Account } from "../../store/account.ts";
+import { LONGEST_HOLD } from "../answering/function.ts";
+import { addressOf, type Hosted, hostedFor } from "../answering/hosting.ts";
+import { clientName } from "../answering/rules.ts";
+import { twilioFor } from "../connection.ts";
+import { numbersOf } from "../numbers.ts";
+import { reachable } from "./placing.ts";
+
+export const callSid = text(100).regex(/^CA[0-9a-f]{32}$/i, "is no call");
+
+export function partyRoutes(app: App, service: Service): void {
+  app.post("/voice/calls/hold", async (c) => {
+    const { call_sid } = await readBody(c, z.object({ call_sid: callSid }));
+    const { twilio, party, address } = await otherParty(service, c.var.account, call_sid);
+    const [waitUrl, action] = ["waiting", "waited"].map((step) => address(`/calls?step=${step}`));
+    // It waits under its own name.
+    await callsOf(twilio).redirect(
+      party.sid,
+      `<Response><Enqueue waitUrl="${waitUrl}" action="${action}">${party.sid}</Enqueue></Response>`,
+    );
+    return c.json({ hold_id: party.sid, max_hold_seconds: LONGEST_HOLD } satisfies Hold);
+  });
+
+  app.get("/voice/calls/hold/:id", async (c) => {
+    const { account } = c.var;
+    const id = callSid.safeParse(c.req.param("id"));
+    const party = id.success && (await legOf(twilioFor(service, account), id.data));
+    const isOurs = party && numbersOf(account).some(({ phone_number: own }) => isOn(party, own));
+    if (!isOurs) throw refuse("NOT_FOUND", "Nobody waits under this name.");
+    return c.json({ waiting: party.status === "in-progress" });
+  });
+
+  app.post("/voice/calls/transfer", async (c) => {
+    const wanted = await readBody(c, z.object({ call_sid: callSid, to: text(100) }));
+    const { account } = c.var;
+    const to = account.write((tx) => reachable(tx, wanted.to));
+    const { twilio, party, own, address } = await otherParty(service, account, wanted.call_sid);
+    if (isOn(party, to)) throw refuse("CONFLICT", "This is the number that you are talking with.");
+    const action = address("/calls?step=transferred");
+    await callsOf(twilio).redirect(
+      party.sid,
+      `<Response><Dial callerId="${own}" action="${action}"><Number>${to}</Number></Dial></Response>`,
+    );
+    return c.json({ ok: true });
+  });
+}
+
+interface OtherParty {
+  twilio: Twilio;
+  party: Leg;
+  /** The user's number in this call. */
+  own: string;
+  /** Of what lies beside the function. */
+  address(path: string): string;
+}
+
+/** By the id that the app knows its own side by. */
+export async function otherParty(
+  service: Service,
+  account: Account,
+  sid: string,
+): Promise<OtherParty> {
+  const twilio = twilioFor(service, account);
+  const hosted = hostedFor(account);
+  const app = `client:${clientName(account)}`;
+  const leg = await legOf(twilio, sid);
+  if (!hosted || !leg || (leg.from !== app && leg.to !== app)) {
+    throw refuse("NOT_FOUND", "This call isn't one of yours, or is over.");
+  }
+  const party = await partyOf(twilio, leg);
+  if (party?.status !== "in-progress") {
+    throw refuse("CONFLICT", "The other side has hung up, or hasn't answered yet.");
+  }
+  const own = party.direction === "inbound" ? party.to : party.from;
+  return { twilio, party, own, address: (path) => addressOf(twilio, hosted as Hosted, path) };
+}
+
+async function partyOf(twilio: Twilio, leg: Leg): Promise<Leg | undefined> {
+  if (leg.parent_call_sid) return legOf(twilio, leg.parent_call_sid);
+  // They were called back from a hold.
+  const held = /^hold:(CA\w+)$/.exec(leg.to)?.[1];
+  if (held) return legOf(twilio, held);
+  const called = await callsOf(twilio).calledBy(leg.sid);
+  return called.find(({ status }) => status === "in-progress");
+}
+
+async function legOf(twilio: Twilio, sid: string): Promise<Leg | undefined> {
+  try {
+    return await callsOf(twilio).leg(sid);
+  } catch (error) {
+    if (error instanceof Refusal && error.code === "TWILIO_REFUSED") return undefined;
+    throw error;
+  }
+}
+
+const isOn = ({ from, to }: Leg, phoneNumber: string) => from === phoneNumber || to === phoneNumber;

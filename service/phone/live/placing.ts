@@ -1,0 +1,89 @@
+/** What the app needs for calls: a token by which Twilio knows it, and numbers that can be called. */
+import { SignJWT } from "jose";
+import { z } from "zod";
+import type { PreparedCall, VoiceToken } from "../../../domain/api/phone/calls.ts";
+import type { TwilioNumber } from "../../../domain/api/phone.ts";
+import { normalizePhone } from "../../../domain/phone.ts";
+import type { App } from "../../area.ts";
+import { readBody, text } from "../../http/read.ts";
+import { faulty, refuse } from "../../refusal.ts";
+import { admit } from "../../sending/gate.ts";
+import type { Service } from "../../service.ts";
+import type { Account, Tx } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { hostedFor } from "../answering/hosting.ts";
+import { clientName } from "../answering/rules.ts";
+import { twilioFor } from "../connection.ts";
+import { NO_NUMBER, numbersOf } from "../numbers.ts";
+
+const LASTS = 3_600;
+
+const planned = z.object({ to: text(100), from: text(100).nullish() });
+
+export function placingRoutes(app: App, service: Service): void {
+  app.post("/voice/token", async (c) => {
+    const { account } = c.var;
+    const token = await tokenFor(service, account);
+    return c.json({ token, identity: clientName(account) } satisfies VoiceToken);
+  });
+
+  app.post("/voice/prepare", async (c) => {
+    const { to, from } = await readBody(c, planned);
+    const call = c.var.account.write((tx) => ({
+      to: reachable(tx, to),
+      from: callerNumber(tx, from).phone_number,
+    }));
+    return c.json(call satisfies PreparedCall);
+  });
+}
+
+/** As Twilio's voice client wants it. */
+async function tokenFor(service: Service, account: Account): Promise<string> {
+  const { login } = twilioFor(service, account);
+  const hosted = hostedFor(account);
+  if (!hosted?.key_secret || hosted.account_sid !== login.accountSid) {
+    throw refuse(
+      "VOICE_NOT_SET_UP",
+      "None of your numbers takes calls yet. Switch calls on for one in Settings → Phone numbers.",
+    );
+  }
+  const now = Math.floor(service.now().getTime() / 1_000);
+  const grants = {
+    identity: clientName(account),
+    voice: {
+      incoming: { allow: true },
+      outgoing: { application_sid: hosted.application_sid },
+    },
+  };
+  return new SignJWT({ grants })
+    .setProtectedHeader({ alg: "HS256", typ: "JWT", cty: "twilio-fpa;v=1" })
+    .setJti(`${hosted.key_sid}-${now}`)
+    .setIssuer(hosted.key_sid ?? "")
+    .setSubject(login.accountSid)
+    .setIssuedAt(now)
+    .setExpirationTime(now + LASTS)
+    .sign(Buffer.from(service.secrets.open(hosted.key_secret, account.id)));
+}
+
+/** The number in its stored form, if the account may call it. */
+export function reachable(tx: Tx, typed: string): string {
+  const to = normalizePhone(typed);
+  if (!to) throw faulty("to", "is no phone number that can be read");
+  if (numbersOf(tx).some(({ phone_number }) => phone_number === to)) {
+    throw refuse("CONFLICT", "This is your own number.");
+  }
+  admit(tx, { channel: "call", to });
+  return to;
+}
+
+/** The number that calls go out from: the wished one, else that for calls, else that for texts. */
+export function callerNumber(db: Db, wished?: string | null): TwilioNumber {
+  const numbers = numbersOf(db);
+  const found = wished
+    ? numbers.find(({ phone_number }) => phone_number === normalizePhone(wished))
+    : (numbers.find(({ voice_default }) => voice_default) ??
+      numbers.find(({ is_default }) => is_default) ??
+      numbers[0]);
+  if (found) return found;
+  throw refuse("NO_PHONE_NUMBER", wished ? "This number isn't one of yours." : NO_NUMBER);
+}

@@ -1,0 +1,17 @@
+/** Sounds that come in, and those that a page plays. */
+import type { z } from "zod";
+import { fileContent } from "../files/content.ts";
+import { readFile } from "../files/store.ts";
+import type { Account } from "../store/account.ts";
+import { readSound, soundType } from "./sounds.ts";
+
+/** A field of a request that holds what Twilio can play. */
+export const soundField = (most: number): z.ZodType<Buffer> =>
+  fileContent(most).refine(readSound, "is no sound that can be played to callers: use MP3 or WAV");
+
+export async function soundReply(account: Account, file: string): Promise<Response> {
+  const sound = await readFile(account, file);
+  return new Response(new Uint8Array(sound), {
+    headers: { "content-type": soundType(sound), "x-content-type-options": "nosniff" },
+  });
+}

@@ -1,0 +1,40 @@
+/** Addresses at which a browser or a player fetches one sound without a sign-in, for ever or for a day or two. */
+import { createHmac, timingSafeEqual } from "node:crypto";
+import type { Hono } from "hono";
+import { refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import type { Account } from "../store/account.ts";
+import { soundReply } from "./sound-files.ts";
+
+const DAY = 86_400_000;
+
+/** The same all day, so that a list that is loaded again doesn't seem to have changed. */
+export const tomorrow = (now: Date) => Math.floor(now.getTime() / DAY) + 2;
+
+/** `lastDay` counts from 1970; 0 stands for ever. */
+export function soundAddress(
+  service: Service,
+  { id }: Pick<Account, "id">,
+  file: string,
+  lastDay = 0,
+): string {
+  const what = `${id}.${file}.${lastDay}`;
+  return `${service.publicUrl}/sounds/${what}.${proofOf(service, what)}`;
+}
+
+export function soundRoutes(app: Hono, service: Service): void {
+  app.get("/sounds/:name", (c) => {
+    const [id = "", file = "", lastDay = "", proof = ""] = c.req.param("name").split(".");
+    const expected = Buffer.from(proofOf(service, `${id}.${file}.${lastDay}`));
+    const given = Buffer.from(proof);
+    const isOurs = given.length === expected.length && timingSafeEqual(given, expected);
+    const isOver = Number(lastDay) > 0 && service.now().getTime() >= Number(lastDay) * DAY;
+    const isThere = isOurs && service.directory.get("SELECT id FROM identities WHERE id = ?", id);
+    if (!isThere) throw refuse("NOT_FOUND", "There is no such recording.");
+    if (isOver) throw refuse("LINK_EXPIRED", "This link no longer works. Play it in Halvery.");
+    return soundReply(service.account(id), file);
+  });
+}
+
+const proofOf = ({ secrets }: Service, what: string) =>
+  createHmac("sha256", secrets.key("sounds")).update(what).digest("base64url");

@@ -1,0 +1,30 @@
+import type { Context } from "hono";
+import { z } from "zod";
+import { publicAddress } from "../http/public-address.ts";
+import { readForm } from "../http/read.ts";
+import { isSignedByTwilio } from "../providers/twilio.ts";
+import { refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import { unlocked } from "../store/unlocked.ts";
+import { signingToken } from "./connection.ts";
+
+const fields = z.record(z.string(), z.string());
+
+/** A request of Twilio's, by its signature, for the account that its address names. */
+export async function fromTwilio(c: Context, service: Service) {
+  const form = await readForm(c, fields);
+  const id = c.req.param("account") ?? "";
+  const isKnown = service.directory.get("SELECT id FROM identities WHERE id = ?", id);
+  const account = isKnown && service.account(id);
+  const token = account && signingToken(service, account, form.AccountSid ?? "");
+  const address = `${publicAddress(service)}${c.req.path}`;
+  const signature = c.req.header("x-twilio-signature");
+  if (!account || !token || !isSignedByTwilio(token, address, form, signature)) {
+    throw refuse("FORBIDDEN", "This didn't come from Twilio.");
+  }
+  await unlocked(account);
+  return { account, form };
+}
+
+export const nothingToSay = () =>
+  new Response("<Response/>", { headers: { "content-type": "text/xml" } });

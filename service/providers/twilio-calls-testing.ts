@@ -1,0 +1,187 @@
+/** What a Twilio account knows of calls, and the function that answers them there, run as Twilio runs it. */
+import { randomBytes } from "node:crypto";
+import type { Hono } from "hono";
+import type { FakeTwilio } from "./twilio-testing.ts";
+
+export interface FakeLeg {
+  sid: string;
+  parent_call_sid?: string;
+  from: string;
+  to: string;
+  direction: "inbound" | "outbound-dial" | "outbound-api";
+  status: string;
+  start_time: string;
+  duration: string;
+}
+
+export interface FakeCalls {
+  legs: FakeLeg[];
+  recordings: { sid: string; call_sid: string; status: string; duration: string }[];
+  /** What legs were told to do from then on, the newest first. */
+  told: { sid: string; instructions: string }[];
+  /** By what calls are answered. */
+  variables: Record<string, string>;
+  source?: string;
+  /** Somebody calls, or a step of the call is over: what the function says to do. */
+  answer(this: FakeCalls, event: Record<string, string>): Promise<string>;
+}
+
+export const sid = (kind: string) => kind + randomBytes(16).toString("hex");
+
+/** An MP3 of so many seconds in which nobody speaks. */
+export const silence = (seconds: number): Buffer =>
+  Buffer.concat(
+    Array(Math.round(seconds * 38.28)).fill(
+      Buffer.concat([Buffer.from([0xff, 0xfb, 0x10, 0xc4]), Buffer.alloc(100)]),
+    ),
+  );
+
+interface Reply {
+  body: string;
+}
+type Handler = (
+  context: object,
+  event: object,
+  callback: (fault: unknown, reply: Reply) => void,
+) => void;
+
+export async function answersOf(this: FakeCalls, event: Record<string, string>): Promise<string> {
+  const module: { handler?: Handler } = {};
+  class Response implements Reply {
+    body = "";
+    appendHeader() {}
+    setBody(body: string) {
+      this.body = body;
+    }
+  }
+  new Function("exports", "Twilio", this.source ?? "")(module, { Response });
+  const reply = await new Promise<Reply>((resolve, reject) =>
+    module.handler?.(this.variables, event, (fault, reply) =>
+      fault ? reject(fault) : resolve(reply),
+    ),
+  );
+  return reply.body;
+}
+
+export function serveCalls(app: Hono, { calls, login }: FakeTwilio, now: () => Date): void {
+  const root = `/2010-04-01/Accounts/${login.account_sid}`;
+  const nothing = Response.json({ code: 20404, message: "It isn't there" }, { status: 404 });
+  const shown = ({ sid, ...recording }: FakeCalls["recordings"][number]) => ({
+    sid,
+    ...recording,
+    uri: `${root}/Recordings/${sid}.json`,
+  });
+  app.post(`${root}/Calls.json`, async (c) => {
+    const { From = "", To = "" } = (await c.req.parseBody()) as Record<string, string>;
+    const leg: FakeLeg = {
+      sid: sid("CA"),
+      from: From,
+      to: To,
+      direction: "outbound-api",
+      status: "completed",
+      start_time: now().toUTCString(),
+      duration: "12",
+    };
+    calls.legs.unshift(leg);
+    // They say something at once.
+    calls.recordings.unshift({
+      sid: sid("RE"),
+      call_sid: leg.sid,
+      status: "completed",
+      duration: "5",
+    });
+    return c.json(leg, 201);
+  });
+  app.get(`${root}/Calls.json`, (c) => {
+    const parent = c.req.query("ParentCallSid");
+    const legs = calls.legs.filter((leg) => !parent || leg.parent_call_sid === parent);
+    return c.json({ calls: legs, next_page_uri: null });
+  });
+  app.get(`${root}/Recordings.json`, (c) => c.json({ recordings: calls.recordings.map(shown) }));
+  app.get(`${root}/Calls/:call/Recordings.json`, (c) => {
+    const found = calls.recordings.filter(({ call_sid }) => call_sid === c.req.param("call"));
+    return c.json({ recordings: found.map(shown) });
+  });
+  app.get(`${root}/Recordings/:file`, () => new Response(silence(5)));
+  app.delete(`${root}/Recordings/:file`, (c) => {
+    const id = c.req.param("file").replace(".json", "");
+    calls.recordings = calls.recordings.filter((recording) => recording.sid !== id);
+    return c.body(null, 204);
+  });
+  const legOf = (file: string) => calls.legs.find((leg) => file === `${leg.sid}.json`);
+  app.get(`${root}/Calls/:file`, (c) => {
+    const leg = legOf(c.req.param("file"));
+    return leg ? c.json(leg) : nothing.clone();
+  });
+  app.post(`${root}/Calls/:file`, async (c) => {
+    const leg = legOf(c.req.param("file"));
+    if (!leg) return nothing.clone();
+    const { Twiml } = (await c.req.parseBody()) as Record<string, string>;
+    if (Twiml) calls.told.unshift({ sid: leg.sid, instructions: Twiml });
+    return c.json(leg);
+  });
+  app.post(`${root}/Keys.json`, (c) => c.json({ sid: sid("SK"), secret: "signs tokens" }, 201));
+  app.post(`${root}/Applications.json`, (c) => c.json({ sid: sid("AP") }, 201));
+  for (const kind of ["Keys", "Applications"]) {
+    app.delete(`${root}/${kind}/:file`, (c) => c.body(null, 204));
+  }
+}
+
+/** Files and functions are there as soon as they are deployed. */
+export function serveHosting(app: Hono, calls: FakeCalls): void {
+  let services: { sid: string }[] = [];
+  const place = { sid: sid("ZE"), domain_name: "pictures.test", build_sid: null as string | null };
+  const builds = new Map<string, { sid: string }[]>();
+  const build = (id: string) => ({ sid: id, status: "completed", asset_versions: builds.get(id) });
+  const under = "/v1/Services/:service";
+  app.get("/v1/Services", (c) => c.json({ services }));
+  app.post("/v1/Services", async (c) => {
+    const { UniqueName: unique_name } = await c.req.parseBody();
+    const made = { sid: sid("ZS"), unique_name, date_created: new Date().toISOString() };
+    services.push(made);
+    return c.json(made, 201);
+  });
+  app.delete(under, (c) => {
+    services = services.filter((service) => service.sid !== c.req.param("service"));
+    return c.body(null, 204);
+  });
+  app.get(`${under}/Environments`, (c) => c.json({ environments: [place] }));
+  app.post(`${under}/:kind{Assets|Functions}`, (c) => c.json({ sid: sid("ZH") }, 201));
+  app.post(`${under}/:kind{Assets|Functions}/:file/Versions`, async (c) => {
+    const { Content } = await c.req.parseBody();
+    if (!(Content instanceof File)) return c.json({}, 400);
+    if (c.req.param("kind") === "Functions") calls.source = await Content.text();
+    return c.json({ sid: sid("ZN") }, 201);
+  });
+  app.get(`${under}/Builds/:build`, (c) => c.json(build(c.req.param("build"))));
+  app.post(`${under}/Builds`, async (c) => {
+    const versions = new URLSearchParams(await c.req.text()).getAll("AssetVersions");
+    const id = sid("ZB");
+    builds.set(
+      id,
+      versions.map((version) => ({ sid: version })),
+    );
+    return c.json(build(id), 201);
+  });
+  app.post(`${under}/Environments/:place/Deployments`, async (c) => {
+    place.build_sid = String((await c.req.parseBody()).BuildSid);
+    return c.json({ sid: sid("ZD") }, 201);
+  });
+  const variables = `${under}/Environments/:place/Variables`;
+  const named = (key: string) => ({ sid: `ZV-${key}`, key });
+  app.get(variables, (c) => c.json({ variables: Object.keys(calls.variables).map(named) }));
+  const set = async (body: Promise<Record<string, unknown>>) => {
+    const { Key, Value } = await body;
+    if (Buffer.byteLength(String(Value)) > 450) {
+      return Response.json({ code: 70002, message: "The value is too long" }, { status: 400 });
+    }
+    calls.variables[String(Key)] = String(Value);
+    return Response.json(named(String(Key)));
+  };
+  app.post(variables, (c) => set(c.req.parseBody()));
+  app.post(`${variables}/:variable`, (c) => set(c.req.parseBody()));
+  app.delete(`${variables}/:variable`, (c) => {
+    delete calls.variables[c.req.param("variable").slice(3)];
+    return c.body(null, 204);
+  });
+}

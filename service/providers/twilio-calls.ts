@@ -1,0 +1,98 @@
+/** Calls at Twilio. Each party's side of one is a call of its own there, a leg here. */
+import { z } from "zod";
+import { type Twilio, text } from "./twilio.ts";
+
+const leg = z.object({
+  sid: z.string(),
+  parent_call_sid: text,
+  from: text,
+  to: text,
+  status: text,
+  direction: text,
+  start_time: text,
+  date_created: text,
+  duration: text,
+});
+export type Leg = z.output<typeof leg>;
+
+const recording = z.object({
+  call_sid: text,
+  status: text,
+  duration: text,
+  uri: z.string(),
+});
+const made = z.object({ sid: z.string() });
+const key = made.extend({ secret: z.string() });
+
+export interface CallRecording {
+  callSid: string;
+  /** "completed" when it can be fetched. */
+  status: string;
+  seconds: number;
+  /** Of the recording at Twilio; its sound is an MP3. */
+  path: string;
+}
+
+export type TwilioCalls = ReturnType<typeof callsOf>;
+
+/** Of the account itself, or of one under it. */
+export function callsOf(twilio: Twilio, accountSid = twilio.login.accountSid) {
+  const root = `/2010-04-01/Accounts/${accountSid}`;
+  return {
+    leg: (sid: string) => twilio.call("api", `${root}/Calls/${sid}.json`, leg),
+    /** From that day on, the newest first. */
+    since: (day: Date) =>
+      twilio.list(leg, "calls", `${root}/Calls.json`, {
+        "StartTime>": day.toISOString().slice(0, 10),
+        PageSize: "1000",
+      }),
+    /** Those that a leg called. */
+    calledBy: (sid: string) =>
+      twilio.list(leg, "calls", `${root}/Calls.json`, { ParentCallSid: sid }),
+    /** Rings at once, and says and does what the instructions (TwiML) tell. */
+    place: (from: string, to: string, instructions: string) =>
+      twilio.call("api", `${root}/Calls.json`, made, { From: from, To: to, Twiml: instructions }),
+    /** The same once a voicemail has beeped, or a person has said hello. */
+    placeAfterBeep: (from: string, to: string, instructions: string) =>
+      twilio.call("api", `${root}/Calls.json`, made, {
+        From: from,
+        To: to,
+        Twiml: instructions,
+        MachineDetection: "DetectMessageEnd",
+      }),
+    /** Has a leg follow these from now on. Whom it talked with goes on by itself, or hangs up. */
+    redirect: (sid: string, instructions: string) =>
+      twilio.call("api", `${root}/Calls/${sid}.json`, made, { Twiml: instructions }),
+    end: (sid: string) =>
+      twilio.call("api", `${root}/Calls/${sid}.json`, made, { Status: "completed" }),
+    /** Of one call, or all from that day on. */
+    async recordings(of: string | Date): Promise<CallRecording[]> {
+      const isCall = typeof of === "string";
+      const found = await twilio.list(
+        recording,
+        "recordings",
+        isCall ? `${root}/Calls/${of}/Recordings.json` : `${root}/Recordings.json`,
+        isCall ? {} : { "DateCreated>": of.toISOString().slice(0, 10), PageSize: "1000" },
+      );
+      return found.map(({ call_sid, status, duration, uri }) => ({
+        callSid: call_sid,
+        status,
+        seconds: Number(duration) || 0,
+        path: uri.replace(/\.json$/, ""),
+      }));
+    },
+    sound: ({ path }: Pick<CallRecording, "path">) =>
+      twilio.content(twilio.apiAddress(`${path}.mp3`)),
+    forget: (path: string) => twilio.remove("api", `${path}.json`),
+    /** What signs the tokens of the app, and where its calls ask what to do. */
+    addKey: () => twilio.call("api", `${root}/Keys.json`, key, { FriendlyName: "Halvery calls" }),
+    removeKey: (sid: string) => twilio.remove("api", `${root}/Keys/${sid}.json`),
+    addApplication: (address: string) =>
+      twilio.call("api", `${root}/Applications.json`, made, {
+        FriendlyName: "Halvery calls",
+        VoiceUrl: address,
+        VoiceMethod: "POST",
+      }),
+    removeApplication: (sid: string) => twilio.remove("api", `${root}/Applications/${sid}.json`),
+  };
+}
