@@ -16,7 +16,13 @@ export function isBusy(error: unknown): boolean {
   return (sqliteCode(error) & 0xff) === SQLITE_BUSY;
 }
 
+/** The file is kept from being written. */
+export function isReadOnly(error: unknown): boolean {
+  return (sqliteCode(error) & 0xff) === SQLITE_READONLY;
+}
+
 const SQLITE_BUSY = 5;
+const SQLITE_READONLY = 8;
 const SQLITE_CORRUPT = 11;
 const SQLITE_FULL = 13;
 const SQLITE_NOTADB = 26;

@@ -2,6 +2,7 @@
 import { accessSync, constants, mkdirSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
+import { cannotWrite } from "../store/db.ts";
 
 export function dataFolder(): string {
   const { env, platform } = process;
@@ -17,10 +18,6 @@ export function openDataFolder(folder: string): void {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     accessSync(folder, constants.W_OK);
   } catch (cause) {
-    const { code } = cause as NodeJS.ErrnoException;
-    throw new Error(
-      `Halvery keeps its records in this folder, and can't write there: ${folder}\nAllow it to write there, and start it again. (${code})`,
-      { cause },
-    );
+    throw cannotWrite(folder, cause);
   }
 }

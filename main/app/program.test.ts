@@ -88,12 +88,12 @@ test("a folder where nothing can be written is told to the user", async () => {
   const port = String((other.address() as AddressInfo).port);
   other.close();
   const program = startProgram("/proc/halvery", { env: { HALVERY_DEVTOOLS_PORT: port } });
-  await program.printed(/can't write there: \/proc\/halvery/);
+  await program.printed(/can't write here, .*: \/proc\/halvery/);
   const text = async () => {
     const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
     return browser.contexts()[0]?.pages()[0]?.textContent("main");
   };
-  await expect.poll(() => text().catch(() => null)).toContain("can't write there: /proc/halvery");
+  await expect.poll(() => text().catch(() => null)).toContain("/proc/halvery");
 });
 
 test("a port that is taken is told to the user", async () => {

@@ -5,7 +5,7 @@
 import { chmodSync, mkdirSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
-import { isDamaged, isDiskFull } from "../../domain/storage-faults.ts";
+import { isDamaged, isDiskFull, isReadOnly } from "../../domain/storage-faults.ts";
 import { migrate } from "./migrations.ts";
 import { digitsOnly } from "./phone-digits.ts";
 import { FULL_TEXT, SCHEMA } from "./schema.ts";
@@ -60,6 +60,7 @@ export function openStore(file: string, diagnostics = false): DatabaseSync {
     db.close();
     if (isDamaged(error)) throw damaged(file, error);
     if (isDiskFull(error)) throw new Error(DISK_FULL, { cause: error });
+    if (isReadOnly(error)) throw cannotWrite(file, error);
     throw error;
   }
 }
@@ -79,6 +80,12 @@ function createTables(db: DatabaseSync): void {
 }
 
 const DISK_FULL = "The disk is full. Free some space and start Halvery again.";
+
+/** With a text for the user. */
+export function cannotWrite(place: string, cause: unknown): Error {
+  const text = `Halvery can't write here, where it keeps what you enter: ${place}\nAllow it to write there, and start it again.`;
+  return new Error(text, { cause });
+}
 
 function damaged(file: string, cause: unknown): Error {
   return new Error(
