@@ -83,6 +83,10 @@ export const REFUSALS = {
   WRONG_PASSWORD: 401,
 } as const;
 
+/** The one failure without a reply after which repeating may do it twice; its user has to know. */
+export const MAYBE_DONE =
+  "Halvery got no answer. This may be saved all the same: look before you repeat it.";
+
 export type RefusalCode = keyof typeof REFUSALS;
 
 /** What the service answers when it refuses. */

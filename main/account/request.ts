@@ -1,6 +1,7 @@
 /** Every request to the account service goes out here. */
 import { hostname } from "node:os";
 import { setTimeout as pause, setImmediate } from "node:timers/promises";
+import { MAYBE_DONE } from "../../domain/errors.ts";
 import program from "../../package.json" with { type: "json" };
 import { isRestarting, serviceAddress } from "./service-process.ts";
 
@@ -20,18 +21,7 @@ interface Request extends Omit<RequestInit, "body"> {
 export const READING_PATIENCE = 30_000;
 
 /** The service hangs, or its computer can't be reached: asking again would only make the user wait longer. */
-export class NoAnswerError extends Error {
-  /** Written it may be all the same. */
-  readonly mayBeDone: boolean;
-  constructor(mayBeDone = false) {
-    super(
-      mayBeDone
-        ? "Halvery got no answer. This may be saved all the same: look before you repeat it."
-        : "The account service doesn't answer.",
-    );
-    this.mayBeDone = mayBeDone;
-  }
-}
+export class NoAnswerError extends Error {}
 
 /** A proxy answered in place of the service, which is being started again or stands still. */
 class AwayError extends Error {
@@ -43,6 +33,8 @@ class AwayError extends Error {
 /** A name or a place that it doesn't know yet is asked for only by a program that is newer. */
 export const OUTDATED =
   "The account service is older than this program, and needs to be updated by whoever runs it.";
+
+const SILENT = "The account service doesn't answer.";
 
 /** The address from which silence was the last that was heard. */
 let silent: string | undefined;
@@ -75,7 +67,7 @@ export async function requestService(
   for (let pauses = 0; ; pauses++) {
     const base = await serviceAddress();
     // One long wait is enough.
-    if (silent === base && !(await answers(base, SHORT_PATIENCE))) throw new NoAnswerError();
+    if (silent === base && !(await answers(base, SHORT_PATIENCE))) throw new NoAnswerError(SILENT);
     silent = undefined;
     // What is sent in pieces takes its time, and may keep a service on this computer from anything else.
     const mayHang = limit === undefined && typeof init.body !== "object";
@@ -100,7 +92,7 @@ export async function requestService(
       const reason = (error as { cause?: { code?: string } }).cause?.code;
       const isUnreachable = reason === "UND_ERR_CONNECT_TIMEOUT";
       if (isUnreachable || error instanceof NoAnswerError) silent = base;
-      if (isUnreachable) throw new NoAnswerError();
+      if (isUnreachable) throw new NoAnswerError(SILENT);
       const mayComeBack =
         error instanceof AwayError
           ? limit !== undefined
@@ -123,7 +115,7 @@ async function begun<T>(
   let timer = setTimeout(check, patience ?? READING_PATIENCE - LAST_QUESTION);
   async function check(): Promise<void> {
     const isAtWork = written !== undefined && (await answers(written, LAST_QUESTION));
-    if (!isAtWork) waiting.abort(new NoAnswerError(written !== undefined));
+    if (!isAtWork) waiting.abort(new NoAnswerError(written ? MAYBE_DONE : SILENT));
     else if (!isOver) timer = setTimeout(check, READING_PATIENCE);
   }
   try {

@@ -1,4 +1,5 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { MAYBE_DONE } from "../../domain/errors.ts";
 import { signIn } from "./auth-service.ts";
 import { OUTDATED, READING_PATIENCE } from "./request.ts";
 import { clearSessionToken, loadSessionToken } from "./session.ts";
@@ -145,10 +146,10 @@ test("a write is waited for while the service answers anything, and given up whe
     vi.useRealTimers();
   });
   const write = () => failureOf(workerApi("/contacts", { method: "POST", body: {} }));
-  expect(await write()).toMatchObject({ code: "MAYBE_DONE" });
+  expect(await write()).toMatchObject({ code: "NETWORK", message: MAYBE_DONE });
   expect(asked).toEqual(["POST", "HEAD", "HEAD"]);
   // The next isn't even sent.
-  expect(await write()).toMatchObject({ code: "NETWORK" });
+  expect(await write()).toMatchObject({ message: "The account service doesn't answer." });
   expect(asked).toEqual(["POST", "HEAD", "HEAD", "HEAD"]);
 });
 

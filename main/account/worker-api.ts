@@ -149,9 +149,6 @@ export async function tries(
       // The reply came, and there is no room for it.
       if (isDiskFull(error)) throw error;
       const reason = describeFetchError(error);
-      if (error instanceof NoAnswerError && error.mayBeDone) {
-        throw new WorkerApiError(0, "MAYBE_DONE", reason);
-      }
       if (n === most || error instanceof NoAnswerError) {
         throw new WorkerApiError(0, "NETWORK", reason);
       }
