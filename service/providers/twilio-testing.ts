@@ -56,7 +56,7 @@ export async function fakeTwilio(now: () => Date): Promise<FakeTwilio> {
     numbers: new Map(
       Object.values(own).map((number) => [
         number,
-        { sid: sid("PN"), sms_url: "https://old.test/" },
+        { sid: sid("PN"), sms_url: "https://old.test/", voice_url: "https://old.test/voice" },
       ]),
     ),
     receive(from, body, media = 0) {

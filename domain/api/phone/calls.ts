@@ -27,6 +27,7 @@ export interface CallRecord {
   /** Set when there is a recording to play: of the call, or what the caller left. */
   recording_url: string | null;
   voicemail_read_at: string | null;
+  /** Null where nothing is written down, such as without an ElevenLabs account. */
   transcription_status: "pending" | "completed" | "unavailable" | "failed" | null;
   transcription_text: string | null;
   answered_by: AnsweredBy | null;
@@ -51,7 +52,7 @@ export interface CallsQuery {
   to?: string;
 }
 
-/** The newest first. The totals count all that match `contactId`, `search`, `from` and `to`, also beyond the page. */
+/** The newest first. `total` counts all that match, also beyond the page; the others look away from `missed` and `voicemail`. */
 export interface CallsPage {
   calls: CallRecord[];
   total: number;

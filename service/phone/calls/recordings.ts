@@ -49,7 +49,8 @@ export const fetching: JobHandler<Wanted> = {
       if (!done) continue;
       const sound = await calls.sound(done);
       await storeFile(account, sound, (tx, file) => {
-        const isPending = wantsTranscript(tx, call.status);
+        const isPending =
+          connectedElevenLabs(service, account) !== undefined && wantsTranscript(tx, call.status);
         update(tx, "calls", id, { recording_url: done.path });
         keepRecording(service, tx, id, { file, isPending });
         if (isPending)

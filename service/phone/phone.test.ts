@@ -1,0 +1,236 @@
+import { createHmac } from "node:crypto";
+import { jwtVerify } from "jose";
+import { expect, test } from "vitest";
+import type { VoicemailDrop } from "../../domain/api/phone/calls.ts";
+import { silence } from "../providers/twilio-calls-testing.ts";
+import { suspend } from "../sending/suspended.ts";
+import { ADA, callShop, OWN } from "./testing.ts";
+
+const MINUTE = 60_000;
+
+test("a number's calls are answered at Twilio by the present settings, and go back where they went", async () => {
+  const { client, twilio, number, switched, pass } = await callShop();
+  expect(switched.body).toEqual({ webhookResult: { ok: true } });
+  const route = () => twilio.numbers.get(OWN)?.voice_url;
+  expect(route()).toMatch(/^http:\/\/pictures\.test\/calls$/);
+  const rung = { From: ADA, To: OWN, step: "rung", DialCallStatus: "no-answer" };
+  expect(await twilio.calls.answer(rung)).toContain("Please leave a message");
+
+  // Longer than one variable takes.
+  const voicemail_greeting_text = "Grüß Gott! ".repeat(45);
+  await client.call("PATCH", `/twilio-numbers/${number}`, { voicemail_greeting_text });
+  await pass(0);
+  expect(await twilio.calls.answer(rung)).toContain(voicemail_greeting_text.trim());
+  const audio_b64 = silence(3).toString("base64");
+  const path = `/twilio-numbers/${number}/voicemail-greeting-audio`;
+  await client.call("POST", path, { audio_b64, mime_type: "audio/mpeg" });
+  await pass(0);
+  expect(await twilio.calls.answer(rung)).toMatch(/<Play>\/sounds\/[-\w]+<\/Play><Record/);
+
+  const forward = { mobile_fallback_number: "(416) 555-0122", call_forwarding_enabled: true };
+  expect((await client.call("PATCH", "/call-settings", forward)).body).toMatchObject({
+    mobile_fallback_number: "+14165550122",
+  });
+  await pass(0);
+  expect(await twilio.calls.answer(rung)).toContain("<Number>+14165550122</Number>");
+  // Whoever runs the service tells nobody of it.
+  client.account.write((tx) => suspend(tx, ["call"]));
+  await pass(MINUTE);
+  expect(await twilio.calls.answer(rung)).toContain("<Record");
+
+  await client.call("POST", `/voice/numbers/${number}`, { enabled: false });
+  expect(route()).toBe("https://old.test/voice");
+  await client.call("POST", `/voice/numbers/${number}`, { enabled: true });
+  await client.call("POST", "/twilio-numbers/disconnect");
+  expect(route()).toBe("https://old.test/voice");
+});
+
+test("the app gets a token of its own account, once a number takes calls", async () => {
+  const { client, service, twilio, number } = await callShop();
+  const { token, identity } = (await client.call("POST", "/voice/token")).body as Record<
+    string,
+    string
+  >;
+  const { payload, protectedHeader } = await jwtVerify(token ?? "", Buffer.from("signs tokens"), {
+    currentDate: service.service.now(),
+  });
+  expect(protectedHeader).toMatchObject({ alg: "HS256", cty: "twilio-fpa;v=1" });
+  expect(payload).toMatchObject({ sub: twilio.login.account_sid, grants: { identity } });
+
+  const other = await service.signUp();
+  expect((await other.call("POST", "/voice/token")).body).toMatchObject({
+    error: "TWILIO_NOT_CONNECTED",
+  });
+  const prepare = async (to: string) =>
+    (await client.call("POST", "/voice/prepare", { to, from: null })).body;
+  expect(await prepare("(416) 555-0111")).toEqual({ to: ADA, from: OWN });
+  expect(await prepare("12")).toMatchObject({
+    message: expect.stringContaining("no phone number"),
+  });
+  expect(await prepare(OWN)).toMatchObject({ message: "This is your own number." });
+  client.account.write((tx) => suspend(tx, ["call"]));
+  expect(await prepare(ADA)).toMatchObject({ error: "SUSPENDED" });
+  expect(number).not.toBe("");
+});
+
+test("the log tells how each call ended, once, and knows who it was with", async () => {
+  const { client, app, call, leg, pass, calls } = await callShop();
+  await client.call("POST", "/contacts", { first_name: "Ada", phone: ADA });
+  const step = async () => pass(MINUTE);
+  call({ duration: "65" }, { status: "completed", duration: "65" });
+  await step();
+  call();
+  await step();
+  call({}, { status: "busy" });
+  await step();
+  call({ duration: "30" }, { status: "completed", to: "+14165550122", duration: "30" });
+  await step();
+  const own = leg({ from: app, to: "", duration: "9" });
+  const party = {
+    parent_call_sid: own.sid,
+    from: OWN,
+    to: ADA,
+    direction: "outbound-dial",
+  } as const;
+  leg({ ...party, status: "busy" });
+  // Somebody who was on hold comes back, and a call that still goes on.
+  leg({ from: app, to: "hold:CA1" });
+  call({ status: "in-progress" }, { status: "in-progress" });
+  await step();
+  await step();
+
+  const { calls: found, ...totals } = await calls();
+  expect(
+    found.map((one) => [one.direction, one.status, one.answered_by, one.duration_seconds]),
+  ).toEqual([
+    ["outbound", "busy", null, 0],
+    ["inbound", "completed", "mobile", 30],
+    ["inbound", "rejected", null, 0],
+    ["inbound", "missed", null, 0],
+    ["inbound", "completed", "user", 65],
+  ]);
+  expect(new Set(found.map(({ contact_name }) => contact_name))).toEqual(new Set(["Ada"]));
+  expect(totals).toMatchObject({ total: 5, missed_total: 1, has_more: false });
+  const told = client.account.all("SELECT action FROM activity WHERE entity_type = 'call'");
+  expect(told).toHaveLength(5);
+});
+
+test("a voicemail plays without Twilio, by its link for a day, and is deleted there too", async () => {
+  const { client, service, twilio, call, pass, calls } = await callShop();
+  const { sid } = call({ from: "+266696687", duration: "40" });
+  twilio.calls.recordings.push({ sid: "RE1", call_sid: sid, status: "processing", duration: "5" });
+  await pass(MINUTE);
+  expect((await calls("?voicemail=true")).calls).toMatchObject([
+    { status: "voicemail", from_number: null, recording_url: null, duration_seconds: 5 },
+  ]);
+  Object.assign(twilio.calls.recordings[0] ?? {}, { status: "completed" });
+  await pass(MINUTE);
+  const { calls: found, unread_voicemail_total } = await calls();
+  expect(unread_voicemail_total).toBe(1);
+  const { id, recording_url } = found[0] ?? { id: "", recording_url: "" };
+  const fetched = () => service.service.fetch(new Request(`http://service${recording_url}.mp3`));
+  expect(Buffer.from(await (await fetched()).bytes())).toEqual(silence(5));
+  service.setTime(3 * 24 * 60 * MINUTE);
+  expect((await fetched()).status).toBe(410);
+
+  await client.call("DELETE", `/calls/${id}`);
+  await pass(MINUTE);
+  expect(twilio.calls.recordings).toEqual([]);
+  expect((await calls()).total).toBe(0);
+});
+
+test("who calls in vain gets one text in twelve hours, soon or not at all", async () => {
+  const { client, service, twilio, call, pass } = await callShop();
+  await client.call("PUT", "/missed-call-text", {
+    enabled: true,
+    message: "{{business_name}} here",
+  });
+  await client.call("PATCH", "/invoice-settings", { business_name: "Shop $& Co" });
+  await client.call("POST", "/sms-optouts", { phones: ["+14165550133"] });
+  call();
+  call({ from: "anonymous" });
+  call({ from: "+14165550133" });
+  call({ from: "+14165550144" }, { status: "completed", duration: "5" });
+  await pass(MINUTE);
+  expect(twilio.texts).toMatchObject([{ from: OWN, to: ADA, body: "Shop $& Co here" }]);
+  service.restart();
+  call();
+  await pass(MINUTE);
+  expect(twilio.texts).toHaveLength(1);
+  // The computer slept.
+  service.setTime(13 * 60 * MINUTE);
+  call({ from: "+14165550155" });
+  await pass(20 * MINUTE);
+  expect(twilio.texts).toHaveLength(1);
+  call();
+  await pass(MINUTE);
+  expect(twilio.texts).toHaveLength(2);
+});
+
+test("the other party waits, is connected elsewhere or hears a message, in one's own calls only", async () => {
+  const { client, twilio, app, leg, pass } = await callShop();
+  const { body: made } = await client.call<{ voicemail_drop: VoicemailDrop }>(
+    "POST",
+    "/voicemail-drops",
+    { name: "Hello" },
+  );
+  const drop = made.voicemail_drop.id;
+  const audio_b64 = silence(2).toString("base64");
+  const upload = await client.call("POST", `/voicemail-drops/${drop}/upload`, { audio_b64 });
+  expect(upload.body).toMatchObject({ voicemail_drop: { has_audio: true, duration_ms: 2011 } });
+  await pass(0);
+
+  const own = leg({ from: app, to: "", status: "in-progress" });
+  const party = leg({
+    parent_call_sid: own.sid,
+    from: OWN,
+    to: ADA,
+    direction: "outbound-dial",
+    status: "in-progress",
+  });
+  const ask = async (path: string, body: object) => (await client.call("POST", path, body)).body;
+  const lastTold = () => twilio.calls.told[0];
+  const hold = await ask("/voice/calls/hold", { call_sid: own.sid });
+  expect(lastTold()).toEqual({ sid: party.sid, instructions: expect.stringContaining("<Enqueue") });
+  const state = await client.call("GET", `/voice/calls/hold/${hold.hold_id}`);
+  expect(state.body).toEqual({ waiting: true });
+  // Called back, they can be handed on.
+  const back = leg({ from: app, to: `hold:${hold.hold_id}`, status: "in-progress" });
+  await ask("/voice/calls/transfer", { call_sid: back.sid, to: "416 555 0122" });
+  expect(lastTold()).toEqual({
+    sid: party.sid,
+    instructions: expect.stringContaining("+14165550122"),
+  });
+  await ask("/voicemail-drops/drop-inflight", { drop_id: drop, parent_call_sid: own.sid });
+  expect(lastTold()?.instructions).toMatch(/<Play>http:\/\/pictures.test\/sounds\//);
+
+  const foreign = leg({ from: "client:somebody", status: "in-progress" });
+  for (const call_sid of [foreign.sid, `CA${"0".repeat(32)}`]) {
+    expect(await ask("/voice/calls/hold", { call_sid })).toMatchObject({ error: "NOT_FOUND" });
+  }
+  const strange = leg({ from: "+14165550166", to: "+14165550177", status: "in-progress" });
+  const { status } = await client.call("GET", `/voice/calls/hold/${strange.sid}`);
+  expect(status).toBe(404);
+});
+
+test("where strangers reach the service, Twilio tells of a call at once, and nobody else can", async () => {
+  const publicUrl = "https://crm.shop.test";
+  const { client, service, twilio, call, pass, calls } = await callShop({ publicUrl });
+  call();
+  const address = `${publicUrl}/twilio/${client.account.id}/calls`;
+  const tell = (token: string) => {
+    const signed = `${address}AccountSid${twilio.login.account_sid}`;
+    const signature = createHmac("sha1", token).update(signed).digest("base64");
+    return service.service.fetch(
+      new Request(address, {
+        method: "POST",
+        body: new URLSearchParams({ AccountSid: twilio.login.account_sid }),
+        headers: { "x-twilio-signature": signature },
+      }),
+    );
+  };
+  expect((await tell("guessed")).status).toBe(403);
+  expect((await tell(twilio.login.auth_token)).status).toBe(200);
+  await pass(3_000);
+  expect((await calls()).total).toBe(1);
+});
