@@ -37,3 +37,17 @@ export const signingFieldKind = (type: SigningFieldType): SigningFieldKind => SI
 export const BEFORE_SENDING_ROLE = "_before_sending";
 
 export const MAX_PDF_BYTES = 10 * 1024 * 1024;
+
+/** One for each signer, in their order. */
+export const SIGNER_COLORS = [
+  "#d97706",
+  "#2563eb",
+  "#16a34a",
+  "#9333ea",
+  "#db2777",
+  "#0891b2",
+  "#65a30d",
+  "#ea580c",
+  "#4f46e5",
+  "#0d9488",
+] as const;

@@ -3,6 +3,7 @@ import type { Area } from "../area.ts";
 import type { JobHandlers } from "../jobs/jobs.ts";
 import { dayJob } from "./days.ts";
 import { notingMails } from "./mailed.ts";
+import { serveSigningPages } from "./pages/pages.ts";
 import { requestRoutes } from "./requests.ts";
 import { documentSteps, documentTables } from "./schema.ts";
 import { sealJob } from "./sealing.ts";
@@ -18,6 +19,7 @@ export const documents: Area = {
     "documents.seal": sealJob,
   } as JobHandlers,
   listeners: { "documents.mailed": notingMails },
+  publicRoutes: serveSigningPages,
   routes(app, service) {
     templateRoutes(app, service);
     requestRoutes(app, service);

@@ -24,7 +24,8 @@ interface Mail {
 
 const OPEN = `
   SELECT s.id, s.kind, s.request_id, s.signer_id, p.name AS who, m.folder, s.created_at AS at,
-    coalesce(m.send_error, j.last_error) AS problem
+    -- A job keeps the error with its name.
+    coalesce(m.send_error, replace(j.last_error, 'Error: ', '')) AS problem
   FROM signing_mails s
   JOIN signing_signers p ON p.id = s.signer_id
   LEFT JOIN email_messages m ON m.id = s.message_id
@@ -74,9 +75,14 @@ function settleMail(tx: Tx, messageId: string, problem?: string): void {
   if (kind !== "copy") reached(tx, request_id, signer_id);
 }
 
-/** The link is where the signer finds it. With the first one the document is sent. */
+/** The link is where the signer finds it. */
 export function reached(tx: Tx, requestId: string, signerId: string): void {
   update(tx, "signing_signers", signerId, { notified_at: tx.now });
+  markSent(tx, requestId);
+}
+
+/** With the first signer whom it reaches, by mail or by hand. */
+export function markSent(tx: Tx, requestId: string): void {
   if (requestById(tx, requestId).sent_at) return;
   update(tx, "signing_requests", requestId, { sent_at: tx.now });
   tellDocument(tx, "document.sent", requestId);

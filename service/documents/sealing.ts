@@ -83,7 +83,7 @@ function certificateOf(
     ],
     signers: signers.map((signer) => ({
       name: signer.name,
-      about: `${signer.email} · ${signer.role_label}`,
+      about: `${signer.email} · ${signer.is_sender ? "Sender" : signer.role_label}`,
       did: [
         `Signed ${time(signer.signed_at ?? "")}`,
         `From ${fromWhere(signer) || "this computer"}`,

@@ -156,7 +156,7 @@ function signersFor(service: Service, account: Account, source: Source, body: Bo
     }
     const given = body.signers.find(({ role }) => role === key);
     if (!given && !is_sender) throw fail(`Choose who signs as ${label}.`);
-    const who = is_sender || !given ? shopOf(service, account) : personOf(account, given);
+    const who = is_sender || !given ? sender(service, account) : personOf(account, given);
     return {
       id: randomUUID(),
       position: at + 1,
@@ -164,12 +164,18 @@ function signersFor(service: Service, account: Account, source: Source, body: Bo
       role_label: label,
       is_sender: is_sender ? 1 : 0,
       link_key: newKey(),
-      contact_id: "contact_id" in who ? who.contact_id : null,
-      name: who.name,
-      email: who.email,
+      ...who,
     };
   });
 }
+
+function sender(service: Service, account: Account) {
+  const { name, email } = shopOf(service, account);
+  return { name: ownName(account) || name, email, contact_id: null };
+}
+
+const ownName = (db: Db) =>
+  db.get<{ display_name: string | null }>("SELECT display_name FROM users")?.display_name;
 
 function personOf(db: Db, given: z.output<typeof person>) {
   if (!("contact_id" in given)) return { name: given.name, email: given.email, contact_id: null };
@@ -212,8 +218,7 @@ function filledFor(db: Db, answers: Answers, first: Signer | undefined): Answers
   const contact = first?.contact_id
     ? templateContactOf(shownContact(db, first.contact_id))
     : { ...splitFullName(first?.name ?? ""), email: first?.email };
-  const own = db.get<{ display_name: string | null }>("SELECT display_name FROM users");
-  const options = { my_name: own?.display_name, currency: ownCurrency(db) };
+  const options = { my_name: ownName(db), currency: ownCurrency(db) };
   return Object.fromEntries(
     Object.entries(answers).map(([id, answer]) => [
       id,

@@ -6,6 +6,7 @@ import { type Tx, update } from "../store/account.ts";
 import { accountZone } from "../tasks/dates.ts";
 import { type Answers, readAnswers } from "./answers.ts";
 import { canInvite, letterTo } from "./letters.ts";
+import { markSent } from "./mailed.ts";
 import {
   findRequest,
   inTurn,
@@ -23,6 +24,7 @@ export function noteSeen(tx: Tx, { request_id, id }: Who, ip: string): void {
   const signer = signerById(tx, request_id, id);
   if (signer.viewed_at) return;
   update(tx, "signing_signers", id, { viewed_at: tx.now });
+  markSent(tx, request_id);
   note(tx, request_id, "viewed", { signer_id: id, who: signer.name, ip });
   tellSigner(tx, "document.viewed", signer);
 }

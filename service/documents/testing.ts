@@ -1,10 +1,6 @@
 /** An account with a customer, and a document of one page to sign. */
 import { degrees, PDFDocument, StandardFonts } from "@cantoo/pdf-lib";
-import type {
-  SignerRole,
-  SigningField,
-  SigningRequestReply,
-} from "../../domain/api/documents.ts";
+import type { SignerRole, SigningField, SigningRequestReply } from "../../domain/api/documents.ts";
 import type { ServiceOptions } from "../create-service.ts";
 import { testService } from "../testing.ts";
 
@@ -69,7 +65,15 @@ export async function signingAccount(options: Partial<ServiceOptions> = {}) {
         { role: "signer2", name: "Ben Okafor", email: "ben@okafor.test" },
       ];
       const signers = people.filter(({ role }) => roles.some(({ key }) => key === role));
-      const body = { file, roles, fields: asked, ordered: false, message: null, signers, ...fields };
+      const body = {
+        file,
+        roles,
+        fields: asked,
+        ordered: false,
+        message: null,
+        signers,
+        ...fields,
+      };
       const reply = await call<{ request: { id: string }; message: string }>(
         "POST",
         "/documents/requests",

@@ -73,6 +73,17 @@ const HEADERS = {
 export const message = (title: string, text: string) =>
   html`<main class="card small told"><h1>${title}</h1><p>${text}</p></main>`;
 
+/** The same for whatever isn't there, so that nobody learns what there was. */
+export const notHere = () =>
+  showGuestPage({
+    title: "Nothing to see here",
+    status: 404,
+    body: message(
+      "Nothing to see here",
+      "This link was taken back, or it isn't complete. Ask whoever gave it to you for a new one.",
+    ),
+  });
+
 export interface PageFile {
   /** Changes with the content, so that browsers may keep it. */
   address: string;

@@ -2,7 +2,7 @@
 import type { Context, Hono } from "hono";
 import { html } from "hono/html";
 import { z } from "zod";
-import { message, pageFile, showGuestPage } from "../../guests/frame.ts";
+import { notHere, pageFile, showGuestPage } from "../../guests/frame.ts";
 import { showPaperPage } from "../../guests/paper-page.ts";
 import { siteAddress } from "../../guests/shop.ts";
 import { callerOf } from "../../http/caller.ts";
@@ -177,14 +177,3 @@ async function leadTo(url: string): Promise<Response> {
   page.headers.set("refresh", `0;url=${url}`);
   return page;
 }
-
-/** The same for whatever isn't there, so that nobody learns what there was. */
-const notHere = () =>
-  showGuestPage({
-    title: "Nothing to see here",
-    status: 404,
-    body: message(
-      "Nothing to see here",
-      "This link was taken back, or it isn't complete. Ask whoever gave it to you for a new one.",
-    ),
-  });

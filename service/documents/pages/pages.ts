@@ -1,0 +1,183 @@
+/** What a signer sees behind their link (`/s/<token>`): the document with their own fields, as long as it is their turn. */
+import { readFile } from "node:fs/promises";
+import type { Context, Hono } from "hono";
+import { html } from "hono/html";
+import { z } from "zod";
+import { SIGNER_COLORS } from "../../../domain/signing.ts";
+import { dateKeyInZone } from "../../../domain/zones.ts";
+import { canWriteToCustomers } from "../../email/customers.ts";
+import { message, notHere, pageFile, showGuestPage } from "../../guests/frame.ts";
+import { showPaperPage } from "../../guests/paper-page.ts";
+import { shopOf } from "../../guests/shop.ts";
+import { callerOf } from "../../http/caller.ts";
+import { prose, readBody } from "../../http/read.ts";
+import { countTry } from "../../identity/tries.ts";
+import type { Service } from "../../service.ts";
+import type { Tx } from "../../store/account.ts";
+import { unlocked } from "../../store/unlocked.ts";
+import { accountZone } from "../../tasks/dates.ts";
+import { answerList } from "../answers.ts";
+import { type Opened, openedBy } from "../links.ts";
+import { pdfReply, unchangedFile } from "../pdfs.ts";
+import { inTurn, isOpen, type SignerRow } from "../rows.ts";
+import { decline, noteSeen, sign } from "../signing.ts";
+
+const FILES = ["signing.css", "signature-pad.js", "signing.js"].map((name) =>
+  pageFile(new URL(name, import.meta.url)),
+);
+
+/** Typed signatures look the same here and on the signed copy. */
+const HANDWRITING = new URL(
+  import.meta.resolve("@expo-google-fonts/caveat/500Medium/Caveat_500Medium.ttf"),
+);
+
+/** In a quarter of an hour, from one address. */
+const MOST_PRESSES = 60;
+const MOST_PICTURES = 2_000;
+/** With drawn signatures. */
+const ANSWERS = { limit: 1024 * 1024 };
+
+export function serveSigningPages(app: Hono, service: Service): void {
+  /** Nothing is shown to whom it isn't the turn of. */
+  const open = (c: Context): Opened | undefined => {
+    const opened = openedBy(service, c.req.param("token") ?? "");
+    return opened && isInTurn(opened) ? opened : undefined;
+  };
+
+  app.get("/assets/caveat.ttf", async (c) =>
+    c.body(new Uint8Array(await readFile(HANDWRITING)), 200, {
+      "content-type": "font/ttf",
+      "cache-control": "public, max-age=31536000, immutable",
+    }),
+  );
+
+  app.get("/s/:token", (c) => {
+    const opened = openedBy(service, c.req.param("token"));
+    if (!opened) return notHere();
+    return isInTurn(opened) ? show(service, opened, c.req.path) : showClosed(service, opened);
+  });
+
+  app.get("/s/:token/pdf", async (c) => {
+    const opened = open(c);
+    if (!opened) return notHere();
+    countTry(service, `pdf:${callerOf(c)}`, MOST_PRESSES);
+    return pdfReply(await contentOf(opened));
+  });
+
+  app.get("/s/:token/pages/:page", async (c) => {
+    const opened = open(c);
+    const page = Number(c.req.param("page"));
+    if (!opened?.request.pages[page]) return notHere();
+    countTry(service, `page:${callerOf(c)}`, MOST_PICTURES);
+    const order = { pdf: await contentOf(opened), page };
+    const picture = await service.workshop.run(opened.account, "pdf.draw", order, c.req.raw.signal);
+    return new Response(Buffer.from(picture), {
+      headers: { "content-type": "image/jpeg", "cache-control": "no-store" },
+    });
+  });
+
+  const press = <Body extends z.ZodType>(
+    what: string,
+    schema: Body,
+    run: (tx: Tx, signer: SignerRow, body: z.output<Body>, ip: string) => void,
+  ) =>
+    app.post(`/s/:token/${what}`, async (c) => {
+      const opened = openedBy(service, c.req.param("token") ?? "");
+      if (!opened) return notHere();
+      countTry(service, `press:${callerOf(c)}`, MOST_PRESSES);
+      const body = await readBody(c, schema, ANSWERS);
+      await unlocked(opened.account);
+      opened.account.write((tx) => run(tx, opened.signer, body, addressOf(c)));
+      await service.startJobs();
+      return c.json({ ok: true });
+    });
+  press("seen", z.object({}), (tx, signer, _, ip) => noteSeen(tx, signer, ip));
+  press("sign", z.object({ answers: answerList }), (tx, signer, { answers }, ip) =>
+    sign(tx, signer, answers, ip),
+  );
+  press("decline", z.object({ reason: prose(1_000) }), (tx, signer, { reason = null }, ip) =>
+    decline(tx, signer, reason, ip),
+  );
+}
+
+const isInTurn = ({ account, request, signers, signer }: Opened): boolean =>
+  inTurn(request, signers, account.now().toISOString()).includes(signer);
+
+const contentOf = ({ account, request }: Opened) =>
+  unchangedFile(account, request.file, request.original_sha256);
+
+/** Of the newer addresses everybody has a whole network. */
+function addressOf(c: Context): string {
+  const caller = callerOf(c);
+  return caller.includes(":") ? `${caller}::/64` : caller;
+}
+
+function show(service: Service, { account, request, signer }: Opened, path: string) {
+  const { pages, fields, title } = request;
+  const shop = shopOf(service, account);
+  const signing = {
+    color: SIGNER_COLORS[(signer.position - 1) % SIGNER_COLORS.length],
+    name: signer.name,
+    today: dateKeyInZone(account.now().getTime(), accountZone(account)),
+    fields: fields.filter(({ role }) => role === signer.role),
+    // Only where they are: what they ask and hold is theirs.
+    others: fields
+      .filter(({ role }) => role !== signer.role)
+      .map(({ page, x, y, w, h }) => ({ page, x, y, w, h })),
+  };
+  return showPaperPage({
+    title,
+    shop,
+    made: "Sent to sign",
+    files: FILES,
+    paper: html`<div class="about">
+        <h1>${title}</h1>
+        <p>for ${signer.name}</p>
+        <a href="${path}/pdf" download>Download PDF</a>
+      </div>
+      <div data-signing="${JSON.stringify(signing)}">${pages.map(
+        ({ width, height }, at) =>
+          html`<figure><img src="${path}/pages/${at}" loading="${at < 2 ? "eager" : "lazy"}" width="${Math.round(width)}" height="${Math.round(height)}" alt="Page ${at + 1} of ${pages.length}"></figure>`,
+      )}</div>`,
+    counter: html`<p class="problem" role="alert" data-part="problem" hidden></p>
+      <p data-part="left" aria-live="polite">This page needs JavaScript.</p>
+      <button class="main" type="button" data-part="next" hidden>Next</button>
+      <details>
+        <summary><span>Decline</span><span>Back</span></summary>
+        <form data-part="decline">
+          <label>What speaks against it? <textarea name="reason" maxlength="1000" placeholder="You can leave this empty"></textarea></label>
+          <button class="plain">Decline to sign</button>
+        </form>
+      </details>`,
+  });
+}
+
+/** Nothing of the document itself. */
+function showClosed(service: Service, opened: Opened) {
+  const shop = shopOf(service, opened.account);
+  const [title, text] = closedWords(service, opened, shop.name);
+  return showGuestPage({ title, shop, body: message(title, text) });
+}
+
+function closedWords(
+  service: Service,
+  { account, request, signer }: Opened,
+  shop: string,
+): [title: string, text: string] {
+  const ask = `Ask ${shop} if you have a question.`;
+  if (request.status === "voided") {
+    return ["Nothing to sign", `This document is no longer open. ${ask}`];
+  }
+  if (request.status === "declined") {
+    return ["Nothing to sign", `It was declined, so nobody has to sign any more. ${ask}`];
+  }
+  if (signer.status === "signed") {
+    const copy = canWriteToCustomers(service, account)
+      ? "You get the signed copy by email"
+      : `${shop} has the signed copy for you`;
+    return ["You have signed", `Thank you. ${copy} once everybody has signed.`];
+  }
+  return isOpen(request, account.now().toISOString())
+    ? ["Not yet", "Others sign first. You get an email when it is your turn."]
+    : ["Too late to sign", `The time to sign this has run out. Ask ${shop} for a new link.`];
+}
