@@ -185,9 +185,23 @@ export const PAGES: readonly Page[] = [
   },
   {
     routes: ["/documents"],
+    load: async () => (await import("../documents/list/page.tsx")).DocumentsPage,
     title: "Documents",
     sidebar: { key: "documents", icon: FileText, tile: "brick", place: "main" },
     jump: {},
+    words: ["templates", "send"],
+  },
+  {
+    routes: ["/documents/templates/:id"],
+    load: async () => (await import("../documents/template/page.tsx")).TemplatePage,
+  },
+  {
+    routes: ["/documents/send"],
+    load: async () => (await import("../documents/send/page.tsx")).SendForSigningPage,
+  },
+  {
+    routes: ["/documents/:id"],
+    load: async () => (await import("../documents/request/page.tsx")).SigningRequestPage,
   },
   {
     routes: ["/frontdesk"],

@@ -1,5 +1,5 @@
 /** What areas add to the pages of contacts and companies and to the drawer of a deal, one row each. */
-import { Clock, Mail, MessageCircle, Paperclip, Receipt } from "lucide-react";
+import { Clock, FileText, Mail, MessageCircle, Paperclip, Receipt } from "lucide-react";
 import { type RecordParts, setRecordParts } from "../stores/record-parts.ts";
 import { onDemand } from "../ui/on-demand.ts";
 
@@ -18,6 +18,17 @@ const RECORD_PARTS: RecordParts = {
       Action: onDemand(
         async () => (await import("../billing/panels/new-invoice.tsx")).NewInvoiceButton,
       ),
+    },
+    {
+      id: "documents",
+      label: "Documents",
+      icon: FileText,
+      tile: "brick",
+      place: 50,
+      on: ["contact"],
+      count: async (record) => (await import("../documents/panel.tsx")).countDocuments(record),
+      Panel: onDemand(async () => (await import("../documents/panel.tsx")).DocumentsPanel),
+      Action: onDemand(async () => (await import("../documents/panel.tsx")).SendForSigningButton),
     },
     {
       id: "time",

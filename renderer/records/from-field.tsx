@@ -46,12 +46,13 @@ export function useSender(ownSender: string | null | undefined) {
   };
 }
 
-/** `also` follows the words on where the address is from. */
+/** `also` is a sentence after the one on where the address is from. */
 export function FromField({ from, also = "" }: { from: SenderChoice; also?: string }) {
   const { isReady, options, sender } = from;
+  const hint = also && sender ? `${sender.hint.replace(/\.$/, "")}. ${also}` : sender?.hint;
   return (
     <>
-      <FormField label="From" hint={sender && sender.hint + also}>
+      <FormField label="From" hint={hint}>
         <SelectInput
           disabled={!sender}
           value={sender?.key}

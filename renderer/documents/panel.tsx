@@ -1,0 +1,62 @@
+/** What was sent to a contact for signing. */
+import { FileText, Send } from "lucide-react";
+import { useNavigate } from "react-router";
+import type { SigningRequest } from "../../domain/api/documents.ts";
+import { apiClient } from "../api/client.ts";
+import { ListRow, PanelEmpty } from "../records/page/panel.tsx";
+import { shortDate } from "../records/panels/dates.ts";
+import type { PageRecord, RecordPartProps } from "../stores/record-parts.ts";
+import { SecondaryButton } from "../ui/button.tsx";
+import { FailureLine } from "../ui/failure-line.tsx";
+import { useLoad } from "../ui/use-load.ts";
+import { SigningPill } from "./status.tsx";
+
+const contactOf = (record: PageRecord) => (record.kind === "contact" ? record.contact.id : "");
+
+/** The service tells no more at once. */
+const MOST = 200;
+
+const sentTo = async (record: PageRecord): Promise<SigningRequest[]> =>
+  (await apiClient.documents.requests.list({ contact_id: contactOf(record), limit: MOST }))
+    .requests;
+
+export const countDocuments = async (record: PageRecord): Promise<number> =>
+  (await sentTo(record)).length;
+
+export function DocumentsPanel({ record }: RecordPartProps) {
+  const load = useLoad(() => sentTo(record), [record], { keep: true });
+  if (load.state === "failed") {
+    return <FailureLine onRetry={load.reload}>Couldn't load their documents.</FailureLine>;
+  }
+  if (load.state === "loading") return <PanelEmpty>Loading…</PanelEmpty>;
+  if (load.value.length === 0) return <PanelEmpty>Nothing sent to sign yet.</PanelEmpty>;
+  return load.value.map((request) => (
+    <ListRow key={request.id} to={`/documents/${request.id}`}>
+      <FileText size={16} className="text-second" />
+      <span className="min-w-0 flex-1">
+        <span className="flex items-center gap-2">
+          <span className="truncate font-medium">{request.title}</span>
+          <SigningPill of={request} />
+        </span>
+        <span className="block text-second text-small">
+          {request.completed_at
+            ? `Signed ${shortDate(request.completed_at)}`
+            : `Sent ${shortDate(request.sent_at) || "—"}`}
+        </span>
+      </span>
+    </ListRow>
+  ));
+}
+
+export function SendForSigningButton({ record }: RecordPartProps) {
+  const navigate = useNavigate();
+  return (
+    <SecondaryButton
+      size="sm"
+      icon={Send}
+      onClick={() => navigate(`/documents/send?contact=${contactOf(record)}`)}
+    >
+      Send for signing
+    </SecondaryButton>
+  );
+}

@@ -1,0 +1,97 @@
+/** What can be done with a document as a whole. */
+import { Ban, BellRing, FileBadge, FileCheck, FileText, Trash2 } from "lucide-react";
+import { useNavigate } from "react-router";
+import type { SigningRequest } from "../../../domain/api/documents.ts";
+import { apiClient } from "../../api/client.ts";
+import { ToolbarButton } from "../../records/list/buttons.tsx";
+import type { Actions } from "../../records/page/use-actions.ts";
+import { PrimaryButton } from "../../ui/button.tsx";
+import { confirm } from "../../ui/confirm.ts";
+
+interface RequestButtonsProps {
+  request: SigningRequest & { has_signed_file: boolean };
+  actions: Actions;
+  /** Whether links open where the signers are. */
+  isReached: boolean;
+}
+
+export function RequestButtons({ request, actions, isReached }: RequestButtonsProps) {
+  const { id, title, status, has_signed_file } = request;
+  const { openOriginal, openSigned, openCertificate, remind } = apiClient.documents.requests;
+  const navigate = useNavigate();
+  const isBusy = actions.running !== null;
+
+  async function cancel() {
+    const isSure = await confirm({
+      title: "Cancel this document?",
+      body: "The signing links stop working. Anyone who already signed keeps their email.",
+      confirmLabel: "Cancel document",
+      cancelLabel: "Keep it",
+    });
+    if (!isSure) return;
+    await actions.run("void", () => apiClient.documents.requests.void(id), "Document cancelled.");
+  }
+  async function remove() {
+    const isSure = await confirm({
+      title: "Remove this document from the list?",
+      body:
+        status === "completed"
+          ? "Download the signed copy first if you need it."
+          : "It is closed; this just hides it.",
+      confirmLabel: "Remove",
+    });
+    if (!isSure) return;
+    await actions.run("remove", async () => {
+      await apiClient.documents.requests.remove(id);
+      navigate("/documents", { replace: true });
+    });
+  }
+
+  return (
+    <>
+      {status === "sent" ? (
+        <>
+          <ToolbarButton icon={Ban} disabled={isBusy} onClick={cancel}>
+            Cancel
+          </ToolbarButton>
+          {isReached && (
+            <ToolbarButton
+              icon={BellRing}
+              disabled={isBusy}
+              onClick={() => actions.run("remind", () => remind(id), "Reminder sent.")}
+            >
+              Send a reminder
+            </ToolbarButton>
+          )}
+        </>
+      ) : (
+        <ToolbarButton icon={Trash2} disabled={isBusy} onClick={remove}>
+          Remove
+        </ToolbarButton>
+      )}
+      <ToolbarButton
+        icon={FileText}
+        onClick={() => actions.run("open", () => openOriginal(id, title))}
+      >
+        View as sent
+      </ToolbarButton>
+      {has_signed_file && (
+        <>
+          <ToolbarButton
+            icon={FileBadge}
+            onClick={() => actions.run("open", () => openCertificate(id, title))}
+          >
+            Open certificate
+          </ToolbarButton>
+          <PrimaryButton
+            type="button"
+            icon={FileCheck}
+            onClick={() => actions.run("open", () => openSigned(id, title))}
+          >
+            Open signed PDF
+          </PrimaryButton>
+        </>
+      )}
+    </>
+  );
+}

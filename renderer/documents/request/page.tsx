@@ -1,0 +1,129 @@
+/** One document that was sent for signing: the paper, who has signed it, and what has happened to it. */
+import { useParams } from "react-router";
+import type { SigningRequestReply } from "../../../domain/api/documents.ts";
+import { apiClient } from "../../api/client.ts";
+import { orAbsent, RecordAbsent } from "../../records/page/absent.tsx";
+import { BackLink } from "../../records/page/back-link.tsx";
+import { PaperHead } from "../../records/page/paper-head.tsx";
+import { useActions } from "../../records/page/use-actions.ts";
+import { Band } from "../../ui/page.tsx";
+import { Desk } from "../../ui/paper.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { usePoll } from "../../ui/use-poll.ts";
+import { PdfPages } from "../pdf/pages.tsx";
+import { SigningPill } from "../status.tsx";
+import { RequestButtons } from "./buttons.tsx";
+import { dateAndTime } from "./dates.ts";
+import { failedMails } from "./failed-mails.ts";
+import { History } from "./history.tsx";
+import { Signers } from "./signers.tsx";
+
+const DOCUMENTS = { to: "/documents", label: "Documents" };
+/** The signed copy follows the last signature by some seconds. */
+const COPY_MS = 3_000;
+const SIGNERS_MS = 30_000;
+
+export function SigningRequestPage() {
+  const { id = "" } = useParams();
+  return <RequestOf key={id} id={id} />;
+}
+
+function RequestOf({ id }: { id: string }) {
+  const load = useLoad(() => orAbsent(apiClient.documents.requests.get(id)), []);
+  const pdf = useLoad(() => apiClient.documents.requests.pdf(id), []);
+  const actions = useActions(load.reload);
+  const reply = load.state === "there" ? load.value : null;
+  const isSealing = reply?.request.status === "completed" && !reply.request.has_signed_file;
+  usePoll(
+    () => (isSealing || reply?.request.status === "sent") && load.reload(),
+    isSealing ? COPY_MS : SIGNERS_MS,
+  );
+  if (!reply) {
+    return (
+      <div className="px-(--content-inset) py-4">
+        <BackLink {...DOCUMENTS} />
+        <RecordAbsent load={load} noun="document" list={{ to: "/documents", name: "documents" }} />
+      </div>
+    );
+  }
+  const { request } = reply;
+  const problem = actions.problem ?? (load.state === "there" ? load.error : null);
+  return (
+    <div data-fills-sheet className="flex h-full min-h-0 flex-col">
+      <PaperHead
+        back={DOCUMENTS}
+        title={
+          <>
+            <h1 className="min-w-0 truncate text-title">{request.title}</h1>
+            <SigningPill of={request} />
+          </>
+        }
+        facts={request.sent_at ? `Sent ${dateAndTime(request.sent_at)}` : "Not sent to anybody yet"}
+        actions={
+          <RequestButtons
+            request={request}
+            actions={actions}
+            isReached={reply.reach === "everybody"}
+          />
+        }
+      />
+      {problem && <Band tone="danger">{problem}</Band>}
+      <Notes reply={reply} />
+      <div className="flex min-h-0 flex-1 flex-col overflow-y-auto">
+        <Desk
+          side={
+            <>
+              <Signers reply={reply} actions={actions} />
+              <History reply={reply} />
+            </>
+          }
+        >
+          {pdf.state === "failed" ? (
+            <p role="alert" className="py-20 text-center text-danger">
+              {pdf.error}
+            </p>
+          ) : (
+            <PdfPages data={pdf.state === "there" ? pdf.value : null} />
+          )}
+        </Desk>
+      </div>
+    </div>
+  );
+}
+
+function Notes({ reply }: { reply: SigningRequestReply }) {
+  const { request, signers, reach } = reply;
+  const failed = failedMails(reply);
+  return (
+    <>
+      {signers
+        .filter(({ id }) => failed.has(id))
+        .map(({ id, name, is_sender }) => {
+          const detail = failed.get(id);
+          return (
+            <Band key={id} tone="danger">
+              The email to {is_sender ? "you" : name} did not send{detail ? `: ${detail}` : "."}{" "}
+              {is_sender
+                ? "You can sign from here with Sign it now."
+                : "Fix the cause, then press Remind to try again."}
+            </Band>
+          );
+        })}
+      {request.status === "voided" && (
+        <Band>
+          Cancelled {dateAndTime(request.voided_at)}
+          {request.void_reason ? ` — ${request.void_reason}` : "."}
+        </Band>
+      )}
+      {request.status === "sent" && reach !== "everybody" && (
+        <Band>
+          <span className="text-warning">
+            Nobody is emailed a link: it opens{" "}
+            {reach === "this computer" ? "on this computer" : "in this network"} only. Open or copy
+            it beside each signer.
+          </span>
+        </Band>
+      )}
+    </>
+  );
+}

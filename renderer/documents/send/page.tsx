@@ -1,0 +1,43 @@
+/** Sends a template, or a PDF for this once, to the people who sign it. */
+import { useSearchParams } from "react-router";
+import { apiClient } from "../../api/client.ts";
+import { EmptyState } from "../../records/page-states.tsx";
+import { loadOrFallback } from "../../records/partial-load.ts";
+import { pickedContact } from "../../records/picks.ts";
+import { useLoad } from "../../ui/use-load.ts";
+import { SendForm } from "./form.tsx";
+
+export type SendSetup = Awaited<ReturnType<typeof loadSetup>>;
+
+async function loadSetup(contactId: string | null) {
+  const [templates, site, contact] = await Promise.all([
+    apiClient.documents.templates.list(),
+    apiClient.documents.site(),
+    contactId ? loadOrFallback(apiClient.contacts.get(contactId), null, "", []) : null,
+  ]);
+  return { templates, site, contact: contact && pickedContact(contact) };
+}
+
+export function SendForSigningPage() {
+  const [query] = useSearchParams();
+  const template = query.get("template") ?? "";
+  const contact = query.get("contact");
+  const setup = useLoad(() => loadSetup(contact), [contact]);
+  if (setup.state === "loading") {
+    return <p className="px-(--content-inset) py-5 text-muted">Loading…</p>;
+  }
+  if (setup.state === "failed") {
+    return (
+      <EmptyState
+        tone="error"
+        variant="plain"
+        title="Could not load templates."
+        hint={setup.error}
+        actionLabel="Try again"
+        onAction={setup.reload}
+      />
+    );
+  }
+  const name = ["document-send", template, contact].filter(Boolean).join(" ");
+  return <SendForm key={name} name={name} setup={setup.value} templateId={template} />;
+}

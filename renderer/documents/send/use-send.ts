@@ -1,0 +1,112 @@
+/** A document on its way out: what was filled in so far, and its sending. */
+import { useState } from "react";
+import { useNavigate } from "react-router";
+import { toast } from "sonner";
+import type { SigningTemplate } from "../../../domain/api/documents.ts";
+import { apiClient } from "../../api/client.ts";
+import { useRepeatable } from "../../records/form/repeatable.ts";
+import { useForm } from "../../records/form/use-form.ts";
+import { useSender } from "../../records/from-field.tsx";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { hasSignature, type Marks, NO_MARKS } from "../fields/marks.ts";
+import { type ChosenPdf, nameWithoutPdf, uploaded } from "../pdf/choose.tsx";
+import type { SendSetup } from "./page.tsx";
+import { NO_CHOICE, type SendValues, type SignerChoice, signerRoles, wordsOf } from "./values.ts";
+
+const NOBODY: Marks = { roles: [], fields: [] };
+
+/** What a template brings along. */
+const from = (template: SigningTemplate | undefined) => ({
+  templateId: template?.id ?? "",
+  title: template?.name ?? "",
+  message: template?.message ?? "",
+});
+
+export type SendState = ReturnType<typeof useSend>;
+
+export function useSend(name: string, { templates, site, contact }: SendSetup, templateId: string) {
+  const byId = (id: string) => templates.find((template) => template.id === id);
+  const form = useForm<SendValues, null>({
+    name,
+    start: {
+      ...from(byId(templateId)),
+      isOneOff: templates.length === 0,
+      marks: NO_MARKS,
+      ordered: true,
+      signers: {},
+      prefill: {},
+    },
+    origin: null,
+  });
+  const { values, set } = form;
+  const sender = useSender(site.own_sender);
+  const navigate = useNavigate();
+  const repeatable = useRepeatable();
+  const [file, setFile] = useState<ChosenPdf | null>(null);
+  const [isSending, setSending] = useState(false);
+  const [problem, setProblem] = useState<string | null>(null);
+
+  const template = byId(values.templateId);
+  const marks = values.isOneOff ? values.marks : (template ?? NOBODY);
+  const [first] = signerRoles(marks);
+  /** Whom the page was opened for signs first, unless the user says otherwise. */
+  const signers: SendValues["signers"] =
+    contact && first && !values.signers[first.key]
+      ? { ...values.signers, [first.key]: { ...NO_CHOICE, contact } }
+      : values.signers;
+
+  async function send() {
+    if (isSending) return;
+    setProblem(null);
+    try {
+      const words = wordsOf({ ...values, signers }, marks);
+      const body = { ...words, ...sender.sendFields };
+      setSending(true);
+      const { roles, fields } = marks;
+      const request = await apiClient.documents.requests.send(
+        repeatable(
+          values.isOneOff && file
+            ? { ...body, file: uploaded(file), roles, fields }
+            : { ...body, template_id: values.templateId },
+        ),
+      );
+      form.finish();
+      if (site.reach === "everybody") toast.success("Sent for signing.");
+      else toast.success("Ready to sign. Open each signer's link from here.");
+      navigate(`/documents/${request.id}`, { replace: true });
+    } catch (failure) {
+      setProblem(cleanErrorMessage(failure, "Could not send."));
+      setSending(false);
+    }
+  }
+
+  return {
+    values,
+    set,
+    site,
+    sender,
+    templates,
+    marks,
+    signers,
+    file,
+    isSending,
+    problem,
+    /** Whether there is something to sign. */
+    isChosen: values.isOneOff ? file !== null : template !== undefined,
+    maySend: values.isOneOff ? file !== null && hasSignature(marks) : template !== undefined,
+    send,
+    setSigner: (role: string, change: Partial<SignerChoice>) =>
+      set(() => ({
+        signers: { ...signers, [role]: { ...(signers[role] ?? NO_CHOICE), ...change } },
+      })),
+    chooseTemplate: (id: string) => set({ ...from(byId(id)), prefill: {} }),
+    chooseFile(chosen: ChosenPdf) {
+      setFile(chosen);
+      if (!values.title.trim()) set({ title: nameWithoutPdf(chosen.name) });
+    },
+    switchTo(isOneOff: boolean) {
+      setFile(null);
+      set({ isOneOff, marks: NO_MARKS, prefill: {} });
+    },
+  };
+}
