@@ -1,8 +1,39 @@
 /** Campaigns by e-mail and text, the Resend account that their mail goes out through, and lead forms. */
 import type { Area } from "../area.ts";
+import { hearingMails, hearingTexts } from "./outcomes/answers.ts";
+import { askingJob } from "./outcomes/asked.ts";
+import { serveMailEvents } from "./outcomes/told.ts";
+import { capRoutes } from "./resend/caps.ts";
+import { disconnect } from "./resend/connection.ts";
+import { resendRoutes } from "./resend/routes.ts";
+import { campaignRoutes } from "./routes.ts";
 import { campaignSteps, campaignTables } from "./schema.ts";
+import { startJob } from "./sending/control.ts";
+import { sendJob } from "./sending/job.ts";
+import { followingTexts } from "./sending/texts.ts";
+import { serveUnsubscribing } from "./unsubscribing/page.ts";
 
 export const campaigns: Area = {
   steps: campaignSteps,
   tables: campaignTables,
+  jobs: {
+    "campaigns.start": startJob,
+    "campaigns.send": sendJob,
+    "campaigns.outcomes": askingJob,
+  },
+  listeners: {
+    "campaigns.texts": followingTexts,
+    "campaigns.mail-answers": hearingMails,
+    "campaigns.text-answers": hearingTexts,
+  },
+  leave: disconnect,
+  publicRoutes(app, service) {
+    serveMailEvents(app, service);
+    serveUnsubscribing(app, service);
+  },
+  routes(app, service) {
+    campaignRoutes(app, service);
+    resendRoutes(app, service);
+    capRoutes(app);
+  },
 };

@@ -18,6 +18,7 @@ type Purpose =
   | "card events"
   | "signature"
   | "unsubscribe"
+  | "mail events"
   | "form";
 
 export const newKey = (): string => randomUUID();

@@ -77,7 +77,7 @@ export function logoIn(account: Account, address: string | null): string | null 
   return id;
 }
 
-function imageById(account: Account, id: string): Image {
+export function imageById(account: Account, id: string): Image {
   const image = account.get<Image>("SELECT file, content_type FROM shop_images WHERE id = ?", id);
   if (!image) throw noImage();
   return image;

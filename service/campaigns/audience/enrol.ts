@@ -1,0 +1,91 @@
+/** Takes people into a campaign: each once, however often its audience is worked out. */
+import { randomUUID } from "node:crypto";
+import { setImmediate } from "node:timers/promises";
+import type { AudienceFilter } from "../../../domain/api/campaigns/audience.ts";
+import { type Account, type Tx, update } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import type { SentCampaign } from "../campaigns.ts";
+import { variantsOf } from "../sending/steps.ts";
+import { countAnew } from "../totals.ts";
+import { reached } from "./reach.ts";
+
+interface Newcomer {
+  id: string;
+  address: string;
+}
+
+const AT_ONCE = 500;
+const FRESH = 5 * 60_000;
+
+/** Of one that goes on, the audience is read again every few minutes. */
+export function needsEnrolling(
+  { enrolled_at, enrolment_mode }: SentCampaign,
+  now: number,
+): boolean {
+  if (!enrolled_at) return true;
+  return enrolment_mode === "ongoing" && now - Date.parse(enrolled_at) >= FRESH;
+}
+
+export async function enrol(account: Account, campaign: SentCampaign): Promise<void> {
+  const people = newcomers(account, campaign, campaign.audience_filter ?? {});
+  for (let at = 0; at < people.length; at += AT_ONCE) {
+    account.write((tx) => takeIn(tx, campaign, people.slice(at, at + AT_ONCE)));
+    await setImmediate();
+  }
+  account.write((tx) => update(tx, "campaigns", campaign.id, { enrolled_at: tx.now }));
+}
+
+/** Nobody else joins with them: of one that goes out once, the audience is settled. */
+export function enrolNamed(tx: Tx, campaign: SentCampaign, include_contacts: string[]): void {
+  takeIn(tx, campaign, newcomers(tx, campaign, { include_contacts }));
+}
+
+function newcomers(db: Db, { id, channel }: SentCampaign, filter: AudienceFilter): Newcomer[] {
+  const { sql, values } = reached(db, filter, channel);
+  const known = (column: string) =>
+    `SELECT ${column} FROM campaign_recipients WHERE campaign_id = ? AND ${column} IS NOT NULL`;
+  return db.all<Newcomer>(
+    `SELECT min(id) AS id, address FROM (${sql})
+     WHERE id NOT IN (${known("contact_id")}) AND address NOT IN (${known("address")})
+     GROUP BY address ORDER BY id`,
+    ...values,
+    id,
+    id,
+  );
+}
+
+function takeIn(tx: Tx, campaign: SentCampaign, people: Newcomer[]): void {
+  const { id } = campaign;
+  const variants = variantsOf(campaign);
+  let { count } = tx.get<{ count: number }>(
+    "SELECT count(*) AS count FROM campaign_recipients WHERE campaign_id = ?",
+    id,
+  ) as { count: number };
+  for (const person of people) {
+    const variant = variants[count++ % variants.length];
+    tx.run(
+      `INSERT OR IGNORE INTO campaign_recipients
+         (id, user_id, created_at, updated_at, campaign_id, contact_id, address, variant_id, due_at, joined_in)
+       VALUES (?1, ?2, ?3, ?3, ?4, ?5, ?6, ?7, ?3, (SELECT status_id FROM contacts WHERE id = ?5))`,
+      randomUUID(),
+      tx.userId,
+      tx.now,
+      id,
+      person.id,
+      person.address,
+      variant?.id,
+    );
+  }
+  countAnew(tx, id);
+}
+
+/** Another audience was chosen: whoever has got nothing yet makes room for it. */
+export function enrolAnew(tx: Tx, id: string): void {
+  tx.run(
+    `DELETE FROM campaign_recipients WHERE campaign_id = ? AND status = 'queued' AND due_at IS NOT NULL
+       AND done = '[]' AND failed_at IS NULL`,
+    id,
+  );
+  update(tx, "campaigns", id, { enrolled_at: null });
+  countAnew(tx, id);
+}

@@ -1,0 +1,67 @@
+/**
+ * Where Resend can't reach the service, it is asked what became of the mails: often at first, ever more rarely, and no
+ * more after some days. It knows only the latest of each, so nothing else is claimed.
+ */
+import { setImmediate } from "node:timers/promises";
+import { type JobHandler, schedule } from "../../jobs/jobs.ts";
+import { Refusal } from "../../refusal.ts";
+import type { Account, Tx } from "../../store/account.ts";
+import { openResend, resendAccount } from "../resend/connection.ts";
+import { noteOutcome } from "./outcome.ts";
+
+const KIND = "campaigns.outcomes";
+const MINUTE = 60_000;
+const DAY = 24 * 60 * MINUTE;
+const FOLLOWED = 5 * DAY;
+const AT_ONCE = 100;
+
+export function askSoon(tx: Tx): void {
+  if (resendAccount(tx)?.webhook) return;
+  if (tx.get("SELECT 1 FROM jobs WHERE kind = ?", KIND)) return;
+  schedule(tx, { kind: KIND, key: "", dueAt: MINUTE });
+}
+
+export const askingJob: JobHandler = {
+  async run({ service, account }) {
+    const now = account.now().getTime();
+    const since = new Date(now - FOLLOWED).toISOString();
+    const sent = account.get<{ first: string | null; last: string | null }>(
+      "SELECT min(sent_at) AS first, max(sent_at) AS last FROM campaign_messages WHERE channel = 'email' AND sent_at >= ?",
+      since,
+    );
+    if (!sent?.first || !sent.last || !resendAccount(account)) return;
+    const age = now - Date.parse(sent.last);
+    const next = (tx: Tx) =>
+      schedule(tx, { kind: KIND, key: "", dueAt: Math.min(Math.max(age / 5, MINUTE), DAY / 4) });
+    try {
+      await ask(account, openResend(service, account).mailsSince(sent.first));
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      console.warn("[campaigns] Resend:", error.message);
+    }
+    return next;
+  },
+};
+
+async function ask(
+  account: Account,
+  mails: AsyncIterable<{ id: string; last_event: string }>,
+): Promise<void> {
+  let some: { id: string; last_event: string }[] = [];
+  const store = async () => {
+    const at = account.now().toISOString();
+    const told = some.filter(({ last_event }) => last_event !== "sent");
+    if (told.length > 0) {
+      account.write((tx) => {
+        for (const { id, last_event } of told) noteOutcome(tx, { mail: id, what: last_event, at });
+      });
+    }
+    some = [];
+    await setImmediate();
+  };
+  for await (const mail of mails) {
+    some.push(mail);
+    if (some.length === AT_ONCE) await store();
+  }
+  await store();
+}

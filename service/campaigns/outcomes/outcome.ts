@@ -1,0 +1,67 @@
+/** What Resend tells of a mail, noted with who got it. */
+import { suppress } from "../../email/suppressions.ts";
+import { type Tx, update } from "../../store/account.ts";
+import { findCampaign } from "../campaigns.ts";
+import { failed, note, recipientById } from "../sending/recipients.ts";
+import { countAnew } from "../totals.ts";
+import { addressOf, leave } from "../unsubscribing/leaving.ts";
+
+export interface Outcome {
+  /** Resend's name for the mail. */
+  mail: string;
+  /** "delivered", "opened", … */
+  what: string;
+  at: string;
+  reason?: string;
+  /** Each open and click is told; otherwise only that there was one. */
+  isCounted?: boolean;
+}
+
+/** Who opens a mail has got it, and who follows a link has opened it, also where only the last of these is told. */
+const IMPLIED: Record<string, readonly ("delivered" | "opened" | "clicked")[]> = {
+  delivered: ["delivered"],
+  opened: ["delivered", "opened"],
+  clicked: ["delivered", "opened", "clicked"],
+};
+
+export function noteOutcome(tx: Tx, { mail, what, at, reason, isCounted }: Outcome): void {
+  const message = tx.get<{ recipient_id: string }>(
+    "SELECT recipient_id FROM campaign_messages WHERE outside_id = ? AND channel = 'email'",
+    mail,
+  );
+  const recipient = message && recipientById(tx, message.recipient_id);
+  const campaign = recipient && findCampaign(tx, recipient.campaign_id);
+  if (!recipient) return;
+  const { id, contact_id, campaign_id } = recipient;
+
+  for (const step of IMPLIED[what] ?? []) {
+    const isFirst =
+      tx.run(
+        `UPDATE campaign_recipients SET ${step}_at = ?1, updated_at = ?2,
+           status = iif(status = 'sent', 'delivered', status)
+         WHERE id = ?3 AND ${step}_at IS NULL`,
+        at,
+        tx.now,
+        id,
+      ) > 0;
+    if (step === "delivered") continue;
+    const column = step === "opened" ? "open_count" : "click_count";
+    if (isFirst || (isCounted && step === what)) {
+      tx.run(`UPDATE campaign_recipients SET ${column} = ${column} + 1 WHERE id = ?`, id);
+    }
+    if (isFirst && campaign) note(tx, campaign, contact_id, step);
+  }
+  // Who asks is told the same each time.
+  const isKnown = ["bounced", "failed"].includes(recipient.status);
+  if (!isKnown && (what === "bounced" || what === "suppressed")) {
+    const address = addressOf(tx, id);
+    if (address) suppress(tx, address, "bounced");
+    const failure_reason = reason ?? "The mail server of this address refused it.";
+    const fields = { status: "bounced", bounced_at: at, due_at: null, failure_reason };
+    update(tx, "campaign_recipients", id, fields);
+    if (campaign) note(tx, campaign, contact_id, "bounced", { reason });
+  }
+  if (!isKnown && what === "failed") failed(tx, recipient, reason ?? "Resend could not send it.");
+  if (what === "complained") leave(tx, id, "spam_complaint");
+  countAnew(tx, campaign_id);
+}

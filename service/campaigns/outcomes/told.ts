@@ -1,0 +1,44 @@
+/** Resend tells what becomes of mails where it can reach the service. */
+import type { Hono } from "hono";
+import { openPrivateToken } from "../../guests/private-links.ts";
+import { readJson, SHORT } from "../../http/read.ts";
+import { signedMailEvent } from "../../providers/resend.ts";
+import { refuse } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import { once } from "../../store/once.ts";
+import { unlocked } from "../../store/unlocked.ts";
+import { resendAccount } from "../resend/connection.ts";
+import { noteOutcome } from "./outcome.ts";
+
+export function serveMailEvents(app: Hono, service: Service): void {
+  app.post("/resend/events/:token", async (c) => {
+    const account = openPrivateToken(service, "mail events", c.req.param("token"))?.account;
+    const secret = account && resendAccount(account)?.webhook_secret;
+    if (!secret) throw refuse("NOT_FOUND", "Nobody listens here.");
+    const header = (name: string) => c.req.header(`svix-${name}`) ?? "";
+    const event = signedMailEvent(
+      (await readJson(c, SHORT.limit)).toString(),
+      { id: header("id"), timestamp: header("timestamp"), signature: header("signature") },
+      service.secrets.open(secret, account.id),
+      service.now().getTime(),
+    );
+    const { email_id, bounce, failed, suppressed } = event.data;
+    await unlocked(account);
+    // What isn't answered in time is told again.
+    account.write((tx) =>
+      once(tx, `resend ${header("id")}`, () => {
+        if (email_id) {
+          noteOutcome(tx, {
+            mail: email_id,
+            what: event.type.replace("email.", ""),
+            at: new Date(event.created_at).toISOString(),
+            reason: bounce?.message ?? failed?.reason ?? suppressed?.message,
+            isCounted: true,
+          });
+        }
+        return {};
+      }),
+    );
+    return c.json({ ok: true });
+  });
+}

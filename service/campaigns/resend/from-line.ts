@@ -1,0 +1,11 @@
+/** `Ada's shop <hi@shop.example>`, as Resend wants a sender. */
+export function fromLine({
+  from_name,
+  from_email,
+}: {
+  from_name?: string | null;
+  from_email: string;
+}): string {
+  const name = (from_name ?? "").replace(/[\r\n"\\<>]+/g, " ").trim();
+  return name ? `"${name}" <${from_email}>` : from_email;
+}

@@ -1,0 +1,126 @@
+/** Connecting Resend, and who campaign mail comes from. */
+import { z } from "zod";
+import type {
+  DomainRefreshed,
+  ResendConnected,
+  ResendSenderReply,
+  ResendStatus,
+  SendingDomains,
+} from "../../../domain/api/campaigns/sending.ts";
+import { escapeHtml } from "../../../domain/email-text.ts";
+import type { App } from "../../area.ts";
+import { line, readBody, text } from "../../http/read.ts";
+import { refuse } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import {
+  connect,
+  connectedResend,
+  currentDomains,
+  disconnect,
+  domainNamed,
+  domainOf,
+  enableTracking,
+  keep,
+  openResend,
+  resendAccount,
+} from "./connection.ts";
+import { fromLine } from "./from-line.ts";
+
+const address = text(300).trim().pipe(z.email("is not an email address"));
+const sender = z.object({ from_email: address, from_name: line(200) });
+const key = text(500)
+  .trim()
+  .regex(/^re_\S{16,}$/, "is no key of Resend. Those begin with “re_”");
+const testMail = z.object({
+  to: address,
+  subject: text(500).optional(),
+  html: text(500_000).optional(),
+  text: text(500_000).optional(),
+});
+
+export function resendRoutes(app: App, service: Service): void {
+  app.get("/resend/status", (c) => {
+    const own = resendAccount(c.var.account);
+    const domain = own && domainNamed(own.domains, own.from_email);
+    return c.json({
+      connected: own !== undefined,
+      tracking_enabled: domain && domain.open_tracking === true,
+      domain_verified: domain?.verified ?? false,
+      from_email: own?.from_email ?? null,
+      from_name: own?.from_name ?? null,
+      domain: own ? domainOf(own.from_email) : null,
+      last_error: own?.last_error ?? null,
+    } satisfies ResendStatus);
+  });
+
+  app.post("/resend/connect", async (c) => {
+    const { api_key, ...from } = await readBody(c, sender.extend({ api_key: key }));
+    const { from_name = null, from_email } = from;
+    const domains = await connect(service, c.var.account, api_key, { from_email, from_name });
+    const domain = domainNamed(domains, from_email);
+    return c.json({
+      domain_verified: domain?.verified ?? false,
+      domain: domain?.name ?? null,
+      domains_found: domains.length,
+    } satisfies ResendConnected);
+  });
+
+  app.post("/resend/disconnect", async (c) => {
+    await disconnect(service, c.var.account);
+    return c.json({ ok: true });
+  });
+
+  app.get("/resend/domains", async (c) => {
+    const { domains, stale } = resendAccount(c.var.account)
+      ? await currentDomains(service, c.var.account)
+      : { domains: [], stale: false };
+    const shown = domains.map(({ name, status, verified }) => ({ name, status, verified }));
+    return c.json({ domains: shown, stale } satisfies SendingDomains);
+  });
+
+  app.patch("/resend/sender", async (c) => {
+    const { from_email, from_name = null } = await readBody(c, sender);
+    const { account } = c.var;
+    connectedResend(account);
+    account.write((tx) => keep(tx, { from_email, from_name }));
+    const { domains } = await currentDomains(service, account);
+    return c.json({
+      domain_verified: domainNamed(domains, from_email)?.verified ?? false,
+      domain: domainOf(from_email),
+    } satisfies ResendSenderReply);
+  });
+
+  app.post("/resend/refresh-domain", async (c) => {
+    const { account } = c.var;
+    const { domains, from_email } = connectedResend(account);
+    const before = domainNamed(domains, from_email);
+    if (before && !before.verified) await openResend(service, account).verify(before.id);
+    const current = await currentDomains(service, account);
+    const domain = domainNamed(current.domains, from_email);
+    if (!domain) {
+      throw refuse("NOT_FOUND", `Add ${domainOf(from_email)} to your domains at Resend first.`);
+    }
+    const { verified, status } = domain;
+    return c.json({ verified, status } satisfies DomainRefreshed);
+  });
+
+  app.post("/resend/enable-tracking", async (c) => {
+    await enableTracking(service, c.var.account);
+    return c.json({ ok: true });
+  });
+
+  app.post("/resend/test-send", async (c) => {
+    const { to, ...given } = await readBody(c, testMail);
+    const { account } = c.var;
+    const words = given.text ?? "This is a test. Mail from your Resend account arrives.";
+    const mail = {
+      from: fromLine(connectedResend(account)),
+      to: [to],
+      subject: given.subject?.trim() || "Test from Halvery",
+      text: words,
+      html: given.html ?? `<p>${escapeHtml(words)}</p>`,
+    };
+    await openResend(service, account).send([mail], crypto.randomUUID());
+    return c.json({ ok: true });
+  });
+}

@@ -1,0 +1,200 @@
+/**
+ * Handing mails to Resend. What is handed over is stored first, word for word: whatever cuts it off, it is asked again
+ * under the same key, and Resend answers what it did the first time.
+ */
+import { zstdCompressSync, zstdDecompressSync } from "node:zlib";
+import { imageById, imageContent } from "../../billing/setup/images.ts";
+import { suppressedAddresses } from "../../email/suppressions.ts";
+import type { Resend, ResendMail } from "../../providers/resend.ts";
+import { Refusal } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import { type Account, insert, type Tx } from "../../store/account.ts";
+import { unlocked } from "../../store/unlocked.ts";
+import { findCampaign, type SentCampaign } from "../campaigns.ts";
+import { askSoon } from "../outcomes/asked.ts";
+import { domainNamed, openResend, resendAccount } from "../resend/connection.ts";
+import { failed, recipientById, went } from "./recipients.ts";
+import { stepsOf } from "./steps.ts";
+import type { WrittenMail } from "./writing.ts";
+
+export interface Departure {
+  recipient: string;
+  step: string;
+  domain: string;
+  mail: WrittenMail;
+}
+
+interface Batch {
+  id: string;
+  departures: Departure[];
+  created_at: string;
+}
+
+const HOUR = 3_600_000;
+/** Resend knows a key for a day. */
+const REMEMBERED = 23 * HOUR;
+export const MAYBE_DELIVERED =
+  "The connection to Resend was cut off, so this may have been delivered.";
+
+export function storeBatch(tx: Tx, campaign: string, departures: Departure[]): void {
+  const recipients = departures.map(({ recipient }) => recipient);
+  tx.run(
+    "INSERT INTO campaign_batches (id, campaign_id, recipients, packed, created_at) VALUES (?, ?, ?, ?, ?)",
+    crypto.randomUUID(),
+    campaign,
+    JSON.stringify(recipients),
+    zstdCompressSync(JSON.stringify(departures)),
+    tx.now,
+  );
+  tx.run(
+    "UPDATE campaign_recipients SET due_at = NULL WHERE id IN (SELECT value FROM json_each(?))",
+    JSON.stringify(recipients),
+  );
+}
+
+function nextBatch(account: Account, campaign: string): Batch | undefined {
+  const row = account.get<{ id: string; packed: Uint8Array; created_at: string }>(
+    "SELECT id, packed, created_at FROM campaign_batches WHERE campaign_id = ? ORDER BY created_at, rowid LIMIT 1",
+    campaign,
+  );
+  return row && { ...row, departures: JSON.parse(zstdDecompressSync(row.packed).toString()) };
+}
+
+/** All that is stored, unless the campaign is paused in between. */
+export async function handOver(service: Service, account: Account, id: string): Promise<void> {
+  for (;;) {
+    const campaign = findCampaign(account, id);
+    const batch = nextBatch(account, id);
+    if (!batch) return;
+    const resend = openResend(service, account);
+    const isNew = batch.created_at === account.now().toISOString();
+    if (!isNew && (await isToBeForgotten(account, resend, batch))) continue;
+    // What may have gone out is settled also for a campaign that stands still.
+    if (campaign?.status !== "sending" && isNew) return;
+    try {
+      const mails = await withPictures(
+        account,
+        batch.departures.map(({ mail }) => mail),
+      );
+      const ids = await resend.send(mails, batch.id);
+      await unlocked(account);
+      account.write((tx) => accepted(tx, id, batch, ids));
+    } catch (error) {
+      if (!(error instanceof Refusal) || error.code !== "RESEND_REFUSED") throw error;
+      account.write((tx) => refused(tx, id, batch, error));
+    }
+  }
+}
+
+/**
+ * One that is left from before. Who has left meanwhile must not get it: where Resend never took it, everybody waits again
+ * and is looked at anew.
+ */
+async function isToBeForgotten(account: Account, resend: Resend, batch: Batch): Promise<boolean> {
+  const { created_at, departures } = batch;
+  if (account.now().getTime() - Date.parse(created_at) > REMEMBERED) {
+    account.write((tx) => {
+      for (const { recipient } of departures) {
+        const known = recipientById(tx, recipient);
+        if (known) failed(tx, known, MAYBE_DELIVERED);
+      }
+      forget(tx, batch);
+    });
+    return true;
+  }
+  const stopped = suppressedAddresses(account);
+  const hasLeft = departures.some(({ mail }) => stopped.has(mail.to[0]?.toLowerCase() ?? ""));
+  if (!hasLeft) return false;
+  const [first] = departures;
+  // The two clocks may differ.
+  const since = new Date(Date.parse(created_at) - 60_000).toISOString();
+  for await (const { to, subject } of resend.mailsSince(since)) {
+    if (to.includes(first?.mail.to[0] ?? "") && subject === first?.mail.subject) return false;
+  }
+  account.write((tx) => release(tx, batch));
+  return true;
+}
+
+export async function withPictures(account: Account, mails: WrittenMail[]): Promise<ResendMail[]> {
+  return Promise.all(
+    mails.map(async ({ pictures, ...mail }) => {
+      if (pictures.length === 0) return mail;
+      const attachments = await Promise.all(
+        pictures.map(async (id) => ({
+          filename: id,
+          content_id: id,
+          content_type: imageById(account, id).content_type,
+          content: Buffer.from((await imageContent(account, id)) ?? "").toString("base64"),
+        })),
+      );
+      return { ...mail, attachments };
+    }),
+  );
+}
+
+function accepted(tx: Tx, id: string, batch: Batch, ids: string[]): void {
+  const campaign = findCampaign(tx, id);
+  const steps = campaign && stepsOf(campaign);
+  for (const [place, { recipient, step, domain, mail }] of batch.departures.entries()) {
+    const known = recipientById(tx, recipient);
+    if (!known) continue;
+    insert(tx, "campaign_messages", {
+      recipient_id: recipient,
+      campaign_id: id,
+      step_id: step,
+      channel: "email",
+      domain,
+      subject: mail.subject,
+      outside_id: ids[place],
+      sent_at: tx.now,
+    });
+    const sent = steps?.find((one) => one.id === step);
+    if (campaign && sent) went(tx, campaign, known, sent);
+  }
+  if (campaign) begun(tx, campaign);
+  askSoon(tx);
+  forget(tx, batch);
+}
+
+export function begun(tx: Tx, { id, content }: SentCampaign): void {
+  const own = resendAccount(tx);
+  const domain = own && domainNamed(own.domains, content.from_email?.trim() || own.from_email);
+  tx.run(
+    `UPDATE campaigns SET send_started_at = coalesce(send_started_at, ?), is_tracked = max(is_tracked, ?), problem = NULL
+     WHERE id = ?`,
+    tx.now,
+    domain?.open_tracking ? 1n : 0n,
+    id,
+  );
+}
+
+/** One bad mail refuses all of a batch, so each goes by itself then. What holds for all stops the campaign. */
+function refused(tx: Tx, id: string, batch: Batch, { message, details }: Refusal): void {
+  const isAboutMails = [400, 422].includes((details as { status?: number }).status ?? 0);
+  const [only, ...others] = batch.departures;
+  const recipient = only && recipientById(tx, only.recipient);
+  if (!isAboutMails) {
+    release(tx, batch);
+    tx.run(
+      "UPDATE campaigns SET status = 'paused', problem = ? WHERE id = ? AND status = 'sending'",
+      message,
+      id,
+    );
+    return;
+  }
+  forget(tx, batch);
+  if (others.length > 0) for (const one of batch.departures) storeBatch(tx, id, [one]);
+  else if (recipient) failed(tx, recipient, message);
+}
+
+function release(tx: Tx, batch: Batch): void {
+  const recipients = batch.departures.map(({ recipient }) => recipient);
+  tx.run(
+    "UPDATE campaign_recipients SET due_at = ? WHERE id IN (SELECT value FROM json_each(?))",
+    tx.now,
+    JSON.stringify(recipients),
+  );
+  forget(tx, batch);
+}
+
+const forget = (tx: Tx, { id }: Batch) => tx.run("DELETE FROM campaign_batches WHERE id = ?", id);

@@ -1,0 +1,171 @@
+/** Starting, planning, pausing and ending a campaign. Asked twice, each does it once. */
+import type {
+  ResumeReply,
+  SendNowReply,
+  StopReply,
+} from "../../../domain/api/campaigns/campaigns.ts";
+import type { RetryReply } from "../../../domain/api/campaigns/recipients.ts";
+import { type JobHandler, schedule, unschedule } from "../../jobs/jobs.ts";
+import { Refusal, refuse } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import { type Account, type Tx, update } from "../../store/account.ts";
+import { change } from "../../store/change.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { previewAudience } from "../audience/reach.ts";
+import { campaignById, findCampaign, type SentCampaign } from "../campaigns.ts";
+import { countAnew } from "../totals.ts";
+import { sendSoon } from "./queue.ts";
+import { assertReady } from "./ready.ts";
+import { planAnew, recipientById } from "./recipients.ts";
+import { without } from "./texts.ts";
+
+const START = "campaigns.start";
+
+export async function sendNow(
+  service: Service,
+  account: Account,
+  id: string,
+): Promise<SendNowReply> {
+  const campaign = campaignById(account, id);
+  if (campaign.status !== "sending") {
+    assertOpen(campaign);
+    await assertReady(service, account, campaign);
+    account.write((tx) => begin(tx, id));
+  }
+  return { queued: waitingFor(account, campaign) };
+}
+
+function begin(tx: Tx, id: string): void {
+  const campaign = campaignById(tx, id);
+  if (campaign.status === "sending") return;
+  assertOpen(campaign);
+  unschedule(tx, START, id);
+  update(tx, "campaigns", id, { status: "sending", problem: null });
+  planAnew(tx, campaign);
+  sendSoon(tx, id);
+  note(tx, campaign, "started");
+}
+
+/** Who still gets something; of one that hasn't begun, whom it reaches. */
+function waitingFor(db: Db, { id, enrolled_at, audience_filter, channel }: SentCampaign): number {
+  if (!enrolled_at) return previewAudience(db, audience_filter ?? {}, channel).count;
+  return db.get<{ count: number }>(
+    "SELECT count(*) AS count FROM campaign_recipients WHERE campaign_id = ? AND due_at IS NOT NULL",
+    id,
+  )?.count as number;
+}
+
+export async function plan(
+  service: Service,
+  account: Account,
+  id: string,
+  scheduled_at: string,
+): Promise<void> {
+  const campaign = campaignById(account, id);
+  assertOpen(campaign);
+  if (scheduled_at <= account.now().toISOString()) {
+    throw refuse("INVALID_BODY", "This time has passed. Pick a later one.");
+  }
+  await assertReady(service, account, campaign);
+  account.write((tx) => {
+    assertOpen(campaignById(tx, id));
+    update(tx, "campaigns", id, { status: "scheduled", scheduled_at, problem: null });
+    schedule(tx, { kind: START, key: id, dueAt: scheduled_at, payload: { id } });
+  });
+}
+
+/** Whatever has become wrong since it was planned stands with the campaign, and nothing is sent. */
+export const startJob: JobHandler<{ id: string }> = {
+  async run({ service, account, payload: { id } }) {
+    const campaign = findCampaign(account, id);
+    if (campaign?.status !== "scheduled") return;
+    try {
+      await assertReady(service, account, campaign);
+      return (tx) => findCampaign(tx, id)?.status === "scheduled" && begin(tx, id);
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      return (tx) => update(tx, "campaigns", id, { status: "paused", problem: error.message });
+    }
+  },
+};
+
+export function pause(tx: Tx, id: string): void {
+  const campaign = campaignById(tx, id);
+  if (campaign.status === "paused") return;
+  if (!["sending", "scheduled"].includes(campaign.status)) {
+    throw refuse("CONFLICT", "This campaign isn't being sent.");
+  }
+  update(tx, "campaigns", id, { status: "paused" });
+  note(tx, campaign, "paused");
+}
+
+export async function resume(service: Service, account: Account, id: string): Promise<ResumeReply> {
+  const campaign = campaignById(account, id);
+  if (campaign.status !== "paused") throw refuse("CONFLICT", "This campaign isn't paused.");
+  const { scheduled_at, send_started_at, enrolled_at } = campaign;
+  await assertReady(service, account, campaign);
+  if (send_started_at || enrolled_at || !scheduled_at) {
+    account.write((tx) => begin(tx, id));
+    return { status: "sending", sends_immediately: true, scheduled_at };
+  }
+  account.write((tx) => {
+    update(tx, "campaigns", id, { status: "scheduled", problem: null });
+    schedule(tx, { kind: START, key: id, dueAt: scheduled_at, payload: { id } });
+  });
+  const sends_immediately = scheduled_at <= account.now().toISOString();
+  return { status: "scheduled", sends_immediately, scheduled_at };
+}
+
+export function stop(tx: Tx, id: string): StopReply {
+  const campaign = campaignById(tx, id);
+  if (!["sending", "paused"].includes(campaign.status)) {
+    throw refuse("CONFLICT", "This campaign isn't being sent.");
+  }
+  const cancelled = tx.run(
+    `UPDATE campaign_recipients SET due_at = NULL, status = iif(sent_at IS NULL, 'cancelled', status), updated_at = ?
+     WHERE campaign_id = ? AND due_at IS NOT NULL`,
+    tx.now,
+    id,
+  );
+  // Nobody joins it any more, also when one of its messages is tried again.
+  update(tx, "campaigns", id, { status: "sent", enrolment_mode: "once", problem: null });
+  countAnew(tx, id);
+  note(tx, campaign, "stopped");
+  return { cancelled };
+}
+
+/** Of a finished campaign, it goes out for this one once more. */
+export function retry(tx: Tx, id: string, recipientId: string): RetryReply {
+  const campaign = campaignById(tx, id);
+  const recipient = recipientById(tx, recipientId);
+  if (!recipient || recipient.campaign_id !== id) {
+    throw refuse("NOT_FOUND", "This recipient is no longer there.");
+  }
+  if (recipient.status !== "failed") throw refuse("CONFLICT", "This message hasn't failed.");
+  const last = tx.get<{ id: string; step_id: string }>(
+    "SELECT id, step_id FROM campaign_messages WHERE recipient_id = ? ORDER BY created_at DESC, rowid DESC LIMIT 1",
+    recipientId,
+  );
+  if (last && recipient.done.at(-1) === last.step_id) {
+    tx.run("DELETE FROM campaign_messages WHERE id = ?", last.id);
+    without(tx, recipient, last.step_id);
+  }
+  update(tx, "campaign_recipients", recipientId, {
+    status: "queued",
+    due_at: tx.now,
+    failed_at: null,
+    failure_reason: null,
+  });
+  countAnew(tx, id);
+  if (campaign.status === "sent") update(tx, "campaigns", id, { status: "sending" });
+  if (campaign.status !== "paused") sendSoon(tx, id);
+  return { waits_for_resume: campaign.status === "paused" };
+}
+
+function assertOpen({ status }: SentCampaign): void {
+  if (["draft", "scheduled", "paused"].includes(status)) return;
+  throw refuse("CONFLICT", "This campaign has gone out already. Duplicate it to send it again.");
+}
+
+const note = (tx: Tx, { id, name }: SentCampaign, action: string) =>
+  change(tx, { entity: "campaign", id, action, metadata: { name } });

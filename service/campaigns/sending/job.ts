@@ -1,0 +1,69 @@
+/** Sends a campaign a little at a time: each second the next few, as long as nobody pauses it. */
+import { openTime } from "../../../domain/due-times.ts";
+import type { JobHandler } from "../../jobs/jobs.ts";
+import { Refusal } from "../../refusal.ts";
+import { heldBack } from "../../sending/suspended.ts";
+import { type Tx, update } from "../../store/account.ts";
+import { accountZone } from "../../tasks/dates.ts";
+import { enrol, needsEnrolling } from "../audience/enrol.ts";
+import { findCampaign, type SentCampaign } from "../campaigns.ts";
+import { handOver } from "./batches.ts";
+import { sendSoon } from "./queue.ts";
+import { takeSome } from "./taking.ts";
+import { settleTexts } from "./texts.ts";
+
+const PACE = 1_000;
+const MINUTE = 60_000;
+
+export const sendJob: JobHandler<{ id: string }> = {
+  async run({ service, account, payload, job }) {
+    const { id } = payload;
+    const campaign = findCampaign(account, id);
+    const isLeft = account.get("SELECT 1 FROM campaign_batches WHERE campaign_id = ? LIMIT 1", id);
+    if (!isLeft && campaign?.status !== "sending") return;
+    const held = heldBack(
+      { account, job, payload },
+      campaign?.channel === "sms" ? "text" : "email",
+    );
+    if (held) return held;
+    try {
+      await handOver(service, account, id);
+      if (campaign?.status !== "sending") return;
+      const now = account.now().getTime();
+      if (needsEnrolling(campaign, now)) await enrol(account, campaign);
+      const opens = openTime(campaign.sending_window, now, accountZone(account));
+      if (opens > now) return (tx) => sendSoon(tx, id, new Date(opens).toISOString());
+      const waits = takeSome(service, account, campaign);
+      await handOver(service, account, id);
+      return (tx) => goOn(tx, id, waits);
+    } catch (error) {
+      if (!(error instanceof Refusal) || error.code !== "RESEND_FAILED") throw error;
+      const { wait = MINUTE, name = "" } = error.details as { wait?: number; name?: string };
+      return (tx) => {
+        update(tx, "campaigns", id, { problem: error.message });
+        sendSoon(tx, id, name.includes("quota") ? 60 * MINUTE : wait);
+      };
+    }
+  },
+};
+
+function goOn(tx: Tx, id: string, waits: string | undefined) {
+  const campaign = findCampaign(tx, id);
+  if (campaign?.status !== "sending") return;
+  if (waits) return sendSoon(tx, id, waits);
+  const next = tx.get<{ due_at: string | null }>(
+    "SELECT min(due_at) AS due_at FROM campaign_recipients WHERE campaign_id = ? AND deleted_at IS NULL",
+    id,
+  )?.due_at;
+  if (next && next <= tx.now) return sendSoon(tx, id, PACE);
+  if (settleTexts(tx, campaign)) return sendSoon(tx, id, MINUTE / 4);
+  if (campaign.enrolment_mode === "ongoing") {
+    const look = new Date(Date.parse(tx.now) + 5 * MINUTE).toISOString();
+    return sendSoon(tx, id, next && next < look ? next : look);
+  }
+  if (next) return sendSoon(tx, id, next);
+  finish(tx, campaign);
+}
+
+const finish = (tx: Tx, { id }: SentCampaign) =>
+  update(tx, "campaigns", id, { status: "sent", problem: null });

@@ -1,0 +1,104 @@
+/** What has to be right before anything goes out, each with the words that say what to do. */
+import type { MessageContent } from "../../../domain/api/campaigns/campaigns.ts";
+import { ADDRESS_TO_COME } from "../../../domain/letter/defaults.ts";
+import { isBlankLetter } from "../../../domain/letter/html/page.ts";
+import { everyBlock } from "../../../domain/letter/tree.ts";
+import { businessOf } from "../../billing/settings.ts";
+import { mainAccount } from "../../phone/connection.ts";
+import { NO_NUMBER, senderFor } from "../../phone/numbers.ts";
+import { refuse } from "../../refusal.ts";
+import { admitBulk } from "../../sending/gate.ts";
+import type { Service } from "../../service.ts";
+import type { Account } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { hasAudience, previewAudience } from "../audience/reach.ts";
+import type { SentCampaign } from "../campaigns.ts";
+import { connectedResend, currentDomains, domainNamed, domainOf } from "../resend/connection.ts";
+import { wayOut } from "../unsubscribing/links.ts";
+import { everyMessage, type Step, stepsOf } from "./steps.ts";
+
+const no = (message: string) => refuse("CONFLICT", message);
+
+export async function assertReady(
+  service: Service,
+  account: Account,
+  campaign: SentCampaign,
+): Promise<void> {
+  const { audience_filter, channel, enrolled_at, enrolment_mode } = campaign;
+  if (!hasAudience(audience_filter)) throw no("Choose who gets this campaign first.");
+  const isAlone = enrolment_mode === "once" && !enrolled_at;
+  if (isAlone && previewAudience(account, audience_filter, channel).count === 0) {
+    throw no("This audience reaches nobody, so nothing would be sent.");
+  }
+  assertWritten(campaign);
+  const ways = new Set(stepsOf(campaign).map((step) => step.channel));
+  for (const way of ways) {
+    account.write((tx) => admitBulk(tx, way === "sms" ? "text" : "email"));
+  }
+  if (ways.has("sms")) assertCanText(account);
+  if (ways.has("email")) await assertCanMail(service, account, campaign);
+}
+
+function assertWritten(campaign: SentCampaign): void {
+  const isSeries = campaign.send_mode === "drip";
+  if (isSeries && campaign.steps.length === 0)
+    throw no("Write the first step of the series first.");
+  for (const { step, content } of everyMessage(campaign)) {
+    const fault = faultIn(step, content);
+    if (fault) throw no(isSeries ? `Step ${step.index + 1} ${fault}` : `This campaign ${fault}`);
+  }
+}
+
+function faultIn({ channel }: Step, content: MessageContent): string | undefined {
+  if (channel === "sms") return content.body?.trim() ? undefined : "has no text yet.";
+  if (isBlankLetter(content)) return "is blank. Write its message first.";
+  return content.subject?.trim() ? undefined : "has no subject yet.";
+}
+
+export function assertCanText(db: Db): void {
+  if (!senderFor(db)) throw refuse("NO_PHONE_NUMBER", NO_NUMBER);
+  if (!mainAccount(db)) {
+    throw refuse(
+      "TWILIO_NOT_CONNECTED",
+      "Connect your Twilio account in Settings → Phone numbers first.",
+    );
+  }
+}
+
+async function assertCanMail(
+  service: Service,
+  account: Account,
+  campaign: SentCampaign,
+): Promise<void> {
+  const own = connectedResend(account);
+  const mails = [...everyMessage(campaign)].filter(({ step }) => step.channel === "email");
+  const { domains } = await currentDomains(service, account);
+  for (const { content } of mails) {
+    const sender = content.from_email?.trim() || own.from_email;
+    if (!domainNamed(domains, sender)?.verified) {
+      throw no(`${domainOf(sender)} isn't verified at Resend yet, so no mail can come from it.`);
+    }
+    if (!businessOf(account).address && !hasOwnAddress(content)) {
+      throw no(
+        "Mail to many has to say where its sender can be found. Add your business address under Settings → Invoicing first.",
+      );
+    }
+  }
+  if (!wayOut(service, account, account.id, account.id)) {
+    throw no(
+      "People have to be able to unsubscribe. Connect a mailbox under Settings → Email, which takes their mails.",
+    );
+  }
+}
+
+/** In each of its footers. */
+function hasOwnAddress(letter: MessageContent): boolean {
+  const footers = [...everyBlock(letter.blocks ?? [])].filter(({ type }) => type === "footer");
+  return (
+    footers.length > 0 &&
+    footers.every(({ props }) => {
+      const { businessAddress = "" } = props as { businessAddress?: string };
+      return businessAddress.trim() !== "" && businessAddress !== ADDRESS_TO_COME;
+    })
+  );
+}

@@ -1,0 +1,137 @@
+/** What becomes of one recipient: a message went out, was left out, or won't go. */
+import { type Tx, update } from "../../store/account.ts";
+import { change } from "../../store/change.ts";
+import type { Db } from "../../store/sqlite.ts";
+import type { SentCampaign } from "../campaigns.ts";
+import { countAnew } from "../totals.ts";
+import { nextStep, type Step, stepsOf } from "./steps.ts";
+
+export interface Recipient {
+  id: string;
+  campaign_id: string;
+  contact_id: string | null;
+  status: string;
+  variant_id: string | null;
+  done: string[];
+  last_at: string | null;
+  joined_in: string | null;
+  created_at: string;
+  sent_at: string | null;
+  opened_at: string | null;
+  clicked_at: string | null;
+  replied_at: string | null;
+}
+
+type Row = Omit<Recipient, "done"> & { done: string };
+
+const COLUMNS = `id, campaign_id, contact_id, status, variant_id, done, last_at, joined_in, created_at, sent_at,
+  opened_at, clicked_at, replied_at`;
+
+const read = ({ done, ...row }: Row): Recipient => ({ ...row, done: JSON.parse(done) });
+
+export function recipientById(db: Db, id: string): Recipient | undefined {
+  const row = db.get<Row>(
+    `SELECT ${COLUMNS} FROM campaign_recipients WHERE id = ? AND deleted_at IS NULL`,
+    id,
+  );
+  return row && read(row);
+}
+
+export const dueRecipients = (db: Db, campaign: string, now: string, most: number): Recipient[] =>
+  db
+    .all<Row>(
+      `SELECT ${COLUMNS} FROM campaign_recipients
+       WHERE campaign_id = ? AND due_at <= ? AND deleted_at IS NULL ORDER BY due_at, rowid LIMIT ?`,
+      campaign,
+      now,
+      BigInt(most),
+    )
+    .map(read);
+
+/** When the step after these is due, from when the one before it was. */
+function nextDue(steps: Step[], done: string[], from: string): string | null {
+  const next = nextStep(steps, done);
+  return next ? new Date(Date.parse(from) + next.delay * 1_000).toISOString() : null;
+}
+
+/** Somebody has taken the message. */
+export function went(tx: Tx, campaign: SentCampaign, recipient: Recipient, step: Step): void {
+  const { id, contact_id } = recipient;
+  const done = [...recipient.done, step.id];
+  update(tx, "campaign_recipients", id, {
+    status: "sent",
+    sent_at: tx.now,
+    last_at: tx.now,
+    step_index: step.index,
+    done: JSON.stringify(done),
+    due_at: nextDue(stepsOf(campaign), done, tx.now),
+    failed_at: null,
+    failure_reason: null,
+  });
+  countAnew(tx, campaign.id);
+  note(tx, campaign, contact_id, "sent", { channel: step.channel, step_index: step.index });
+}
+
+/** Only this one: the next comes in its time. */
+export function leaveOut(tx: Tx, campaign: SentCampaign, recipient: Recipient, step: Step): void {
+  const done = [...recipient.done, step.id];
+  update(tx, "campaign_recipients", recipient.id, {
+    done: JSON.stringify(done),
+    last_at: tx.now,
+    due_at: nextDue(stepsOf(campaign), done, tx.now),
+  });
+}
+
+export const failed = (tx: Tx, recipient: Recipient, failure_reason: string): void =>
+  end(tx, recipient, { status: "failed", failed_at: tx.now, failure_reason });
+
+export const cancelled = (tx: Tx, recipient: Recipient, failure_reason: string): void =>
+  end(tx, recipient, recipient.sent_at ? {} : { status: "cancelled", failure_reason });
+
+export const unsubscribed = (tx: Tx, recipient: Recipient): void =>
+  end(tx, recipient, { status: "unsubscribed", unsubscribed_at: tx.now });
+
+/** Nothing more goes to them. */
+function end(tx: Tx, { id, campaign_id }: Recipient, fields: Parameters<typeof update>[3]): void {
+  update(tx, "campaign_recipients", id, { ...fields, due_at: null });
+  countAnew(tx, campaign_id);
+}
+
+/** What is on its way isn't due a second time. */
+const ON_THE_WAY = `SELECT recipient_id FROM campaign_messages WHERE campaign_id = ?2 AND sent_at IS NULL
+  UNION ALL SELECT value FROM campaign_batches b, json_each(b.recipients) WHERE b.campaign_id = ?2`;
+
+/** Steps were changed while it stood still: those who wait follow the new ones. */
+export function planAnew(tx: Tx, campaign: SentCampaign): void {
+  const steps = stepsOf(campaign);
+  const waiting = "campaign_id = ?2 AND status IN ('sent', 'delivered', 'replied')";
+  const stands = tx.all<{ done: string }>(
+    `SELECT DISTINCT done FROM campaign_recipients WHERE ${waiting.replace("?2", "?")} AND done <> '[]'`,
+    campaign.id,
+  );
+  for (const { done } of stands) {
+    const next = nextStep(steps, JSON.parse(done));
+    tx.run(
+      `UPDATE campaign_recipients SET due_at = iif(?1 IS NULL, NULL,
+         strftime('%Y-%m-%dT%H:%M:%fZ', last_at, '+' || ?1 || ' seconds'))
+       WHERE ${waiting} AND done = ?3 AND id NOT IN (${ON_THE_WAY})`,
+      next ? BigInt(next.delay) : null,
+      campaign.id,
+      done,
+    );
+  }
+}
+
+/** In the contact's history. */
+export function note(
+  tx: Tx,
+  { id, name, content }: Pick<SentCampaign, "id" | "name" | "content">,
+  contact_id: string | null,
+  what: "sent" | "opened" | "clicked" | "bounced" | "replied" | "unsubscribed",
+  more: object = {},
+): void {
+  if (!contact_id) return;
+  const newsletter = content.kind === "newsletter";
+  const metadata = { contact_id, campaign_id: id, campaign_name: name, newsletter, ...more };
+  change(tx, { entity: "contact", id: contact_id, action: `campaign_${what}`, metadata });
+}

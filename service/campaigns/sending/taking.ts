@@ -1,0 +1,167 @@
+/** Who is next: decides for each of a few recipients what they get now, and puts it down. */
+
+import type { ContactRecord } from "../../../domain/api/contacts.ts";
+import { isEmailAddress } from "../../../domain/email-text.ts";
+import { normalizePhone, phoneKey, smsPhoneOf } from "../../../domain/phone.ts";
+import { fillTemplateVariables } from "../../../domain/placeholders.ts";
+import { daytimeFor } from "../../../domain/quiet-hours.ts";
+import { contactById } from "../../contacts/contacts.ts";
+import { suppressedAddresses } from "../../email/suppressions.ts";
+import type { Service } from "../../service.ts";
+import { type Account, insert, type Tx } from "../../store/account.ts";
+import { writeText } from "../../texts/composing.ts";
+import { stoppedNumbers } from "../../texts/opt-outs.ts";
+import { ownZone } from "../../texts/wording.ts";
+import type { SentCampaign } from "../campaigns.ts";
+import { nextMidnight, roomToday } from "../resend/caps.ts";
+import { wayOut } from "../unsubscribing/links.ts";
+import { type Departure, storeBatch } from "./batches.ts";
+import {
+  cancelled,
+  dueRecipients,
+  failed,
+  leaveOut,
+  type Recipient,
+  unsubscribed,
+} from "./recipients.ts";
+import { hasAnswered } from "./skipping.ts";
+import { contentFor, nextStep, type Step, stepsOf } from "./steps.ts";
+import { contactToFill, templateOf, valuesOf, writeMail } from "./writing.ts";
+
+/** Of one second, so that a pause leaves most of them where they are. */
+const MAILS = 20;
+const MAILS_WITH_PICTURES = 4;
+const TEXTS = 1;
+
+interface Taking {
+  tx: Tx;
+  service: Service;
+  campaign: SentCampaign;
+  departures: Departure[];
+  texts: number;
+  /** Addresses that nothing may go to. */
+  stopped: Set<string>;
+  /** Of today's limits. */
+  room: Map<string, number>;
+  isFull: boolean;
+  templates: Map<string, ReturnType<typeof templateOf>>;
+}
+
+/** Answers until when the others wait, where today's limit is reached. */
+export function takeSome(
+  service: Service,
+  account: Account,
+  campaign: SentCampaign,
+): string | undefined {
+  return account.write((tx) => {
+    const taking: Taking = {
+      tx,
+      service,
+      campaign,
+      departures: [],
+      texts: 0,
+      stopped: suppressedAddresses(tx),
+      room: new Map(),
+      isFull: false,
+      templates: new Map(),
+    };
+    const steps = stepsOf(campaign);
+    for (const recipient of dueRecipients(tx, campaign.id, tx.now, MAILS)) {
+      const most = taking.departures.some(({ mail }) => mail.pictures.length > 0)
+        ? MAILS_WITH_PICTURES
+        : MAILS;
+      if (taking.isFull || taking.texts >= TEXTS || taking.departures.length >= most) break;
+      take(taking, recipient, nextStep(steps, recipient.done));
+    }
+    const { departures } = taking;
+    // What has a picture inside travels alone.
+    const alone = departures.filter(({ mail }) => mail.pictures.length > 0);
+    const together = departures.filter((one) => !alone.includes(one));
+    for (const one of alone) storeBatch(tx, campaign.id, [one]);
+    if (together.length > 0) storeBatch(tx, campaign.id, together);
+    const hasTaken = departures.length + taking.texts > 0;
+    return taking.isFull && !hasTaken ? nextMidnight(tx, new Date(tx.now)) : undefined;
+  });
+}
+
+function take(taking: Taking, recipient: Recipient, step: Step | undefined) {
+  const { tx, campaign } = taking;
+  const contact = presentContact(tx, recipient.contact_id);
+  if (!contact) return cancelled(tx, recipient, "The contact was deleted.");
+  if (!step) return cancelled(tx, recipient, "There is nothing more to send.");
+  if (hasAnswered(tx, recipient, step)) return leaveOut(tx, campaign, recipient, step);
+  const put = step.channel === "email" ? putMail : putText;
+  put(taking, recipient, step, contact);
+}
+
+function presentContact(tx: Tx, id: string | null): ContactRecord | undefined {
+  const isThere = tx.get("SELECT 1 FROM contacts WHERE id = ? AND deleted_at IS NULL", id);
+  return isThere && id ? contactById(tx, id) : undefined;
+}
+
+/** A series in both ways goes on with the other one. */
+function unreachable({ tx, campaign }: Taking, recipient: Recipient, step: Step, why: string) {
+  if (stepsOf(campaign).length > 1) leaveOut(tx, campaign, recipient, step);
+  else failed(tx, recipient, why);
+}
+
+function putMail(taking: Taking, recipient: Recipient, step: Step, contact: ContactRecord) {
+  const { tx, service, campaign, departures, stopped, room, templates } = taking;
+  const email = contact.email?.trim() ?? "";
+  if (!isEmailAddress(email)) {
+    return unreachable(taking, recipient, step, "The contact has no email address any more.");
+  }
+  if (stopped.has(email.toLowerCase())) return unsubscribed(tx, recipient);
+
+  const key = `${step.id} ${step.index === 0 ? recipient.variant_id : ""}`;
+  const template =
+    templates.get(key) ?? templateOf(service, tx, contentFor(campaign, step, recipient.variant_id));
+  templates.set(key, template);
+  const way = wayOut(service, tx, tx.userId, recipient.id);
+  if (!way) return unreachable(taking, recipient, step, "There is no way to unsubscribe.");
+  const { mail, domain } = writeMail(tx, template, {
+    email,
+    contact: contactToFill(tx, contact.id),
+    wayOut: way,
+  });
+  const left = room.get(domain) ?? roomToday(tx, new Date(tx.now), domain);
+  if (left <= 0) {
+    taking.isFull = true;
+    return;
+  }
+  room.set(domain, left - 1);
+  departures.push({ recipient: recipient.id, step: step.id, domain, mail });
+}
+
+function putText(taking: Taking, recipient: Recipient, step: Step, contact: ContactRecord) {
+  const { tx, campaign } = taking;
+  const to = normalizePhone(smsPhoneOf(contact) ?? "");
+  if (!to)
+    return unreachable(taking, recipient, step, "The contact has no phone number for texts.");
+  if (stoppedNumbers(tx).has(phoneKey(to))) return unsubscribed(tx, recipient);
+  const morning = daytimeFor(to, tx.now, ownZone(tx));
+  if (morning !== tx.now) {
+    tx.run("UPDATE campaign_recipients SET due_at = ? WHERE id = ?", morning, recipient.id);
+    return;
+  }
+  const content = contentFor(campaign, step, recipient.variant_id);
+  const body = fillTemplateVariables(
+    content.body ?? "",
+    contactToFill(tx, contact.id),
+    valuesOf(tx),
+  );
+  if (!body.trim()) {
+    return unreachable(taking, recipient, step, "Nothing is left to say once it is filled in.");
+  }
+  const by = { kind: "campaign", id: campaign.id, name: campaign.name } as const;
+  const text_id = writeText({ ...tx, by }, { to, body, contact_id: contact.id }, tx.now);
+  insert(tx, "campaign_messages", {
+    recipient_id: recipient.id,
+    campaign_id: campaign.id,
+    step_id: step.id,
+    channel: "sms",
+    text_id,
+  });
+  tx.run("UPDATE campaign_recipients SET due_at = NULL WHERE id = ?", recipient.id);
+  taking.texts++;
+}

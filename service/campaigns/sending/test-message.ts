@@ -1,0 +1,59 @@
+/** One copy of a campaign to look at, filled in as if it were for the user. */
+import { isEmailAddress } from "../../../domain/email-text.ts";
+import { fillTemplateVariables, type TemplateContact } from "../../../domain/placeholders.ts";
+import { faulty, refuse } from "../../refusal.ts";
+import { admit } from "../../sending/gate.ts";
+import type { Service } from "../../service.ts";
+import type { Account } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { writeText } from "../../texts/composing.ts";
+import { sendNow } from "../../texts/sending.ts";
+import { textById } from "../../texts/texts.ts";
+import { campaignById } from "../campaigns.ts";
+import { openResend } from "../resend/connection.ts";
+import { wayOut } from "../unsubscribing/links.ts";
+import { withPictures } from "./batches.ts";
+import { assertCanText } from "./ready.ts";
+import { everyMessage } from "./steps.ts";
+import { templateOf, valuesOf, writeMail } from "./writing.ts";
+
+export async function sendTest(
+  service: Service,
+  account: Account,
+  id: string,
+  to: string,
+): Promise<void> {
+  const [first] = everyMessage(campaignById(account, id));
+  if (!first) throw refuse("CONFLICT", "Write the first step of the series first.");
+  const { step, content } = first;
+  if (step.channel === "sms") return sendTestText(service, account, to, content.body ?? "");
+  if (!isEmailAddress(to)) throw faulty("to", "is not an email address");
+  account.write((tx) => admit(tx, { channel: "email", to }));
+  // Nobody is unsubscribed by it: it names no recipient.
+  const way = wayOut(service, account, account.id, account.id) ?? { link: "", headers: {} };
+  const { mail } = writeMail(account, templateOf(service, account, content), {
+    email: to,
+    contact: userAsContact(account),
+    wayOut: way,
+  });
+  const subject = `[Test] ${mail.subject}`.trim();
+  const [ready] = await withPictures(account, [{ ...mail, subject }]);
+  if (ready) await openResend(service, account).send([ready], crypto.randomUUID());
+}
+
+async function sendTestText(service: Service, account: Account, to: string, typed: string) {
+  assertCanText(account);
+  const body = fillTemplateVariables(typed, userAsContact(account), valuesOf(account));
+  const id = account.write((tx) => writeText(tx, { to, body }));
+  await sendNow(service, account, id);
+  const { status, error_message } = textById(account, id);
+  if (status === "failed")
+    throw refuse("TWILIO_REFUSED", error_message ?? "This text was not sent.");
+}
+
+const userAsContact = (db: Db): TemplateContact => {
+  const user = db.get<{ first_name: string | null; display_name: string | null }>(
+    "SELECT first_name, display_name FROM users",
+  );
+  return { first_name: user?.first_name || user?.display_name?.split(" ")[0] || "Alex" };
+};

@@ -1,0 +1,78 @@
+/** What becomes of a campaign's texts, which go out the way of all texts. */
+import { listen } from "../../jobs/events.ts";
+import type { Tx } from "../../store/account.ts";
+import { update } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { findCampaign, type SentCampaign } from "../campaigns.ts";
+import { countAnew } from "../totals.ts";
+import { begun } from "./batches.ts";
+import { failed, type Recipient, recipientById, went } from "./recipients.ts";
+import { stepsOf } from "./steps.ts";
+
+interface OpenText {
+  id: string;
+  recipient_id: string;
+  step_id: string;
+  sent_at: string | null;
+  status: string;
+  twilio_sid: string | null;
+  error_message: string | null;
+}
+
+const TEXTS = `SELECT m.id, m.recipient_id, m.step_id, m.sent_at, t.status, t.twilio_sid, t.error_message
+  FROM campaign_messages m JOIN sms_messages t ON t.id = m.text_id`;
+
+/** Answers whether any are still on their way. */
+export function settleTexts(tx: Tx, { id }: SentCampaign): boolean {
+  const open = tx.all<OpenText>(`${TEXTS} WHERE m.campaign_id = ? AND m.sent_at IS NULL`, id);
+  return open.filter((text) => !settle(tx, id, text)).length > 0;
+}
+
+export const followingTexts = listen(
+  ["sms.sent", "sms.delivered", "sms.failed"],
+  ({ entity_id }) =>
+    (tx) => {
+      const text = textOf(tx, entity_id);
+      if (text) settle(tx, text.campaign_id, text);
+    },
+  { wants: ({ entity_id }, db) => textOf(db, entity_id) },
+);
+
+const textOf = (db: Db, id: string) =>
+  db.get<OpenText & { campaign_id: string }>(
+    `${TEXTS.replace("SELECT", "SELECT m.campaign_id,")} WHERE m.text_id = ?`,
+    id,
+  );
+
+function settle(tx: Tx, campaignId: string, text: OpenText): boolean {
+  const { id, recipient_id, step_id, twilio_sid, status, error_message } = text;
+  const recipient = recipientById(tx, recipient_id);
+  const campaign = findCampaign(tx, campaignId);
+  if (!recipient || !campaign) return true;
+  if (["failed", "undelivered", "canceled", "local"].includes(status)) {
+    // The step can be tried again.
+    tx.run("DELETE FROM campaign_messages WHERE id = ?", id);
+    failed(tx, without(tx, recipient, step_id), error_message ?? "This text was not delivered.");
+    return true;
+  }
+  if (!twilio_sid) return false;
+  if (!text.sent_at) {
+    const step = stepsOf(campaign).find((one) => one.id === step_id);
+    update(tx, "campaign_messages", id, { sent_at: tx.now, outside_id: twilio_sid });
+    update(tx, "campaign_recipients", recipient_id, { provider_message_id: twilio_sid });
+    if (step) went(tx, campaign, recipient, step);
+    begun(tx, campaign);
+  }
+  if (status === "delivered") {
+    update(tx, "campaign_recipients", recipient_id, { status, delivered_at: tx.now });
+    countAnew(tx, campaignId);
+  }
+  return true;
+}
+
+/** As if the step had never gone. */
+export function without(tx: Tx, recipient: Recipient, step: string): Recipient {
+  const done = recipient.done.filter((id) => id !== step);
+  update(tx, "campaign_recipients", recipient.id, { done: JSON.stringify(done) });
+  return { ...recipient, done };
+}

@@ -1,0 +1,112 @@
+/** The mail that one recipient gets, as Resend takes it. */
+import type { MessageContent } from "../../../domain/api/campaigns/campaigns.ts";
+import { oneLineAddress } from "../../../domain/letter/defaults.ts";
+import { letterHtml } from "../../../domain/letter/html/page.ts";
+import { fillLetter } from "../../../domain/letter/merge.ts";
+import {
+  fillTemplateVariables,
+  type TemplateContact,
+  type TemplateOptions,
+  templateContactOf,
+} from "../../../domain/placeholders.ts";
+import { businessOf, ownCurrency } from "../../billing/settings.ts";
+import { shownContact } from "../../contacts/contacts.ts";
+import { htmlToText } from "../../email/html.ts";
+import { publicAddress } from "../../http/public-address.ts";
+import type { ResendMail } from "../../providers/resend.ts";
+import type { Service } from "../../service.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { connectedResend, domainOf } from "../resend/connection.ts";
+import { fromLine } from "../resend/from-line.ts";
+import type { WayOut } from "../unsubscribing/links.ts";
+
+/** Its pictures travel inside it where nobody could fetch them. They are put in when it is handed over. */
+export interface WrittenMail extends ResendMail {
+  pictures: string[];
+}
+
+interface Template {
+  letter: MessageContent;
+  html: string;
+  text: string;
+  pictures: string[];
+}
+
+const OWN_PICTURE = /(\ssrc=")\/images\/([\w-]+)\/([\w-]+)"/g;
+
+/** Made once for all who get it. */
+export function templateOf(service: Service, db: Db, letter: MessageContent): Template {
+  const address = oneLineAddress(businessOf(db).address);
+  const base = publicAddress(service);
+  const pictures = new Set<string>();
+  const html = letterHtml(letter, { address }).replace(OWN_PICTURE, (_, start, owner, image) => {
+    if (base) return `${start}${base}/images/${owner}/${image}"`;
+    pictures.add(image);
+    return `${start}cid:${image}"`;
+  });
+  return { letter, html, text: textOf(html), pictures: [...pictures] };
+}
+
+/** With the addresses of its links behind their words. */
+const textOf = (html: string): string =>
+  htmlToText(
+    html
+      .replace(/<a\b[^<>]*?\shref="([^"]*)"[^<>]*>((?:(?!<\/a>)[\s\S])*)<\/a>/g, "$2 ($1)")
+      .replace(/(&#847;|&zwnj;|&nbsp;)+/g, " "),
+  );
+
+export interface Addressee {
+  email: string;
+  contact: TemplateContact;
+  wayOut: WayOut;
+}
+
+export function writeMail(
+  db: Db,
+  { letter, html, text, pictures }: Template,
+  { email, contact, wayOut }: Addressee,
+): { mail: WrittenMail; domain: string } {
+  const own = connectedResend(db);
+  const options = valuesOf(db, wayOut.link);
+  const from_email = letter.from_email?.trim() || own.from_email;
+  const from_name = letter.from_name?.trim() || own.from_name;
+  const reply = letter.reply_to?.trim();
+  const mail = {
+    from: fromLine({ from_email, from_name }),
+    to: [email],
+    // A header is one line.
+    subject: fillTemplateVariables(letter.subject ?? "", contact, options)
+      .replace(/\s+/g, " ")
+      .trim(),
+    html: fillLetter(html, contact, options),
+    text: fillTemplateVariables(text, contact, options),
+    ...(reply && { reply_to: [reply] }),
+    headers: wayOut.headers,
+    pictures,
+  };
+  return { mail, domain: domainOf(from_email) };
+}
+
+export const contactToFill = (db: Db, id: string): TemplateContact =>
+  templateContactOf(shownContact(db, id));
+
+/** Who writes, by the names that letters have for it. */
+export function valuesOf(db: Db, unsubscribe_url = ""): TemplateOptions {
+  const business = businessOf(db);
+  const user = db.get<{ display_name: string | null; first_name: string | null }>(
+    "SELECT display_name, first_name FROM users",
+  );
+  const name = user?.display_name || user?.first_name || business.name;
+  return {
+    my_name: name,
+    currency: ownCurrency(db),
+    more: {
+      "user.name": name,
+      "user.phone": business.phone,
+      "user.email": business.email,
+      "user.website": business.website,
+      "user.business_name": business.name,
+      unsubscribe_url,
+    },
+  };
+}

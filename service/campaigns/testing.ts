@@ -1,0 +1,65 @@
+/** An account that can send campaigns: with a business, a Resend account and contacts. */
+import { changeSettings } from "../billing/settings.ts";
+import type { ServiceOptions } from "../create-service.ts";
+import { resendStandIn } from "../providers/resend-testing.ts";
+import { insert } from "../store/account.ts";
+import { testService } from "../testing.ts";
+
+export const PUBLIC = "https://shop.halvery.example";
+
+export async function campaignAccount(options: Partial<ServiceOptions> = {}) {
+  let clock = () => Date.now();
+  const resend = await resendStandIn(() => clock());
+  const on = testService({
+    publicUrl: () => PUBLIC,
+    ...options,
+    env: { ...resend.env, ...options.env },
+  });
+  clock = () => on.service.now().getTime();
+  const client = await on.signUp();
+  client.account.write((tx) =>
+    changeSettings(tx, { business_name: "Ada's shop", business_address: "1 Main St\nHamilton" }),
+  );
+  await client.call("POST", "/resend/connect", {
+    api_key: `re_${"x".repeat(20)}`,
+    from_email: "hi@shop.example",
+    from_name: "Ada",
+  });
+  return {
+    ...client,
+    get account() {
+      return client.account;
+    },
+    on,
+    resend,
+    /** Contacts 1 to `count`, with the addresses p1@x.example and so on. */
+    addContacts(count: number) {
+      client.account.write((tx) => {
+        for (let number = 1; number <= count; number++) {
+          insert(tx, "contacts", { first_name: `P${number}`, email: `p${number}@x.example` });
+        }
+      });
+    },
+    async campaign(fields: object = {}): Promise<string> {
+      const { body } = await client.call<{ campaign: { id: string } }>("POST", "/campaigns", {
+        name: "News",
+        content: letter("Hello {{first_name}}", "<p>Hi {{contact.first_name}}</p>"),
+        audience_filter: { all: [{ type: "all_contacts" }] },
+        ...fields,
+      });
+      return body.campaign.id;
+    },
+    /** Lives through so many seconds, with the jobs of each. */
+    async pass(seconds: number, step = 1_000) {
+      for (let second = 0; second < seconds; second++) {
+        on.setTime(step);
+        await on.service.tick();
+      }
+    },
+  };
+}
+
+export const letter = (subject: string, html: string) => ({
+  subject,
+  blocks: [{ type: "text", props: { html } }],
+});

@@ -1,0 +1,57 @@
+/** `/unsubscribe/<token>`: mail programs post to it for their reader, who else finds a button there. */
+import type { Hono } from "hono";
+import { html } from "hono/html";
+import { message, showGuestPage } from "../../guests/frame.ts";
+import { openPrivateToken } from "../../guests/private-links.ts";
+import { shopOf } from "../../guests/shop.ts";
+import type { Service } from "../../service.ts";
+import { unlocked } from "../../store/unlocked.ts";
+import { addressOf, hasLeft, leave } from "./leaving.ts";
+
+const PATH = "/unsubscribe/:token";
+
+export function serveUnsubscribing(app: Hono, service: Service): void {
+  app.get(PATH, (c) => {
+    const found = openPrivateToken(service, "unsubscribe", c.req.param("token"));
+    if (!found) return unknown();
+    const { account, id } = found;
+    const shop = shopOf(service, account);
+    const address = addressOf(account, id);
+    // Programs that look at links for safety only read them.
+    const body = hasLeft(account, id)
+      ? done(shop.name, address)
+      : html`<main class="card small told">
+          <h1>Unsubscribe?</h1>
+          <p>${shop.name} will send no more newsletters and offers to ${address ?? "you"}.</p>
+          <form method="post" class="actions"><button class="main">Unsubscribe</button></form>
+        </main>`;
+    return showGuestPage({ title: "Unsubscribe", shop, body });
+  });
+
+  app.post(PATH, async (c) => {
+    const found = openPrivateToken(service, "unsubscribe", c.req.param("token"));
+    if (!found) return unknown();
+    const { account, id } = found;
+    await unlocked(account);
+    account.write((tx) => leave(tx, id));
+    const shop = shopOf(service, account);
+    return showGuestPage({
+      title: "Unsubscribed",
+      shop,
+      body: done(shop.name, addressOf(account, id)),
+    });
+  });
+}
+
+const done = (shop: string, address: string | null) =>
+  message(
+    "You are unsubscribed",
+    `${shop} sends no more newsletters and offers to ${address ?? "you"}.`,
+  );
+
+const unknown = () =>
+  showGuestPage({
+    title: "Nothing to unsubscribe from",
+    status: 404,
+    body: message("Nothing to unsubscribe from", "Check the link, or open it in the mail again."),
+  });
