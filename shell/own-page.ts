@@ -35,7 +35,7 @@ export function followPage({ pipe, targetId, session }: PageTarget, policy: Page
         }
         return;
       case "Page.javascriptDialogOpening":
-        if (params.type === "beforeunload") beforeUnload().catch(() => {});
+        if (params.type === "beforeunload") void beforeUnload();
         return;
       case "Page.windowOpen":
         return policy.onForeignLink(String(params.url));
@@ -47,9 +47,14 @@ export function followPage({ pipe, targetId, session }: PageTarget, policy: Page
 
   async function beforeUnload(): Promise<void> {
     const closes = performance.now() - leavesAt > JUST_NOW;
-    let hides = closes && policy.onClose() === "hide";
+    let hides = false;
     // While the question stands, the page is frozen: it needs its answer in any case.
-    if (hides) await policy.hide().catch(() => (hides = false));
+    try {
+      hides = closes && policy.onClose() === "hide";
+      if (hides) await policy.hide();
+    } catch {
+      hides = false;
+    }
     send("Page.handleJavaScriptDialog", { accept: !hides });
   }
 

@@ -12,7 +12,8 @@ const CONNECTIONS = [
 export function contentPolicy(development: boolean): string {
   const sources = {
     "default-src": ["'self'"],
-    "script-src": ["'self'", ...(development ? ["'unsafe-inline'"] : [])],
+    // What draws scanned PDFs is compiled; code in a text still never runs.
+    "script-src": ["'self'", "'wasm-unsafe-eval'", ...(development ? ["'unsafe-inline'"] : [])],
     "style-src": ["'self'", "'unsafe-inline'"],
     "img-src": ["'self'", "data:", "blob:", "https:"],
     "media-src": ["'self'", "blob:", "mediastream:"],

@@ -29,7 +29,11 @@ export function onCloseWindow(shell: Shell): "hide" | "close" {
     return "close";
   }
   if (shell.notifications.supported && getSetting("close_to_tray_told") !== "1") {
-    setSetting("close_to_tray_told", "1");
+    try {
+      setSetting("close_to_tray_told", "1");
+    } catch {
+      // On a full disk it is told once more.
+    }
     shell.notifications.show({
       title: "Halvery is still running",
       body: "Calls and texts still reach you. Quit from the tray icon, or turn this off in Settings → Preferences.",
