@@ -8,15 +8,13 @@ import type { Db } from "../store/sqlite.ts";
 import { presentGuest } from "./guests.ts";
 import { datesMessage, newsMessage, reminderMessage } from "./messages.ts";
 import { followMeeting, makeLink } from "./outside/links.ts";
-import { noteUncertain, ownAddressJobs } from "./own-address.ts";
 import { type Booking, bookingById } from "./rows.ts";
 import { send } from "./sending.ts";
 import { datesAhead, furtherDates, type MovedDate, movedDates, nextStart } from "./series-dates.ts";
+import { watching } from "./watched.ts";
 import { lateJob } from "./written.ts";
 
 const HOUR = 3_600_000;
-/** Until a message is tried again of which nobody knows whether it arrived. */
-const AGAIN = 2 * 60_000;
 const TRIES_FOR_LINK = 3;
 
 interface Reminder {
@@ -61,23 +59,14 @@ function planReminder(tx: Tx, booking: Booking, hours: number): void {
 
 const laneOf = ({ id }: Booking) => `booking ${id}`;
 
-interface News {
-  id: string;
-  /** What was handed over: the start, or "cancelled". */
-  told?: string;
-  /** For the second and last time. */
-  isAgain?: boolean;
-}
-
-const telling: JobHandler<News> = {
+const telling: JobHandler<{ id: string }> = {
   async run(work) {
     const { account, service } = work;
     const now = account.now().toISOString();
     const news = bookingById(account, work.payload.id);
-    const isRepeated = work.payload.isAgain && !news?.start_at;
     // Its contact may have taken it along, and the guest hears of it also where Zoom doesn't answer.
     if (news) await followMeeting(service, account, news.task_id).catch(() => {});
-    if (!news || !(isRepeated || isNews(account, news, now))) return;
+    if (!news || !isNews(account, news, now)) return;
     await makeLink(service, account, news, work.job.tries >= TRIES_FOR_LINK);
     const booking = presentGuest(account, bookingById(account, news.id) ?? news);
     const told = booking.start_at ?? "cancelled";
@@ -87,13 +76,6 @@ const telling: JobHandler<News> = {
       moved.length > 0
         ? datesMessage(service, account, booking, moved)
         : newsMessage(service, account, next);
-    account.write((tx) =>
-      tx.run(
-        "UPDATE jobs SET payload = ? WHERE id = ?",
-        JSON.stringify({ ...work.payload, told } satisfies News),
-        work.job.id,
-      ),
-    );
     const [first] = moved;
     const about = {
       topic: "news",
@@ -102,15 +84,6 @@ const telling: JobHandler<News> = {
     };
     // Also of a booking that went with its meeting.
     return send(work, booking, message, about, (tx) => noteTold(tx, booking, told));
-  },
-  uncertain(tx, { id, told, isAgain }) {
-    const booking = bookingById(tx, id);
-    if (told && booking) noteTold(tx, booking, told);
-    noteUncertain(tx, { id });
-    // No note can stand in a meeting that is gone, and twice is better than never.
-    if (told !== "cancelled" || isAgain) return;
-    const payload: News = { id, isAgain: true };
-    schedule(tx, { kind: "calendar.tell", key: id, dueAt: AGAIN, payload });
   },
 };
 
@@ -146,18 +119,13 @@ const reminding: JobHandler<Reminder> = {
       planReminder(tx, booking, hours);
     };
   },
-  uncertain(tx, reminder) {
-    noteUncertain(tx, reminder);
-    const booking = bookingById(tx, reminder.id);
-    if (booking) planReminder(tx, booking, reminder.hours);
-  },
 };
 
 export const noticeJobs = {
   "calendar.tell": telling,
   "calendar.remind": reminding,
   "calendar.late": lateJob,
-  ...ownAddressJobs,
+  "calendar.watch": watching,
 } as JobHandlers;
 
 /** One that was cancelled before anybody heard of it is none. */

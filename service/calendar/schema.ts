@@ -86,6 +86,12 @@ export const calendarSteps: Step[] = [
       UPDATE jobs SET key = key || ' ' || json_extract(payload, '$.hours') WHERE kind = 'calendar.remind';
     `,
   },
+  {
+    name: "calendar:3",
+    landed: "2026-12-31T23:32",
+    // The mailbox's own job turns to the service by itself now.
+    run: "DELETE FROM jobs WHERE kind = 'calendar.instead'",
+  },
 ];
 
 export const calendarTables: Tables = {

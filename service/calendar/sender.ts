@@ -4,15 +4,14 @@
  */
 import { z } from "zod";
 import type { App } from "../area.ts";
-import { type Mailbox, mailboxes } from "../email/mailboxes.ts";
-import { writeEmail } from "../email/write.ts";
+import type { ChosenSender } from "../email/customers.ts";
+import { mailboxes } from "../email/mailboxes.ts";
 import { readBody, text } from "../http/read.ts";
-import { bodyOf, type OwnMail, withoutMailServer } from "../mail/mail.ts";
+import { withoutMailServer } from "../mail/mail.ts";
 import { mainAccount } from "../phone/connection.ts";
 import { senderFor } from "../phone/numbers.ts";
 import type { Service } from "../service.ts";
 import { readStored, store } from "../settings/stored.ts";
-import type { Account, Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 
 const KEY = "booking_sender";
@@ -20,15 +19,9 @@ const choice = z.object({
   sender: text(300).regex(/^(auto|halvery|smtp:\S+@\S+)$/, "is none of the senders on offer"),
 });
 
-interface Sender {
-  mailbox: Mailbox;
-  /** Its own, or one that it may send as. */
-  address: string;
-}
-
 export function senderRoutes(app: App): void {
   const path = "/meeting-types/email-sender";
-  app.get(path, (c) => c.json({ sender: chosenSender(c.var.account) }));
+  app.get(path, (c) => c.json({ sender: chosenName(c.var.account) }));
   app.put(path, async (c) => {
     const chosen = await readBody(c, choice);
     c.var.account.write((tx) => store(tx, KEY, chosen));
@@ -37,44 +30,16 @@ export function senderRoutes(app: App): void {
 }
 
 export const sendsMail = (service: Service, db: Db): boolean =>
-  ownSender(db) !== undefined || !withoutMailServer(service);
+  (chosenName(db) !== "halvery" && mailboxes(db).length > 0) || !withoutMailServer(service);
 
 export const sendsTexts = (db: Db): boolean =>
   senderFor(db) !== undefined && mainAccount(db) !== undefined;
 
-/** Where the user's own mailbox writes: what puts the mail into its outgoing ones, and answers its id. */
-export async function fromOwnMailbox(
-  account: Account,
-  { to, subject, ...mail }: OwnMail,
-): Promise<((tx: Tx) => string) | undefined> {
-  const sender = ownSender(account);
-  if (!sender) return undefined;
-  const body = await bodyOf(mail);
-  return (tx) =>
-    writeEmail(tx, {
-      account_id: sender.mailbox.id,
-      to: [{ email: to }],
-      subject,
-      body_text: body.text,
-      body_html: body.html,
-      from_email: sender.address,
-    });
-}
+const chosenName = (db: Db): string => readStored(db, KEY, choice)?.sender ?? "auto";
 
-const chosenSender = (db: Db): string => readStored(db, KEY, choice)?.sender ?? "auto";
-
-function ownSender(db: Db): Sender | undefined {
-  const chosen = chosenSender(db);
-  const all = mailboxes(db);
-  if (chosen === "auto") return all[0] && { mailbox: all[0], address: all[0].email_address };
-  const address = chosen.replace("smtp:", "").toLowerCase();
-  const aliases = db.all<{ account_id: string; email_address: string }>(
-    "SELECT account_id, email_address FROM email_send_as WHERE deleted_at IS NULL",
-  );
-  for (const mailbox of all) {
-    const own = aliases.filter(({ account_id }) => account_id === mailbox.id);
-    const found = [mailbox, ...own].find((one) => one.email_address.toLowerCase() === address);
-    if (found) return { mailbox, address: found.email_address };
-  }
-  return undefined;
+export function chosenSender(db: Db): ChosenSender {
+  const name = chosenName(db);
+  if (name === "auto") return {};
+  if (name === "halvery") return { send_via: "halvery" };
+  return { send_via: "smtp", from_email: name.replace("smtp:", "") };
 }

@@ -72,7 +72,7 @@ test("a text goes out once, however often the mail beside it is tried", async ()
     service.setTime(10 * MINUTE);
     await service.service.tick();
   }
-  const [mail] = maya.account.all("SELECT tries FROM jobs WHERE kind = 'calendar.tell'");
+  const [mail] = maya.account.all("SELECT tries FROM jobs WHERE kind = 'email.send'");
   expect(mail).toMatchObject({ tries: 4 });
   expect(twilio.texts).toHaveLength(1);
 });

@@ -64,7 +64,7 @@ export function writeToCustomer(
   sendAt: string = tx.now,
 ): string {
   const dueAt = admitEmail(tx, mail, sendAt);
-  const own = mailboxFor(tx, from);
+  const own = mailboxFor(tx, from, isUrgent);
   if (!own) assertHasServer(service);
   const sender = own?.mailbox ?? onBehalf(service, tx);
   const written = {
@@ -118,6 +118,7 @@ export const canWriteToCustomers = (service: Service, db: Db): boolean =>
 function mailboxFor(
   db: Db,
   { send_via, from_email }: ChosenSender,
+  isUrgent = false,
 ): { mailbox: Mailbox; address: string } | undefined {
   if (send_via === "halvery") return undefined;
   const all = mailboxes(db);
@@ -127,6 +128,8 @@ function mailboxFor(
       return { mailbox, address: senderOf(db, mailbox, from_email).address };
     } catch {}
   }
+  // The service writes instead.
+  if (isUrgent) return undefined;
   throw refuse(
     "EMAIL_NOT_CONFIGURED",
     `${from_email} is no longer connected. Choose another sender.`,

@@ -54,10 +54,15 @@ export function sendEmailNow(tx: Tx, id: string): void {
     throw refuse("CONFLICT", isOpen ? MAYBE_SENT : "This email was already sent.");
   }
   admitEmail(tx, { to: JSON.parse(message.to_json) }, tx.now);
+  sendAgain(tx, id, true);
+}
+
+/** Also what may have arrived already: the caller decides that twice is better than never. */
+export function sendAgain(tx: Tx, id: string, isAwaited = false): void {
   unqueue(tx, id);
   const fields = { folder: "scheduled", send_error: null, scheduled_send_at: tx.now };
   update(tx, "email_messages", id, fields);
-  queue(tx, { id, dueAt: tx.now, isAwaited: true });
+  queue(tx, { id, dueAt: tx.now, isAwaited });
 }
 
 /** Drafts, and what waits or has failed. What was sent or received is no longer the user's to take back. */
