@@ -1,7 +1,7 @@
 import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import {
   clearSessionToken,
   loadKnownComputer,
@@ -47,7 +47,7 @@ test("a session survives a restart, encrypted and for its owner only", () => {
   saveSessionToken("abc");
   openSession(folder, credentials);
   expect(loadSessionToken()).toBe("abc");
-  expect(readFileSync(inFolder("session-v2.enc"), "utf8")).toBe("cba");
+  expect(readFileSync(inFolder("session-v2.enc"), "utf8")).not.toContain("abc");
   if (process.platform !== "win32") {
     expect(statSync(inFolder("session-v2.enc")).mode & 0o777).toBe(0o600);
   }
@@ -75,7 +75,21 @@ test("an older plain token is used, and encrypted as soon as that is possible", 
   openSession(folder, credentials);
   expect(loadSessionToken()).toBe("abc");
   expect(existsSync(plain)).toBe(false);
-  expect(readFileSync(inFolder("session-v2.enc"), "utf8")).toBe("cba");
+  expect(readFileSync(inFolder("session-v2.enc"), "utf8")).toContain("cba");
+});
+
+test("a session is nothing to another service, and waits for the return to its own", () => {
+  openSession(folder, credentials);
+  saveSessionToken("abc");
+  for (const [address, token] of [
+    ["https://crm.shop.test/", null],
+    ["", "abc"],
+  ] as const) {
+    vi.stubEnv("HV_WORKER_API_URL", address);
+    openSession(folder, credentials);
+    expect(loadSessionToken()).toBe(token);
+  }
+  vi.unstubAllEnvs();
 });
 
 test("a token that can't be stored or read keeps the program going", () => {

@@ -56,12 +56,15 @@ export function saveSessionToken(token: string): void {
     return;
   }
   try {
-    writeEncrypted(place, SESSION_TOKEN_ENC_FILE, token);
+    writeEncrypted(place, SESSION_TOKEN_ENC_FILE, `${token}\n${thisService()}`);
     remove(SESSION_TOKEN_FILE);
   } catch (error) {
     console.error("[auth] failed to persist session token:", error);
   }
 }
+
+/** No other service may see the token, when a computer is pointed to another one. */
+const thisService = () => URL.parse(process.env.HV_WORKER_API_URL ?? "")?.origin ?? "own";
 
 function writeEncrypted({ folder, credentials }: Place, name: string, text: string): void {
   const file = join(folder, name);
@@ -80,7 +83,9 @@ function storedToken(): string | null {
   try {
     const encrypted = join(place.folder, SESSION_TOKEN_ENC_FILE);
     if (existsSync(encrypted) && isSecureStoreAvailable()) {
-      cached = place.credentials.decrypt(readFileSync(encrypted)).trim() || null;
+      const [token, service] = place.credentials.decrypt(readFileSync(encrypted)).split("\n");
+      // Older versions didn't write whose it is.
+      cached = (service || thisService()) === thisService() ? token?.trim() || null : null;
       return cached;
     }
     const plain = join(place.folder, SESSION_TOKEN_FILE);
