@@ -29,8 +29,6 @@ export function openPdf(data: Uint8Array): { opened: Promise<OpenPdf>; close: ()
       data: data.slice(),
       worker: PDFWorker.create({ port: worker }),
       isEvalSupported: false,
-      // Otherwise each computer would choose other letters than the service prints.
-      useSystemFonts: false,
       useWorkerFetch: false,
       BinaryDataFactory: packagedFiles,
       verbosity: 0,
