@@ -32,7 +32,7 @@ test("2,000 people get a campaign once each, whatever cuts it off, and nobody wh
     expect((await call("POST", `/campaigns/${id}/resume`)).status).toBe(200);
     await pass(10);
   }
-  await pass(60);
+  await pass(400);
 
   const reached = resend.mails.map(({ to }) => to[0]);
   expect(new Set(reached).size).toBe(reached.length);

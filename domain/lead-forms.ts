@@ -1,0 +1,104 @@
+/** What the editor of a lead form and its public page agree on: keys, looks, and light formatting. */
+import type { FormFont, LeadFormField, LeadFormStyle } from "./api/campaigns/forms.ts";
+import { WEB_ADDRESS } from "./email-text.ts";
+import { hexColor, readableOn } from "./letter/look.ts";
+
+/** Under which an answer is stored, and the name of a hidden field's parameter. Empty where its label gives none. */
+export const formFieldKey = ({ key, label }: Pick<LeadFormField, "key" | "label">): string =>
+  key ||
+  label
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, "_")
+    .replace(/^_|_$/g, "")
+    .slice(0, 40);
+
+/** The keys as they are stored: none is empty, and no two are the same. */
+export function withKeys<Field extends LeadFormField>(fields: readonly Field[]): Field[] {
+  const used = new Set(fields.map(({ key }) => key).filter(Boolean));
+  const kept = new Set<string>();
+  return fields.map((field) => {
+    const isOwn = field.key !== "" && !kept.has(field.key);
+    const wanted =
+      formFieldKey({ ...field, key: "" }) || (field.type === "hidden" ? "utm_source" : field.type);
+    let key = isOwn ? field.key : wanted;
+    for (let number = 2; !isOwn && used.has(key); number++) key = `${wanted}_${number}`;
+    used.add(key);
+    kept.add(key);
+    return { ...field, key };
+  });
+}
+
+export const FORM_FONTS: readonly { key: FormFont; label: string; stack: string }[] = [
+  {
+    key: "system",
+    label: "Clean (system)",
+    stack:
+      "ui-sans-serif, system-ui, -apple-system, 'Segoe UI', Roboto, 'Helvetica Neue', Arial, sans-serif",
+  },
+  {
+    key: "serif",
+    label: "Classic (serif)",
+    stack: "Georgia, Cambria, 'Times New Roman', Times, serif",
+  },
+  {
+    key: "rounded",
+    label: "Friendly (rounded)",
+    stack:
+      "ui-rounded, 'SF Pro Rounded', Nunito, 'Varela Round', 'Segoe UI', system-ui, sans-serif",
+  },
+  {
+    key: "mono",
+    label: "Typewriter (mono)",
+    stack: "ui-monospace, SFMono-Regular, Menlo, Consolas, 'Liberation Mono', monospace",
+  },
+];
+
+export interface FormLook {
+  button: string;
+  onButton: string;
+  background: string;
+  text: string;
+  font: string;
+}
+
+/** With what the style leaves open. */
+export function formLook(style: LeadFormStyle): FormLook {
+  const button = hexColor(style.button_color) ?? "#B91C1C";
+  return {
+    button,
+    onButton: readableOn(button),
+    background: hexColor(style.background_color) ?? "#F4F4F5",
+    text: hexColor(style.text_color) ?? "#1C1917",
+    font: (FORM_FONTS.find(({ key }) => key === style.font) ?? FORM_FONTS[0])?.stack ?? "",
+  };
+}
+
+export interface LightPart {
+  text: string;
+  isBold?: boolean;
+  /** An address on the web, which is its text too. */
+  isLink?: boolean;
+}
+
+export interface LightLine {
+  isBullet: boolean;
+  parts: LightPart[];
+}
+
+/** Text with `**bold**`, lines that begin with "- ", and addresses that become links. */
+export const lightText = (text: string): LightLine[] =>
+  text.split(/\r?\n/).map((line) => {
+    const isBullet = line.startsWith("- ");
+    const parts = (isBullet ? line.slice(2) : line)
+      .split(/(\*\*[^*]+\*\*)/)
+      .flatMap((piece) => {
+        const isBold = /^\*\*[^*]+\*\*$/.test(piece);
+        return (isBold ? piece.slice(2, -2) : piece).split(WEB_ADDRESS).map((words, at) => ({
+          text: words,
+          ...(isBold && { isBold }),
+          ...(at % 2 === 1 && { isLink: true }),
+        }));
+      })
+      .filter((part) => part.text !== "");
+    return { isBullet, parts };
+  });
