@@ -36,8 +36,12 @@ export const fieldShape = z.object({
   options: z.array(text(80)).max(30).optional(),
 });
 
-export const roleList = z.array(roleShape).min(1).max(20, "holds more than 20 people");
-export const fieldList = z.array(fieldShape).max(1_000, "holds more than 1,000 fields");
+/** Counted before each is looked at: a request has room for a million. */
+const fewer = (most: number, what: string) =>
+  z.array(z.unknown()).max(most, `holds more than ${most.toLocaleString("en")} ${what}`);
+
+export const roleList = fewer(20, "people").pipe(z.array(roleShape).min(1));
+export const fieldList = fewer(1_000, "fields").pipe(z.array(fieldShape));
 
 export interface Asked {
   roles: SignerRole[];

@@ -39,13 +39,13 @@ function streamsOf(contents: PDFArray): Uint8Array[] {
   });
 }
 
-/** Texts and pictures may hold any letters. */
-const HELD = /\((?:\\.|[^\\()]|\((?:\\.|[^\\()])*\))*\)|<[0-9a-f\s]*>|\bBI\s.*?\sEI\b/gis;
+/** Texts may hold any letters. */
+const TEXTS = /\((?:\\.|[^\\()]|\((?:\\.|[^\\()])*\))*\)|<[0-9a-f\s]*>/gis;
 
-/** Taking an odd one for open does no harm. */
+/** Where a picture among its lines makes it look open, no harm is done. */
 function isClosed(content: string): boolean {
   let depth = 0;
-  for (const [letter] of content.replace(HELD, " ").matchAll(/(?<![^\s\])>])q(?![^\s[(</])/gi)) {
+  for (const [letter] of content.replace(TEXTS, " ").matchAll(/(?<![^\s\])>])q(?![^\s[(</])/gi)) {
     depth += letter === "q" ? 1 : -1;
     if (depth < 0) return false;
   }

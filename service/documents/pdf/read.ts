@@ -32,7 +32,6 @@ export async function readPdf(content: Uint8Array): Promise<ReadPdf> {
         "This PDF is protected with a password. Save a copy without one, and upload that.",
       );
     }
-    console.debug("[documents]", error);
     throw unreadable(
       "This PDF is damaged and can't be read. Open it, print it into a new PDF, and upload that.",
     );

@@ -1,0 +1,259 @@
+import { constants, deflateRawSync, deflateSync } from "node:zlib";
+import { expect, test, vi } from "vitest";
+import type { SignerRole, SigningTemplateReply } from "../../domain/api/documents.ts";
+import { mailSink } from "../mail/testing.ts";
+import { client, field, me, second, signingAccount, somePdf } from "./testing.ts";
+
+const SIGNED = {
+  answers: { "sign-client": "Ada Tessier", "sign-signer2": "Ben", "sign-me": "Maya" },
+};
+const kindsOf = (events: { event: string }[]) => events.map(({ event }) => event);
+
+/** Its links open everywhere, and a mail server takes what it sends. */
+async function publicAccount(...line: Parameters<typeof mailSink>) {
+  const { url, mails } = await mailSink(...line);
+  const shop = await signingAccount({
+    env: { HALVERY_SMTP_URL: url },
+    publicUrl: () => "https://sign.shop.test",
+  });
+  const subjects = async () => (await mails()).map((mail) => [mail.to?.[0]?.address, mail.subject]);
+  return { ...shop, mails, subjects };
+}
+
+test("signers are asked in their order, each once, and all get the signed copy", async () => {
+  const { halvery, send, detail, links, guest, call, account, mails, subjects } =
+    await publicAccount();
+  const { id } = await send({ ordered: true, title: "Lease" }, [client, second, me]);
+  expect(await subjects()).toEqual([["ada@tessier.test", "Please sign Lease"]]);
+  for (const next of ["ben@okafor.test", "joinery@shop.test"]) {
+    const [path = "", ...others] = await links(id);
+    expect(others).toEqual([]);
+    expect((await guest(`${path}/sign`, SIGNED)).status).toBe(200);
+    // The link is opened a second time.
+    expect((await guest(`${path}/sign`, SIGNED)).status).toBe(200);
+    expect((await guest(path)).text).toContain("You have signed");
+    await halvery.service.tick();
+    expect((await subjects()).at(-1)).toEqual([next, "Please sign Lease"]);
+  }
+  await guest(`${(await links(id))[0]}/sign`, SIGNED);
+  await halvery.service.tick();
+  // What the mail server has taken is noted after it.
+  await halvery.service.tick();
+
+  expect((await subjects()).slice(3).map(([, subject]) => subject)).toEqual(
+    Array(3).fill("Signed: Lease"),
+  );
+  const [copy] = (await mails()).at(-1)?.attachments ?? [];
+  expect(copy?.filename).toBe("Lease (signed).pdf");
+  const { request, signers, events } = await detail(id);
+  expect(request).toMatchObject({ status: "completed", has_signed_file: true, signed_count: 3 });
+  expect(signers.every(({ notified_at, signed_at }) => notified_at && signed_at)).toBe(true);
+  expect(events.find(({ event }) => event === "signed")).toMatchObject({
+    who: "Ada Tessier",
+    ip: "203.0.113.7",
+  });
+  expect(kindsOf(events).filter((kind) => kind === "copy_sent")).toHaveLength(3);
+
+  const digest = await crypto.subtle.digest("SHA-256", copy?.content as ArrayBuffer);
+  expect(Buffer.from(digest).toString("hex")).toBe(request.signed_sha256);
+  const told = account.all(
+    "SELECT action FROM activity WHERE entity_type = 'document' ORDER BY rowid",
+  );
+  expect(told.map(({ action }) => action)).toEqual([
+    "document_sent",
+    ...Array(3).fill("document_signed"),
+    "document_completed",
+  ]);
+  expect((await call("DELETE", `/documents/requests/${id}`)).status).toBe(200);
+});
+
+test("two who sign in the same second while the service dies make one signed copy", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const { halvery, send, detail, links, guest, subjects } = await publicAccount();
+  const { id } = await send({}, [client, second]);
+  const paths = await links(id);
+  const replies = await Promise.all(paths.map((path) => guest(`${path}/sign`, SIGNED)));
+  expect(replies.map(({ status }) => status)).toEqual([200, 200]);
+  expect((await detail(id)).request).toMatchObject({ status: "completed", has_signed_file: false });
+  halvery.restart();
+  for (let minute = 0; minute < 4; minute++) {
+    await halvery.service.tick();
+    halvery.setTime(60_000);
+  }
+  const { request, events } = await detail(id);
+  expect(request.has_signed_file).toBe(true);
+  expect(kindsOf(events).filter((kind) => kind === "completed")).toHaveLength(1);
+  expect((await subjects()).filter(([, subject]) => subject?.startsWith("Signed"))).toHaveLength(2);
+  expect(await subjects()).toHaveLength(4);
+});
+
+test("a link shows only what is its signer's, and nothing once the document is closed", async () => {
+  const { halvery, call, send, links, guest } = await signingAccount();
+  const name = '<script>alert("1")</script>';
+  const asked = [
+    field({ id: "sign-client", label: name }),
+    field({ id: "sign-signer2", role: "signer2" }),
+    field({ id: "secret", role: "signer2", type: "text", label: "Your salary" }),
+  ];
+  const open = async () => {
+    const { id } = await send({ fields: asked, title: "Contract" }, [client, second]);
+    return { id, paths: await links(id) };
+  };
+  const { id, paths } = await open();
+  const [ada = "", ben = ""] = paths;
+  const shown = await guest(ada);
+  expect(shown.headers.get("content-security-policy")).toContain("frame-ancestors 'none'");
+  expect(shown.text).not.toContain("<script>alert");
+  expect(shown.text).not.toContain("Your salary");
+  expect((await guest(ben)).text).toContain("Your salary");
+  expect((await guest(`${ada}/pages/0`)).headers.get("content-type")).toBe("image/jpeg");
+  expect((await guest(`${ada}/sign`, { answers: {} })).text).toContain("first");
+  const flipped = `${ada.slice(0, -1)}${ada.endsWith("A") ? "B" : "A"}`;
+  expect((await guest(flipped)).status).toBe(404);
+  expect((await guest(`${flipped}/sign`, SIGNED)).status).toBe(404);
+
+  const cancelled = await open();
+  await call("POST", `/documents/requests/${cancelled.id}/void`, { reason: "Wrong price" });
+  const late = await open();
+  await guest(`${ben}/decline`, { reason: "Too dear" });
+  for (const path of [...paths, ...cancelled.paths]) await expectClosed(path);
+  halvery.setTime(61 * 24 * 3_600_000);
+  for (const path of late.paths) await expectClosed(path);
+  await halvery.service.tick();
+  const requests = await call<{ requests: { status: string }[] }>("GET", "/documents/requests");
+  expect(requests.body.requests.map(({ status }) => status)).toEqual([
+    "voided",
+    "voided",
+    "declined",
+  ]);
+  expect((await call("POST", `/documents/requests/${id}/remind`, {})).status).toBe(409);
+
+  async function expectClosed(path: string) {
+    expect((await guest(path)).text).not.toContain("Contract");
+    expect((await guest(`${path}/pages/0`)).status).toBe(404);
+    expect((await guest(`${path}/pdf`)).status).toBe(404);
+    expect((await guest(`${path}/sign`, SIGNED)).status).toBe(409);
+  }
+});
+
+test("nobody counts as asked until a mail server has taken the mail", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const refusing = await publicAccount("RCPT", "550 No such person");
+  const { id } = await refusing.send();
+  const first = await refusing.detail(id);
+  expect(first.request.sent_at).toBeNull();
+  expect(first.signers[0]?.notified_at).toBeNull();
+  expect(first.events.at(-1)).toMatchObject({ event: "email_failed", who: "Ada Tessier" });
+  expect(first.events.at(-1)?.detail).toContain("No such person");
+  const reminded = await refusing.call("POST", `/documents/requests/${id}/remind`, {});
+  expect([reminded.status, String(reminded.body.message)]).toEqual([
+    502,
+    expect.stringContaining("No such person"),
+  ]);
+
+  // Links that open here alone are mailed to nobody: people sign at this computer.
+  const alone = await signingAccount();
+  const sent = await alone.detail((await alone.send()).id);
+  expect(sent).toMatchObject({
+    reach: "this computer",
+    signers: [{ notified_at: null, sign_url: expect.any(String) }],
+  });
+  expect(alone.account.all("SELECT id FROM email_messages")).toEqual([]);
+});
+
+test("who takes their time is reminded some mornings, but not for ever", async () => {
+  const { halvery, send, subjects } = await publicAccount();
+  await send({ title: "Lease" });
+  await halvery.passDays(2);
+  expect(await subjects()).toHaveLength(1);
+  await halvery.passDays(1);
+  expect((await subjects()).at(-1)).toEqual(["ada@tessier.test", "Reminder: please sign Lease"]);
+  await halvery.passDays(50);
+  expect(await subjects()).toHaveLength(5);
+});
+
+test("a template keeps its fields with a new PDF, and what was sent from it stays as it was", async () => {
+  const { call, contact, detail } = await signingAccount();
+  const upload = async (turns: number[]) => ({
+    name: "Form.pdf",
+    b64: Buffer.from(await somePdf(turns)).toString("base64"),
+  });
+  const fields = [
+    field({ id: "a" }),
+    field({ id: "b", page: 1, label: "Allergies", type: "text" }),
+    field({ id: "c", type: "text", role: "_before_sending", label: "Which job" }),
+  ];
+  const made = await call<SigningTemplateReply>("POST", "/documents/templates", {
+    name: "Consent",
+    message: null,
+    file: await upload([0, 90]),
+    roles: [client],
+    fields,
+  });
+  const { id, pages } = made.body.template;
+  expect(pages).toEqual([
+    { width: 450, height: 700 },
+    { width: 700, height: 450 },
+  ]);
+  const signers = [{ role: "client", contact_id: contact }];
+  const body = { template_id: id, ordered: false, message: null, signers };
+  const missing = await call("POST", "/documents/requests", body);
+  expect(missing.body.message).toBe("Fill in “Which job” first.");
+  const prefill = { c: "Doors for {{first_name}}" };
+  const sent = await call<{ request: { id: string } }>("POST", "/documents/requests", {
+    ...body,
+    prefill,
+  });
+  const before = await detail(sent.body.request.id);
+
+  const replaced = await call("POST", `/documents/templates/${id}/file`, {
+    file: await upload([0]),
+  });
+  expect(replaced.body).toMatchObject({ dropped_fields: 1, dropped: [{ label: "Allergies" }] });
+  await call("DELETE", `/documents/templates/${id}`);
+  expect(await detail(sent.body.request.id)).toEqual(before);
+  expect(before.request.title).toBe("Consent");
+});
+
+test("what nobody could sign isn't sent", async () => {
+  const { send } = await signingAccount();
+  const faults: [Record<string, unknown>, SignerRole[], string][] = [
+    [{ signers: [] }, [me], "Add somebody other than yourself"],
+    [{ signers: [] }, [client], "Choose who signs as Client."],
+    [{ fields: [field({ type: "text" })] }, [client], "Add a signature field for Client."],
+    [{ fields: [field({ page: 7 })] }, [client], "on a page that this PDF doesn't have"],
+    [{ fields: Array(1_000_000).fill(0) }, [client], "more than 1,000 fields"],
+  ];
+  for (const [fields, roles, words] of faults) {
+    const { status, body } = await send(fields, roles);
+    expect([status, body.message]).toEqual([400, expect.stringContaining(words)]);
+  }
+});
+
+test("a small file that unpacks to gigabytes is refused, and the service goes on", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const { send } = await signingAccount();
+  const blanks = deflateRawSync(Buffer.alloc(16 << 20, " "), {
+    finishFlush: constants.Z_FULL_FLUSH,
+  });
+  const packed = deflateSync(
+    Buffer.concat([Buffer.from("x\xda", "latin1"), ...Array(256).fill(blanks)]),
+  );
+  const pdf = [
+    "%PDF-1.7\n1 0 obj <</Type/Catalog /Pages 2 0 R>> endobj",
+    "2 0 obj <</Type/Pages /Kids[3 0 R] /Count 1>> endobj",
+    "3 0 obj <</Type/Page /Parent 2 0 R /MediaBox[0 0 595 842] /Contents 4 0 R>> endobj",
+    `4 0 obj <</Length ${packed.length} /Filter[/FlateDecode/FlateDecode]>> stream`,
+    packed.toString("latin1"),
+    "endstream endobj trailer <</Root 1 0 R>>",
+  ].join("\n");
+  expect(pdf.length).toBeLessThan(10_000);
+  const refused = await send({
+    file: { name: "x.pdf", b64: Buffer.from(pdf, "latin1").toString("base64") },
+  });
+  expect([refused.status, refused.body.message]).toEqual([
+    422,
+    expect.stringContaining("too much memory"),
+  ]);
+  expect((await send()).status).toBe(201);
+});

@@ -1,0 +1,128 @@
+import { execFileSync, spawnSync } from "node:child_process";
+import { writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { degrees, PDFDocument, PDFName, StandardFonts } from "@cantoo/pdf-lib";
+import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
+import { expect, test } from "vitest";
+import { readPdf } from "./read.ts";
+import { type Mark, stampPdf } from "./stamp.ts";
+
+type Box = [x: number, y: number, width: number, height: number];
+interface Sheet {
+  turn?: number;
+  crop?: Box;
+  unit?: number;
+  /** What the page draws first. */
+  content?: string;
+}
+
+const CROP: Box = [50, 80, 450, 700];
+const SHEETS: Sheet[] = [
+  {},
+  { turn: 90 },
+  { turn: 180 },
+  { turn: -90 },
+  { crop: CROP },
+  { crop: CROP, turn: 90 },
+  { crop: CROP, turn: 180 },
+  { crop: CROP, turn: 270 },
+  // Beyond the sheet there is nothing to be seen.
+  { crop: [-50, 100, 2_000, 400], turn: 90 },
+  { unit: 2 },
+  // Left shrunk, with too many and too few ends.
+  { content: "q .1 0 0 .1 9 9 cm q" },
+  { content: "Q Q .1 0 0 .1 9 9 cm (q) Tj", turn: 90 },
+];
+const MARK = { x: 0.4, y: 0.3, w: 0.28, h: 0.05, kind: "line", text: "Tessier" } as const;
+
+async function drawn(sheets: Sheet[]): Promise<Uint8Array> {
+  const document = await PDFDocument.create();
+  for (const { turn = 0, crop, unit, content = "" } of sheets) {
+    const page = document.addPage([595, 842]);
+    if (crop) page.setCropBox(...crop);
+    if (unit) page.node.set(PDFName.of("UserUnit"), document.context.obj(unit));
+    page.setRotation(degrees(turn));
+    const stream = document.context.register(document.context.stream(content));
+    page.node.set(PDFName.Contents, stream);
+  }
+  return document.save();
+}
+
+const signed = await readPdf(await drawn(SHEETS)).then(async ({ pdf, pages }) => {
+  const marks = pages.map((_, page): Mark => ({ ...MARK, page }));
+  return { pages, pdf: await stampPdf({ pdf, marks }) };
+});
+
+/** The left end of a word, and the height of its middle, from the upper left corner of the page as it is seen. */
+function expectInPlace(at: number, x: number, middle: number): void {
+  const { width, height } = signed.pages[at] ?? { width: 0, height: 0 };
+  expect(Math.abs(x - MARK.x * width)).toBeLessThan(1);
+  expect(Math.abs(middle - (MARK.y + MARK.h / 2) * height)).toBeLessThan(1);
+}
+
+test("a mark lands where the editor showed it, whatever its page is like", async () => {
+  const document = await getDocument({ data: new Uint8Array(signed.pdf), verbosity: 0 }).promise;
+  for (const at of SHEETS.keys()) {
+    const page = await document.getPage(at + 1);
+    const viewport = page.getViewport({ scale: 1 });
+    const { items, styles } = await page.getTextContent();
+    const word = items.find((item) => "str" in item && item.str === MARK.text);
+    if (!word || !("str" in word)) throw new Error(`Page ${at + 1} has no mark.`);
+    const [x, base] = viewport.convertToViewportPoint(word.transform[4], word.transform[5]);
+    const { ascent = 0, descent = 0 } = styles[word.fontName] ?? {};
+    const size = word.height * (SHEETS[at]?.unit ?? 1);
+    expectInPlace(at, x, base - ((ascent + descent) / 2) * size);
+  }
+});
+
+const hasPoppler = !spawnSync("pdftotext", ["-v"]).error;
+
+test.runIf(hasPoppler)("another reader finds it in the same place", () => {
+  const path = join(tmpdir(), `halvery-marks-${process.pid}.pdf`);
+  writeFileSync(path, signed.pdf);
+  const words = [
+    ...execFileSync("pdftotext", ["-q", "-bbox", path, "-"], { encoding: "utf8" }).matchAll(
+      /xMin="(.+)" yMin="(.+)" xMax=".+" yMax="(.+)">Tessier/g,
+    ),
+  ];
+  expect(words).toHaveLength(SHEETS.length);
+  for (const [at, [, x, top, bottom]] of words.entries()) {
+    const unit = SHEETS[at]?.unit ?? 1;
+    expectInPlace(at, Number(x) * unit, ((Number(top) + Number(bottom)) / 2) * unit);
+  }
+});
+
+test("what was filled in becomes part of the page, and nothing in the file acts any more", async () => {
+  const document = await PDFDocument.create();
+  const page = document.addPage();
+  const field = document.getForm().createTextField("name");
+  field.setText("Filled");
+  field.addToPage(page, { x: 50, y: 50, width: 100, height: 20 });
+  document.addJavaScript("act", "app.alert(1)");
+  const { pdf } = await readPdf(await document.save());
+  const read = await getDocument({ data: new Uint8Array(pdf), verbosity: 0 }).promise;
+  const first = await read.getPage(1);
+  const { items } = await first.getTextContent();
+  expect(items).toMatchObject([{ str: "Filled" }]);
+  expect(await first.getAnnotations()).toEqual([]);
+  expect(await read.getJSActions()).toBeNull();
+});
+
+async function locked(): Promise<Uint8Array> {
+  const document = await PDFDocument.create();
+  const font = await document.embedFont(StandardFonts.Helvetica);
+  document.addPage().drawText("Secret", { font });
+  document.encrypt({ userPassword: "1234", ownerPassword: "5678" });
+  return document.save({ useObjectStreams: false });
+}
+const whole = await drawn([{}]);
+
+test.each([
+  ["no PDF", Buffer.from("PK\u0003\u0004 a Word document"), "This is no PDF"],
+  ["half of one", whole.subarray(0, whole.length / 2), "damaged"],
+  ["one with a password", await locked(), "protected with a password"],
+  ["a book", await drawn(Array(501).fill({})), "501 pages"],
+])("%s is refused in words", async (_, content, words) => {
+  await expect(readPdf(content)).rejects.toThrow(words);
+});
