@@ -11,13 +11,24 @@ import { classes } from "./classes.ts";
 interface DeskProps {
   /** Cards. In a narrow window they follow the papers. */
   side?: ReactNode;
+  /** There they stand above papers of which nobody knows how long they are. */
+  sideFirst?: boolean;
   children: ReactNode;
 }
 
-export const Desk = ({ side, children }: DeskProps) => (
+export const Desk = ({ side, sideFirst, children }: DeskProps) => (
   <div className="flex flex-1 justify-center gap-6 bg-desk px-(--content-inset) py-5 max-lg:flex-col max-lg:justify-start">
     <div className="flex w-full min-w-0 max-w-179 flex-col gap-6 max-lg:max-w-none">{children}</div>
-    {side && <aside className="flex w-80 shrink-0 flex-col gap-4 max-lg:w-full">{side}</aside>}
+    {side && (
+      <aside
+        className={classes(
+          "flex w-80 shrink-0 flex-col gap-4 max-lg:w-full",
+          sideFirst && "max-lg:order-first",
+        )}
+      >
+        {side}
+      </aside>
+    )}
   </div>
 );
 

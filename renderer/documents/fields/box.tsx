@@ -95,12 +95,14 @@ export function FieldBox(props: FieldBoxProps) {
         } as CSSProperties
       }
       className={classes(
-        "absolute flex cursor-move touch-none select-none items-center rounded-[3px] border border-(--signer) bg-(--signer)/13 text-left font-medium text-[color-mix(in_srgb,var(--signer)_var(--tag-mix),var(--tag-toward))] text-small outline-offset-1",
+        "absolute flex cursor-move touch-none select-none items-center rounded-[3px] border border-(--signer) bg-(--signer)/13 text-left font-medium text-[color-mix(in_srgb,var(--signer)_var(--tag-mix),var(--tag-toward))] outline-offset-1",
         isSelected && "z-10 outline-2 outline-ink",
       )}
     >
       {field.type !== "checkbox" && (
-        <span className="min-w-0 truncate px-1.5">{field.label || label}</span>
+        <span className="min-w-0 truncate px-1.5 text-[clamp(8px,1.6cqw,12px)]">
+          {field.label || label}
+        </span>
       )}
       {isSelected && (
         <span

@@ -12,19 +12,19 @@ import { SigningPill } from "../status.tsx";
 export const REQUEST_COLUMNS: Record<string, ColumnOf<SigningRequest>> = {
   signers: {
     label: "Signers",
-    width: 260,
+    width: 160,
     grows: true,
     render: ({ signer_names }) => signer_names || <EmptyCell />,
   },
-  status: { label: "Status", width: 200, render: (request) => <SigningPill of={request} /> },
+  status: { label: "Status", width: 176, render: (request) => <SigningPill of={request} /> },
   sent: {
     label: "Sent",
-    width: 112,
+    width: 88,
     render: ({ sent_at }) => (sent_at ? shortDate(sent_at) : <EmptyCell />),
   },
   signed: {
     label: "Signed",
-    width: 112,
+    width: 88,
     render: ({ completed_at }) => (completed_at ? shortDate(completed_at) : <EmptyCell />),
   },
 };
@@ -38,11 +38,11 @@ export const TEMPLATE_COLUMNS: Record<string, ColumnOf<SigningTemplate>> = {
   },
   signers: {
     label: "Who signs",
-    width: 260,
+    width: 160,
     grows: true,
     render: ({ roles }) => roles.map((role) => (role.is_sender ? "you" : role.label)).join(", "),
   },
-  send: { label: "", width: 112, align: "right", render: ({ id }) => <SendButton id={id} /> },
+  send: { label: "", width: 96, align: "right", render: ({ id }) => <SendButton id={id} /> },
 };
 
 function SendButton({ id }: { id: string }) {

@@ -161,7 +161,7 @@ function List<Row extends { id: string }>(props: ListProps<Row>) {
           label={`${noun.charAt(0).toUpperCase()}${noun.slice(1)}s`}
           rows={rows}
           columns={columns}
-          nameWidth={320}
+          nameWidth={256}
           nameOf={nameOf}
           renderName={(row) => (
             <Link to={to + row.id} {...FROM_LIST}>

@@ -128,7 +128,7 @@ function PdfPage({ pdf, at, size, width, onPress, children }: PdfPageProps) {
         // Paper is white, also at night.
         data-theme="light"
         style={{ aspectRatio: `${size.width} / ${size.height}` }}
-        className="relative w-full bg-white text-ink outline outline-edge"
+        className="@container relative w-full bg-white text-ink outline outline-edge"
       >
         <div ref={picture} className="absolute inset-0" />
         {problem && <p className="absolute inset-x-0 top-10 text-center text-danger">{problem}</p>}

@@ -51,7 +51,12 @@ export function RequestButtons({ request, actions, isReached }: RequestButtonsPr
     <>
       {status === "sent" ? (
         <>
-          <ToolbarButton icon={Ban} disabled={isBusy} onClick={cancel}>
+          <ToolbarButton
+            icon={Ban}
+            title="The signing links stop working"
+            disabled={isBusy}
+            onClick={cancel}
+          >
             Cancel
           </ToolbarButton>
           {isReached && (
@@ -65,7 +70,12 @@ export function RequestButtons({ request, actions, isReached }: RequestButtonsPr
           )}
         </>
       ) : (
-        <ToolbarButton icon={Trash2} disabled={isBusy} onClick={remove}>
+        <ToolbarButton
+          icon={Trash2}
+          title="Remove it from the list"
+          disabled={isBusy}
+          onClick={remove}
+        >
           Remove
         </ToolbarButton>
       )}

@@ -71,6 +71,7 @@ function RequestOf({ id }: { id: string }) {
       <Notes reply={reply} />
       <div className="flex min-h-0 flex-1 flex-col overflow-y-auto">
         <Desk
+          sideFirst
           side={
             <>
               <Signers reply={reply} actions={actions} />

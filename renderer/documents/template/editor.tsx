@@ -2,6 +2,7 @@ import { FilePlus2, Send, Trash2 } from "lucide-react";
 import { useId } from "react";
 import { useNavigate } from "react-router";
 import { changedNote } from "../../records/form/changed-meanwhile.ts";
+import { ToolbarButton } from "../../records/list/buttons.tsx";
 import { PaperHead } from "../../records/page/paper-head.tsx";
 import { buttonClass, PrimaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
@@ -117,12 +118,13 @@ function Actions({ template }: { template: TemplateState }) {
         <>
           <button
             type="button"
+            title="Delete this template"
             disabled={isSaving}
             onClick={remove}
             className={buttonClass("delete")}
           >
             <Trash2 size={14} />
-            Delete
+            <span className="max-xl:sr-only">Delete</span>
           </button>
           <PdfPicker
             title="Upload a new version of the form. Signers and fields are kept; documents already sent keep their own copy."
@@ -131,16 +133,15 @@ function Actions({ template }: { template: TemplateState }) {
             className={buttonClass()}
           >
             <FilePlus2 size={14} className="text-second" />
-            Replace PDF
+            <span className="max-xl:sr-only">Replace PDF</span>
           </PdfPicker>
-          <button
-            type="button"
+          <ToolbarButton
+            icon={Send}
+            title="Send it to somebody"
             onClick={() => navigate(`/documents/send?template=${id}`)}
-            className={buttonClass()}
           >
-            <Send size={14} className="text-second" />
             Send
-          </button>
+          </ToolbarButton>
         </>
       )}
       <PrimaryButton
