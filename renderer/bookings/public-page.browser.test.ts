@@ -1,31 +1,14 @@
 import { expect, test } from "vitest";
 import { mailServer, shop } from "../../service/calendar/testing.ts";
-import { openPage } from "../testing/browser.ts";
+import { guestWindow } from "../testing/guests.ts";
 
 /** The page that a shop's guests see, in a time zone of their own. */
 async function visit(timezoneId: string, options: Parameters<typeof shop>[1] = {}) {
   const booked = await shop({ intake_questions: [] }, options);
-  const page = await openPage("", {
+  const page = await guestWindow(booked.service.service, {
     timezoneId,
     locale: "en-US",
     viewport: { width: 900, height: 900 },
-  });
-  const context = page.context();
-  await context.route("**", async (route) => {
-    const request = route.request();
-    const reply = await booked.service.service.fetch(
-      new Request(request.url(), {
-        method: request.method(),
-        headers: request.headers(),
-        body: request.postData(),
-      }),
-    );
-    const headers = Object.fromEntries(reply.headers);
-    await route.fulfill({
-      status: reply.status,
-      headers,
-      body: Buffer.from(await reply.arrayBuffer()),
-    });
   });
   await page.clock.setFixedTime("2027-03-10T12:00:00Z");
   booked.service.setTime("2027-03-10T12:00:00Z");

@@ -1,0 +1,51 @@
+import { expect, test } from "vitest";
+import { field, signingAccount } from "../../service/documents/testing.ts";
+import { guestWindow } from "../testing/guests.ts";
+
+const PHONE = { viewport: { width: 390, height: 800 }, isMobile: true, hasTouch: true };
+
+test("on a phone a signer is led from field to field, draws a signature, and is done", async () => {
+  const { halvery, account, send, links } = await signingAccount();
+  const { id } = await send({
+    fields: [
+      field({ id: "name", type: "name", y: 0.1 }),
+      field({ id: "wood", type: "choice", label: "Timber", options: ["Ash", "Oak"], y: 0.3 }),
+      field({ id: "note", type: "long_text", label: "Anything else", y: 0.4, required: false }),
+      field({ id: "sign", y: 0.6 }),
+      field({ id: "short", type: "initials", y: 0.8 }),
+    ],
+  });
+  const [path] = await links(id);
+  const page = await guestWindow(halvery.service, PHONE);
+  await page.goto(`https://sign.test${path}`);
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+
+  await page.getByText("3 fields left").waitFor();
+  await press("Next");
+  await page.getByRole("combobox").selectOption("Oak");
+  await press("Done");
+  // A phone may load the page anew while its owner looks something up.
+  await page.reload();
+  await page.getByText("2 fields left").waitFor();
+  await press("Next");
+  await press("Draw");
+  const pad = await page.locator("signature-pad").boundingBox();
+  if (!pad) throw new Error("There is nothing to draw on.");
+  await page.mouse.move(pad.x + 20, pad.y + 20);
+  await page.mouse.down();
+  await page.mouse.move(pad.x + 120, pad.y + 90, { steps: 5 });
+  await page.mouse.up();
+  await press("Done");
+  await press("Next");
+  await press("Done");
+  await press("Sign");
+  await page.getByText("You have signed").waitFor();
+
+  const stored = account.get<{ answers: string }>("SELECT answers FROM signing_signers");
+  expect(JSON.parse(stored?.answers ?? "")).toMatchObject({
+    name: "Ada Tessier",
+    wood: "Oak",
+    sign: { strokes: [[20, 20, ...Array(10).fill(expect.any(Number))]] },
+    short: "AT",
+  });
+});
