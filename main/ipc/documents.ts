@@ -24,7 +24,7 @@ export function registerDocumentsHandlers(endpoint: Endpoint, shell: Shell): voi
 
 /** A long title is cut, never what tells the files of one document apart. */
 function fileName(title: string, ending: string): string {
-  const name = title.replace(/[\\/:*?"<>|\p{Cc}\p{Cf}]+/gu, " ").trim() || "Document";
+  const name = title.replace(/[\\/:*?"<>|\s\p{Cc}\p{Cf}]+/gu, " ").trim() || "Document";
   return (
     [...name]
       .slice(0, MOST_LETTERS - ending.length)
