@@ -57,6 +57,8 @@ export interface FormLook {
   button: string;
   onButton: string;
   background: string;
+  /** On which the form lies, on a page of its own. */
+  sheet: string;
   text: string;
   font: string;
 }
@@ -64,11 +66,15 @@ export interface FormLook {
 /** With what the style leaves open. */
 export function formLook(style: LeadFormStyle): FormLook {
   const button = hexColor(style.button_color) ?? "#B91C1C";
+  const background = hexColor(style.background_color) ?? "#F4F4F5";
+  const text = hexColor(style.text_color) ?? "#1C1917";
   return {
     button,
     onButton: readableOn(button),
-    background: hexColor(style.background_color) ?? "#F4F4F5",
-    text: hexColor(style.text_color) ?? "#1C1917",
+    background,
+    // Light words would be lost on white.
+    sheet: readableOn(text) === "#FFFFFF" ? "#FFFFFF" : background,
+    text,
     font: (FORM_FONTS.find(({ key }) => key === style.font) ?? FORM_FONTS[0])?.stack ?? "",
   };
 }

@@ -37,7 +37,7 @@ import type {
   SendingDomains,
   SendingSettings,
 } from "../../domain/api/campaigns/sending.ts";
-import { group, later, passed } from "../operation.ts";
+import { group, passed } from "../operation.ts";
 
 type Done = { ok: true };
 
@@ -122,12 +122,12 @@ export const resend = group("resend", {
 });
 
 export const forms = group("forms", {
-  list: later<() => FormsReply>("GET /forms"),
-  templates: later<() => FormTemplatesReply>("GET /forms/templates"),
-  create: later<(from: { template_id: string }) => FormReply>("POST /forms"),
-  get: later<(id: string) => FormReply>("GET /forms/:id"),
-  update: later<(id: string, changes: Partial<LeadFormFields>) => FormReply>("PATCH /forms/:id"),
+  list: passed<() => FormsReply>("GET /forms"),
+  templates: passed<() => FormTemplatesReply>("GET /forms/templates"),
+  create: passed<(from: { template_id: string }) => FormReply>("POST /forms"),
+  get: passed<(id: string) => FormReply>("GET /forms/:id"),
+  update: passed<(id: string, changes: Partial<LeadFormFields>) => FormReply>("PATCH /forms/:id"),
   /** Its link stops working; what it brought in stays. */
-  delete: later<(id: string) => Done>("DELETE /forms/:id"),
-  submissions: later<(id: string) => SubmissionsReply>("GET /forms/:id/submissions"),
+  delete: passed<(id: string) => Done>("DELETE /forms/:id"),
+  submissions: passed<(id: string) => SubmissionsReply>("GET /forms/:id/submissions"),
 });

@@ -1,5 +1,8 @@
 /** Campaigns by e-mail and text, the Resend account that their mail goes out through, and lead forms. */
 import type { Area } from "../area.ts";
+import { serveForms } from "./forms/public.ts";
+import { formRoutes } from "./forms/routes.ts";
+import { formSteps, formTables } from "./forms/schema.ts";
 import { hearingMails, hearingTexts } from "./outcomes/answers.ts";
 import { askingJob } from "./outcomes/asked.ts";
 import { serveMailEvents } from "./outcomes/told.ts";
@@ -14,8 +17,8 @@ import { followingTexts } from "./sending/texts.ts";
 import { serveUnsubscribing } from "./unsubscribing/page.ts";
 
 export const campaigns: Area = {
-  steps: campaignSteps,
-  tables: campaignTables,
+  steps: [...campaignSteps, ...formSteps],
+  tables: { ...campaignTables, ...formTables },
   jobs: {
     "campaigns.start": startJob,
     "campaigns.send": sendJob,
@@ -30,10 +33,12 @@ export const campaigns: Area = {
   publicRoutes(app, service) {
     serveMailEvents(app, service);
     serveUnsubscribing(app, service);
+    serveForms(app, service);
   },
   routes(app, service) {
     campaignRoutes(app, service);
     resendRoutes(app, service);
+    formRoutes(app, service);
     capRoutes(app);
   },
 };

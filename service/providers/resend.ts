@@ -51,15 +51,16 @@ const PATIENCE = 30_000;
 const STEP = 220;
 const EVENTS = ["delivered", "bounced", "complained", "opened", "clicked", "failed", "suppressed"];
 
-const nextTurn = new Map<string, number>();
+/** By the service's clock and by the computer's own: the first may stand still, or be set back. */
+const lastTurns = new Map<string, { clock: number; time: number }>();
 
 async function turn({ now }: Pick<Service, "now">, key: string): Promise<void> {
-  const time = now().getTime();
-  // One far ahead is from when the clock was wrong.
-  const next = nextTurn.get(key) ?? 0;
-  const start = next > time + 60_000 ? time : Math.max(next, time);
-  nextTurn.set(key, start + STEP);
-  if (start > time) await pause(start - time);
+  const [clock, time] = [now().getTime(), performance.now()];
+  const last = lastTurns.get(key);
+  const past = last ? Math.max(clock - last.clock, time - last.time) : STEP;
+  const wait = Math.max(STEP - past, 0);
+  lastTurns.set(key, { clock: clock + wait, time: time + wait });
+  if (wait > 0) await pause(wait);
 }
 
 export type Resend = ReturnType<typeof resendOf>;

@@ -7,6 +7,7 @@ import { fillTemplateVariables } from "../../../domain/placeholders.ts";
 import { daytimeFor } from "../../../domain/quiet-hours.ts";
 import { contactById } from "../../contacts/contacts.ts";
 import { suppressedAddresses } from "../../email/suppressions.ts";
+import { privateToken } from "../../guests/private-links.ts";
 import type { Service } from "../../service.ts";
 import { type Account, insert, type Tx } from "../../store/account.ts";
 import { writeText } from "../../texts/composing.ts";
@@ -123,6 +124,7 @@ function putMail(taking: Taking, recipient: Recipient, step: Step, contact: Cont
     email,
     contact: contactToFill(tx, contact.id),
     wayOut: way,
+    reader: privateToken(service, "form", tx.userId, recipient.id),
   });
   const left = room.get(domain) ?? roomToday(tx, new Date(tx.now), domain);
   if (left <= 0) {

@@ -12,6 +12,7 @@ import {
 import { businessOf, ownCurrency } from "../../billing/settings.ts";
 import { shownContact } from "../../contacts/contacts.ts";
 import { htmlToText } from "../../email/html.ts";
+import { siteAddress } from "../../guests/shop.ts";
 import { publicAddress } from "../../http/public-address.ts";
 import type { ResendMail } from "../../providers/resend.ts";
 import type { Service } from "../../service.ts";
@@ -39,7 +40,16 @@ export function templateOf(service: Service, db: Db, letter: MessageContent): Te
   const address = oneLineAddress(businessOf(db).address);
   const base = publicAddress(service);
   const pictures = new Set<string>();
-  const html = letterHtml(letter, { address }).replace(OWN_PICTURE, (_, start, owner, image) => {
+  const ownForm = new RegExp(
+    `(href="${RegExp.escape(siteAddress(service))}/f/[\\w-]+)(\\?[^"]*)?"`,
+    "g",
+  );
+  // It is filled in for who comes from here, and tells from which campaign they came.
+  const linked = letterHtml(letter, { address }).replace(
+    ownForm,
+    (_, form, query) => `${form}${query ? `${query}&amp;` : "?"}r={{reader}}"`,
+  );
+  const html = linked.replace(OWN_PICTURE, (_, start, owner, image) => {
     if (base) return `${start}${base}/images/${owner}/${image}"`;
     pictures.add(image);
     return `${start}cid:${image}"`;
@@ -59,15 +69,17 @@ export interface Addressee {
   email: string;
   contact: TemplateContact;
   wayOut: WayOut;
+  /** Stands for them in links to forms. */
+  reader?: string;
 }
 
 export function writeMail(
   db: Db,
   { letter, html, text, pictures }: Template,
-  { email, contact, wayOut }: Addressee,
+  { email, contact, wayOut, reader }: Addressee,
 ): { mail: WrittenMail; domain: string } {
   const own = connectedResend(db);
-  const options = valuesOf(db, wayOut.link);
+  const options = valuesOf(db, { unsubscribe_url: wayOut.link, reader });
   const from_email = letter.from_email?.trim() || own.from_email;
   const from_name = letter.from_name?.trim() || own.from_name;
   const reply = letter.reply_to?.trim();
@@ -91,7 +103,7 @@ export const contactToFill = (db: Db, id: string): TemplateContact =>
   templateContactOf(shownContact(db, id));
 
 /** Who writes, by the names that letters have for it. */
-export function valuesOf(db: Db, unsubscribe_url = ""): TemplateOptions {
+export function valuesOf(db: Db, more: TemplateOptions["more"] = {}): TemplateOptions {
   const business = businessOf(db);
   const user = db.get<{ display_name: string | null; first_name: string | null }>(
     "SELECT display_name, first_name FROM users",
@@ -106,7 +118,7 @@ export function valuesOf(db: Db, unsubscribe_url = ""): TemplateOptions {
       "user.email": business.email,
       "user.website": business.website,
       "user.business_name": business.name,
-      unsubscribe_url,
+      ...more,
     },
   };
 }

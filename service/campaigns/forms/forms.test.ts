@@ -1,0 +1,135 @@
+import { expect, test } from "vitest";
+import type { LeadForm } from "../../../domain/api/campaigns/forms.ts";
+import { createContact } from "../../contacts/contacts.ts";
+import { insert } from "../../store/account.ts";
+import { campaignAccount, letter } from "../testing.ts";
+
+type Shop = Awaited<ReturnType<typeof campaignAccount>>;
+
+async function newForm({ call }: Shop, changes: object = {}): Promise<LeadForm> {
+  const made = await call<{ form: LeadForm }>("POST", "/forms", { template_id: "contact-me" });
+  const { id } = made.body.form;
+  return (await call<{ form: LeadForm }>("PATCH", `/forms/${id}`, changes)).body.form;
+}
+
+/** What a visitor's browser gets, and what it sends after a minute. */
+function visitor({ on }: Shop, { url }: LeadForm, query = "") {
+  const path = `${url}${query}`;
+  const open = async (headers = {}) =>
+    (await on.service.fetch(new Request(path, { headers }))).text();
+  return {
+    open,
+    async send(answers: Record<string, string>, wait = 60_000) {
+      const page_opened = /name="page_opened" value="([^"]+)"/.exec(await open())?.[1] ?? "";
+      on.setTime(wait);
+      const reply = await on.service.fetch(
+        new Request(path, {
+          method: "POST",
+          headers: { accept: "application/json" },
+          body: new URLSearchParams({ page_opened, ...answers }),
+        }),
+      );
+      const body = (await reply.json()) as Record<string, unknown>;
+      return { status: reply.status, body };
+    },
+  };
+}
+
+const ada = {
+  your_name: "Ada Long",
+  email: "ada@x.example",
+  phone: "+1 416 555 0101",
+  how_can_we_help: "A <b>window</b> seat",
+  you_may_write_to_me_about_this_i_can_cha: "yes",
+};
+
+test("what somebody fills in becomes a contact with all that belongs to it, once", async () => {
+  const shop = await campaignAccount();
+  const { account } = shop;
+  const status = account.write((tx) => insert(tx, "contact_statuses", { name: "New lead" }));
+  const form = await newForm(shop, { tags: ["website", "seat"], status_id: status });
+  const { send, open } = visitor(shop, form);
+
+  expect(await send({ ...ada, email: "ada", your_name: "" })).toEqual({
+    status: 400,
+    body: { faults: { your_name: "Please fill this in.", email: "This is no email address." } },
+  });
+  expect((await send(ada, 500)).body.message).toContain("press the button once more");
+  expect((await send({ ...ada, your_homepage: "http://spam.example" })).status).toBe(200);
+  expect((await send({ ...ada, how_can_we_help: "x".repeat(10_000_000) })).status).toBe(413);
+  expect(account.all("SELECT id FROM contacts")).toEqual([]);
+
+  expect((await send(ada)).body.thanks).toContain("Thank you!");
+  expect((await send({ ...ada, phone: "" })).status).toBe(200);
+  expect(await open()).not.toContain("ada@x.example");
+
+  const contacts = account.all("SELECT first_name, last_name, email, status_id FROM contacts");
+  expect(contacts).toEqual([
+    { first_name: "Ada", last_name: "Long", email: "ada@x.example", status_id: status },
+  ]);
+  const [note] = account.all<{ body: string }>("SELECT body FROM notes");
+  expect(note?.body).toMatch(
+    /A <b>window<\/b> seat\nAgreed on 2027-03-01 at .* UTC: “You may write/,
+  );
+  expect(account.all("SELECT name FROM tags ORDER BY name")).toEqual([
+    { name: "seat" },
+    { name: "website" },
+  ]);
+  expect(account.all("SELECT due_at > created_at AS later FROM tasks")).toEqual([
+    { later: 1 },
+    { later: 1 },
+  ]);
+  expect(account.all("SELECT channel, source, form_name FROM contact_consents")).toEqual([
+    { channel: "email", source: "form", form_name: "Contact me" },
+  ]);
+  const { body } = await shop.call<{ submissions: object[] }>(
+    "GET",
+    `/forms/${form.id}/submissions`,
+  );
+  expect(body.submissions).toHaveLength(2);
+  expect(body.submissions[0]).toMatchObject({ contact_name: "Ada Long", data: { phone: "" } });
+});
+
+test("the link in a campaign fills in its reader, and tells where they came from", async () => {
+  const shop = await campaignAccount();
+  const form = await newForm(shop);
+  shop.account.write((tx) =>
+    createContact(tx, { first_name: "Ben", last_name: "Reed", email: "ben@x.example" }),
+  );
+  const id = await shop.campaign({
+    name: "Spring",
+    content: letter("Hi", `<a href="${form.url}">Ask</a>`),
+  });
+  await shop.call("POST", `/campaigns/${id}/send-now`);
+  await shop.pass(3);
+  const query = /\/f\/[\w-]+(\?r=[\w-]+)"/.exec(shop.resend.mails[0]?.html ?? "")?.[1];
+  const { open, send } = visitor(shop, form, query);
+  expect(await open()).toContain('value="Ben Reed"');
+  expect(
+    (await send({ your_name: "Ben Reed", email: "ben@x.example", how_can_we_help: "Hi" })).status,
+  ).toBe(200);
+  const { body } = await shop.call<{ submissions: object[] }>(
+    "GET",
+    `/forms/${form.id}/submissions`,
+  );
+  expect(body.submissions[0]).toMatchObject({ source_campaign_name: "Spring" });
+});
+
+test("on another site a form has nothing of ours around it, and can restyle nothing", async () => {
+  const shop = await campaignAccount();
+  const evil = "</style><script>alert(1)</script>";
+  const form = await newForm(shop, { title: evil, intro: `${evil} **now**` });
+  const { open } = visitor(shop, form);
+  const page = await open();
+  expect(page).not.toContain("<script>alert");
+  expect(page).toContain("Ada&#39;s shop");
+  const framed = await open({ "sec-fetch-dest": "iframe" });
+  expect(framed).toContain('class="card form framed"');
+  expect(framed).not.toContain('class="shop"');
+  const refused = await shop.call("PATCH", `/forms/${form.id}`, {
+    redirect_url: "javascript:alert(1)",
+  });
+  expect(refused.status).toBe(400);
+  await shop.call("DELETE", `/forms/${form.id}`);
+  expect(await open()).toContain("This form is gone");
+});

@@ -1,0 +1,113 @@
+/** Stored lead forms: reading, making and changing them. */
+import type {
+  FormSubmission,
+  LeadForm,
+  LeadFormFields,
+  LeadFormRow,
+} from "../../../domain/api/campaigns/forms.ts";
+import { withKeys } from "../../../domain/lead-forms.ts";
+import { privateToken } from "../../guests/private-links.ts";
+import { siteAddress } from "../../guests/shop.ts";
+import { reachOf } from "../../http/public-address.ts";
+import { refuse } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import { insert, softDelete, type Tx, update } from "../../store/account.ts";
+import { change } from "../../store/change.ts";
+import type { Db } from "../../store/sqlite.ts";
+
+export interface StoredForm extends LeadFormFields {
+  id: string;
+  updated_at: string;
+}
+
+type Row = Record<"fields" | "tags" | "style", string> &
+  Omit<StoredForm, "fields" | "tags" | "style" | "status_id"> & {
+    status_id: string | null;
+    submissions: number;
+  };
+
+const SELECT = `SELECT id, name, title, intro, fields, submit_label, success_message, tags, create_task, style,
+  redirect_url, status_id, status_existing, updated_at, (SELECT count(*) FROM form_submissions s
+    WHERE s.form_id = f.id AND s.deleted_at IS NULL) AS submissions
+  FROM lead_forms f WHERE deleted_at IS NULL`;
+
+const read = ({ fields, tags, style, ...row }: Row): StoredForm & { submissions: number } => ({
+  ...row,
+  fields: JSON.parse(fields),
+  tags: JSON.parse(tags),
+  style: JSON.parse(style),
+  create_task: Boolean(row.create_task),
+  status_id: row.status_id ?? "",
+  status_existing: Boolean(row.status_existing),
+});
+
+export function findForm(db: Db, id: string): StoredForm | undefined {
+  const row = db.get<Row>(`${SELECT} AND id = ?`, id);
+  if (!row) return undefined;
+  const { submissions: _, ...form } = read(row);
+  return form;
+}
+
+export function formById(db: Db, id: string): StoredForm {
+  const form = findForm(db, id);
+  if (!form) throw refuse("NOT_FOUND", "This form is no longer there.");
+  return form;
+}
+
+export const formAddress = (service: Service, accountId: string, id: string): string =>
+  `${siteAddress(service)}/f/${privateToken(service, "form", accountId, id)}`;
+
+export function shownForm<F extends StoredForm>(
+  service: Service,
+  accountId: string,
+  form: F,
+): F & LeadForm {
+  return { ...form, url: formAddress(service, accountId, form.id), reach: reachOf(service) };
+}
+
+export const listForms = (service: Service, db: Db, accountId: string): LeadFormRow[] =>
+  db
+    .all<Row>(`${SELECT} ORDER BY updated_at DESC, id`)
+    .map((row) => shownForm(service, accountId, read(row)));
+
+export function createForm(tx: Tx, form: LeadFormFields): string {
+  const id = insert(tx, "lead_forms", columnsOf(form));
+  change(tx, { entity: "form", id, action: "created", metadata: { name: form.name } });
+  return id;
+}
+
+export function updateForm(tx: Tx, id: string, changes: Partial<LeadFormFields>): void {
+  formById(tx, id);
+  update(tx, "lead_forms", id, columnsOf(changes));
+}
+
+export function deleteForm(tx: Tx, id: string): void {
+  const { name } = formById(tx, id);
+  softDelete(tx, "lead_forms", id);
+  change(tx, { entity: "form", id, action: "deleted", metadata: { name } });
+}
+
+function columnsOf({ fields, tags, style, status_id, ...form }: Partial<LeadFormFields>) {
+  const columns = {
+    ...form,
+    fields: fields && JSON.stringify(withKeys(fields)),
+    tags: tags && JSON.stringify(tags),
+    style: style && JSON.stringify(style),
+    status_id: status_id === "" ? null : status_id,
+  };
+  return Object.fromEntries(Object.entries(columns).filter(([, value]) => value !== undefined));
+}
+
+/** The latest first. */
+export function submissionsOf(db: Db, formId: string): FormSubmission[] {
+  return db
+    .all<Omit<FormSubmission, "data"> & { data: string }>(
+      `SELECT s.id, c.id AS contact_id, s.created_at, s.data, m.name AS source_campaign_name,
+         coalesce(nullif(trim(concat_ws(' ', c.first_name, c.last_name)), ''), s.contact_name) AS contact_name
+       FROM form_submissions s LEFT JOIN contacts c ON c.id = s.contact_id AND c.deleted_at IS NULL
+       LEFT JOIN campaigns m ON m.id = s.campaign_id
+       WHERE s.form_id = ? AND s.deleted_at IS NULL ORDER BY s.created_at DESC, s.id DESC LIMIT 500`,
+      formId,
+    )
+    .map((row) => ({ ...row, data: JSON.parse(row.data) }));
+}

@@ -1,0 +1,172 @@
+/** `/f/<token>`: takes what visitors send, as much as people send and hardly more. */
+import type { Context, Hono } from "hono";
+import { z } from "zod";
+import { guestFrom } from "../../calendar/guests.ts";
+import { message, showGuestPage } from "../../guests/frame.ts";
+import { openPrivateToken } from "../../guests/private-links.ts";
+import { shopOf } from "../../guests/shop.ts";
+import { callerOf } from "../../http/caller.ts";
+import { readForm } from "../../http/read.ts";
+import { countTry } from "../../identity/tries.ts";
+import { refuse } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import type { Account } from "../../store/account.ts";
+import { once } from "../../store/once.ts";
+import { unlocked } from "../../store/unlocked.ts";
+import { recipientById } from "../sending/recipients.ts";
+import { type Answers, faultsIn, isName, readAnswers } from "./answers.ts";
+import { findForm, type StoredForm } from "./forms.ts";
+import { type Filled, lookSheet, OPENED, questions, showForm, TRAP, thanks } from "./page.ts";
+import { submit } from "./submitting.ts";
+
+const PATH = "/f/:token";
+/** In a quarter of an hour, from one address and for one form. */
+const MOST_OF_ONE_CALLER = 20;
+const MOST_OF_ONE_FORM = 500;
+/** Nobody fills in a form that fast. */
+const QUICKEST = 2_000;
+const DAY = 24 * 3_600_000;
+
+interface Open {
+  account: Account;
+  form: StoredForm;
+  path: string;
+  isFramed: boolean;
+}
+
+export function serveForms(app: Hono, service: Service): void {
+  app.get(PATH, (c) => {
+    const open = openForm(service, c);
+    if (!open) return notHere();
+    const query = c.req.query();
+    const known = readerOf(service, open.account, query.r);
+    const answers = {
+      ...prefilled(open.form, open.account, known),
+      ...readAnswers(hidden(open.form), query),
+    };
+    return show(service, open, { answers, opened: stamp(service, open) });
+  });
+
+  app.get(`${PATH}/look.css`, (c) => {
+    const open = openForm(service, c);
+    if (!open) return c.notFound();
+    return c.body(lookSheet(open.form), 200, {
+      "content-type": "text/css; charset=utf-8",
+      "cache-control": "public, max-age=31536000, immutable",
+    });
+  });
+
+  app.post(PATH, async (c) => {
+    countTry(service, `form:${callerOf(c)}`, MOST_OF_ONE_CALLER);
+    const open = openForm(service, c);
+    if (!open) throw refuse("NOT_FOUND", "This form is no longer there.");
+    const { account, form } = open;
+    const given = await readForm(c, z.record(z.string(), z.string()));
+    const answers = readAnswers(form.fields, given);
+    const faults = faultsIn(form.fields, answers);
+    const opened = given[OPENED] ?? "";
+    const isByScript = c.req.header("accept") === "application/json";
+    if (Object.keys(faults).length > 0) {
+      return isByScript
+        ? c.json({ faults }, 400)
+        : show(service, open, { answers, faults, opened }, 400);
+    }
+    assertByHand(service, open, opened);
+    // Who fills in what nobody sees is told that all went well.
+    if (!given[TRAP]) {
+      countTry(service, `form of ${form.id}`, MOST_OF_ONE_FORM);
+      const campaign = readerOf(service, account, c.req.query("r"))?.campaign_id ?? null;
+      await unlocked(account);
+      account.write((tx) =>
+        once(tx, `form ${opened} ${service.secrets.hash(JSON.stringify(answers))}`, () => ({
+          id: submit(tx, form, answers, campaign),
+        })),
+      );
+    }
+    if (form.redirect_url) {
+      return isByScript
+        ? c.json({ redirect: form.redirect_url })
+        : c.redirect(form.redirect_url, 303);
+    }
+    const said = thanks(form);
+    return isByScript
+      ? c.json({ thanks: String(await said) })
+      : showForm({ ...open, shop: shopOf(service, account), body: said });
+  });
+}
+
+const show = (service: Service, open: Open, filled: Filled, status?: number) =>
+  showForm({
+    ...open,
+    shop: shopOf(service, open.account),
+    body: questions(open.form, filled),
+    status,
+  });
+
+function openForm(service: Service, c: Context): Open | undefined {
+  const token = c.req.param("token") ?? "";
+  const found = openPrivateToken(service, "form", token);
+  const form = found && findForm(found.account, found.id);
+  if (!form) return undefined;
+  const isFramed = c.req.header("sec-fetch-dest") === "iframe";
+  return { account: found.account, form, path: `/f/${token}`, isFramed };
+}
+
+/** Who came by the link of a campaign. */
+function readerOf(service: Service, account: Account, token = "") {
+  const found = openPrivateToken(service, "form", token);
+  return found?.account.id === account.id ? recipientById(account, found.id) : undefined;
+}
+
+function prefilled(
+  { fields }: StoredForm,
+  account: Account,
+  reader: ReturnType<typeof readerOf>,
+): Answers {
+  const { contact_id } = reader ?? {};
+  const isThere = account.get(
+    "SELECT 1 FROM contacts WHERE id = ? AND deleted_at IS NULL",
+    contact_id,
+  );
+  if (!contact_id || !isThere) return {};
+  const { name, email, phone } = guestFrom(account, contact_id);
+  const known = fields.map((field): [string, string] => {
+    const { key, type } = field;
+    const own = type === "email" ? email : type === "phone" ? phone : isName(field) ? name : null;
+    return [key, partOfName(field.label, own ?? "")];
+  });
+  return Object.fromEntries(known);
+}
+
+/** Where first and last name are asked for each by itself. */
+function partOfName(label: string, name: string): string {
+  const [first = "", ...rest] = name.split(" ");
+  if (/\bfirst name\b/i.test(label)) return first;
+  return /\b(last|family) name\b/i.test(label) ? rest.join(" ") : name;
+}
+
+const hidden = ({ fields }: StoredForm) => fields.filter(({ type }) => type === "hidden");
+
+/** When the page was opened, in a way that only this service can write. */
+function stamp(service: Service, { form }: Open): string {
+  const time = service.now().getTime();
+  return `${time}.${service.secrets.hash(`form ${form.id} ${time}`)}`;
+}
+
+function assertByHand(service: Service, { form }: Open, opened: string): void {
+  const [time, mark] = opened.split(".");
+  const age = service.now().getTime() - Number(time);
+  if (mark !== service.secrets.hash(`form ${form.id} ${time}`) || age > DAY) {
+    throw refuse("CONFLICT", "This page was open for too long. Reload it and try again.");
+  }
+  if (age < QUICKEST)
+    throw refuse("CONFLICT", "That was quick! Please press the button once more.");
+}
+
+const notHere = () =>
+  showGuestPage({
+    title: "This form is gone",
+    status: 404,
+    mayBeFramed: true,
+    body: message("This form is gone", "Check the link, or ask whoever gave it to you."),
+  });

@@ -1,0 +1,115 @@
+/** What came in by a form becomes a contact with tags, a note, a task and what they agreed to: all of it, or nothing. */
+import { randomUUIDv7 } from "node:crypto";
+import type { FormTold, LeadFormField } from "../../../domain/api/campaigns/forms.ts";
+import { contactOfGuest } from "../../calendar/guests.ts";
+import { recordConsent } from "../../contacts/consent.ts";
+import { contactById, fullName, updateContact } from "../../contacts/contacts.ts";
+import { insert, type Tx } from "../../store/account.ts";
+import { change } from "../../store/change.ts";
+import { findOrCreateTag, linkTag } from "../../tags/tags.ts";
+import { createNote } from "../../tasks/notes.ts";
+import { createTask } from "../../tasks/tasks.ts";
+import { findCampaign } from "../campaigns.ts";
+import { type Answers, isName, personIn, TICKED } from "./answers.ts";
+import type { StoredForm } from "./forms.ts";
+
+const HOUR = 3_600_000;
+
+export function submit(
+  given: Tx,
+  form: StoredForm,
+  answers: Answers,
+  campaignId: string | null,
+): string {
+  const tx: Tx = { ...given, by: { kind: "guest", id: form.id, name: form.name } };
+  const person = personIn(form.fields, answers);
+  // It may be gone since the form was made.
+  const status = tx.get<{ id: string }>(
+    "SELECT id FROM contact_statuses WHERE id = ? AND deleted_at IS NULL",
+    form.status_id,
+  );
+  const { id: contact_id, isNew } = contactOfGuest(tx, person, status?.id ?? null);
+  if (!isNew && status && form.status_existing) {
+    updateContact(tx, contact_id, { status_id: status.id });
+  }
+  for (const name of form.tags) {
+    linkTag(tx, "contacts", [contact_id], findOrCreateTag(tx, name).id, "applied", {
+      source: "form",
+    });
+  }
+  const campaign = campaignId ? findCampaign(tx, campaignId) : undefined;
+  const name = person.name || person.email || person.phone || "Somebody";
+  createNote(tx, { contact_id, body: noteOf(form, answers, tx.now, campaign?.name) });
+  if (form.create_task) {
+    const due_at = new Date(Date.parse(tx.now) + HOUR).toISOString();
+    createTask(tx, {
+      title: `Follow up with ${name}: ${form.name}`.slice(0, 300),
+      due_at,
+      contact_id,
+    });
+  }
+  for (const field of form.fields) agree(tx, contact_id, form, field, answers[field.key]);
+
+  const id = randomUUIDv7();
+  insert(tx, "form_submissions", {
+    id,
+    form_id: form.id,
+    contact_id,
+    contact_name: name,
+    campaign_id: campaign?.id,
+    data: JSON.stringify(answers),
+  });
+  const payload: FormTold = {
+    id,
+    form_id: form.id,
+    form_name: form.name,
+    contact_id,
+    contact_name: fullName(contactById(tx, contact_id)) || name,
+    email: person.email,
+    phone: person.phone,
+    is_new: isNew,
+    created_at: tx.now,
+    source_campaign_id: campaign?.id ?? null,
+    source_campaign_name: campaign?.name ?? null,
+    data: answers,
+  };
+  change(tx, {
+    entity: "contact",
+    id: contact_id,
+    action: "form_submitted",
+    metadata: { contact_id, form_id: form.id, form_name: form.name, campaign_id: campaign?.id },
+    event: "form.submitted",
+    payload,
+  });
+  return id;
+}
+
+function agree(
+  tx: Tx,
+  contactId: string,
+  form: StoredForm,
+  { type, consent, label }: LeadFormField,
+  answer: string | undefined,
+): void {
+  if (type !== "checkbox" || !consent || answer !== TICKED) return;
+  for (const channel of consent === "both" ? (["email", "sms"] as const) : [consent]) {
+    recordConsent(tx, contactId, channel, {
+      given_at: tx.now,
+      source: "form",
+      form_name: form.name,
+      wording: label,
+    });
+  }
+}
+
+/** Everything that the contact's own fields don't hold, and in which words and when somebody agreed. */
+function noteOf(form: StoredForm, answers: Answers, now: string, campaign?: string): string {
+  const lines = form.fields.flatMap((field) => {
+    const answer = answers[field.key];
+    if (!answer || isName(field)) return [];
+    if (field.type !== "checkbox") return `${field.label || field.key}: ${answer}`;
+    return `Agreed on ${now.slice(0, 16).replace("T", " at ")} UTC: “${field.label}”`;
+  });
+  const from = campaign ? [`From the campaign “${campaign}”`] : [];
+  return [`Filled in “${form.name}”`, ...lines, ...from].join("\n");
+}
