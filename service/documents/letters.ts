@@ -2,11 +2,11 @@
  * What is mailed to signers: the invitation, reminders, and the signed copy. The text is made first, since that takes its
  * time; `write` then puts the mail down in the transaction that makes it necessary. What became of it is in `mailed.ts`.
  */
-import { type KeptFile, writeToCustomer } from "../email/customers.ts";
+import { assertFewHosted, type KeptFile, writeToCustomer } from "../email/customers.ts";
 import { shopOf } from "../guests/shop.ts";
 import { publicAddress } from "../http/public-address.ts";
 import { bodyOf } from "../mail/mail.ts";
-import { Refusal, refuse } from "../refusal.ts";
+import { Refusal } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { type Account, insert, type Tx } from "../store/account.ts";
 import { signingAddress } from "./links.ts";
@@ -18,6 +18,9 @@ type About = Pick<RequestRow, "id" | "title" | "message" | "send_via" | "from_em
 
 /** Puts the mail down; answers its id, or nothing where nobody would take it. The history then says why. */
 export type Write = (tx: Tx, files?: KeptFile[]) => string | undefined;
+
+/** A day, from the service's own address. */
+const MOST_HOSTED = 60;
 
 /** Nobody gets a link that opens nothing where they are. */
 export const canInvite = (service: Service): boolean => publicAddress(service) !== null;
@@ -34,7 +37,7 @@ export async function letterTo(
   const body = await bodyOf({ text, ...(hasLink && { link: { label: "Read and sign", url } }) });
   return (tx, files) => {
     try {
-      if (!service.ownComputer) assertFewHosted(tx);
+      assertFewHosted(service, tx, request, { table: "signing_mails", most: MOST_HOSTED });
       const message_id = writeToCustomer(service, tx, {
         to: [{ email: to.email, name: to.name }],
         subject: subject.replace(/\s+/g, " ").trim(),
@@ -73,21 +76,4 @@ function wordsFor(kind: LetterKind, { title, message }: About, to: To, shop: str
     text: [hello, asks, ...own, foot],
     hasLink: true,
   };
-}
-
-/** What goes out from the service's own address, anybody could have signed up for. */
-const MOST_HOSTED = 60;
-const DAY = 24 * 3_600_000;
-
-function assertFewHosted(tx: Tx): void {
-  const hosted = tx.get<{ count: number }>(
-    `SELECT count(*) AS count FROM signing_mails s JOIN email_messages m ON m.id = s.message_id
-     WHERE s.created_at > ? AND m.via = 'service'`,
-    new Date(Date.parse(tx.now) - DAY).toISOString(),
-  );
-  if ((hosted?.count ?? 0) < MOST_HOSTED) return;
-  throw refuse(
-    "RATE_LIMITED",
-    `Only ${MOST_HOSTED} of these emails a day go out from Halvery's address. Connect a mailbox of your own for more.`,
-  );
 }

@@ -115,6 +115,28 @@ export function insteadOfMailbox(
 export const canWriteToCustomers = (service: Service, db: Db): boolean =>
   mailboxes(db).length > 0 || !withoutMailServer(service);
 
+const DAY = 24 * 3_600_000;
+
+/** From the service's own address only so many go out a day: anybody could have signed up for it. */
+export function assertFewHosted(
+  service: Service,
+  tx: Tx,
+  from: ChosenSender,
+  { table, most }: { table: "document_mails" | "signing_mails"; most: number },
+): void {
+  if (service.ownComputer || mailboxFor(tx, from)) return;
+  const hosted = tx.get<{ count: number }>(
+    `SELECT count(*) AS count FROM ${table} d JOIN email_messages m ON m.id = d.message_id
+     WHERE d.created_at > ? AND m.via = 'service'`,
+    new Date(Date.parse(tx.now) - DAY).toISOString(),
+  );
+  if ((hosted?.count ?? 0) < most) return;
+  throw refuse(
+    "RATE_LIMITED",
+    `Only ${most} documents a day go out from Halvery's address. Connect a mailbox of your own for more.`,
+  );
+}
+
 function mailboxFor(
   db: Db,
   { send_via, from_email }: ChosenSender,

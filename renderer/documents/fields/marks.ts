@@ -2,6 +2,7 @@
 import type { SignerRole, SigningField, SigningTemplate } from "../../../domain/api/documents.ts";
 import {
   BEFORE_SENDING_ROLE,
+  SIGNER_COLORS,
   SIGNING_FIELDS,
   type SigningFieldType,
 } from "../../../domain/signing.ts";
@@ -82,24 +83,12 @@ export const withoutRole = ({ roles, fields }: Marks, key: string): Marks => ({
 export const hasSignature = ({ fields }: Marks): boolean =>
   fields.some(({ type }) => type === "signature" || type === "initials");
 
-const COLOURS = [
-  "#d97706",
-  "#2563eb",
-  "#16a34a",
-  "#9333ea",
-  "#db2777",
-  "#0891b2",
-  "#65a30d",
-  "#ea580c",
-  "#4f46e5",
-  "#0d9488",
-];
 const GREY = "#78716c";
 
 export function signerColour(roles: readonly SignerRole[], key: string): string {
   if (key === BEFORE_SENDING_ROLE) return GREY;
   const place = roles.findIndex((role) => role.key === key);
-  return COLOURS[Math.max(0, place) % COLOURS.length] ?? GREY;
+  return SIGNER_COLORS[Math.max(0, place) % SIGNER_COLORS.length] ?? GREY;
 }
 
 /** As sentences name them. */

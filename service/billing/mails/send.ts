@@ -4,7 +4,12 @@ import type { SendReply } from "../../../domain/api/billing/documents.ts";
 import type { EmailAddress } from "../../../domain/api/email.ts";
 import type { Paper } from "../../../domain/paper.ts";
 import { pdfName } from "../../../domain/papers.ts";
-import { type ChosenSender, keepFile, writeToCustomer } from "../../email/customers.ts";
+import {
+  assertFewHosted,
+  type ChosenSender,
+  keepFile,
+  writeToCustomer,
+} from "../../email/customers.ts";
 import { sent } from "../../email/sending.ts";
 import { line, prose, text } from "../../http/read.ts";
 import { faulty, refuse } from "../../refusal.ts";
@@ -27,6 +32,9 @@ export const sendBody = z.object({
   message: prose(4_000),
   attach_pdf: z.boolean().default(true),
 });
+
+/** A day, from the service's own address. */
+const MOST_HOSTED = 20;
 
 /** Resolves once a server has taken it. */
 export async function sendDocument(
@@ -95,29 +103,12 @@ export async function prepare(
       const recipients = to ?? [billingAddress(tx, billed)];
       const { contact_id } = billed;
       const mail = { to: recipients, subject, body, files, from, contact_id };
+      assertFewHosted(service, tx, from ?? {}, { table: "document_mails", most: MOST_HOSTED });
       const messageId = writeToCustomer(service, tx, mail);
       noteMail(tx, messageId, brought);
-      if (!service.ownComputer) assertFewHosted(tx);
       return messageId;
     },
   };
-}
-
-/** What goes out from the service's own address, anybody could have signed up for. */
-const MOST_HOSTED = 20;
-const DAY = 24 * 3_600_000;
-
-function assertFewHosted(tx: Tx): void {
-  const hosted = tx.get<{ count: number }>(
-    `SELECT count(*) AS count FROM document_mails d JOIN email_messages m ON m.id = d.message_id
-     WHERE d.created_at > ? AND m.via = 'service'`,
-    new Date(Date.parse(tx.now) - DAY).toISOString(),
-  );
-  if ((hosted?.count ?? 0) <= MOST_HOSTED) return;
-  throw refuse(
-    "RATE_LIMITED",
-    `Only ${MOST_HOSTED} documents a day go out from Halvery's address. Connect a mailbox of your own for more.`,
-  );
 }
 
 function billingAddress(tx: Tx, billed: ReturnType<typeof billedBy>): EmailAddress {
