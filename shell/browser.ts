@@ -6,6 +6,7 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readlinkSync,
   rmSync,
   writeFileSync,
 } from "node:fs";
@@ -41,7 +42,7 @@ export interface Browser {
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const { executable, headless, devtoolsPort, door } = options;
   const profile = prepareProfile(options.profile);
-  const { pipe, product, exitCode } = await connect(executable, [
+  const { pipe, product, exitCode } = await connect(executable, profile, [
     `--user-data-dir=${profile}`,
     "--remote-debugging-pipe",
     "--no-startup-window",
@@ -109,11 +110,10 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
         "--test-type",
         ...usualFlags(),
       ];
-      await new Promise((resolve, reject) => {
-        spawn(executable, args, { stdio: "ignore", detached: OUTLIVES_TERMINAL })
-          .on("error", reject)
-          .on("exit", resolve);
-      });
+      const launch = spawn(executable, args, { stdio: "ignore", detached: OUTLIVES_TERMINAL });
+      // Alone, it would become a browser of its own, and keep the profile from the next start.
+      pipe.closed.then(() => launch.kill());
+      await new Promise((resolve, reject) => launch.on("error", reject).on("exit", resolve));
     },
     async close() {
       await pipe.send("Browser.close").catch(() => {});
@@ -148,12 +148,14 @@ export function usualFlags(): string[] {
 
 /** A browser that is left from a killed program takes the launch over, and is gone in a moment. */
 const PATIENCE_MS = 5000;
+const MOMENT_MS = 1500;
 
 async function connect(
   executable: string,
+  profile: string,
   args: string[],
 ): Promise<{ pipe: DevtoolsPipe; product: string; exitCode: Promise<unknown> }> {
-  for (const giveUpAt = Date.now() + PATIENCE_MS; ; ) {
+  for (const startedAt = Date.now(); ; ) {
     const child = spawn(executable, args, {
       stdio: [...PIPE_STDIO],
       detached: OUTLIVES_TERMINAL,
@@ -166,9 +168,22 @@ async function connect(
       const { product } = await pipe.send<{ product: string }>("Browser.getVersion");
       return { pipe, product, exitCode };
     } catch (error) {
-      if ((await exitCode) !== 0 || Date.now() > giveUpAt) throw error;
+      const waited = Date.now() - startedAt;
+      if ((await exitCode) !== 0 || waited > PATIENCE_MS) throw error;
+      if (waited > MOMENT_MS) endForgotten(profile);
       await sleep(200);
     }
+  }
+}
+
+/** Nobody else uses this profile, so its browser has lost its program. On Windows none is left behind. */
+function endForgotten(profile: string): void {
+  try {
+    // It names the computer and the process.
+    const holder = readlinkSync(join(profile, "SingletonLock")).split("-").at(-1);
+    process.kill(Number(holder));
+  } catch {
+    // It has just ended.
   }
 }
 
