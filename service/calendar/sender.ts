@@ -4,6 +4,7 @@
  */
 import { z } from "zod";
 import type { App } from "../area.ts";
+import { resendAccount } from "../campaigns/resend/connection.ts";
 import type { ChosenSender } from "../email/customers.ts";
 import { mailboxes } from "../email/mailboxes.ts";
 import { readBody, text } from "../http/read.ts";
@@ -16,7 +17,10 @@ import type { Db } from "../store/sqlite.ts";
 
 const KEY = "booking_sender";
 const choice = z.object({
-  sender: text(300).regex(/^(auto|halvery|smtp:\S+@\S+)$/, "is none of the senders on offer"),
+  sender: text(300).regex(
+    /^(auto|halvery|resend|smtp:\S+@\S+)$/,
+    "is none of the senders on offer",
+  ),
 });
 
 export function senderRoutes(app: App): void {
@@ -30,7 +34,9 @@ export function senderRoutes(app: App): void {
 }
 
 export const sendsMail = (service: Service, db: Db): boolean =>
-  (chosenName(db) !== "halvery" && mailboxes(db).length > 0) || !withoutMailServer(service);
+  (chosenName(db) !== "halvery" && mailboxes(db).length > 0) ||
+  (chosenName(db) === "resend" && resendAccount(db) !== undefined) ||
+  !withoutMailServer(service);
 
 export const sendsTexts = (db: Db): boolean =>
   senderFor(db) !== undefined && mainAccount(db) !== undefined;
@@ -40,6 +46,6 @@ const chosenName = (db: Db): string => readStored(db, KEY, choice)?.sender ?? "a
 export function chosenSender(db: Db): ChosenSender {
   const name = chosenName(db);
   if (name === "auto") return {};
-  if (name === "halvery") return { send_via: "halvery" };
+  if (name === "halvery" || name === "resend") return { send_via: name };
   return { send_via: "smtp", from_email: name.replace("smtp:", "") };
 }

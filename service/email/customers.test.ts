@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { campaignAccount } from "../campaigns/testing.ts";
 import { bodyOf } from "../mail/mail.ts";
 import { mailSink } from "../mail/testing.ts";
 import { testService } from "../testing.ts";
@@ -69,4 +70,31 @@ test("with neither of them nothing is written", async () => {
   const write = () =>
     account.write((tx) => writeToCustomer(halvery.service, tx, { to, subject: "Hello", body }));
   expect(write).toThrow("Connect a mailbox");
+});
+
+test("through the user's Resend account it comes from their address there, once", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const { account, on, resend } = await campaignAccount();
+  const body = await bodyOf({ text: ["Here it is."] });
+  const content = Buffer.from("%PDF");
+  const pdf = { filename: "Quote.pdf", content_type: "application/pdf", content };
+  const files = [await keepFile(account, pdf)];
+  const from = { send_via: "resend" } as const;
+  resend.loseAnswer();
+  const id = account.write((tx) =>
+    writeToCustomer(on.service, tx, { to, subject: "Quote", body, files, from }),
+  );
+  for (let minute = 0; minute < 5; minute++) {
+    on.setTime(60_000);
+    await on.service.tick();
+  }
+  expect(resend.mails).toHaveLength(1);
+  expect(resend.mails[0]).toMatchObject({
+    from: '"Ada" <hi@shop.example>',
+    to: ["ada@far.test"],
+    attachments: [{ filename: "Quote.pdf", content: content.toString("base64") }],
+  });
+  expect(account.get("SELECT folder FROM email_messages WHERE id = ?", id)).toEqual({
+    folder: "sent",
+  });
 });

@@ -10,6 +10,7 @@
  * The last line is for who waits for it: it refuses when no server has taken the mail. Nobody needs to wait.
  */
 import type { EmailAddress } from "../../domain/api/email.ts";
+import { connectedResend, resendAccount } from "../campaigns/resend/connection.ts";
 import { saveFile } from "../files/store.ts";
 import { shopOf } from "../guests/shop.ts";
 import { senderAddress, withoutMailServer } from "../mail/mail.ts";
@@ -76,8 +77,9 @@ export function writeToCustomer(
     scheduled_send_at: dueAt,
   };
   const id = addUnsent(tx, sender, "scheduled", written, files.length > 0);
-  const via = own ? (isUrgent ? "mailbox, then service" : null) : "service";
-  update(tx, "email_messages", id, { via, account_id: own?.mailbox.id ?? null });
+  const way = own?.mailbox.id ? "mailbox" : "resend";
+  const via = !own ? "service" : isUrgent ? `${way}, then service` : way === "resend" ? way : null;
+  update(tx, "email_messages", id, { via, account_id: own?.mailbox.id || null });
   for (const { file, filename, content_type, size } of files) {
     const about = { filename, contentType: content_type, size, cid: null };
     addAttachment(tx, id, { ...about, disposition: "attachment" }, file);
@@ -94,7 +96,7 @@ export function insteadOfMailbox(
   account: Account,
   { id, via, scheduled_send_at }: Outgoing,
 ): ((tx: Tx) => void) | undefined {
-  const isWanted = via === "mailbox, then service" && !withoutMailServer(service);
+  const isWanted = via?.endsWith(", then service") && !withoutMailServer(service);
   const since = account.now().getTime() - Date.parse(scheduled_send_at ?? "");
   if (!isWanted || since < PATIENCE) return undefined;
   return (tx) => {
@@ -143,6 +145,7 @@ function mailboxFor(
   isUrgent = false,
 ): { mailbox: Mailbox; address: string } | undefined {
   if (send_via === "halvery") return undefined;
+  if (send_via === "resend") return resendSender(db, isUrgent);
   const all = mailboxes(db);
   if (!from_email) return all[0] && { mailbox: all[0], address: all[0].email_address };
   for (const mailbox of all) {
@@ -158,6 +161,23 @@ function mailboxFor(
   );
 }
 
+/** Who campaigns come from; in the place of a mailbox, without being one. */
+function resendSender(db: Db, isUrgent: boolean): ReturnType<typeof mailboxFor> {
+  const own = isUrgent ? resendAccount(db) : connectedResend(db);
+  if (!own) return undefined;
+  const { from_email: address, from_name } = own;
+  return { address, mailbox: standIn(address, from_name) };
+}
+
+const standIn = (email_address: string, display_name: string | null) =>
+  ({
+    id: "",
+    email_address,
+    display_name,
+    signature_html: null,
+    signature_text: null,
+  }) as Mailbox;
+
 function assertHasServer(service: Service): void {
   if (!withoutMailServer(service)) return;
   throw refuse("EMAIL_NOT_CONFIGURED", "Connect a mailbox under Settings → Email first.");
@@ -165,11 +185,5 @@ function assertHasServer(service: Service): void {
 
 /** The service's address in the place of a mailbox. */
 function onBehalf(service: Service, tx: Tx): Mailbox {
-  return {
-    id: "",
-    email_address: senderAddress(service),
-    display_name: `${shopOf(service, tx).name} via Halvery`,
-    signature_html: null,
-    signature_text: null,
-  } as Mailbox;
+  return standIn(senderAddress(service), `${shopOf(service, tx).name} via Halvery`);
 }

@@ -29,8 +29,8 @@ export interface Outgoing {
   scheduled_send_at: string | null;
   sent_at: string | null;
   track_opens: 0 | 1;
-  /** Through the service's own server, at once or when the mailbox fails; otherwise from the mailbox. */
-  via: "service" | "mailbox, then service" | null;
+  /** Through the service's own server, at once or when the user's own way fails; otherwise from the mailbox. */
+  via: "service" | "resend" | "mailbox, then service" | "resend, then service" | null;
 }
 
 export function outgoingById(db: Db, id: string): Outgoing | undefined {

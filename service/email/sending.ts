@@ -25,6 +25,7 @@ import { htmlOf, mailOf, type Outgoing, outgoingById } from "./outgoing.ts";
 import { BULK_PER_MINUTE, type Queued, unqueue } from "./queue.ts";
 import type { ReceivedAttachment } from "./read-mail.ts";
 import { eraseMessages } from "./reading.ts";
+import { sendByResend } from "./resend.ts";
 import { threadOf } from "./threads.ts";
 
 /** About a day, ever more rarely. */
@@ -53,8 +54,12 @@ export const sendJob: JobHandler<Queued> = {
       message = current;
     }
     try {
-      const server = await serverFor(service, account, message);
       const mail = mailOf(service, account, message);
+      if (message.via?.startsWith("resend")) {
+        await handOver(() => sendByResend(service, account, id, mail));
+        return (tx) => markSent(tx, message, []);
+      }
+      const server = await serverFor(service, account, message);
       const describe = (reason: string) => `The mail server did not take it: ${reason}`;
       const refused = await sendBySmtp(server, mail, describe, handOver);
       return (tx) => markSent(tx, message, refused);

@@ -1,0 +1,60 @@
+/** One mail to a customer through the user's Resend account, in place of a mail server. */
+import { readFile } from "node:fs/promises";
+import type { SendMailOptions } from "nodemailer";
+import { domainNamed, domainOf, openResend } from "../campaigns/resend/connection.ts";
+import { fromLine } from "../campaigns/resend/from-line.ts";
+import { Refusal, refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import type { Account } from "../store/account.ts";
+
+type Person = { address: string; name: string };
+
+/** Under the message's own id: asked again, Resend sends it no second time. */
+export async function sendByResend(
+  service: Service,
+  account: Account,
+  id: string,
+  mail: SendMailOptions,
+): Promise<void> {
+  const { address, name } = mail.from as Person;
+  const addresses = (people: unknown) => (people as Person[]).map((person) => person.address);
+  const attachments = await Promise.all(
+    (mail.attachments ?? []).map(async ({ filename, contentType, path }) => ({
+      filename: String(filename),
+      content_type: String(contentType),
+      content: (await readFile(path as string)).toString("base64"),
+    })),
+  );
+  const copies = addresses(mail.cc);
+  const replies = addresses(mail.replyTo);
+  const ready = {
+    from: fromLine({ from_email: address, from_name: name }),
+    to: addresses(mail.to),
+    subject: mail.subject ?? "",
+    text: String(mail.text ?? ""),
+    ...(mail.html && { html: String(mail.html) }),
+    ...(copies.length > 0 && { cc: copies }),
+    ...(replies.length > 0 && { reply_to: replies }),
+    ...(attachments.length > 0 && { attachments }),
+  };
+  const resend = openResend(service, account);
+  // When it can't be reached at all, the mail surely hasn't left.
+  const domains = await resend.domains();
+  if (!domainNamed(domains, address)?.verified) {
+    throw refuse("RESEND_REFUSED", `${domainOf(address)} isn't verified at Resend yet.`);
+  }
+  try {
+    await resend.send([ready], id).catch((error) => {
+      if (!isOpen(error)) throw error;
+      return resend.send([ready], id);
+    });
+  } catch (error) {
+    throw isOpen(error) ? refuse("MAYBE_SENT", (error as Error).message) : error;
+  }
+}
+
+/** Nobody knows whether Resend has it. */
+const isOpen = (error: unknown) =>
+  error instanceof Refusal &&
+  error.code === "RESEND_FAILED" &&
+  (error.details as { status: number | null }).status === null;
