@@ -5,7 +5,8 @@ import { type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
 import { canInvite, letterTo } from "./letters.ts";
-import { findRequest, inTurn, note, type SignerRow, signersOf } from "./rows.ts";
+import { takeBackMails } from "./mailed.ts";
+import { findRequest, inTurn, note, type RequestRow, type SignerRow, signersOf } from "./rows.ts";
 import { tellDocument } from "./told.ts";
 
 const MORNING = "09:00";
@@ -13,13 +14,19 @@ const DAY = 24 * 3_600_000;
 const DAYS_BETWEEN = 3;
 const MOST_REMINDERS = 4;
 
+/** Nobody who wants no automatic mail is reminded. */
+const BY = { kind: "schedule", id: "signing", name: "Signing reminders" } as const;
+
 interface Waiting {
   id: string;
 }
 
-export function planNextDay(tx: Tx, id: string): void {
-  const next = nextTime({ zone: accountZone(tx), time: MORNING }, Date.parse(tx.now)) as number;
-  const dueAt = new Date(next).toISOString();
+export function planNextDay(
+  tx: Tx,
+  { id, expires_at }: Pick<RequestRow, "id" | "expires_at">,
+): void {
+  const morning = nextTime({ zone: accountZone(tx), time: MORNING }, Date.parse(tx.now)) as number;
+  const dueAt = new Date(Math.min(morning, Date.parse(expires_at))).toISOString();
   schedule(tx, { kind: "documents.day", key: id, dueAt, payload: { id } satisfies Waiting });
 }
 
@@ -42,8 +49,10 @@ export const dayJob: JobHandler<Waiting> = {
       const present = findRequest(tx, id);
       if (present?.status !== "sent") return;
       const waiting = inTurn(present, signersOf(tx, id), tx.now).map((one) => one.id);
-      for (const { signer, write } of letters) if (waiting.includes(signer.id)) write(tx);
-      planNextDay(tx, id);
+      for (const { signer, write } of letters) {
+        if (waiting.includes(signer.id)) write({ ...tx, by: BY });
+      }
+      planNextDay(tx, present);
     };
   },
 };
@@ -65,5 +74,6 @@ function expire(tx: Tx, id: string): void {
   const void_reason = "It expired before everybody had signed.";
   update(tx, "signing_requests", id, { status: "voided", voided_at: tx.now, void_reason });
   note(tx, id, "expired");
+  takeBackMails(tx, "request_id", id);
   tellDocument(tx, "document.voided", id);
 }

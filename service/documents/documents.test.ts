@@ -2,6 +2,7 @@ import { constants, deflateRawSync, deflateSync } from "node:zlib";
 import { expect, test, vi } from "vitest";
 import type { SignerRole, SigningTemplateReply } from "../../domain/api/documents.ts";
 import { mailSink } from "../mail/testing.ts";
+import { fakeTwilio } from "../providers/twilio-testing.ts";
 import { client, field, me, second, signingAccount, somePdf } from "./testing.ts";
 
 const SIGNED = {
@@ -159,6 +160,27 @@ test("nobody counts as asked until a mail server has taken the mail", async () =
     signers: [{ notified_at: null, sign_url: expect.any(String) }],
   });
   expect(alone.account.all("SELECT id FROM email_messages")).toEqual([]);
+});
+
+test("a link that is texted counts once the provider has taken it", async () => {
+  const twilio = await fakeTwilio(() => new Date());
+  const shop = await signingAccount({ env: twilio.env, publicUrl: () => "https://sign.shop.test" });
+  const { call, contact, send, detail, links } = shop;
+  await call("PATCH", `/contacts/${contact}`, { phone: "+14165550111" });
+  const { id } = await send({ title: "Lease" });
+  const [signer] = (await detail(id)).signers;
+  const text = () => call("POST", `/documents/requests/${id}/text`, { signer_id: signer?.id });
+  expect((await text()).status).toBe(409);
+  expect((await detail(id)).request.sent_at).toBeNull();
+
+  const selected_sids = [...twilio.numbers.values()].map(({ sid }) => sid);
+  await call("POST", "/twilio-numbers/connect", { ...twilio.login, selected_sids });
+  expect((await text()).status).toBe(200);
+  const [path] = await links(id);
+  expect(twilio.texts).toMatchObject([
+    { to: "+14165550111", body: expect.stringContaining(`${path}`) },
+  ]);
+  expect((await detail(id)).signers[0]?.notified_at).not.toBeNull();
 });
 
 test("who takes their time is reminded some mornings, but not for ever", async () => {

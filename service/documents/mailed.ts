@@ -1,5 +1,7 @@
 /** What became of mails to signers. One counts as sent once a mail server has taken it, however long that took. */
 import type { SigningEvent } from "../../domain/api/documents.ts";
+import { unqueue } from "../email/queue.ts";
+import { eraseMessages } from "../email/reading.ts";
 import { sent } from "../email/sending.ts";
 import { listen } from "../jobs/events.ts";
 import { Refusal } from "../refusal.ts";
@@ -100,3 +102,24 @@ export const failingMails = (db: Db, requestId: string): Omit<SigningEvent, "lab
       ip: null,
       detail: problem ?? "This email was deleted before it went out.",
     }));
+
+/** What still waits to go out, or is tried again; answers whether none of it is on its way just now. */
+export function takeBackMails(tx: Tx, column: "request_id" | "signer_id", id: string): boolean {
+  const waiting = tx.all<{ id: string; message_id: string }>(
+    `SELECT id, message_id FROM signing_mails
+     WHERE ${column} = ? AND state = 'waiting' AND deleted_at IS NULL`,
+    id,
+  );
+  return waiting.every((mail) => {
+    settleMail(tx, mail.message_id);
+    if (!tx.get(`${OPEN} AND s.id = ?`, mail.id)) return true;
+    try {
+      unqueue(tx, mail.message_id);
+    } catch (error) {
+      if (error instanceof Refusal) return false;
+      throw error;
+    }
+    eraseMessages(tx, [mail.message_id]);
+    return update(tx, "signing_mails", mail.id, { state: "failed" });
+  });
+}

@@ -1,18 +1,16 @@
 /** When the user reminds signers, or texts one the link. */
 import { smsPhoneOf } from "../../domain/phone.ts";
 import { contactById } from "../contacts/contacts.ts";
-import { unqueue } from "../email/queue.ts";
-import { eraseMessages } from "../email/reading.ts";
 import { publicAddress } from "../http/public-address.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
-import { type Account, type Tx, update } from "../store/account.ts";
+import type { Account } from "../store/account.ts";
 import { writeText } from "../texts/composing.ts";
 import { sendNow } from "../texts/sending.ts";
 import { textById } from "../texts/texts.ts";
 import { letterTo } from "./letters.ts";
 import { signingAddress } from "./links.ts";
-import { mailed, reached } from "./mailed.ts";
+import { mailed, reached, takeBackMails } from "./mailed.ts";
 import { inTurn, note, requestById, signerById, signersOf } from "./rows.ts";
 import { assertTurn } from "./signing.ts";
 
@@ -40,7 +38,10 @@ export async function remind(
   const mails = account.write((tx) =>
     letters.map(({ signer, write }) => {
       assertTurn(tx, signer);
-      takeBack(tx, signer.id);
+      // What is still tried would else reach them beside the new one.
+      if (!takeBackMails(tx, "signer_id", signer.id)) {
+        throw refuse("CONFLICT", `An email to ${signer.name} is being sent just now.`);
+      }
       return write(tx);
     }),
   );
@@ -49,20 +50,6 @@ export async function remind(
   );
   const problem = problems.find((one) => one !== undefined);
   if (problem) throw refuse("MAIL_NOT_SENT", problem);
-}
-
-/** What is still tried would else reach them beside the new one. */
-function takeBack(tx: Tx, signerId: string): void {
-  const waiting = tx.all<{ id: string; message_id: string }>(
-    `SELECT id, message_id FROM signing_mails
-     WHERE signer_id = ? AND state = 'waiting' AND deleted_at IS NULL`,
-    signerId,
-  );
-  for (const { id, message_id } of waiting) {
-    unqueue(tx, message_id);
-    eraseMessages(tx, [message_id]);
-    update(tx, "signing_mails", id, { state: "failed" });
-  }
 }
 
 interface Texting {

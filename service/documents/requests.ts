@@ -15,12 +15,12 @@ import type { Service } from "../service.ts";
 import { type Account, softDelete, update } from "../store/account.ts";
 import { historyOf, inWords } from "./history.ts";
 import { signingAddress } from "./links.ts";
-import { failingMails } from "./mailed.ts";
+import { failingMails, takeBackMails } from "./mailed.ts";
 import { PDF_BODY, pdfReply, unchangedFile } from "./pdfs.ts";
 import { remind, textLink } from "./reminding.ts";
 import {
+  findRequest,
   inTurn,
-  isOpen,
   note,
   requestById,
   type SignerRow,
@@ -75,7 +75,7 @@ export function requestRoutes(app: App, service: Service): void {
   app.delete("/documents/requests/:id", (c) => {
     const id = c.req.param("id");
     c.var.account.write((tx) => {
-      if (requestById(tx, id).status === "sent") {
+      if (findRequest(tx, id)?.status === "sent") {
         throw refuse("CONFLICT", "This document still waits for signatures. Cancel it first.");
       }
       softDelete(tx, "signing_requests", id);
@@ -99,6 +99,7 @@ export function requestRoutes(app: App, service: Service): void {
       const voided = { status: "voided", voided_at: tx.now, void_reason: reason ?? null };
       update(tx, "signing_requests", id, voided);
       note(tx, id, "voided", { detail: reason ?? null });
+      takeBackMails(tx, "request_id", id);
       tellDocument(tx, "document.voided", id);
     });
     return c.json({ ok: true });
@@ -177,12 +178,7 @@ function detail(service: Service, account: Account, id: string): SigningRequestR
       sign_url:
         turns.includes(one.id) && isHere(one) ? signingAddress(service, account.id, one) : null,
     })),
-    events: [
-      ...historyOf(account, id),
-      ...(isOpen(request, account.now().toISOString())
-        ? failingMails(account, id).map(inWords)
-        : []),
-    ],
+    events: [...historyOf(account, id), ...failingMails(account, id).map(inWords)],
     reach,
   };
 }

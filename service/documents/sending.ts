@@ -98,7 +98,7 @@ export async function sendForSigning(
       for (const signer of signers)
         insert(tx, "signing_signers", { ...signer, request_id: request.id });
       note(tx, request.id, "created");
-      planNextDay(tx, request.id);
+      planNextDay(tx, request);
       return { id: request.id, mails: letters.flatMap((write) => write(tx) ?? []) };
     }),
   );

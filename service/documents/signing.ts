@@ -6,7 +6,7 @@ import { type Tx, update } from "../store/account.ts";
 import { accountZone } from "../tasks/dates.ts";
 import { type Answers, readAnswers } from "./answers.ts";
 import { canInvite, letterTo } from "./letters.ts";
-import { markSent } from "./mailed.ts";
+import { markSent, takeBackMails } from "./mailed.ts";
 import {
   findRequest,
   inTurn,
@@ -40,6 +40,7 @@ export function sign(tx: Tx, { request_id, id }: Who, given: Answers, ip: string
   const answers = readAnswers(fields, given, { name: signer.name, today });
   const signed = { status: "signed", signed_at: tx.now, answers: JSON.stringify(answers) };
   update(tx, "signing_signers", id, signed);
+  takeBackMails(tx, "signer_id", id);
   note(tx, request_id, "signed", { signer_id: id, who: signer.name, ip });
 
   const left = signersOf(tx, request_id).filter(({ status }) => status === "pending");
@@ -66,6 +67,7 @@ export function decline(tx: Tx, { request_id, id }: Who, reason: string | null, 
   update(tx, "signing_signers", id, declined);
   update(tx, "signing_requests", request_id, { status: "declined" });
   note(tx, request_id, "declined", { signer_id: id, who: signer.name, ip, detail: reason });
+  takeBackMails(tx, "request_id", request_id);
   tellSigner(tx, "document.declined", signer);
 }
 

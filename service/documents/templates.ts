@@ -98,8 +98,10 @@ export function templateRoutes(app: App, service: Service): void {
     const { pdf, pages } = await takeInPdf(service, account, body.file);
     const file = await saveFile(account, pdf);
     const { former, dropped } = account.write((tx) => {
-      const { fields, file: former, size_bytes } = templateById(tx, id);
-      assertRoom(tx, pdf.length - size_bytes);
+      const before = templateById(tx, id);
+      const { fields, file: former } = before;
+      letGo(tx, before);
+      assertRoom(tx, pdf.length - before.size_bytes);
       const kept = fields.filter(({ page }) => page < pages.length);
       const row = columns({ pages, fields: kept });
       update(tx, "signing_templates", id, { ...row, file, size_bytes: pdf.length });
@@ -120,20 +122,39 @@ export function templateRoutes(app: App, service: Service): void {
   });
 
   app.delete("/documents/templates/:id", (c) => {
-    c.var.account.write((tx: Tx) => softDelete(tx, "signing_templates", c.req.param("id")));
+    c.var.account.write((tx) => {
+      const id = c.req.param("id");
+      const template = findTemplate(tx, id);
+      if (template) letGo(tx, template);
+      softDelete(tx, "signing_templates", id);
+    });
     return c.json({ ok: true });
   });
 }
 
+/** Where documents were sent with its file, the room that it takes is counted with one of them. */
+const letGo = (tx: Tx, { file, size_bytes }: TemplateRow) =>
+  tx.run(
+    `UPDATE signing_requests SET size_bytes = size_bytes + ?
+     WHERE id = (SELECT id FROM signing_requests WHERE file = ? AND deleted_at IS NULL LIMIT 1)`,
+    size_bytes,
+    file,
+  );
+
 type Stored = Record<string, string>;
 
-export function templateById(db: Db, id: string): TemplateRow {
+function findTemplate(db: Db, id: string): TemplateRow | undefined {
   const row = db.get<Stored>(
     "SELECT * FROM signing_templates WHERE id = ? AND deleted_at IS NULL",
     id,
   );
-  if (!row) throw refuse("NOT_FOUND", "This template is no longer there.");
-  return readRow(row);
+  return row && readRow(row);
+}
+
+export function templateById(db: Db, id: string): TemplateRow {
+  const template = findTemplate(db, id);
+  if (!template) throw refuse("NOT_FOUND", "This template is no longer there.");
+  return template;
 }
 
 const LISTS = ["pages", "roles", "fields"] as const;
