@@ -110,7 +110,7 @@ export function takeBackMails(tx: Tx, column: "request_id" | "signer_id", id: st
      WHERE ${column} = ? AND state = 'waiting' AND deleted_at IS NULL`,
     id,
   );
-  return waiting.every((mail) => {
+  const isBack = waiting.map((mail) => {
     settleMail(tx, mail.message_id);
     if (!tx.get(`${OPEN} AND s.id = ?`, mail.id)) return true;
     try {
@@ -122,4 +122,5 @@ export function takeBackMails(tx: Tx, column: "request_id" | "signer_id", id: st
     eraseMessages(tx, [mail.message_id]);
     return update(tx, "signing_mails", mail.id, { state: "failed" });
   });
+  return isBack.every(Boolean);
 }
