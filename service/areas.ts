@@ -18,6 +18,7 @@ import { testDoor } from "./http/test-door.ts";
 import { identity } from "./identity/index.ts";
 import { imports } from "./import/index.ts";
 import { onboarding } from "./onboarding/index.ts";
+import { takeInCall } from "./phone/calls/test-call.ts";
 import { phone } from "./phone/index.ts";
 import { purging } from "./records/purge.ts";
 import { settings } from "./settings/index.ts";
@@ -53,5 +54,5 @@ export const areas: Area[] = [
   data,
   imports,
   purging,
-  testDoor({ text: takeInText, email: takeInEmail }),
+  testDoor({ text: takeInText, email: takeInEmail, call: takeInCall }),
 ];

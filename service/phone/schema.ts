@@ -111,6 +111,12 @@ export const phoneSteps: Step[] = [
     // When calls were last asked for.
     run: "ALTER TABLE twilio_functions ADD COLUMN asked_at TEXT",
   },
+  {
+    name: "phone:5",
+    landed: "2026-12-31T23:34",
+    // Where Twilio tells that a call has ended.
+    run: "ALTER TABLE twilio_functions ADD COLUMN home TEXT",
+  },
 ];
 
 export const phoneTables: Tables = {

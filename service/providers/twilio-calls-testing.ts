@@ -66,11 +66,6 @@ export async function answersOf(this: FakeCalls, event: Record<string, string>):
 export function serveCalls(app: Hono, { calls, login }: FakeTwilio, now: () => Date): void {
   const root = `/2010-04-01/Accounts/${login.account_sid}`;
   const nothing = Response.json({ code: 20404, message: "It isn't there" }, { status: 404 });
-  const shown = ({ sid, ...recording }: FakeCalls["recordings"][number]) => ({
-    sid,
-    ...recording,
-    uri: `${root}/Recordings/${sid}.json`,
-  });
   app.post(`${root}/Calls.json`, async (c) => {
     const { From = "", To = "" } = (await c.req.parseBody()) as Record<string, string>;
     const leg: FakeLeg = {
@@ -97,10 +92,10 @@ export function serveCalls(app: Hono, { calls, login }: FakeTwilio, now: () => D
     const legs = calls.legs.filter((leg) => !parent || leg.parent_call_sid === parent);
     return c.json({ calls: legs, next_page_uri: null });
   });
-  app.get(`${root}/Recordings.json`, (c) => c.json({ recordings: calls.recordings.map(shown) }));
+  app.get(`${root}/Recordings.json`, (c) => c.json({ recordings: calls.recordings }));
   app.get(`${root}/Calls/:call/Recordings.json`, (c) => {
     const found = calls.recordings.filter(({ call_sid }) => call_sid === c.req.param("call"));
-    return c.json({ recordings: found.map(shown) });
+    return c.json({ recordings: found });
   });
   app.get(`${root}/Recordings/:file`, () => new Response(silence(5)));
   app.delete(`${root}/Recordings/:file`, (c) => {
@@ -122,6 +117,7 @@ export function serveCalls(app: Hono, { calls, login }: FakeTwilio, now: () => D
   });
   app.post(`${root}/Keys.json`, (c) => c.json({ sid: sid("SK"), secret: "signs tokens" }, 201));
   app.post(`${root}/Applications.json`, (c) => c.json({ sid: sid("AP") }, 201));
+  app.post(`${root}/Applications/:file`, (c) => c.json({ sid: c.req.param("file") }));
   for (const kind of ["Keys", "Applications"]) {
     app.delete(`${root}/${kind}/:file`, (c) => c.body(null, 204));
   }

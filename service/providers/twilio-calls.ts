@@ -16,10 +16,10 @@ const leg = z.object({
 export type Leg = z.output<typeof leg>;
 
 const recording = z.object({
+  sid: z.string(),
   call_sid: text,
   status: text,
   duration: text,
-  uri: z.string(),
 });
 const made = z.object({ sid: z.string() });
 const key = made.extend({ secret: z.string() });
@@ -74,11 +74,11 @@ export function callsOf(twilio: Twilio, accountSid = twilio.login.accountSid) {
         isCall ? `${root}/Calls/${of}/Recordings.json` : `${root}/Recordings.json`,
         isCall ? {} : { "DateCreated>": of.toISOString().slice(0, 10), PageSize: "1000" },
       );
-      return found.map(({ call_sid, status, duration, uri }) => ({
+      return found.map(({ sid, call_sid, status, duration }) => ({
         callSid: call_sid,
         status,
         seconds: Number(duration) || 0,
-        path: uri.replace(/\.json$/, ""),
+        path: `${root}/Recordings/${sid}`,
       }));
     },
     sound: ({ path }: Pick<CallRecording, "path">) =>
@@ -93,6 +93,8 @@ export function callsOf(twilio: Twilio, accountSid = twilio.login.accountSid) {
         VoiceUrl: address,
         VoiceMethod: "POST",
       }),
+    configureApplication: (sid: string, form: Record<string, string>) =>
+      twilio.call("api", `${root}/Applications/${sid}.json`, made, form),
     removeApplication: (sid: string) => twilio.remove("api", `${root}/Applications/${sid}.json`),
   };
 }

@@ -26,7 +26,16 @@ const REFUSED: Readonly<Record<number, Words>> = {
   10001: NOT_ACTIVE,
   20005: NOT_ACTIVE,
   20429: TOO_FAST,
-  21211: ["TWILIO_REFUSED", "This is not a phone number that can get texts."],
+  21211: ["TWILIO_REFUSED", "This is not a phone number that Twilio can reach."],
+  21215: [
+    "INTERNATIONAL_NOT_SUPPORTED",
+    "Your Twilio account may not call this country. Allow it at Twilio under Voice, Geo permissions.",
+  ],
+  21219: [
+    "TWILIO_REFUSED",
+    "A Twilio trial account can only call numbers that you verified at Twilio.",
+  ],
+  21220: ["CONFLICT", "This call is over."],
   21408: [
     "INTERNATIONAL_NOT_SUPPORTED",
     "Your Twilio account may not text this country. Allow it at Twilio under Messaging, Geo permissions.",

@@ -42,6 +42,8 @@ export interface Hosted {
   key_sid: string | null;
   key_secret: Uint8Array | null;
   asked_at: string | null;
+  /** Where Twilio tells that a call has ended; null while it doesn't. */
+  home: string | null;
   created_at: string;
 }
 

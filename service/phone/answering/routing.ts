@@ -2,12 +2,13 @@
 import { publicAddress } from "../../http/public-address.ts";
 import { schedule } from "../../jobs/jobs.ts";
 import type { OwnedNumber, Twilio } from "../../providers/twilio.ts";
+import { callsOf } from "../../providers/twilio-calls.ts";
 import { Refusal, refuse } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
 import type { Account } from "../../store/account.ts";
 import { twilioFor } from "../connection.ts";
 import { type Line, lineOf, numberById } from "../numbers.ts";
-import { addressOf, forgetHosted, setUpAnswering } from "./hosting.ts";
+import { addressOf, forgetHosted, hostedFor, setUpAnswering } from "./hosting.ts";
 
 export const endedPath = (accountId: string) => `/twilio/${accountId}/calls`;
 
@@ -37,14 +38,12 @@ export async function takeCalls(service: Service, account: Account, id: string):
   });
   const address = addressOf(twilio, hosted, "/calls");
   const former = owned.voice_url === address ? "{}" : JSON.stringify(routeOf(owned));
-  const base = publicAddress(service);
   await twilio.configure(owned, {
     VoiceUrl: address,
     VoiceMethod: "POST",
     // Each of these would go before the address.
     ...(owned.voice_application_sid && { VoiceApplicationSid: "" }),
     ...(owned.trunk_sid && { TrunkSid: "" }),
-    ...(base && { StatusCallback: base + endedPath(account.id), StatusCallbackMethod: "POST" }),
   });
   account.write((tx) => {
     tx.run(
@@ -53,8 +52,24 @@ export async function takeCalls(service: Service, account: Account, id: string):
       tx.now,
       phone_number,
     );
+    // Its calls are to be told of, too.
+    tx.run("UPDATE twilio_functions SET home = NULL");
     schedule(tx, { kind: "phone.ask", key: "account", dueAt: tx.now });
   });
+}
+
+/** Where strangers reach the service, Twilio is to say when a call has ended. */
+export async function hearOfCalls(service: Service, account: Account): Promise<void> {
+  const base = publicAddress(service);
+  const home = base && base + endedPath(account.id);
+  const hosted = hostedFor(account);
+  if (!home || !hosted?.application_sid || hosted.home === home) return;
+  const twilio = twilioFor(service, account);
+  const callback = { StatusCallback: home, StatusCallbackMethod: "POST" };
+  await callsOf(twilio).configureApplication(hosted.application_sid, callback);
+  const lines = account.all<Line>("SELECT * FROM twilio_lines WHERE former_voice IS NOT NULL");
+  for (const line of lines) await twilio.configure(line, callback);
+  account.write((tx) => tx.run("UPDATE twilio_functions SET home = ?", home));
 }
 
 const NOT_THERE = 20404;

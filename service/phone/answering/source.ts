@@ -12,9 +12,11 @@ exports.handler = async (context, event, callback) => {
 };
 `;
 
+let source: string | undefined;
+
 export function functionSource(): string {
-  const written = readFileSync(join(import.meta.dirname, "function.ts"), "utf8");
-  return withoutTypes(written).replace(/^export /gm, "") + HANDLER;
+  source ??= withoutTypes(readFileSync(join(import.meta.dirname, "function.ts"), "utf8"));
+  return source.replace(/^export /gm, "") + HANDLER;
 }
 
 /** Node itself runs TypeScript this way, but warns whoever asks it to. */

@@ -11,7 +11,7 @@ import { Refusal } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
 import type { Account } from "../../store/account.ts";
 import { hostedFor, keepAnswering } from "../answering/hosting.ts";
-import { endedPath } from "../answering/routing.ts";
+import { endedPath, hearOfCalls } from "../answering/routing.ts";
 import { clientName } from "../answering/rules.ts";
 import { twilioIfAny } from "../connection.ts";
 import { fromTwilio, nothingToSay } from "../webhooks.ts";
@@ -71,6 +71,7 @@ export const asking: JobHandler = {
     let dueAt = publicAddress(service) ? NOW_AND_THEN : OFTEN;
     try {
       await keepAnswering(service, account);
+      await hearOfCalls(service, account);
       await askForCalls(service, account);
     } catch (error) {
       console.debug("[phone] Calls could not be asked for:", (error as Error).message);

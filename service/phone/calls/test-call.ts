@@ -1,0 +1,35 @@
+import { randomUUID } from "node:crypto";
+import { z } from "zod";
+import { check } from "../../http/read.ts";
+import { refuse } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import { keepCall } from "./calls.ts";
+
+const testCall = z.object({
+  from: z.string(),
+  to: z.string(),
+  status: z.enum(["completed", "missed", "rejected"]).default("missed"),
+  duration_seconds: z.number().default(0),
+});
+
+/** A call that has just ended, for `http/test-door.ts`. */
+export function takeInCall(service: Service, request: Record<string, unknown>): object {
+  const { from, to, ...ended } = check(testCall, request, "INVALID_BODY");
+  const owner = service.directory.get<{ id: string }>(
+    "SELECT user_id AS id FROM phone_numbers WHERE phone_number = ?",
+    to,
+  );
+  if (!owner) throw refuse("NOT_FOUND", `Nobody has the number ${to}.`);
+  const id = service.account(owner.id).write((tx) =>
+    keepCall(service, tx, {
+      ...ended,
+      call_sid: `CA${randomUUID().replaceAll("-", "")}`,
+      direction: "inbound",
+      from_number: from,
+      to_number: to,
+      started_at: tx.now,
+      answered_by: ended.status === "completed" ? "user" : null,
+    }),
+  );
+  return { id };
+}
