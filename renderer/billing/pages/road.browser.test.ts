@@ -1,15 +1,20 @@
 import { expect, test } from "vitest";
 import { newDataDir, startProgram } from "../../../main/app/testing.ts";
+import { mailSink } from "../../../service/mail/testing.ts";
 
 test("what came in, bounced and was credited is told alike by the invoice, the lists and the customer's page", async () => {
-  const page = await startProgram(newDataDir()).page();
+  const { url, mails } = await mailSink();
+  const env = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
+  const page = await startProgram(newDataDir(), { env }).page();
   await page.getByRole("heading", { name: "Sign in" }).waitFor();
   const ids = (await page.evaluate(`(async () => {
     await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
     await api.onboarding.complete();
     const details = { business_name: "Maya", business_address: "Quay 1", default_currency: "KWD" };
     await api.invoiceSettings.update(details);
-    const contact = await api.contacts.create({ first_name: "Ada", last_name: "Tessier" });
+    const contact = await api.contacts.create({ 
+      first_name: "Ada", last_name: "Tessier", email: "ada@tessier.test",
+    });
     const taxes = [{ id: "t1", name: "VAT", rate: "5" }];
     const line = {
       item_id: null, name: "Oak table", description: null, quantity: "1", unit_price: "1000",
@@ -35,6 +40,17 @@ test("what came in, bounced and was credited is told alike by the invoice, the l
 
   await go(`invoices/${ids.invoice}`);
   await button("Issue invoice").press("Enter");
+  await button("Send invoice").press("Enter");
+  await page.getByLabel("Subject").fill("Your table");
+  await page.keyboard.press("Enter");
+  await page.getByText("Invoice sent from Halvery’s address.").waitFor();
+  await button("Send again").waitFor();
+  const [mail] = await mails();
+  expect(mail).toMatchObject({
+    subject: "Your table",
+    to: [{ address: "ada@tessier.test" }],
+    attachments: [{ filename: "Invoice INV-0001.pdf" }],
+  });
   const amount = page.getByLabel("Amount (KWD)");
   await expect.poll(() => amount.inputValue()).toBe("1050.000");
   await amount.fill("50.125");
