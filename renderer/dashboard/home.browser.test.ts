@@ -188,7 +188,9 @@ test("what fails is named, claims nothing, and can be tried again", async () => 
     .waitFor();
   const words = await main.innerText();
   expect(words).toContain("today's list may be incomplete");
-  expect(words).not.toMatch(/A clear day|No open deals|Nothing open|Nothing waiting|is paid|\$0|0 closed/);
+  expect(words).not.toMatch(
+    /A clear day|No open deals|Nothing open|Nothing waiting|is paid|\$0|0 closed/,
+  );
   down = false;
   await main.getByRole("alert").getByRole("button", { name: "Try again" }).click();
   await main.getByText("A clear day.").waitFor();

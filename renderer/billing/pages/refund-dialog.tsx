@@ -24,6 +24,8 @@ export function RefundDialog({ payment, actions, onClose }: RefundDialogProps) {
   const { id, currency, amount } = payment;
   const whole = fromMinorPreview(amount.minor, currency);
   const [text, setText] = useState(whole);
+  /** What failed before has nothing to do with it. */
+  const [hasTried, setTried] = useState(false);
   const repeatable = useRepeatable();
   const isSaving = actions.running !== null;
   const minor = Number(toMinor(text, currency) ?? 0n);
@@ -35,6 +37,7 @@ export function RefundDialog({ payment, actions, onClose }: RefundDialogProps) {
     const answer = refundAmountFromPrompt(text, whole);
     if (!answer.refund || fault) return;
     const body = repeatable(answer.amount ? { amount: answer.amount } : {});
+    setTried(true);
     const refunding = () => apiClient.invoices.refundPayment(id, body);
     if (await actions.run(`refund:${id}`, refunding, ({ note }) => note ?? DONE)) onClose();
   }
@@ -49,7 +52,7 @@ export function RefundDialog({ payment, actions, onClose }: RefundDialogProps) {
       submitting="Refunding…"
       canSubmit={text.trim() !== "" && fault === null}
       isSaving={isSaving}
-      problem={actions.problem}
+      problem={hasTried ? actions.problem : null}
       onSubmit={refund}
       onClose={onClose}
     >
