@@ -1,0 +1,132 @@
+import { createHmac } from "node:crypto";
+import { expect, test } from "vitest";
+import type { CampaignReply } from "../../../domain/api/campaigns/campaigns.ts";
+import { WEBHOOK_SECRET } from "../../providers/resend-testing.ts";
+import { insert } from "../../store/account.ts";
+import { campaignAccount, letter } from "../testing.ts";
+
+type Shop = Awaited<ReturnType<typeof campaignAccount>>;
+
+async function sentTo(shop: Shop, count: number, fields: object = {}): Promise<string> {
+  shop.addContacts(count);
+  const id = await shop.campaign(fields);
+  expect((await shop.call("POST", `/campaigns/${id}/send-now`)).status).toBe(200);
+  await shop.pass(count / 4 + 3);
+  expect(shop.resend.mails).toHaveLength(count);
+  return id;
+}
+
+const countsOf = async ({ call }: Shop, id: string) =>
+  (await call<{ analytics: object }>("GET", `/campaigns/${id}/analytics`)).body.analytics;
+
+test("Resend's signed news are noted once each, and a complaint is a goodbye", async () => {
+  const shop = await campaignAccount();
+  const { on, resend, call } = shop;
+  const id = await sentTo(shop, 4);
+  const path = new URL(resend.webhooks[0] ?? "").pathname;
+  let number = 0;
+  const tell = async (
+    type: string,
+    mail: number,
+    event = `e${++number}`,
+    secret = WEBHOOK_SECRET,
+  ) => {
+    const now = on.service.now();
+    const data = { email_id: `m${mail}`, bounce: { message: "No such mailbox" } };
+    const body = JSON.stringify({ type: `email.${type}`, created_at: now.toISOString(), data });
+    const timestamp = String(Math.floor(now.getTime() / 1_000));
+    const key = Buffer.from(secret.replace("whsec_", ""), "base64");
+    const signature = createHmac("sha256", key)
+      .update(`${event}.${timestamp}.${body}`)
+      .digest("base64");
+    const headers = {
+      "content-type": "application/json",
+      "svix-id": event,
+      "svix-timestamp": timestamp,
+      "svix-signature": `v1,${signature}`,
+    };
+    const request = new Request(`http://service${path}`, { method: "POST", headers, body });
+    return (await on.service.fetch(request)).status;
+  };
+  expect(await tell("opened", 1, "forged", "whsec_AAAA")).toBe(403);
+  await tell("clicked", 1);
+  await tell("opened", 1, "same");
+  await tell("opened", 1, "same");
+  await tell("delivered", 2);
+  await tell("bounced", 3);
+  await tell("complained", 4);
+  expect(await countsOf(shop, id)).toMatchObject({
+    sent: 2,
+    delivered: 2,
+    opened_unique: 1,
+    clicked_unique: 1,
+    bounced: 1,
+    unsubscribed: 1,
+  });
+  const { body } = await call<CampaignReply>("GET", `/campaigns/${id}`);
+  expect(body.campaign.totals).toMatchObject({ opened: 2, clicked: 1 });
+
+  // Whom it didn't interest, less those who can't or won't be reached.
+  const copy = await call<CampaignReply>("POST", `/campaigns/${id}/duplicate`, {
+    audience: "non_openers",
+  });
+  const { audience_filter: filter } = copy.body.campaign;
+  const reach = await call("POST", "/campaigns/preview-audience", { filter, channel: "email" });
+  expect(reach.body).toMatchObject({ count: 1, sample: [{ email: resend.mails[1]?.to[0] }] });
+});
+
+test("one press in the mail unsubscribes for good, and looking at the link doesn't", async () => {
+  const shop = await campaignAccount();
+  const id = await sentTo(shop, 2);
+  const [mail] = shop.resend.mails;
+  const headers = mail?.headers ?? {};
+  expect(headers["List-Unsubscribe-Post"]).toBe("List-Unsubscribe=One-Click");
+  const link = /<(https:[^>]+)>/.exec(headers["List-Unsubscribe"] ?? "")?.[1] ?? "";
+  expect(mail?.html).toContain(`href="${link}"`);
+  expect(mail?.text).toContain(link);
+  const ask = async (method: string) =>
+    (await shop.on.service.fetch(new Request(link, { method }))).text();
+  expect(await ask("GET")).toContain("Unsubscribe?");
+  expect(await countsOf(shop, id)).toMatchObject({ unsubscribed: 0 });
+  expect(await ask("POST")).toContain("You are unsubscribed");
+  await ask("POST");
+  expect(await countsOf(shop, id)).toMatchObject({ unsubscribed: 1 });
+  const all = { filter: { all: [{ type: "all_contacts" }] }, channel: "email" };
+  expect((await shop.call("POST", "/campaigns/preview-audience", all)).body.count).toBe(1);
+});
+
+test("where nobody reaches the service, it asks, reads who leaves, and puts pictures into the mail", async () => {
+  const shop = await campaignAccount({
+    publicUrl: () => "http://localhost:4000",
+    env: { HALVERY_TEST: "1" },
+  });
+  const { account, call, resend, on } = shop;
+  account.write((tx) => insert(tx, "email_accounts", { email_address: "ada@shop.example" }));
+  const data_b64 = Buffer.from("\x89PNG\r\n\x1a\nrest", "latin1").toString("base64");
+  const picture = { data_b64, mime: "image/png", original_filename: "a.png" };
+  const { url } = (await call<{ url: string }>("POST", "/campaigns/upload-image", picture)).body;
+  const html = `<p>Look</p><img src="${url}">`;
+  const id = await sentTo(shop, 2, { content: letter("Look", html) });
+
+  const [first, second] = resend.mails;
+  expect(first?.attachments).toMatchObject([{ content: data_b64, content_type: "image/png" }]);
+  expect(first?.html).toContain(`src="cid:${first?.attachments?.[0]?.content_id}"`);
+  expect(resend.requests).not.toContain("POST /emails/batch");
+
+  if (second) second.last_event = "opened";
+  await shop.pass(3, 60_000);
+  expect(await countsOf(shop, id)).toMatchObject({ sent: 1, delivered: 1, opened_unique: 1 });
+
+  const subject = /subject=([^>]+)>/.exec(first?.headers?.["List-Unsubscribe"] ?? "")?.[1] ?? "";
+  const [owner] = on.service.directory.all<{ email: string }>("SELECT email FROM identities");
+  await on.call("POST", "/test/inbound", {
+    kind: "email",
+    account: owner?.email,
+    to: "ada@shop.example",
+    from: "p1@x.example",
+    subject: decodeURIComponent(subject),
+    text: "",
+  });
+  await shop.pass(2);
+  expect(await countsOf(shop, id)).toMatchObject({ unsubscribed: 1 });
+});

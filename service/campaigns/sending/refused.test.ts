@@ -1,0 +1,104 @@
+import { expect, test } from "vitest";
+import { changeSettings } from "../../billing/settings.ts";
+import { campaignAccount, letter } from "../testing.ts";
+
+type Shop = Awaited<ReturnType<typeof campaignAccount>>;
+
+const drip = (...contents: object[]) => ({
+  send_mode: "drip",
+  steps: contents.map((content_json) => ({ delay_seconds: 0, content_json })),
+});
+const fine = letter("Hi", "<p>Hello</p>");
+
+test.each<[what: string, words: string, fields: object, before?: (shop: Shop) => unknown]>([
+  ["no audience", "Choose who gets this campaign", { audience_filter: null }],
+  [
+    "an audience of nobody",
+    "reaches nobody",
+    { audience_filter: { any: [{ type: "tag", value: "x" }] } },
+  ],
+  ["nothing written", "is blank", { content: { subject: "Hi" } }],
+  ["no subject", "has no subject yet", { content: letter(" ", "<p>Hello</p>") }],
+  ["a series without steps", "Write the first step", { send_mode: "drip" }],
+  ["a blank step", "Step 2 is blank", drip(fine, { subject: "Hi", body: "" })],
+  ["a text without a number", "number", { channel: "sms", content: { body: "Hi" } }],
+  [
+    "no postal address",
+    "Add your business address",
+    {},
+    ({ account }) => account.write((tx) => changeSettings(tx, { business_address: null })),
+  ],
+  [
+    "an unverified domain",
+    "shop.example isn't verified",
+    {},
+    ({ resend }) => Object.assign(resend.domains[0] ?? {}, { status: "pending" }),
+  ],
+  [
+    "somebody else's domain",
+    "far.example isn't verified",
+    { content: { ...fine, from_email: "a@far.example" } },
+  ],
+  [
+    "no Resend account",
+    "Connect your Resend account",
+    {},
+    ({ call }) => call("POST", "/resend/disconnect"),
+  ],
+])("%s is refused in words, and nothing is sent", async (_, words, fields, before) => {
+  const shop = await campaignAccount();
+  shop.account.write((tx) =>
+    tx.run(
+      `INSERT INTO contacts (id, user_id, first_name, email, phone, phone_digits, created_at, updated_at)
+       VALUES ('c', ?, 'Ada', 'ada@x.example', '+14165550101', '14165550101', ?, ?)`,
+      tx.userId,
+      tx.now,
+      tx.now,
+    ),
+  );
+  const id = await shop.campaign(fields);
+  await before?.(shop);
+  const { status, body } = await shop.call("POST", `/campaigns/${id}/send-now`);
+  expect(status).toBe(409);
+  expect(body.message).toContain(words);
+  await shop.pass(3);
+  expect(shop.resend.mails).toEqual([]);
+});
+
+test.each<[what: string, words: string, fields: object]>([
+  [
+    "hours that never open",
+    "never opens",
+    { sending_window: { days: [1], start_hour: 9, end_hour: 9 } },
+  ],
+  [
+    "a block that isn't known",
+    "isn't known",
+    { content: { blocks: [{ type: "applet", props: {} }] } },
+  ],
+  ["blocks without end", "within each other", { content: { blocks: [deep(20)] } }],
+  [
+    "a rule that isn't known",
+    "isn't known",
+    { audience_filter: { all: [{ type: "sql", value: "1" }] } },
+  ],
+])("%s can't even be stored", async (_, words, fields) => {
+  const { call } = await campaignAccount();
+  const { status, body } = await call("POST", "/campaigns", { name: "News", ...fields });
+  expect(status).toBe(400);
+  expect(body.message).toContain(words);
+});
+
+function deep(levels: number): object {
+  const content = levels > 0 ? [deep(levels - 1)] : [];
+  return { type: "container", props: {}, children: { content } };
+}
+
+test("without an address that strangers reach, a mailbox has to take the mails of who leaves", async () => {
+  const { call, addContacts, campaign } = await campaignAccount({
+    publicUrl: () => "http://localhost:4000",
+  });
+  addContacts(1);
+  const { body } = await call("POST", `/campaigns/${await campaign()}/send-now`);
+  expect(body.message).toContain("Connect a mailbox");
+});

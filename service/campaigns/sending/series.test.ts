@@ -1,0 +1,109 @@
+import { expect, test } from "vitest";
+import type { Campaign } from "../../../domain/api/campaigns/campaigns.ts";
+import type { RecipientPage } from "../../../domain/api/campaigns/recipients.ts";
+import { noteOutcome } from "../outcomes/outcome.ts";
+import { campaignAccount, letter } from "../testing.ts";
+
+const HOUR = 3_600_000;
+const step = (subject: string, hours: number, exit_on = {}) => ({
+  delay_seconds: hours * 3_600,
+  content_json: letter(subject, `<p>${subject}</p>`),
+  exit_on,
+});
+
+test("a series goes on for each by what they got and did, also after its steps changed places", async () => {
+  const shop = await campaignAccount();
+  const { call, resend, pass, account } = shop;
+  shop.addContacts(2);
+  const id = await shop.campaign({
+    send_mode: "drip",
+    steps: [step("One", 5), step("Two", 24, { open: true }), step("Three", 24)],
+  });
+  const got = (address: string) =>
+    resend.mails.filter(({ to }) => to[0] === address).map(({ subject }) => subject);
+  await call("POST", `/campaigns/${id}/send-now`);
+  await pass(3);
+  expect(resend.mails.map(({ subject }) => subject)).toEqual(["One", "One"]);
+  const opened = resend.mails.find(({ to }) => to[0] === "p1@x.example")?.id ?? "";
+  await pass(1, HOUR);
+  account.write((tx) => noteOutcome(tx, { mail: opened, what: "opened", at: tx.now }));
+  await pass(24, HOUR);
+  expect([got("p1@x.example"), got("p2@x.example")]).toEqual([["One"], ["One", "Two"]]);
+
+  await call("POST", `/campaigns/${id}/pause`);
+  const { campaign } = (await call<{ campaign: Campaign }>("GET", `/campaigns/${id}`)).body;
+  const [one, two, three] = campaign.steps;
+  await call("PATCH", `/campaigns/${id}`, { steps: [three, one, two] });
+  await call("POST", `/campaigns/${id}/resume`);
+  await pass(50, HOUR);
+  expect([got("p1@x.example"), got("p2@x.example")]).toEqual([
+    ["One", "Three"],
+    ["One", "Two", "Three"],
+  ]);
+  expect((await call<{ campaign: Campaign }>("GET", `/campaigns/${id}`)).body.campaign.status).toBe(
+    "sent",
+  );
+});
+
+test("versions go to as many people each, within the day's limits and the campaign's hours", async () => {
+  const shop = await campaignAccount();
+  const { call, resend, pass, on } = shop;
+  shop.addContacts(10);
+  await call("PATCH", "/sending-settings", { daily_email_send_cap: 6 });
+  // A Monday; the account's day is that of UTC.
+  on.setTime("2027-03-01T07:00:00Z");
+  const id = await shop.campaign({
+    sending_window: { days: [1, 2], start_hour: 9, end_hour: 17 },
+    ab_test_config: {
+      enabled: true,
+      variants: [
+        { id: "a", name: "A" },
+        { id: "b", name: "B", subject: "Other words" },
+      ],
+    },
+  });
+  await call("POST", `/campaigns/${id}/send-now`);
+  await pass(60, 60_000);
+  expect(resend.mails).toHaveLength(0);
+  await pass(3, HOUR);
+  expect(resend.mails).toHaveLength(6);
+  expect((await call("GET", "/sending-settings")).body).toMatchObject({
+    sent_today: 6,
+    remaining_today: 0,
+  });
+  await pass(24, HOUR);
+  expect(resend.mails).toHaveLength(10);
+  expect(resend.mails.filter(({ subject }) => subject === "Other words")).toHaveLength(5);
+  const { body } = await call("GET", `/campaigns/${id}/analytics`);
+  expect(body.variants).toMatchObject([
+    { variant_id: "a", sent: 5 },
+    { variant_id: "b", sent: 5 },
+  ]);
+});
+
+test("one bad address keeps nobody else from their mail, and can be sent to again", async () => {
+  const shop = await campaignAccount();
+  const { call, resend, pass, account } = shop;
+  shop.addContacts(5);
+  account.write((tx) =>
+    tx.run("UPDATE contacts SET email = 'bad@x.example' WHERE first_name = 'P3'"),
+  );
+  const id = await shop.campaign();
+  await call("POST", `/campaigns/${id}/send-now`);
+  await pass(5);
+  expect(resend.mails).toHaveLength(4);
+  const path = `/campaigns/${id}/recipients`;
+  const failed = (await call<RecipientPage>("GET", `${path}?status=failed`)).body.recipients;
+  expect(failed).toMatchObject([
+    { first_name: "P3", failure_reason: "Resend refused: Invalid `to`." },
+  ]);
+  account.write((tx) =>
+    tx.run("UPDATE contacts SET email = 'good@x.example' WHERE first_name = 'P3'"),
+  );
+  await call("POST", `${path}/${failed[0]?.id}/retry`);
+  await pass(3);
+  expect(resend.mails.at(-1)?.to).toEqual(["good@x.example"]);
+  expect((await call("GET", `/campaigns/${id}/analytics`)).body).toMatchObject({
+    analytics: { recipients: 5, sent: 5, failed: 0 },
+  });
+});
