@@ -153,3 +153,13 @@ test("log and listeners hear of an invoice under its customer's name", async () 
     "invoice.voided",
   ]);
 });
+
+test("whoever chases what is owed begins with what is due the longest", async () => {
+  const { issued, draft, list } = await billingAccount();
+  const later = await issued({ due_date: "2027-03-20" });
+  const sooner = await issued({ due_date: "2027-03-02" });
+  await draft({ due_date: "2027-03-01" });
+  const idsOf = async (query: string) => (await list(query)).invoices.map(({ id }) => id);
+  expect(await idsOf("outstanding=true&due_first=true")).toEqual([sooner.id, later.id]);
+  expect(await idsOf("outstanding=true&due_first=true&limit=1")).toEqual([sooner.id]);
+});
