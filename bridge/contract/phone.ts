@@ -84,6 +84,7 @@ export const twilio = {
     updateGreetingText: passed<(id: string, text: string | null) => unknown>(
       "PATCH /twilio-numbers/:id {voicemail_greeting_text}",
     ),
+    /** An MP3 or WAV: Twilio plays nothing else, so other sounds are turned into a WAV first. */
     uploadGreetingAudio: passed<(id: string, audioBase64: string, mimeType: string) => unknown>(
       "POST /twilio-numbers/:id/voicemail-greeting-audio {audio_b64, mime_type}",
     ),
@@ -220,6 +221,7 @@ export const voicemailDrops = group("vmDrops", {
     "POST /voicemail-drops/:id/record {phone}",
     { fallback: "start record failed" },
   ),
+  /** An MP3 or WAV, as for greetings. */
   upload: passed<(id: string, audio: { audio_b64: string; audio_mime: string }) => IpcResult<Drop>>(
     "POST /voicemail-drops/:id/upload",
     { fallback: "upload failed" },

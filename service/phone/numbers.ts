@@ -7,6 +7,7 @@ import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { type Account, deletionStamp, insert, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
+import { answerAnew } from "./answering/renewal.ts";
 
 export interface Line {
   phone_number: string;
@@ -107,6 +108,7 @@ export async function takeNumber(
       tx.now,
       tx.now,
     );
+    answerAnew(tx);
     const known = numbersOf(tx);
     const same = known.find((one) => one.phone_number === phone_number);
     if (same) return same;

@@ -97,7 +97,7 @@ export function serveCalls(app: Hono, { calls, login }: FakeTwilio, now: () => D
     const found = calls.recordings.filter(({ call_sid }) => call_sid === c.req.param("call"));
     return c.json({ recordings: found });
   });
-  app.get(`${root}/Recordings/:file`, () => new Response(silence(5)));
+  app.get(`${root}/Recordings/:file`, () => new Response(new Uint8Array(silence(5))));
   app.delete(`${root}/Recordings/:file`, (c) => {
     const id = c.req.param("file").replace(".json", "");
     calls.recordings = calls.recordings.filter((recording) => recording.sid !== id);
