@@ -35,10 +35,14 @@ export interface NotificationPrefs {
 export interface MessageCursor {
   sms: string;
   email: string;
+  /** Left out by services from before there were calls. */
+  calls?: string;
 }
 
 export interface NewMessages {
   cursor: MessageCursor;
   sms: { from: string | null; preview: string; thread_key: string }[];
   email: { from: string | null; subject: string | null }[];
+  /** That nobody took. */
+  calls?: { from: string | null; left_message: 0 | 1 }[];
 }

@@ -1,4 +1,4 @@
-/** Which notices new texts and e-mails give. */
+/** Which notices new texts, e-mails and missed calls give. */
 import type { NewMessages } from "../../domain/api/settings.ts";
 
 export interface Notice {
@@ -12,7 +12,7 @@ export interface Notice {
 const MOST_OF_A_KIND = 3;
 
 export function noticesOf(
-  { sms, email }: Pick<NewMessages, "sms" | "email">,
+  { sms, email, calls = [] }: Omit<NewMessages, "cursor">,
   isOff: (kind: string) => boolean,
 ): Notice[] {
   const texts = sms.map(({ from, preview, thread_key }) => ({
@@ -25,7 +25,13 @@ export function noticesOf(
     body: subject || "(no subject)",
     route: "#/inbox",
   }));
+  const missed = calls.map(({ from, left_message }) => ({
+    title: left_message ? "New voicemail" : "Missed call",
+    body: from || "Unknown caller",
+    route: "#/phone",
+  }));
   return [
+    ...(isOff("calls") ? [] : summedUp(missed, "Missed calls", "missed calls", "#/phone")),
     ...(isOff("texts") ? [] : summedUp(texts, "New texts", "new texts", "#/sms")),
     ...(isOff("emails") ? [] : summedUp(emails, "New email", "new emails", "#/inbox")),
   ];

@@ -91,9 +91,15 @@ test("new messages are told from the second pass on, never another user's", asyn
   signedInAs("u4");
   const text = (n: number) => ({ from: n ? "Anna" : null, preview: "", thread_key: "c:1 2" });
   let sms = [text(1)];
+  let calls: object[] | undefined;
   let pass = 0;
   const received = await service({
-    "/notifications/since": () => ({ cursor: { sms: `s${++pass}`, email: "e" }, sms, email: [] }),
+    "/notifications/since": () => ({
+      cursor: { sms: `s${++pass}`, email: "e" },
+      sms,
+      email: [],
+      calls,
+    }),
   });
   await notifyNewMessages(shell);
   expect(shown).toEqual([]);
@@ -106,12 +112,19 @@ test("new messages are told from the second pass on, never another user's", asyn
   sms = [...sms, text(3)];
   await notifyNewMessages(shell);
   expect(texts().slice(3)).toEqual(["New texts: 4 new texts"]);
+  sms = [];
+  calls = [
+    { from: "Anna", left_message: 1 },
+    { from: null, left_message: 0 },
+  ];
+  await notifyNewMessages(shell);
+  expect(texts().slice(4)).toEqual(["New voicemail: Anna", "Missed call: Unknown caller"]);
   focused = true;
   await notifyNewMessages(shell);
   focused = false;
   signedInAs("u5");
   await notifyNewMessages(shell);
-  expect(shown).toHaveLength(4);
+  expect(shown).toHaveLength(6);
   expect(received.at(-1)?.path).toBe("/notifications/since");
 });
 

@@ -83,14 +83,14 @@ export async function notifyNewMessages(shell: Shell): Promise<void> {
   if (told?.token !== token) told = { token, cursor: null };
   if (!token) return;
   const mine = told;
-  if (!notificationsEnabled() || (isNotifyKindOff("texts") && isNotifyKindOff("emails"))) {
+  if (!notificationsEnabled() || ["texts", "emails", "calls"].every(isNotifyKindOff)) {
     mine.cursor = null;
     void refreshNotifyPrefs();
     return;
   }
   await refreshNotifyPrefs();
   const { cursor } = mine;
-  const query = cursor ? { sms: cursor.sms, email: cursor.email } : {};
+  const query = cursor ? { sms: cursor.sms, email: cursor.email, calls: cursor.calls } : {};
   const reply = await workerApi<NewMessages>("/notifications/since", { query });
   // Somebody else may have signed in meanwhile.
   if (told !== mine) return;

@@ -113,6 +113,8 @@ test("the log tells how each call ended, once, and knows who it was with", async
   expect(totals).toMatchObject({ total: 5, missed_total: 1, has_more: false });
   const told = client.account.all("SELECT action FROM activity WHERE entity_type = 'call'");
   expect(told).toHaveLength(5);
+  const news = await client.call("GET", "/notifications/since?calls=2027-03-01T09:00:00Z");
+  expect(news.body).toMatchObject({ calls: [{ from: "Ada", left_message: 0 }] });
 });
 
 test("a voicemail plays without Twilio, by its link for a day, and is deleted there too", async () => {

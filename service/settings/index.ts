@@ -57,7 +57,7 @@ export const settings: Area = {
 
     app.get("/notifications/since", (c) => {
       const time = z.iso.datetime().optional();
-      const since = readQuery(c, z.object({ sms: time, email: time }));
+      const since = readQuery(c, z.object({ sms: time, email: time, calls: time }));
       return c.json(messagesSince(c.var.account, since) satisfies NewMessages);
     });
   },

@@ -41,13 +41,27 @@ export function messagesSince(account: Account, since: Partial<MessageCursor>): 
         MOST,
       )
     : [];
+  const calls = since.calls
+    ? account.all<NonNullable<NewMessages["calls"]>[number]>(
+        `SELECT coalesce(nullif(trim(concat_ws(' ', p.first_name, p.last_name)), ''), c.from_number) AS "from",
+           c.status = 'voicemail' AS left_message
+         FROM calls c LEFT JOIN contacts p ON p.id = c.contact_id
+         WHERE c.direction = 'inbound' AND c.status IN ('missed', 'voicemail') AND c.deleted_at IS NULL
+           AND c.created_at >= ? AND c.created_at < ?
+         ORDER BY c.created_at LIMIT ?`,
+        since.calls,
+        until,
+        MOST,
+      )
+    : [];
   return {
-    cursor: { sms: until, email: until },
+    cursor: { sms: until, email: until, calls: until },
     sms: texts.map(({ from, body, thread_key }) => ({
       from,
       preview: body.slice(0, PREVIEW),
       thread_key,
     })),
     email: emails,
+    calls,
   };
 }
