@@ -1,18 +1,8 @@
 /** The browser that draws the window, with a profile of its own. */
 import { spawn } from "node:child_process";
-import {
-  accessSync,
-  constants,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readlinkSync,
-  rmSync,
-  writeFileSync,
-} from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { rmSync } from "node:fs";
 import { setTimeout as sleep } from "node:timers/promises";
+import { endForgotten, prepareProfile } from "./browser-profile.ts";
 import { connectPipe, type DevtoolsPipe, PIPE_STDIO } from "./devtools-pipe.ts";
 import type { Door } from "./door.ts";
 
@@ -174,44 +164,4 @@ async function connect(
       await sleep(200);
     }
   }
-}
-
-/** Nobody else uses this profile, so its browser has lost its program. On Windows none is left behind. */
-function endForgotten(profile: string): void {
-  try {
-    // It names the computer and the process.
-    const holder = readlinkSync(join(profile, "SingletonLock")).split("-").at(-1);
-    process.kill(Number(holder));
-  } catch {
-    // It has just ended.
-  }
-}
-
-/** Answers the profile's folder: for this once another one, where nothing can be written. */
-function prepareProfile(wanted: string): string {
-  try {
-    return prepare(wanted);
-  } catch {
-    return prepare(mkdtempSync(join(tmpdir(), "halvery-window-")));
-  }
-}
-
-/** What a browser offers around its pages would only confuse here. */
-function prepare(profile: string): string {
-  const file = join(profile, "Default/Preferences");
-  if (existsSync(file)) {
-    accessSync(profile, constants.W_OK);
-    return profile;
-  }
-  mkdirSync(join(profile, "Default"), { recursive: true, mode: 0o700 });
-  writeFileSync(
-    file,
-    JSON.stringify({
-      download: { prompt_for_download: true },
-      credentials_enable_service: false,
-      profile: { password_manager_enabled: false },
-      autofill: { profile_enabled: false, credit_card_enabled: false },
-    }),
-  );
-  return profile;
 }
