@@ -57,7 +57,8 @@ const requests = group("document-requests", {
   text: passed<(id: string, signerId: string, phone?: string) => Done>(
     "POST /documents/requests/:id/text {signer_id, phone}",
   ),
-  pdf: request<(id: string) => Uint8Array>(),
+  /** As it was sent, or signed by everybody. */
+  pdf: request<(id: string, what?: "file" | "signed") => Uint8Array>(),
   /** These three open the file in the computer's own program for PDFs. */
   openOriginal: request<(id: string, title: string) => Done>(),
   openSigned: request<(id: string, title: string) => Done>(),

@@ -15,7 +15,7 @@ export function registerDocumentsHandlers(endpoint: Endpoint, shell: Shell): voi
 
   serve(endpoint, documents.templates, { pdf: (id) => file("templates", id) });
   serve(endpoint, documents.requests, {
-    pdf: (id) => file("requests", id),
+    pdf: (id, what) => file("requests", id, what),
     openOriginal: open("file", ".pdf"),
     openSigned: open("signed", " (signed).pdf"),
     openCertificate: open("certificate", " (certificate of completion).pdf"),

@@ -30,10 +30,15 @@ export function SigningRequestPage() {
 
 function RequestOf({ id }: { id: string }) {
   const load = useLoad(() => orAbsent(apiClient.documents.requests.get(id)), []);
-  const pdf = useLoad(() => apiClient.documents.requests.pdf(id), []);
   const actions = useActions(load.reload);
   const reply = load.state === "there" ? load.value : null;
-  const isSealing = reply?.request.status === "completed" && !reply.request.has_signed_file;
+  const isSigned = reply?.request.has_signed_file ?? false;
+  const pdf = useLoad(
+    async () => reply && apiClient.documents.requests.pdf(id, isSigned ? "signed" : "file"),
+    [reply !== null, isSigned],
+    { keep: true },
+  );
+  const isSealing = reply?.request.status === "completed" && !isSigned;
   usePoll(
     () => (isSealing || reply?.request.status === "sent") && load.reload(),
     isSealing ? COPY_MS : SIGNERS_MS,

@@ -55,7 +55,8 @@ export function Signers({ reply, actions }: SignersProps) {
                 <span className="text-second"> · {signer.role_label || signer.role}</span>
               </p>
               <p className="text-second text-small [overflow-wrap:anywhere]">
-                {signer.email} · {stateOf(signer, failed.has(id))}
+                {signer.email}
+                <span className="block">{stateOf(signer, failed.has(id))}</span>
               </p>
               {request.status === "sent" && status === "pending" && (
                 <div className="-ml-1.5 flex flex-wrap gap-x-3 empty:hidden">
