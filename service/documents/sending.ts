@@ -8,12 +8,10 @@ import { fillTemplateVariables, templateContactOf } from "../../domain/placehold
 import { BEFORE_SENDING_ROLE } from "../../domain/signing.ts";
 import { dateKeyInZone } from "../../domain/zones.ts";
 import { ownCurrency } from "../billing/settings.ts";
-import { contactById, fullName, shownContact } from "../contacts/contacts.ts";
+import { shownContact } from "../contacts/contacts.ts";
 import { assertRoom } from "../files/record-files.ts";
 import { readFile, saveFile } from "../files/store.ts";
-import { newKey } from "../guests/private-links.ts";
-import { shopOf } from "../guests/shop.ts";
-import { line, name, prose, text } from "../http/read.ts";
+import { line, prose, text } from "../http/read.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { type Account, insert } from "../store/account.ts";
@@ -22,17 +20,13 @@ import type { Db } from "../store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
 import { type Answers, answerList, marksOf, readAnswers } from "./answers.ts";
 import { planNextDay } from "./days.ts";
-import { checkAsked, fieldList, isSignature, roleList } from "./fields.ts";
+import { checkAsked, fieldList, roleList } from "./fields.ts";
 import { canInvite, letterTo } from "./letters.ts";
 import { mailed } from "./mailed.ts";
 import { sha256, takeInPdf, uploadedPdf } from "./pdfs.ts";
-import { note, type SignerRow } from "./rows.ts";
+import { ownName, person, type Signer, signersFor } from "./people.ts";
+import { note } from "./rows.ts";
 import { templateById } from "./templates.ts";
-
-const person = z.union([
-  z.object({ role: text(60), contact_id: text(100) }),
-  z.object({ role: text(60), name: name(200), email: z.email("is no e-mail address").max(200) }),
-]);
 
 export const requestBody = z.object({
   request_id: text(100).optional(),
@@ -65,7 +59,7 @@ export async function sendForSigning(
 
   const source = await sourceOf(service, account, body);
   checkAsked(source);
-  const signers = signersFor(service, account, source, body);
+  const signers = signersFor(service, account, source, body.signers);
   const sent = await filledIn(service, account, source, body.prefill ?? {}, signers);
   const now = account.now().getTime();
   const zone = accountZone(account);
@@ -125,65 +119,6 @@ async function sourceOf(service: Service, account: Account, body: Body): Promise
   if (!file || !roles || !fields) throw refuse("INVALID_BODY", "Choose a template or a PDF.");
   const title = (file.name ?? "Document").replace(/\.pdf$/i, "");
   return { name: title, roles, fields, ...(await takeInPdf(service, account, file)) };
-}
-
-type Signer = Pick<
-  SignerRow,
-  | "id"
-  | "contact_id"
-  | "position"
-  | "role"
-  | "role_label"
-  | "is_sender"
-  | "name"
-  | "email"
-  | "link_key"
->;
-
-/** In their order, the sender last. */
-function signersFor(service: Service, account: Account, source: Source, body: Body): Signer[] {
-  const fail = (why: string) => refuse("INVALID_BODY", why);
-  const { roles, fields } = source;
-  if (roles.every(({ is_sender }) => is_sender)) {
-    throw fail("Add somebody other than yourself who signs.");
-  }
-  const order = roles.toSorted(
-    (a, b) => Number(a.is_sender ?? false) - Number(b.is_sender ?? false) || a.order - b.order,
-  );
-  return order.map(({ key, label, is_sender = false }, at) => {
-    if (!fields.some((field) => field.role === key && isSignature(field))) {
-      throw fail(`Add a signature field for ${is_sender ? "yourself" : label}.`);
-    }
-    const given = body.signers.find(({ role }) => role === key);
-    if (!given && !is_sender) throw fail(`Choose who signs as ${label}.`);
-    const who = is_sender || !given ? sender(service, account) : personOf(account, given);
-    return {
-      id: randomUUID(),
-      position: at + 1,
-      role: key,
-      role_label: label,
-      is_sender: is_sender ? 1 : 0,
-      link_key: newKey(),
-      ...who,
-    };
-  });
-}
-
-function sender(service: Service, account: Account) {
-  const { name, email } = shopOf(service, account);
-  return { name: ownName(account) || name, email, contact_id: null };
-}
-
-const ownName = (db: Db) =>
-  db.get<{ display_name: string | null }>("SELECT display_name FROM users")?.display_name;
-
-function personOf(db: Db, given: z.output<typeof person>) {
-  if (!("contact_id" in given)) return { name: given.name, email: given.email, contact_id: null };
-  const contact = contactById(db, given.contact_id);
-  const called = fullName(contact) || contact.email || "";
-  if (!contact.email)
-    throw refuse("INVALID_BODY", `${called || "This contact"} has no e-mail address.`);
-  return { name: called, email: contact.email, contact_id: contact.id };
 }
 
 /** Prints what the sender has filled in. Without anything, the template's own file is the one that is sent. */

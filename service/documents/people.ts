@@ -1,0 +1,95 @@
+/** Who signs a document that is about to be sent. */
+import { randomUUID } from "node:crypto";
+import { z } from "zod";
+import type { SignerRole, SigningField } from "../../domain/api/documents.ts";
+import { contactById, fullName } from "../contacts/contacts.ts";
+import { newKey } from "../guests/private-links.ts";
+import { shopOf } from "../guests/shop.ts";
+import { line, text } from "../http/read.ts";
+import { refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import type { Account } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { isSignature } from "./fields.ts";
+import type { SignerRow } from "./rows.ts";
+
+/** A contact, or somebody typed in by hand. */
+export const person = z.object({
+  role: text(60),
+  contact_id: text(100).optional(),
+  name: line(200),
+  email: z.email("is no e-mail address").max(200).optional(),
+});
+type Person = z.output<typeof person>;
+
+interface Source {
+  roles: SignerRole[];
+  fields: SigningField[];
+}
+
+export type Signer = Pick<
+  SignerRow,
+  | "id"
+  | "contact_id"
+  | "position"
+  | "role"
+  | "role_label"
+  | "is_sender"
+  | "name"
+  | "email"
+  | "link_key"
+>;
+
+/** In their order, the sender last. */
+export function signersFor(
+  service: Service,
+  account: Account,
+  source: Source,
+  people: Person[],
+): Signer[] {
+  const fail = (why: string) => refuse("INVALID_BODY", why);
+  const { roles, fields } = source;
+  if (roles.every(({ is_sender }) => is_sender)) {
+    throw fail("Add somebody other than yourself who signs.");
+  }
+  const order = roles.toSorted(
+    (a, b) => Number(a.is_sender ?? false) - Number(b.is_sender ?? false) || a.order - b.order,
+  );
+  return order.map(({ key, label, is_sender = false }, at) => {
+    if (!fields.some((field) => field.role === key && isSignature(field))) {
+      throw fail(`Add a signature field for ${is_sender ? "yourself" : label}.`);
+    }
+    const given = people.find(({ role }) => role === key);
+    if (!given && !is_sender) throw fail(`Choose who signs as ${label}.`);
+    const who = is_sender || !given ? sender(service, account) : personOf(account, given, label);
+    return {
+      id: randomUUID(),
+      position: at + 1,
+      role: key,
+      role_label: label,
+      is_sender: is_sender ? 1 : 0,
+      link_key: newKey(),
+      ...who,
+    };
+  });
+}
+
+function sender(service: Service, account: Account) {
+  const { name, email } = shopOf(service, account);
+  return { name: ownName(account) || name, email, contact_id: null };
+}
+
+export const ownName = (db: Db) =>
+  db.get<{ display_name: string | null }>("SELECT display_name FROM users")?.display_name;
+
+function personOf(db: Db, { contact_id, name, email }: Person, label: string) {
+  const fail = (why: string) => refuse("INVALID_BODY", why);
+  if (!contact_id) {
+    if (!email) throw fail(`Enter an email address for ${label}.`);
+    return { name: name ?? email, email, contact_id: null };
+  }
+  const contact = contactById(db, contact_id);
+  const called = fullName(contact) || contact.email;
+  if (!contact.email) throw fail(`${called || "This contact"} has no e-mail address.`);
+  return { name: called ?? contact.email, email: contact.email, contact_id };
+}
