@@ -11,13 +11,13 @@ import { fetching, forgetting, writingDown } from "./calls/recordings.ts";
 import { callRoutes } from "./calls/routes.ts";
 import { callSettingsRoutes } from "./calls/settings.ts";
 import { dropRoutes } from "./drops/routes.ts";
-import { greetingRoutes, publicGreetingRoutes } from "./greetings.ts";
+import { greetingRoutes, publicGreetingRoutes } from "./greetings/routes.ts";
 import { partyRoutes } from "./live/parties.ts";
 import { placingRoutes } from "./live/placing.ts";
 import { numberRoutes } from "./number-routes.ts";
 import { phoneSteps, phoneTables } from "./schema.ts";
-import { soundRoutes } from "./sound-links.ts";
-import { fetchingSpoken } from "./spoken.ts";
+import { soundRoutes } from "./sounds/links.ts";
+import { fetchingSpoken } from "./sounds/spoken.ts";
 
 export const phone: Area = {
   steps: phoneSteps,

@@ -33,6 +33,8 @@ test("a number's calls are answered at Twilio by the present settings, and go ba
   });
   await pass(0);
   expect(await twilio.calls.answer(rung)).toContain("<Number>+14165550122</Number>");
+  const round = { mobile_fallback_number: OWN };
+  expect((await client.call("PATCH", "/call-settings", round)).status).toBe(409);
   // Whoever runs the service tells nobody of it.
   client.account.write((tx) => suspend(tx, ["call"]));
   await pass(MINUTE);

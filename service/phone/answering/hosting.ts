@@ -21,7 +21,7 @@ import type { Service } from "../../service.ts";
 import { type Account, insert } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
 import { twilioFor, twilioIfAny } from "../connection.ts";
-import { holdMusic, soundType } from "../sounds.ts";
+import { holdMusic, soundType } from "../sounds/formats.ts";
 import { clientName, soundPath, variablesFor } from "./rules.ts";
 import { functionSource } from "./source.ts";
 

@@ -8,7 +8,7 @@ import { insert, type Tx, update } from "../../store/account.ts";
 import { change } from "../../store/change.ts";
 import type { Db } from "../../store/sqlite.ts";
 import { contactByPhone } from "../../texts/texts.ts";
-import { soundAddress, tomorrow } from "../sound-links.ts";
+import { soundAddress, tomorrow } from "../sounds/links.ts";
 
 /** A call that is over, whoever took it. */
 export interface EndedCall {

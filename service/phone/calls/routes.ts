@@ -10,7 +10,7 @@ import { refuse } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
 import { type Account, softDelete, update } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
-import { soundReply } from "../sound-files.ts";
+import { soundReply } from "../sounds/files.ts";
 import { askForCalls } from "./asking.ts";
 import { callsWhere } from "./calls.ts";
 

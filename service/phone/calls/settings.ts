@@ -4,10 +4,11 @@ import type { CallSettings } from "../../../domain/api/phone/calls.ts";
 import { normalizePhone } from "../../../domain/phone.ts";
 import type { App } from "../../area.ts";
 import { readBody, text } from "../../http/read.ts";
-import { faulty } from "../../refusal.ts";
+import { faulty, refuse } from "../../refusal.ts";
 import { update } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
 import { answerAnew } from "../answering/renewal.ts";
+import { numbersOf } from "../numbers.ts";
 
 const flag = z.boolean().transform(Number).optional();
 const changes = z.object({
@@ -27,8 +28,12 @@ export function callSettingsRoutes(app: App): void {
     const mobile = typed && normalizePhone(typed);
     if (typed && !mobile) throw faulty("mobile_fallback_number", "is no number that can be read");
     const { account } = c.var;
+    if (numbersOf(account).some(({ phone_number }) => phone_number === mobile)) {
+      throw refuse("CONFLICT", "This is the number that is called: its calls would go round.");
+    }
     account.write((tx) => {
-      const fields = typed === undefined ? patch : { ...patch, mobile_fallback_number: mobile };
+      const forwarded = { mobile_fallback_number: mobile || null };
+      const fields = typed === undefined ? patch : { ...patch, ...forwarded };
       update(tx, "users", tx.userId, { ...fields });
       answerAnew(tx);
     });

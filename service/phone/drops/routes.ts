@@ -10,9 +10,9 @@ import type { Service } from "../../service.ts";
 import { type Account, insert, softDelete, update } from "../../store/account.ts";
 import { answerAnew } from "../answering/renewal.ts";
 import { callerNumber } from "../live/placing.ts";
-import { soundField } from "../sound-files.ts";
-import { soundAddress } from "../sound-links.ts";
-import { callToRecord } from "../spoken.ts";
+import { soundField } from "../sounds/files.ts";
+import { soundAddress } from "../sounds/links.ts";
+import { callToRecord } from "../sounds/spoken.ts";
 import { leavingRoutes } from "./leaving.ts";
 import { keepDropSound, storedDrop } from "./sounds.ts";
 

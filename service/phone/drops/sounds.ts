@@ -4,7 +4,7 @@ import { refuse } from "../../refusal.ts";
 import { type Account, update } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
 import { answerAnew } from "../answering/renewal.ts";
-import { readSound } from "../sounds.ts";
+import { readSound } from "../sounds/formats.ts";
 
 export function storedDrop(db: Db, id: string) {
   const drop = db.get<Omit<VoicemailDrop, "audio_url"> & { audio_file: string | null }>(

@@ -1,9 +1,9 @@
 /** Sounds that come in, and those that a page plays. */
 import type { z } from "zod";
-import { fileContent } from "../files/content.ts";
-import { readFile } from "../files/store.ts";
-import type { Account } from "../store/account.ts";
-import { readSound, soundType } from "./sounds.ts";
+import { fileContent } from "../../files/content.ts";
+import { readFile } from "../../files/store.ts";
+import type { Account } from "../../store/account.ts";
+import { readSound, soundType } from "./formats.ts";
 
 /** A field of a request that holds what Twilio can play. */
 export const soundField = (most: number): z.ZodType<Buffer> =>

@@ -1,19 +1,19 @@
 /** What callers hear before they leave a message: a text that is read out, or a recording. */
 import type { Hono } from "hono";
 import { z } from "zod";
-import type { NumberReply } from "../../domain/api/phone.ts";
-import type { App } from "../area.ts";
-import { bodyLimit } from "../files/content.ts";
-import { dropFiles } from "../files/store.ts";
-import { prose, readBody, text } from "../http/read.ts";
-import { refuse } from "../refusal.ts";
-import type { Service } from "../service.ts";
-import { update } from "../store/account.ts";
-import { answerAnew } from "./answering/renewal.ts";
-import { greetingFile, keepGreeting } from "./greeting-sounds.ts";
-import { numberById } from "./numbers.ts";
-import { soundField, soundReply } from "./sound-files.ts";
-import { callToRecord } from "./spoken.ts";
+import type { NumberReply } from "../../../domain/api/phone.ts";
+import type { App } from "../../area.ts";
+import { bodyLimit } from "../../files/content.ts";
+import { dropFiles } from "../../files/store.ts";
+import { prose, readBody, text } from "../../http/read.ts";
+import { refuse } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import { update } from "../../store/account.ts";
+import { answerAnew } from "../answering/renewal.ts";
+import { numberById } from "../numbers.ts";
+import { soundField, soundReply } from "../sounds/files.ts";
+import { callToRecord } from "../sounds/spoken.ts";
+import { greetingFile, keepGreeting } from "./sounds.ts";
 
 const LARGEST = 1024 * 1024;
 

@@ -1,9 +1,9 @@
-import { dropFiles, storeFile } from "../files/store.ts";
-import type { Service } from "../service.ts";
-import { type Account, update } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
-import { answerAnew } from "./answering/renewal.ts";
-import { numberById } from "./numbers.ts";
+import { dropFiles, storeFile } from "../../files/store.ts";
+import type { Service } from "../../service.ts";
+import { type Account, update } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { answerAnew } from "../answering/renewal.ts";
+import { numberById } from "../numbers.ts";
 
 /** The address changes with each recording, so that a player doesn't repeat the one before. */
 export async function keepGreeting(

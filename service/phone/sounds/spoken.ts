@@ -1,15 +1,15 @@
 /** Sounds that users speak on their phone: they are called, and what they said is fetched. */
-import { normalizePhone } from "../../domain/phone.ts";
-import { type JobHandler, schedule } from "../jobs/jobs.ts";
-import { callsOf } from "../providers/twilio-calls.ts";
-import { faulty } from "../refusal.ts";
-import { admit } from "../sending/gate.ts";
-import type { Service } from "../service.ts";
-import type { Account } from "../store/account.ts";
-import { twilioFor, twilioIfAny } from "./connection.ts";
-import { keepDropSound } from "./drops/sounds.ts";
-import { keepGreeting } from "./greeting-sounds.ts";
-import { lineOf } from "./numbers.ts";
+import { normalizePhone } from "../../../domain/phone.ts";
+import { type JobHandler, schedule } from "../../jobs/jobs.ts";
+import { callsOf } from "../../providers/twilio-calls.ts";
+import { faulty } from "../../refusal.ts";
+import { admit } from "../../sending/gate.ts";
+import type { Service } from "../../service.ts";
+import type { Account } from "../../store/account.ts";
+import { twilioFor, twilioIfAny } from "../connection.ts";
+import { keepDropSound } from "../drops/sounds.ts";
+import { keepGreeting } from "../greetings/sounds.ts";
+import { lineOf } from "../numbers.ts";
 
 const EVERY = 10_000;
 const MOST_LOOKS = 60;
