@@ -78,6 +78,28 @@ function Actions(props: EmptyStateProps) {
   );
 }
 
+interface PageAwaitedProps {
+  load:
+    | { state: "loading"; reload: () => void }
+    | { state: "failed"; error: string; reload: () => void };
+}
+
+/** In place of a page until all that it begins with is there. */
+export function PageAwaited({ load }: PageAwaitedProps) {
+  if (load.state === "loading") {
+    return <p className="px-(--content-inset) py-5 text-muted">Loading…</p>;
+  }
+  return (
+    <EmptyState
+      tone="error"
+      variant="plain"
+      title={load.error}
+      actionLabel="Try again"
+      onAction={load.reload}
+    />
+  );
+}
+
 /** A connection that was lost comes back without its user's doing. */
 export const useRetry = (isFailed: boolean, retry: () => void): void =>
   usePoll(() => isFailed && retry(), RETRY_MS);

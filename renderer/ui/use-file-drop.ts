@@ -1,4 +1,12 @@
 import { type DragEvent, useState } from "react";
+import { classes } from "./classes.ts";
+
+/** The look of an area into which a file is dropped. */
+export const dropAreaClass = (isOver: boolean): string =>
+  classes(
+    "flex min-h-40 w-full flex-col items-center justify-center gap-1 rounded-lg border border-dashed px-6 py-4 text-center transition-colors",
+    isOver ? "border-accent bg-accent-soft" : "border-edge hover:border-edge-strong hover:bg-quiet",
+  );
 
 const carriesFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes("Files");
 

@@ -4,6 +4,7 @@ import { viewEntity } from "../../../domain/api/tags.ts";
 import * as billing from "./billing.ts";
 import * as business from "./business.ts";
 import * as calendar from "./calendar.ts";
+import * as documents from "./documents.ts";
 import * as mail from "./email.ts";
 import { drawPlaceholderImage } from "./placeholder-image.ts";
 import * as records from "./records.ts";
@@ -295,6 +296,16 @@ export const answers: Answers<Bridge> = {
     remindersPut: (reminders) => reminders,
   },
   billingProfiles: { find: () => null },
+  documents: {
+    site: () => ({ reach: "everybody", own_sender: null }),
+    templates: { list: () => documents.templates },
+    requests: {
+      list: ({ status } = {}) => ({
+        requests: documents.requests.filter((one) => !status || one.status === status),
+        has_more: false,
+      }),
+    },
+  },
   stripeConnect: {
     status: () => ({
       connected: false,

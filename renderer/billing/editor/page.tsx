@@ -2,7 +2,7 @@
 import { Navigate, useParams, useSearchParams } from "react-router";
 import { SetupNotice, useSetupCapabilities } from "../../dashboard/index.ts";
 import { BackLink } from "../../records/page/back-link.tsx";
-import { EmptyState } from "../../records/page-states.tsx";
+import { PageAwaited } from "../../records/page-states.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { Editor } from "./editor.tsx";
 import { loadSetup } from "./setup.ts";
@@ -25,20 +25,7 @@ function EditorPage({ kind }: { kind: DocumentKind }) {
   const capabilities = useSetupCapabilities();
 
   if (!id && capabilities?.invoicing === false) return <DetailsFirst kind={kind} />;
-  if (setup.state === "loading") {
-    return <p className="px-(--content-inset) py-5 text-muted">Loading…</p>;
-  }
-  if (setup.state === "failed") {
-    return (
-      <EmptyState
-        tone="error"
-        variant="plain"
-        title={setup.error}
-        actionLabel="Try again"
-        onAction={setup.reload}
-      />
-    );
-  }
+  if (setup.state !== "there") return <PageAwaited load={setup} />;
   const { draft, failed } = setup.value;
   if (draft && draft.status !== "draft") return <Navigate replace to={`/${kind}s/${draft.id}`} />;
   return (

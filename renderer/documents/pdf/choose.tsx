@@ -6,7 +6,7 @@ import type { UploadedPdf } from "../../../domain/api/documents.ts";
 import { MAX_PDF_BYTES } from "../../../domain/signing.ts";
 import { classes } from "../../ui/classes.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
-import { useFileDrop } from "../../ui/use-file-drop.ts";
+import { dropAreaClass, useFileDrop } from "../../ui/use-file-drop.ts";
 
 export interface ChosenPdf {
   name: string;
@@ -68,16 +68,7 @@ interface PdfDropZoneProps {
 export function PdfDropZone({ title, hint, onChoose }: PdfDropZoneProps) {
   const { isOver, props } = useFileDrop(([file]) => void take(file, onChoose));
   return (
-    <PdfPicker
-      {...props}
-      onChoose={onChoose}
-      className={classes(
-        "flex min-h-40 w-full flex-col items-center justify-center gap-1 rounded-lg border border-dashed px-6 py-4 text-center transition-colors",
-        isOver
-          ? "border-accent bg-accent-soft"
-          : "border-edge hover:border-edge-strong hover:bg-quiet",
-      )}
-    >
+    <PdfPicker {...props} onChoose={onChoose} className={dropAreaClass(isOver)}>
       <Upload size={20} className={classes("mb-2", isOver ? "text-accent-ink" : "text-muted")} />
       <span className="font-medium">{title}</span>
       <span className="max-w-130 text-muted text-small">{hint}</span>

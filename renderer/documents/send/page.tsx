@@ -1,7 +1,7 @@
 /** Sends a template, or a PDF for this once, to the people who sign it. */
 import { useSearchParams } from "react-router";
 import { apiClient } from "../../api/client.ts";
-import { EmptyState } from "../../records/page-states.tsx";
+import { PageAwaited } from "../../records/page-states.tsx";
 import { loadOrFallback } from "../../records/partial-load.ts";
 import { pickedContact } from "../../records/picks.ts";
 import { useLoad } from "../../ui/use-load.ts";
@@ -23,21 +23,7 @@ export function SendForSigningPage() {
   const template = query.get("template") ?? "";
   const contact = query.get("contact");
   const setup = useLoad(() => loadSetup(contact), [contact]);
-  if (setup.state === "loading") {
-    return <p className="px-(--content-inset) py-5 text-muted">Loading…</p>;
-  }
-  if (setup.state === "failed") {
-    return (
-      <EmptyState
-        tone="error"
-        variant="plain"
-        title="Could not load templates."
-        hint={setup.error}
-        actionLabel="Try again"
-        onAction={setup.reload}
-      />
-    );
-  }
+  if (setup.state !== "there") return <PageAwaited load={setup} />;
   const name = ["document-send", template, contact].filter(Boolean).join(" ");
   return <SendForm key={name} name={name} setup={setup.value} templateId={template} />;
 }

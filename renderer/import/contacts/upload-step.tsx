@@ -7,7 +7,7 @@ import { pageExists } from "../../stores/pages.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
-import { useFileDrop } from "../../ui/use-file-drop.ts";
+import { dropAreaClass, useFileDrop } from "../../ui/use-file-drop.ts";
 import { refusedDrop } from "../drop.tsx";
 import { fileBaseName } from "./source.ts";
 import type { ContactImport } from "./use-contact-import.ts";
@@ -81,17 +81,7 @@ function DropArea({ isLoading, choice }: Pick<UploadStepProps, "isLoading" | "ch
     if (file) choice.takeFile(file);
   });
   return (
-    <button
-      type="button"
-      onClick={choice.browse}
-      {...props}
-      className={classes(
-        "flex min-h-40 w-full flex-col items-center justify-center gap-1 rounded-lg border border-dashed px-6 py-4 transition-colors",
-        isOver
-          ? "border-accent bg-accent-soft"
-          : "border-edge hover:border-edge-strong hover:bg-quiet",
-      )}
-    >
+    <button type="button" onClick={choice.browse} {...props} className={dropAreaClass(isOver)}>
       <Upload size={20} className={classes("mb-2", isOver ? "text-accent-ink" : "text-muted")} />
       <span className="font-medium">
         {isLoading
