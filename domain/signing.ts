@@ -37,6 +37,7 @@ export const signingFieldKind = (type: SigningFieldType): SigningFieldKind => SI
 export const BEFORE_SENDING_ROLE = "_before_sending";
 
 export const MAX_PDF_BYTES = 10 * 1024 * 1024;
+export const MAX_PDF_PAGES = 500;
 
 /** One for each signer, in their order. */
 export const SIGNER_COLORS = [

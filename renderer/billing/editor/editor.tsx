@@ -9,6 +9,7 @@ import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { FormField } from "../../ui/form.tsx";
 import { TextArea } from "../../ui/input.tsx";
 import { Band, PageHeader } from "../../ui/page.tsx";
+import { isSaveKey } from "../../ui/shortcut.ts";
 import { HeadFields } from "./head-fields.tsx";
 import { Lines } from "./lines.tsx";
 import { INVOICE_DEFAULTS, SAVED_TAXES, type Setup } from "./setup.ts";
@@ -33,7 +34,7 @@ export function Editor({ kind, name, setup, onRetry }: EditorProps) {
     page.current?.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus();
   }
   function saveByKey(event: KeyboardEvent) {
-    if (event.key.toLowerCase() !== "s" || !(event.ctrlKey || event.metaKey)) return;
+    if (!isSaveKey(event)) return;
     event.preventDefault();
     void save(false);
   }

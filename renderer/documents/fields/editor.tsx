@@ -52,7 +52,15 @@ export function SigningFieldEditor({ pdf, marks, onChange }: SigningFieldEditorP
   }
 
   return (
-    <div className="group flex items-stretch">
+    // biome-ignore lint/a11y/noStaticElementInteractions: it takes the key from whatever is inside
+    <div
+      onKeyDown={({ key }) => {
+        if (key !== "Escape") return;
+        arm(null);
+        select(null);
+      }}
+      className="group flex items-stretch"
+    >
       <aside className="w-85 shrink-0 border-line border-r max-lg:w-70">
         <div className="sticky top-0 flex max-h-[100cqh] flex-col gap-4 overflow-y-auto px-(--content-inset) py-4">
           <Signers marks={marks} active={active} onActivate={setActive} onChange={onChange} />

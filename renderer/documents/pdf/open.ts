@@ -2,6 +2,7 @@
 import type { PDFDocumentProxy } from "pdfjs-dist";
 import workerAddress from "pdfjs-dist/legacy/build/pdf.worker.min.mjs?url";
 import type { PdfPageSize } from "../../../domain/api/documents.ts";
+import { MAX_PDF_PAGES } from "../../../domain/signing.ts";
 import { packagedFiles } from "./packaged-files.ts";
 
 export interface OpenPdf {
@@ -16,11 +17,32 @@ const AT_ONCE = 50;
 /** What a browser still draws, and a computer holds a few of. */
 const MOST_PIXELS = 16_000_000;
 const LONGEST_SIDE = 16_000;
+/** Larger ones are left out: unpacked, some would take more memory than there is. */
+const MOST_IN_PICTURE = 150_000_000;
 
 export function openPdf(data: Uint8Array): { opened: Promise<OpenPdf>; close: () => void } {
   const worker = new Worker(workerAddress, { type: "module" });
-  // Its own way to close waits for an answer of the worker, which may never come.
-  const close = () => worker.terminate();
+  const life = new AbortController();
+  const ended = new Promise<never>((_, reject) =>
+    life.signal.addEventListener("abort", () => reject(life.signal.reason)),
+  );
+  // Nobody may be waiting by then.
+  ended.catch(() => {});
+  function close() {
+    // Its own way to close waits for an answer of the worker, which may never come.
+    worker.terminate();
+    life.abort(new Error("This PDF takes too long to read."));
+  }
+
+  /** What hangs takes the whole document along: the worker does one thing after the other. */
+  async function inTime<T>(work: Promise<T>): Promise<T> {
+    const timer = setTimeout(close, PATIENCE);
+    try {
+      return await Promise.race([work, ended]);
+    } finally {
+      clearTimeout(timer);
+    }
+  }
 
   async function open(): Promise<OpenPdf> {
     const { getDocument, PDFWorker } = await import("pdfjs-dist/legacy/build/pdf.mjs");
@@ -31,21 +53,35 @@ export function openPdf(data: Uint8Array): { opened: Promise<OpenPdf>; close: ()
       isEvalSupported: false,
       useWorkerFetch: false,
       BinaryDataFactory: packagedFiles,
+      maxImageSize: MOST_IN_PICTURE,
       verbosity: 0,
     }).promise;
+    if (document.numPages > MAX_PDF_PAGES) {
+      throw new Error(
+        `This PDF has ${document.numPages} pages. At most ${MAX_PDF_PAGES} can be signed.`,
+      );
+    }
     const pages: PdfPageSize[] = [];
     while (pages.length < document.numPages) {
       const next = Math.min(AT_ONCE, document.numPages - pages.length);
       const numbers = Array.from({ length: next }, (_, at) => pages.length + at + 1);
       pages.push(...(await Promise.all(numbers.map((number) => sizeOf(document, number)))));
     }
+    let last: Promise<unknown> = Promise.resolve();
     return {
       pages,
-      draw: (page, width, unneeded) =>
-        inTime(drawPage(document, page, width, unneeded), close, unneeded),
+      draw(page, width, unneeded) {
+        const stop = AbortSignal.any([life.signal, unneeded]);
+        const turn = last.then(() => {
+          stop.throwIfAborted();
+          return inTime(drawPage(document, page, width, stop));
+        });
+        last = turn.catch(() => {});
+        return turn;
+      },
     };
   }
-  return { opened: inTime(open(), close), close };
+  return { opened: inTime(open()), close };
 }
 
 async function sizeOf(document: PDFDocumentProxy, number: number): Promise<PdfPageSize> {
@@ -57,10 +93,10 @@ async function drawPage(
   document: PDFDocumentProxy,
   at: number,
   wanted: number,
-  unneeded: AbortSignal,
+  stop: AbortSignal,
 ): Promise<HTMLCanvasElement> {
   const page = await document.getPage(at + 1);
-  unneeded.throwIfAborted();
+  stop.throwIfAborted();
   const { width, height } = page.getViewport({ scale: 1 });
   const scale = Math.min(
     wanted / width,
@@ -71,31 +107,15 @@ async function drawPage(
   canvas.width = Math.max(1, Math.floor(width * scale));
   canvas.height = Math.max(1, Math.floor(height * scale));
   const drawing = page.render({ canvas, viewport: page.getViewport({ scale }) });
-  const stop = () => drawing.cancel();
-  unneeded.addEventListener("abort", stop);
+  const cancel = () => drawing.cancel();
+  stop.addEventListener("abort", cancel);
   try {
     await drawing.promise;
   } finally {
-    unneeded.removeEventListener("abort", stop);
+    stop.removeEventListener("abort", cancel);
   }
   page.cleanup();
   return canvas;
-}
-
-async function inTime<T>(work: Promise<T>, end: () => void, unneeded?: AbortSignal): Promise<T> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const tooLong = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => {
-      if (unneeded?.aborted) return;
-      end();
-      reject(new Error("This PDF takes too long to read."));
-    }, PATIENCE);
-  });
-  try {
-    return await Promise.race([work, tooLong]);
-  } finally {
-    clearTimeout(timer);
-  }
 }
 
 /** In words for whoever chose the file. */

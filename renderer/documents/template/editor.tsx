@@ -8,6 +8,7 @@ import { buttonClass, PrimaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { TextArea } from "../../ui/input.tsx";
 import { Band } from "../../ui/page.tsx";
+import { isSaveKey } from "../../ui/shortcut.ts";
 import { FieldDesk, SigningFieldEditor } from "../fields/editor.tsx";
 import { PdfDropZone, PdfPicker } from "../pdf/choose.tsx";
 import { type StoredTemplate, type TemplateState, useTemplate } from "./use-template.ts";
@@ -19,7 +20,16 @@ export function TemplateEditor({ stored }: { stored: StoredTemplate | null }) {
   const { values, set, pdf, theirs } = template;
   const messageId = useId();
   return (
-    <div data-fills-sheet className="flex h-full min-h-0 flex-col">
+    // biome-ignore lint/a11y/noStaticElementInteractions: the key is a second way to a button
+    <div
+      data-fills-sheet
+      onKeyDown={(event) => {
+        if (!isSaveKey(event)) return;
+        event.preventDefault();
+        if (pdf && !template.isSaving) void template.save();
+      }}
+      className="flex h-full min-h-0 flex-col"
+    >
       <PaperHead
         back={TEMPLATES}
         title={
@@ -146,6 +156,7 @@ function Actions({ template }: { template: TemplateState }) {
       )}
       <PrimaryButton
         type="button"
+        title="Ctrl+S"
         disabled={!template.pdf}
         loading={isSaving}
         onClick={template.save}

@@ -4,6 +4,7 @@
  */
 import { EncryptedPDFError, PDFBool, PDFDocument, PDFName } from "@cantoo/pdf-lib";
 import type { PdfPageSize } from "../../../domain/api/documents.ts";
+import { MAX_PDF_PAGES } from "../../../domain/signing.ts";
 import { Refusal, refuse } from "../../refusal.ts";
 import { closeContent } from "./content.ts";
 import { drawnPages } from "./draw.ts";
@@ -14,8 +15,6 @@ export interface ReadPdf {
   pdf: Uint8Array;
   pages: PdfPageSize[];
 }
-
-const MOST_PAGES = 500;
 
 const unreadable = (why: string) => refuse("INVALID_BODY", why);
 
@@ -47,8 +46,8 @@ async function tidied(content: Uint8Array): Promise<ReadPdf> {
   }
   const pages = document.getPages();
   if (pages.length === 0) throw unreadable("This PDF has no pages.");
-  if (pages.length > MOST_PAGES) {
-    throw unreadable(`This PDF has ${pages.length} pages. At most ${MOST_PAGES} can be signed.`);
+  if (pages.length > MAX_PDF_PAGES) {
+    throw unreadable(`This PDF has ${pages.length} pages. At most ${MAX_PDF_PAGES} can be signed.`);
   }
   withAppearances(document);
   // Programs differ in what they make of odd boxes. From here on there is nothing odd about them.
