@@ -1,4 +1,13 @@
-import { degrees, PDFDocument, rgb } from "@cantoo/pdf-lib";
+import {
+  concatTransformationMatrix,
+  degrees,
+  drawObject,
+  PDFDocument,
+  PDFName,
+  PDFRawStream,
+  popGraphicsState,
+  pushGraphicsState,
+} from "@cantoo/pdf-lib";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { newDataDir, startProgram } from "../../main/app/testing.ts";
@@ -20,13 +29,26 @@ const CROP = { x: 40, y: 60, width: 500, height: 640 };
 const SQUARE = { x: 150, y: 400, size: 30 };
 const TURNS = [0, 90, 180, 270];
 
+/** Pale grey, in the format of many scanners. What reads it has to be let through by the window's policy. */
+const SCANNED =
+  "/0//UQApAAAAAAAIAAAACAAAAAAAAAAAAAAACAAAAAgAAAAAAAAAAAABDwEB/1IADAAAAAEAAwQEAAH/XAANQICIiJCIiJCIiJD/ZAAlAAFDcmVhdGVkIGJ5IE9wZW5KUEVHIHZlcnNpb24gMi41LjD/kAAKAAAAAAAYAAH/k8/8MAwEFxeAgID/2Q==";
+
 /** Each page is turned otherwise, and has a pale square to be ticked. */
 async function formToTick(): Promise<Buffer> {
   const document = await PDFDocument.create();
+  const scanned = Buffer.from(SCANNED, "base64");
+  const about = { Type: "XObject", Subtype: "Image", Width: 8, Height: 8, Filter: "JPXDecode" };
+  const square = document.context.register(PDFRawStream.of(document.context.obj(about), scanned));
   for (const turn of TURNS) {
     const page = document.addPage([612, 792]);
     const { x, y, size } = SQUARE;
-    page.drawRectangle({ x, y, width: size, height: size, color: rgb(0.8, 0.8, 0.8) });
+    page.node.setXObject(PDFName.of("Square"), square);
+    page.pushOperators(
+      pushGraphicsState(),
+      concatTransformationMatrix(size, 0, 0, size, x, y),
+      drawObject("Square"),
+      popGraphicsState(),
+    );
     page.setCropBox(CROP.x, CROP.y, CROP.width, CROP.height);
     page.setRotation(degrees(turn));
   }
