@@ -2,14 +2,14 @@
  * The accounts of the service, however many: their files, opened when they are needed and closed when nobody uses them,
  * and the jobs in them.
  */
-import { setImmediate } from "node:timers/promises";
 import { isDamaged } from "../domain/storage-faults.ts";
 import { accountFiles, mostOpenFiles, openUpToDate } from "./account-files.ts";
 import type { Area } from "./area.ts";
 import { openDueTimes } from "./jobs/due-times.ts";
-import { type Listeners, listenerJobs, passOnEvents } from "./jobs/events.ts";
-import { type JobHandlers, nextDue, timeAfter } from "./jobs/jobs.ts";
-import { type JobRunner, jobRunner } from "./jobs/runner.ts";
+import { type Listeners, listenerJobs } from "./jobs/events.ts";
+import { type JobHandlers, nextDue } from "./jobs/jobs.ts";
+import { afterTrouble, jobRounds, type Working } from "./jobs/rounds.ts";
+import { jobRunner } from "./jobs/runner.ts";
 import type { Refusal } from "./refusal.ts";
 import type { Service } from "./service.ts";
 import { type Account, type Clock, openAccount } from "./store/account.ts";
@@ -48,15 +48,11 @@ export interface AccountsOptions {
   inspectAfter?: number;
 }
 
-interface Known {
-  account: Account;
-  jobs: JobRunner;
+interface Known extends Working {
   usedAt: number;
 }
 
-const MINUTE = 60_000;
-const CLOSED_UNUSED = 10 * MINUTE;
-const AFTER_TROUBLE = MINUTE;
+const CLOSED_UNUSED = 10 * 60_000;
 /** Each may hold a connection to the outside. */
 const MOST_JOBS = 200;
 
@@ -91,7 +87,6 @@ export function openAccounts(options: AccountsOptions): Accounts {
   /** Those with an open file, the least recently used first. */
   const open = new Map<string, Known>();
   const room = { free: MOST_JOBS, isClosed: false };
-  let savedAt = 0;
   let isClosed = false;
 
   function find(id: string): Known {
@@ -146,29 +141,13 @@ export function openAccounts(options: AccountsOptions): Accounts {
     try {
       return nextDue(account);
     } catch (error) {
-      return afterTrouble(account.id, error);
+      return afterTrouble(now, account.id, error);
     }
-  }
-
-  function afterTrouble(id: string, error: unknown): string {
-    console.error(`[jobs] Account ${id}:`, error);
-    return timeAfter(now().toISOString(), AFTER_TROUBLE);
   }
 
   function closeUnused(id: string): void {
     const entry = open.get(id);
     if (entry?.jobs.isIdle() && performance.now() - entry.usedAt > CLOSED_UNUSED) close(id);
-  }
-
-  async function startJobsOf(service: Service, id: string): Promise<void> {
-    try {
-      const { account, jobs } = find(id);
-      while (passOnEvents(account, listeners)) await setImmediate();
-      jobs.start(service);
-      closeUnused(id);
-    } catch (error) {
-      dueTimes.rest(id, afterTrouble(id, error));
-    }
   }
 
   async function idle(): Promise<void> {
@@ -204,19 +183,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
       dueTimes.forget(id);
       files.remove(id);
     },
-    async startJobs(service, ids) {
-      for (const id of ids) {
-        if (room.isClosed) return;
-        if (dueTimes.rests(id)) continue;
-        const isOpen = open.has(id);
-        await startJobsOf(service, id);
-        // At a start they are opened one after another, and requests are served in between.
-        if (!isOpen) await setImmediate();
-      }
-      if (performance.now() - savedAt < MINUTE) return;
-      savedAt = performance.now();
-      dueTimes.save();
-    },
+    startJobs: jobRounds({ find, open, closeUnused, dueTimes, listeners, room, now }),
     idle,
     async finishJobs() {
       room.isClosed = true;

@@ -31,6 +31,8 @@ export interface Account extends Db {
   readonly damage: Error | undefined;
   readonly isOpen: boolean;
   readonly isWriting: boolean;
+  /** How often it was written to, here. */
+  readonly writes: number;
   /** Until it is needed again. */
   close(): void;
 }
@@ -78,6 +80,7 @@ export function openAccount(options: AccountOptions): Account {
   const access = clientAccess(tables);
   let open: { connection: Connection; proxy: SqlProxy } | undefined;
   let writing = false;
+  let writes = 0;
 
   function file() {
     if (open) return open;
@@ -114,6 +117,9 @@ export function openAccount(options: AccountOptions): Account {
     get isWriting() {
       return writing;
     },
+    get writes() {
+      return writes;
+    },
     all: (sql, ...args) => told(() => file().connection.all(sql, ...args)),
     get: (sql, ...args) => told(() => file().connection.get(sql, ...args)),
     run: () => {
@@ -127,7 +133,9 @@ export function openAccount(options: AccountOptions): Account {
       const tx: Tx = { userId: id, now: now().toISOString(), tables, all, get, run };
       writing = true;
       try {
-        return told(() => transaction(() => body(tx)));
+        const result = told(() => transaction(() => body(tx)));
+        writes++;
+        return result;
       } finally {
         writing = false;
       }
