@@ -36,6 +36,8 @@ export interface ReplicaSyncStatus {
 
 export const notify = group("notify", {
   incomingCall: request<(caller: string) => void>(),
+  /** With whom the user speaks, so that neither closing the window nor quitting cuts them off; null afterwards. */
+  inCall: request<(other: string | null) => void>(),
 });
 
 export const bug = group("bug", {

@@ -16,7 +16,7 @@ import { initDb } from "../store/db.ts";
 import { contentPolicy } from "./content-policy.ts";
 import { openDataFolder } from "./data-folder.ts";
 import { failurePage } from "./failure-page.ts";
-import { mayQuit } from "./last-work.ts";
+import { isInCall, mayQuit, noteCall } from "./last-work.ts";
 import { notifyIncomingCall } from "./notices.ts";
 import { passOn } from "./page-requests.ts";
 import { startBackgroundTimers } from "./timers.ts";
@@ -84,7 +84,10 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
       await service;
       return script(failure === undefined ? "" : "location.reload()");
     },
-    onClose: () => (failure === undefined ? onCloseWindow(shell) : "close"),
+    onClose() {
+      if (isInCall()) return "hide";
+      return failure === undefined ? onCloseWindow(shell) : "close";
+    },
     onClosed() {
       if (process.platform !== "darwin" || failure !== undefined) quit();
       else stopTimers();
@@ -131,7 +134,10 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
     return program;
   }
   await setupTray(shell, join(ICONS, "icon-32.png"), quit);
-  serve(endpoint, notify, { incomingCall: (caller) => notifyIncomingCall(shell, caller) });
+  serve(endpoint, notify, {
+    incomingCall: (caller) => notifyIncomingCall(shell, caller),
+    inCall: noteCall,
+  });
   stopTimers = startBackgroundTimers(shell);
   return program;
 }

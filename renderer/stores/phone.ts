@@ -16,25 +16,48 @@ export interface DialerPrefill {
   contactName: string | null;
 }
 
-/** A call as the softphone describes it. */
-export type PhoneCall = Record<string, unknown>;
+/** The other party, as far as anybody knows them. */
+export interface Party {
+  /** Null where the caller hides it. */
+  remoteNumber: string | null;
+  contactId: string | null;
+  contactName: string | null;
+}
+
+export interface ActiveCall extends Party {
+  state: "incoming" | "ringing-out" | "in-call";
+  direction: "inbound" | "outbound";
+  /** In milliseconds; this and the next are null until they are connected. */
+  startedAt: number | null;
+  /** By which the provider knows our side. */
+  callSid: string | null;
+  muted: boolean;
+  /** The network is gone, and the call may come back. */
+  isInterrupted: boolean;
+}
+
+/** Somebody who waits with the provider. */
+export interface HeldCall extends Party {
+  holdId: string;
+  since: number;
+  maxSeconds: number;
+}
 
 interface PhoneState {
   status: PhoneStatus;
-  setStatus: (status: PhoneStatus) => void;
+  /** Why nobody can be called now. */
   errorMessage: string | null;
-  setErrorMessage: (errorMessage: string | null) => void;
-  activeCall: PhoneCall | null;
-  setActiveCall: (activeCall: PhoneCall | null) => void;
-  patchActiveCall: (fields: PhoneCall) => void;
+  activeCall: ActiveCall | null;
+  patchActiveCall: (fields: Partial<ActiveCall>) => void;
   quality: CallQuality;
-  setQuality: (quality: CallQuality) => void;
-  held: PhoneCall | null;
-  setHeld: (held: PhoneCall | null) => void;
+  /** The first to wait leads. */
+  held: readonly HeldCall[];
+  release: (holdId: string) => void;
+  /** Counts up when calls were added to the log, or changed there. */
+  callsVersion: number;
   dialerOpen: boolean;
   openDialer: () => void;
   closeDialer: () => void;
-  toggleDialer: () => void;
   prefill: DialerPrefill | null;
   openDialerWith: (target: {
     number: string;
@@ -44,23 +67,21 @@ interface PhoneState {
   clearPrefill: () => void;
 }
 
+export const UNKNOWN_QUALITY: CallQuality = { rttMs: null, packetLoss: null, level: "unknown" };
+
 export const usePhoneStore = create<PhoneState>()((set) => ({
   status: "uninitialized",
-  setStatus: (status) => set({ status }),
   errorMessage: null,
-  setErrorMessage: (errorMessage) => set({ errorMessage }),
   activeCall: null,
-  setActiveCall: (activeCall) => set({ activeCall }),
   patchActiveCall: (fields) =>
     set(({ activeCall }) => (activeCall ? { activeCall: { ...activeCall, ...fields } } : {})),
-  quality: { rttMs: null, packetLoss: null, level: "unknown" },
-  setQuality: (quality) => set({ quality }),
-  held: null,
-  setHeld: (held) => set({ held }),
+  quality: UNKNOWN_QUALITY,
+  held: [],
+  release: (holdId) => set(({ held }) => ({ held: held.filter((one) => one.holdId !== holdId) })),
+  callsVersion: 0,
   dialerOpen: false,
   openDialer: () => set({ dialerOpen: true }),
   closeDialer: () => set({ dialerOpen: false }),
-  toggleDialer: () => set(({ dialerOpen }) => ({ dialerOpen: !dialerOpen })),
   prefill: null,
   openDialerWith: ({ number, contactId, contactName }) =>
     set({

@@ -16,6 +16,12 @@ export function formatElapsedClock(seconds: number): string {
   return `${Math.floor(whole / 3600)}:${twoDigits((whole / 60) % 60)}:${twoDigits(whole % 60)}`;
 }
 
+/** "62:05", also for an hour and more: how long a call lasts. */
+export function formatMinSec(seconds: number | null | undefined): string {
+  const whole = Math.max(0, Math.floor(seconds || 0));
+  return `${Math.floor(whole / 60)}:${twoDigits(whole % 60)}`;
+}
+
 export const timeEntryCustomerLabel = (
   entry: Pick<TimeEntry, "deal_title" | "contact_name" | "company_name">,
 ): string => entry.deal_title || entry.contact_name || entry.company_name || "No customer";

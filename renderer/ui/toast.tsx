@@ -23,8 +23,8 @@ export function ToastArea() {
     <Toaster
       position="bottom-right"
       duration={2400}
-      // Above what stands in the same corner: the buttons of a drawer, and the box in which a text is written.
-      className="layer-toast! font-sans! [body:has([data-composer])_&]:bottom-42! [body:has([data-drawer])_&]:bottom-18!"
+      // Beside what stands in the same corner: the buttons of a drawer, the box in which a text is written, and the phone.
+      className="layer-toast! font-sans! sm:[body:has([data-phone])_&]:right-85! [body:has([data-composer])_&]:bottom-42! [body:has([data-drawer])_&]:bottom-18!"
       toastOptions={{
         style: LOOK,
         classNames: {

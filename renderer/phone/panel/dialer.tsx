@@ -1,0 +1,195 @@
+/** Whom to call: a number, or a name that is looked up while one types. */
+import { Delete, Phone, X } from "lucide-react";
+import { Dialog } from "radix-ui";
+import { type KeyboardEvent, useEffect, useState } from "react";
+import { toast } from "sonner";
+import type { TwilioNumber } from "../../../domain/api/phone.ts";
+import { formatPhone } from "../../../domain/phone.ts";
+import { apiClient } from "../../api/client.ts";
+import { PageLink } from "../../records/page-link.tsx";
+import { type DialerPrefill, type PhoneStatus, usePhoneStore } from "../../stores/phone.ts";
+import { IconButton, PrimaryButton } from "../../ui/button.tsx";
+import { classes } from "../../ui/classes.ts";
+import { useFocusReturn } from "../../ui/focus.ts";
+import { SelectInput, TextInput } from "../../ui/input.tsx";
+import { DialogCloseButton } from "../../ui/modal.tsx";
+import { StatusPill, type Tone } from "../../ui/pill.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { describeCallError } from "../softphone/call-errors.ts";
+import { placeCall } from "../softphone/calls.ts";
+import { PHONE_CLASS } from "./frame.tsx";
+import { HeldCalls } from "./held.tsx";
+import { Keypad } from "./keypad.tsx";
+import { ContactMatches, RecentCalls } from "./suggestions.tsx";
+
+const SHORTEST = 7;
+
+export function Dialer() {
+  const { status, closeDialer } = usePhoneStore();
+  const returnFocus = useFocusReturn();
+  return (
+    <Dialog.Root open onOpenChange={(open) => open || closeDialer()}>
+      <Dialog.Portal>
+        <Dialog.Overlay className="layer-phone fixed inset-0 animate-fade bg-black/38" />
+        <Dialog.Content
+          data-phone
+          aria-label="Phone dialer"
+          aria-describedby={undefined}
+          onCloseAutoFocus={returnFocus}
+          className={classes(PHONE_CLASS, "animate-dialog")}
+        >
+          <header className="-mt-1.5 -mr-2 mb-3 flex items-center gap-2">
+            <Dialog.Title className="text-lead">Phone</Dialog.Title>
+            <PhoneStatusPill status={status} />
+            <DialogCloseButton onClose={closeDialer} className="ml-auto" />
+          </header>
+          <Unavailable />
+          <HeldCalls />
+          <DialPad />
+        </Dialog.Content>
+      </Dialog.Portal>
+    </Dialog.Root>
+  );
+}
+
+const STATES: Record<PhoneStatus, [label: string, tone: Tone]> = {
+  ready: ["Ready", "success"],
+  registering: ["Connecting", "warning"],
+  error: ["Unavailable", "danger"],
+  busy: ["On a call", "success"],
+  uninitialized: ["Off", "neutral"],
+};
+
+function PhoneStatusPill({ status }: { status: PhoneStatus }) {
+  const [label, tone] = STATES[status];
+  return <StatusPill tone={tone}>{label}</StatusPill>;
+}
+
+function Unavailable() {
+  const { status, errorMessage, closeDialer } = usePhoneStore();
+  if (status === "ready" || !errorMessage) return null;
+  return (
+    <p role="alert" className="mb-3 rounded-md bg-quiet px-3 py-2 text-second text-small">
+      {errorMessage}{" "}
+      {status === "uninitialized" && (
+        <PageLink
+          to="/settings/twilio"
+          onClick={closeDialer}
+          className="font-medium text-ink underline"
+        >
+          Phone numbers
+        </PageLink>
+      )}
+    </p>
+  );
+}
+
+const hasLetters = (text: string) => /\p{L}/u.test(text);
+
+function DialPad() {
+  const { status, prefill, clearPrefill } = usePhoneStore();
+  const [text, setText] = useState(prefill?.number ? formatPhone(prefill.number) : "");
+  const [whom, setWhom] = useState(prefill?.contactName ?? null);
+  const [isPlacing, setPlacing] = useState(false);
+  const numbers = useLoad(() => apiClient.twilio.numbers.list(), []);
+  const own = numbers.state === "there" ? numbers.value : [];
+  const [chosen, setChosen] = useState<string | null>(null);
+  const from = chosen ? own.find(({ id }) => id === chosen) : usualCaller(own);
+  useEffect(clearPrefill, []);
+
+  const isName = hasLetters(text);
+  const digits = text.replace(/[^\d+]/g, "").length;
+  const canCall = status === "ready" && !isName && digits >= SHORTEST && from !== undefined;
+
+  function type(next: string) {
+    setText(next);
+    setWhom(null);
+  }
+  function pick({ number, contactName }: DialerPrefill) {
+    setText(formatPhone(number));
+    setWhom(contactName);
+  }
+  async function call() {
+    if (!canCall || isPlacing) return;
+    setPlacing(true);
+    try {
+      await placeCall(text.trim(), from.phone_number);
+    } catch (failure) {
+      toast.error(describeCallError(failure));
+      setPlacing(false);
+    }
+  }
+  const erase = isName ? () => type("") : () => type(text.slice(0, -1));
+  return (
+    <form
+      onSubmit={(event) => {
+        event.preventDefault();
+        void call();
+      }}
+      className="flex flex-col gap-3"
+    >
+      <div>
+        <div className="relative">
+          <TextInput
+            autoFocus
+            aria-label="Name or phone number"
+            placeholder="Name or phone number"
+            value={text}
+            onChange={({ target }) => type(target.value)}
+            onKeyDown={(event: KeyboardEvent) => {
+              // The first Escape only takes back what was typed.
+              if (event.key !== "Escape" || !isName) return;
+              event.stopPropagation();
+              type("");
+            }}
+            className="pr-9 text-lead"
+          />
+          {text && (
+            <IconButton
+              icon={isName ? X : Delete}
+              size={28}
+              label={isName ? "Clear" : "Delete last digit"}
+              onClick={erase}
+              className="absolute inset-y-0 right-1 my-auto"
+            />
+          )}
+        </div>
+        {whom && <p className="mt-1 truncate text-second text-small">{whom}</p>}
+      </div>
+      {isName ? (
+        <ContactMatches text={text} onPick={pick} />
+      ) : (
+        <>
+          <Keypad onKey={(key) => type(text + key)} />
+          {own.length > 1 && (
+            <SelectInput
+              aria-label="Call from"
+              value={from?.id}
+              onChange={({ target }) => setChosen(target.value)}
+            >
+              {own.map(({ id, phone_number, label }) => (
+                <option key={id} value={id}>
+                  {[`From ${formatPhone(phone_number)}`, label].filter(Boolean).join(" · ")}
+                </option>
+              ))}
+            </SelectInput>
+          )}
+          <PrimaryButton
+            icon={Phone}
+            disabled={!canCall}
+            loading={isPlacing}
+            loadingLabel="Calling…"
+          >
+            Call
+          </PrimaryButton>
+          <RecentCalls onPick={pick} />
+        </>
+      )}
+    </form>
+  );
+}
+
+const usualCaller = (numbers: readonly TwilioNumber[]) =>
+  numbers.find(({ voice_default }) => voice_default) ??
+  numbers.find(({ is_default }) => is_default) ??
+  numbers[0];

@@ -1,0 +1,34 @@
+/** Whom a call is with. */
+import type { ReactNode } from "react";
+import { formatPhone } from "../../../domain/phone.ts";
+import type { Party } from "../../stores/phone.ts";
+import { Avatar, NumberAvatar } from "../../ui/avatar.tsx";
+
+export const partyName = ({ contactName, remoteNumber }: Party): string =>
+  contactName || formatPhone(remoteNumber) || "Unknown caller";
+
+export const PartyAvatar = ({ party, size }: { party: Party; size: number }) =>
+  party.contactName ? (
+    <Avatar
+      size={size}
+      contactId={party.contactId ?? undefined}
+      firstName={party.contactName}
+      seed={party.contactName}
+    />
+  ) : (
+    <NumberAvatar size={size} />
+  );
+
+/** `state` stands above the name. */
+export const PartyHead = ({ party, state }: { party: Party; state: ReactNode }) => (
+  <div className="flex items-center gap-3.5">
+    <PartyAvatar party={party} size={56} />
+    <div className="min-w-0">
+      <div className="text-small">{state}</div>
+      <div className="truncate text-heading leading-6">{partyName(party)}</div>
+      {party.contactName && (
+        <div className="truncate text-second">{formatPhone(party.remoteNumber)}</div>
+      )}
+    </div>
+  </div>
+);

@@ -1,0 +1,113 @@
+/** Whom the user may want to call: those whom a typed name fits, and the last calls. */
+import type { ReactNode } from "react";
+import { formatPhone, smsPhoneOf } from "../../../domain/phone.ts";
+import { apiClient } from "../../api/client.ts";
+import { callerName, callIcon, otherNumber } from "../../records/calls/call-words.ts";
+import { contactFullName } from "../../records/contact-name.ts";
+import type { DialerPrefill } from "../../stores/phone.ts";
+import { Avatar } from "../../ui/avatar.tsx";
+import { countOf } from "../../ui/counts.ts";
+import { formatRelativeTime } from "../../ui/dates.ts";
+import { useLater } from "../../ui/use-later.ts";
+import { useLoad } from "../../ui/use-load.ts";
+
+const MOST = 8;
+
+interface PickingProps {
+  onPick: (whom: DialerPrefill) => void;
+}
+
+export function ContactMatches({ text, onPick }: PickingProps & { text: string }) {
+  const wanted = useLater(text.trim());
+  const found = useLoad(() => apiClient.contacts.pick(wanted), [wanted], { keep: true });
+  const contacts = found.state === "there" ? found.value : [];
+  const reachable = contacts.filter(smsPhoneOf).slice(0, MOST);
+  const isKnown = found.state === "there" && !found.refreshing;
+  return (
+    <Rows title={isKnown ? countOf(reachable.length, "match", "matches") : "Searching…"}>
+      {reachable.map((contact) => {
+        const number = smsPhoneOf(contact) ?? "";
+        const name = contactFullName(contact);
+        return (
+          <Row
+            key={contact.id}
+            mark={
+              <Avatar
+                size={28}
+                contactId={contact.id}
+                firstName={contact.first_name}
+                lastName={contact.last_name}
+              />
+            }
+            name={name}
+            about={formatPhone(number)}
+            onClick={() => onPick({ number, contactId: contact.id, contactName: name })}
+          />
+        );
+      })}
+    </Rows>
+  );
+}
+
+export function RecentCalls({ onPick }: PickingProps) {
+  const recent = useLoad(() => apiClient.voice.recentCalls(MOST), []);
+  const calls = recent.state === "there" ? recent.value : [];
+  const title = { loading: "Loading…", failed: "No calls yet.", there: "Recent" }[recent.state];
+  return (
+    <Rows title={recent.state === "there" && calls.length === 0 ? "No calls yet." : title}>
+      {calls.map((call) => {
+        const number = otherNumber(call);
+        const { icon: Icon, colour } = callIcon(call);
+        return (
+          <Row
+            key={call.id}
+            mark={<Icon size={14} className={`mx-1 ${colour}`} />}
+            name={callerName(call)}
+            about={formatRelativeTime(call.started_at)}
+            disabled={!number}
+            onClick={() =>
+              number &&
+              onPick({
+                number,
+                contactId: call.contact_id,
+                contactName: call.contact_name.trim() || null,
+              })
+            }
+          />
+        );
+      })}
+    </Rows>
+  );
+}
+
+const Rows = ({ title, children }: { title: string; children: ReactNode }) => (
+  <section className="min-h-0">
+    <h3 role="status" className="mb-1 font-medium text-muted text-small">
+      {title}
+    </h3>
+    <ul className="-mx-2">{children}</ul>
+  </section>
+);
+
+interface RowProps {
+  mark: ReactNode;
+  name: string;
+  about: string;
+  disabled?: boolean;
+  onClick: () => void;
+}
+
+const Row = ({ mark, name, about, disabled, onClick }: RowProps) => (
+  <li>
+    <button
+      type="button"
+      disabled={disabled}
+      onClick={onClick}
+      className="flex h-9 w-full items-center gap-2 rounded-md px-2 text-left not-disabled:hover:bg-fill"
+    >
+      {mark}
+      <span className="min-w-0 flex-1 truncate">{name}</span>
+      <span className="shrink-0 text-muted text-small">{about}</span>
+    </button>
+  </li>
+);

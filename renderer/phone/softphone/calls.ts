@@ -1,0 +1,206 @@
+/** The one call that goes on, and what can be done with it. */
+import type { Call, Device } from "@twilio/voice-sdk";
+import { toast } from "sonner";
+import type { CallStatus } from "../../../domain/api/phone/calls.ts";
+import { phoneKey } from "../../../domain/phone.ts";
+import { apiClient } from "../../api/client.ts";
+import { bridge } from "../../api/forward.ts";
+import { type ActiveCall, type Party, UNKNOWN_QUALITY, usePhoneStore } from "../../stores/phone.ts";
+import { describeCallError } from "./call-errors.ts";
+import { lookUpCaller } from "./caller.ts";
+import { qualityOf } from "./quality.ts";
+
+/** Events of an earlier one change nothing. */
+let current: Call | null = null;
+let isPlacing = false;
+/** The one that the user ended before anybody answered. */
+let givenUp: Call | null = null;
+/** Null until Twilio knows this window. */
+let device: Device | null = null;
+
+export const isCalling = (): boolean => current !== null || isPlacing;
+
+export function callBy(registered: Device | null): void {
+  device = registered;
+}
+
+const { getState, setState } = usePhoneStore;
+const NOBODY = { contactId: null, contactName: null };
+
+export async function receiveCall(call: Call): Promise<void> {
+  const remoteNumber = call.parameters.From || null;
+  follow(call, { remoteNumber, ...NOBODY }, "incoming");
+  setState({ dialerOpen: true });
+  const known = await lookUpCaller(remoteNumber);
+  if (call !== current) return;
+  getState().patchActiveCall(known);
+  const caller = known.contactName ?? remoteNumber ?? "Unknown caller";
+  bridge.notify.incomingCall(caller).catch(() => {});
+}
+
+/** `from` is one of the user's numbers. */
+export async function placeCall(number: string, from: string | null): Promise<void> {
+  await place(async () => {
+    const prepared = await apiClient.voice.prepareCall(number, from);
+    return { parameters: { To: prepared.to, from: prepared.from }, remoteNumber: prepared.to };
+  });
+}
+
+export async function resumeCall(holdId: string): Promise<void> {
+  const held = getState().held.find((one) => one.holdId === holdId);
+  if (!held) return;
+  const call = await place(async () => ({ parameters: { To: `hold:${holdId}` }, ...held }));
+  call?.on("accept", () => getState().release(holdId));
+}
+
+type Planned = Partial<Party> & { parameters: Record<string, string> };
+
+/** Pressed twice, it calls once. */
+async function place(plan: () => Promise<Planned>): Promise<Call | undefined> {
+  if (isCalling()) return undefined;
+  isPlacing = true;
+  try {
+    const { parameters, remoteNumber = null, ...known } = await plan();
+    if (!device) throw new Error("The phone isn't connected yet. Try again in a moment.");
+    const call = await device.connect({ params: parameters });
+    const { contactId = null, contactName = null } = known;
+    follow(call, { remoteNumber, contactId, contactName }, "ringing-out");
+    if (!contactId) {
+      lookUpCaller(remoteNumber).then(
+        (found) => call === current && getState().patchActiveCall(found),
+      );
+    }
+    return call;
+  } finally {
+    isPlacing = false;
+  }
+}
+
+function follow(call: Call, party: Party, state: "incoming" | "ringing-out"): void {
+  current = call;
+  const direction = state === "incoming" ? "inbound" : "outbound";
+  const whenCurrent = (run: () => void) => () => call === current && run();
+  const patch = (fields: Partial<ActiveCall>) =>
+    whenCurrent(() => getState().patchActiveCall(fields));
+  setState({
+    status: "busy",
+    quality: UNKNOWN_QUALITY,
+    activeCall: {
+      ...party,
+      state,
+      direction,
+      startedAt: null,
+      callSid: null,
+      muted: false,
+      isInterrupted: false,
+    },
+  });
+
+  let isAnswered = false;
+  call.on("accept", () => {
+    isAnswered = true;
+    const callSid = call.parameters.CallSid || null;
+    patch({ state: "in-call", startedAt: Date.now(), callSid })();
+  });
+  call.on("sample", (sample) => whenCurrent(() => setState({ quality: qualityOf(sample) }))());
+  call.on("reconnecting", patch({ isInterrupted: true }));
+  call.on("reconnected", patch({ isInterrupted: false }));
+  call.on("mute", (muted: boolean) => patch({ muted })());
+  const end = () => {
+    if (call !== current) return;
+    current = null;
+    setState({
+      activeCall: null,
+      quality: UNKNOWN_QUALITY,
+      status: device ? "ready" : "registering",
+    });
+    void readLog();
+  };
+  call.on("error", (failure) => {
+    if (call !== current) return;
+    toast.error(describeCallError(failure));
+    end();
+    // Not every fault ends the call on the other side.
+    call.disconnect();
+  });
+  call.on("disconnect", () => {
+    const isUnanswered = !isAnswered && call === current && call !== givenUp;
+    end();
+    if (isUnanswered && direction === "outbound" && party.remoteNumber) {
+      void tellWhy(party.remoteNumber);
+    }
+  });
+  for (const event of ["cancel", "reject"]) call.on(event, end);
+}
+
+const CHANGES_COME = 1_500;
+
+/** Twilio closes its books a moment after the call. */
+async function readLog(): Promise<void> {
+  await new Promise((later) => setTimeout(later, CHANGES_COME));
+  await apiClient.voice.refreshCalls().catch(() => {});
+  setState(({ callsVersion }) => ({ callsVersion: callsVersion + 1 }));
+}
+
+const UNANSWERED: Partial<Record<CallStatus, string>> = {
+  busy: "The line is busy.",
+  failed: "The call could not be connected.",
+  "no-answer": "Nobody answered.",
+};
+
+/** Why the other side never picked up stands only in the log. */
+async function tellWhy(number: string): Promise<void> {
+  await readLog();
+  const [last] = await apiClient.voice.recentCalls(1).catch(() => []);
+  const isThis = last?.direction === "outbound" && phoneKey(last.to_number) === phoneKey(number);
+  toast((isThis && UNANSWERED[last.status]) || "The call wasn't answered.");
+}
+
+export const answerCall = (): void => current?.accept();
+export const declineCall = (): void => current?.reject();
+export const toggleMute = (): void => current?.mute(!current.isMuted());
+export const sendDigit = (key: string): void => current?.sendDigits(key);
+
+export function hangUp(): void {
+  givenUp = current;
+  current?.disconnect();
+}
+
+/** The other party waits with Twilio, and our side ends. */
+export async function holdCall(): Promise<void> {
+  const { call, callSid, remoteNumber, contactId, contactName } = connected();
+  const reply = await apiClient.voice.hold(callSid);
+  if (!reply.ok) throw new Error(reply.message);
+  const held = {
+    ...{ remoteNumber, contactId, contactName },
+    holdId: reply.hold_id,
+    since: Date.now(),
+    maxSeconds: reply.max_hold_seconds,
+  };
+  setState((now) => ({ held: [...now.held, held] }));
+  call.disconnect();
+}
+
+export async function transferCall(to: string): Promise<void> {
+  const { call, callSid } = connected();
+  const reply = await apiClient.voice.transfer(callSid, to);
+  if (!reply.ok) throw new Error(reply.message);
+  call.disconnect();
+}
+
+export async function leaveDrop(dropId: string): Promise<void> {
+  const { call, callSid } = connected();
+  const request = { drop_id: dropId, parent_call_sid: callSid };
+  const reply = await apiClient.voicemailDrops.dropInflight(request);
+  if (!reply.ok) throw new Error(reply.message);
+  call.disconnect();
+}
+
+function connected() {
+  const { activeCall } = getState();
+  const callSid = activeCall?.callSid;
+  if (!current || !callSid) {
+    throw new Error("The call is still connecting. Try again in a second.");
+  }
+  return { ...activeCall, callSid, call: current };
+}

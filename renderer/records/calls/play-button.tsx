@@ -1,0 +1,50 @@
+/** Starts a recording, or lets it rest. */
+import { Pause, Play } from "lucide-react";
+import { classes } from "../../ui/classes.ts";
+import { type Sound, togglePlaying, usePlayer } from "./player.ts";
+
+interface PlayButtonProps {
+  /** As the player knows the recording. */
+  of: string;
+  load: () => Promise<Sound>;
+  /** What is played: "recording". */
+  noun?: string;
+  size?: 24 | 28 | 32;
+  /** Once it can be heard. */
+  onPlaying?: () => void;
+}
+
+export function PlayButton({
+  of,
+  load,
+  noun = "recording",
+  size = 28,
+  onPlaying,
+}: PlayButtonProps) {
+  const isLoaded = usePlayer(({ key }) => key === of);
+  const state = usePlayer((player) => (player.key === of ? player.state : "paused"));
+  const plays = state === "playing";
+  const Icon = plays ? Pause : Play;
+  const label = `${plays ? "Pause" : "Play"} ${noun}`;
+  return (
+    <button
+      type="button"
+      aria-label={label}
+      title={label}
+      aria-busy={state === "loading" || undefined}
+      onClick={async (event) => {
+        event.stopPropagation();
+        if (await togglePlaying(of, load)) onPlaying?.();
+      }}
+      style={{ width: size, height: size }}
+      className={classes(
+        "inline-flex shrink-0 items-center justify-center rounded-full border bg-sheet transition-colors aria-busy:animate-breathe",
+        isLoaded
+          ? "border-accent text-accent-ink"
+          : "border-edge text-ink hover:border-edge-strong hover:bg-quiet",
+      )}
+    >
+      <Icon size={size === 32 ? 14 : 12} className="fill-current" />
+    </button>
+  );
+}
