@@ -72,12 +72,16 @@ export const REFUSALS = {
   /** Twilio said no, in its own words. */
   TWILIO_REFUSED: 400,
   TWILIO_UNREACHABLE: 502,
+  NO_PHONE_ON_CONTACT: 400,
   /** No number takes calls yet. */
   VOICE_NOT_SET_UP: 409,
   /** ElevenLabs said no, in its own words. */
   ELEVENLABS_REFUSED: 409,
   ELEVENLABS_FAILED: 502,
   ELEVENLABS_NOT_CONNECTED: 409,
+  /** ElevenLabs still prepares it. */
+  RECORDING_NOT_READY: 409,
+  NO_RECORDING: 404,
   /** What was sealed can't be opened: the service's key is gone. */
   KEY_LOST: 409,
   WRONG_PASSWORD: 401,

@@ -12,6 +12,7 @@ import { documents } from "./documents/index.ts";
 import { email } from "./email/index.ts";
 import { takeInEmail } from "./email/test-mail.ts";
 import { files } from "./files/index.ts";
+import { frontdesk } from "./frontdesk/index.ts";
 import { guests } from "./guests/index.ts";
 import { sqlProxy } from "./http/sql-proxy.ts";
 import { testDoor } from "./http/test-door.ts";
@@ -51,6 +52,7 @@ export const areas: Area[] = [
   campaigns,
   documents,
   phone,
+  frontdesk,
   data,
   imports,
   purging,

@@ -1,30 +1,51 @@
 /** What the phone has to know of the receptionist: how calls are handed over to her, and which she took. */
+import { businessOf } from "../billing/settings.ts";
 import type { ReceptionistRules } from "../phone/answering/function.ts";
-import type { ElevenLabs } from "../providers/elevenlabs.ts";
+import { elevenLabsUrl } from "../providers/elevenlabs.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
+import { keyOf, storedAgent } from "./agent/account.ts";
+import type { CallVariables } from "./agent/prompt.ts";
+import { isOn } from "./agent/readiness.ts";
+import { savedBrief } from "./brief/brief.ts";
+import { askForConversations } from "./calls/asking.ts";
+import { callBySid } from "./calls/rows.ts";
+import { hasSpentAll } from "./calls/spending.ts";
+import { answeringHours } from "./modes.ts";
 
 /**
- * Nothing while there is none. Asked every minute, and at once after `answerAnew(tx)` (`phone/answering/hosting.ts`), it
+ * Nothing while she can't answer. Asked every minute, and at once after `answerAnew(tx)` (`phone/answering/renewal.ts`), it
  * goes to the function in the user's Twilio account, which answers the calls.
  */
 export function receptionistRules(
-  _service: Service,
-  _account: Account,
+  service: Service,
+  account: Account,
 ): ReceptionistRules | undefined {
-  return undefined;
+  const agent = storedAgent(account);
+  const key = keyOf(service, account);
+  if (!agent || !key || !isOn(account) || hasSpentAll(account, account.now())) return undefined;
+  const name = savedBrief(account)?.business_name || businessOf(account).name;
+  return {
+    ...answeringHours(account),
+    url: elevenLabsUrl(service.env),
+    key,
+    agent: agent.agent_id,
+    variables: {
+      greeting: `Hello, this is Ilvy at ${name}. How can I help you?`,
+      task: "You answer this call.",
+      person: "You don't know who calls.",
+    } satisfies CallVariables,
+  };
 }
 
-/** Whether she spoke with this caller. Asked of each call that nobody else took, before it counts as missed. */
-export async function tookCall(
-  _service: Service,
-  _account: Account,
-  _callSid: string,
-): Promise<boolean> {
-  return false;
-}
-
-/** The user's ElevenLabs account, which speaks greetings and writes recordings down; nothing while none is connected. */
-export function connectedElevenLabs(_service: Service, _account: Account): ElevenLabs | undefined {
-  return undefined;
+/** How long she spoke with this caller, if she did. Asked of each call that nobody else took, before it counts as missed. */
+export async function secondsWithHer(
+  service: Service,
+  account: Account,
+  callSid: string,
+): Promise<number | undefined> {
+  if (!storedAgent(account)) return undefined;
+  const known = () => callBySid(account, callSid)?.duration_seconds;
+  if (known() === undefined) await askForConversations(service, account);
+  return known();
 }

@@ -132,7 +132,11 @@ export function numberRoutes(app: App, service: Service): void {
 }
 
 /** Sent once: a purchase spends money. Where its fate is open, the account's numbers tell. */
-async function buy(service: Service, account: Account, phoneNumber: string): Promise<TwilioNumber> {
+export async function buy(
+  service: Service,
+  account: Account,
+  phoneNumber: string,
+): Promise<TwilioNumber> {
   const twilio = twilioFor(service, account);
   let owned: OwnedNumber | undefined;
   try {

@@ -4,7 +4,7 @@
  */
 import { z } from "zod";
 import { isSurelyNotSent } from "../jobs/attempt.ts";
-import { type Refusal, refuse } from "../refusal.ts";
+import { Refusal, refuse } from "../refusal.ts";
 
 type Env = Record<string, string | undefined>;
 
@@ -80,6 +80,10 @@ export function elevenLabsOf(env: Env, key: string) {
   };
 }
 
+/** Whether somebody has deleted there what was asked for. */
+export const isGone = (error: unknown): boolean =>
+  error instanceof Refusal && (error.details as { isGone?: boolean }).isGone === true;
+
 const open = () =>
   refuse(
     "MAYBE_SENT",
@@ -107,5 +111,6 @@ function refusalOf(httpStatus: number, reply: unknown): Refusal {
   }
   return refuse("ELEVENLABS_REFUSED", message || `ElevenLabs refused this (${httpStatus}).`, {
     status,
+    isGone: httpStatus === 404,
   });
 }

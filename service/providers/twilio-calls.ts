@@ -60,6 +60,14 @@ export function callsOf(twilio: Twilio, accountSid = twilio.login.accountSid) {
         Twiml: instructions,
         MachineDetection: "DetectMessageEnd",
       }),
+    /** Asks that address for instructions once somebody, or the voicemail's beep, is there, and tells it which. */
+    placeThrough: (from: string, to: string, address: string) =>
+      twilio.call("api", `${root}/Calls.json`, made, {
+        From: from,
+        To: to,
+        Url: address,
+        MachineDetection: "DetectMessageEnd",
+      }),
     /** Has a leg follow these from now on. Whom it talked with goes on by itself, or hangs up. */
     redirect: (sid: string, instructions: string) =>
       twilio.call("api", `${root}/Calls/${sid}.json`, made, { Twiml: instructions }),

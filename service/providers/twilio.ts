@@ -198,6 +198,11 @@ export function twilioOf(env: Record<string, string | undefined>, login: TwilioL
     },
     configure: ({ account_sid, sid }: Pick<OwnedNumber, "account_sid" | "sid">, form: Form) =>
       call(owned, `${base("api")}${root}/${account_sid}/IncomingPhoneNumbers/${sid}.json`, form),
+    /** The number is gone for good. */
+    release: ({ account_sid, sid }: Pick<OwnedNumber, "account_sid" | "sid">) =>
+      request(`${base("api")}${root}/${account_sid}/IncomingPhoneNumbers/${sid}.json`, {
+        method: "DELETE",
+      }),
     /** Spends money. */
     buy: (phoneNumber: string, form: Form = {}) =>
       call(owned, `${base("api")}${own}/IncomingPhoneNumbers.json`, {

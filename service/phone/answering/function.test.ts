@@ -74,6 +74,24 @@ test.each([
     { From: "client:u1", To: "hold:CA7", from: "" },
     "<Queue>CA7</Queue>",
   ],
+  [
+    "rings the cell behind the receptionist's own number",
+    { N14165550100: { ...number, isHers: true, cell: "+14165550122" } },
+    {},
+    "<Number>+14165550122</Number></Dial>",
+  ],
+  [
+    "rings no cell that has just sent the call here",
+    { N14165550100: { ...number, isHers: true, cell: "+14165550122" } },
+    { ForwardedFrom: "+14165550122" },
+    "<Record",
+  ],
+  [
+    "leaves the user's message on a machine",
+    {},
+    { step: "spoken-for", AnsweredBy: "machine_end_beep", sound: "/sounds/1" },
+    "<Play>/sounds/1</Play>",
+  ],
   ["lets nobody wait for ever", {}, { step: "waiting", QueueTime: "1800" }, "<Leave/>"],
 ])("%s", async (_, rules, event, expected) => {
   expect(await atTwilio({ ...usual, ...rules })(event)).toContain(expected);
@@ -91,15 +109,30 @@ test("the receptionist takes calls when it is her turn, and a message is taken w
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const always = (mode: string) => ({
     N14165550100: { takesCalls: true, receptionist: true },
-    RECEPTIONIST: { url, key: "k", agent: "a", zone: "UTC", override: { mode, until: null } },
+    RECEPTIONIST: {
+      url,
+      key: "k",
+      agent: "a",
+      zone: "UTC",
+      override: { mode, until: null },
+      variables: { task: "Listen" },
+    },
   });
   const call = (mode: string, event = {}) => atTwilio({ ...usual, ...always(mode) })(event);
   const unanswered = { step: "rung", DialCallStatus: "no-answer" };
 
   expect(await call("ilvy")).toContain("<Connect/>");
   expect(JSON.parse(asked[0] ?? "")).toMatchObject({ agent_id: "a", from_number: CALLER });
-  expect(await call("ring_then_ilvy")).toContain("<Client>");
+  expect(await call("ring_then_ilvy")).toMatch(/timeout="25" action="[^"]+forwarded"><Client>/);
   expect(await call("ring_then_ilvy", unanswered)).toContain("<Connect/>");
+  const hers = { step: "spoken-for", From: OWN, To: CALLER, AnsweredBy: "human", person: "Ada" };
+  expect(await call("ilvy", hers)).toContain("<Connect/>");
+  expect(JSON.parse(asked.at(-1) ?? "")).toMatchObject({
+    direction: "outbound",
+    conversation_initiation_client_data: {
+      dynamic_variables: { person: "Ada", number: CALLER, task: "Listen" },
+    },
+  });
   expect(await call("ring_then_voicemail", unanswered)).toContain("<Record");
   status = 500;
   expect(await call("ilvy")).toContain("<Client>");
@@ -107,7 +140,7 @@ test("the receptionist takes calls when it is her turn, and a message is taken w
 });
 
 test.each<[string, string, Partial<AnsweringHours>]>([
-  ["ring_then_ilvy", "2027-03-01T14:00:00Z", {}],
+  ["ilvy", "2027-03-01T14:00:00Z", {}],
   // Nine o'clock in Toronto has only just come.
   ["ring_then_ilvy", "2027-03-01T14:00:00Z", { hours: { 1: [["09:00", "17:00"]] } }],
   ["ilvy", "2027-03-01T13:59:00Z", { hours: { 1: [["09:00", "17:00"]] } }],
@@ -119,7 +152,7 @@ test.each<[string, string, Partial<AnsweringHours>]>([
     { override: { mode: "ring_then_voicemail", until: "2027-03-01T15:00:00Z" } },
   ],
   [
-    "ring_then_ilvy",
+    "ilvy",
     "2027-03-01T15:00:00Z",
     { override: { mode: "ring_then_voicemail", until: "2027-03-01T15:00:00Z" } },
   ],

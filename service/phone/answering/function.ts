@@ -19,6 +19,9 @@ export interface AccountRules {
 export interface NumberRules {
   takesCalls?: boolean;
   receptionist?: boolean;
+  /** It is her own number: the app doesn't ring, but the cell may. */
+  isHers?: boolean;
+  cell?: string;
   /** What is said before the beep, or the path of a sound. */
   greeting?: string;
   sound?: string;
@@ -38,7 +41,7 @@ export interface ReceptionistRules extends AnsweringHours {
 export interface AnsweringHours {
   /** What the user chose until a time, or until they choose otherwise. */
   override?: { mode: AnsweringMode; until: string | null } | null;
-  /** By weekday from "0", Sunday: ranges such as ["09:00", "17:00"] in which the user answers first. */
+  /** By weekday from "0", Sunday: ranges such as ["09:00", "17:00"] in which the user answers first. Else she takes all. */
   hours?: Record<string, [start: string, end: string][]> | null;
   zone: string;
 }
@@ -50,6 +53,8 @@ export type Told = Record<string, string | undefined>;
 const PATH = "/calls";
 const RINGS = 30;
 const MOBILE_RINGS = 25;
+/** Before the receptionist takes the call. */
+const RINGS_BEFORE_HER = 25;
 const LONGEST_MESSAGE = 180;
 export const LONGEST_HOLD = 30 * 60;
 const DEFAULT_GREETING =
@@ -73,6 +78,8 @@ export async function answer(variables: Variables, told: Told, now: Date): Promi
       return ends ? "<Hangup/>" : say("Nobody can take your call now. Please call again later.");
     case "left":
       return "<Hangup/>";
+    case "spoken-for":
+      return spokenFor(variables, told);
     case "rung":
       if (ends) return "<Hangup/>";
       if (account.mobile && !account.suspended) {
@@ -85,11 +92,30 @@ export async function answer(variables: Variables, told: Told, now: Date): Promi
   if (told.From === `client:${account.client}`) return placed(variables, told, account);
   if (!number?.takesCalls) return say("This number takes no calls.");
   const receptionist = receptionistFor(variables, number);
-  if (receptionist && modeAt(receptionist, now) === "ilvy") {
+  const mode = receptionist && modeAt(receptionist, now);
+  if (receptionist && mode === "ilvy") {
     const handedOver = await handOver(receptionist, told);
     if (handedOver) return handedOver;
   }
-  return dial(tag("Client", account.client), account, "rung", RINGS);
+  if (number.isHers) {
+    // A cell that has rung already, and forwards what isn't taken, would send the call round and round.
+    const rings = number.cell && number.cell !== told.ForwardedFrom && !account.suspended;
+    if (!rings) return unanswered(variables, told, number, now);
+    return dial(tag("Number", number.cell ?? ""), account, "forwarded", RINGS_BEFORE_HER);
+  }
+  const app = tag("Client", account.client);
+  if (mode !== "ring_then_ilvy") return dial(app, account, "rung", RINGS);
+  const mobile = account.mobile && !account.suspended ? tag("Number", account.mobile) : "";
+  return dial(app + mobile, account, "forwarded", RINGS_BEFORE_HER);
+}
+
+/** The agent calls somebody: a machine gets the user's message, if there is one. */
+async function spokenFor(variables: Variables, told: Told): Promise<string> {
+  if (/^(machine|fax)/.test(told.AnsweredBy ?? "")) {
+    return told.sound ? tag("Play", told.sound) : "<Hangup/>";
+  }
+  const receptionist = rulesIn<ReceptionistRules>(variables, "RECEPTIONIST");
+  return (receptionist && (await handOver(receptionist, told, "outbound"))) || "<Hangup/>";
 }
 
 /** A call from the app. */
@@ -125,7 +151,7 @@ export function modeAt({ override, hours, zone }: AnsweringHours, now: Date): An
   if (override && (!override.until || Date.parse(override.until) > now.getTime())) {
     return override.mode;
   }
-  if (!hours) return "ring_then_ilvy";
+  if (!hours) return "ilvy";
   const parts = new Intl.DateTimeFormat("en-US", {
     timeZone: zone,
     weekday: "short",
@@ -145,8 +171,13 @@ function receptionistFor(variables: Variables, number: NumberRules | undefined) 
 }
 
 /** Nothing when she can't take it: the call then goes its way without her. */
-async function handOver(receptionist: ReceptionistRules, told: Told): Promise<string | undefined> {
-  const { url, key, agent, variables } = receptionist;
+async function handOver(
+  { url, key, agent, variables }: ReceptionistRules,
+  told: Told,
+  direction: "inbound" | "outbound" = "inbound",
+): Promise<string | undefined> {
+  // What a call of hers is about comes along in its address.
+  const { greeting, task, person } = { ...variables, ...told };
   try {
     const reply = await fetch(`${url}/v1/convai/twilio/register-call`, {
       method: "POST",
@@ -155,9 +186,15 @@ async function handOver(receptionist: ReceptionistRules, told: Told): Promise<st
         agent_id: agent,
         from_number: told.From,
         to_number: told.To,
-        direction: "inbound",
+        direction,
         conversation_initiation_client_data: {
-          dynamic_variables: { ...variables, call_sid: told.CallSid },
+          dynamic_variables: {
+            greeting,
+            task,
+            person,
+            number: direction === "inbound" ? told.From : told.To,
+            call_sid: told.CallSid,
+          },
         },
       }),
       signal: AbortSignal.timeout(6_000),

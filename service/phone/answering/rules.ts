@@ -1,6 +1,7 @@
 /** What the function at Twilio goes by, as it follows from the account's settings. */
 import type { CallSettings } from "../../../domain/api/phone/calls.ts";
 import { receptionistRules } from "../../frontdesk/answering.ts";
+import { fallbackPhone } from "../../frontdesk/brief/brief.ts";
 import { isSuspended } from "../../sending/suspended.ts";
 import type { Service } from "../../service.ts";
 import type { Account } from "../../store/account.ts";
@@ -32,6 +33,7 @@ export function variablesFor(
     rules[numberVariable(number.phone_number)] = {
       takesCalls: number.voice_enabled === 1,
       receptionist: number.ilvy_answers_inbound === 1,
+      ...(number.frontdesk_managed === 1 && { isHers: true, cell: fallbackPhone(account) }),
       greeting: number.voicemail_greeting_text ?? undefined,
       sound: sound && sounds.has(sound) ? soundPath(sound) : undefined,
     } satisfies NumberRules;

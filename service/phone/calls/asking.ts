@@ -3,7 +3,7 @@
  * strangers reach it, Twilio tells when one has ended, and it is asked at once.
  */
 import type { Hono } from "hono";
-import { tookCall } from "../../frontdesk/answering.ts";
+import { secondsWithHer } from "../../frontdesk/answering.ts";
 import { publicAddress } from "../../http/public-address.ts";
 import { type JobHandler, schedule } from "../../jobs/jobs.ts";
 import { callsOf } from "../../providers/twilio-calls.ts";
@@ -57,8 +57,9 @@ export async function askForCalls(service: Service, account: Account): Promise<n
 async function take(service: Service, account: Account, found: FoundCall): Promise<void> {
   const { recorded, ...call } = found;
   const isOpen = call.direction === "inbound" && ["missed", "rejected"].includes(call.status);
-  if (isOpen && (await tookCall(service, account, call.call_sid))) {
-    Object.assign(call, { status: "completed", answered_by: "receptionist" });
+  const duration_seconds = isOpen && (await secondsWithHer(service, account, call.call_sid));
+  if (typeof duration_seconds === "number") {
+    Object.assign(call, { status: "completed", answered_by: "receptionist", duration_seconds });
   }
   account.write((tx) => {
     const id = keepCall(service, tx, call);

@@ -93,5 +93,5 @@ export const timeOf = (leg: Leg): string =>
 /** What Twilio puts in the place of numbers that aren't told: ANONYMOUS, RESTRICTED and the like, typed on a phone. */
 const UNTOLD = ["+266696687", "+7378742833", "+2562533", "+8656696", "+86282452253"];
 
-const isHidden = (from: string): boolean =>
+export const isHidden = (from: string): boolean =>
   !/^\+[1-9]\d{6,14}$/.test(from) || UNTOLD.includes(from);

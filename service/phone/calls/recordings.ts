@@ -1,6 +1,6 @@
 /** What was recorded in a call, or left by the caller: fetched once, kept here, and written down if the user wants it. */
 import { readFile, storeFile } from "../../files/store.ts";
-import { connectedElevenLabs } from "../../frontdesk/answering.ts";
+import { connectedElevenLabs } from "../../frontdesk/agent/account.ts";
 import { type JobHandler, schedule } from "../../jobs/jobs.ts";
 import { callsOf } from "../../providers/twilio-calls.ts";
 import { Refusal } from "../../refusal.ts";

@@ -3,7 +3,7 @@ import { z } from "zod";
 import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
 import type { App } from "../../area.ts";
 import { bodyLimit } from "../../files/content.ts";
-import { connectedElevenLabs } from "../../frontdesk/answering.ts";
+import { connectedElevenLabs } from "../../frontdesk/agent/account.ts";
 import { name, readBody, text } from "../../http/read.ts";
 import { refuse } from "../../refusal.ts";
 import type { Service } from "../../service.ts";

@@ -1,0 +1,48 @@
+/** The user's ElevenLabs account, and the agent in it. Its key lies sealed. */
+import { schedule } from "../../jobs/jobs.ts";
+import { type ElevenLabs, elevenLabsOf } from "../../providers/elevenlabs.ts";
+import { refuse } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import type { Account, Tx } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+
+export interface StoredAgent {
+  id: string;
+  api_key: Uint8Array;
+  agent_id: string;
+  told: string | null;
+  problem: string | null;
+  asked_at: string | null;
+  created_at: string;
+}
+
+export const CONNECT = "Connect your ElevenLabs account in Settings → Frontdesk first.";
+
+export const storedAgent = (db: Db): StoredAgent | undefined =>
+  db.get("SELECT * FROM agent_accounts");
+
+/** Undefined when the saved key can't be read any more, too. */
+export function keyOf(service: Service, account: Account): string | undefined {
+  const agent = storedAgent(account);
+  try {
+    return agent && service.secrets.open(agent.api_key, account.id);
+  } catch {
+    return undefined;
+  }
+}
+
+export function connectedElevenLabs(service: Service, account: Account): ElevenLabs | undefined {
+  const key = keyOf(service, account);
+  return key === undefined ? undefined : elevenLabsOf(service.env, key);
+}
+
+export function elevenLabsFor(service: Service, account: Account): ElevenLabs {
+  const elevenLabs = connectedElevenLabs(service, account);
+  if (!elevenLabs) throw refuse("ELEVENLABS_NOT_CONNECTED", CONNECT);
+  return elevenLabs;
+}
+
+/** After a change of what the agent has to know: she does with the next call. */
+export function tellAgent(tx: Tx): void {
+  if (storedAgent(tx)) schedule(tx, { kind: "frontdesk.ask", key: "account", dueAt: tx.now });
+}

@@ -1,0 +1,97 @@
+/** Keeps the agent at ElevenLabs up to date with what the user says of the business. */
+import { createHash } from "node:crypto";
+import { businessOf } from "../../billing/settings.ts";
+import { elevenLabsOf, isGone } from "../../providers/elevenlabs.ts";
+import { type AgentSetup, agentsOf } from "../../providers/elevenlabs-agents.ts";
+import type { Service } from "../../service.ts";
+import { type Account, insert, update } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { accountZone } from "../../tasks/dates.ts";
+import { savedBrief } from "../brief/brief.ts";
+import { briefTemplate } from "../brief/template.ts";
+import { playbooksOf, savedConfig } from "../scripts/stored.ts";
+import { connectedElevenLabs, type StoredAgent, storedAgent, tellAgent } from "./account.ts";
+import { FINDINGS, promptOf, type Script } from "./prompt.ts";
+
+const LONGEST_CALL = 600;
+
+function setupOf(db: Db): AgentSetup {
+  const brief = savedBrief(db) ?? briefTemplate(db).brief;
+  const config = savedConfig(db);
+  return {
+    prompt: promptOf({ brief, business: businessOf(db), scripts: scriptsOf(db) }),
+    firstMessage: "{{greeting}}",
+    zone: accountZone(db),
+    longestSeconds: config?.max_call_duration_sec ?? LONGEST_CALL,
+    findings: FINDINGS,
+  };
+}
+
+function scriptsOf(db: Db): Script[] {
+  const config = savedConfig(db);
+  const own = playbooksOf(db)
+    .filter(({ content }) => content.enabled)
+    .map(({ key, content }) => ({
+      ...content.config,
+      key,
+      goal: content.call_goal ?? content.purpose ?? content.name,
+      disclosure: content.ai_disclosure_enabled ? content.ai_disclosure_text : null,
+    }));
+  return config ? [{ ...config, key: "usual", goal: "" }, ...own] : own;
+}
+
+/** By this name she is found again when the account has come from another computer. */
+const nameOf = ({ id }: Account) => `Ilvy, Halvery ${id.slice(0, 8)}`;
+
+/** Refuses a key that can't do what is needed, and then changes nothing. */
+export async function connectAgent(service: Service, account: Account, key: string): Promise<void> {
+  const agents = agentsOf(elevenLabsOf(service.env, key));
+  const setup = setupOf(account);
+  const known = await agents.find(nameOf(account));
+  if (known) await agents.change(known, setup);
+  const agent_id = known ?? (await agents.add(nameOf(account), setup));
+  if (storedAgent(account)?.agent_id !== agent_id) await removeAgent(service, account);
+  account.write((tx) => {
+    tx.run("DELETE FROM agent_accounts");
+    const api_key = service.secrets.seal(key, tx.userId);
+    insert(tx, "agent_accounts", { api_key, agent_id, told: inShort(setup) });
+    tellAgent(tx);
+  });
+}
+
+/** Takes her out of the user's ElevenLabs account, as far as that can be reached. */
+export async function removeAgent(service: Service, account: Account): Promise<void> {
+  const agent = storedAgent(account);
+  if (!agent) return;
+  const elevenLabs = connectedElevenLabs(service, account);
+  if (elevenLabs) {
+    await agentsOf(elevenLabs)
+      .remove(agent.agent_id)
+      .catch((error) => console.warn("[frontdesk] Ilvy is still at ElevenLabs:", error.message));
+  }
+  account.write((tx) => tx.run("DELETE FROM agent_accounts"));
+}
+
+/** Nothing is asked of ElevenLabs while nothing has changed. */
+export async function keepAgent(service: Service, account: Account): Promise<void> {
+  const agent = storedAgent(account);
+  const elevenLabs = connectedElevenLabs(service, account);
+  if (!agent || !elevenLabs) return;
+  const setup = setupOf(account);
+  const told = inShort(setup);
+  if (agent.told === told) return;
+  const agents = agentsOf(elevenLabs);
+  const note = (fields: Partial<StoredAgent>) =>
+    account.write((tx) => update(tx, "agent_accounts", agent.id, fields));
+  try {
+    await agents.change(agent.agent_id, setup);
+    note({ told, problem: null });
+  } catch (error) {
+    if (!isGone(error)) throw error;
+    // Somebody tidied up at ElevenLabs.
+    note({ agent_id: await agents.add(nameOf(account), setup), told, problem: null });
+  }
+}
+
+const inShort = (setup: AgentSetup) =>
+  createHash("sha256").update(JSON.stringify(setup)).digest("hex").slice(0, 16);

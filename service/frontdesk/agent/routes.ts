@@ -1,0 +1,65 @@
+/** The card that connects the user's ElevenLabs account, and what the agent is to know. */
+import { z } from "zod";
+import type { AgentAccount, FrontdeskBriefReply } from "../../../domain/api/frontdesk.ts";
+import type { App } from "../../area.ts";
+import { readBody, text } from "../../http/read.ts";
+import { answerAnew } from "../../phone/answering/renewal.ts";
+import type { Service } from "../../service.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { briefSchema, saveBrief, savedBrief } from "../brief/brief.ts";
+import { briefTemplate } from "../brief/template.ts";
+import { saveConfig, savedConfig } from "../scripts/stored.ts";
+import { storedAgent, tellAgent } from "./account.ts";
+import { connectAgent, removeAgent } from "./keeping.ts";
+import { missingFor } from "./readiness.ts";
+
+const login = z.object({ key: text(500).trim().min(1, "is missing") });
+
+export function agentRoutes(app: App, service: Service): void {
+  app.get("/frontdesk-account", (c) => c.json(accountReply(c.var.account)));
+
+  app.put("/frontdesk-account", async (c) => {
+    const { key } = await readBody(c, login);
+    const { account } = c.var;
+    await connectAgent(service, account, key);
+    account.write(answerAnew);
+    return c.json(accountReply(account));
+  });
+
+  app.delete("/frontdesk-account", async (c) => {
+    const { account } = c.var;
+    await removeAgent(service, account);
+    account.write(answerAnew);
+    return c.json(accountReply(account));
+  });
+
+  app.get("/frontdesk-brief", (c) => c.json(briefReply(c.var.account)));
+
+  app.put("/frontdesk-brief", async (c) => {
+    const { brief } = await readBody(c, z.object({ brief: briefSchema }));
+    const { account } = c.var;
+    account.write((tx) => {
+      saveBrief(tx, brief);
+      // Where she is set up, she is switched on.
+      const config = savedConfig(tx);
+      if (config && !config.enabled) saveConfig(tx, { ...config, enabled: true });
+      tellAgent(tx);
+      answerAnew(tx);
+    });
+    return c.json(briefReply(account));
+  });
+}
+
+function accountReply(db: Db): AgentAccount {
+  const agent = storedAgent(db);
+  return { connected: agent !== undefined, problem: agent?.problem ?? null };
+}
+
+function briefReply(db: Db): FrontdeskBriefReply {
+  const missing = missingFor(db);
+  return {
+    brief: savedBrief(db),
+    template: briefTemplate(db),
+    readiness: { ready: missing.length === 0, missing },
+  };
+}

@@ -1,0 +1,72 @@
+/** What the receptionist knows of the business, as the user saved it. */
+import { z } from "zod";
+import type { FrontdeskBrief } from "../../../domain/api/frontdesk.ts";
+import { normalizePhone } from "../../../domain/phone.ts";
+import { text } from "../../http/read.ts";
+import { numbersOf } from "../../phone/numbers.ts";
+import { readStored, store } from "../../settings/stored.ts";
+import type { Tx } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+
+const words = text(2_000);
+
+/** The editor compares briefs as JSON, so they always leave in this order. */
+export const briefSchema = z.object({
+  business_name: text(200),
+  where: words,
+  one_liner: words,
+  hours: words,
+  after_hours: words,
+  topics: z
+    .array(
+      z.object({
+        topic: text(500),
+        action: z.enum(["answer", "book", "message"]),
+        note: words,
+      }),
+    )
+    .max(50, "has more than 50 entries"),
+  pricing: z.object({ stance: z.enum(["fixed", "ranges", "never"]), detail: text(5_000) }),
+  booking: z.object({ allowed: words, needs_owner: words }),
+  urgent: z.object({ what: words, action: z.enum(["handoff", "message"]) }),
+  trust_caller_id: z.boolean(),
+  fallback_phone: text(100),
+  callers: z.object({ new: words, existing: words }),
+  never: z.array(text(500)).max(50, "has more than 50 entries"),
+  others: words,
+  extra: text(10_000),
+}) satisfies z.ZodType<FrontdeskBrief>;
+
+const KEY = "frontdesk_brief";
+
+export const savedBrief = (db: Db): FrontdeskBrief | null => readStored(db, KEY, briefSchema);
+
+export const saveBrief = (tx: Tx, brief: FrontdeskBrief): void => store(tx, KEY, brief);
+
+/** What keeps her from answering, in words for the user. */
+export function gapsIn(db: Db, brief: FrontdeskBrief): string[] {
+  const gaps: string[] = [];
+  if (!brief.business_name.trim()) gaps.push("The name of your business, as Ilvy says it");
+  if (!brief.one_liner.trim()) gaps.push("What you do, in one line");
+  if (!brief.hours.trim()) gaps.push("Your hours, as Ilvy says them");
+  for (const { topic, action, note } of brief.topics) {
+    if (!topic.trim()) gaps.push("What callers ask, in each of the things that people call about");
+    else if (action === "answer" && !note.trim()) gaps.push(`What Ilvy says to “${topic.trim()}”`);
+  }
+  if (brief.pricing.stance !== "never" && !brief.pricing.detail.trim()) {
+    gaps.push("The prices that Ilvy may tell");
+  }
+  const typed = brief.fallback_phone.trim();
+  const cell = normalizePhone(typed);
+  if (typed && !cell) gaps.push(`Your cell: “${typed}” is no phone number`);
+  if (cell && numbersOf(db).some(({ phone_number }) => phone_number === cell)) {
+    gaps.push("Your cell: it has to be another number than those that Ilvy may answer");
+  }
+  return [...new Set(gaps)];
+}
+
+/** Rings when she takes no calls to her own number. */
+export function fallbackPhone(db: Db): string | undefined {
+  const typed = savedBrief(db)?.fallback_phone.trim();
+  return (typed && normalizePhone(typed)) || undefined;
+}

@@ -1,0 +1,94 @@
+/** Asks ElevenLabs for the agent's calls, those that go on included, and keeps them here. */
+import { type AiCallStatus, CALL_OUTCOMES } from "../../../domain/api/frontdesk.ts";
+import { timeAfter } from "../../jobs/jobs.ts";
+import { isHidden } from "../../phone/calls/outcome.ts";
+import { agentsOf, type Conversation } from "../../providers/elevenlabs-agents.ts";
+import type { Service } from "../../service.ts";
+import { type Account, insert, type Tx, update } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { contactByPhone } from "../../texts/texts.ts";
+import { connectedElevenLabs, storedAgent } from "../agent/account.ts";
+import { callBySid, type StoredCall } from "./rows.ts";
+import { settle } from "./settling.ts";
+
+/** Several parts of a page ask at once. */
+const FRESH = 3_000;
+/** Longer than calls last: they are listed by their beginning. */
+const MARGIN = 3 * 3_600_000;
+
+/** Talks that were none on the phone, such as tries on ElevenLabs' own page. */
+const notCalls = new Set<string>();
+
+export async function askForConversations(service: Service, account: Account): Promise<void> {
+  const agent = storedAgent(account);
+  const elevenLabs = connectedElevenLabs(service, account);
+  if (!agent || !elevenLabs) return;
+  const now = account.now();
+  const last = Date.parse(agent.asked_at ?? agent.created_at);
+  if (agent.asked_at && Math.abs(now.getTime() - last) < FRESH) return;
+  const agents = agentsOf(elevenLabs);
+  const found = await agents.conversations(agent.agent_id, new Date(last - MARGIN));
+  const open = found.filter(
+    ({ conversation_id: id }) => !notCalls.has(id) && !isSettled(account, id),
+  );
+  for (const { conversation_id } of open) {
+    const conversation = await agents.conversation(conversation_id);
+    if (conversation.call) account.write((tx) => keep(tx, conversation));
+    else if (isOver(conversation)) notCalls.add(conversation_id);
+  }
+  account.write((tx) => update(tx, "agent_accounts", agent.id, { asked_at: now.toISOString() }));
+}
+
+const isSettled = (db: Db, conversation: string): boolean =>
+  db.get(
+    "SELECT id FROM ai_calls WHERE conversation_id = ? AND settled_at IS NOT NULL",
+    conversation,
+  ) !== undefined;
+
+const isOver = ({ status }: Conversation) => status !== "initiated" && status !== "in-progress";
+
+function keep(tx: Tx, conversation: Conversation): void {
+  const { call, startedAt, seconds, status, findings } = conversation;
+  const known = call && callBySid(tx, call.call_sid);
+  if (!call || known?.settled_at) return;
+  const fields = {
+    conversation_id: conversation.id,
+    started_at: startedAt,
+    ended_at: isOver(conversation)
+      ? timeAfter(startedAt, seconds * 1_000)
+      : (known?.ended_at ?? null),
+    duration_seconds: seconds,
+    cost_cents: conversation.cents,
+    status: known?.status === "ended_by_user" ? known.status : statusOf(conversation),
+    transcript: JSON.stringify(conversation.turns),
+  } satisfies Partial<StoredCall>;
+  if (known) update(tx, "ai_calls", known.id, fields);
+  const id = known?.id ?? addCall(tx, call, fields);
+  if (status !== "done" && status !== "failed") return;
+  const { next_steps } = findings;
+  settle(tx, id, {
+    outcome:
+      CALL_OUTCOMES.find((one) => one === findings.outcome) ??
+      (status === "failed" ? "error" : "other"),
+    summary: conversation.summary,
+    next_steps: typeof next_steps === "string" ? next_steps.trim() || null : null,
+    isUrgent: findings.urgent === true,
+    isRecorded: conversation.hasSound,
+  });
+}
+
+function addCall(
+  tx: Tx,
+  { call_sid, direction, external_number: other }: NonNullable<Conversation["call"]>,
+  fields: Partial<StoredCall>,
+): string {
+  const phone_number = isHidden(other) ? null : other;
+  const contact_id = contactByPhone(tx, phone_number)?.id ?? null;
+  return insert(tx, "ai_calls", { ...fields, call_sid, direction, phone_number, contact_id });
+}
+
+function statusOf(conversation: Conversation): AiCallStatus {
+  if (!isOver(conversation)) return "in_progress";
+  if (conversation.status === "failed") return "failed";
+  return /duration|time limit/i.test(conversation.endedBecause) ? "timeout_forced" : "completed";
+}

@@ -1,0 +1,167 @@
+/** The agent calls a contact. She is on the line once they pick up; a voicemail gets the user's own message. */
+import { z } from "zod";
+import { smsPhoneOf } from "../../../domain/phone.ts";
+import type { App } from "../../area.ts";
+import { businessOf } from "../../billing/settings.ts";
+import { readBody, text } from "../../http/read.ts";
+import { listen } from "../../jobs/events.ts";
+import { addressOf, type Hosted, hostedFor } from "../../phone/answering/hosting.ts";
+import { soundPath } from "../../phone/answering/rules.ts";
+import { followCall } from "../../phone/calls/following.ts";
+import { callSettings } from "../../phone/calls/settings.ts";
+import { twilioFor } from "../../phone/connection.ts";
+import { callerNumber, reachable } from "../../phone/live/placing.ts";
+import { callsOf } from "../../providers/twilio-calls.ts";
+import { refuse } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import { type Account, insert, update } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { elevenLabsFor } from "../agent/account.ts";
+import type { CallVariables } from "../agent/prompt.ts";
+import { missingFor } from "../agent/readiness.ts";
+import { playbooksOf, savedConfig } from "../scripts/stored.ts";
+import { askForConversations } from "./asking.ts";
+import { settle } from "./settling.ts";
+import { hasSpentAll } from "./spending.ts";
+
+const LONGEST_BRIEFING = 800;
+
+export const wantedCall = z.object({ contact_id: text(100), playbook: text(100).nullish() });
+
+export function outgoingRoutes(app: App, service: Service): void {
+  app.post("/voice/outbound", async (c) => {
+    const wanted = await readBody(c, wantedCall);
+    return c.json({ call_sid: await callContact(service, c.var.account, wanted) });
+  });
+
+  app.get("/ai-calls/preflight", (c) => {
+    const missing = obstacles(service, c.var.account);
+    return c.json({ ready: missing.length === 0, missing });
+  });
+}
+
+/** Answers Twilio's id of the call that now rings. */
+export async function callContact(
+  service: Service,
+  account: Account,
+  { contact_id, playbook = null }: z.output<typeof wantedCall>,
+): Promise<string> {
+  elevenLabsFor(service, account);
+  const twilio = twilioFor(service, account);
+  const [obstacle] = obstacles(service, account);
+  if (obstacle) throw refuse("CONFLICT", `Ilvy can't call yet. Missing: ${obstacle}.`);
+  if (playbook && !playbooksOf(account).some(({ key }) => key === playbook)) {
+    throw refuse("NOT_FOUND", "This playbook is no longer there.");
+  }
+  const contact = contactFor(account, contact_id);
+  const { to, from } = account.write((tx) => ({
+    to: reachable(tx, contact.phone),
+    from: callerNumber(tx).phone_number,
+  }));
+  const hosted = hostedFor(account) as Hosted;
+  const about = new URLSearchParams({
+    step: "spoken-for",
+    ...variablesFor(account, contact, playbook),
+    ...messageFor(account, hosted),
+  });
+  const address = addressOf(twilio, hosted, `/calls?${about}`);
+  const { sid: call_sid } = await callsOf(twilio).placeThrough(from, to, address);
+  account.write((tx) => {
+    insert(tx, "ai_calls", {
+      call_sid,
+      direction: "outbound",
+      contact_id,
+      phone_number: to,
+      started_at: tx.now,
+      status: "in_progress",
+      playbook_key: playbook,
+    });
+    followCall(tx, { call_sid, contact_id, answered_by: "receptionist" });
+  });
+  return call_sid;
+}
+
+/** What keeps the agent from calling anybody, in words. */
+function obstacles(service: Service, account: Account): string[] {
+  const missing = missingFor(account);
+  if (!hostedFor(account)) {
+    missing.push("A phone number that takes calls: switch one on in Settings → Phone numbers");
+  }
+  if (hasSpentAll(account, service.now())) missing.push("Money: the spending cap is reached");
+  return missing;
+}
+
+interface Called {
+  first_name: string | null;
+  name: string;
+  company: string | null;
+  ilvy_briefing: string | null;
+  phone: string;
+}
+
+function contactFor(db: Db, id: string): Called {
+  const found = db.get<Omit<Called, "phone"> & Parameters<typeof smsPhoneOf>[0]>(
+    `SELECT p.first_name, trim(concat_ws(' ', p.first_name, p.last_name)) AS name, c.name AS company,
+       p.ilvy_briefing, p.phone, p.phone_secondary, p.primary_phone
+     FROM contacts p LEFT JOIN companies c ON c.id = p.company_id AND c.deleted_at IS NULL
+     WHERE p.id = ? AND p.deleted_at IS NULL`,
+    id,
+  );
+  if (!found) throw refuse("NOT_FOUND", "Contact not found.");
+  const phone = smsPhoneOf(found);
+  if (phone) return { ...found, phone };
+  throw refuse("NO_PHONE_ON_CONTACT", "This contact has no phone number on file.");
+}
+
+function variablesFor(db: Db, contact: Called, playbook: string | null): CallVariables {
+  const { name, first_name, company, ilvy_briefing } = contact;
+  const business = businessOf(db).name;
+  const config = savedConfig(db);
+  const own = first_name ? config?.first_message_with_name : config?.first_message_without_name;
+  const hello = first_name ? `Hello ${first_name}` : "Hello";
+  return {
+    greeting:
+      own?.replaceAll(/\{\{\s*\w*name\s*\}\}/g, first_name ?? "") ??
+      `${hello}, this is Ilvy from ${business}.`,
+    task: `You have called them.${playbook ? ` Follow the script “${playbook}”.` : ""}`,
+    person: [
+      name && `You talk with ${name}${company ? ` of ${company}` : ""}.`,
+      ilvy_briefing?.slice(0, LONGEST_BRIEFING),
+    ]
+      .filter(Boolean)
+      .join(" "),
+  };
+}
+
+/** The voicemail drop that the user chose for her. */
+function messageFor(db: Db, hosted: Hosted): { sound?: string } {
+  const drop = db.get<{ audio_file: string | null }>(
+    "SELECT audio_file FROM voicemail_drops WHERE id = ? AND deleted_at IS NULL",
+    callSettings(db).ilvy_default_voicemail_drop_id,
+  );
+  const isThere = drop?.audio_file && drop.audio_file in JSON.parse(hosted.sounds);
+  return isThere ? { sound: soundPath(drop.audio_file as string) } : {};
+}
+
+const OPEN = "FROM ai_calls WHERE call_sid = ? AND conversation_id IS NULL AND settled_at IS NULL";
+
+/** She called somebody, and didn't get to talk. */
+export const endingUnanswered = listen(
+  ["call.completed"],
+  async ({ payload: { call_sid, status, duration_seconds, started_at } }, { service, account }) => {
+    await askForConversations(service, account);
+    const isMachine = status === "completed";
+    const outcome = isMachine ? "voicemail" : status === "failed" ? "error" : "no_answer";
+    return (tx) => {
+      const open = tx.get<{ id: string }>(`SELECT id ${OPEN}`, call_sid);
+      if (!open) return;
+      update(tx, "ai_calls", open.id, {
+        status: isMachine ? "voicemail" : status,
+        duration_seconds,
+        ended_at: new Date(Date.parse(started_at) + duration_seconds * 1_000).toISOString(),
+      });
+      settle(tx, open.id, { outcome });
+    };
+  },
+  { wants: ({ payload }, db) => payload.call_sid && db.get(`SELECT 1 ${OPEN}`, payload.call_sid) },
+);

@@ -1,0 +1,131 @@
+/** The agent's calls: those that go on, the log, what they come to, and their recordings. */
+import { z } from "zod";
+import type {
+  AiCallPeriodStats,
+  AiCallStats,
+  AiCallsPage,
+  AiCallWithTranscript,
+  TranscriptTurn,
+} from "../../../domain/api/frontdesk.ts";
+import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
+import type { App } from "../../area.ts";
+import { count, readQuery, text } from "../../http/read.ts";
+import { timeAfter } from "../../jobs/jobs.ts";
+import { twilioFor } from "../../phone/connection.ts";
+import { soundReply } from "../../phone/sounds/files.ts";
+import { agentsOf } from "../../providers/elevenlabs-agents.ts";
+import { callsOf } from "../../providers/twilio-calls.ts";
+import { refuse } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import { type Account, update } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { accountZone } from "../../tasks/dates.ts";
+import { connectedElevenLabs } from "../agent/account.ts";
+import { askForConversations } from "./asking.ts";
+import { callBySid, callsWhere, type StoredCall, storedCall, turnsOf } from "./rows.ts";
+
+const query = z.object({
+  limit: count(200, 50),
+  offset: count(Number.MAX_SAFE_INTEGER, 0),
+  contact_id: text(100).optional(),
+});
+/** A call that nobody heard of for so long isn't going on any more. */
+const LONGEST = 3 * 3_600_000;
+const DAY = 24 * 3_600_000;
+
+export function aiCallRoutes(app: App, service: Service): void {
+  app.get("/ai-calls", (c) => {
+    const { limit, offset, contact_id } = readQuery(c, query);
+    const found = callsWhere(
+      c.var.account,
+      `a.status <> 'in_progress' ${contact_id ? "AND a.contact_id = ?" : ""}
+       ORDER BY a.started_at DESC, a.id LIMIT ? OFFSET ?`,
+      ...(contact_id ? [contact_id] : []),
+      limit + 1,
+      offset,
+    );
+    const has_more = found.length > limit;
+    return c.json({ calls: found.slice(0, limit), limit, offset, has_more } satisfies AiCallsPage);
+  });
+
+  app.get("/ai-calls/active", async (c) => {
+    const { account } = c.var;
+    // What is known is shown all the same.
+    await askForConversations(service, account).catch((error) =>
+      console.debug("[frontdesk] Calls could not be asked for:", error.message),
+    );
+    const since = timeAfter(account.now().toISOString(), -LONGEST);
+    const isOpen = "a.ended_at IS NULL AND a.started_at > ? ORDER BY a.started_at DESC, a.id";
+    return c.json({ calls: callsWhere(account, isOpen, since) });
+  });
+
+  app.get("/ai-calls/stats", (c) => c.json(statsOf(c.var.account, c.var.account.now())));
+
+  app.get("/ai-calls/:id", (c) => {
+    const { account } = c.var;
+    const stored = storedCall(account, c.req.param("id"));
+    const [call] = callsWhere(account, "a.id = ?", stored.id);
+    const transcript = turnsOf(stored);
+    return c.json({ call: { ...call, transcript } as AiCallWithTranscript });
+  });
+
+  app.get("/ai-calls/:id/recording", (c) => {
+    const call = storedCall(c.var.account, c.req.param("id"));
+    if (call.recording_file) return soundReply(c.var.account, call.recording_file);
+    const isComing = call.is_recorded === 1 || !call.settled_at;
+    throw isComing
+      ? refuse("RECORDING_NOT_READY", "This recording is on its way. Try again in a moment.")
+      : refuse("NO_RECORDING", "There is no recording of this call.");
+  });
+
+  app.get("/voice/live-transcript/:sid", async (c) => {
+    const call = ownCall(c.var.account, c.req.param("sid"));
+    const turns = await turnsNow(service, c.var.account, call);
+    return c.json({ call_sid: call.call_sid, turns });
+  });
+
+  app.post("/ai-calls/:sid/end", async (c) => {
+    const { account } = c.var;
+    const { id, call_sid, ended_at } = ownCall(account, c.req.param("sid"));
+    if (ended_at) throw refuse("CONFLICT", "This call is over already.");
+    await callsOf(twilioFor(service, account)).end(call_sid);
+    account.write((tx) =>
+      update(tx, "ai_calls", id, { status: "ended_by_user", ended_at: tx.now }),
+    );
+    return c.json({ ok: true, call_sid });
+  });
+}
+
+function ownCall(db: Db, sid: string): StoredCall {
+  const call = callBySid(db, sid);
+  if (!call) throw refuse("NOT_FOUND", "This call isn't one of Ilvy's.");
+  return call;
+}
+
+/** As far as ElevenLabs tells them during the call. */
+async function turnsNow(
+  service: Service,
+  account: Account,
+  call: StoredCall,
+): Promise<TranscriptTurn[]> {
+  const elevenLabs = connectedElevenLabs(service, account);
+  if (call.ended_at || !call.conversation_id || !elevenLabs) return turnsOf(call);
+  return (await agentsOf(elevenLabs).conversation(call.conversation_id)).turns;
+}
+
+function statsOf(db: Db, now: Date): AiCallStats {
+  const zone = accountZone(db);
+  const today = zonedTimeToInstant(dateKeyInZone(now.getTime(), zone), "00:00", zone);
+  const since = (time: number) =>
+    db.get<AiCallPeriodStats>(
+      `SELECT count(*) AS calls, coalesce(sum(cost_cents), 0) AS total_cents,
+         coalesce(avg(duration_seconds), 0) AS avg_seconds
+       FROM ai_calls WHERE deleted_at IS NULL AND started_at >= ?`,
+      new Date(time).toISOString(),
+    ) as AiCallPeriodStats;
+  return {
+    today: since(today),
+    week: since(today - 6 * DAY),
+    month: since(today - 29 * DAY),
+  };
+}

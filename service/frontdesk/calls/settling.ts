@@ -1,0 +1,56 @@
+/** The end of a call: what came of it, what follows, and its recording. */
+import type { CallOutcome } from "../../../domain/api/frontdesk.ts";
+import { storeFile } from "../../files/store.ts";
+import { type JobHandler, schedule } from "../../jobs/jobs.ts";
+import { agentsOf } from "../../providers/elevenlabs-agents.ts";
+import { Refusal } from "../../refusal.ts";
+import { type Tx, update } from "../../store/account.ts";
+import { connectedElevenLabs } from "../agent/account.ts";
+import { savedBrief } from "../brief/brief.ts";
+import { followUp } from "./followups.ts";
+import { storedCall } from "./rows.ts";
+
+const MOST_TRIES = 6;
+
+interface Findings {
+  outcome: CallOutcome;
+  summary?: string | null;
+  next_steps?: string | null;
+  isUrgent?: boolean;
+  isRecorded?: boolean;
+}
+
+/** Once a call. */
+export function settle(
+  tx: Tx,
+  id: string,
+  { isUrgent = false, isRecorded = false, ...findings }: Findings,
+): void {
+  update(tx, "ai_calls", id, {
+    ...findings,
+    is_recorded: Number(isRecorded),
+    settled_at: tx.now,
+  });
+  const isHandedOff = isUrgent && savedBrief(tx)?.urgent.action === "handoff";
+  followUp(tx, storedCall(tx, id), isHandedOff);
+  if (isRecorded) {
+    schedule(tx, { kind: "frontdesk.recording", key: id, dueAt: tx.now, payload: { id } });
+  }
+}
+
+export const fetchingRecording: JobHandler<{ id: string }> = {
+  async run({ service, account, payload: { id }, job }) {
+    const { conversation_id } = storedCall(account, id);
+    const elevenLabs = connectedElevenLabs(service, account);
+    if (!elevenLabs || !conversation_id) return;
+    try {
+      const sound = await agentsOf(elevenLabs).sound(conversation_id);
+      await storeFile(account, sound, (tx, recording_file) =>
+        update(tx, "ai_calls", id, { recording_file }),
+      );
+    } catch (error) {
+      if (!(error instanceof Refusal) || job.tries < MOST_TRIES) throw error;
+      return (tx) => update(tx, "ai_calls", id, { is_recorded: 0 });
+    }
+  },
+};

@@ -1,0 +1,32 @@
+/** The AI agent: a receptionist who answers the user's numbers, and the calls that she makes. */
+import type { Area } from "../area.ts";
+import { removeAgent } from "./agent/keeping.ts";
+import { agentRoutes } from "./agent/routes.ts";
+import { followupRoutes } from "./calls/followups.ts";
+import { endingUnanswered, outgoingRoutes } from "./calls/outgoing.ts";
+import { aiCallRoutes } from "./calls/routes.ts";
+import { fetchingRecording } from "./calls/settling.ts";
+import { looking } from "./looking.ts";
+import { modeRoutes } from "./modes.ts";
+import { frontdeskNumberRoutes, takingCalls } from "./number.ts";
+import { frontdeskSteps, frontdeskTables } from "./schema.ts";
+
+export const frontdesk: Area = {
+  steps: frontdeskSteps,
+  tables: frontdeskTables,
+  routes(app, service) {
+    agentRoutes(app, service);
+    modeRoutes(app);
+    frontdeskNumberRoutes(app, service);
+    outgoingRoutes(app, service);
+    aiCallRoutes(app, service);
+    followupRoutes(app);
+  },
+  leave: removeAgent,
+  jobs: {
+    "frontdesk.ask": looking,
+    "frontdesk.recording": fetchingRecording,
+    "frontdesk.number": takingCalls,
+  },
+  listeners: { "frontdesk.unanswered": endingUnanswered },
+};

@@ -1,0 +1,75 @@
+/** Who answers when: the user's hours, and what they chose until a time. */
+import { z } from "zod";
+import type { FrontdeskModeSettings } from "../../domain/api/frontdesk.ts";
+import type { App } from "../area.ts";
+import { readBody } from "../http/read.ts";
+import { type AnsweringHours, modeAt } from "../phone/answering/function.ts";
+import { answerAnew } from "../phone/answering/renewal.ts";
+import { numbersOf } from "../phone/numbers.ts";
+import { forget, readStored, store } from "../settings/stored.ts";
+import type { Tx } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { accountZone } from "../tasks/dates.ts";
+import { isOn } from "./agent/readiness.ts";
+
+const time = z.string().regex(/^([01]\d|2[0-3]):[0-5]\d$/, "is no time such as 09:00");
+const range = z
+  .tuple([time, time])
+  .refine(([start, end]) => start < end, "has hours that end before they begin");
+const hours = z.object({
+  days: z.record(z.string().regex(/^[0-6]$/, "is no weekday"), z.array(range).max(10)),
+});
+const override = z.object({
+  mode: z.enum(["ilvy", "me"]),
+  until: z.iso.datetime({ offset: true, error: "is no time" }),
+});
+const changes = z.object({ override: override.nullish(), hours: hours.nullish() });
+
+const HOURS = "frontdesk_hours";
+const OVERRIDE = "frontdesk_override";
+
+export function modeRoutes(app: App): void {
+  app.get("/frontdesk-settings", (c) => c.json(shownSettings(c.var.account, c.var.account.now())));
+
+  app.patch("/frontdesk-settings", async (c) => {
+    const patch = await readBody(c, changes);
+    const { account } = c.var;
+    account.write((tx) => {
+      change(tx, HOURS, patch.hours);
+      change(tx, OVERRIDE, patch.override);
+      answerAnew(tx);
+    });
+    return c.json(shownSettings(account, account.now()));
+  });
+}
+
+function change(tx: Tx, key: string, value: object | null | undefined): void {
+  if (value) store(tx, key, value);
+  else if (value === null) forget(tx, key);
+}
+
+function shownSettings(db: Db, now: Date): FrontdeskModeSettings {
+  const chosen = readStored(db, OVERRIDE, override);
+  const ilvy_enabled =
+    isOn(db) && numbersOf(db).some((one) => one.voice_enabled && one.ilvy_answers_inbound);
+  return {
+    mode_now: ilvy_enabled ? modeAt(answeringHours(db), now) : "ring_then_voicemail",
+    override: chosen && Date.parse(chosen.until) > now.getTime() ? chosen : null,
+    ilvy_enabled,
+    hours: readStored(db, HOURS, hours),
+    timezone: accountZone(db),
+  };
+}
+
+/** As the function at Twilio goes by them. */
+export function answeringHours(db: Db): AnsweringHours {
+  const chosen = readStored(db, OVERRIDE, override);
+  return {
+    override: chosen && {
+      mode: chosen.mode === "ilvy" ? "ilvy" : "ring_then_ilvy",
+      until: chosen.until,
+    },
+    hours: readStored(db, HOURS, hours)?.days,
+    zone: accountZone(db),
+  };
+}

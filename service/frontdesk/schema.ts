@@ -1,0 +1,118 @@
+import { z } from "zod";
+import { recordTable, type Step } from "../store/steps.ts";
+import { goesWith, outlives, type Tables } from "../store/tables.ts";
+import { json, jsonOf } from "../store/values.ts";
+
+export const frontdeskSteps: Step[] = [
+  {
+    name: "frontdesk:1",
+    landed: "2026-12-31T23:50",
+    run: `
+      -- The user's ElevenLabs account, whose key is sealed, and the agent there.
+      ${recordTable(
+        "agent_accounts",
+        `api_key BLOB NOT NULL,
+         agent_id TEXT NOT NULL,
+         -- What the agent was told last, in short.
+         told TEXT,
+         -- In words for the user.
+         problem TEXT,
+         -- When its conversations were last asked for.
+         asked_at TEXT`,
+      )}
+      ${recordTable(
+        "ai_calls",
+        `call_sid TEXT NOT NULL,
+         -- Null while nobody has picked up.
+         conversation_id TEXT,
+         direction TEXT NOT NULL,
+         contact_id TEXT,
+         -- The other party's.
+         phone_number TEXT,
+         started_at TEXT NOT NULL,
+         ended_at TEXT,
+         duration_seconds INTEGER NOT NULL DEFAULT 0,
+         cost_cents INTEGER,
+         status TEXT NOT NULL,
+         outcome TEXT,
+         summary TEXT,
+         next_steps TEXT,
+         playbook_key TEXT,
+         -- JSON.
+         transcript TEXT NOT NULL DEFAULT '[]',
+         recording_file TEXT,
+         -- Whether there is a recording: 0 and 1, null while nobody knows.
+         is_recorded INTEGER,
+         -- When it was summed up, and what follows from it began.
+         settled_at TEXT`,
+      )}
+      CREATE UNIQUE INDEX ai_calls_sid ON ai_calls (call_sid);
+      CREATE INDEX ai_calls_started ON ai_calls (started_at);
+      CREATE INDEX ai_calls_contact ON ai_calls (contact_id, started_at);
+      CREATE INDEX ai_calls_recording ON ai_calls (recording_file);
+      ${recordTable(
+        "followup_rules",
+        `outcome TEXT NOT NULL,
+         action_type TEXT NOT NULL,
+         action_body TEXT NOT NULL,
+         delay_hours INTEGER NOT NULL DEFAULT 0,
+         enabled INTEGER NOT NULL DEFAULT 1,
+         playbook_key TEXT`,
+      )}
+      CREATE UNIQUE INDEX followup_rules_outcome ON followup_rules (outcome, coalesce(playbook_key, ''));
+      -- Scripts for calls that the agent makes, as JSON.
+      ${recordTable("playbooks", "key TEXT NOT NULL, content TEXT NOT NULL")}
+      CREATE UNIQUE INDEX playbooks_key ON playbooks (key);
+      ${recordTable(
+        "scheduled_calls",
+        `contact_id TEXT NOT NULL,
+         playbook_key TEXT,
+         scheduled_at TEXT NOT NULL,
+         status TEXT NOT NULL DEFAULT 'scheduled',
+         error_message TEXT`,
+      )}
+      CREATE INDEX scheduled_calls_contact ON scheduled_calls (contact_id);
+    `,
+  },
+];
+
+const turns = z.array(z.object({ role: z.string(), text: z.string() }));
+
+export const frontdeskTables: Tables = {
+  agent_accounts: { clients: "hidden", reset: "kept", backup: "none", purged: false, links: {} },
+  ai_calls: {
+    clients: {},
+    reset: "emptied",
+    backup: "replaced",
+    purged: true,
+    links: { contact_id: outlives("contacts") },
+    same: ["call_sid"],
+    files: { recording_file: "free" },
+    values: { transcript: jsonOf(turns, "a transcript") },
+  },
+  followup_rules: {
+    clients: {},
+    reset: "kept",
+    backup: "added",
+    purged: true,
+    links: {},
+    same: ["outcome", "playbook_key"],
+  },
+  playbooks: {
+    clients: {},
+    reset: "kept",
+    backup: "added",
+    purged: true,
+    links: {},
+    same: ["key"],
+    values: { content: json },
+  },
+  scheduled_calls: {
+    clients: {},
+    reset: "emptied",
+    // Its job stays behind.
+    backup: "none",
+    purged: true,
+    links: { contact_id: goesWith("contacts") },
+  },
+};
