@@ -108,7 +108,15 @@ export const PAGES: readonly Page[] = [
   },
   {
     routes: ["/phone"],
-    sidebar: { key: "phone", label: "Phone", icon: Phone, tile: "green", place: "main" },
+    load: async () => (await import("../phone/calls/page.tsx")).PhonePage,
+    title: "Phone",
+    sidebar: { key: "phone", icon: Phone, tile: "green", place: "main" },
+    jump: {},
+    words: ["history"],
+  },
+  {
+    routes: ["/phone/history"],
+    load: async () => (await import("../phone/calls/history.tsx")).CallHistoryPage,
   },
   {
     routes: ["/campaigns/*"],

@@ -61,6 +61,8 @@ interface RecordTableProps<Row extends { id: string }> extends Partial<Sorting> 
   onRowClick?: (row: Row) => void;
   rowMenu?: (row: Row) => readonly MenuItem[];
   onReorderColumn?: (dragged: string, target: string) => void;
+  /** For lists that come a page at a time: asks for the next one. */
+  onNearEnd?: () => void;
 }
 
 export const CHECKBOX_COLUMN_WIDTH = 42;
@@ -101,6 +103,10 @@ export function RecordTable<Row extends { id: string }>(props: RecordTableProps<
   }));
 
   const drawn = virtual.getVirtualItems();
+  const isNearEnd = (drawn.at(-1)?.index ?? 0) >= rows.length - OVERSCAN;
+  useEffect(() => {
+    if (isNearEnd) latest.current.onNearEnd?.();
+  }, [isNearEnd, rows.length]);
   const before = drawn[0]?.start ?? 0;
   const after = virtual.getTotalSize() - (drawn.at(-1)?.end ?? 0);
   const width = columns.reduce((sum, column) => sum + column.width, boxWidth + nameWidth);

@@ -1,0 +1,234 @@
+/** All calls as a table, to search and to narrow to some days. */
+import { ChevronLeft, Phone } from "lucide-react";
+import { useState } from "react";
+import { useNavigate } from "react-router";
+import type { CallRecord } from "../../../domain/api/phone/calls.ts";
+import { formatPhone } from "../../../domain/phone.ts";
+import {
+  callerName,
+  callIcon,
+  callState,
+  isMissed,
+  otherNumber,
+  transcriptOf,
+} from "../../records/calls/call-words.ts";
+import { PlayButton } from "../../records/calls/play-button.tsx";
+import { useStopOnLeaving } from "../../records/calls/player.ts";
+import { recordingOf } from "../../records/calls/recording.ts";
+import { ToolbarButton } from "../../records/list/buttons.tsx";
+import { TextCell } from "../../records/list/cells.tsx";
+import { ListBody } from "../../records/list/list-body.tsx";
+import { ListFooter, ListPage, ListPageHeader } from "../../records/list/page-frame.tsx";
+import { RecordTable, tableColumns } from "../../records/list/record-table.tsx";
+import { EmptyState } from "../../records/page-states.tsx";
+import { classes } from "../../ui/classes.ts";
+import { countOf } from "../../ui/counts.ts";
+import { formatDateText } from "../../ui/dates.ts";
+import { formatMinSec } from "../../ui/durations.ts";
+import { TextInput } from "../../ui/input.tsx";
+import { Modal } from "../../ui/modal.tsx";
+import { FilterChip } from "../../ui/pill.tsx";
+import { useLater } from "../../ui/use-later.ts";
+import { callBack } from "./call-back.ts";
+import { KindChips } from "./kind-chips.tsx";
+import { type CallKind, kindFilter, useCalls } from "./use-calls.ts";
+
+export function CallHistoryPage() {
+  const navigate = useNavigate();
+  const [kind, setKind] = useState<CallKind>("all");
+  const [text, setText] = useState("");
+  const [days, setDays] = useState({ from: "", to: "" });
+  const [read, setRead] = useState<CallRecord | null>(null);
+  const search = useLater(text.trim());
+  const found = useCalls({
+    ...kindFilter(kind),
+    ...(search && { search }),
+    ...(days.from && { from: startOf(days.from) }),
+    ...(days.to && { to: startOf(days.to, 1) }),
+  });
+  useStopOnLeaving();
+  const { calls, totals, loadMore } = found;
+  const isNarrowed = text.trim() !== "" || days.from !== "" || days.to !== "";
+  const total = totals?.total ?? 0;
+  const [all, setAll] = useState<number>();
+  if (kind === "all" && totals && total !== all) setAll(total);
+
+  function clear() {
+    setText("");
+    setDays({ from: "", to: "" });
+  }
+  return (
+    <ListPage>
+      <ListPageHeader
+        title="Call history"
+        count={total}
+        search={{ value: text, onChange: setText, placeholder: "Search calls…" }}
+        actions={
+          <ToolbarButton icon={ChevronLeft} onClick={() => navigate("/phone")}>
+            Back to Phone
+          </ToolbarButton>
+        }
+        chips={
+          <>
+            <KindChips kind={kind} onKind={setKind} all={all} totals={totals} />
+            {(["from", "to"] as const).map((end) => (
+              <label
+                key={end}
+                htmlFor={`calls-${end}`}
+                className="ml-3 flex items-center gap-2 text-second text-small"
+              >
+                {end === "from" ? "From" : "To"}
+                <TextInput
+                  id={`calls-${end}`}
+                  type="date"
+                  value={days[end]}
+                  onChange={({ target }) => setDays({ ...days, [end]: target.value })}
+                  className="h-7! w-36!"
+                />
+              </label>
+            ))}
+            {isNarrowed && <FilterChip dashed label="Clear" onClick={clear} />}
+          </>
+        }
+      />
+      <ListBody
+        noun="calls"
+        list={{ ...found, rows: calls }}
+        shown={calls.length}
+        onClearFilters={clear}
+        empty={
+          <EmptyState
+            variant="plain"
+            className="flex-1"
+            icon={Phone}
+            title={isNarrowed ? "No calls match." : "No calls yet."}
+            hint={isNarrowed ? "Nothing in this range matches." : undefined}
+            secondaryLabel={isNarrowed ? "Clear filters" : undefined}
+            onSecondary={clear}
+          />
+        }
+      >
+        <RecordTable
+          label="Calls"
+          rows={calls}
+          filter={`${kind} ${search} ${days.from} ${days.to}`}
+          columns={columnsWith(setRead)}
+          nameLabel="Who"
+          nameWidth={220}
+          nameOf={callerName}
+          renderName={(call) => <Who call={call} />}
+          onNearEnd={loadMore}
+        />
+      </ListBody>
+      <ListFooter
+        label={
+          calls.length < total
+            ? `Showing ${calls.length.toLocaleString()} of ${total.toLocaleString()}`
+            : countOf(total, "call")
+        }
+      />
+      {read && (
+        <Modal
+          open
+          size="wide"
+          dismissOnClickOutside
+          title={callerName(read)}
+          subtitle={`${callState(read)} · ${formatDateText(read.started_at, WHEN)}`}
+          onClose={() => setRead(null)}
+        >
+          <p className="whitespace-pre-line">{transcriptOf(read)}</p>
+        </Modal>
+      )}
+    </ListPage>
+  );
+}
+
+const WHEN = "MMM d, yyyy · h:mmaaa";
+
+/** As a day begins here, or the day so many later. */
+function startOf(day: string, later = 0): string {
+  const start = new Date(`${day}T00:00`);
+  start.setDate(start.getDate() + later);
+  return start.toISOString();
+}
+
+function Who({ call }: { call: CallRecord }) {
+  const navigate = useNavigate();
+  const { contact_id: contactId } = call;
+  const { icon: Icon, colour } = callIcon(call);
+  return (
+    <button
+      type="button"
+      title={contactId ? "Open contact" : "Call back"}
+      disabled={!contactId && !otherNumber(call)}
+      onClick={() => (contactId ? navigate(`/contacts/${contactId}`) : callBack(call))}
+      className="inline-flex max-w-full items-center gap-2 rounded-sm not-disabled:hover:underline"
+    >
+      <Icon size={14} className={classes("shrink-0", colour)} />
+      <span className="truncate">{callerName(call)}</span>
+    </button>
+  );
+}
+
+const columnsWith = (onRead: (call: CallRecord) => void) =>
+  tableColumns<CallRecord>({
+    when: {
+      label: "When",
+      width: 190,
+      render: ({ started_at }) => <TextCell>{formatDateText(started_at, WHEN)}</TextCell>,
+    },
+    number: {
+      label: "Number",
+      width: 150,
+      render: (call) => (
+        <TextCell>
+          {otherNumber(call) && (
+            <button
+              type="button"
+              title="Call back"
+              onClick={() => callBack(call)}
+              className="rounded-sm hover:underline"
+            >
+              {formatPhone(otherNumber(call))}
+            </button>
+          )}
+        </TextCell>
+      ),
+    },
+    status: {
+      label: "Status",
+      width: 110,
+      render: (call) => (
+        <span className={isMissed(call) ? "text-danger" : "text-second"}>{callState(call)}</span>
+      ),
+    },
+    length: {
+      label: "Length",
+      width: 80,
+      align: "right",
+      render: ({ duration_seconds: seconds }) => (
+        <TextCell>{seconds > 0 && formatMinSec(seconds)}</TextCell>
+      ),
+    },
+    recording: {
+      label: "Recording",
+      width: 170,
+      render: (call) =>
+        call.recording_url ? (
+          <span className="flex items-center gap-2">
+            <PlayButton {...recordingOf(call.id)} size={24} />
+            {transcriptOf(call) && (
+              <button
+                type="button"
+                onClick={() => onRead(call)}
+                className="rounded-sm text-second hover:text-ink hover:underline"
+              >
+                Transcript
+              </button>
+            )}
+          </span>
+        ) : (
+          <TextCell muted>{call.status === "voicemail" && "no recording"}</TextCell>
+        ),
+    },
+  });

@@ -1,0 +1,122 @@
+/** The calls that a filter finds, the newest first. They come a page at a time, as far as somebody looks. */
+import { useEffect, useRef } from "react";
+import { toast } from "sonner";
+import type { CallRecord, CallsPage, CallsQuery } from "../../../domain/api/phone/calls.ts";
+import { apiClient } from "../../api/client.ts";
+import { confirmDelete } from "../../records/confirm-delete.ts";
+import { usePhoneStore } from "../../stores/phone.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { useLoad } from "../../ui/use-load.ts";
+import { usePoll } from "../../ui/use-poll.ts";
+
+export const PAGE = 200;
+const POLL_MS = 60_000;
+
+type CallFilter = Omit<CallsQuery, "limit" | "offset">;
+
+export type CallKind = "all" | "missed" | "voicemail";
+
+export const kindFilter = (kind: CallKind): CallFilter => (kind === "all" ? {} : { [kind]: true });
+
+export interface Calls {
+  calls: readonly CallRecord[];
+  totals: Omit<CallsPage, "calls" | "has_more"> | null;
+  loading: boolean;
+  error: string | null;
+  reload: () => void;
+  /** Asks Twilio first. */
+  refresh: () => Promise<void>;
+  loadMore: () => void;
+  markRead: (call: CallRecord) => void;
+  remove: (call: CallRecord) => void;
+}
+
+export function useCalls(filter: CallFilter): Calls {
+  const version = usePhoneStore((state) => state.callsVersion);
+  const key = JSON.stringify(filter);
+  const load = useLoad(() => apiClient.voice.callsPage({ ...filter, limit: PAGE }), [key], {
+    keep: true,
+  });
+  const page = load.state === "there" ? load.value : null;
+  const { reload } = load;
+  const isFirst = useRef(true);
+  useEffect(() => {
+    if (!isFirst.current) reload();
+    isFirst.current = false;
+  }, [version, reload]);
+
+  async function refresh() {
+    try {
+      await apiClient.voice.refreshCalls();
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Could not ask Twilio for new calls."));
+    }
+    reload();
+  }
+  usePoll(
+    () =>
+      void apiClient.voice.refreshCalls().then(
+        ({ changed }) => changed && reload(),
+        () => {},
+      ),
+    POLL_MS,
+  );
+
+  const change = (edit: (calls: CallRecord[]) => CallRecord[]) =>
+    load.state === "there" && load.change((now) => ({ ...now, calls: edit(now.calls) }));
+
+  const isLoadingMore = useRef(false);
+  async function loadMore() {
+    if (!page?.has_more || load.state !== "there" || isLoadingMore.current) return;
+    isLoadingMore.current = true;
+    try {
+      const offset = page.calls.length;
+      const more = await apiClient.voice.callsPage({ ...filter, limit: PAGE, offset });
+      load.change((now) => {
+        // What was asked for another filter, or before a call came in, must not double a row.
+        if (now !== page) return now;
+        const known = new Set(now.calls.map(({ id }) => id));
+        return { ...more, calls: [...now.calls, ...more.calls.filter(({ id }) => !known.has(id))] };
+      });
+    } catch {
+      // Whoever scrolls on asks once more.
+    }
+    isLoadingMore.current = false;
+  }
+
+  return {
+    calls: page?.calls ?? [],
+    totals: page,
+    loading: load.state === "loading",
+    error: load.state === "loading" ? null : (load.error ?? null),
+    reload,
+    refresh,
+    loadMore,
+    markRead({ id, voicemail_read_at }) {
+      if (voicemail_read_at) return;
+      const now = new Date().toISOString();
+      change((calls) =>
+        calls.map((call) => (call.id === id ? { ...call, voicemail_read_at: now } : call)),
+      );
+      apiClient.voicemail.markRead(id).then(reload, () => {});
+    },
+    async remove({ id, status }) {
+      const isVoicemail = status === "voicemail";
+      const sure = await confirmDelete({
+        title: isVoicemail ? "Delete this voicemail?" : "Delete this call?",
+        body: isVoicemail
+          ? "The recording and transcription are removed. This cannot be undone."
+          : "It is removed from the list, with its recording. This cannot be undone.",
+      });
+      if (!sure) return;
+      try {
+        await apiClient.voicemail.delete(id);
+        change((calls) => calls.filter((call) => call.id !== id));
+        toast("Call deleted.");
+      } catch (failure) {
+        toast.error(cleanErrorMessage(failure, "Delete failed"));
+      }
+      reload();
+    },
+  };
+}
