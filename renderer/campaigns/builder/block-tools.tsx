@@ -1,0 +1,75 @@
+/** What can be done with a block where it stands. The handle also lifts it by keyboard. */
+import { Copy, GripVertical, Trash2 } from "lucide-react";
+import type { KeyboardEvent } from "react";
+import type { Block } from "../../../domain/letter/letter.ts";
+import { duplicateBlock, removeBlock } from "../../../domain/letter/tree.ts";
+import { IconButton } from "../../ui/button.tsx";
+import { carry } from "./carry.ts";
+import { placeOf, placesFor } from "./places.ts";
+import { useBuilder } from "./view.ts";
+
+export function BlockTools({ block }: { block: Block }) {
+  const builder = useBuilder();
+  const { view, editBlocks } = builder;
+  const { id } = block;
+  return (
+    <span className="pointer-events-auto absolute top-2 right-2 z-20 flex rounded-md bg-float text-ink shadow-float">
+      <IconButton
+        icon={GripVertical}
+        size={28}
+        label="Drag"
+        data-handle
+        title="Drag, or press Space and carry it with the arrow keys"
+        onPointerDown={(event) => carry(event, block, builder)}
+        onClick={() => view.setState({ selected: id })}
+        onKeyDown={useCarryingKeys(block)}
+        onBlur={() => view.getState().pointer || view.setState({ carried: null, place: null })}
+        className="cursor-grab touch-none"
+      />
+      <IconButton
+        icon={Copy}
+        size={28}
+        label="Duplicate"
+        onClick={() => editBlocks((blocks) => duplicateBlock(blocks, id))}
+      />
+      <IconButton
+        icon={Trash2}
+        size={28}
+        label="Delete"
+        onClick={() => editBlocks((blocks) => removeBlock(blocks, id))}
+      />
+    </span>
+  );
+}
+
+const STEPS: Record<string, number> = { ArrowDown: 1, ArrowRight: 1, ArrowUp: -1, ArrowLeft: -1 };
+
+function useCarryingKeys(block: Block) {
+  const { view, drop, blocks } = useBuilder();
+  return (event: KeyboardEvent) => {
+    const { carried, place } = view.getState();
+    const step = STEPS[event.key];
+    if (event.key === " " || (event.key === "Enter" && carried)) {
+      event.preventDefault();
+      if (carried) {
+        drop();
+        // It may stand in another zone now, and its handle be another one.
+        requestAnimationFrame(() => handleOf(block.id)?.focus());
+      } else view.setState({ carried: block, place: placeOf(block.id, blocks()) });
+    } else if (carried && step) {
+      event.preventDefault();
+      const places = [...placesFor(block.id, blocks())];
+      const next = places[places.indexOf(place ?? "") + step];
+      if (next) view.setState({ place: next });
+      requestAnimationFrame(() =>
+        document.querySelector("[data-drop-line]")?.scrollIntoView({ block: "center" }),
+      );
+    } else if (carried && event.key === "Escape") {
+      event.stopPropagation();
+      view.setState({ carried: null, place: null });
+    }
+  };
+}
+
+const handleOf = (id: string) =>
+  document.querySelector<HTMLElement>(`[data-block="${id}"] > * > [data-handle]`);

@@ -1,0 +1,136 @@
+/** The letter as its readers will see it, at the width of a computer's or a phone's mail program. */
+import { Monitor, Palette as PaletteIcon, Smartphone } from "lucide-react";
+import { type ReactNode, type Ref, useLayoutEffect, useRef, useState } from "react";
+import { blockHtml } from "../../../domain/letter/html/page.ts";
+import type { Block } from "../../../domain/letter/letter.ts";
+import { everyBlock, ROOT } from "../../../domain/letter/tree.ts";
+import { IconButton } from "../../ui/button.tsx";
+import { SegmentedControl } from "../../ui/choice.tsx";
+import { classes } from "../../ui/classes.ts";
+import { BlockFrame } from "./block-frame.tsx";
+import { Drawn } from "./drawn.tsx";
+import { DropLine } from "./drop-line.tsx";
+import { useBuilder, useView } from "./view.ts";
+
+const PHONE = 375;
+const WIDEST = 720;
+/** Of the backdrop around the letter. */
+const RIM = 16;
+
+const MODES = [
+  { value: "desktop", label: "Desktop", icon: Monitor },
+  { value: "mobile", label: "Mobile", icon: Smartphone },
+] as const;
+
+interface CanvasProps {
+  blocks: readonly Block[];
+  /** In windows without room for it beside the letter. */
+  onStyles: () => void;
+}
+
+export function Canvas({ blocks, onStyles }: CanvasProps) {
+  const { drawing, view } = useBuilder();
+  const { look } = drawing;
+  const [mode, setMode] = useState<"desktop" | "mobile">("desktop");
+  const width = mode === "mobile" ? PHONE : Math.min(look.width, WIDEST);
+  const [pane, scale] = useScale(width + 2 * RIM);
+  return (
+    <section aria-label="Preview" className="min-w-0 flex-1 bg-desk px-10 pb-10 max-lg:px-4">
+      <header className="sticky top-(--builder-top) z-30 -mx-10 flex h-11 items-center justify-between gap-2 bg-desk px-10 max-lg:-mx-4 max-lg:px-4">
+        <h2 className="font-semibold">Preview</h2>
+        <span className="flex gap-2">
+          <SegmentedControl
+            aria-label="Width of the preview"
+            small
+            value={mode}
+            onChange={setMode}
+            options={MODES}
+          />
+          <IconButton
+            icon={PaletteIcon}
+            label="Global styles"
+            bordered
+            size={28}
+            onClick={onStyles}
+            className="lg:hidden"
+          />
+        </span>
+      </header>
+      <div ref={pane}>
+        <div
+          className="mx-auto rounded-lg"
+          style={{
+            width: width + 2 * RIM,
+            padding: RIM,
+            backgroundColor: look.backdrop,
+            zoom: scale,
+          }}
+        >
+          <div
+            onPointerOver={({ target }) => {
+              const frame = (target as Element).closest<HTMLElement>("[data-block]");
+              view.setState({ hovered: frame?.dataset.block ?? null });
+            }}
+            onPointerLeave={() => view.setState({ hovered: null })}
+            data-drop-zone={ROOT}
+            style={{ fontFamily: look.font }}
+            className="min-h-100 bg-white text-[16px] text-black leading-normal"
+          >
+            <Root isEmpty={blocks.length === 0}>
+              {blocks.map((block) => (
+                <BlockFrame key={block.id} block={block} width={look.width} />
+              ))}
+            </Root>
+            <AddedFooter blocks={blocks} />
+          </div>
+        </div>
+      </div>
+    </section>
+  );
+}
+
+/** How much smaller it is drawn where there is less room, so that it looks as wide as it will be. */
+function useScale(needed: number): [Ref<HTMLDivElement>, number] {
+  const pane = useRef<HTMLDivElement>(null);
+  const [room, setRoom] = useState(needed);
+  useLayoutEffect(() => {
+    if (!pane.current) return;
+    const observer = new ResizeObserver(([entry]) => entry && setRoom(entry.contentRect.width));
+    observer.observe(pane.current);
+    setRoom(pane.current.clientWidth);
+    return () => observer.disconnect();
+  }, []);
+  return [pane, Math.min(room / needed, 1)];
+}
+
+function Root({ isEmpty, children }: { isEmpty: boolean; children: ReactNode }) {
+  const isPlace = useView(({ place }) => place === ROOT);
+  return (
+    <div
+      className={classes(
+        "relative",
+        isEmpty &&
+          "flex min-h-100 items-center justify-center p-6 text-center font-sans text-[#544C45] text-body",
+        isEmpty && isPlace && "bg-accent-soft outline-1 outline-accent outline-dashed",
+      )}
+    >
+      {isEmpty ? "Click a block in the palette to start. Drag to reorder later." : children}
+      {!isEmpty && isPlace && <DropLine atEnd />}
+    </div>
+  );
+}
+
+/** Nothing goes out without a way to unsubscribe. */
+function AddedFooter({ blocks }: { blocks: readonly Block[] }) {
+  const { drawing } = useBuilder();
+  const isNeeded = blocks.length > 0 && ![...everyBlock(blocks)].some(isFooter);
+  if (!isNeeded) return null;
+  const html = blockHtml({ type: "footer", props: {} }, { ...drawing, width: drawing.look.width });
+  return (
+    <div title="Added to every letter without a footer of its own">
+      <Drawn html={html} />
+    </div>
+  );
+}
+
+const isFooter = ({ type }: Block) => type === "footer";

@@ -1,0 +1,26 @@
+/** Offers the user's own lead forms as what a button leads to. */
+import { apiClient } from "../../../api/client.ts";
+import { SelectInput } from "../../../ui/input.tsx";
+import { useLoad } from "../../../ui/use-load.ts";
+import { asText, useBlockForm } from "./form.ts";
+
+export function FormLink() {
+  const { props, patch } = useBlockForm();
+  const load = useLoad(async () => (await apiClient.forms.list()).forms, []);
+  if (load.state !== "there" || load.value.length === 0) return null;
+  const url = asText(props.url);
+  return (
+    <SelectInput
+      aria-label="Link to one of your forms"
+      value={load.value.some((form) => form.url === url) ? url : ""}
+      onChange={({ target }) => target.value && patch({ url: target.value })}
+    >
+      <option value="">Or link to one of your forms…</option>
+      {load.value.map((form) => (
+        <option key={form.id} value={form.url}>
+          {form.name}
+        </option>
+      ))}
+    </SelectInput>
+  );
+}

@@ -1,0 +1,30 @@
+/** How the fields of a block read and change it. */
+import { createContext, useContext } from "react";
+import type { BlockProps } from "../../../../domain/letter/letter.ts";
+import type { Look } from "../../../../domain/letter/look.ts";
+
+type AnyProps = { [Type in keyof BlockProps]: keyof BlockProps[Type] }[keyof BlockProps];
+export type PropName = Exclude<AnyProps, number | symbol>;
+
+type Props = { readonly [name in PropName]?: unknown };
+
+export interface BlockForm {
+  props: Props;
+  patch: (change: Props) => void;
+  /** For what takes long: by then the block may have others. */
+  change: (edit: (props: Props) => Props) => void;
+  look: Look;
+  editable: boolean;
+}
+
+export const BlockFormContext = createContext<BlockForm | null>(null);
+
+export function useBlockForm(): BlockForm {
+  const form = useContext(BlockFormContext);
+  if (!form) throw new Error("No block is being edited.");
+  return form;
+}
+
+/** Of anything that a template may hold there, only text and numbers can be shown. */
+export const asText = (value: unknown, otherwise = ""): string =>
+  typeof value === "string" || typeof value === "number" ? String(value) : otherwise;

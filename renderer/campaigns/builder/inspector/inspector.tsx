@@ -1,0 +1,39 @@
+/** All that can be set on the chosen block. */
+import { X } from "lucide-react";
+import type { Block } from "../../../../domain/letter/letter.ts";
+import { updateBlock } from "../../../../domain/letter/tree.ts";
+import { CardAction } from "../../../ui/card.tsx";
+import { labelOf } from "../kinds.ts";
+import { useBuilder } from "../view.ts";
+import { FIELDS } from "./fields.tsx";
+import { type BlockForm, BlockFormContext } from "./form.ts";
+
+export function BlockInspector({ block }: { block: Block }) {
+  const { view, editable, drawing, editBlocks } = useBuilder();
+  const { id, type, props } = block;
+  const change = (edit: (props: BlockForm["props"]) => BlockForm["props"]) =>
+    editBlocks((blocks) =>
+      updateBlock(blocks, id, (old) => ({ ...old, props: edit(old.props) }) as Block),
+    );
+  const form: BlockForm = {
+    props,
+    look: drawing.look,
+    editable,
+    patch: (changes) => change((old) => ({ ...old, ...changes })),
+    change,
+  };
+  const Fields = FIELDS[type];
+  return (
+    <BlockFormContext value={form}>
+      <header className="flex h-11 items-center justify-between">
+        <h2 className="font-semibold">{labelOf(type)} block</h2>
+        <CardAction icon={X} onClick={() => view.setState({ selected: null })}>
+          Deselect
+        </CardAction>
+      </header>
+      <fieldset disabled={!editable} className="flex flex-col gap-4">
+        <Fields />
+      </fieldset>
+    </BlockFormContext>
+  );
+}

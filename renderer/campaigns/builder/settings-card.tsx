@@ -1,0 +1,104 @@
+/** What a mail program shows of a letter before it is opened. */
+import { ChevronDown, ChevronRight } from "lucide-react";
+import { useRef, useState } from "react";
+import type { Letter } from "../../../domain/letter/letter.ts";
+import { apiClient } from "../../api/client.ts";
+import { SenderAddressInput } from "../../records/messages/sender-address.tsx";
+import { FormField } from "../../ui/form.tsx";
+import { TextInput } from "../../ui/input.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import type { EmailBuilderProps } from "./builder.tsx";
+import { MergeTagToggle } from "./merge-tags.tsx";
+
+export function SettingsCard({ letter, onChange, editable }: EmailBuilderProps) {
+  const [isOpen, setOpen] = useState(true);
+  const subject = useRef<HTMLInputElement>(null);
+  const sender = useLoad(() => apiClient.resend.status(), []);
+  const domains = useLoad(() => apiClient.resend.domains(), []);
+  const usual = sender.state === "there" ? sender.value : null;
+  const set = (change: Letter) => onChange((old) => ({ ...old, ...change }));
+  const known = {
+    domains: domains.state === "there" ? domains.value.domains : [],
+    stale: domains.state === "failed" || (domains.state === "there" && domains.value.stale),
+    disabled: !editable,
+  };
+  const Chevron = isOpen ? ChevronDown : ChevronRight;
+  return (
+    <section className="px-(--content-inset) pb-4">
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        onClick={() => setOpen(!isOpen)}
+        className="flex h-9 items-center gap-2 rounded-md font-medium hover:underline"
+      >
+        <Chevron size={12} />
+        Email settings (subject, from, preheader)
+      </button>
+      {isOpen && (
+        <fieldset
+          disabled={!editable}
+          className="grid grid-cols-2 gap-x-4 gap-y-3 pt-1 max-lg:grid-cols-1"
+        >
+          <div className="flex flex-col gap-1">
+            <FormField label="Subject line">
+              <TextInput
+                ref={subject}
+                value={letter.subject ?? ""}
+                placeholder="The first thing your recipient sees"
+                onChange={({ target }) => set({ subject: target.value })}
+              />
+            </FormField>
+            {editable && (
+              <MergeTagToggle
+                field={subject}
+                onChange={(edit) =>
+                  onChange((old) => ({ ...old, subject: edit(old.subject ?? "") }))
+                }
+              />
+            )}
+          </div>
+          <FormField label="Preheader">
+            <TextInput
+              value={letter.preheader ?? ""}
+              placeholder="Preview text after the subject (optional)"
+              onChange={({ target }) => set({ preheader: target.value })}
+            />
+          </FormField>
+          <FormField label="From name">
+            <TextInput
+              value={letter.from_name ?? usual?.from_name ?? ""}
+              placeholder={usual?.from_name || "Your business"}
+              onChange={({ target }) => set({ from_name: target.value })}
+            />
+          </FormField>
+          <SenderAddressInput
+            label="From email"
+            value={letter.from_email ?? usual?.from_email ?? ""}
+            placeholder={usual?.from_email || "hello@northfield-joinery.example"}
+            onChange={(from_email) => set({ from_email })}
+            {...known}
+          />
+          <SenderAddressInput
+            label={
+              <>
+                Reply-To <span className="font-normal text-muted">— optional</span>
+              </>
+            }
+            hint="Where replies land. Defaults to the From address. Use a mailbox connected under Settings → Email if you want reply-based step skipping to work."
+            value={letter.reply_to ?? ""}
+            placeholder={
+              letter.from_email || usual?.from_email || "replies@northfield-joinery.example"
+            }
+            onChange={(typed) =>
+              onChange(({ reply_to: _, ...old }) => {
+                const reply_to = typed.trim();
+                return reply_to ? { ...old, reply_to } : old;
+              })
+            }
+            {...known}
+          />
+        </fieldset>
+      )}
+    </section>
+  );
+}
