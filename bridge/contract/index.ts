@@ -6,6 +6,7 @@ import * as billing from "./billing.ts";
 import * as calendar from "./calendar.ts";
 import * as campaigns from "./campaigns.ts";
 import * as companies from "./companies.ts";
+import * as connections from "./connections.ts";
 import * as contacts from "./contacts.ts";
 import * as dashboard from "./dashboard.ts";
 import * as data from "./data.ts";
@@ -94,9 +95,9 @@ export const contract = {
   resend: campaigns.resend,
   forms: campaigns.forms,
   workflows: workflows.workflows,
-  webhooks: workflows.webhooks,
-  inboundWebhooks: workflows.inboundWebhooks,
-  mcpKeys: workflows.mcpKeys,
+  webhooks: connections.webhooks,
+  inboundWebhooks: connections.inboundWebhooks,
+  mcpKeys: connections.mcpKeys,
   admin: admin.admin,
 };
 

@@ -1,0 +1,76 @@
+/** Webhooks to and from other programs, and the keys with which assistants reach the account. */
+import type {
+  InboundDelivery,
+  InboundWebhook,
+  InboundWebhookChanges,
+  InboundWebhookCreated,
+  McpKey,
+  McpKeyCreated,
+  NewInboundWebhook,
+  NewWebhook,
+  SecretRotated,
+  TestQueued,
+  TokenRotated,
+  WebhookChanges,
+  WebhookCreated,
+  WebhookDelivery,
+  WebhookSubscription,
+} from "../../domain/api/connections.ts";
+import { group, later } from "../operation.ts";
+
+type Done = { ok: true };
+
+export const webhooks = group("webhooks", {
+  list: later<() => WebhookSubscription[]>("GET /webhooks", "subscriptions"),
+  create: later<(webhook: NewWebhook) => WebhookCreated>("POST /webhooks"),
+  update:
+    later<(id: string, changes: WebhookChanges) => { subscription: WebhookSubscription }>(
+      "PATCH /webhooks/:id",
+    ),
+  /** What is still to be delivered goes with it. */
+  delete: later<(id: string) => Done>("DELETE /webhooks/:id"),
+  /** The last one first. */
+  deliveries: later<(id: string) => WebhookDelivery[]>(
+    "GET /webhooks/:id/deliveries",
+    "deliveries",
+  ),
+  retryDelivery: later<(id: string, deliveryId: string) => Done>(
+    "POST /webhooks/:id/deliveries/:delivery/retry",
+  ),
+  test: later<(id: string) => TestQueued>("POST /webhooks/:id/test"),
+});
+
+export const inboundWebhooks = group("inbound-webhooks", {
+  list: later<() => InboundWebhook[]>("GET /inbound-webhooks", "webhooks"),
+  create: later<(webhook: NewInboundWebhook) => InboundWebhookCreated>("POST /inbound-webhooks"),
+  update: later<(id: string, changes: InboundWebhookChanges) => { webhook: InboundWebhook }>(
+    "PATCH /inbound-webhooks/:id",
+  ),
+  delete: later<(id: string) => Done>("DELETE /inbound-webhooks/:id"),
+  /** The last one first. */
+  deliveries: later<(id: string) => InboundDelivery[]>(
+    "GET /inbound-webhooks/:id/deliveries",
+    "deliveries",
+  ),
+  /** The link used so far ends at once. */
+  rotateToken: later<(id: string) => TokenRotated>("POST /inbound-webhooks/:id/rotate-token", {
+    channel: "inbound-webhooks:rotate-token",
+  }),
+  rotateSecret: later<(id: string, options?: object) => SecretRotated>(
+    "POST /inbound-webhooks/:id/rotate-secret",
+    {
+      channel: "inbound-webhooks:rotate-secret",
+      fill: (id, options) => [id, options ?? {}],
+    },
+  ),
+});
+
+export const mcpKeys = group("mcp-keys", {
+  /** Revoked ones included. */
+  list: later<() => McpKey[]>("GET /mcp-keys", "keys"),
+  create: later<(name?: string) => McpKeyCreated>("POST /mcp-keys {name}", {
+    fill: (name) => [name || "MCP Key"],
+  }),
+  /** Whoever uses it is refused at once. */
+  revoke: later<(id: string) => Done>("DELETE /mcp-keys/:id"),
+});
