@@ -29,6 +29,8 @@ export interface TemplateOptions {
   more?: Readonly<Record<string, string | null | undefined>>;
   /** For what a value is written into, such as HTML. */
   encode?: (value: string) => string;
+  /** Answers in place of the contact's fields, for any path: workflows read what started them, too. */
+  read?: (path: string) => string;
 }
 
 export interface TemplateVariable {
@@ -63,6 +65,8 @@ export const templateVariables: readonly TemplateVariable[] = [
 ];
 
 export const PLACEHOLDER = /\{\{\s*([\w.]+)\s*(?:\|([^{}]*))?\}\}/g;
+/** Names that others chose, such as those of the fields in a post. */
+const PATH_PLACEHOLDER = /\{\{([^{}|]+)(?:\|([^{}]*))?\}\}/g;
 
 const NAMED: Record<string, (contact: TemplateContact, options: TemplateOptions) => unknown> = {
   first_name: (contact) => contact.first_name,
@@ -86,9 +90,9 @@ export function fillTemplateVariables(
   contact: TemplateContact,
   options: TemplateOptions = {},
 ): string {
-  const { encode = (value) => value } = options;
-  return text.replace(PLACEHOLDER, (_, name: string, fallback?: string) =>
-    encode(applyTemplateFallback(fallback, fieldOf(name, contact, options))),
+  const { encode = (value) => value, read } = options;
+  return text.replace(read ? PATH_PLACEHOLDER : PLACEHOLDER, (_, name: string, fallback?: string) =>
+    encode(applyTemplateFallback(fallback, read?.(name.trim()) ?? fieldOf(name, contact, options))),
   );
 }
 

@@ -1,0 +1,99 @@
+/** The fifteen comparisons of conditions. */
+import type { ComparisonOp, WorkflowCondition, WorkflowConditionGroup } from "../api/workflows.ts";
+import { type RunValues, textOf, valueAt } from "./variables.ts";
+
+export interface Comparison {
+  op: ComparisonOp;
+  label: string;
+  /** Of the ones that stand together as "Numbers & dates". */
+  ordered?: true;
+}
+
+/** In the order in which they are offered. */
+export const COMPARISONS: readonly Comparison[] = [
+  { op: "equals", label: "equals" },
+  { op: "not_equals", label: "not equals" },
+  { op: "contains", label: "contains" },
+  { op: "not_contains", label: "not contains" },
+  { op: "starts_with", label: "starts with" },
+  { op: "ends_with", label: "ends with" },
+  { op: "is_set", label: "is set" },
+  { op: "is_empty", label: "is empty" },
+  { op: "includes_tag", label: "includes tag" },
+  { op: "greater_than", label: "> greater than", ordered: true },
+  { op: "greater_or_equal", label: "≥ greater or equal", ordered: true },
+  { op: "less_than", label: "< less than", ordered: true },
+  { op: "less_or_equal", label: "≤ less or equal", ordered: true },
+  { op: "older_than_days", label: "older than (days)", ordered: true },
+  { op: "newer_than_days", label: "newer than (days)", ordered: true },
+];
+
+/** These have no value to compare with. */
+export const needsValue = (op: ComparisonOp): boolean => op !== "is_set" && op !== "is_empty";
+
+export function conditionHolds(
+  group: WorkflowConditionGroup | null | undefined,
+  values: RunValues,
+  now: number,
+): boolean {
+  const { all = [], any = [] } = group ?? {};
+  const holds = (condition: WorkflowCondition) => compare(condition, values, now);
+  return all.every(holds) && (any.length === 0 || any.some(holds));
+}
+
+const DAY = 86_400_000;
+
+function compare({ field, op, value }: WorkflowCondition, values: RunValues, now: number): boolean {
+  const path = field.trim();
+  const found = valueAt(values, path);
+  const left = folded(found);
+  const right = folded(value);
+  const age = () => (now - timeOf(left)) / DAY;
+  switch (op) {
+    case "equals":
+      return left === right;
+    case "not_equals":
+      return left !== right;
+    case "contains":
+      return left.includes(right);
+    case "not_contains":
+      return !left.includes(right);
+    case "starts_with":
+      return left.startsWith(right);
+    case "ends_with":
+      return left.endsWith(right);
+    case "is_set":
+      return left !== "";
+    case "is_empty":
+      return left === "";
+    case "includes_tag": {
+      const tags = Array.isArray(found) ? found : values.entity.tags;
+      return Array.isArray(tags) && tags.some((tag) => folded(tag) === right);
+    }
+    case "greater_than":
+      return difference(left, right) > 0;
+    case "greater_or_equal":
+      return difference(left, right) >= 0;
+    case "less_than":
+      return difference(left, right) < 0;
+    case "less_or_equal":
+      return difference(left, right) <= 0;
+    case "older_than_days":
+      if (left === "") return right !== "" && path.endsWith("last_contacted_at");
+      return age() > numberOf(right);
+    case "newer_than_days":
+      return age() < numberOf(right);
+  }
+}
+
+const folded = (value: unknown) => textOf(value).trim().toLowerCase();
+
+/** As numbers or as times, whichever both are; NaN, of which nothing holds, for anything else. */
+function difference(left: string, right: string): number {
+  const asNumbers = numberOf(left) - numberOf(right);
+  return Number.isNaN(asNumbers) ? timeOf(left) - timeOf(right) : asNumbers;
+}
+
+const numberOf = (text: string) => (text === "" ? Number.NaN : Number(text));
+const timeOf = (text: string) =>
+  /^\d{4}-\d\d-\d\d/.test(text) ? Date.parse(text.toUpperCase()) : Number.NaN;

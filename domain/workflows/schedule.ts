@@ -1,0 +1,60 @@
+/** When a scheduled workflow fires, and what its schedule lacks. */
+import type { ScheduleConfig } from "../api/workflows.ts";
+import { nextTime } from "../due-times.ts";
+import { zonedTimeToInstant } from "../zones.ts";
+
+export const defaultScheduleConfig = (timezone = "UTC"): ScheduleConfig => ({
+  recurrence: "daily",
+  time_of_day: "09:00",
+  timezone,
+});
+
+/** The first thing to mend, in words; nothing where it is complete. */
+export function validateScheduleConfig(config: ScheduleConfig): string | null {
+  const { recurrence, run_at, time_of_day, days_of_week, minute_of_hour: minute } = config;
+  if (recurrence === "one_time" && !run_at) return "Pick a date and time for the one-time run";
+  if ((recurrence === "daily" || recurrence === "weekly") && !time_of_day) {
+    return "Pick a time of day";
+  }
+  if (recurrence === "weekly" && !days_of_week?.length) return "Pick at least one weekday";
+  if (config.audience && config.audience.tags.length === 0) {
+    return "Pick at least one tag, or run it once with no contact";
+  }
+  if (recurrence === "hourly" && !(minute != null && minute >= 0 && minute <= 59)) {
+    return "Pick a minute-of-hour (0–59)";
+  }
+  return null;
+}
+
+const HOUR = 3_600_000;
+const DAYS = ["SU", "MO", "TU", "WE", "TH", "FR", "SA"];
+
+/** The first time later than `after`, in epoch milliseconds; nothing for what has fired for good. */
+export function nextFire(config: ScheduleConfig, after: number): number | undefined {
+  const zone = config.timezone || "UTC";
+  const time = config.time_of_day ?? "";
+  switch (config.recurrence) {
+    case "one_time": {
+      const [date = "", at = ""] = (config.run_at ?? "").split("T");
+      const due = zonedTimeToInstant(date, at, zone);
+      return due > after ? due : undefined;
+    }
+    case "hourly": {
+      const due = Math.floor(after / HOUR) * HOUR + (config.minute_of_hour ?? 0) * 60_000;
+      return due > after ? due : due + HOUR;
+    }
+    case "daily":
+      return nextTime({ zone, time }, after);
+    case "weekly": {
+      const days = (config.days_of_week ?? []).map((day) => DAYS[day]);
+      return nextTime({ zone, time, rule: `FREQ=WEEKLY;BYDAY=${days}` }, after);
+    }
+  }
+}
+
+/** It was to fire once, and has. */
+export const isSpentOneTimeWorkflow = (workflow: {
+  trigger_config?: ScheduleConfig | null;
+  last_fired_at?: number | null;
+}): boolean =>
+  workflow.trigger_config?.recurrence === "one_time" && Boolean(workflow.last_fired_at);

@@ -1,0 +1,33 @@
+/** What starts a workflow, in words. The events stand in `events.ts`. */
+import type { TriggerType } from "../api/workflows.ts";
+
+interface Trigger {
+  type: TriggerType;
+  label: string;
+  tone: "accent" | "info" | "red" | "stone";
+}
+
+export const triggerTypeCatalog: readonly Trigger[] = [
+  { type: "entity_event", label: "When something happens", tone: "accent" },
+  { type: "scheduled", label: "On a schedule", tone: "info" },
+  { type: "inbound_webhook", label: "Inbound webhook arrives", tone: "red" },
+  { type: "manual", label: "I run it manually", tone: "stone" },
+];
+
+export const TRIGGER_TYPE_LABELS: Readonly<Record<TriggerType, string>> = {
+  entity_event: "When something happens",
+  scheduled: "On a schedule",
+  inbound_webhook: "When an inbound webhook arrives",
+  manual: "When I run it manually",
+};
+
+/** "deal.stage_changed" reads "Deal stage changed". */
+export function formatEventName(name: string): string {
+  const [what = "", happened = ""] = name.split(".");
+  const first = what === "sms" ? "SMS" : what.charAt(0).toUpperCase() + what.slice(1);
+  return `${first} ${happened.replaceAll("_", " ")}`.trim();
+}
+
+/** For within a sentence. */
+export const lowerFirstUnlessSms = (text: string): string =>
+  text.startsWith("SMS") ? text : text.charAt(0).toLowerCase() + text.slice(1);

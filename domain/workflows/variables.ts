@@ -1,0 +1,88 @@
+/** What the steps and conditions of a run can read, by its path: `entity.source`, `trigger.payload.is_won`. */
+import type { TemplateOptions } from "../placeholders.ts";
+import { readPayloadPath } from "./mapping.ts";
+
+interface Variable {
+  key: string;
+  label: string;
+}
+
+export const TRIGGER_ENTITY_VARIABLES: readonly Variable[] = [
+  { key: "first_name", label: "First name" },
+  { key: "last_name", label: "Last name" },
+  { key: "full_name", label: "Full name" },
+  { key: "email", label: "Email" },
+  { key: "phone", label: "Phone" },
+  { key: "phone_e164", label: "Phone (E.164)" },
+  { key: "entity.tags", label: "Tags" },
+  { key: "entity.source", label: "Source" },
+  { key: "status", label: "Status" },
+  { key: "entity.company.name", label: "Company name" },
+];
+
+export const TRIGGER_CONTEXT_VARIABLES: readonly Variable[] = [
+  { key: "trigger.event", label: "Event name (e.g. contact.created)" },
+  { key: "trigger.entity_id", label: "Trigger entity id" },
+];
+
+export const CONDITION_FIELD_SUGGESTIONS: readonly string[] = [
+  "entity.first_name",
+  "entity.last_name",
+  "entity.email",
+  "entity.phone",
+  "entity.company_id",
+  "entity.position",
+  "entity.city",
+  "entity.source",
+  "entity.status",
+  "entity.notes",
+  "entity.tags",
+  "trigger.event",
+  "trigger.entity_type",
+  "trigger.entity_id",
+];
+
+/** How steps are called that have no id of their own, by their place from 0. */
+export const stepNumberLabel = (index: number): string => `s${index + 1}`;
+
+type Values = Readonly<Record<string, unknown>>;
+
+export interface RunValues {
+  /** The record that the run is about, with its `tags`, `cf`, `company`… */
+  entity: Values;
+  /** Its contact, or itself. */
+  contact: Values;
+  trigger: {
+    event: string | null;
+    entity_type: string | null;
+    entity_id: string | null;
+    payload: unknown;
+  };
+  /** By the step's id. */
+  steps: Readonly<Record<string, { output: Values }>>;
+}
+
+const ROOTS = ["entity", "contact", "trigger", "steps"];
+
+export function valueAt(values: RunValues, path: string): unknown {
+  const [root = ""] = path.split(".");
+  if (!ROOTS.includes(root)) {
+    // On a deal, {{first_name}} is that of its contact.
+    return readPayloadPath(values.entity, path) ?? readPayloadPath(values.contact, path);
+  }
+  const value = readPayloadPath(values, path);
+  if (value !== undefined || root !== "trigger") return value;
+  return readPayloadPath(values.trigger.payload, path.slice("trigger.".length));
+}
+
+/** A value as it stands in a text. */
+export function textOf(value: unknown): string {
+  if (value === null || value === undefined) return "";
+  if (Array.isArray(value)) return value.map(textOf).join(", ");
+  return typeof value === "object" ? JSON.stringify(value) : String(value);
+}
+
+/** For `fillTemplateVariables` and `fillLetter`. */
+export const readingFrom = (values: RunValues): TemplateOptions => ({
+  read: (path) => textOf(valueAt(values, path)),
+});

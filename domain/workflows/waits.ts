@@ -1,0 +1,32 @@
+/** How long a step waits. */
+
+/** What a wait for a length of time has in place of a time or a date. */
+export const CLEAR_WAIT_UNTIL = {
+  until_time: null,
+  until_date: null,
+  until_offset_days: null,
+} as const;
+
+/** Up to this many seconds a run waits where it is, also within a branch, and doesn't look at the contact again. */
+export const LONGEST_INLINE_WAIT = 60;
+
+const UNITS = { days: 86_400, hours: 3_600, minutes: 60, seconds: 1 } as const;
+export type WaitUnit = keyof typeof UNITS;
+
+export const secondsOf = (value: number, unit: WaitUnit): number =>
+  Math.max(0, Math.floor(value * UNITS[unit]));
+
+/** In the largest unit that it is a whole number of. */
+export function splitDelaySeconds(seconds: number): { value: number; unit: WaitUnit } {
+  if (!(seconds > 0)) return { value: 0, unit: "minutes" };
+  const units = Object.keys(UNITS) as WaitUnit[];
+  const unit = units.find((name) => seconds % UNITS[name] === 0) ?? "seconds";
+  return { value: seconds / UNITS[unit], unit };
+}
+
+export function formatDelaySeconds(seconds: number): string {
+  const tenths = (of: number) => Math.round((seconds / of) * 10) / 10;
+  if (seconds < 60) return `${seconds}s`;
+  if (seconds < UNITS.hours) return `${Math.round(seconds / 60)}m`;
+  return seconds < UNITS.days ? `${tenths(UNITS.hours)}h` : `${tenths(UNITS.days)}d`;
+}
