@@ -42,3 +42,10 @@ export function smsPhoneOf(contact: PhoneOwner): string | null {
   const { phone, phone_secondary: second, primary_phone: primary } = contact;
   return (primary === "phone_secondary" && second) || phone || second || null;
 }
+
+/** What Twilio puts in the place of numbers that aren't told: ANONYMOUS, RESTRICTED and the like, typed on a phone. */
+const UNTOLD = ["+266696687", "+7378742833", "+2562533", "+8656696", "+86282452253"];
+
+/** Whether a caller keeps the number back. */
+export const isHiddenCaller = (from: string): boolean =>
+  !/^\+[1-9]\d{6,14}$/.test(from) || UNTOLD.includes(from);

@@ -52,6 +52,11 @@ const RECORD_PARTS: RecordParts = {
   ],
   actions: [
     {
+      id: "call",
+      on: ["contact"],
+      Button: onDemand(async () => (await import("../phone/record-button.tsx")).CallButton),
+    },
+    {
       id: "text",
       on: ["contact"],
       Button: onDemand(async () => (await import("../texts/record-button.tsx")).TextButton),

@@ -1,6 +1,7 @@
 /** A contact with all that its page shows. */
 import type { Contact } from "../../../domain/api/contacts.ts";
 import type { Deal } from "../../../domain/api/deals.ts";
+import type { CallRecord } from "../../../domain/api/phone/calls.ts";
 import type { ActivityEntry } from "../../../domain/api/tags.ts";
 import type { Note, Task } from "../../../domain/api/tasks.ts";
 import { apiClient } from "../../api/client.ts";
@@ -13,6 +14,7 @@ export interface ContactPageData {
   tasks: Task[];
   deals: Deal[];
   activity: ActivityEntry[];
+  calls: CallRecord[];
   /** The parts that could not be loaded. */
   failed: string[];
 }
@@ -21,12 +23,13 @@ export async function loadContactPage(id: string): Promise<ContactPageData> {
   const failed: string[] = [];
   const side = <T>(load: Promise<T[]>, label: string) =>
     loadOrFallback<T[]>(load, [], label, failed);
-  const [contact, notes, tasks, deals, activity] = await Promise.all([
+  const [contact, notes, tasks, deals, activity, calls] = await Promise.all([
     apiClient.contacts.get(id),
     side(apiClient.notes.list({ contactId: id }), "notes"),
     side(apiClient.tasks.list({ contactId: id }), "tasks"),
     side(apiClient.deals.list({ contactId: id }), "deals"),
     side(activityOf({ contact_id: id }), "activity"),
+    side(apiClient.voice.callsForContact(id, 50), "calls"),
   ]);
-  return { contact, notes, tasks, deals, activity, failed };
+  return { contact, notes, tasks, deals, activity, calls, failed };
 }

@@ -3,6 +3,7 @@ import { History } from "lucide-react";
 import { useState } from "react";
 import type { RecordTab } from "../../records/page/body.tsx";
 import { useRelatedTabs } from "../../records/page/related-tabs.tsx";
+import { callItem } from "../../records/timeline/call-item.tsx";
 import { useFreshActivity } from "../../records/timeline/fresh-activity.ts";
 import { newestFirst, noteItem, timelineItems } from "../../records/timeline/items.ts";
 import { NoteComposer, TextButton } from "../../records/timeline/notes.tsx";
@@ -43,6 +44,7 @@ export function useContactTabs(options: ContactTabsOptions): RecordTab[] {
     ),
   }));
   const logged = timelineItems(data?.activity ?? [], first_name);
+  const calls = (data?.calls ?? []).map((call) => callItem(call, first_name));
   const timeline: RecordTab = {
     id: "timeline",
     label: "Timeline",
@@ -59,7 +61,7 @@ export function useContactTabs(options: ContactTabsOptions): RecordTab[] {
           onSave={notes.add}
           saving={notes.saving}
         />
-        <TimelineList items={newestFirst([...logged, ...written])} filter={filter} />
+        <TimelineList items={newestFirst([...logged, ...calls, ...written])} filter={filter} />
       </div>
     ),
   };

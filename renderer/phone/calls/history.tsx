@@ -15,6 +15,7 @@ import {
 import { PlayButton } from "../../records/calls/play-button.tsx";
 import { useStopOnLeaving } from "../../records/calls/player.ts";
 import { recordingOf } from "../../records/calls/recording.ts";
+import { TranscriptDialog } from "../../records/calls/said.tsx";
 import { ToolbarButton } from "../../records/list/buttons.tsx";
 import { TextCell } from "../../records/list/cells.tsx";
 import { ListBody } from "../../records/list/list-body.tsx";
@@ -26,7 +27,6 @@ import { countOf } from "../../ui/counts.ts";
 import { formatDateText } from "../../ui/dates.ts";
 import { formatMinSec } from "../../ui/durations.ts";
 import { TextInput } from "../../ui/input.tsx";
-import { Modal } from "../../ui/modal.tsx";
 import { FilterChip } from "../../ui/pill.tsx";
 import { useLater } from "../../ui/use-later.ts";
 import { callBack } from "./call-back.ts";
@@ -127,18 +127,7 @@ export function CallHistoryPage() {
             : countOf(total, "call")
         }
       />
-      {read && (
-        <Modal
-          open
-          size="wide"
-          dismissOnClickOutside
-          title={callerName(read)}
-          subtitle={`${callState(read)} · ${formatDateText(read.started_at, WHEN)}`}
-          onClose={() => setRead(null)}
-        >
-          <p className="whitespace-pre-line">{transcriptOf(read)}</p>
-        </Modal>
-      )}
+      {read && <TranscriptDialog call={read} onClose={() => setRead(null)} />}
     </ListPage>
   );
 }

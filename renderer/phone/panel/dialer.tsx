@@ -1,7 +1,7 @@
 /** Whom to call: a number, or a name that is looked up while one types. */
 import { Delete, Phone, X } from "lucide-react";
 import { Dialog } from "radix-ui";
-import { type KeyboardEvent, useEffect, useState } from "react";
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import type { TwilioNumber } from "../../../domain/api/phone.ts";
 import { formatPhone } from "../../../domain/phone.ts";
@@ -96,6 +96,7 @@ function DialPad() {
   const [chosen, setChosen] = useState<string | null>(null);
   const from = chosen ? own.find(({ id }) => id === chosen) : usualCaller(own);
   useEffect(clearPrefill, []);
+  const entry = useRef<HTMLInputElement>(null);
 
   const isName = hasLetters(text);
   const digits = text.replace(/[^\d+]/g, "").length;
@@ -108,6 +109,7 @@ function DialPad() {
   function pick({ number, contactName }: DialerPrefill) {
     setText(formatPhone(number));
     setWhom(contactName);
+    entry.current?.focus();
   }
   async function call() {
     if (!canCall || isPlacing) return;
@@ -124,13 +126,16 @@ function DialPad() {
     <form
       onSubmit={(event) => {
         event.preventDefault();
-        void call();
+        // With a name typed, Enter chooses the first whom it fits.
+        if (isName) event.currentTarget.querySelector<HTMLElement>("li button")?.click();
+        else void call();
       }}
       className="flex flex-col gap-3"
     >
       <div>
         <div className="relative">
           <TextInput
+            ref={entry}
             autoFocus
             aria-label="Name or phone number"
             placeholder="Name or phone number"

@@ -2,7 +2,7 @@
 import type { Call, Device } from "@twilio/voice-sdk";
 import { toast } from "sonner";
 import type { CallStatus } from "../../../domain/api/phone/calls.ts";
-import { phoneKey } from "../../../domain/phone.ts";
+import { isHiddenCaller, phoneKey } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { bridge } from "../../api/forward.ts";
 import { type ActiveCall, type Party, UNKNOWN_QUALITY, usePhoneStore } from "../../stores/phone.ts";
@@ -28,9 +28,9 @@ const { getState, setState } = usePhoneStore;
 const NOBODY = { contactId: null, contactName: null };
 
 export async function receiveCall(call: Call): Promise<void> {
-  const remoteNumber = call.parameters.From || null;
+  const { From: from = "" } = call.parameters;
+  const remoteNumber = isHiddenCaller(from) ? null : from;
   follow(call, { remoteNumber, ...NOBODY }, "incoming");
-  setState({ dialerOpen: true });
   const known = await lookUpCaller(remoteNumber);
   if (call !== current) return;
   getState().patchActiveCall(known);
@@ -84,6 +84,7 @@ function follow(call: Call, party: Party, state: "incoming" | "ringing-out"): vo
     whenCurrent(() => getState().patchActiveCall(fields));
   setState({
     status: "busy",
+    dialerOpen: false,
     quality: UNKNOWN_QUALITY,
     activeCall: {
       ...party,

@@ -1,7 +1,23 @@
-/** The recording of a call in the log, for its play button. */
+/** The recordings that there are, for their play buttons. */
 import { apiClient } from "../../api/client.ts";
+import type { Sound } from "./player.ts";
 
-export const recordingOf = (id: string) => ({
-  of: `call:${id}`,
-  load: async () => ({ bytes: await apiClient.voicemail.recording(id) }),
+export const recordingOf = (callId: string) => ({
+  of: `call:${callId}`,
+  load: async (): Promise<Sound> => ({ bytes: await apiClient.voicemail.recording(callId) }),
+});
+
+const MISSING: Partial<Record<string, string>> = {
+  RECORDING_NOT_READY: "Still processing — try again in a few seconds.",
+  NO_RECORDING: "No recording for this call.",
+};
+
+/** Of a call that the receptionist took or made. */
+export const agentRecordingOf = (callId: string) => ({
+  of: `ai:${callId}`,
+  async load(): Promise<Sound> {
+    const reply = await apiClient.aiCalls.recordingBlob(callId);
+    if (reply.ok) return reply;
+    throw new Error(MISSING[reply.code ?? ""] ?? reply.message);
+  },
 });

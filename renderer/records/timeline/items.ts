@@ -22,6 +22,7 @@ import { formatRelativeTime, parseTimestamp } from "../../ui/dates.ts";
 import type { IconType } from "../../ui/icon.tsx";
 import { describeActivity, detailsOf } from "../activity.ts";
 import type { Details } from "../activity-details.ts";
+import { agentRecording } from "../calls/said.tsx";
 
 export type TimelineKind = "call" | "sms" | "email" | "note" | "money" | "other";
 
@@ -81,6 +82,7 @@ function timelineItem(entry: ActivityEntry, them?: string): TimelineItem {
   const time = entry.occurred_at || entry.created_at;
   return {
     id: `a:${entry.id}`,
+    extra: agentRecording(details),
     ...markOf(entry, details),
     ...(timelineEntryText(entry, details, them) ?? { title: describeActivity(entry) }),
     when: formatRelativeTime(time),

@@ -1,7 +1,7 @@
 /** Asks ElevenLabs for the agent's calls, those that go on included, and keeps them here. */
 import { type AiCallStatus, CALL_OUTCOMES } from "../../../domain/api/frontdesk.ts";
+import { isHiddenCaller } from "../../../domain/phone.ts";
 import { timeAfter } from "../../jobs/jobs.ts";
-import { isHidden } from "../../phone/calls/outcome.ts";
 import { agentsOf, type Conversation } from "../../providers/elevenlabs-agents.ts";
 import type { Service } from "../../service.ts";
 import { type Account, insert, type Tx, update } from "../../store/account.ts";
@@ -82,7 +82,7 @@ function addCall(
   { call_sid, direction, external_number: other }: NonNullable<Conversation["call"]>,
   fields: Partial<StoredCall>,
 ): string {
-  const phone_number = isHidden(other) ? null : other;
+  const phone_number = isHiddenCaller(other) ? null : other;
   const contact_id = contactByPhone(tx, phone_number)?.id ?? null;
   return insert(tx, "ai_calls", { ...fields, call_sid, direction, phone_number, contact_id });
 }

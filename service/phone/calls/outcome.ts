@@ -1,5 +1,6 @@
 /** What the legs at Twilio come to: calls as people count them. */
 import type { AnsweredBy, CallStatus } from "../../../domain/api/phone/calls.ts";
+import { isHiddenCaller } from "../../../domain/phone.ts";
 import type { CallRecording, Leg } from "../../providers/twilio-calls.ts";
 import type { EndedCall } from "./calls.ts";
 
@@ -50,7 +51,7 @@ function received(
     call_sid: leg.sid,
     direction: "inbound",
     status: taker ? "completed" : unanswered,
-    from_number: isHidden(leg.from) ? null : leg.from,
+    from_number: isHiddenCaller(leg.from) ? null : leg.from,
     to_number: leg.to,
     started_at: timeOf(leg),
     duration_seconds: taker ? Number(leg.duration) || 0 : (message?.seconds ?? 0),
@@ -89,9 +90,3 @@ function overlaps(one: Leg, other: Leg): boolean {
 
 export const timeOf = (leg: Leg): string =>
   new Date(Date.parse(leg.start_time) || Date.parse(leg.date_created)).toISOString();
-
-/** What Twilio puts in the place of numbers that aren't told: ANONYMOUS, RESTRICTED and the like, typed on a phone. */
-const UNTOLD = ["+266696687", "+7378742833", "+2562533", "+8656696", "+86282452253"];
-
-export const isHidden = (from: string): boolean =>
-  !/^\+[1-9]\d{6,14}$/.test(from) || UNTOLD.includes(from);

@@ -1,0 +1,57 @@
+/** What was said in a call, in the history of whom it was with. */
+import { useState } from "react";
+import type { CallRecord } from "../../../domain/api/phone/calls.ts";
+import { formatRelativeTime } from "../../ui/dates.ts";
+import { Modal } from "../../ui/modal.tsx";
+import { callerName, callState, transcriptNote, transcriptOf } from "./call-words.ts";
+import { PlayButton } from "./play-button.tsx";
+import { agentRecordingOf, recordingOf } from "./recording.ts";
+
+export function Said({ call }: { call: CallRecord }) {
+  const [isRead, setRead] = useState(false);
+  const text = transcriptOf(call);
+  const note = call.recording_url && !text ? transcriptNote(call) : null;
+  if (!call.recording_url && !text) return null;
+  return (
+    <span className="ml-2 inline-flex items-center gap-2 align-middle">
+      {call.recording_url && <PlayButton {...recordingOf(call.id)} size={24} />}
+      {text && (
+        <button
+          type="button"
+          onClick={() => setRead(true)}
+          className="rounded-sm font-medium text-second text-small hover:text-ink hover:underline"
+        >
+          Transcript
+        </button>
+      )}
+      {note && <span className="text-muted text-small">{note}</span>}
+      {isRead && <TranscriptDialog call={call} onClose={() => setRead(false)} />}
+    </span>
+  );
+}
+
+interface TranscriptDialogProps {
+  call: CallRecord;
+  onClose: () => void;
+}
+
+export const TranscriptDialog = ({ call, onClose }: TranscriptDialogProps) => (
+  <Modal
+    open
+    size="wide"
+    dismissOnClickOutside
+    title={callerName(call)}
+    subtitle={`${callState(call)} · ${formatRelativeTime(call.started_at)}`}
+    onClose={onClose}
+  >
+    <p className="whitespace-pre-line">{transcriptOf(call)}</p>
+  </Modal>
+);
+
+/** For an entry of the log that tells of a call which the receptionist took or made. */
+export const agentRecording = ({ ai_call_id: id }: Readonly<Record<string, unknown>>) =>
+  typeof id === "string" && id ? (
+    <span className="ml-2 inline-block align-middle">
+      <PlayButton {...agentRecordingOf(id)} size={24} />
+    </span>
+  ) : undefined;

@@ -1,0 +1,30 @@
+import type { CallRecord } from "../../../domain/api/phone/calls.ts";
+import { formatPhone } from "../../../domain/phone.ts";
+import { formatRelativeTime, parseTimestamp } from "../../ui/dates.ts";
+import { formatMinSec } from "../../ui/durations.ts";
+import { callIcon, isVoicemail, otherNumber } from "../calls/call-words.ts";
+import { Said } from "../calls/said.tsx";
+import type { TimelineItem } from "./items.ts";
+
+/** `them` is the first name of whom the page is about. */
+export function callItem(call: CallRecord, them = "They"): TimelineItem {
+  const { direction, duration_seconds: seconds, started_at, status } = call;
+  const lead = isVoicemail(call)
+    ? `${them} left a voicemail`
+    : direction === "inbound"
+      ? `${them} called`
+      : "You called";
+  const isMissed = direction === "inbound" && status === "missed";
+  return {
+    id: `c:${call.id}`,
+    icon: callIcon(call).icon,
+    tone: isMissed || isVoicemail(call) ? "warning" : undefined,
+    lead,
+    title: seconds > 0 ? formatMinSec(seconds) : isMissed ? "Missed" : "",
+    sub: formatPhone(otherNumber(call)),
+    extra: <Said call={call} />,
+    kind: "call",
+    when: formatRelativeTime(started_at),
+    at: parseTimestamp(started_at) ?? 0,
+  };
+}
