@@ -5,6 +5,7 @@ import { LinkTabs } from "../ui/tabs.tsx";
 const TABS = [
   { to: "/campaigns", label: "Campaigns" },
   { to: "/campaigns/newsletters", label: "Newsletters" },
+  { to: "/campaigns/forms", label: "Forms" },
 ] as const;
 
 interface CampaignsHeaderProps {

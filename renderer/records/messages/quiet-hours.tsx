@@ -1,0 +1,114 @@
+/** The days and hours in which automated messages may go out. It holds nothing itself, and reports every change whole. */
+import type { SendWindow } from "../../../domain/api/campaigns/campaigns.ts";
+import { opensAtAll } from "../../../domain/due-times.ts";
+import { Checkbox } from "../../ui/choice.tsx";
+import { SelectInput } from "../../ui/input.tsx";
+import { ChoiceTray } from "../../ui/tray.tsx";
+
+const WEEKDAYS = [
+  { value: 1, label: "Mon" },
+  { value: 2, label: "Tue" },
+  { value: 3, label: "Wed" },
+  { value: 4, label: "Thu" },
+  { value: 5, label: "Fri" },
+  { value: 6, label: "Sat" },
+  { value: 0, label: "Sun" },
+];
+
+const USUAL: SendWindow = { days: [1, 2, 3, 4, 5], start_hour: 9, end_hour: 17 };
+
+interface QuietHoursEditorProps {
+  /** Null for any hour. */
+  value: SendWindow | null;
+  onChange: (value: SendWindow | null) => void;
+  disabled?: boolean;
+}
+
+export function QuietHoursEditor({ value, onChange, disabled }: QuietHoursEditorProps) {
+  return (
+    <div>
+      <Checkbox
+        checked={value !== null}
+        disabled={disabled}
+        onChange={(isOn) => onChange(isOn ? USUAL : null)}
+        label={
+          <>
+            <span className="mr-3 font-medium">Only send during set hours</span>
+            <span className="text-second text-small">
+              Anything due outside the window waits for the next open hour. Nothing is skipped or
+              failed.
+            </span>
+          </>
+        }
+      />
+      {value && (
+        <div className="mt-2 ml-6 flex flex-wrap items-center gap-x-5 gap-y-2">
+          <ChoiceTray
+            aria-label="Days"
+            options={WEEKDAYS}
+            value={value.days}
+            disabled={disabled}
+            onChange={(days) =>
+              days.length > 0 && onChange({ ...value, days: days.toSorted((a, b) => a - b) })
+            }
+          />
+          <span className="flex flex-wrap items-center gap-2 text-second">
+            Between
+            <HourSelect
+              label="From"
+              first={0}
+              value={value.start_hour}
+              disabled={disabled}
+              onChange={(start_hour) => onChange({ ...value, start_hour })}
+            />
+            and
+            <HourSelect
+              label="Until"
+              first={1}
+              value={value.end_hour}
+              disabled={disabled}
+              onChange={(end_hour) => onChange({ ...value, end_hour })}
+            />
+            your local time
+          </span>
+          {!opensAtAll(value) && (
+            <p role="alert" className="w-full text-danger text-small">
+              The end hour has to be after the start hour.
+            </p>
+          )}
+        </div>
+      )}
+    </div>
+  );
+}
+
+interface HourSelectProps {
+  label: string;
+  /** 24 hours from here on are offered. */
+  first: number;
+  value: number;
+  disabled?: boolean;
+  onChange: (hour: number) => void;
+}
+
+const HourSelect = ({ label, first, value, disabled, onChange }: HourSelectProps) => (
+  <SelectInput
+    aria-label={label}
+    value={value}
+    disabled={disabled}
+    onChange={({ target }) => onChange(Number(target.value))}
+    className="h-7! w-20!"
+  >
+    {Array.from({ length: 24 }, (_, hour) => (
+      <option key={hour} value={hour + first}>
+        {hourLabel(hour + first)}
+      </option>
+    ))}
+  </SelectInput>
+);
+
+function hourLabel(hour: number): string {
+  if (hour === 24) return "midnight";
+  if (hour === 12) return "noon";
+  return `${hour % 12 || 12}${hour < 12 ? "am" : "pm"}`;
+}
