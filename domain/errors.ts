@@ -56,6 +56,8 @@ export const REFUSALS = {
   INVALID_CREDENTIALS: 401,
   LINK_EXPIRED: 410,
   MAIL_NOT_SENT: 502,
+  /** Nobody answers at the address that a webhook goes to. */
+  WEBHOOK_FAILED: 502,
   /** What was handed over may have arrived: the only refusal after which trying again could do it twice. */
   MAYBE_SENT: 502,
   MFA_REQUIRED: 401,
@@ -82,6 +84,8 @@ export const REFUSALS = {
   /** ElevenLabs still prepares it. */
   RECORDING_NOT_READY: 409,
   NO_RECORDING: 404,
+  /** The language model can't be reached, or says nothing that can be used. */
+  MODEL_FAILED: 502,
   /** What was sealed can't be opened: the service's key is gone. */
   KEY_LOST: 409,
   WRONG_PASSWORD: 401,

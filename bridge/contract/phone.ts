@@ -25,7 +25,7 @@ import type {
   TwilioBalance,
   TwilioNumber,
 } from "../../domain/api/phone.ts";
-import { group, later, passed, request } from "../operation.ts";
+import { group, passed, request } from "../operation.ts";
 import type { IpcResult } from "../result.ts";
 
 /** The Twilio account whose token only this computer knows. */
@@ -110,7 +110,7 @@ export const voice = group("voice", {
     { fill: (to, from) => [to, from ?? null] },
   ),
   /** The receptionist calls a contact. */
-  ilvyOutbound: later<(contactId: string, playbook?: string) => { call_sid: string }>(
+  ilvyOutbound: passed<(contactId: string, playbook?: string) => { call_sid: string }>(
     "POST /voice/outbound {contact_id, playbook}",
   ),
   /** The other party waits, and the app's side ends; a call to `hold:` and the id brings them back. */

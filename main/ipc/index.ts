@@ -13,6 +13,7 @@ import { registerDocumentsHandlers } from "./documents.ts";
 import { registerEmailHandlers } from "./email/index.ts";
 import { type Endpoint, servePassed } from "./endpoint.ts";
 import { registerFilesHandlers } from "./files.ts";
+import { registerFrontdeskHandlers } from "./frontdesk.ts";
 import { registerIdentityHandlers } from "./identity.ts";
 import { registerImportHandlers } from "./import.ts";
 import { registerOnboardingHandlers } from "./onboarding.ts";
@@ -42,6 +43,7 @@ export function registerAllHandlers(endpoint: Endpoint, shell: Shell): void {
   registerTagsHandlers(endpoint);
   registerTextsHandlers(endpoint);
   registerPhoneHandlers(endpoint, shell);
+  registerFrontdeskHandlers(endpoint);
   registerFilesHandlers(endpoint, shell);
   registerImportHandlers(endpoint, shell);
   registerDataHandlers(endpoint, shell);

@@ -1,5 +1,4 @@
 /** What the phone has to know of the receptionist: how calls are handed over to her, and which she took. */
-import { businessOf } from "../billing/settings.ts";
 import type { ReceptionistRules } from "../phone/answering/function.ts";
 import { elevenLabsUrl } from "../providers/elevenlabs.ts";
 import type { Service } from "../service.ts";
@@ -7,7 +6,7 @@ import type { Account } from "../store/account.ts";
 import { keyOf, storedAgent } from "./agent/account.ts";
 import type { CallVariables } from "./agent/prompt.ts";
 import { isOn } from "./agent/readiness.ts";
-import { savedBrief } from "./brief/brief.ts";
+import { spokenName } from "./brief/brief.ts";
 import { askForConversations } from "./calls/asking.ts";
 import { callBySid } from "./calls/rows.ts";
 import { hasSpentAll } from "./calls/spending.ts";
@@ -24,14 +23,13 @@ export function receptionistRules(
   const agent = storedAgent(account);
   const key = keyOf(service, account);
   if (!agent || !key || !isOn(account) || hasSpentAll(account, account.now())) return undefined;
-  const name = savedBrief(account)?.business_name || businessOf(account).name;
   return {
     ...answeringHours(account),
     url: elevenLabsUrl(service.env),
     key,
     agent: agent.agent_id,
     variables: {
-      greeting: `Hello, this is Ilvy at ${name}. How can I help you?`,
+      greeting: `Hello, this is Ilvy at ${spokenName(account)}. How can I help you?`,
       task: "You answer this call.",
       person: "You don't know who calls.",
     } satisfies CallVariables,

@@ -10,6 +10,9 @@ import { looking } from "./looking.ts";
 import { modeRoutes } from "./modes.ts";
 import { frontdeskNumberRoutes, takingCalls } from "./number.ts";
 import { frontdeskSteps, frontdeskTables } from "./schema.ts";
+import { draftRoutes } from "./scripts/drafts.ts";
+import { scriptRoutes } from "./scripts/routes.ts";
+import { placingScheduled, scheduledCallRoutes } from "./scripts/scheduled.ts";
 
 export const frontdesk: Area = {
   steps: frontdeskSteps,
@@ -21,12 +24,16 @@ export const frontdesk: Area = {
     outgoingRoutes(app, service);
     aiCallRoutes(app, service);
     followupRoutes(app);
+    scriptRoutes(app);
+    scheduledCallRoutes(app);
+    draftRoutes(app, service);
   },
   leave: removeAgent,
   jobs: {
     "frontdesk.ask": looking,
     "frontdesk.recording": fetchingRecording,
     "frontdesk.number": takingCalls,
+    "frontdesk.call": placingScheduled,
   },
   listeners: { "frontdesk.unanswered": endingUnanswered },
 };

@@ -74,6 +74,14 @@ export const frontdeskSteps: Step[] = [
       CREATE INDEX scheduled_calls_contact ON scheduled_calls (contact_id);
     `,
   },
+  {
+    name: "frontdesk:2",
+    landed: "2026-12-31T23:52",
+    run: `
+      -- Talks with a language model that become playbooks. Both columns hold JSON; the second the playbook so far.
+      ${recordTable("playbook_drafts", "playbook_key TEXT, messages TEXT NOT NULL, playbook TEXT")}
+    `,
+  },
 ];
 
 const turns = z.array(z.object({ role: z.string(), text: z.string() }));
@@ -107,6 +115,7 @@ export const frontdeskTables: Tables = {
     same: ["key"],
     values: { content: json },
   },
+  playbook_drafts: { clients: "hidden", reset: "emptied", backup: "none", purged: true, links: {} },
   scheduled_calls: {
     clients: {},
     reset: "emptied",

@@ -12,6 +12,8 @@ export interface FakeLeg {
   status: string;
   start_time: string;
   duration: string;
+  /** Where it asks for instructions. */
+  url?: string;
 }
 
 export interface FakeCalls {
@@ -67,7 +69,7 @@ export function serveCalls(app: Hono, { calls, login }: FakeTwilio, now: () => D
   const root = `/2010-04-01/Accounts/${login.account_sid}`;
   const nothing = Response.json({ code: 20404, message: "It isn't there" }, { status: 404 });
   app.post(`${root}/Calls.json`, async (c) => {
-    const { From = "", To = "" } = (await c.req.parseBody()) as Record<string, string>;
+    const { From = "", To = "", Url: url } = (await c.req.parseBody()) as Record<string, string>;
     const leg: FakeLeg = {
       sid: sid("CA"),
       from: From,
@@ -76,6 +78,7 @@ export function serveCalls(app: Hono, { calls, login }: FakeTwilio, now: () => D
       status: "completed",
       start_time: now().toUTCString(),
       duration: "12",
+      url,
     };
     calls.legs.unshift(leg);
     // They say something at once.
@@ -111,7 +114,8 @@ export function serveCalls(app: Hono, { calls, login }: FakeTwilio, now: () => D
   app.post(`${root}/Calls/:file`, async (c) => {
     const leg = legOf(c.req.param("file"));
     if (!leg) return nothing.clone();
-    const { Twiml } = (await c.req.parseBody()) as Record<string, string>;
+    const { Twiml, Status } = (await c.req.parseBody()) as Record<string, string>;
+    if (Status) leg.status = Status;
     if (Twiml) calls.told.unshift({ sid: leg.sid, instructions: Twiml });
     return c.json(leg);
   });

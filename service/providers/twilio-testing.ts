@@ -121,6 +121,13 @@ export async function fakeTwilio(now: () => Date): Promise<FakeTwilio> {
     if (VoiceUrl !== undefined) known.voice_url = VoiceUrl;
     return c.json(numberRow(number));
   });
+  app.delete(`${root}/IncomingPhoneNumbers/:file`, (c) => {
+    const [number] =
+      [...fake.numbers].find(([, { sid }]) => c.req.param("file") === `${sid}.json`) ?? [];
+    if (!number) return refused(20404, 400);
+    fake.numbers.delete(number);
+    return c.body(null, 204);
+  });
   app.get(`${root}/AvailablePhoneNumbers/:country/:type`, (c) =>
     c.json({
       available_phone_numbers: [

@@ -2,6 +2,7 @@
 import { z } from "zod";
 import type { FrontdeskBrief } from "../../../domain/api/frontdesk.ts";
 import { normalizePhone } from "../../../domain/phone.ts";
+import { businessOf } from "../../billing/settings.ts";
 import { text } from "../../http/read.ts";
 import { numbersOf } from "../../phone/numbers.ts";
 import { readStored, store } from "../../settings/stored.ts";
@@ -42,6 +43,10 @@ const KEY = "frontdesk_brief";
 export const savedBrief = (db: Db): FrontdeskBrief | null => readStored(db, KEY, briefSchema);
 
 export const saveBrief = (tx: Tx, brief: FrontdeskBrief): void => store(tx, KEY, brief);
+
+/** As she says it. */
+export const spokenName = (db: Db): string =>
+  savedBrief(db)?.business_name || businessOf(db).name || "our office";
 
 /** What keeps her from answering, in words for the user. */
 export function gapsIn(db: Db, brief: FrontdeskBrief): string[] {

@@ -1,10 +1,12 @@
 /** The agent calls a contact. She is on the line once they pick up; a voicemail gets the user's own message. */
 import { z } from "zod";
+import type { AiCallStatus, CallOutcome } from "../../../domain/api/frontdesk.ts";
+import type { CallStatus } from "../../../domain/api/phone/calls.ts";
 import { smsPhoneOf } from "../../../domain/phone.ts";
 import type { App } from "../../area.ts";
-import { businessOf } from "../../billing/settings.ts";
 import { readBody, text } from "../../http/read.ts";
 import { listen } from "../../jobs/events.ts";
+import { timeAfter } from "../../jobs/jobs.ts";
 import { addressOf, type Hosted, hostedFor } from "../../phone/answering/hosting.ts";
 import { soundPath } from "../../phone/answering/rules.ts";
 import { followCall } from "../../phone/calls/following.ts";
@@ -19,8 +21,10 @@ import type { Db } from "../../store/sqlite.ts";
 import { elevenLabsFor } from "../agent/account.ts";
 import type { CallVariables } from "../agent/prompt.ts";
 import { missingFor } from "../agent/readiness.ts";
+import { spokenName } from "../brief/brief.ts";
 import { playbooksOf, savedConfig } from "../scripts/stored.ts";
 import { askForConversations } from "./asking.ts";
+import type { StoredCall } from "./rows.ts";
 import { settle } from "./settling.ts";
 import { hasSpentAll } from "./spending.ts";
 
@@ -99,7 +103,8 @@ interface Called {
   phone: string;
 }
 
-function contactFor(db: Db, id: string): Called {
+/** With the number on which they are called. */
+export function contactFor(db: Db, id: string): Called {
   const found = db.get<Omit<Called, "phone"> & Parameters<typeof smsPhoneOf>[0]>(
     `SELECT p.first_name, trim(concat_ws(' ', p.first_name, p.last_name)) AS name, c.name AS company,
        p.ilvy_briefing, p.phone, p.phone_secondary, p.primary_phone
@@ -115,14 +120,13 @@ function contactFor(db: Db, id: string): Called {
 
 function variablesFor(db: Db, contact: Called, playbook: string | null): CallVariables {
   const { name, first_name, company, ilvy_briefing } = contact;
-  const business = businessOf(db).name;
   const config = savedConfig(db);
   const own = first_name ? config?.first_message_with_name : config?.first_message_without_name;
   const hello = first_name ? `Hello ${first_name}` : "Hello";
   return {
     greeting:
       own?.replaceAll(/\{\{\s*\w*name\s*\}\}/g, first_name ?? "") ??
-      `${hello}, this is Ilvy from ${business}.`,
+      `${hello}, this is Ilvy from ${spokenName(db)}.`,
     task: `You have called them.${playbook ? ` Follow the script “${playbook}”.` : ""}`,
     person: [
       name && `You talk with ${name}${company ? ` of ${company}` : ""}.`,
@@ -150,18 +154,29 @@ export const endingUnanswered = listen(
   ["call.completed"],
   async ({ payload: { call_sid, status, duration_seconds, started_at } }, { service, account }) => {
     await askForConversations(service, account);
-    const isMachine = status === "completed";
-    const outcome = isMachine ? "voicemail" : status === "failed" ? "error" : "no_answer";
     return (tx) => {
-      const open = tx.get<{ id: string }>(`SELECT id ${OPEN}`, call_sid);
+      const open = tx.get<StoredCall>(`SELECT * ${OPEN}`, call_sid);
       if (!open) return;
+      const [said, outcome] = open.ended_at ? BY_USER : (UNANSWERED[status] ?? NOBODY);
       update(tx, "ai_calls", open.id, {
-        status: isMachine ? "voicemail" : status,
+        status: said,
         duration_seconds,
-        ended_at: new Date(Date.parse(started_at) + duration_seconds * 1_000).toISOString(),
+        ended_at: timeAfter(started_at, duration_seconds * 1_000),
       });
       settle(tx, open.id, { outcome });
     };
   },
   { wants: ({ payload }, db) => payload.call_sid && db.get(`SELECT 1 ${OPEN}`, payload.call_sid) },
 );
+
+type End = [status: AiCallStatus, outcome: CallOutcome];
+const BY_USER: End = ["ended_by_user", "other"];
+const NOBODY: End = ["no-answer", "no_answer"];
+/** By how the call ended at Twilio. */
+const UNANSWERED: Partial<Record<CallStatus, End>> = {
+  // Somebody picked up, but no person.
+  completed: ["voicemail", "voicemail"],
+  busy: ["busy", "no_answer"],
+  canceled: ["canceled", "no_answer"],
+  failed: ["failed", "error"],
+};

@@ -1,0 +1,17 @@
+/** Recordings of the AI agent's calls. */
+import { aiCalls } from "../../bridge/contract/frontdesk.ts";
+import { workerApiBytes } from "../account/worker-api.ts";
+import { type Endpoint, serve } from "./endpoint.ts";
+import { resultOf } from "./result.ts";
+
+export function registerFrontdeskHandlers(endpoint: Endpoint): void {
+  serve(endpoint, aiCalls, {
+    recordingBlob: (id) =>
+      resultOf("Could not load recording.", async () => ({
+        mime: "audio/mpeg",
+        bytes: new Uint8Array(
+          await workerApiBytes(`/ai-calls/${encodeURIComponent(id)}/recording`),
+        ),
+      })),
+  });
+}

@@ -1,0 +1,214 @@
+import { expect, test } from "vitest";
+import type { FrontdeskModeSettings } from "../../domain/api/frontdesk.ts";
+import type { CallsPage } from "../../domain/api/phone/calls.ts";
+import type { Task } from "../../domain/api/tasks.ts";
+import { ADA, OWN } from "../phone/testing.ts";
+import { suspend } from "../sending/suspended.ts";
+import { testService } from "../testing.ts";
+import { deskShop } from "./testing.ts";
+
+const MINUTE = 60_000;
+
+test("she answers by the saved brief and the user's hours, and each change holds for the next call", async () => {
+  const { client, elevenLabs, brief, readiness, ring, pass } = await deskShop();
+  expect(readiness).toEqual({ ready: true, missing: [] });
+  const settings = async (patch: object) =>
+    (await client.call<FrontdeskModeSettings>("PATCH", "/frontdesk-settings", patch)).body;
+  expect(await settings({})).toMatchObject({ mode_now: "ilvy", ilvy_enabled: true, hours: null });
+
+  expect((await ring()).instructions).toContain("<Connect>");
+  const [talk] = elevenLabs.conversations;
+  expect(talk?.turns).toEqual(["agent: Hello, this is Ilvy at Oak & Co. How can I help you?"]);
+  expect(talk && elevenLabs.promptOf(talk)).toMatch(/We mend bicycles.+Their number is \+1416/s);
+
+  // Words that look like the agent's own names mustn't break her calls.
+  await client.call("PUT", "/frontdesk-brief", { brief: { ...brief, extra: "Say {{secret}}" } });
+  await pass(0);
+  await ring();
+  const [next] = elevenLabs.conversations;
+  expect(next && elevenLabs.promptOf(next)).toContain("Say { {secret} }");
+
+  // It is Monday at nine.
+  const open = { hours: { days: { 1: [["08:00", "12:00"]] } } };
+  expect(await settings(open)).toMatchObject({ mode_now: "ring_then_ilvy" });
+  const until = "2027-03-01T13:00:00Z";
+  const chosen = await settings({ override: { mode: "ilvy", until } });
+  expect(chosen).toMatchObject({ mode_now: "ilvy", override: { mode: "ilvy" } });
+  await settings({ override: { mode: "me", until } });
+  await pass(0);
+  expect((await ring()).instructions).toContain("<Client>");
+  await pass(5 * 60 * MINUTE);
+  expect(await settings({})).toMatchObject({ mode_now: "ilvy", override: null });
+  const backwards = { hours: { days: { 1: [["17:00", "09:00"]] } } };
+  expect(await settings(backwards)).toMatchObject({ message: expect.stringContaining("before") });
+});
+
+test("a call of hers is seen while it goes on, logged like any other, and followed up once", async () => {
+  const { client, service, elevenLabs, ring, hangUp, pass, log, calls } = await deskShop();
+  const made = await client.call("POST", "/contacts", { first_name: "Ada", phone: ADA });
+  const contact_id = (made.body.contact as { id: string }).id;
+  const rule = { action_type: "create_task", delay_hours: 2, enabled: true, playbook_key: null };
+  const ask = (outcome: string, action_body: string) =>
+    client.call("PUT", "/followup-rules", { ...rule, outcome, action_body });
+  await ask("callback", "Draft");
+  await ask("callback", "Call back");
+  await ask("booked", "Confirm");
+
+  const { sid } = await ring();
+  service.setTime(5_000);
+  elevenLabs.conversations[0]?.turns.push("user: Is my bicycle ready?");
+  const active = await client.call("GET", "/ai-calls/active");
+  expect(active.body.calls).toMatchObject([
+    { call_sid: sid, contact_name: "Ada", terminal_status: "in_progress", ended_at: null },
+  ]);
+  const live = await client.call("GET", `/voice/live-transcript/${sid}`);
+  expect(live.body.turns).toContainEqual({ role: "user", text: "Is my bicycle ready?" });
+  expect(await log()).toEqual([]);
+
+  hangUp({ outcome: "callback", next_steps: "Call Ada", urgent: true });
+  await pass(MINUTE);
+  service.restart();
+  await pass(MINUTE);
+  await pass(MINUTE);
+  const [call] = await log();
+  expect(call).toMatchObject({
+    contact_id,
+    terminal_status: "completed",
+    summary_outcome: "callback",
+    summary_next_steps: "Call Ada",
+    duration_sec: 40,
+    retail_cents: 12,
+    has_recording: true,
+  });
+  const { tasks } = (await client.call<{ tasks: Task[] }>("GET", "/tasks")).body;
+  expect(tasks.map(({ title }) => title).sort()).toEqual([
+    "Call back",
+    "Urgent: call back within the hour",
+  ]);
+  const recording = await service.service.fetch(
+    new Request(`http://service/ai-calls/${call?.id}/recording`, {
+      headers: { authorization: `Bearer ${client.token}` },
+    }),
+  );
+  expect(await recording.text()).toBe("ID3 of a talk");
+  expect((await calls()).calls satisfies CallsPage["calls"]).toMatchObject([
+    { call_sid: sid, status: "completed", answered_by: "receptionist", duration_seconds: 40 },
+  ]);
+  expect((await client.call("GET", "/ai-calls/stats")).body).toMatchObject({
+    today: { calls: 1, total_cents: 12, avg_seconds: 40 },
+  });
+});
+
+test("she calls a contact, and the log tells apart who talked, who didn't pick up and whose voicemail it was", async () => {
+  const { client, twilio, elevenLabs, hangUp, pass, log } = await deskShop();
+  const contact = { first_name: "Ada", phone: ADA, ilvy_briefing: "Her bicycle is ready." };
+  const made = await client.call("POST", "/contacts", contact);
+  const contact_id = (made.body.contact as { id: string }).id;
+  const call = async () => {
+    await pass(MINUTE);
+    const { body } = await client.call("POST", "/voice/outbound", { contact_id });
+    const leg = twilio.calls.legs.find(({ sid }) => sid === body.call_sid);
+    if (!leg) throw new Error(`Nothing rings: ${body.message}`);
+    Object.assign(leg, { status: "in-progress" });
+    const { searchParams } = new URL(leg.url ?? "");
+    const event = { ...Object.fromEntries(searchParams), From: OWN, To: ADA, CallSid: leg.sid };
+    return {
+      leg,
+      pickUp: (AnsweredBy: string) => twilio.calls.answer({ ...event, AnsweredBy }),
+    };
+  };
+
+  const talked = await call();
+  expect(await talked.pickUp("human")).toContain("<Connect>");
+  const [talk] = elevenLabs.conversations;
+  expect(talk?.turns).toEqual(["agent: Hello Ada, this is Ilvy from Oak & Co."]);
+  expect(talk && elevenLabs.promptOf(talk)).toContain("Her bicycle is ready.");
+  hangUp({ outcome: "confirmed" });
+  const machine = await call();
+  expect(await machine.pickUp("machine_end_beep")).toContain("<Hangup/>");
+  Object.assign(machine.leg, { status: "completed" });
+  Object.assign((await call()).leg, { status: "no-answer", duration: "0" });
+  const ended = await call();
+  const path = `/ai-calls/${ended.leg.sid}/end`;
+  expect((await client.call("POST", path)).body).toMatchObject({ ok: true });
+  expect(ended.leg.status).toBe("completed");
+  await pass(MINUTE);
+  await pass(MINUTE);
+  expect((await log()).map((one) => [one.terminal_status, one.summary_outcome])).toEqual([
+    ["ended_by_user", "other"],
+    ["no-answer", "no_answer"],
+    ["voicemail", "voicemail"],
+    ["completed", "confirmed"],
+  ]);
+
+  client.account.write((tx) => suspend(tx, ["call"]));
+  const refused = await client.call("POST", "/voice/outbound", { contact_id });
+  expect(refused.body).toMatchObject({ error: "SUSPENDED" });
+});
+
+test("her own number is bought, rings the cell when she is off, and is given up at Twilio", async () => {
+  const { client, twilio, brief, pass } = await deskShop();
+  const found = await client.call("GET", "/frontdesk-number/find?country=CA&area_code=416");
+  const [candidate] = found.body.candidates as { phone_number: string }[];
+  const phone_number = candidate?.phone_number ?? "";
+  const taken = await client.call("POST", "/frontdesk-number", { country: "CA", phone_number });
+  expect(taken.body).toMatchObject({ number: { phone_number, ilvy_answers_inbound: 1 } });
+  await client.call("PUT", "/frontdesk-brief", {
+    brief: { ...brief, fallback_phone: "416 555 0122" },
+  });
+  await pass(0);
+  const ring = () => twilio.calls.answer({ From: ADA, To: phone_number, CallSid: "CA1" });
+  expect(twilio.numbers.get(phone_number)?.voice_url).toContain("/calls");
+  expect(await ring()).toContain("<Connect>");
+  await client.call("DELETE", "/frontdesk-account");
+  await pass(0);
+  expect(await ring()).toContain("<Number>+14165550122</Number>");
+
+  const again = await client.call("POST", "/frontdesk-number", { country: "CA", phone_number });
+  expect(again.body).toMatchObject({ error: "CONFLICT" });
+  const released = await client.call("DELETE", "/frontdesk-number");
+  expect(released.body).toMatchObject({ number: null, can_provision: true });
+  expect(twilio.numbers.has(phone_number)).toBe(false);
+});
+
+test("a cap holds once it is saved, and calls then ring the user", async () => {
+  const { client, ring, hangUp, pass } = await deskShop();
+  await ring();
+  hangUp({});
+  await pass(MINUTE);
+  const { config } = (await client.call<{ config: object }>("GET", "/ilvy-config")).body;
+  expect(config).toMatchObject({ enabled: true, daily_spend_cap_cents: 1_000 });
+  expect((await ring()).instructions).toContain("<Connect>");
+  await client.call("PUT", "/ilvy-config", { ...config, daily_spend_cap_cents: 12 });
+  await pass(0);
+  expect((await ring()).instructions).toContain("<Client>");
+  await pass(24 * 60 * MINUTE);
+  expect((await ring()).instructions).toContain("<Connect>");
+});
+
+test("without accounts nothing is called, and each refusal says what to connect", async () => {
+  const service = testService();
+  const { call } = await service.signUp();
+  const made = await call("POST", "/contacts", { first_name: "Ada", phone: ADA });
+  const contact_id = (made.body.contact as { id: string }).id;
+  const words = async (method: string, path: string, body?: object) =>
+    (await call(method, path, body)).body.message;
+  expect(await words("POST", "/voice/outbound", { contact_id })).toMatch(/ElevenLabs account/);
+  expect(await words("GET", "/frontdesk-number/find")).toMatch(/Twilio account/);
+  expect(await words("POST", "/ilvy-config/organize", { raw_text: "We bake" })).toMatch(/language/);
+  expect((await call("GET", "/frontdesk-number")).body).toMatchObject({
+    can_provision: false,
+    problem: expect.stringMatching(/Twilio account/),
+  });
+  expect((await call("GET", "/frontdesk-settings")).body).toMatchObject({
+    mode_now: "ring_then_voicemail",
+    ilvy_enabled: false,
+  });
+  expect((await call("GET", "/ai-calls/active")).body).toEqual({ calls: [] });
+
+  const { elevenLabs, client } = await deskShop();
+  const refused = await client.call("PUT", "/frontdesk-account", { key: "stolen" });
+  expect(refused.body).toMatchObject({ error: "ELEVENLABS_REFUSED" });
+  expect((await client.call("GET", "/frontdesk-account")).body).toMatchObject({ connected: true });
+  expect(elevenLabs.agents.size).toBe(1);
+});

@@ -1,0 +1,111 @@
+/** How the agent works, and the scripts of calls that she makes. */
+import type { z } from "zod";
+import type { IlvyConfig, IlvyPlaybook } from "../../../domain/api/frontdesk.ts";
+import type { App } from "../../area.ts";
+import { readBody, text } from "../../http/read.ts";
+import { answerAnew } from "../../phone/answering/renewal.ts";
+import { numbersOf } from "../../phone/numbers.ts";
+import { refuse } from "../../refusal.ts";
+import { insert, type Tx, update } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { storedAgent, tellAgent } from "../agent/account.ts";
+import { isOn } from "../agent/readiness.ts";
+import {
+  configSchema,
+  playbookSchema,
+  playbooksOf,
+  type StoredPlaybook,
+  saveConfig,
+  savedConfig,
+} from "./stored.ts";
+
+export const playbookBody = playbookSchema.extend({
+  key: text(100).regex(/^[\w-]+$/, "takes letters, digits, - and _"),
+});
+
+export function scriptRoutes(app: App): void {
+  app.get("/ilvy-config", (c) => c.json({ config: configOf(c.var.account) }));
+
+  app.put("/ilvy-config", async (c) => {
+    const config = await readBody(c, configSchema);
+    const { account } = c.var;
+    account.write((tx) => {
+      saveConfig(tx, config);
+      tellAgent(tx);
+      answerAnew(tx);
+    });
+    return c.json({ config: configOf(account) });
+  });
+
+  app.get("/playbooks", (c) => {
+    const { account } = c.var;
+    return c.json({ playbooks: playbooksOf(account).map((one) => shown(account, one)) });
+  });
+
+  app.get("/playbooks/:key", (c) =>
+    c.json({ playbook: playbookByKey(c.var.account, c.req.param("key")) }),
+  );
+
+  app.post("/playbooks", async (c) => {
+    const wanted = await readBody(c, playbookBody);
+    const made = c.var.account.write((tx) => {
+      if (playbooksOf(tx).some(({ key }) => key === wanted.key)) {
+        throw refuse("CONFLICT", `There is a playbook “${wanted.key}” already.`);
+      }
+      return savePlaybook(tx, wanted);
+    });
+    return c.json({ playbook: made }, 201);
+  });
+
+  app.put("/playbooks", async (c) => {
+    const wanted = await readBody(c, playbookBody);
+    return c.json({ playbook: c.var.account.write((tx) => savePlaybook(tx, wanted)) });
+  });
+
+  app.delete("/playbooks/:key", (c) => {
+    c.var.account.write((tx) => {
+      tx.run("DELETE FROM playbooks WHERE key = ?", c.req.param("key"));
+      tellAgent(tx);
+    });
+    return c.json({ ok: true });
+  });
+}
+
+export function configOf(db: Db): IlvyConfig {
+  const saved = savedConfig(db);
+  const answers = numbersOf(db).some((number) => number.ilvy_answers_inbound);
+  return {
+    ...(saved ?? { ...configSchema.parse({}), enabled: isOn(db) }),
+    inbound_enabled: answers ? 1 : 0,
+  };
+}
+
+export function savePlaybook(
+  tx: Tx,
+  { key, ...rest }: z.output<typeof playbookBody>,
+): IlvyPlaybook {
+  const content = JSON.stringify(rest);
+  const known = playbooksOf(tx).find((one) => one.key === key);
+  if (known) update(tx, "playbooks", known.id, { content });
+  else insert(tx, "playbooks", { key, content });
+  tellAgent(tx);
+  return playbookByKey(tx, key);
+}
+
+function playbookByKey(db: Db, key: string): IlvyPlaybook {
+  const found = playbooksOf(db).find((one) => one.key === key);
+  if (!found) throw refuse("NOT_FOUND", "This playbook is no longer there.");
+  return shown(db, found);
+}
+
+const shown = (db: Db, { content, ...row }: StoredPlaybook): IlvyPlaybook => ({
+  id: row.id,
+  user_id: row.user_id,
+  key: row.key,
+  ...content,
+  purpose: content.purpose ?? "",
+  call_goal: content.call_goal ?? "",
+  elevenlabs_agent_id: storedAgent(db)?.agent_id ?? null,
+  created_at: row.created_at,
+  updated_at: row.updated_at,
+});

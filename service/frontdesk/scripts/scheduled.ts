@@ -1,0 +1,85 @@
+/** Calls that the agent is to make at a time. */
+import { z } from "zod";
+import type { ScheduledCall } from "../../../domain/api/frontdesk.ts";
+import type { App } from "../../area.ts";
+import { readBody, text } from "../../http/read.ts";
+import { type JobHandler, schedule, unschedule } from "../../jobs/jobs.ts";
+import { Refusal } from "../../refusal.ts";
+import { admit } from "../../sending/gate.ts";
+import { insert, type Tx, update } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { callContact, contactFor } from "../calls/outgoing.ts";
+
+const KIND = "frontdesk.call";
+/** Nobody expects it any later. */
+const LATEST = 15 * 60_000;
+
+const wanted = z.object({
+  contact_id: text(100),
+  playbook_key: text(100).nullable().default(null),
+  scheduled_at: z.iso
+    .datetime({ offset: true, error: "is no time" })
+    .transform((time) => new Date(time).toISOString()),
+});
+
+export function scheduledCallRoutes(app: App): void {
+  app.get("/scheduled-calls", (c) => c.json({ scheduled: scheduledWhere(c.var.account, "1") }));
+
+  app.post("/scheduled-calls", async (c) => {
+    const call = await readBody(c, wanted);
+    return c.json({ scheduled: c.var.account.write((tx) => planCall(tx, call)) }, 201);
+  });
+
+  app.delete("/scheduled-calls/:id", (c) => {
+    const id = c.req.param("id");
+    c.var.account.write((tx) => {
+      unschedule(tx, KIND, id);
+      tx.run(
+        "UPDATE scheduled_calls SET status = 'canceled' WHERE id = ? AND status = 'scheduled'",
+        id,
+      );
+    });
+    return c.json({ ok: true });
+  });
+}
+
+/** Workflows plan theirs this way, too, and they wait for the hours in which workflows may call. */
+export function planCall(tx: Tx, call: z.output<typeof wanted>): ScheduledCall {
+  const { phone: to } = contactFor(tx, call.contact_id);
+  const scheduled_at = admit(tx, { channel: "call", to, at: call.scheduled_at });
+  const id = insert(tx, "scheduled_calls", { ...call, scheduled_at });
+  schedule(tx, { kind: KIND, key: id, dueAt: scheduled_at, payload: { id } });
+  return scheduledWhere(tx, "id = ?", id)[0] as ScheduledCall;
+}
+
+const scheduledWhere = (db: Db, condition: string, ...args: string[]): ScheduledCall[] =>
+  db.all(
+    `SELECT id, contact_id, playbook_key, scheduled_at, status, error_message FROM scheduled_calls
+     WHERE deleted_at IS NULL AND ${condition} ORDER BY scheduled_at, id`,
+    ...args,
+  );
+
+export const placingScheduled: JobHandler<{ id: string }> = {
+  async run({ service, account, payload: { id }, handOver }) {
+    const [call] = scheduledWhere(account, "id = ? AND status = 'scheduled'", id);
+    if (!call) return;
+    const failed = (error_message: string) => (tx: Tx) =>
+      update(tx, "scheduled_calls", id, { status: "failed", error_message });
+    if (account.now().getTime() - Date.parse(call.scheduled_at) > LATEST) {
+      return failed("Halvery wasn't running at that time.");
+    }
+    const { contact_id, playbook_key: playbook } = call;
+    try {
+      await handOver(() => callContact(service, account, { contact_id, playbook }));
+      return (tx) => update(tx, "scheduled_calls", id, { status: "placed" });
+    } catch (error) {
+      if (!(error instanceof Refusal) || error.code === "MAYBE_SENT") throw error;
+      return failed(error.message);
+    }
+  },
+  uncertain: (tx, { id }) =>
+    update(tx, "scheduled_calls", id, {
+      status: "failed",
+      error_message: "Nobody knows whether this call was placed. Look at the call log.",
+    }),
+};

@@ -1,0 +1,46 @@
+/**
+ * A language model that speaks the usual chat protocol, for whoever runs the service to name: `LANGUAGE_MODEL_URL`, such as
+ * http://localhost:11434/v1, with `LANGUAGE_MODEL_KEY` and `LANGUAGE_MODEL`, its name there.
+ */
+import { z } from "zod";
+import { refuse } from "../refusal.ts";
+
+export interface ChatMessage {
+  role: "system" | "user" | "assistant";
+  content: string;
+}
+
+const PATIENCE = 60_000;
+
+const reply = z.object({
+  choices: z.array(z.object({ message: z.object({ content: z.string() }) })).min(1),
+});
+
+/** What the model says, read as JSON of that shape. */
+export async function askModel<S extends z.ZodType>(
+  env: Record<string, string | undefined>,
+  schema: S,
+  messages: ChatMessage[],
+): Promise<z.output<S>> {
+  const { LANGUAGE_MODEL_URL: url, LANGUAGE_MODEL_KEY: key, LANGUAGE_MODEL: model } = env;
+  if (!url || !key) {
+    throw refuse(
+      "NOT_FOUND",
+      "This needs a language model, and none is set up on this service. Fill in the brief in Settings → Frontdesk instead.",
+    );
+  }
+  try {
+    const response = await fetch(`${url.replace(/\/+$/, "")}/chat/completions`, {
+      method: "POST",
+      headers: { authorization: `Bearer ${key}`, "content-type": "application/json" },
+      body: JSON.stringify({ model, messages, response_format: { type: "json_object" } }),
+      signal: AbortSignal.timeout(PATIENCE),
+    });
+    if (!response.ok) throw new Error(`status ${response.status}`);
+    const [choice] = reply.parse(await response.json()).choices;
+    return schema.parse(JSON.parse(choice?.message.content ?? ""));
+  } catch (error) {
+    console.warn("[language model]", (error as Error).message);
+    throw refuse("MODEL_FAILED", "The language model gave no useful answer. Try again.");
+  }
+}
