@@ -20,6 +20,13 @@ export interface Listening {
 }
 
 const KEPT_OPEN = 120_000;
+const REMEMBERED = "port";
+
+/** At which it listens, or did when it last ran; 0 where it never has. */
+export function portOf(dataDir: string): number {
+  const file = join(dataDir, REMEMBERED);
+  return (existsSync(file) && Number(readFileSync(file, "utf8"))) || 0;
+}
 
 export async function listen(
   answer: (request: Request, caller: string) => Promise<Response>,
@@ -34,8 +41,7 @@ export async function listen(
   }) as Server;
   // Desktops ask every few seconds; a new connection each time costs more than the answer.
   server.keepAliveTimeout = KEPT_OPEN;
-  const remembered = join(dataDir, "port");
-  const former = (existsSync(remembered) && Number(readFileSync(remembered, "utf8"))) || 0;
+  const former = portOf(dataDir);
   try {
     await bind(server, port || former, host);
   } catch (error) {
@@ -47,7 +53,7 @@ export async function listen(
     await bind(server, 0, host);
   }
   const { port: taken } = server.address() as AddressInfo;
-  writeFileSync(remembered, String(taken));
+  writeFileSync(join(dataDir, REMEMBERED), String(taken));
   return {
     port: taken,
     close: () => new Promise((resolve) => server.close(() => resolve())),
