@@ -17,6 +17,8 @@ import type {
   StopReply,
 } from "../../domain/api/campaigns/campaigns.ts";
 import type {
+  FormDraft,
+  FormPreview,
   FormReply,
   FormsReply,
   FormTemplatesReply,
@@ -127,6 +129,8 @@ export const forms = group("forms", {
   create: passed<(from: { template_id: string }) => FormReply>("POST /forms"),
   get: passed<(id: string) => FormReply>("GET /forms/:id"),
   update: passed<(id: string, changes: Partial<LeadFormFields>) => FormReply>("PATCH /forms/:id"),
+  /** The page as it would be. */
+  preview: passed<(id: string, draft: FormDraft) => FormPreview>("POST /forms/:id/preview"),
   /** Its link stops working; what it brought in stays. */
   delete: passed<(id: string) => Done>("DELETE /forms/:id"),
   submissions: passed<(id: string) => SubmissionsReply>("GET /forms/:id/submissions"),

@@ -130,6 +130,16 @@ export const PAGES: readonly Page[] = [
     words: ["newsletters", "forms", "new"],
   },
   {
+    routes: ["/campaigns/forms"],
+    load: async () => (await import("../campaigns/forms/list.tsx")).FormsListPage,
+    title: "Campaigns",
+  },
+  {
+    routes: ["/campaigns/forms/:id"],
+    load: async () => (await import("../campaigns/forms/page.tsx")).FormEditorPage,
+    title: "Campaigns",
+  },
+  {
     routes: ["/workflows"],
     sidebar: {
       key: "workflows",

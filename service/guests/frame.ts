@@ -117,6 +117,15 @@ export function servePageFiles(app: Hono): void {
   });
 }
 
+/** The same page for a frame that can load nothing: its styles lie within, its scripts are gone. */
+export const inOnePiece = (page: string): string =>
+  page
+    .replace(
+      /<link rel="stylesheet" href="\/assets\/([^"?]+)[^"]*">/g,
+      (_, name: string) => `<style>${known.get(name)?.content}</style>`,
+    )
+    .replace(/<link\b[^>]*>|<script\b[^>]*><\/script>/g, "");
+
 const COMMON = pageFile(new URL("guests.css", import.meta.url));
 
 const linkTo = ({ address, type }: PageFile) =>

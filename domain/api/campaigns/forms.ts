@@ -111,6 +111,17 @@ export interface SubmissionsReply {
   submissions: FormSubmission[];
 }
 
+/** What its page shows. */
+export type FormDraft = Pick<
+  LeadFormFields,
+  "title" | "intro" | "fields" | "submit_label" | "style"
+>;
+
+export interface FormPreview {
+  /** A whole page that loads nothing but the shop's logo. */
+  html: string;
+}
+
 /** What a submission tells workflows and webhooks. */
 export interface FormTold extends FormSubmission {
   form_id: string;

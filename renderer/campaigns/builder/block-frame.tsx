@@ -21,7 +21,7 @@ export const BlockFrame = memo(function BlockFrame({ block, width }: BlockFrameP
   const { id, type } = block;
   const { view, editable } = useBuilder();
   const isSelected = useView(({ selected }) => selected === id);
-  const isHovered = useView(({ hovered }) => hovered === id);
+  const isHovered = useView(({ hovered, carried }) => hovered === id && !carried);
   const isCarried = useView(({ carried }) => carried?.id === id);
   const isPlace = useView(({ place }) => place === id);
   const holdsOthers = zonesOf(type).length > 0;
@@ -111,7 +111,8 @@ function Zone({ blocks, place, width, empty }: ZoneProps) {
         "relative min-h-14 flex-1",
         isCarrying && "pointer-events-auto",
         (isEmpty || isCarrying) && "bg-[#FAF9F8]",
-        isEmpty && "flex items-center justify-center px-2 text-center text-[#6A6159] text-small",
+        isEmpty &&
+          "flex items-center justify-center px-2 text-center font-sans text-[#6A6159] text-small",
         isEmpty && isPlace && "bg-accent-soft! outline-1 outline-accent outline-dashed",
       )}
     >

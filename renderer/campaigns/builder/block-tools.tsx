@@ -13,7 +13,7 @@ export function BlockTools({ block }: { block: Block }) {
   const { view, editBlocks } = builder;
   const { id } = block;
   return (
-    <span className="pointer-events-auto absolute top-2 right-2 z-20 flex rounded-md bg-float text-ink shadow-float">
+    <span className="pointer-events-auto absolute top-2 right-2 z-20 flex rounded-md bg-float text-ink shadow-float [zoom:calc(1/var(--scale))] max-lg:right-auto max-lg:left-2">
       <IconButton
         icon={GripVertical}
         size={28}

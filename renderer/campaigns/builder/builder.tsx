@@ -78,7 +78,7 @@ function Workbench({ letter, onChange }: Pick<EmailBuilderProps, "letter" | "onC
         <div
           className={classes(
             PANE,
-            "px-4 pb-6 max-lg:pointer-events-auto max-lg:top-[calc(var(--builder-top)+52px)] max-lg:max-h-[calc(100cqh-var(--builder-top)-68px)] max-lg:rounded-lg max-lg:bg-float max-lg:shadow-float",
+            "px-5 pb-6 max-lg:pointer-events-auto max-lg:top-[calc(var(--builder-top)+52px)] max-lg:max-h-[calc(100cqh-var(--builder-top)-68px)] max-lg:rounded-lg max-lg:bg-float max-lg:shadow-float",
           )}
         >
           {chosen ? (

@@ -1,6 +1,13 @@
 /** The letter as its readers will see it, at the width of a computer's or a phone's mail program. */
 import { Monitor, Palette as PaletteIcon, Smartphone } from "lucide-react";
-import { type ReactNode, type Ref, useLayoutEffect, useRef, useState } from "react";
+import {
+  type CSSProperties,
+  type ReactNode,
+  type Ref,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { blockHtml } from "../../../domain/letter/html/page.ts";
 import type { Block } from "../../../domain/letter/letter.ts";
 import { everyBlock, ROOT } from "../../../domain/letter/tree.ts";
@@ -59,12 +66,15 @@ export function Canvas({ blocks, onStyles }: CanvasProps) {
       <div ref={pane}>
         <div
           className="mx-auto rounded-lg"
-          style={{
-            width: width + 2 * RIM,
-            padding: RIM,
-            backgroundColor: look.backdrop,
-            zoom: scale,
-          }}
+          style={
+            {
+              width: width + 2 * RIM,
+              padding: RIM,
+              backgroundColor: look.backdrop,
+              zoom: scale,
+              "--scale": scale,
+            } as CSSProperties
+          }
         >
           <div
             onPointerOver={({ target }) => {

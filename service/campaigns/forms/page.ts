@@ -2,7 +2,7 @@
 import { html } from "hono/html";
 import type { LeadFormField } from "../../../domain/api/campaigns/forms.ts";
 import { formLook, type LightLine, lightText } from "../../../domain/lead-forms.ts";
-import { pageFile, showGuestPage } from "../../guests/frame.ts";
+import { inOnePiece, pageFile, showGuestPage } from "../../guests/frame.ts";
 import type { Shop } from "../../guests/shop.ts";
 import { type Answers, isName, isShortChoice, LONGEST_ANSWER } from "./answers.ts";
 import type { StoredForm } from "./forms.ts";
@@ -33,6 +33,13 @@ export const showForm = ({ form, shop, path, isFramed, body, status }: FormPage)
     made: "Form",
     status,
   });
+
+/** For who still designs it. */
+export async function previewOf(form: StoredForm, shop: Shop): Promise<string> {
+  const body = questions(form, { answers: {}, opened: "" });
+  const page = await showForm({ form, shop, path: "", isFramed: false, body });
+  return `${inOnePiece(await page.text())}<style>${lookSheet(form)}</style>`;
+}
 
 export function lookSheet(form: StoredForm): string {
   const { button, onButton, background, sheet, text, font } = formLook(form.style);

@@ -2,13 +2,16 @@
 import { z } from "zod";
 import {
   FORM_FIELD_TYPES,
+  type FormPreview,
   type FormReply,
   type FormsReply,
   type FormTemplatesReply,
   type LeadFormFields,
   type SubmissionsReply,
 } from "../../../domain/api/campaigns/forms.ts";
+import { withKeys } from "../../../domain/lead-forms.ts";
 import type { App } from "../../area.ts";
+import { shopOf } from "../../guests/shop.ts";
 import { color, name, readBody, text } from "../../http/read.ts";
 import { checkLinks } from "../../records/links.ts";
 import { refuse } from "../../refusal.ts";
@@ -22,6 +25,7 @@ import {
   submissionsOf,
   updateForm,
 } from "./forms.ts";
+import { previewOf } from "./page.ts";
 import { formFrom, formTemplates } from "./templates.ts";
 
 const field = z.object({
@@ -63,6 +67,15 @@ const form = z
 
 const isWebAddress = (url: string) => /^https?:$/.test(URL.parse(url)?.protocol ?? "");
 
+/** As it is being written, so hardly any of it may be wrong yet. */
+const draft = z.object({
+  title: text(300),
+  intro: text(5_000),
+  fields: z.array(field).max(100, "has more than 100 fields"),
+  submit_label: text(100),
+  style,
+});
+
 export function formRoutes(app: App, service: Service): void {
   app.get("/forms", (c) => {
     const { account } = c.var;
@@ -101,6 +114,15 @@ export function formRoutes(app: App, service: Service): void {
       return formById(tx, id);
     });
     return c.json({ form: shownForm(service, account.id, changed) } satisfies FormReply);
+  });
+
+  app.post("/forms/:id/preview", async (c) => {
+    const written = await readBody(c, draft);
+    const { account } = c.var;
+    const shown = { ...formById(account, c.req.param("id")), ...written };
+    const fields = withKeys(shown.fields);
+    const html = await previewOf({ ...shown, fields }, shopOf(service, account));
+    return c.json({ html } satisfies FormPreview);
   });
 
   app.delete("/forms/:id", (c) => {

@@ -2,6 +2,7 @@
 import { type ChangeEvent, type ReactNode, useRef, useState } from "react";
 import { hexColor } from "../../../../domain/letter/look.ts";
 import { SegmentedControl } from "../../../ui/choice.tsx";
+import { ColourSwatch } from "../../../ui/colour-swatch.tsx";
 import { FormField } from "../../../ui/form.tsx";
 import { TextArea, TextInput } from "../../../ui/input.tsx";
 import { MergeTagToggle } from "../merge-tags.tsx";
@@ -120,12 +121,11 @@ export function ColourInput({ label, hint, value, onChange }: ColourInputProps) 
           className="pl-9.5"
         />
       </FormField>
-      <input
-        type="color"
+      <ColourSwatch
         aria-label="Choose a color"
         value={hexColor(value) ?? "#000000"}
-        onChange={({ target }) => onChange(target.value.toUpperCase())}
-        className="absolute top-6.75 left-1.75 size-5 cursor-pointer appearance-none rounded-sm border border-edge bg-transparent p-0 disabled:cursor-not-allowed max-md:top-8.25 [&::-webkit-color-swatch-wrapper]:p-0 [&::-webkit-color-swatch]:rounded-[3px] [&::-webkit-color-swatch]:border-0"
+        onChange={onChange}
+        className="absolute top-6.75 left-1.75 max-md:top-8.25"
       />
     </div>
   );

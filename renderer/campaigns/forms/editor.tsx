@@ -1,0 +1,162 @@
+import { Trash2 } from "lucide-react";
+import { useState } from "react";
+import { useNavigate } from "react-router";
+import { toast } from "sonner";
+import type {
+  FormSubmission,
+  LeadForm,
+  LeadFormFields,
+} from "../../../domain/api/campaigns/forms.ts";
+import type { ContactStatusRecord } from "../../../domain/api/deals.ts";
+import { apiClient } from "../../api/client.ts";
+import { type Form, useForm } from "../../records/form/use-form.ts";
+import { PaperHead } from "../../records/page/paper-head.tsx";
+import { buttonClass, PrimaryButton } from "../../ui/button.tsx";
+import { Card } from "../../ui/card.tsx";
+import { confirm } from "../../ui/confirm.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { FormField } from "../../ui/form.tsx";
+import { TextArea, TextInput } from "../../ui/input.tsx";
+import { isSaveKey } from "../../ui/shortcut.ts";
+import { AfterSubmit } from "./after-submit.tsx";
+import { Appearance } from "./appearance.tsx";
+import { FieldsCard } from "./fields-card.tsx";
+import { FormSide } from "./side.tsx";
+
+const FORMS = { to: "/campaigns/forms", label: "Forms" };
+
+const fieldsOf = (form: LeadForm): LeadFormFields => {
+  const { id: _, url: _url, reach: _reach, updated_at: _at, ...fields } = form;
+  return fields;
+};
+
+interface FormEditorProps {
+  stored: LeadForm;
+  submissions: readonly FormSubmission[];
+  statuses: readonly ContactStatusRecord[];
+}
+
+export function FormEditor({ stored, submissions, statuses }: FormEditorProps) {
+  const { id } = stored;
+  const form = useForm({ name: `lead form ${id}`, start: fieldsOf(stored), origin: null });
+  const { values, set } = form;
+  const { isSaving, save } = useSaving(id, form);
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the key is a second way to a button
+    <div
+      data-fills-sheet
+      onKeyDown={(event) => {
+        if (!isSaveKey(event)) return;
+        event.preventDefault();
+        if (form.isDirty && !isSaving) void save();
+      }}
+      className="flex h-full min-h-0 flex-col"
+    >
+      <PaperHead
+        back={FORMS}
+        title={
+          <input
+            aria-label="Form name"
+            title="The form's name, for your Forms list. Click to rename."
+            placeholder="Form name"
+            maxLength={200}
+            value={values.name}
+            onChange={({ target }) => set({ name: target.value })}
+            className="-mx-2 w-full min-w-0 text-ellipsis rounded-md border border-transparent px-2 text-title outline-none transition-colors placeholder:text-muted hover:bg-quiet focus:border-ink focus:bg-sheet focus:shadow-focus"
+          />
+        }
+        actions={
+          <>
+            <DeleteButton id={id} form={form} />
+            <PrimaryButton
+              type="button"
+              title="Ctrl+S"
+              disabled={!form.isDirty}
+              loading={isSaving}
+              onClick={save}
+            >
+              {form.isDirty ? "Save" : "Saved"}
+            </PrimaryButton>
+          </>
+        }
+      />
+      <div className="grid min-h-0 flex-1 grid-cols-[minmax(0,1fr)_440px] max-lg:block max-lg:overflow-y-auto">
+        <div className="flex flex-col gap-4 overflow-y-auto px-(--content-inset) py-5 max-lg:overflow-visible">
+          <Card title="Page">
+            <div className="flex flex-col gap-3 px-4 pb-4">
+              <FormField label="Heading">
+                <TextInput
+                  maxLength={300}
+                  value={values.title}
+                  onChange={({ target }) => set({ title: target.value })}
+                />
+              </FormField>
+              <FormField
+                label="Intro"
+                hint="Formatting: **bold**, a line starting with “- ” for a bullet, and web addresses become links."
+              >
+                <TextArea
+                  rows={5}
+                  maxLength={5_000}
+                  value={values.intro}
+                  onChange={({ target }) => set({ intro: target.value })}
+                />
+              </FormField>
+            </div>
+          </Card>
+          <FieldsCard fields={values.fields} url={stored.url} onChange={set} />
+          <Appearance style={values.style} onChange={(style) => set({ style })} />
+          <AfterSubmit form={form} statuses={statuses} />
+        </div>
+        <FormSide
+          form={stored}
+          draft={values}
+          isChanged={form.isDirty}
+          fields={form.start.fields}
+          submissions={submissions}
+        />
+      </div>
+    </div>
+  );
+}
+
+function useSaving(id: string, form: Form<LeadFormFields, null>) {
+  const [isSaving, setSaving] = useState(false);
+  async function save() {
+    setSaving(true);
+    try {
+      const { form: saved } = await apiClient.forms.update(id, form.changed);
+      form.rebase(fieldsOf(saved));
+      toast.success("Form saved");
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Could not save."));
+    }
+    setSaving(false);
+  }
+  return { isSaving, save };
+}
+
+function DeleteButton({ id, form }: { id: string; form: Form<LeadFormFields, null> }) {
+  const navigate = useNavigate();
+  async function remove() {
+    const isSure = await confirm({
+      title: `Delete "${form.start.name}"?`,
+      body: "Its link stops working. Contacts and notes it already created stay.",
+      confirmLabel: "Delete",
+    });
+    if (!isSure) return;
+    try {
+      await apiClient.forms.delete(id);
+      form.finish();
+      navigate(FORMS.to);
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Could not delete."));
+    }
+  }
+  return (
+    <button type="button" onClick={remove} className={buttonClass("delete")}>
+      <Trash2 size={14} />
+      Delete
+    </button>
+  );
+}

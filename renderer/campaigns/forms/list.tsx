@@ -1,0 +1,137 @@
+/** The forms by which strangers become contacts. */
+import { ClipboardList, Code, Copy, Plus } from "lucide-react";
+import { type MouseEvent, useState } from "react";
+import { Link, useNavigate } from "react-router";
+import type { LeadFormRow } from "../../../domain/api/campaigns/forms.ts";
+import { apiClient } from "../../api/client.ts";
+import { copyEmbedCode } from "../../bookings/index.ts";
+import { ListPrimaryAction } from "../../records/list/buttons.tsx";
+import { TextCell } from "../../records/list/cells.tsx";
+import { ListBody } from "../../records/list/list-body.tsx";
+import { ListFooter, ListPage } from "../../records/list/page-frame.tsx";
+import { RecordTable, tableColumns } from "../../records/list/record-table.tsx";
+import { FROM_LIST } from "../../records/page/way-back.ts";
+import { EmptyState } from "../../records/page-states.tsx";
+import { SecondaryButton } from "../../ui/button.tsx";
+import { countOf } from "../../ui/counts.ts";
+import { formatRelativeTime } from "../../ui/dates.ts";
+import { useLoad } from "../../ui/use-load.ts";
+import { CampaignsHeader } from "../header.tsx";
+import { copyFormLink } from "./link.ts";
+import { Starters } from "./starters.tsx";
+
+/** Room for most forms, within somebody else's page. */
+const EMBED_HEIGHT = 620;
+
+/** For buttons within a row, which would open otherwise. */
+const within = (act: () => void) => (event: MouseEvent) => {
+  event.preventDefault();
+  act();
+};
+
+const COLUMNS = tableColumns<LeadFormRow>({
+  tags: {
+    label: "Tags",
+    width: 176,
+    grows: true,
+    render: ({ tags }) => <TextCell muted>{tags.join(", ") || "No tags"}</TextCell>,
+  },
+  submissions: {
+    label: "Submissions",
+    width: 112,
+    align: "right",
+    render: ({ submissions }) => submissions.toLocaleString(),
+  },
+  updated: {
+    label: "Updated",
+    width: 136,
+    align: "right",
+    render: ({ updated_at }) => (
+      <span className="text-second">{formatRelativeTime(updated_at)}</span>
+    ),
+  },
+  share: {
+    label: "",
+    width: 216,
+    align: "right",
+    render: ({ url, name }) => (
+      <span className="inline-flex gap-1.5">
+        <SecondaryButton icon={Copy} size="sm" onClick={within(() => copyFormLink(url))}>
+          Copy link
+        </SecondaryButton>
+        <SecondaryButton
+          icon={Code}
+          size="sm"
+          title="Copy code to put this form on your own website"
+          onClick={within(() => copyEmbedCode(url, name, EMBED_HEIGHT))}
+        >
+          Embed
+        </SecondaryButton>
+      </span>
+    ),
+  },
+});
+
+export function FormsListPage() {
+  const navigate = useNavigate();
+  const load = useLoad(async () => (await apiClient.forms.list()).forms, []);
+  const rows = load.state === "there" ? load.value : [];
+  const [chosen, choose] = useState<boolean | null>(null);
+  const isStarting = chosen ?? (load.state === "there" && rows.length === 0);
+  return (
+    <ListPage>
+      <CampaignsHeader
+        active="/campaigns/forms"
+        about="A form with its own link. Each submission lands as a tagged contact with a note and a follow-up task, and links in your campaigns and newsletters record where the lead came from."
+        actions={
+          <ListPrimaryAction
+            data-new-action
+            icon={Plus}
+            aria-expanded={isStarting}
+            onClick={() => choose(!isStarting)}
+          >
+            New form
+          </ListPrimaryAction>
+        }
+      />
+      {isStarting && <Starters />}
+      <div className="h-3 shrink-0" />
+      <ListBody
+        noun="forms"
+        list={{
+          rows,
+          loading: load.state === "loading",
+          error: load.state === "loading" ? null : (load.error ?? null),
+          reload: load.reload,
+        }}
+        shown={rows.length}
+        onClearFilters={load.reload}
+        empty={
+          <EmptyState
+            variant="plain"
+            className="flex-1"
+            icon={ClipboardList}
+            title="No forms yet."
+            hint="Pick one above to start."
+          />
+        }
+      >
+        <RecordTable
+          label="Forms"
+          rows={rows}
+          columns={COLUMNS}
+          nameLabel="Form"
+          nameWidth={280}
+          renderName={({ id, name }) => (
+            <Link to={`/campaigns/forms/${id}`} {...FROM_LIST}>
+              {name}
+            </Link>
+          )}
+          nameOf={({ name }) => name}
+          onRowClick={({ id }) => navigate(`/campaigns/forms/${id}`, FROM_LIST)}
+        />
+      </ListBody>
+      <ListFooter label={countOf(rows.length, "form")} />
+    </ListPage>
+  );
+}
