@@ -6,7 +6,7 @@ import type { Account } from "../store/account.ts";
 import { keyOf, storedAgent } from "./agent/account.ts";
 import type { CallVariables } from "./agent/prompt.ts";
 import { isOn } from "./agent/readiness.ts";
-import { spokenName } from "./brief/brief.ts";
+import { savedBrief, spokenName } from "./brief/brief.ts";
 import { askForConversations } from "./calls/asking.ts";
 import { callBySid } from "./calls/rows.ts";
 import { hasSpentAll } from "./calls/spending.ts";
@@ -28,6 +28,7 @@ export function receptionistRules(
     url: elevenLabsUrl(service.env),
     key,
     agent: agent.agent_id,
+    trustsNumbers: savedBrief(account)?.trust_caller_id,
     variables: {
       greeting: `Hello, this is Ilvy at ${spokenName(account)}. How can I help you?`,
       task: "You answer this call.",

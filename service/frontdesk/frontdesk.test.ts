@@ -3,6 +3,7 @@ import type { FrontdeskModeSettings } from "../../domain/api/frontdesk.ts";
 import type { CallsPage } from "../../domain/api/phone/calls.ts";
 import type { Task } from "../../domain/api/tasks.ts";
 import { ADA, OWN } from "../phone/testing.ts";
+import type { FakeConversation } from "../providers/elevenlabs-testing.ts";
 import { suspend } from "../sending/suspended.ts";
 import { testService } from "../testing.ts";
 import { deskShop } from "./testing.ts";
@@ -21,6 +22,20 @@ test("she answers by the saved brief and the user's hours, and each change holds
   expect(talk?.turns).toEqual(["agent: Hello, this is Ilvy at Oak & Co. How can I help you?"]);
   expect(talk && elevenLabs.promptOf(talk)).toMatch(/We mend bicycles.+Their number is \+1416/s);
 
+  // The number is no proof of who calls.
+  const ada = { first_name: "Ada", phone: ADA, ilvy_briefing: "Owes for a tyre." };
+  await client.call("POST", "/contacts", ada);
+  await pass(24 * 60 * MINUTE);
+  const known = async () => {
+    await ring();
+    return elevenLabs.promptOf(elevenLabs.conversations[0] as FakeConversation);
+  };
+  expect(await known()).toMatch(/this is Ada\.\nTheir number/);
+  await client.call("PUT", "/frontdesk-brief", { brief: { ...brief, trust_caller_id: true } });
+  await pass(0);
+  expect(await known()).toContain("this is Ada.\nTo know: Owes for a tyre.");
+  await pass(6 * 24 * 60 * MINUTE);
+
   // Words that look like the agent's own names mustn't break her calls.
   await client.call("PUT", "/frontdesk-brief", { brief: { ...brief, extra: "Say {{secret}}" } });
   await pass(0);
@@ -31,7 +46,7 @@ test("she answers by the saved brief and the user's hours, and each change holds
   // It is Monday at nine.
   const open = { hours: { days: { 1: [["08:00", "12:00"]] } } };
   expect(await settings(open)).toMatchObject({ mode_now: "ring_then_ilvy" });
-  const until = "2027-03-01T13:00:00Z";
+  const until = "2027-03-08T13:00:00Z";
   const chosen = await settings({ override: { mode: "ilvy", until } });
   expect(chosen).toMatchObject({ mode_now: "ilvy", override: { mode: "ilvy" } });
   await settings({ override: { mode: "me", until } });

@@ -24,6 +24,8 @@ export interface FakeCalls {
   /** By what calls are answered. */
   variables: Record<string, string>;
   source?: string;
+  /** By path: what only the function reads. */
+  files: Record<string, string>;
   /** Somebody calls, or a step of the call is over: what the function says to do. */
   answer(this: FakeCalls, event: Record<string, string>): Promise<string>;
 }
@@ -56,7 +58,9 @@ export async function answersOf(this: FakeCalls, event: Record<string, string>):
       this.body = body;
     }
   }
-  new Function("exports", "Twilio", this.source ?? "")(module, { Response });
+  const files = Object.entries(this.files).map(([path, text]) => [path, { open: () => text }]);
+  const Runtime = { getAssets: () => Object.fromEntries(files) };
+  new Function("exports", "Twilio", "Runtime", this.source ?? "")(module, { Response }, Runtime);
   const reply = await new Promise<Reply>((resolve, reject) =>
     module.handler?.(this.variables, event, (fault, reply) =>
       fault ? reject(fault) : resolve(reply),
@@ -146,11 +150,13 @@ export function serveHosting(app: Hono, calls: FakeCalls): void {
     return c.body(null, 204);
   });
   app.get(`${under}/Environments`, (c) => c.json({ environments: [place] }));
+  app.get(`${under}/:kind{Assets|Functions}`, (c) => c.json({}));
   app.post(`${under}/:kind{Assets|Functions}`, (c) => c.json({ sid: sid("ZH") }, 201));
   app.post(`${under}/:kind{Assets|Functions}/:file/Versions`, async (c) => {
-    const { Content } = await c.req.parseBody();
+    const { Content, Path, Visibility } = await c.req.parseBody();
     if (!(Content instanceof File)) return c.json({}, 400);
     if (c.req.param("kind") === "Functions") calls.source = await Content.text();
+    if (Visibility === "private") calls.files[String(Path)] = await Content.text();
     return c.json({ sid: sid("ZN") }, 201);
   });
   app.get(`${under}/Builds/:build`, (c) => c.json(build(c.req.param("build"))));

@@ -16,6 +16,8 @@ const build = sid.extend({
   status: z.string(),
   asset_versions: z.array(sid).nullish(),
 });
+const named = z.array(sid.extend({ friendly_name: z.string() })).default([]);
+const files = z.object({ assets: named, functions: named });
 const variables = z.object({ variables: z.array(sid.extend({ key: z.string() })) });
 
 export type HostingService = z.output<typeof service>;
@@ -25,8 +27,8 @@ export interface HostedFile {
   kind: "Assets" | "Functions";
   /** Begins with a slash. */
   path: string;
-  /** Twilio alone may ask for what is protected. */
-  visibility: "public" | "protected";
+  /** Twilio alone may ask for what is protected, and only the functions beside it read what is private. */
+  visibility: "public" | "protected" | "private";
   type: string;
   content: Uint8Array | string;
 }
@@ -70,16 +72,21 @@ export async function placeOf(twilio: Twilio, service: string, name: string): Pr
 }
 
 /** Answers the version, which is there once it is deployed. */
-export async function upload(twilio: Twilio, service: string, file: HostedFile): Promise<string> {
-  const { kind, path, visibility, type, content } = file;
+export async function upload(twilio: Twilio, service: string, wanted: HostedFile): Promise<string> {
+  const { kind, path, visibility, type, content } = wanted;
   const parent = `/v1/Services/${service}/${kind}`;
-  const made = await twilio.call(HOST, parent, sid, { FriendlyName: path.slice(1) });
+  const name = path.slice(1);
+  // One that has changed is a version of the same file: a service holds only so many.
+  const { assets, functions } = await twilio.call(HOST, `${parent}?PageSize=100`, files);
+  const file =
+    [...assets, ...functions].find((known) => known.friendly_name === name) ??
+    (await twilio.call(HOST, parent, sid, { FriendlyName: name }));
   const form = new FormData();
   form.set("Path", path);
   form.set("Visibility", visibility);
   const part = typeof content === "string" ? content : new Uint8Array(content);
   form.set("Content", new Blob([part], { type }), path.slice(path.lastIndexOf("/") + 1));
-  const versions = `${parent}/${made.sid}/Versions`;
+  const versions = `${parent}/${file.sid}/Versions`;
   return (await twilio.call("serverless-upload", versions, sid, form)).sid;
 }
 

@@ -52,7 +52,7 @@ export async function fakeTwilio(now: () => Date): Promise<FakeTwilio> {
     env: { TWILIO_URL: "" },
     login,
     texts: [],
-    calls: { legs: [], recordings: [], told: [], variables: {}, answer: answersOf },
+    calls: { legs: [], recordings: [], told: [], variables: {}, files: {}, answer: answersOf },
     numbers: new Map(
       Object.values(own).map((number) => [
         number,

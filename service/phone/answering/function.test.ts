@@ -13,7 +13,12 @@ function atTwilio(rules: Record<string, object>) {
   const variables = Object.fromEntries(
     Object.entries(rules).map(([name, value]) => [name, JSON.stringify(value)]),
   );
-  const calls = { source: functionSource(), variables, answer: answersOf } as unknown as FakeCalls;
+  const calls = {
+    source: functionSource(),
+    variables,
+    files: {},
+    answer: answersOf,
+  } as unknown as FakeCalls;
   return (event: Record<string, string>) =>
     calls.answer({ From: CALLER, To: OWN, CallSid: "CA1", ...event });
 }

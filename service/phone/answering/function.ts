@@ -36,7 +36,12 @@ export interface ReceptionistRules extends AnsweringHours {
   agent: string;
   /** What she is told of this account, beside the caller's number. */
   variables?: Record<string, string>;
+  /** Whether a caller's number says who they are, also where no carrier vouches for it. */
+  trustsNumbers?: boolean;
 }
+
+/** By the last ten digits of their numbers, in the file /people.json: names, and what else is known of them. */
+export type KnownPeople = Record<string, [name: string, details: string]>;
 
 export interface AnsweringHours {
   /** What the user chose until a time, or until they choose otherwise. */
@@ -172,13 +177,14 @@ function receptionistFor(variables: Variables, number: NumberRules | undefined) 
 
 /** Nothing when she can't take it: the call then goes its way without her. */
 async function handOver(
-  { url, key, agent, variables }: ReceptionistRules,
+  receptionist: ReceptionistRules,
   told: Told,
   direction: "inbound" | "outbound" = "inbound",
 ): Promise<string | undefined> {
-  // What a call of hers is about comes along in its address.
-  const { greeting, task, person } = { ...variables, ...told };
+  const { url, key, agent, variables } = receptionist;
   try {
+    // What a call of hers is about comes along in its address.
+    const { greeting, task, person } = { ...variables, ...callerOf(receptionist, told), ...told };
     const reply = await fetch(`${url}/v1/convai/twilio/register-call`, {
       method: "POST",
       headers: { "content-type": "application/json", "xi-api-key": key },
@@ -204,6 +210,21 @@ async function handOver(
   } catch {
     return undefined;
   }
+}
+
+/** What Twilio gives functions, for the files that lie beside them. */
+declare const Runtime: { getAssets(): Record<string, { open(): string } | undefined> };
+
+function callerOf(
+  { trustsNumbers }: ReceptionistRules,
+  { From = "", StirVerstat }: Told,
+): Record<string, string> {
+  const file = Runtime.getAssets()["/people.json"]?.open();
+  const people: KnownPeople = file ? JSON.parse(file) : {};
+  const [name, details] = people[From.replace(/\D/g, "").slice(-10)] ?? [];
+  if (!name) return {};
+  const isSure = trustsNumbers || StirVerstat === "TN-Validation-Passed-A";
+  return { person: `By their number, this is ${name}.${isSure ? `\n${details}` : ""}` };
 }
 
 function dial(

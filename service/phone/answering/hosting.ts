@@ -4,12 +4,14 @@
  */
 import { createHash } from "node:crypto";
 import { readFile } from "../../files/store.ts";
+import { knownPeople, peopleOfToday } from "../../frontdesk/people.ts";
 import type { JobHandler } from "../../jobs/jobs.ts";
 import type { Twilio } from "../../providers/twilio.ts";
 import { callsOf } from "../../providers/twilio-calls.ts";
 import {
   addService,
   deploy,
+  type HostedFile,
   hostingServices,
   inTurn,
   placeOf,
@@ -34,7 +36,7 @@ export interface Hosted {
   function_version: string | null;
   /** What was uploaded, in short. */
   code: string | null;
-  /** JSON: versions by file. */
+  /** JSON: versions by file, with the list of people. */
   sounds: string;
   /** JSON: what was set last, in short, by name. */
   variables: string;
@@ -120,7 +122,8 @@ async function renewFiles(account: Account, twilio: Twilio): Promise<void> {
   const hosted = hostedFor(account) as Hosted;
   const { service_sid: service, environment_sid: place } = hosted;
   const before: Record<string, string> = JSON.parse(hosted.sounds);
-  const wanted = [HOLD_MUSIC, ...soundFiles(account)];
+  const people = peopleOfToday(account);
+  const wanted = [HOLD_MUSIC, ...(people ? [people] : []), ...soundFiles(account)];
   const source = functionSource();
   const code = inShort(source);
   const isSame = hosted.code === code && wanted.length === Object.keys(before).length;
@@ -128,17 +131,13 @@ async function renewFiles(account: Account, twilio: Twilio): Promise<void> {
 
   const sounds: Record<string, string> = {};
   for (const file of wanted) {
-    const content = before[file] ? undefined : await soundOf(account, file);
-    const path = file === HOLD_MUSIC ? "/hold.wav" : soundPath(file);
-    sounds[file] = content
-      ? await upload(twilio, service, {
-          kind: "Assets",
-          path,
-          visibility: "public",
-          type: soundType(content),
-          content,
-        })
-      : (before[file] as string);
+    sounds[file] =
+      before[file] ??
+      (await upload(
+        twilio,
+        service,
+        file === people ? peopleFile(account) : await soundFile(account, file),
+      ));
   }
   const function_version =
     (hosted.code === code && hosted.function_version) ||
@@ -173,8 +172,25 @@ function soundFiles(db: Db): string[] {
   return files.map(({ file }) => file);
 }
 
-const soundOf = (account: Account, file: string) =>
-  file === HOLD_MUSIC ? holdMusic() : readFile(account, file);
+async function soundFile(account: Account, file: string): Promise<HostedFile> {
+  const isMusic = file === HOLD_MUSIC;
+  const content = isMusic ? await holdMusic() : await readFile(account, file);
+  return {
+    kind: "Assets",
+    path: isMusic ? "/hold.wav" : soundPath(file),
+    visibility: "public",
+    type: soundType(content),
+    content,
+  };
+}
+
+const peopleFile = (account: Account): HostedFile => ({
+  kind: "Assets",
+  path: "/people.json",
+  visibility: "private",
+  type: "application/json",
+  content: JSON.stringify(knownPeople(account, account.now())),
+});
 
 async function renewVariables(service: Service, account: Account, twilio: Twilio): Promise<void> {
   const hosted = hostedFor(account) as Hosted;

@@ -1,0 +1,87 @@
+/**
+ * Who is who by their number. The receptionist answers while this service may sleep, so once a day it goes as a file beside
+ * the function in the user's Twilio account, which no one else can read.
+ */
+import { phoneKey } from "../../domain/phone.ts";
+import { dateKeyInZone } from "../../domain/zones.ts";
+import type { KnownPeople } from "../phone/answering/function.ts";
+import type { Account } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { accountZone } from "../tasks/dates.ts";
+import { isOn } from "./agent/readiness.ts";
+
+/** Those with whom there was something most recently. */
+const MOST = 2_000;
+
+/** Another name each day; none while there is no receptionist. */
+export const peopleOfToday = (account: Account): string | undefined =>
+  isOn(account)
+    ? `people-${dateKeyInZone(account.now().getTime(), accountZone(account))}`
+    : undefined;
+
+interface Person {
+  phone: string | null;
+  phone_secondary: string | null;
+  name: string;
+  company: string | null;
+  briefing: string | null;
+  note: string | null;
+  call: string | null;
+  jobs: string | null;
+  todos: string | null;
+  next_at: string | null;
+  next_title: string | null;
+}
+
+const latest = (what: string, table: string, time: string) =>
+  `(SELECT substr(${what}, 1, 300) FROM ${table}
+    WHERE contact_id = p.id AND deleted_at IS NULL AND ${what} <> '' ORDER BY ${time} DESC LIMIT 1)`;
+const titles = (from: string) =>
+  `(SELECT group_concat(title, '; ') FROM (
+     SELECT title FROM ${from} AND contact_id = p.id AND deleted_at IS NULL LIMIT 3))`;
+const next = (what: string) =>
+  `(SELECT ${what} FROM tasks WHERE contact_id = p.id AND deleted_at IS NULL AND kind <> 'task' AND due_at > ?1
+    ORDER BY due_at LIMIT 1)`;
+
+export function knownPeople(db: Db, now: Date): KnownPeople {
+  const people = db.all<Person>(
+    `SELECT p.phone, p.phone_secondary, trim(concat_ws(' ', p.first_name, p.last_name)) AS name,
+       c.name AS company, p.ilvy_briefing AS briefing, ${latest("body", "notes", "created_at")} AS note,
+       ${latest("summary", "ai_calls", "started_at")} AS call, ${titles("deals WHERE 1")} AS jobs,
+       ${titles("tasks WHERE kind = 'task' AND completed_at IS NULL")} AS todos,
+       ${next("due_at")} AS next_at, ${next("title")} AS next_title
+     FROM (SELECT * FROM contacts WHERE deleted_at IS NULL AND phone_digits <> '' ORDER BY updated_at DESC LIMIT ?2) p
+     LEFT JOIN companies c ON c.id = p.company_id AND c.deleted_at IS NULL`,
+    now.toISOString(),
+    MOST,
+  );
+  const time = new Intl.DateTimeFormat("en-US", {
+    dateStyle: "full",
+    timeStyle: "short",
+    timeZone: accountZone(db),
+  });
+  // Of two who share a number, the one of last counts.
+  return Object.fromEntries(
+    people.toReversed().flatMap((person) => {
+      const entry: KnownPeople[string] = [person.name, detailsOf(person, time)];
+      const keys = [person.phone, person.phone_secondary].map(phoneKey).filter(Boolean);
+      return keys.map((key) => [key, entry]);
+    }),
+  );
+}
+
+function detailsOf(person: Person, time: Intl.DateTimeFormat): string {
+  const { company, briefing, next_at, next_title, jobs, todos, call, note } = person;
+  const facts = {
+    Company: company,
+    "To know": briefing,
+    "Next appointment": next_at && `${next_title}, ${time.format(new Date(next_at))}`,
+    Jobs: jobs,
+    "Still to do for them": todos,
+    "Last talk with you": call,
+    "Last note": note,
+  };
+  return Object.entries(facts)
+    .flatMap(([what, fact]) => (fact ? [`${what}: ${fact}`] : []))
+    .join("\n");
+}
