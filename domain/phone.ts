@@ -49,3 +49,8 @@ const UNTOLD = ["+266696687", "+7378742833", "+2562533", "+8656696", "+862824522
 /** Whether a caller keeps the number back. */
 export const isHiddenCaller = (from: string): boolean =>
   !/^\+[1-9]\d{6,14}$/.test(from) || UNTOLD.includes(from);
+
+/** Whether it belongs to a place in the US; toll-free numbers belong to none. */
+export const isUsLocalNumber = (stored: string): boolean =>
+  parsePhoneNumberFromString(stored)?.country === "US" &&
+  !/^\+18(00|88|77|66|55|44|33)/.test(stored);

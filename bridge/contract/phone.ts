@@ -203,16 +203,9 @@ export const voicemail = group("voicemail", {
 type Drop = { drop: VoicemailDrop };
 
 export const voicemailDrops = group("vmDrops", {
-  list: passed<() => IpcResult<{ drops: VoicemailDrop[] }>>("GET /voicemail-drops", {
-    fallback: "list failed",
-  }),
-  create: passed<(name: string) => IpcResult<Drop>>("POST /voicemail-drops {name}", {
-    fallback: "create failed",
-  }),
-  rename: passed<(id: string, name: string) => IpcResult<Drop>>(
-    "PATCH /voicemail-drops/:id {name}",
-    { fallback: "rename failed" },
-  ),
+  list: request<() => IpcResult<{ drops: VoicemailDrop[] }>>(),
+  create: request<(name: string) => IpcResult<Drop>>(),
+  rename: request<(id: string, name: string) => IpcResult<Drop>>(),
   delete: passed<(id: string) => IpcResult>("DELETE /voicemail-drops/:id", {
     fallback: "delete failed",
   }),
@@ -222,15 +215,10 @@ export const voicemailDrops = group("vmDrops", {
     { fallback: "start record failed" },
   ),
   /** An MP3 or WAV, as for greetings. */
-  upload: passed<(id: string, audio: { audio_b64: string; audio_mime: string }) => IpcResult<Drop>>(
-    "POST /voicemail-drops/:id/upload",
-    { fallback: "upload failed" },
-  ),
+  upload:
+    request<(id: string, audio: { audio_b64: string; audio_mime: string }) => IpcResult<Drop>>(),
   /** The AI voice speaks the text. */
-  generateIlvy: passed<(id: string, text: string) => IpcResult<Drop & { cost_cents: number }>>(
-    "POST /voicemail-drops/:id/generate-ilvy {text}",
-    { fallback: "generate failed" },
-  ),
+  generateIlvy: request<(id: string, text: string) => IpcResult<Drop & { cost_cents: number }>>(),
   /** Calls somebody, and leaves the message. */
   drop: passed<
     (

@@ -126,6 +126,7 @@ const ALL: Row[] = [
       Voicemail,
       "green",
       "Pre-recorded messages you can leave without ringing",
+      async () => (await import("../phone/drops/page.tsx")).VoicemailDropsSettings,
     ],
     ["frontdesk", "Frontdesk", ConciergeBell, "brick", "Ilvy answers the phone when you can't"],
   ),

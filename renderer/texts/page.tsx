@@ -6,6 +6,7 @@ import type { SmsThread } from "../../bridge/contract/texts.ts";
 import { apiClient } from "../api/client.ts";
 import { SetupBar } from "../dashboard/index.ts";
 import { ListPage } from "../records/list/page-frame.tsx";
+import { CarrierStrip } from "../records/messages/carrier-strip.tsx";
 import { ThreadColumn } from "../records/messages/threads/column.tsx";
 import { EmptyState } from "../records/page-states.tsx";
 import { useAppStore } from "../stores/app.ts";
@@ -113,6 +114,7 @@ export function TextsPage() {
   return (
     <ListPage>
       <SetupBar needs={["sms"]} />
+      <CarrierStrip />
       <div className="flex min-h-0 flex-1">
         <ThreadColumn
           isLeft={selected !== null && tab !== "scheduled"}

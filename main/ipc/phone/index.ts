@@ -2,6 +2,7 @@
 import type { Shell } from "../../../shell/shell.ts";
 import type { Endpoint } from "../endpoint.ts";
 import { registerCallsHandlers } from "./calls.ts";
+import { registerDropsHandlers } from "./drops.ts";
 import { registerNumbersHandlers } from "./numbers.ts";
 import { registerTwilioHandlers } from "./twilio.ts";
 
@@ -9,4 +10,5 @@ export function registerPhoneHandlers(endpoint: Endpoint, shell: Pick<Shell, "cr
   registerTwilioHandlers(endpoint, shell.credentials);
   registerNumbersHandlers(endpoint);
   registerCallsHandlers(endpoint);
+  registerDropsHandlers(endpoint);
 }

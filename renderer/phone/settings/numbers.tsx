@@ -5,6 +5,7 @@ import type { TwilioNumber } from "../../../domain/api/phone.ts";
 import { formatPhone } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
+import { PageLink } from "../../records/page-link.tsx";
 import {
   type Change,
   inOrder,
@@ -16,6 +17,7 @@ import {
 } from "../../settings/index.ts";
 import { TextInput } from "../../ui/input.tsx";
 import { StatusPill } from "../../ui/pill.tsx";
+import { VoiceOptions } from "./voice-options.tsx";
 
 interface NumbersListProps {
   numbers: readonly TwilioNumber[];
@@ -70,36 +72,60 @@ export function NumbersList({ numbers, change }: NumbersListProps) {
           );
         }
         const isDefault = number.is_default === 1;
+        if (number.frontdesk_managed === 1) return <FrontdeskNumber number={number} />;
         return (
-          <SettingsListRow
-            tools={
-              <>
-                <RowTool
-                  icon={Star}
-                  label={isDefault ? "Texts go out from this number" : "Set as default"}
-                  aria-pressed={isDefault}
-                  onClick={() =>
-                    isDefault ||
-                    change(() => apiClient.twilio.numbers.setDefault(number.id), {
-                      failed: "Failed to set default.",
-                    })
-                  }
-                  lit={isDefault && "text-star! *:fill-current"}
-                />
-                <RowTool icon={Pencil} label="Rename" onClick={() => setNaming(number.id)} />
-                <RowTool icon={Trash2} label="Remove from Halvery" onClick={() => remove(number)} />
-              </>
-            }
-          >
-            <span className="font-medium">{formatPhone(number.phone_number)}</span>
-            <span className="truncate text-second">{number.label}</span>
-            {isDefault && <StatusPill>Default</StatusPill>}
-          </SettingsListRow>
+          <div className="min-w-0 flex-1">
+            <div className="flex min-h-12 items-center">
+              <SettingsListRow
+                tools={
+                  <>
+                    <RowTool
+                      icon={Star}
+                      label={isDefault ? "Texts go out from this number" : "Set as default"}
+                      aria-pressed={isDefault}
+                      onClick={() =>
+                        isDefault ||
+                        change(() => apiClient.twilio.numbers.setDefault(number.id), {
+                          failed: "Failed to set default.",
+                        })
+                      }
+                      lit={isDefault && "text-star! *:fill-current"}
+                    />
+                    <RowTool icon={Pencil} label="Rename" onClick={() => setNaming(number.id)} />
+                    <RowTool
+                      icon={Trash2}
+                      label="Remove from Halvery"
+                      onClick={() => remove(number)}
+                    />
+                  </>
+                }
+              >
+                <span className="font-medium">{formatPhone(number.phone_number)}</span>
+                <span className="truncate text-second">{number.label}</span>
+                {isDefault && <StatusPill>Default</StatusPill>}
+              </SettingsListRow>
+            </div>
+            <VoiceOptions number={number} change={change} />
+          </div>
         );
       }}
     </SortableList>
   );
 }
+
+const FrontdeskNumber = ({ number }: { number: TwilioNumber }) => (
+  <SettingsListRow>
+    <span className="font-medium">{formatPhone(number.phone_number)}</span>
+    <span className="min-w-0 flex-1 text-second">
+      Ilvy answers it; forward your line to it. Manage it under{" "}
+      <PageLink to="/settings/frontdesk" className="font-medium text-ink underline">
+        Frontdesk
+      </PageLink>
+      .
+    </span>
+    <StatusPill>Frontdesk</StatusPill>
+  </SettingsListRow>
+);
 
 interface LabelFormProps {
   number: TwilioNumber;

@@ -8,12 +8,15 @@ import { Button } from "../../ui/button.tsx";
 import { ExternalLink } from "../../ui/external-link.tsx";
 import { Callout, PageHeader, SettingsSection } from "../../ui/page.tsx";
 import { useLoad } from "../../ui/use-load.ts";
+import { tellNumbersChanged } from "../numbers-changed.ts";
 import { AddExistingNumberForm } from "./add-existing.tsx";
 import { TwilioBalanceBanner } from "./balance.tsx";
 import { BuyNumberDialog } from "./buy-dialog.tsx";
 import { TwilioConnectCard } from "./connect-card.tsx";
 import { DisconnectButton } from "./disconnect.tsx";
+import { MissedCallTextSettings } from "./missed-call-text.tsx";
 import { NumbersList } from "./numbers.tsx";
+import { SmsWarnings } from "./sms-warnings.tsx";
 import { TWILIO_PAGES } from "./twilio-pages.ts";
 
 type Adding = "existing" | "buying";
@@ -36,6 +39,7 @@ export function PhoneNumbersSettings() {
   function reloadAll() {
     reload();
     account.reload();
+    tellNumbersChanged();
   }
   return (
     <>
@@ -89,6 +93,8 @@ export function PhoneNumbersSettings() {
           )}
         </SettingsSection>
       )}
+      {hasNumbers && <MissedCallTextSettings />}
+      {hasNumbers && <SmsWarnings />}
       {isKnown && isConnected && (
         <SettingsSection title="Your Twilio account">
           <Callout

@@ -8,6 +8,7 @@ import { PageHeader, SettingRow, SettingsSection } from "../../ui/page.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { SaveBar } from "../save-bar.tsx";
 import { AnalyticsOptInToggle } from "./analytics-opt-in.tsx";
+import { CallHandlingSection } from "./call-handling.tsx";
 import { ExampleDataCard } from "./example-data.tsx";
 import { NotificationKindsSection } from "./notification-kinds.tsx";
 import {
@@ -61,6 +62,7 @@ function PreferencesForm({ initial }: { initial: Preferences }) {
         <ThisComputer {...form} />
       </SettingsSection>
       <NotificationKindsSection {...form} />
+      {pageExists("/phone") && <CallHandlingSection />}
       <SaveBar isChanged={isChanged} saving={saving} onDiscard={discard} />
     </form>
   );

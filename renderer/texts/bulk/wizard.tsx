@@ -1,4 +1,5 @@
 /** One text to many contacts, each in a conversation of its own. */
+
 import { useState } from "react";
 import { toast } from "sonner";
 import type { SmsTemplate } from "../../../bridge/contract/texts.ts";
@@ -8,6 +9,7 @@ import { apiClient } from "../../api/client.ts";
 import { audienceLabel } from "../../records/messages/audience/audience.ts";
 import { AudiencePicker } from "../../records/messages/audience/picker.tsx";
 import { useRecipients } from "../../records/messages/audience/use-recipients.ts";
+import { CarrierStrip } from "../../records/messages/carrier-strip.tsx";
 import { isTooLate } from "../../records/messages/sending-time.ts";
 import { smsBlockReason, useSmsSendStatus } from "../../records/messages/sms-status.ts";
 import { readDraft, writeDraft } from "../../stores/drafts.ts";
@@ -133,6 +135,9 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
           </FormNotice>
         </div>
       )}
+      <div className="mb-4 empty:hidden">
+        <CarrierStrip compact />
+      </div>
       {over > 0 && !isSending && (
         <div className="mb-4">
           <FormNotice tone="warn">

@@ -8,6 +8,7 @@ import {
   templateContactOf,
 } from "../../../domain/placeholders.ts";
 import { apiClient } from "../../api/client.ts";
+import { CarrierStrip } from "../../records/messages/carrier-strip.tsx";
 import { FromNumberPicker } from "../../records/messages/from-number.tsx";
 import { MergeFieldMenu } from "../../records/messages/merge-menu.tsx";
 import { OptOutFooterIndicator } from "../../records/messages/opt-out-footer.tsx";
@@ -145,6 +146,7 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
             No phone number yet. Add one in Settings → Phone numbers to start sending.
           </FormNotice>
         )}
+        <CarrierStrip compact />
         <Row label="To">
           <Recipient
             id={recipientId}

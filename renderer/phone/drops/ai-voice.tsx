@@ -1,0 +1,88 @@
+/** Has a script read, with words in brackets that say how. */
+import { useRef, useState } from "react";
+import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
+import { apiClient } from "../../api/client.ts";
+import { insertText } from "../../records/messages/insert-text.ts";
+import type { Change } from "../../settings/index.ts";
+import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { TextArea } from "../../ui/input.tsx";
+import { accepted } from "./accepted.ts";
+import { EXPRESSIVE_TAGS, taggedText } from "./voice-tags.ts";
+
+const LONGEST = 2_000;
+
+interface AiVoiceProps {
+  drop: VoicemailDrop;
+  change: Change<VoicemailDrop[]>;
+  onDone: () => void;
+}
+
+export function AiVoice({ drop, change, onDone }: AiVoiceProps) {
+  const [script, setScript] = useState(drop.script_text ?? "");
+  const [isSpeaking, setSpeaking] = useState(false);
+  const area = useRef<HTMLTextAreaElement>(null);
+
+  async function generate() {
+    setSpeaking(true);
+    const isStored = await change(
+      () => accepted(apiClient.voicemailDrops.generateIlvy(drop.id, script.trim())),
+      { done: "Voicemail generated.", failed: "It could not be spoken." },
+    );
+    setSpeaking(false);
+    if (isStored) onDone();
+  }
+  return (
+    <form
+      onSubmit={(event) => {
+        event.preventDefault();
+        void generate();
+      }}
+      className="mt-3 rounded-md bg-quiet p-3"
+    >
+      <TextArea
+        ref={area}
+        autoFocus
+        rows={5}
+        maxLength={LONGEST}
+        aria-label="Script"
+        placeholder="[warm] Hi, this is Ilvy from [Your business]. Sorry I missed you. Give us a call back when you have a sec."
+        value={script}
+        onChange={({ target }) => setScript(target.value)}
+      />
+      <div className="mt-2 flex flex-wrap gap-1">
+        {EXPRESSIVE_TAGS.map(([tag, example]) => (
+          <button
+            key={tag}
+            type="button"
+            title={example}
+            // The selection in the script stays.
+            onPointerDown={(event) => event.preventDefault()}
+            onClick={() =>
+              area.current && insertText(area.current, taggedText(area.current, tag), setScript)
+            }
+            className="h-5.5 rounded-sm bg-fill px-1.5 text-[11.5px] hover:bg-pressed"
+          >
+            {tag}
+          </button>
+        ))}
+      </div>
+      <div className="mt-3 flex items-center gap-2">
+        <span className="flex-1 text-muted text-small">
+          {script.length.toLocaleString()} / {LONGEST.toLocaleString()}. ElevenLabs charges your
+          account for it.{drop.has_audio && " It takes the place of the present sound."}
+        </span>
+        <SecondaryButton size="sm" onClick={onDone}>
+          Close
+        </SecondaryButton>
+        <PrimaryButton
+          size="sm"
+          disabled={!script.trim()}
+          loading={isSpeaking}
+          loadingLabel="Generating…"
+        >
+          Generate
+        </PrimaryButton>
+      </div>
+    </form>
+  );
+}

@@ -1,0 +1,48 @@
+/** What the receptionist leaves when she reaches a voicemail. */
+import { toast } from "sonner";
+import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
+import { apiClient } from "../../api/client.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { SelectInput } from "../../ui/input.tsx";
+import { SettingRow, SettingsSection } from "../../ui/page.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+
+export function DefaultDrop({ drops }: { drops: readonly VoicemailDrop[] }) {
+  const stored = useLoad(() => apiClient.voice.getIlvyDefaultVoicemailDrop(), []);
+  if (stored.state !== "there") return null;
+
+  async function choose(id: string | null) {
+    if (stored.state !== "there") return;
+    stored.change(() => id);
+    try {
+      await apiClient.voice.setIlvyDefaultVoicemailDrop(id);
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Save failed."));
+      stored.reload();
+    }
+  }
+  return (
+    <SettingsSection title="Frontdesk">
+      <SettingRow
+        label="Leaves on voicemails"
+        hint="What Frontdesk plays when she calls somebody and reaches their voicemail."
+      >
+        <SelectInput
+          aria-label="Frontdesk leaves on voicemails"
+          value={stored.value ?? ""}
+          onChange={({ target }) => choose(target.value || null)}
+          className="max-w-90"
+        >
+          <option value="">Nothing: she hangs up</option>
+          {drops
+            .filter(({ has_audio }) => has_audio)
+            .map(({ id, name }) => (
+              <option key={id} value={id}>
+                {name}
+              </option>
+            ))}
+        </SelectInput>
+      </SettingRow>
+    </SettingsSection>
+  );
+}

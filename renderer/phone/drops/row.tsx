@@ -1,0 +1,168 @@
+/** One message, and the ways to give it its sound. */
+import { Mic, Pencil, Sparkles, Trash2, Upload } from "lucide-react";
+import { useRef, useState } from "react";
+import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
+import { apiClient } from "../../api/client.ts";
+import { PlayButton } from "../../records/calls/play-button.tsx";
+import { Wave } from "../../records/calls/wave.tsx";
+import { confirmDelete } from "../../records/confirm-delete.ts";
+import { type Change, RowForm, RowFormButtons, RowTool } from "../../settings/index.ts";
+import { SecondaryButton } from "../../ui/button.tsx";
+import { TextInput } from "../../ui/input.tsx";
+import { StatusPill } from "../../ui/pill.tsx";
+import { readSound, SOUND_FILES, soundAt } from "../sounds/chosen-sound.ts";
+import { RecordDialog } from "../sounds/record-dialog.tsx";
+import { accepted } from "./accepted.ts";
+import { AiVoice } from "./ai-voice.tsx";
+
+const LARGEST = 6 * 1024 * 1024;
+
+interface DropRowProps {
+  drop: VoicemailDrop;
+  change: Change<VoicemailDrop[]>;
+}
+
+export function DropRow({ drop, change }: DropRowProps) {
+  const { id, name, has_audio: hasSound, audio_url: address, duration_ms: length } = drop;
+  const [open, setOpen] = useState<"name" | "phone" | "voice" | null>(null);
+  const [isUploading, setUploading] = useState(false);
+  const file = useRef<HTMLInputElement>(null);
+  const close = () => setOpen(null);
+
+  async function upload(chosen: File) {
+    setUploading(true);
+    await change(
+      async () => {
+        const { base64, type } = await readSound(chosen, LARGEST);
+        const audio = { audio_b64: base64, audio_mime: type };
+        await accepted(apiClient.voicemailDrops.upload(id, audio));
+      },
+      { done: "Audio uploaded.", failed: "Upload failed" },
+    );
+    setUploading(false);
+  }
+  async function remove() {
+    const sure = await confirmDelete({
+      title: "Delete voicemail drop?",
+      body: `“${name}” will be removed. This can't be undone.`,
+    });
+    if (!sure) return;
+    await change(() => accepted(apiClient.voicemailDrops.delete(id)), { failed: "Delete failed" });
+  }
+  if (open === "name") {
+    return (
+      <NameForm
+        initial={name}
+        onCancel={close}
+        onSave={async (next) => {
+          const isStored =
+            next === name ||
+            (await change(() => accepted(apiClient.voicemailDrops.rename(id, next)), {
+              failed: "Rename failed",
+            }));
+          if (isStored) close();
+        }}
+      />
+    );
+  }
+  const source = drop.source === "ilvy_tts" ? "AI voice" : "Your voice";
+  return (
+    <div className="min-w-0 flex-1 py-2.5">
+      <div className="flex flex-wrap items-center gap-x-3 gap-y-2">
+        {address && <PlayButton {...soundAt(address)} noun={name} />}
+        <div className="min-w-40 flex-1">
+          <div className="truncate font-medium">{name}</div>
+          <div className="flex items-center gap-2 text-muted text-small">
+            {hasSound ? (
+              [length && `${Math.round(length / 1_000)} s`, source].filter(Boolean).join(" · ")
+            ) : (
+              <StatusPill tone="warning">No audio</StatusPill>
+            )}
+          </div>
+        </div>
+        <span className="flex items-center">
+          <RowTool icon={Pencil} label="Rename" onClick={() => setOpen("name")} />
+          <RowTool icon={Trash2} label="Delete" onClick={remove} />
+        </span>
+        <div className="flex flex-wrap gap-2">
+          <SecondaryButton size="sm" icon={Mic} onClick={() => setOpen("phone")}>
+            {hasSound ? "Re-record" : "Record by phone"}
+          </SecondaryButton>
+          <SecondaryButton
+            size="sm"
+            icon={Upload}
+            disabled={isUploading}
+            onClick={() => file.current?.click()}
+          >
+            {isUploading ? "Uploading…" : "Upload"}
+          </SecondaryButton>
+          <SecondaryButton
+            size="sm"
+            icon={Sparkles}
+            aria-expanded={open === "voice"}
+            onClick={() => setOpen(open === "voice" ? null : "voice")}
+          >
+            AI voice
+          </SecondaryButton>
+        </div>
+      </div>
+      {address && (
+        <div className="mt-2 empty:hidden">
+          <Wave of={address} />
+        </div>
+      )}
+      {open === "voice" && <AiVoice drop={drop} change={change} onDone={close} />}
+      <input
+        ref={file}
+        hidden
+        type="file"
+        aria-label="Audio file"
+        accept={SOUND_FILES}
+        onChange={({ target }) => {
+          const [chosen] = target.files ?? [];
+          // The same one can then be chosen again.
+          target.value = "";
+          if (chosen) void upload(chosen);
+        }}
+      />
+      {open === "phone" && (
+        <RecordDialog
+          title={`Record “${name}”`}
+          start={async (phone) =>
+            void (await accepted(apiClient.voicemailDrops.startRecord(id, phone)))
+          }
+          hasArrived={async () => {
+            const { drops } = await accepted(apiClient.voicemailDrops.list());
+            const now = drops.find((one) => one.id === id)?.audio_url;
+            return Boolean(now) && now !== address;
+          }}
+          onRecorded={() => void change(async () => {}, { failed: "" })}
+          onClose={close}
+        />
+      )}
+    </div>
+  );
+}
+
+interface NameFormProps {
+  initial: string;
+  onSave: (name: string) => void;
+  onCancel: () => void;
+}
+
+function NameForm({ initial, onSave, onCancel }: NameFormProps) {
+  const [name, setName] = useState(initial);
+  return (
+    <RowForm onSubmit={() => onSave(name.trim() || initial)} onEscape={onCancel}>
+      <TextInput
+        autoFocus
+        aria-label="Name"
+        maxLength={100}
+        value={name}
+        onChange={({ target }) => setName(target.value)}
+        className="max-w-80"
+      />
+      <RowFormButtons disabled={!name.trim()} onCancel={onCancel} />
+    </RowForm>
+  );
+}

@@ -1,0 +1,180 @@
+/** What callers hear before they leave a message. */
+import { useRef, useState } from "react";
+import type { TwilioNumber } from "../../../domain/api/phone.ts";
+import { apiClient } from "../../api/client.ts";
+import { PlayButton } from "../../records/calls/play-button.tsx";
+import { Wave } from "../../records/calls/wave.tsx";
+import type { Change } from "../../settings/index.ts";
+import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { confirm } from "../../ui/confirm.ts";
+import { TextArea } from "../../ui/input.tsx";
+import { StatusPill } from "../../ui/pill.tsx";
+import { readSound, SOUND_FILES, soundAt } from "../sounds/chosen-sound.ts";
+import { RecordDialog } from "../sounds/record-dialog.tsx";
+
+const LONGEST = 500;
+const LARGEST = 1024 * 1024;
+const DEFAULT =
+  "You've reached us at a moment when nobody can take your call. Please leave a message after the beep.";
+
+interface VoicemailGreetingProps {
+  number: TwilioNumber;
+  change: Change<TwilioNumber[]>;
+}
+
+export function VoicemailGreeting({ number, change }: VoicemailGreetingProps) {
+  const { id, voicemail_greeting_text: text, voicemail_greeting_url: recording } = number;
+  const [open, setOpen] = useState<"text" | "phone" | null>(null);
+  const [isUploading, setUploading] = useState(false);
+  const file = useRef<HTMLInputElement>(null);
+
+  async function upload(chosen: File) {
+    setUploading(true);
+    await change(
+      async () => {
+        const { base64, type } = await readSound(chosen, LARGEST);
+        await apiClient.twilio.numbers.uploadGreetingAudio(id, base64, type);
+      },
+      { done: "Voicemail greeting uploaded.", failed: "Upload failed" },
+    );
+    setUploading(false);
+  }
+  async function remove() {
+    const sure = await confirm({
+      title: "Remove the recorded greeting?",
+      body: "The default text greeting will play instead.",
+      confirmLabel: "Remove",
+    });
+    if (!sure) return;
+    await change(() => apiClient.twilio.numbers.clearGreetingAudio(id), {
+      done: "Greeting removed.",
+      failed: "Failed to remove",
+    });
+  }
+
+  return (
+    <section aria-label="Voicemail greeting" className="rounded-md bg-quiet p-3">
+      <h3 className="mb-1 flex items-center gap-2 font-medium">
+        Voicemail greeting
+        <StatusPill tone={recording ? "success" : "neutral"}>
+          {recording ? "Your recording" : text ? "Read aloud" : "Default"}
+        </StatusPill>
+      </h3>
+      {open === "text" ? (
+        <GreetingText
+          initial={text ?? ""}
+          onCancel={() => setOpen(null)}
+          onSave={async (next) => {
+            const isStored = await change(
+              () => apiClient.twilio.numbers.updateGreetingText(id, next.trim() || null),
+              { done: "Voicemail greeting saved.", failed: "Failed to save greeting" },
+            );
+            if (isStored) setOpen(null);
+          }}
+        />
+      ) : (
+        <>
+          {recording ? (
+            <div className="flex items-center gap-3 py-1">
+              <PlayButton {...soundAt(recording)} noun="greeting" />
+              <Wave of={recording} />
+            </div>
+          ) : (
+            <p className="text-second">“{text || DEFAULT}”</p>
+          )}
+          <div className="mt-2 flex flex-wrap gap-2">
+            {!recording && (
+              <SecondaryButton size="sm" onClick={() => setOpen("text")}>
+                Edit text
+              </SecondaryButton>
+            )}
+            <SecondaryButton size="sm" onClick={() => setOpen("phone")}>
+              {recording ? "Re-record" : "Record by phone"}
+            </SecondaryButton>
+            {recording ? (
+              <SecondaryButton size="sm" onClick={remove}>
+                Remove
+              </SecondaryButton>
+            ) : (
+              <SecondaryButton
+                size="sm"
+                disabled={isUploading}
+                onClick={() => file.current?.click()}
+              >
+                {isUploading ? "Uploading…" : "Upload audio file"}
+              </SecondaryButton>
+            )}
+          </div>
+        </>
+      )}
+      <input
+        ref={file}
+        hidden
+        type="file"
+        aria-label="Audio file"
+        accept={SOUND_FILES}
+        onChange={({ target }) => {
+          const [chosen] = target.files ?? [];
+          // The same one can then be chosen again.
+          target.value = "";
+          if (chosen) void upload(chosen);
+        }}
+      />
+      {open === "phone" && (
+        <RecordDialog
+          title="Record voicemail greeting"
+          start={async (phone) => void (await apiClient.twilio.numbers.recordGreeting(id, phone))}
+          hasArrived={async () => {
+            const all = await apiClient.twilio.numbers.list();
+            const now = all.find((one) => one.id === id)?.voicemail_greeting_url;
+            return Boolean(now) && now !== recording;
+          }}
+          onRecorded={() => void change(async () => {}, { failed: "" })}
+          onClose={() => setOpen(null)}
+        />
+      )}
+    </section>
+  );
+}
+
+interface GreetingTextProps {
+  initial: string;
+  onCancel: () => void;
+  onSave: (text: string) => Promise<void>;
+}
+
+function GreetingText({ initial, onCancel, onSave }: GreetingTextProps) {
+  const [text, setText] = useState(initial);
+  const [isSaving, setSaving] = useState(false);
+  return (
+    <form
+      onSubmit={async (event) => {
+        event.preventDefault();
+        setSaving(true);
+        await onSave(text);
+        setSaving(false);
+      }}
+    >
+      <TextArea
+        autoFocus
+        rows={3}
+        maxLength={LONGEST}
+        aria-label="Greeting"
+        placeholder="Hi, you've reached this number. Please leave a message after the tone."
+        value={text}
+        onChange={({ target }) => setText(target.value)}
+      />
+      <div className="mt-2 flex items-center gap-2">
+        <span className="flex-1 text-muted text-small">
+          {text.length}/{LONGEST} · Read by a synthetic voice.
+        </span>
+        <SecondaryButton size="sm" onClick={onCancel}>
+          Cancel
+        </SecondaryButton>
+        <PrimaryButton size="sm" loading={isSaving}>
+          Save
+        </PrimaryButton>
+      </div>
+    </form>
+  );
+}

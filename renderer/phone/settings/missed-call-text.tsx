@@ -1,0 +1,90 @@
+/** The text that whoever wasn't answered gets. */
+import { useState } from "react";
+import { toast } from "sonner";
+import type { MissedCallText } from "../../../domain/api/phone/calls.ts";
+import { apiClient } from "../../api/client.ts";
+import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { Card } from "../../ui/card.tsx";
+import { ToggleRow } from "../../ui/choice.tsx";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { FormField } from "../../ui/form.tsx";
+import { TextArea } from "../../ui/input.tsx";
+import { SettingsSection } from "../../ui/page.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+
+export function MissedCallTextSettings() {
+  const load = useLoad(() => apiClient.missedCallText.get(), []);
+  if (load.state !== "there") return null;
+  return (
+    <SettingsSection title="Missed-call text-back">
+      <Editor initial={load.value} />
+    </SettingsSection>
+  );
+}
+
+const inForce = ({ message, default_message }: MissedCallText) => message ?? default_message;
+
+function Editor({ initial }: { initial: MissedCallText }) {
+  const [stored, setStored] = useState(initial);
+  const [text, setText] = useState(inForce(initial));
+  const [isSaving, setSaving] = useState(false);
+  const { enabled, default_message: usual, max_length: longest } = stored;
+  const isUsual = text.trim() === usual.trim();
+  const isChanged = text.trim() !== inForce(stored).trim();
+
+  async function save(patch: { enabled?: boolean; message?: string | null }, done: string) {
+    if (isSaving) return;
+    setSaving(true);
+    try {
+      const next = await apiClient.missedCallText.update(patch);
+      setStored(next);
+      if (patch.message !== undefined) setText(inForce(next));
+      toast.success(done);
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Could not save."));
+    }
+    setSaving(false);
+  }
+  return (
+    <Card className="gap-4 p-4">
+      <ToggleRow
+        checked={enabled}
+        onChange={(on) => save({ enabled: on }, `Missed-call text-back is ${on ? "on" : "off"}.`)}
+        label="Text people back when you miss their call"
+        hint="When a call to one of your numbers isn't answered, the caller gets this text from the number they called."
+      />
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          void save({ message: isUsual ? null : text }, "Message saved.");
+        }}
+      >
+        <FormField
+          label="Message"
+          hint={`{{business_name}} becomes your business name (Settings → Business details). ${text.length}/${longest}`}
+        >
+          <TextArea
+            rows={3}
+            maxLength={longest}
+            value={text}
+            onChange={({ target }) => setText(target.value)}
+          />
+        </FormField>
+        <div className="mt-3 flex gap-2">
+          <PrimaryButton disabled={!isChanged || !text.trim()} loading={isSaving}>
+            Save message
+          </PrimaryButton>
+          {!isUsual && (
+            <SecondaryButton disabled={isSaving} onClick={() => setText(usual)}>
+              Use the default
+            </SecondaryButton>
+          )}
+        </div>
+      </form>
+      <p className="text-muted text-small">
+        Sent once per caller in 12 hours, and not to a hidden number or anyone who texted STOP.
+        Calls Frontdesk answers aren't missed. Texts to US numbers need your A2P 10DLC registration.
+      </p>
+    </Card>
+  );
+}

@@ -1,0 +1,32 @@
+/** Brings back what was dismissed where texts are written. */
+import { useState } from "react";
+import { toast } from "sonner";
+import { showWarningsAgain, useWarningsHidden } from "../../records/messages/carrier-strip.tsx";
+import { Button } from "../../ui/button.tsx";
+
+export function SmsWarnings() {
+  const [isHidden] = useWarningsHidden();
+  const [isResetting, setResetting] = useState(false);
+  async function reset() {
+    setResetting(true);
+    try {
+      await showWarningsAgain();
+      toast("SMS warnings reset — banners will reappear where they apply.");
+    } catch {
+      toast.error("Failed to reset SMS warnings.");
+    }
+    setResetting(false);
+  }
+  return (
+    <div className="mt-4 flex flex-wrap items-center gap-3">
+      <Button disabled={!isHidden || isResetting} onClick={reset}>
+        {isResetting ? "Resetting…" : "Reset SMS warnings"}
+      </Button>
+      <span className="text-muted text-small">
+        {isHidden
+          ? "Shows the advisories again that you dismissed where texts are written."
+          : "No SMS warnings are hidden."}
+      </span>
+    </div>
+  );
+}

@@ -1,0 +1,98 @@
+/** What becomes of calls to one number. */
+import type { TwilioNumber } from "../../../domain/api/phone.ts";
+import { apiClient } from "../../api/client.ts";
+import type { Change } from "../../settings/index.ts";
+import { ToggleRow } from "../../ui/choice.tsx";
+import { tellNumbersChanged } from "../numbers-changed.ts";
+import { VoicemailGreeting } from "./greeting.tsx";
+
+interface VoiceOptionsProps {
+  number: TwilioNumber;
+  change: Change<TwilioNumber[]>;
+}
+
+export function VoiceOptions({ number, change }: VoiceOptionsProps) {
+  const { id, phone_number } = number;
+  const isOn = number.voice_enabled === 1;
+  /** Shows it at once. */
+  const set = (fields: Partial<TwilioNumber>, others: Partial<TwilioNumber> = {}) => ({
+    now: (all: TwilioNumber[]) =>
+      all.map((one) => ({ ...one, ...(one.id === id ? fields : others) })),
+  });
+
+  async function switchVoice(on: boolean) {
+    await change(
+      async () => {
+        const { webhookResult, webhookError } = await apiClient.voice.setVoiceEnabled(id, on);
+        const problem = webhookError ?? (webhookResult?.ok === false && webhookResult.message);
+        if (problem) throw new Error(`Calls don't reach Halvery yet: ${problem}`);
+      },
+      {
+        done: on ? "Calls to this number will ring in Halvery." : "Halvery takes no calls here.",
+        failed: "Failed to update voice setting.",
+        ...set({ voice_enabled: on ? 1 : 0, ...(!on && { voice_default: 0 }) }),
+      },
+    );
+    tellNumbersChanged();
+  }
+  const route = () =>
+    change(
+      async () => {
+        const reply = await apiClient.voice.configureWebhooks(id);
+        if (!reply.ok) throw new Error(reply.message);
+      },
+      { done: "Inbound call routing reconfigured.", failed: "Reconfigure failed." },
+    );
+
+  return (
+    <div className="flex flex-col gap-3 pb-4">
+      <ToggleRow
+        checked={isOn}
+        onChange={switchVoice}
+        label="Calls"
+        hint="Rings in Halvery, and you can call from it."
+      />
+      {isOn && (
+        <>
+          <ToggleRow
+            checked={number.voice_default === 1}
+            disabled={number.voice_default === 1}
+            onChange={() =>
+              change(() => apiClient.voice.setVoiceDefault(id), {
+                failed: "Failed to set voice default.",
+                ...set({ voice_default: 1 }, { voice_default: 0 }),
+              })
+            }
+            label="Your calls go out from this number"
+          />
+          <ToggleRow
+            checked={number.ilvy_answers_inbound === 1}
+            onChange={(on) =>
+              change(() => apiClient.voice.setIlvyAnswersInbound(id, on), {
+                done: on
+                  ? "Frontdesk will now answer calls to this number."
+                  : "Frontdesk will no longer answer this number — calls ring through normally.",
+                failed: "Failed to update Frontdesk setting.",
+                ...set({ ilvy_answers_inbound: on ? 1 : 0 }),
+              })
+            }
+            label="Frontdesk answers"
+            hint="By the hours on the Frontdesk page."
+          />
+          <VoicemailGreeting number={number} change={change} />
+          <p className="text-muted text-small">
+            Calls aren't ringing?{" "}
+            <button
+              type="button"
+              aria-label={`Point the calls of ${phone_number} here again`}
+              onClick={route}
+              className="font-medium text-second underline hover:text-ink"
+            >
+              Reconfigure
+            </button>
+          </p>
+        </>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,120 @@
+/** Calls the user, who speaks what is to be kept. */
+import { Phone } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { toast } from "sonner";
+import { normalizePhone } from "../../../domain/phone.ts";
+import { apiClient } from "../../api/client.ts";
+import { SecondaryButton } from "../../ui/button.tsx";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { FormField } from "../../ui/form.tsx";
+import { FormDialog } from "../../ui/form-dialog.tsx";
+import { TextInput } from "../../ui/input.tsx";
+import { Modal } from "../../ui/modal.tsx";
+
+const LOOK_EVERY = 3_000;
+
+interface RecordDialogProps {
+  title: string;
+  /** Has the phone called; fails in words. */
+  start: (phone: string) => Promise<void>;
+  /** Whether the new recording is there. */
+  hasArrived: () => Promise<boolean>;
+  onRecorded: () => void;
+  onClose: () => void;
+}
+
+export function RecordDialog(props: RecordDialogProps) {
+  const { title, start, onClose } = props;
+  const [phone, setPhone] = useState("");
+  const [called, setCalled] = useState<string | null>(null);
+  const [isStarting, setStarting] = useState(false);
+  const [problem, setProblem] = useState<string | null>(null);
+  useEffect(() => {
+    const fill = (known: string | null) => setPhone((typed) => typed || (known ?? ""));
+    apiClient.voice.getMobileFallback().then(fill, () => {});
+  }, []);
+
+  async function call() {
+    const number = normalizePhone(phone);
+    if (!number) {
+      const example = "+44 20 7946 0958";
+      setProblem(
+        `Enter a valid number. Outside the US and Canada, include the country code (e.g. ${example}).`,
+      );
+      return;
+    }
+    setStarting(true);
+    setProblem(null);
+    try {
+      await start(number);
+      setCalled(number);
+    } catch (failure) {
+      setProblem(cleanErrorMessage(failure, "The call could not be placed."));
+    }
+    setStarting(false);
+  }
+  if (called) return <Speaking {...props} called={called} />;
+  return (
+    <FormDialog
+      icon={Phone}
+      title={title}
+      about={["We call you, and you speak it"]}
+      submit="Call me"
+      submitting="Calling…"
+      canSubmit={phone.trim() !== ""}
+      isSaving={isStarting}
+      problem={problem}
+      onClose={onClose}
+      onSubmit={(event) => {
+        event.preventDefault();
+        void call();
+      }}
+    >
+      <FormField
+        label="Your phone"
+        hint="Answer, speak after the beep, and press # to save. Twilio charges your account its usual rate for the call."
+      >
+        <TextInput
+          type="tel"
+          placeholder="+1 416 555 1234"
+          value={phone}
+          onChange={({ target }) => setPhone(target.value)}
+        />
+      </FormField>
+    </FormDialog>
+  );
+}
+
+function Speaking(props: RecordDialogProps & { called: string }) {
+  const { title, called, hasArrived, onRecorded, onClose } = props;
+  const latest = useRef({ hasArrived, onRecorded, onClose });
+  latest.current = { hasArrived, onRecorded, onClose };
+  useEffect(() => {
+    let isOver = false;
+    const timer = setInterval(async () => {
+      if (!(await latest.current.hasArrived().catch(() => false)) || isOver) return;
+      isOver = true;
+      toast.success("Recording saved.");
+      latest.current.onRecorded();
+      latest.current.onClose();
+    }, LOOK_EVERY);
+    return () => {
+      isOver = true;
+      clearInterval(timer);
+    };
+  }, []);
+  return (
+    <Modal
+      open
+      icon={Phone}
+      title={title}
+      onClose={onClose}
+      footer={<SecondaryButton onClick={onClose}>Done</SecondaryButton>}
+    >
+      <p role="status">
+        Calling {called}… Answer, speak after the beep, and press <strong>#</strong>. It is saved by
+        itself, also when you close this.
+      </p>
+    </Modal>
+  );
+}

@@ -1,0 +1,203 @@
+/** What becomes of calls that aren't answered in the app, and of what was said. Each switch is stored at once. */
+import { useState } from "react";
+import { toast } from "sonner";
+import { normalizePhone } from "../../../domain/phone.ts";
+import { apiClient } from "../../api/client.ts";
+import { confirmDelete } from "../../records/confirm-delete.ts";
+import { joinLabels, loadOrFallback } from "../../records/partial-load.ts";
+import { SecondaryButton } from "../../ui/button.tsx";
+import { Switch } from "../../ui/choice.tsx";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { FailureLine } from "../../ui/failure-line.tsx";
+import { TextInput } from "../../ui/input.tsx";
+import { SettingRow, SettingsSection } from "../../ui/page.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+
+interface CallHandling {
+  mobile: string | null;
+  forwards: boolean;
+  voicemails: boolean;
+  records: boolean;
+  transcribes: boolean;
+}
+
+async function readCallHandling() {
+  const { voice, voicemail } = apiClient;
+  const failed: string[] = [];
+  const [mobile, forwards, voicemails, records, transcribes] = await Promise.all([
+    loadOrFallback(voice.getMobileFallback(), null, "the forwarding number", failed),
+    loadOrFallback(voice.getCallForwardingEnabled(), false, "call forwarding", failed),
+    loadOrFallback(voicemail.getTranscriptionEnabled(), true, "voicemail transcription", failed),
+    loadOrFallback(voicemail.getCallRecordingEnabled(), false, "call recording", failed),
+    loadOrFallback(voicemail.getCallTranscriptionEnabled(), false, "call transcription", failed),
+  ]);
+  const stored: CallHandling = { mobile, forwards, voicemails, records, transcribes };
+  return { stored, failed };
+}
+
+export function CallHandlingSection() {
+  const load = useLoad(readCallHandling, []);
+  if (load.state !== "there") return null;
+  const { stored, failed } = load.value;
+
+  async function save(change: Partial<CallHandling>, store: () => Promise<unknown>, done?: string) {
+    if (load.state !== "there") return;
+    load.change((now) => ({ ...now, stored: { ...now.stored, ...change } }));
+    try {
+      await store();
+      if (done) toast(done);
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Failed to save."));
+      load.change((now) => ({ ...now, stored }));
+    }
+  }
+  const onOff = (on: boolean) => (on ? "enabled" : "disabled");
+
+  async function switchRecording(on: boolean) {
+    if (on && !(await agreesToRecord())) return;
+    const { setCallRecordingEnabled, setCallTranscriptionEnabled } = apiClient.voicemail;
+    await save(
+      on ? { records: true } : { records: false, transcribes: false },
+      async () => {
+        await setCallRecordingEnabled(on);
+        if (!on) await setCallTranscriptionEnabled(false);
+      },
+      `Call recording ${onOff(on)}.`,
+    );
+  }
+
+  return (
+    <SettingsSection title="Calls" note="Saved at once, for your account">
+      {failed.length > 0 && (
+        <FailureLine onRetry={load.reload}>
+          Couldn't load {joinLabels(failed)}, so what stands below may not be what is set.
+        </FailureLine>
+      )}
+      <SettingRow
+        label="Call forwarding"
+        hint={
+          stored.forwards
+            ? "Inbound calls ring the app for 30 seconds, then forward to the number below."
+            : "Inbound calls ring in the app."
+        }
+      >
+        <Switch
+          label="Call forwarding"
+          checked={stored.forwards}
+          onChange={(on) =>
+            save({ forwards: on }, () => apiClient.voice.setCallForwardingEnabled(on))
+          }
+        />
+      </SettingRow>
+      {stored.forwards && (
+        <SettingRow label="Forward calls to" hint="Your mobile, or any phone that you answer.">
+          <ForwardingNumber
+            stored={stored.mobile}
+            onSave={(mobile) =>
+              save(
+                { mobile },
+                () => apiClient.voice.setMobileFallback(mobile),
+                "Forwarding number updated.",
+              )
+            }
+          />
+        </SettingRow>
+      )}
+      <SettingRow
+        label="Voicemail transcription"
+        hint="Writes down each voicemail, with your ElevenLabs account."
+      >
+        <Switch
+          label="Voicemail transcription"
+          checked={stored.voicemails}
+          onChange={(on) =>
+            save(
+              { voicemails: on },
+              () => apiClient.voicemail.setTranscriptionEnabled(on),
+              `Transcription ${onOff(on)}.`,
+            )
+          }
+        />
+      </SettingRow>
+      <SettingRow
+        label="Call recording"
+        hint="Records all inbound and outbound calls. They stand in the call history and with their contact."
+      >
+        <Switch label="Record calls" checked={stored.records} onChange={switchRecording} />
+      </SettingRow>
+      {stored.records && (
+        <SettingRow label="Transcribe recordings" hint="Writes down each call once it is over.">
+          <Switch
+            label="Transcribe recordings"
+            checked={stored.transcribes}
+            onChange={(on) =>
+              save(
+                { transcribes: on },
+                () => apiClient.voicemail.setCallTranscriptionEnabled(on),
+                `Call transcription ${onOff(on)}.`,
+              )
+            }
+          />
+        </SettingRow>
+      )}
+    </SettingsSection>
+  );
+}
+
+const agreesToRecord = () =>
+  confirmDelete({
+    force: true,
+    title: "Legal notice — call recording",
+    body: `Recording calls may be subject to consent laws depending on where you and the other party are located.
+
+In some jurisdictions (including California, Florida, and many countries) you are legally required to inform the other party that the call is being recorded.
+
+By enabling this feature you take responsibility for compliance with applicable laws. Halvery does not play an automatic announcement — you must disclose recording yourself.`,
+    confirmLabel: "I understand — enable recording",
+  });
+
+interface ForwardingNumberProps {
+  stored: string | null;
+  onSave: (number: string | null) => Promise<void>;
+}
+
+function ForwardingNumber({ stored, onSave }: ForwardingNumberProps) {
+  const [typed, setTyped] = useState(stored ?? "");
+  const [isSaving, setSaving] = useState(false);
+  async function save() {
+    const number = normalizePhone(typed);
+    if (typed.trim() && !number) {
+      toast.error(
+        "This is no phone number. Outside the US and Canada, begin with + and the country.",
+      );
+      return;
+    }
+    setSaving(true);
+    await onSave(number || null);
+    setTyped(number);
+    setSaving(false);
+  }
+  return (
+    <>
+      <TextInput
+        type="tel"
+        aria-label="Forward calls to"
+        placeholder="+15551234567"
+        value={typed}
+        onChange={({ target }) => setTyped(target.value)}
+        onKeyDown={(event) => {
+          // The form around it saves something else.
+          if (event.key !== "Enter") return;
+          event.preventDefault();
+          void save();
+        }}
+        className="max-w-60"
+      />
+      {typed.trim() !== (stored ?? "") && (
+        <SecondaryButton disabled={isSaving} onClick={save}>
+          {isSaving ? "Saving…" : "Save"}
+        </SecondaryButton>
+      )}
+    </>
+  );
+}
