@@ -240,7 +240,6 @@ export const answers: Answers<Bridge> = {
   aiCalls: {
     active: () => ({ calls: [] }),
     list: () => ({ calls: [], limit: 0, offset: 0, has_more: false }),
-    get: () => ({ call: null }),
     liveTranscript: () => ({ call_sid: "", turns: [] }),
   },
   frontdesk: { numbers: () => ({ numbers: [] }) },
