@@ -76,7 +76,7 @@ const type = (text: string) => `{
   box.dispatchEvent(new Event("input", { bubbles: true }));
 }`;
 
-/** Milliseconds until only people of that name are drawn. */
+/** Milliseconds until only people are drawn who are called so, or whose company is. */
 const typed = (search: string) => `(async () => {
   const name = "${search.split(" ")[0]}";
   const folded = (row) => row.textContent.normalize("NFD").replace(/\\p{M}/gu, "").toLowerCase();
@@ -84,7 +84,7 @@ const typed = (search: string) => `(async () => {
   ${type(search)}
   for (;;) {
     await new Promise(requestAnimationFrame);
-    const rows = [...document.querySelectorAll("main tbody a")];
+    const rows = [...document.querySelectorAll("main tbody tr:has(a)")];
     if (rows.length > 0 && rows.every((row) => folded(row).includes(name))) break;
   }
   // The next task runs once the frame is drawn.
