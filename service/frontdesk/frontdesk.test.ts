@@ -55,7 +55,9 @@ test("she answers by the saved brief and the user's hours, and each change holds
   await pass(5 * 60 * MINUTE);
   expect(await settings({})).toMatchObject({ mode_now: "ilvy", override: null });
   const backwards = { hours: { days: { 1: [["17:00", "09:00"]] } } };
-  expect(await settings(backwards)).toMatchObject({ message: expect.stringContaining("before") });
+  expect(await settings(backwards)).toMatchObject({
+    message: "On Monday, the hours end before they begin.",
+  });
 });
 
 test("a call of hers is seen while it goes on, logged like any other, and followed up once", async () => {
@@ -112,6 +114,13 @@ test("a call of hers is seen while it goes on, logged like any other, and follow
   expect((await client.call("GET", "/ai-calls/stats")).body).toMatchObject({
     today: { calls: 1, total_cents: 12, avg_seconds: 40 },
   });
+
+  // They hung up before she was on the line.
+  await ring("+14165550144");
+  hangUp({}, "initiated");
+  await pass(MINUTE);
+  expect(await log()).toHaveLength(1);
+  expect((await calls()).calls[0]).toMatchObject({ status: "missed", answered_by: null });
 });
 
 test("she calls a contact, and the log tells apart who talked, who didn't pick up and whose voicemail it was", async () => {

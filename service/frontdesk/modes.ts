@@ -6,6 +6,7 @@ import { readBody } from "../http/read.ts";
 import { type AnsweringHours, modeAt } from "../phone/answering/function.ts";
 import { answerAnew } from "../phone/answering/renewal.ts";
 import { numbersOf } from "../phone/numbers.ts";
+import { refuse } from "../refusal.ts";
 import { forget, readStored, store } from "../settings/stored.ts";
 import type { Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
@@ -13,11 +14,9 @@ import { accountZone } from "../tasks/dates.ts";
 import { isOn } from "./agent/readiness.ts";
 
 const time = z.string().regex(/^([01]\d|2[0-3]):[0-5]\d$/, "is no time such as 09:00");
-const range = z
-  .tuple([time, time])
-  .refine(([start, end]) => start < end, "has hours that end before they begin");
+const weekday = z.string().regex(/^[0-6]$/, "is no weekday");
 const hours = z.object({
-  days: z.record(z.string().regex(/^[0-6]$/, "is no weekday"), z.array(range).max(10)),
+  days: z.record(weekday, z.array(z.tuple([time, time])).max(10)),
 });
 const override = z.object({
   mode: z.enum(["ilvy", "me"]),
@@ -25,6 +24,7 @@ const override = z.object({
 });
 const changes = z.object({ override: override.nullish(), hours: hours.nullish() });
 
+const DAYS = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"];
 const HOURS = "frontdesk_hours";
 const OVERRIDE = "frontdesk_override";
 
@@ -34,6 +34,10 @@ export function modeRoutes(app: App): void {
   app.patch("/frontdesk-settings", async (c) => {
     const patch = await readBody(c, changes);
     const { account } = c.var;
+    for (const [day, ranges] of Object.entries(patch.hours?.days ?? {})) {
+      if (ranges.every(([start, end]) => start < end)) continue;
+      throw refuse("INVALID_BODY", `On ${DAYS[Number(day)]}, the hours end before they begin.`);
+    }
     account.write((tx) => {
       change(tx, HOURS, patch.hours);
       change(tx, OVERRIDE, patch.override);

@@ -19,6 +19,7 @@ import type { Service } from "../service.ts";
 import { type Account, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
+import { isOn } from "./agent/readiness.ts";
 
 const country = z.enum(["US", "CA"]);
 const search = z.object({
@@ -67,7 +68,7 @@ export function frontdeskNumberRoutes(app: App, service: Service): void {
       update(tx, "twilio_numbers", id, {
         frontdesk_managed: 1,
         voice_enabled: 1,
-        ilvy_answers_inbound: 1,
+        ilvy_answers_inbound: isOn(tx) ? 1 : 0,
       });
       // It is paid for, so its calls come here as soon as Twilio lets them.
       schedule(tx, { kind: "frontdesk.number", key: id, dueAt: tx.now, payload: { id } });

@@ -1,5 +1,6 @@
 /** Whether the agent can speak for the business. */
 import type { FrontdeskBrief } from "../../../domain/api/frontdesk.ts";
+import { refuse } from "../../refusal.ts";
 import type { Db } from "../../store/sqlite.ts";
 import { gapsIn, savedBrief } from "../brief/brief.ts";
 import { savedConfig } from "../scripts/stored.ts";
@@ -14,6 +15,15 @@ export function missingFor(db: Db, brief: FrontdeskBrief | null = savedBrief(db)
     ...(brief ? gapsIn(db, brief) : ["What Ilvy knows of your business: save it once"]),
   ];
 }
+
+/** For what would otherwise seem to be done. */
+export function assertReady(db: Db): void {
+  const [first] = missingFor(db);
+  if (first) throw refuse("CONFLICT", notReady(first));
+}
+
+const notReady = (obstacle: string) =>
+  `Ilvy isn't ready. First, in Settings → Frontdesk: ${obstacle.replace(/\.$/, "")}.`;
 
 export const isOn = (db: Db): boolean =>
   savedConfig(db)?.enabled !== false && missingFor(db).length === 0;

@@ -33,6 +33,8 @@ export async function askForConversations(service: Service, account: Account): P
   );
   for (const { conversation_id } of open) {
     const conversation = await agents.conversation(conversation_id);
+    // Whoever hung up before she was on the line didn't talk with her.
+    if (conversation.status === "initiated") continue;
     if (conversation.call) account.write((tx) => keep(tx, conversation));
     else if (isOver(conversation)) notCalls.add(conversation_id);
   }
@@ -45,7 +47,7 @@ const isSettled = (db: Db, conversation: string): boolean =>
     conversation,
   ) !== undefined;
 
-const isOver = ({ status }: Conversation) => status !== "initiated" && status !== "in-progress";
+const isOver = ({ status }: Conversation) => status !== "in-progress";
 
 function keep(tx: Tx, conversation: Conversation): void {
   const { call, startedAt, seconds, status, findings } = conversation;

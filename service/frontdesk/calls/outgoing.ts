@@ -20,7 +20,7 @@ import { type Account, insert, update } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
 import { elevenLabsFor } from "../agent/account.ts";
 import type { CallVariables } from "../agent/prompt.ts";
-import { missingFor } from "../agent/readiness.ts";
+import { assertReady, missingFor } from "../agent/readiness.ts";
 import { spokenName } from "../brief/brief.ts";
 import { playbooksOf, savedConfig } from "../scripts/stored.ts";
 import { askForConversations } from "./asking.ts";
@@ -39,7 +39,8 @@ export function outgoingRoutes(app: App, service: Service): void {
   });
 
   app.get("/ai-calls/preflight", (c) => {
-    const missing = obstacles(service, c.var.account);
+    const { account } = c.var;
+    const missing = [...missingFor(account), ...obstacles(service, account)];
     return c.json({ ready: missing.length === 0, missing });
   });
 }
@@ -52,8 +53,9 @@ export async function callContact(
 ): Promise<string> {
   elevenLabsFor(service, account);
   const twilio = twilioFor(service, account);
+  assertReady(account);
   const [obstacle] = obstacles(service, account);
-  if (obstacle) throw refuse("CONFLICT", `Ilvy can't call yet. Missing: ${obstacle}.`);
+  if (obstacle) throw refuse("CONFLICT", `Ilvy can't call now. ${obstacle}`);
   if (playbook && !playbooksOf(account).some(({ key }) => key === playbook)) {
     throw refuse("NOT_FOUND", "This playbook is no longer there.");
   }
@@ -85,14 +87,12 @@ export async function callContact(
   return call_sid;
 }
 
-/** What keeps the agent from calling anybody, in words. */
+/** What keeps the agent from calling anybody although she is ready to speak, in words. */
 function obstacles(service: Service, account: Account): string[] {
-  const missing = missingFor(account);
-  if (!hostedFor(account)) {
-    missing.push("A phone number that takes calls: switch one on in Settings → Phone numbers");
-  }
-  if (hasSpentAll(account, service.now())) missing.push("Money: the spending cap is reached");
-  return missing;
+  return [
+    ...(hostedFor(account) ? [] : ["Switch calls on for a number in Settings → Phone numbers."]),
+    ...(hasSpentAll(account, service.now()) ? ["The spending cap is reached."] : []),
+  ];
 }
 
 interface Called {

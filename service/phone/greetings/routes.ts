@@ -5,6 +5,7 @@ import type { NumberReply } from "../../../domain/api/phone.ts";
 import type { App } from "../../area.ts";
 import { bodyLimit } from "../../files/content.ts";
 import { dropFiles } from "../../files/store.ts";
+import { assertReady } from "../../frontdesk/agent/readiness.ts";
 import { prose, readBody, text } from "../../http/read.ts";
 import { refuse } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
@@ -28,6 +29,7 @@ export function greetingRoutes(app: App, service: Service): void {
     const patch = await readBody(c, changes);
     const id = c.req.param("id");
     const number = c.var.account.write((tx) => {
+      if (patch.ilvy_answers_inbound) assertReady(tx);
       update(tx, "twilio_numbers", id, patch);
       answerAnew(tx);
       return numberById(tx, id);
