@@ -13,11 +13,12 @@ export interface Answer {
   output?: unknown;
   refusal?: Pick<Refusal, "code" | "message" | "details">;
   error?: unknown;
-  /** Whether it may do another one: what a large one has left in memory would count for that. */
+  /** Whether it may do another one, and hasn't grown too large to be kept for that. */
   isFit: boolean;
 }
 
-const MOST_KEPT = 256 * 1024 * 1024;
+const MOST_KEPT = 400;
+const heldMegabytes = () => process.memoryUsage.rss() / 1024 ** 2;
 
 startWatchdog();
 const { works } = (await import(pathToFileURL(process.argv[2] ?? "").href)) as { works: Works };
@@ -25,13 +26,13 @@ process.on("disconnect", () => process.exit());
 process.on("message", async ({ name, input }: Order) => {
   const work = works[name];
   if (!work) throw new Error(`There is no work called ${name}.`);
-  const end = watch(name, work);
+  const end = watch(name, { ...work, megabytes: heldMegabytes() + work.megabytes });
   const answer = await work
     .load()
     .then((run) => run(input as never))
     .then((output) => ({ output }), failure);
   end();
-  const isFit = process.memoryUsage.rss() < MOST_KEPT;
+  const isFit = heldMegabytes() < MOST_KEPT;
   try {
     process.send?.({ ...answer, isFit } satisfies Answer);
   } catch (error) {

@@ -20,7 +20,7 @@ import type { Answer, Order } from "./worker.ts";
 
 export interface Work {
   load(): Promise<(input: never) => unknown>;
-  /** Beyond these it is ended. A process that has just begun takes 60 MB. */
+  /** Beyond these it is ended. What former works have left in memory doesn't count. */
   seconds: number;
   megabytes: number;
 }
@@ -60,7 +60,7 @@ export function startWorkshop<All extends Works = typeof works>(list = LIST): Wo
     lost: ({ reject }, madeRoom) => reject(madeRoom ? takesLong() : stopped()),
     most: MOST,
     mostForOne: MOST - 1,
-    turn: 3_000,
+    turn: 10_000,
     endedUnused: 60_000,
   });
 
