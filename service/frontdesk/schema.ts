@@ -82,6 +82,16 @@ export const frontdeskSteps: Step[] = [
       ${recordTable("playbook_drafts", "playbook_key TEXT, messages TEXT NOT NULL, playbook TEXT")}
     `,
   },
+  {
+    name: "frontdesk:3",
+    landed: "2026-12-31T23:53",
+    run: `
+      CREATE INDEX ai_calls_conversation ON ai_calls (conversation_id, settled_at);
+      -- For totals, which would otherwise read past all transcripts.
+      CREATE INDEX ai_calls_sums ON ai_calls (started_at, deleted_at, cost_cents, duration_seconds);
+      DROP INDEX ai_calls_started;
+    `,
+  },
 ];
 
 const turns = z.array(z.object({ role: z.string(), text: z.string() }));
