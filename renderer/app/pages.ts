@@ -119,15 +119,24 @@ export const PAGES: readonly Page[] = [
     load: async () => (await import("../phone/calls/history.tsx")).CallHistoryPage,
   },
   {
-    routes: ["/campaigns/*"],
-    sidebar: {
-      key: "campaigns",
-      label: "Campaigns",
-      icon: Megaphone,
-      tile: "purple",
-      place: "more",
-    },
+    routes: ["/campaigns"],
+    load: async () => (await import("../campaigns/pages/list.tsx")).CampaignsPage,
+    title: "Campaigns",
+    sidebar: { key: "campaigns", icon: Megaphone, tile: "purple", place: "more" },
+    jump: {},
     words: ["newsletters", "forms", "new"],
+  },
+  {
+    routes: ["/campaigns/newsletters"],
+    load: async () => (await import("../campaigns/pages/newsletters.tsx")).NewslettersPage,
+  },
+  {
+    routes: ["/campaigns/new"],
+    load: async () => (await import("../campaigns/pages/wizard/page.tsx")).NewCampaignPage,
+  },
+  {
+    routes: ["/campaigns/:id"],
+    load: async () => (await import("../campaigns/editor/page.tsx")).CampaignPage,
   },
   {
     routes: ["/campaigns/forms"],

@@ -1,0 +1,55 @@
+import { expect, test } from "vitest";
+import type { Campaign } from "../../../domain/api/campaigns/campaigns.ts";
+import {
+  bodyOf,
+  draftOf,
+  messageAt,
+  withMessage,
+  withMode,
+  withStepMoved,
+  withTest,
+} from "./draft.ts";
+
+const stored = (fields: Partial<Campaign> = {}) =>
+  draftOf({ name: "News", content: { subject: "Hi", blocks: [] }, ...fields } as Campaign);
+
+test("a campaign that lacks everything opens, and hours that never open leave the stored ones alone", () => {
+  const draft = stored({ content: undefined });
+  expect(bodyOf(draft)).toEqual({
+    name: "News",
+    content: {},
+    send_mode: "now",
+    enrolment_mode: "once",
+    steps: [],
+    sending_window: null,
+    ab_test_config: null,
+  });
+  const sending_window = { days: [1], start_hour: 9, end_hour: 9 };
+  expect(bodyOf({ ...draft, sending_window })).not.toHaveProperty("sending_window");
+});
+
+test("versions of a series replace its first step only, and come back when the test does", () => {
+  const series = withMode(stored(), "drip", "email");
+  const [first] = series.steps;
+  expect(first).toMatchObject({ delay_seconds: 0, content_json: { subject: "Hi", body: "" } });
+  const tested = withTest(series, true);
+  const [a, b] = tested.test.variants.map(({ id }) => id);
+  const edited = withMessage(tested, { step: first?.id, variant: b }, "email", (old) => ({
+    ...old,
+    subject: "Ho",
+  }));
+  expect(edited.steps).toEqual(series.steps);
+  const again = withTest(withTest(edited, false), true);
+  expect(again).toEqual(edited);
+  const read = stored(bodyOf(again));
+  expect(messageAt(read, { step: first?.id, variant: a }, "email").subject).toBe("Hi");
+  expect(messageAt(read, { step: first?.id, variant: b }, "email").subject).toBe("Ho");
+});
+
+test("a step that changes places stays the same step", () => {
+  const step = (id: string) => ({ id, delay_seconds: 60, content_json: {} });
+  const draft = stored({ steps: [step("a"), step("b"), step("c")] });
+  const ids = (of: typeof draft) => of.steps.map(({ id }) => id).join("");
+  expect(ids(withStepMoved(draft, "c", -1))).toBe("acb");
+  expect(ids(withStepMoved(draft, "a", 1))).toBe("bac");
+});

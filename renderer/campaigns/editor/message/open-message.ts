@@ -1,0 +1,34 @@
+/** Which step and which version are open, and so which message is being written. */
+import { useState } from "react";
+import type { Campaign, CampaignChannel } from "../../../../domain/api/campaigns/campaigns.ts";
+import type { Draft, DraftStep, Place } from "../draft.ts";
+
+export interface OpenMessage {
+  place: Place;
+  channel: CampaignChannel;
+}
+
+export function useOpenMessage(campaign: Campaign, draft: Draft) {
+  const [openStep, setOpenStep] = useState(draft.steps[0]?.id ?? null);
+  const [chosen, setVariant] = useState<string | null>(null);
+  const isSeries = draft.send_mode === "drip";
+  const [first] = draft.steps;
+  const step = isSeries ? draft.steps.find(({ id }) => id === openStep) : undefined;
+  const { enabled, variants } = draft.test;
+  // Only the first step of a series has versions.
+  const isTested = enabled && step === (isSeries ? first : undefined);
+  const variant = isTested ? (variants.find(({ id }) => id === chosen) ?? variants[0]) : undefined;
+  const message: OpenMessage | null =
+    isSeries && !step
+      ? null
+      : {
+          place: { step: step?.id, variant: variant?.id },
+          channel: channelOfStep(step, campaign),
+        };
+  return { message, openStep, setOpenStep, variant, setVariant };
+}
+
+export const channelOfStep = (
+  step: DraftStep | undefined,
+  { channel }: Campaign,
+): CampaignChannel => step?.channel ?? channel;

@@ -1,0 +1,109 @@
+/** The page of one campaign: what it says, whom it goes to, and what became of it. */
+import { ChevronDown, ChevronRight } from "lucide-react";
+import { useCallback, useState } from "react";
+import { useParams } from "react-router";
+import type { Campaign } from "../../../domain/api/campaigns/campaigns.ts";
+import { apiClient } from "../../api/client.ts";
+import { orAbsent, RecordAbsent } from "../../records/page/absent.tsx";
+import { BackLink } from "../../records/page/back-link.tsx";
+import { classes } from "../../ui/classes.ts";
+import { useLoad } from "../../ui/use-load.ts";
+import { useMedia } from "../../ui/use-media.ts";
+import { EmailBuilder } from "../builder/index.ts";
+import type { RecipientKey } from "../stats/filters.ts";
+import { Recipients } from "../stats/recipients.tsx";
+import { Content } from "./content.tsx";
+import { messageAt, withMessage } from "./draft.ts";
+import { EditorHeader } from "./header.tsx";
+import { type OpenMessage, useOpenMessage } from "./message/open-message.ts";
+import { SenderNotice } from "./notices.tsx";
+import { PartButtons, PartColumn } from "./parts.tsx";
+import { EditorContext, useEditor, useNewEditor } from "./use-editor.ts";
+
+export function CampaignPage() {
+  const { id = "" } = useParams();
+  return <Stored key={id} id={id} />;
+}
+
+function Stored({ id }: { id: string }) {
+  const load = useLoad(() => orAbsent(apiClient.campaigns.get(id)), []);
+  if (load.state === "there" && load.value) return <Editor stored={load.value.campaign} />;
+  return (
+    <div className="px-(--content-inset) py-4">
+      <BackLink to="/campaigns" label="Campaigns" />
+      <RecordAbsent load={load} noun="campaign" list={{ to: "/campaigns", name: "campaigns" }} />
+    </div>
+  );
+}
+
+function Editor({ stored }: { stored: Campaign }) {
+  const editor = useNewEditor(stored);
+  const { campaign, draft, polls, refresh } = editor;
+  const open = useOpenMessage(campaign, draft);
+  const hasRecipients = campaign.totals.recipients > 0;
+  const [showsContent, setShowsContent] = useState(false);
+  const [filter, setFilter] = useState<RecipientKey>("all");
+  const sender = useLoad(() => apiClient.resend.status(), []);
+  const known = sender.state === "there" ? sender.value : null;
+  const isNarrow = useMedia("(width < 1080px)");
+
+  const isContentOpen = showsContent || !hasRecipients;
+  const letter = isContentOpen && open.message?.channel === "email" ? open.message : null;
+  const hasColumn = !letter && !isNarrow;
+  const refreshQuietly = useCallback(() => void refresh().catch(() => {}), [refresh]);
+  const parts = {
+    sender: known,
+    onFigure(key: RecipientKey) {
+      setFilter(key);
+      document.querySelector("[data-recipients]")?.scrollIntoView({ behavior: "smooth" });
+    },
+  };
+  const Chevron = showsContent ? ChevronDown : ChevronRight;
+  return (
+    <EditorContext value={editor}>
+      <div data-fills-sheet className="@container-size h-full overflow-y-auto [--builder-top:74px]">
+        <EditorHeader parts={!hasColumn && <PartButtons {...parts} />} />
+        <div className={classes("flex gap-6 px-(--content-inset)", !hasColumn && "pt-4")}>
+          <div className="flex min-w-0 flex-1 flex-col gap-4 pb-6">
+            {campaign.channel === "email" && known && <SenderNotice sender={known} />}
+            {hasRecipients && (
+              <>
+                <Recipients
+                  campaign={campaign}
+                  polls={polls}
+                  filter={filter}
+                  onFilter={setFilter}
+                  onChanged={refreshQuietly}
+                />
+                <button
+                  type="button"
+                  aria-expanded={showsContent}
+                  onClick={() => setShowsContent(!showsContent)}
+                  className="flex h-8 items-center gap-2 self-start rounded-md text-lead"
+                >
+                  <Chevron size={12} />
+                  Campaign content
+                </button>
+              </>
+            )}
+            {isContentOpen && <Content open={open} />}
+          </div>
+          {hasColumn && <PartColumn {...parts} />}
+        </div>
+        {letter && <LetterBuilder message={letter} />}
+      </div>
+    </EditorContext>
+  );
+}
+
+function LetterBuilder({ message: { place, channel } }: { message: OpenMessage }) {
+  const { campaign, draft, edit, editable } = useEditor();
+  return (
+    <EmailBuilder
+      key={`${place.step} ${place.variant}`}
+      letter={messageAt(draft, place, channel)}
+      editable={place.variant ? campaign.status === "draft" : editable}
+      onChange={(change) => edit((old) => withMessage(old, place, channel, change))}
+    />
+  );
+}

@@ -1,0 +1,74 @@
+/** Plans a campaign for a time, or for another one. */
+import { useState } from "react";
+import { toast } from "sonner";
+import { apiClient } from "../../../api/client.ts";
+import { PrimaryButton, SecondaryButton } from "../../../ui/button.tsx";
+import { DateTimeField } from "../../../ui/date-time-field.tsx";
+import { FormField } from "../../../ui/form.tsx";
+import { useEditor } from "../use-editor.ts";
+import { useAction } from "./use-action.ts";
+
+export const timeInWords = (at: string): string => new Date(at).toLocaleString();
+
+const HOUR_MS = 3_600_000;
+/** In seconds: by then the campaign has to be planned. */
+const SOONEST = 30;
+
+interface SendLaterProps {
+  /** For when it is planned now. */
+  at: string | null;
+  allowed: boolean;
+}
+
+export function SendLater({ at, allowed }: SendLaterProps) {
+  const { campaign } = useEditor();
+  const { busy, run } = useAction();
+  const [time, setTime] = useState<string | null>(null);
+  const [isOpen, setOpen] = useState(false);
+
+  function open() {
+    setTime(at ?? new Date(Date.now() + HOUR_MS).toISOString());
+    setOpen(true);
+  }
+  function plan() {
+    if (!time) return toast.error("Pick a valid date and time.");
+    const seconds = Math.floor(Date.parse(time) / 1_000);
+    if (seconds <= Math.floor(Date.now() / 1_000) + SOONEST) {
+      return toast.error("Pick a time at least 30 seconds in the future.");
+    }
+    run("plan", "Schedule failed.", async () => {
+      await apiClient.campaigns.schedule(campaign.id, seconds);
+      setOpen(false);
+      return `Scheduled for ${timeInWords(time)}.`;
+    });
+  }
+
+  if (!isOpen) {
+    return (
+      <SecondaryButton disabled={!allowed} onClick={open}>
+        {at ? "Change time" : "Schedule for later…"}
+      </SecondaryButton>
+    );
+  }
+  return (
+    <div className="flex flex-col gap-2">
+      <FormField label="Send at">
+        <DateTimeField needsTime value={time} disabled={busy !== null} onChange={setTime} />
+      </FormField>
+      <div className="grid grid-cols-[1fr_auto] gap-2">
+        <PrimaryButton
+          type="button"
+          disabled={!allowed}
+          loading={busy !== null}
+          loadingLabel={at ? "Saving…" : "Scheduling…"}
+          onClick={plan}
+        >
+          {at ? "Save new time" : "Confirm schedule"}
+        </PrimaryButton>
+        <SecondaryButton disabled={busy !== null} onClick={() => setOpen(false)}>
+          Back
+        </SecondaryButton>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,184 @@
+/** Moves a campaign on: what is offered follows from how it stands. */
+import { Check } from "lucide-react";
+import type { ResendStatus } from "../../../../domain/api/campaigns/sending.ts";
+import { apiClient } from "../../../api/client.ts";
+import { PrimaryButton, SecondaryButton } from "../../../ui/button.tsx";
+import { SideCard } from "../../../ui/card.tsx";
+import { confirm } from "../../../ui/confirm.ts";
+import { countOf } from "../../../ui/counts.ts";
+import { NOT_SAVED, useEditor } from "../use-editor.ts";
+import { SendLater, timeInWords } from "./later.tsx";
+import { TrialWarning } from "./trial-warning.tsx";
+import { useAction } from "./use-action.ts";
+
+export function SendPart({ sender }: { sender: ResendStatus | null }) {
+  const { campaign } = useEditor();
+  const { status, scheduled_at } = campaign;
+  return (
+    <SideCard title="Send">
+      <div className="flex flex-col gap-2">
+        {campaign.problem && <p className="text-danger text-small">{campaign.problem}</p>}
+        {status === "sent" && (
+          <p className="flex items-center gap-2 text-success">
+            <Check size={14} /> Sent.
+          </p>
+        )}
+        {status === "sending" && <UnderWay />}
+        {status === "scheduled" && scheduled_at && <Planned at={scheduled_at} />}
+        {!["sent", "sending"].includes(status) && !(status === "scheduled" && scheduled_at) && (
+          <ToSend sender={sender} />
+        )}
+      </div>
+    </SideCard>
+  );
+}
+
+function UnderWay() {
+  const { campaign } = useEditor();
+  const { id, enrolment_mode } = campaign;
+  const { busy, run } = useAction();
+  const isOngoing = enrolment_mode === "ongoing";
+  return (
+    <>
+      <p className="text-second">
+        {isOngoing ? "Ongoing — taking new people as they match." : "In flight…"}
+      </p>
+      <SecondaryButton
+        disabled={busy !== null}
+        onClick={() =>
+          run("pause", "Pause failed.", async () => {
+            await apiClient.campaigns.pause(id);
+            return "Paused. Resume any time — nobody is sent to twice.";
+          })
+        }
+      >
+        {busy ? "Pausing…" : "Pause sending"}
+      </SecondaryButton>
+      {isOngoing && <StopButton />}
+    </>
+  );
+}
+
+function Planned({ at }: { at: string }) {
+  const { campaign } = useEditor();
+  const { busy, run } = useAction();
+  return (
+    <>
+      <p className="text-second">
+        Scheduled for <b className="font-semibold text-ink">{timeInWords(at)}</b>
+      </p>
+      <SendLater at={at} allowed />
+      <SecondaryButton
+        disabled={busy !== null}
+        onClick={() =>
+          run("cancel", "Cancel failed.", async () => {
+            await apiClient.campaigns.pause(campaign.id);
+            return undefined;
+          })
+        }
+      >
+        Cancel schedule
+      </SecondaryButton>
+    </>
+  );
+}
+
+function ToSend({ sender }: { sender: ResendStatus | null }) {
+  const { campaign, editable, saveState } = useEditor();
+  const { id, name, channel, status, enrolment_mode } = campaign;
+  const { busy, run } = useAction();
+  const canSend = channel === "sms" || (sender?.connected && sender.domain_verified) || false;
+  const allowed = editable && saveState !== "error" && canSend;
+
+  async function send() {
+    const isSure = await confirm({
+      title: `Send "${name}" now?`,
+      body: "This will dispatch the campaign to your audience immediately. Make sure your content is final — you can't unsend.",
+      confirmLabel: "Send now",
+      danger: false,
+    });
+    if (!isSure) return;
+    run("send", "Send failed.", async () => {
+      const { queued } = await apiClient.campaigns.sendNow(id);
+      return `Queued ${countOf(queued, "recipient")}.`;
+    });
+  }
+
+  return (
+    <>
+      {status === "paused" && <Resume />}
+      {status === "paused" && enrolment_mode === "ongoing" && <StopButton />}
+      {channel === "sms" && <TrialWarning />}
+      {editable && saveState === "error" && <p className="text-danger text-small">{NOT_SAVED}</p>}
+      <PrimaryButton
+        type="button"
+        disabled={!allowed}
+        loading={busy !== null}
+        loadingLabel="Sending…"
+        onClick={send}
+      >
+        Send now
+      </PrimaryButton>
+      <SendLater at={null} allowed={allowed} />
+    </>
+  );
+}
+
+function Resume() {
+  const { campaign } = useEditor();
+  const { id, send_started_at, scheduled_at } = campaign;
+  const { busy, run } = useAction();
+  const returns = !send_started_at && scheduled_at;
+  return (
+    <>
+      <p className="text-second">
+        Paused.{" "}
+        {returns ? (
+          <>
+            Resuming returns it to{" "}
+            <b className="font-semibold text-ink">{timeInWords(scheduled_at)}</b>.
+          </>
+        ) : (
+          "Resuming continues sending to the remaining audience."
+        )}
+      </p>
+      <SecondaryButton
+        disabled={busy !== null}
+        onClick={() =>
+          run("resume", "Resume failed.", async () => {
+            const reply = await apiClient.campaigns.resume(id);
+            if (reply.status !== "scheduled") return "Resumed sending.";
+            return reply.sends_immediately || !reply.scheduled_at
+              ? "Resumed — its send time has passed, so it starts now."
+              : `Resumed. Scheduled for ${timeInWords(reply.scheduled_at)}.`;
+          })
+        }
+      >
+        {busy ? "Resuming…" : "Resume"}
+      </SecondaryButton>
+    </>
+  );
+}
+
+function StopButton() {
+  const { campaign } = useEditor();
+  const { busy, run } = useAction();
+  async function stop() {
+    const isSure = await confirm({
+      title: "Stop this ongoing campaign?",
+      body: "It ends now and shows as Sent. Anyone still queued is dropped; anyone already sent to keeps their place in the history. Nobody can be added to it afterwards.",
+      confirmLabel: "Stop campaign",
+    });
+    if (!isSure) return;
+    run("stop", "Stop failed.", async () => {
+      const { cancelled } = await apiClient.campaigns.stop(campaign.id);
+      if (cancelled === 0) return "Stopped.";
+      return `Stopped. ${countOf(cancelled, "queued person", "queued people")} dropped.`;
+    });
+  }
+  return (
+    <SecondaryButton disabled={busy !== null} onClick={stop} className="text-danger!">
+      {busy ? "Stopping…" : "Stop campaign"}
+    </SecondaryButton>
+  );
+}

@@ -1,0 +1,26 @@
+/** What a button does with the campaign as it stands on the page: stored first, and read anew after. */
+import { useState } from "react";
+import { toast } from "sonner";
+import { cleanErrorMessage } from "../../../ui/error-text.ts";
+import { useEditor } from "../use-editor.ts";
+
+export function useAction() {
+  const { saved, refresh } = useEditor();
+  const [busy, setBusy] = useState<string | null>(null);
+
+  /** `work` answers what to tell once it is done. */
+  async function run(name: string, failed: string, work: () => Promise<string | undefined>) {
+    setBusy(name);
+    try {
+      await saved();
+      const told = await work();
+      if (told) toast(told);
+      await refresh().catch(() => toast.error("Could not load campaign."));
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, failed));
+    }
+    setBusy(null);
+  }
+
+  return { busy, run };
+}

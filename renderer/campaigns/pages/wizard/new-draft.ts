@@ -1,0 +1,88 @@
+/** What a new campaign begins with. */
+
+import type { AudienceFilter } from "../../../../domain/api/campaigns/audience.ts";
+import type {
+  CampaignBody,
+  CampaignChannel,
+  CampaignTemplate,
+  MessageContent,
+} from "../../../../domain/api/campaigns/campaigns.ts";
+import { ADDRESS_TO_COME } from "../../../../domain/letter/defaults.ts";
+import type { StoredBlock } from "../../../../domain/letter/letter.ts";
+
+export interface NewCampaign {
+  name: string;
+  isNewsletter: boolean;
+  template: CampaignTemplate | null;
+  channel: CampaignChannel;
+  audience_filter: AudienceFilter;
+}
+
+const DAY = 86_400;
+
+export function newCampaign(begun: NewCampaign): CampaignBody {
+  const { isNewsletter, template, channel, audience_filter } = begun;
+  const name = begun.name.trim();
+  const common = { name, audience_filter };
+  if (isNewsletter) {
+    const letter = template?.content ?? blankNewsletter(name);
+    const content = { ...letter, kind: "newsletter" as const };
+    return { ...common, channel: "email", send_mode: "now", content };
+  }
+  const content = template?.content ?? blankLetter(name);
+  if (!template || !isSeries(template)) return { ...common, channel, send_mode: "now", content };
+  const later = template.suggested_steps.map(({ delay_days, channel, content }) => ({
+    channel,
+    delay_seconds: Math.max(0, Math.round(Number(delay_days)) || 0) * DAY,
+    content_json: content,
+    exit_on: { reply: true },
+  }));
+  const first = { channel: template.channel, delay_seconds: 0, content_json: content, exit_on: {} };
+  return { ...common, channel, send_mode: "drip", content, steps: [first, ...later] };
+}
+
+export const isSeries = ({ send_mode, suggested_steps }: CampaignTemplate): boolean =>
+  send_mode === "drip" || suggested_steps.length > 0;
+
+const text = (html: string): StoredBlock => ({
+  type: "text",
+  props: { html, align: "left", color: "#1C1917", padding: "16px 24px" },
+});
+
+const blankLetter = (subject: string): MessageContent => ({
+  subject,
+  preheader: "",
+  blocks: [text("<p>Write your email here…</p>")],
+});
+
+const blankNewsletter = (name: string): MessageContent => ({
+  subject: name || "Newsletter",
+  preheader: "",
+  blocks: [
+    text("<p>Hi {{contact.first_name}},</p><p>Write your update here…</p>"),
+    {
+      type: "agent_card",
+      props: {
+        photoUrl: "",
+        name: "{{user.name}}",
+        title: "",
+        phone: "{{user.phone}}",
+        email: "{{user.email}}",
+        website: "",
+        brokerage: "{{user.business_name}}",
+        note: "",
+      },
+    },
+    {
+      type: "footer",
+      props: {
+        businessName: "{{user.business_name}}",
+        businessAddress: ADDRESS_TO_COME,
+        tagline:
+          "You're receiving this because we've worked together or you asked to stay in touch.",
+        unsubText: "Unsubscribe",
+      },
+    },
+  ],
+  styles: { brandColor: "#B91C1C", bgColor: "#F5F5F4", containerWidth: 600 },
+});

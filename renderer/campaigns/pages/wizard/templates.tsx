@@ -1,0 +1,118 @@
+/** The first step: from which message to begin. */
+import { ListOrdered, PenLine } from "lucide-react";
+import { useState } from "react";
+import type {
+  CampaignChannel,
+  CampaignTemplate,
+} from "../../../../domain/api/campaigns/campaigns.ts";
+import { FailureLine } from "../../../ui/failure-line.tsx";
+import { IconTile } from "../../../ui/icon.tsx";
+import { FilterChip, StatusPill } from "../../../ui/pill.tsx";
+import type { Load } from "../../../ui/use-load.ts";
+import { CHANNELS } from "../../status.tsx";
+import { isSeries } from "./new-draft.ts";
+
+interface TemplatesProps {
+  load: Load<CampaignTemplate[]>;
+  isNewsletter: boolean;
+  /** Null for a blank one. */
+  onChoose: (template: CampaignTemplate | null) => void;
+}
+
+const FILTERS: [CampaignChannel | null, string][] = [
+  [null, "All"],
+  ["email", "Email"],
+  ["sms", "SMS"],
+];
+
+const CARD =
+  "flex rounded-lg border border-edge p-4 text-left transition-colors hover:border-edge-strong hover:bg-quiet";
+
+export function Templates({ load, isNewsletter, onChoose }: TemplatesProps) {
+  const [channel, setChannel] = useState<CampaignChannel | null>(null);
+  const all = load.state === "there" ? load.value : null;
+  const shown = all?.filter((template) => !channel || template.channel === channel);
+  return (
+    <>
+      <h2 className="text-title">How do you want to start?</h2>
+      <p className="mt-1 max-w-150 text-second">
+        {isNewsletter
+          ? "Pick a layout made for your industry, or start blank. Either way your contact card and a compliant footer come included."
+          : "Pick a pre-built template tuned for a common service-business scenario, or start from a blank canvas if you'd rather write your own."}
+      </p>
+      <button
+        type="button"
+        onClick={() => onChoose(null)}
+        className={`${CARD} mt-5 w-full items-center gap-3`}
+      >
+        <IconTile icon={PenLine} size={36} colour="neutral" />
+        <span>
+          <span className="block font-semibold">Start blank</span>
+          <span className="text-second">
+            {isNewsletter
+              ? "A short letter with your contact card and footer. Add blocks from the palette."
+              : "Empty draft. You pick the channel, write the content, and choose the audience yourself."}
+          </span>
+        </span>
+      </button>
+      <div className="mt-8 mb-3 flex flex-wrap items-end gap-x-6 gap-y-3">
+        <div className="min-w-0 flex-1 basis-80">
+          <h3 className="text-lead">Start from a template</h3>
+          <p className="text-second">
+            {isNewsletter
+              ? "Ready-made issues for your industry. Replace the [bracketed] parts with your own."
+              : "Starter campaigns covering welcome series, win-back, appointment reminders, vertical drips, and more. Pre-shaped content + audience."}
+          </p>
+        </div>
+        {!isNewsletter && (
+          <div className="flex gap-1.5">
+            {FILTERS.map(([value, label]) => (
+              <FilterChip
+                key={label}
+                label={label}
+                active={value === channel}
+                onClick={() => setChannel(value)}
+              />
+            ))}
+          </div>
+        )}
+      </div>
+      {load.state === "loading" && <p className="text-muted">Loading templates…</p>}
+      {load.state === "failed" && (
+        <FailureLine onRetry={load.reload}>Couldn't load templates: {load.error}</FailureLine>
+      )}
+      {shown?.length === 0 && <p className="text-muted">No templates match that filter.</p>}
+      <div className="grid grid-cols-[repeat(auto-fill,minmax(260px,1fr))] gap-3">
+        {shown?.map((template) => (
+          <TemplateCard key={template.id} template={template} onClick={() => onChoose(template)} />
+        ))}
+      </div>
+    </>
+  );
+}
+
+function TemplateCard({ template, onClick }: { template: CampaignTemplate; onClick: () => void }) {
+  const { channel, vertical, name, description, suggested_steps } = template;
+  const { icon: Icon, label } = CHANNELS[channel];
+  return (
+    <button type="button" onClick={onClick} className={`${CARD} flex-col`}>
+      <span className="mb-2 flex w-full items-center gap-3 text-second text-small">
+        <span className="flex items-center gap-1.5">
+          <Icon size={12} />
+          {label}
+        </span>
+        {isSeries(template) && (
+          <span className="flex items-center gap-1.5">
+            <ListOrdered size={12} />
+            {suggested_steps.length + 1}-step
+          </span>
+        )}
+        <span className="ml-auto">
+          <StatusPill>{vertical}</StatusPill>
+        </span>
+      </span>
+      <span className="font-semibold">{name}</span>
+      <span className="mt-0.5 text-second">{description}</span>
+    </button>
+  );
+}
