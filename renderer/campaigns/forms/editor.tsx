@@ -80,7 +80,7 @@ export function FormEditor({ stored, submissions, statuses }: FormEditorProps) {
           </>
         }
       />
-      <div className="grid min-h-0 flex-1 grid-cols-[minmax(0,1fr)_440px] max-lg:block max-lg:overflow-y-auto">
+      <div className="grid min-h-0 flex-1 grid-cols-[minmax(0,1fr)_clamp(340px,38%,440px)] max-lg:block max-lg:overflow-y-auto">
         <div className="flex flex-col gap-4 overflow-y-auto px-(--content-inset) py-5 max-lg:overflow-visible">
           <Card title="Page">
             <div className="flex flex-col gap-3 px-4 pb-4">

@@ -112,7 +112,9 @@ const Submissions = ({ fields, submissions }: Pick<FormSideProps, "fields" | "su
               .filter(({ key }) => one.data[key])
               .map(({ key, label }) => (
                 <div key={key} className="[overflow-wrap:anywhere]">
-                  <dt className="inline text-muted">{label || key}: </dt>
+                  <dt className="inline text-muted">
+                    {/\W$/.test(label) ? label : `${label || key}:`}{" "}
+                  </dt>
                   <dd className="inline whitespace-pre-line">{one.data[key]}</dd>
                 </div>
               ))}

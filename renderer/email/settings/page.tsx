@@ -1,141 +1,54 @@
-/** The mailboxes that the user writes and reads with. */
-import { Plus } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
-import { toast } from "sonner";
-import type { EmailAccount } from "../../../bridge/contract/email.ts";
+/** The two ways that mail goes out: one by one from a mailbox, and to many through Resend. */
+import { useSearchParams } from "react-router";
 import { apiClient } from "../../api/client.ts";
 import { useSettingsData } from "../../settings/index.ts";
-import { useAppStore } from "../../stores/app.ts";
-import { Button } from "../../ui/button.tsx";
-import { Card } from "../../ui/card.tsx";
-import { cleanErrorMessage } from "../../ui/error-text.ts";
-import { PageHeader, SettingsSection } from "../../ui/page.tsx";
-import { useLoad } from "../../ui/use-load.ts";
-import { usePoll } from "../../ui/use-poll.ts";
-import { MailboxConnectForm } from "./connect-form.tsx";
-import { MailboxCard } from "./mailbox-card.tsx";
+import { PageHeader } from "../../ui/page.tsx";
+import { LinkTabs } from "../../ui/tabs.tsx";
+import { CampaignSending } from "./campaigns/sending.tsx";
+import { Mailboxes } from "./mailboxes.tsx";
 
-/** For another mailbox, or for one whose password is entered again. */
-type Form = { for?: EmailAccount };
+const MAILBOXES = "/settings/emailIntegration";
+const CAMPAIGNS = `${MAILBOXES}?tab=campaigns`;
 
 export function EmailSettings() {
-  const { data: mailboxes, state, reload } = useSettingsData(() => apiClient.email.mailboxes());
-  const microsoft = useLoad(() => apiClient.email.microsoftStatus(), []);
-  const [form, setForm] = useState<Form | null>(null);
-  const hasMicrosoft = microsoft.state === "there" && microsoft.value.configured;
-  const count = mailboxes?.length ?? 0;
-
-  function changed() {
-    reload();
-    useAppStore.getState().refreshBadges();
-  }
-  const signIn = useMicrosoftSignIn(changed);
-  const isFirstSync = mailboxes?.some(
-    (one) => one.has_server_password && !one.last_sync_at && !one.last_sync_error,
+  const [query] = useSearchParams();
+  const isCampaigns = query.get("tab") === "campaigns";
+  const mailboxes = useSettingsData(() => apiClient.email.mailboxes());
+  const resend = useSettingsData(() => apiClient.resend.status());
+  const isMailboxIll = mailboxes.data?.some(
+    (one) => !one.has_server_password || (one.username && one.last_sync_error),
   );
-  usePoll(() => isFirstSync && changed(), 2_000);
-
+  const isUntracked = resend.data?.connected && resend.data.tracking_enabled === false;
   return (
     <>
-      <PageHeader title="Email" sub="Your mailbox sends and receives one-to-one email." />
-      <SettingsSection className="mt-6">
-        <header className="flex flex-wrap items-center gap-2">
-          <h2 className="mr-auto text-lead">
-            {count > 1 ? "Your mailboxes" : "Your mailbox"}{" "}
-            <span className="font-normal text-muted">— for 1:1 replies and individual sends</span>
-          </h2>
-          <span className="flex flex-wrap gap-2">
-            {count > 0 && !form && (
-              <Button icon={Plus} onClick={() => setForm({})}>
-                Add another mailbox
-              </Button>
-            )}
-            {hasMicrosoft && <Button onClick={signIn}>Sign in with Microsoft</Button>}
-          </span>
-        </header>
-        {hasMicrosoft && (
-          <p className="mt-1 text-second">
-            Hotmail, Live, Outlook.com and Microsoft 365 mailboxes connect with "Sign in with
-            Microsoft" and need no app password.
-          </p>
-        )}
-        {state}
-        {mailboxes?.map((account) => (
-          <MailboxCard
-            key={account.id}
-            account={account}
-            onChanged={changed}
-            // Microsoft takes passwords on its own page only.
-            onReenterPassword={() => (account.microsoft ? signIn() : setForm({ for: account }))}
-          />
-        ))}
-        {mailboxes && (count === 0 || form) && (
-          <ConnectCard
-            key={form?.for?.id}
-            account={form?.for}
-            isFirst={count === 0}
-            onCancel={() => setForm(null)}
-            onConnected={() => {
-              setForm(null);
-              changed();
-            }}
-          />
-        )}
-      </SettingsSection>
+      <PageHeader
+        title="Email"
+        sub="Two different jobs on one page. Your mailbox sends and receives one-to-one email. Resend sends campaigns — a hundred identical emails from a personal mailbox is how you get marked as spam."
+      />
+      <LinkTabs
+        label="Email"
+        active={isCampaigns ? CAMPAIGNS : MAILBOXES}
+        tabs={[
+          {
+            to: MAILBOXES,
+            label: <>Your mailboxes{isMailboxIll && <Mark title="A mailbox needs attention" />}</>,
+          },
+          {
+            to: CAMPAIGNS,
+            label: <>Campaigns{isUntracked && <Mark title="Delivery tracking is not set up" />}</>,
+          },
+        ]}
+        className="mt-3 mb-6"
+      />
+      {isCampaigns ? (
+        <CampaignSending status={resend.data} state={resend.state} reload={resend.reload} />
+      ) : (
+        <Mailboxes mailboxes={mailboxes.data} state={mailboxes.state} reload={mailboxes.reload} />
+      )}
     </>
   );
 }
 
-/** The sign-in happens in the browser; whoever comes back from there may have a new mailbox. */
-function useMicrosoftSignIn(onBack: () => void) {
-  const [isAway, setAway] = useState(false);
-  useEffect(() => {
-    if (!isAway) return;
-    const back = () => {
-      setAway(false);
-      onBack();
-    };
-    window.addEventListener("focus", back);
-    return () => window.removeEventListener("focus", back);
-  });
-  return async () => {
-    try {
-      await apiClient.email.microsoftConnect();
-      toast("Finish signing in with Microsoft in your browser, then come back here.");
-      setAway(true);
-    } catch (failure) {
-      toast.error(cleanErrorMessage(failure, "Could not open Sign in with Microsoft."));
-    }
-  };
-}
-
-interface ConnectCardProps {
-  account?: EmailAccount;
-  isFirst: boolean;
-  onCancel: () => void;
-  onConnected: () => void;
-}
-
-function ConnectCard({ account, isFirst, onCancel, onConnected }: ConnectCardProps) {
-  const form = <MailboxConnectForm prefill={account} onConnected={onConnected} />;
-  const frame = useRef<HTMLDivElement>(null);
-  // It opens under the mailboxes, often out of sight.
-  useEffect(() => {
-    if (!isFirst) frame.current?.scrollIntoView({ block: "start" });
-  }, [isFirst]);
-  if (isFirst) return <div className="mt-2">{form}</div>;
-  return (
-    <div ref={frame} className="scroll-mt-3 pt-3">
-      <Card
-        title={account ? `Re-enter the password for ${account.email}` : "Add another mailbox"}
-        action={
-          <Button size="sm" onClick={onCancel}>
-            Cancel
-          </Button>
-        }
-      >
-        <div className="px-4 pb-4">{form}</div>
-      </Card>
-    </div>
-  );
-}
+const Mark = ({ title }: { title: string }) => (
+  <span role="img" aria-label={title} title={title} className="size-1.75 rounded-full bg-warning" />
+);

@@ -1,0 +1,174 @@
+/** How many campaign mails may go out a day, in all and from each domain. */
+import { type FormEvent, useId, useState } from "react";
+import { toast } from "sonner";
+import type { SendingDomain, SendingSettings } from "../../../../domain/api/campaigns/sending.ts";
+import { apiClient } from "../../../api/client.ts";
+import { Button, DangerLinkButton } from "../../../ui/button.tsx";
+import { cleanErrorMessage } from "../../../ui/error-text.ts";
+import { FormField } from "../../../ui/form.tsx";
+import { TextInput } from "../../../ui/input.tsx";
+import { SettingRow } from "../../../ui/page.tsx";
+import { useLoad } from "../../../ui/use-load.ts";
+
+type Save = (cap: number | null, domain?: string) => Promise<void>;
+
+export function DailyLimits({ domains }: { domains: readonly SendingDomain[] }) {
+  const load = useLoad(() => apiClient.sendingSettings.get(), []);
+  const [isSaving, setSaving] = useState(false);
+  if (load.state === "loading") return <p className="text-muted">Loading…</p>;
+  if (load.state === "failed") {
+    return (
+      <p role="alert" className="flex items-center gap-3 text-danger">
+        {load.error}
+        <Button size="sm" onClick={load.reload}>
+          Try again
+        </Button>
+      </p>
+    );
+  }
+  const { value: settings, change } = load;
+  const save: Save = async (cap, domain) => {
+    setSaving(true);
+    try {
+      const stored = await apiClient.sendingSettings.update(cap, domain);
+      change(() => stored);
+      const what = domain ? `Limit for ${domain}` : "Daily limit";
+      toast.success(cap === null ? `${what} removed.` : `${what} set to ${cap}.`);
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Could not save the limit."));
+    }
+    setSaving(false);
+  };
+  const hasDomains = domains.length > 1 || settings.domain_caps.length > 0;
+  return (
+    <fieldset disabled={isSaving}>
+      <AccountLimit
+        key={settings.daily_email_send_cap}
+        settings={settings}
+        isSaving={isSaving}
+        save={save}
+      />
+      {hasDomains && <DomainLimits settings={settings} domains={domains} save={save} />}
+    </fieldset>
+  );
+}
+
+/** Null for an empty field, undefined for what is no such number. */
+function readCap(typed: string): number | null | undefined {
+  const text = typed.trim();
+  if (!text) return null;
+  return /^\d+$/.test(text) ? Number(text) : undefined;
+}
+
+interface AccountLimitProps {
+  settings: SendingSettings;
+  isSaving: boolean;
+  save: Save;
+}
+
+function AccountLimit({ settings, isSaving, save }: AccountLimitProps) {
+  const { daily_email_send_cap: cap, sent_today, remaining_today, timezone } = settings;
+  const [text, setText] = useState(cap === null ? "" : String(cap));
+  const read = readCap(text);
+  return (
+    <SettingRow
+      label="Emails per day"
+      hint="Recipients over the limit stay queued and go out on following days — nothing is skipped or cancelled. SMS campaigns are not counted."
+    >
+      <TextInput
+        aria-label="Emails per day"
+        inputMode="numeric"
+        placeholder="No limit"
+        value={text}
+        onChange={({ target }) => setText(target.value)}
+        className="w-32!"
+      />
+      <Button disabled={read === undefined} onClick={() => read !== undefined && save(read)}>
+        {isSaving ? "Saving…" : "Save"}
+      </Button>
+      {cap !== null && <DangerLinkButton onClick={() => save(null)}>Remove limit</DangerLinkButton>}
+      {read === undefined && (
+        <p role="alert" className="w-full text-danger text-small">
+          Enter a whole number of emails, or leave it blank for no limit.
+        </p>
+      )}
+      <p className="w-full text-second">
+        {sent_today.toLocaleString()} sent today ·{" "}
+        {cap === null
+          ? "no limit set."
+          : `${remaining_today?.toLocaleString()} left. Resets at midnight ${timezone}.`}
+      </p>
+    </SettingRow>
+  );
+}
+
+interface DomainLimitsProps {
+  settings: SendingSettings;
+  domains: readonly SendingDomain[];
+  save: Save;
+}
+
+function DomainLimits({ settings, domains, save }: DomainLimitsProps) {
+  const listId = useId();
+  const [domain, setDomain] = useState("");
+  const [text, setText] = useState("");
+  async function add(event: FormEvent) {
+    event.preventDefault();
+    const name = domain.trim().toLowerCase();
+    const cap = readCap(text);
+    if (!name || cap == null) {
+      return void toast.error("Enter a domain and a whole number of emails.");
+    }
+    await save(cap, name);
+    setDomain("");
+    setText("");
+  }
+  return (
+    <div className="border-line border-t pt-3">
+      <h3 className="font-medium">Per-domain limits</h3>
+      <p className="text-muted text-small">
+        Reputation belongs to the domain, not the account. Give each sending domain its own daily
+        budget so one cannot spend another’s. These sit inside the account limit above: an email
+        goes out only if it fits under both. A domain without its own limit is held by the account
+        limit alone.
+      </p>
+      <ul className="my-2">
+        {settings.domain_caps.map((one) => (
+          <li key={one.domain} className="flex flex-wrap items-center gap-x-3 leading-7">
+            <span className="font-medium">{one.domain}</span>
+            <span className="flex-1 text-second">
+              {one.sent_today.toLocaleString()} sent today · {one.remaining_today.toLocaleString()}{" "}
+              left of {one.cap.toLocaleString()}
+            </span>
+            <DangerLinkButton onClick={() => save(null, one.domain)}>Remove</DangerLinkButton>
+          </li>
+        ))}
+      </ul>
+      <form onSubmit={add} className="flex flex-wrap items-end gap-2">
+        <FormField label="Domain" className="flex-1">
+          <TextInput
+            list={listId}
+            autoComplete="off"
+            placeholder="yourbusiness.example"
+            value={domain}
+            onChange={({ target }) => setDomain(target.value)}
+          />
+        </FormField>
+        <datalist id={listId}>
+          {domains.map(({ name }) => (
+            <option key={name} value={name} />
+          ))}
+        </datalist>
+        <FormField label="Emails per day" className="w-32">
+          <TextInput
+            inputMode="numeric"
+            placeholder="20"
+            value={text}
+            onChange={({ target }) => setText(target.value)}
+          />
+        </FormField>
+        <Button type="submit">Set limit</Button>
+      </form>
+    </div>
+  );
+}
