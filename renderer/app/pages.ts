@@ -141,12 +141,10 @@ export const PAGES: readonly Page[] = [
   {
     routes: ["/campaigns/forms"],
     load: async () => (await import("../campaigns/forms/list.tsx")).FormsListPage,
-    title: "Campaigns",
   },
   {
     routes: ["/campaigns/forms/:id"],
     load: async () => (await import("../campaigns/forms/page.tsx")).FormEditorPage,
-    title: "Campaigns",
   },
   {
     routes: ["/workflows"],
