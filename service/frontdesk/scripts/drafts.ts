@@ -19,7 +19,9 @@ const said = z.object({
   user_message: text(5_000).default(""),
   playbook_key: text(100).nullish(),
 });
-const answer = z.object({ reply: z.string(), playbook: playbookBody.partial().default({}) });
+/** Checked when it is saved. */
+const unfinished = z.record(z.string(), z.unknown());
+const answer = z.object({ reply: z.string(), playbook: unfinished.default({}) });
 
 interface Row extends Omit<SetupDraft, "messages"> {
   messages: string;
@@ -57,7 +59,7 @@ export function draftRoutes(app: App, { env }: Service): void {
       })),
     ]);
     const fields = {
-      playbook_key: playbook_key ?? known?.playbook_key ?? playbook.key ?? null,
+      playbook_key: playbook_key ?? known?.playbook_key ?? null,
       messages: JSON.stringify([...messages, { role: "agent", text: reply }]),
       playbook: JSON.stringify(playbook),
     };
@@ -78,7 +80,7 @@ export function draftRoutes(app: App, { env }: Service): void {
   );
 
   app.post("/ilvy-setup/drafts/:id/commit", async (c) => {
-    const changes = await readBody(c, playbookBody.partial());
+    const changes = await readBody(c, unfinished);
     const playbook = c.var.account.write((tx) => {
       const { id, playbook_key: key, playbook } = draftRow(tx, c.req.param("id"));
       const whole = { ...JSON.parse(playbook ?? "{}"), ...(key && { key }), ...changes };

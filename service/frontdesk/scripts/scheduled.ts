@@ -8,6 +8,7 @@ import { Refusal } from "../../refusal.ts";
 import { admit } from "../../sending/gate.ts";
 import { insert, type Tx, update } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
+import { assertReady } from "../agent/readiness.ts";
 import { callContact, contactFor } from "../calls/outgoing.ts";
 
 const KIND = "frontdesk.call";
@@ -45,6 +46,7 @@ export function scheduledCallRoutes(app: App): void {
 
 /** Workflows plan theirs this way, too, and they wait for the hours in which workflows may call. */
 export function planCall(tx: Tx, call: z.output<typeof wanted>): ScheduledCall {
+  assertReady(tx);
   const { phone: to } = contactFor(tx, call.contact_id);
   const scheduled_at = admit(tx, { channel: "call", to, at: call.scheduled_at });
   const id = insert(tx, "scheduled_calls", { ...call, scheduled_at });
