@@ -109,7 +109,14 @@ test("a call of hers is seen while it goes on, logged like any other, and follow
   );
   expect(await recording.text()).toBe("ID3 of a talk");
   expect((await calls()).calls satisfies CallsPage["calls"]).toMatchObject([
-    { call_sid: sid, status: "completed", answered_by: "receptionist", duration_seconds: 40 },
+    {
+      call_sid: sid,
+      status: "completed",
+      answered_by: "receptionist",
+      duration_seconds: 40,
+      recording_url: expect.any(String),
+      transcription_text: expect.stringContaining("Caller: Is my bicycle ready?"),
+    },
   ]);
   expect((await client.call("GET", "/ai-calls/stats")).body).toMatchObject({
     today: { calls: 1, total_cents: 12, avg_seconds: 40 },

@@ -5,7 +5,7 @@ import { agentRoutes } from "./agent/routes.ts";
 import { followupRoutes } from "./calls/followups.ts";
 import { endingUnanswered, outgoingRoutes } from "./calls/outgoing.ts";
 import { aiCallRoutes } from "./calls/routes.ts";
-import { fetchingRecording } from "./calls/settling.ts";
+import { completingLog, fetchingRecording } from "./calls/settling.ts";
 import { looking } from "./looking.ts";
 import { modeRoutes } from "./modes.ts";
 import { frontdeskNumberRoutes, takingCalls } from "./number.ts";
@@ -35,5 +35,5 @@ export const frontdesk: Area = {
     "frontdesk.number": takingCalls,
     "frontdesk.call": placingScheduled,
   },
-  listeners: { "frontdesk.unanswered": endingUnanswered },
+  listeners: { "frontdesk.unanswered": endingUnanswered, "frontdesk.logged": completingLog },
 };

@@ -1,6 +1,7 @@
 /** The end of a call: what came of it, what follows, and its recording. */
 import type { CallOutcome } from "../../../domain/api/frontdesk.ts";
 import { storeFile } from "../../files/store.ts";
+import { listen } from "../../jobs/events.ts";
 import { type JobHandler, schedule } from "../../jobs/jobs.ts";
 import { agentsOf } from "../../providers/elevenlabs-agents.ts";
 import { Refusal } from "../../refusal.ts";
@@ -8,7 +9,7 @@ import { type Tx, update } from "../../store/account.ts";
 import { connectedElevenLabs } from "../agent/account.ts";
 import { savedBrief } from "../brief/brief.ts";
 import { followUp } from "./followups.ts";
-import { storedCall } from "./rows.ts";
+import { callBySid, storedCall, turnsOf } from "./rows.ts";
 
 const MOST_TRIES = 6;
 
@@ -32,11 +33,38 @@ export function settle(
     settled_at: tx.now,
   });
   const isHandedOff = isUrgent && savedBrief(tx)?.urgent.action === "handoff";
-  followUp(tx, storedCall(tx, id), isHandedOff);
+  const call = storedCall(tx, id);
+  followUp(tx, call, isHandedOff);
+  completeLog(tx, call.call_sid);
   if (isRecorded) {
     schedule(tx, { kind: "frontdesk.recording", key: id, dueAt: tx.now, payload: { id } });
   }
 }
+
+/** The log of all calls has her words and their sound, too, whichever of the two was there first. */
+function completeLog(tx: Tx, sid: string): void {
+  const call = callBySid(tx, sid);
+  if (!call?.settled_at || !call.conversation_id) return;
+  const lines = turnsOf(call).map(
+    ({ role, text }) => `${role === "agent" ? "Ilvy" : "Caller"}: ${text}`,
+  );
+  tx.run(
+    `UPDATE calls SET recording_file = coalesce(recording_file, ?), transcription_status = 'completed',
+       transcription_text = ?, updated_at = ? WHERE call_sid = ? AND deleted_at IS NULL`,
+    call.recording_file,
+    lines.join("\n"),
+    tx.now,
+    sid,
+  );
+}
+
+export const completingLog = listen(
+  ["call.completed"],
+  ({ payload }) =>
+    (tx) =>
+      completeLog(tx, payload.call_sid as string),
+  { wants: ({ payload }) => payload.answered_by === "receptionist" && payload.call_sid },
+);
 
 export const fetchingRecording: JobHandler<{ id: string }> = {
   async run({ service, account, payload: { id }, job }) {
@@ -45,9 +73,10 @@ export const fetchingRecording: JobHandler<{ id: string }> = {
     if (!elevenLabs || !conversation_id) return;
     try {
       const sound = await agentsOf(elevenLabs).sound(conversation_id);
-      await storeFile(account, sound, (tx, recording_file) =>
-        update(tx, "ai_calls", id, { recording_file }),
-      );
+      await storeFile(account, sound, (tx, recording_file) => {
+        update(tx, "ai_calls", id, { recording_file });
+        completeLog(tx, storedCall(tx, id).call_sid);
+      });
     } catch (error) {
       if (!(error instanceof Refusal) || job.tries < MOST_TRIES) throw error;
       return (tx) => update(tx, "ai_calls", id, { is_recorded: 0 });
