@@ -12,7 +12,6 @@ import type {
 import { EDITABLE_STATUSES } from "../../domain/api/campaigns/campaigns.ts";
 import { refuse } from "../refusal.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
-import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";
 import { totalsOf } from "./totals.ts";
 
@@ -106,10 +105,8 @@ export function listCampaigns(
 }
 
 export function createCampaign(tx: Tx, body: CampaignBody): string {
-  const name = body.name ?? "Untitled campaign";
-  const id = insert(tx, "campaigns", { channel: "email", ...columnsOf(body), name });
-  change(tx, { entity: "campaign", id, action: "created", metadata: { name } });
-  return id;
+  const usual = { name: "Untitled campaign", channel: "email" };
+  return insert(tx, "campaigns", { ...usual, ...columnsOf(body) });
 }
 
 export function updateCampaign(tx: Tx, id: string, body: CampaignBody): void {
@@ -126,9 +123,7 @@ export function updateCampaign(tx: Tx, id: string, body: CampaignBody): void {
 }
 
 export function deleteCampaign(tx: Tx, id: string): void {
-  const { name } = campaignById(tx, id);
-  softDelete(tx, "campaigns", id);
-  change(tx, { entity: "campaign", id, action: "deleted", metadata: { name } });
+  if (!softDelete(tx, "campaigns", id)) campaignById(tx, id);
 }
 
 export function duplicateCampaign(

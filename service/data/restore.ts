@@ -5,6 +5,7 @@
 import type { RestoreReply } from "../../domain/api/data.ts";
 import { planAllNotices } from "../calendar/notices.ts";
 import { joinRestored } from "../calendar/outside/rejoin.ts";
+import { pauseRestored } from "../campaigns/sending/queue.ts";
 import { companySearch } from "../companies/companies.ts";
 import { contactSearch } from "../contacts/contacts.ts";
 import { placeRestoredDeals } from "../deals/deals.ts";
@@ -68,6 +69,7 @@ function settle(tx: Tx): void {
   refreshSearch(tx, contactSearch);
   refreshSearch(tx, companySearch);
   giveUpLostTexts(tx);
+  pauseRestored(tx);
   planAllNotices(tx);
   const homeless = tx.all<{ id: string }>(
     `SELECT id FROM deals WHERE deleted_at IS NULL

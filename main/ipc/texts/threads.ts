@@ -16,7 +16,7 @@ interface ThreadRow extends Omit<SmsThread, "phone"> {
  */
 const IS_PERSONAL = `direction = 'inbound' OR (
   (twilio_sid IS NULL OR twilio_sid NOT IN (
-    SELECT provider_message_id FROM campaign_recipients WHERE provider_message_id IS NOT NULL))
+    SELECT outside_id FROM campaign_messages WHERE channel = 'sms' AND outside_id IS NOT NULL))
   AND created_at NOT IN (
     SELECT created_at FROM sms_messages WHERE direction = 'outbound'
     GROUP BY created_at HAVING min(thread_key) <> max(thread_key)))`;

@@ -12,7 +12,6 @@ import { reachOf } from "../../http/public-address.ts";
 import { refuse } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
 import { insert, softDelete, type Tx, update } from "../../store/account.ts";
-import { change } from "../../store/change.ts";
 import type { Db } from "../../store/sqlite.ts";
 
 export interface StoredForm extends LeadFormFields {
@@ -71,9 +70,7 @@ export const listForms = (service: Service, db: Db, accountId: string): LeadForm
     .map((row) => shownForm(service, accountId, read(row)));
 
 export function createForm(tx: Tx, form: LeadFormFields): string {
-  const id = insert(tx, "lead_forms", columnsOf(form));
-  change(tx, { entity: "form", id, action: "created", metadata: { name: form.name } });
-  return id;
+  return insert(tx, "lead_forms", columnsOf(form));
 }
 
 export function updateForm(tx: Tx, id: string, changes: Partial<LeadFormFields>): void {
@@ -82,9 +79,7 @@ export function updateForm(tx: Tx, id: string, changes: Partial<LeadFormFields>)
 }
 
 export function deleteForm(tx: Tx, id: string): void {
-  const { name } = formById(tx, id);
-  softDelete(tx, "lead_forms", id);
-  change(tx, { entity: "form", id, action: "deleted", metadata: { name } });
+  if (!softDelete(tx, "lead_forms", id)) formById(tx, id);
 }
 
 function columnsOf({ fields, tags, style, status_id, ...form }: Partial<LeadFormFields>) {

@@ -68,9 +68,8 @@ export async function handOver(service: Service, account: Account, id: string): 
     if (!batch) return;
     const resend = openResend(service, account);
     const isNew = batch.created_at === account.now().toISOString();
-    if (!isNew && (await isToBeForgotten(account, resend, batch))) continue;
-    // What may have gone out is settled also for a campaign that stands still.
-    if (campaign?.status !== "sending" && isNew) return;
+    const isSending = campaign?.status === "sending";
+    if (!isNew && (await isToBeForgotten(account, resend, batch, isSending))) continue;
     try {
       const mails = await withPictures(
         account,
@@ -87,10 +86,15 @@ export async function handOver(service: Service, account: Account, id: string): 
 }
 
 /**
- * One that is left from before. Who has left meanwhile must not get it: where Resend never took it, everybody waits again
- * and is looked at anew.
+ * One that is left from before. Where somebody in it has left meanwhile, or the campaign was paused, it is handed over
+ * again only to learn what became of it: if Resend never took it, everybody waits anew.
  */
-async function isToBeForgotten(account: Account, resend: Resend, batch: Batch): Promise<boolean> {
+async function isToBeForgotten(
+  account: Account,
+  resend: Resend,
+  batch: Batch,
+  isSending: boolean,
+): Promise<boolean> {
   const { created_at, departures } = batch;
   if (account.now().getTime() - Date.parse(created_at) > REMEMBERED) {
     account.write((tx) => {
@@ -104,7 +108,7 @@ async function isToBeForgotten(account: Account, resend: Resend, batch: Batch): 
   }
   const stopped = suppressedAddresses(account);
   const hasLeft = departures.some(({ mail }) => stopped.has(mail.to[0]?.toLowerCase() ?? ""));
-  if (!hasLeft) return false;
+  if (isSending && !hasLeft) return false;
   const [first] = departures;
   // The two clocks may differ.
   const since = new Date(Date.parse(created_at) - 60_000).toISOString();

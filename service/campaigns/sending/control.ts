@@ -9,7 +9,6 @@ import { type JobHandler, schedule, unschedule } from "../../jobs/jobs.ts";
 import { Refusal, refuse } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
 import { type Account, type Tx, update } from "../../store/account.ts";
-import { change } from "../../store/change.ts";
 import type { Db } from "../../store/sqlite.ts";
 import { previewAudience } from "../audience/reach.ts";
 import { campaignById, findCampaign, type SentCampaign } from "../campaigns.ts";
@@ -43,7 +42,6 @@ function begin(tx: Tx, id: string): void {
   update(tx, "campaigns", id, { status: "sending", problem: null });
   planAnew(tx, campaign);
   sendSoon(tx, id);
-  note(tx, campaign, "started");
 }
 
 /** Who still gets something; of one that hasn't begun, whom it reaches. */
@@ -90,13 +88,12 @@ export const startJob: JobHandler<{ id: string }> = {
 };
 
 export function pause(tx: Tx, id: string): void {
-  const campaign = campaignById(tx, id);
-  if (campaign.status === "paused") return;
-  if (!["sending", "scheduled"].includes(campaign.status)) {
+  const { status } = campaignById(tx, id);
+  if (status === "paused") return;
+  if (!["sending", "scheduled"].includes(status)) {
     throw refuse("CONFLICT", "This campaign isn't being sent.");
   }
   update(tx, "campaigns", id, { status: "paused" });
-  note(tx, campaign, "paused");
 }
 
 export async function resume(service: Service, account: Account, id: string): Promise<ResumeReply> {
@@ -117,8 +114,7 @@ export async function resume(service: Service, account: Account, id: string): Pr
 }
 
 export function stop(tx: Tx, id: string): StopReply {
-  const campaign = campaignById(tx, id);
-  if (!["sending", "paused"].includes(campaign.status)) {
+  if (!["sending", "paused"].includes(campaignById(tx, id).status)) {
     throw refuse("CONFLICT", "This campaign isn't being sent.");
   }
   const cancelled = tx.run(
@@ -130,7 +126,6 @@ export function stop(tx: Tx, id: string): StopReply {
   // Nobody joins it any more, also when one of its messages is tried again.
   update(tx, "campaigns", id, { status: "sent", enrolment_mode: "once", problem: null });
   countAnew(tx, id);
-  note(tx, campaign, "stopped");
   return { cancelled };
 }
 
@@ -166,6 +161,3 @@ function assertOpen({ status }: SentCampaign): void {
   if (["draft", "scheduled", "paused"].includes(status)) return;
   throw refuse("CONFLICT", "This campaign has gone out already. Duplicate it to send it again.");
 }
-
-const note = (tx: Tx, { id, name }: SentCampaign, action: string) =>
-  change(tx, { entity: "campaign", id, action, metadata: { name } });

@@ -5,6 +5,18 @@ import type { Tx } from "../../store/account.ts";
 export const sendSoon = (tx: Tx, id: string, dueAt: string | number = tx.now): void =>
   schedule(tx, { kind: "campaigns.send", key: id, dueAt, payload: { id } });
 
+/**
+ * What came back with a backup sends nothing by itself: it may have gone on since the backup was made, or go on at the
+ * computer that it was made on.
+ */
+export function pauseRestored(tx: Tx): void {
+  tx.run(
+    `UPDATE campaigns SET status = 'paused', problem = ? WHERE status IN ('sending', 'scheduled')
+       AND NOT EXISTS (SELECT 1 FROM jobs WHERE key = campaigns.id AND kind IN ('campaigns.send', 'campaigns.start'))`,
+    "This campaign came back with a backup. Resume it if it is still to go out.",
+  );
+}
+
 /** Something that they waited for has changed. */
 export function sendOn(tx: Tx): void {
   const waiting = "SELECT id FROM campaigns WHERE status = 'sending' AND deleted_at IS NULL";

@@ -59,7 +59,6 @@ function settle(tx: Tx, campaignId: string, text: OpenText): boolean {
   if (!text.sent_at) {
     const step = stepsOf(campaign).find((one) => one.id === step_id);
     update(tx, "campaign_messages", id, { sent_at: tx.now, outside_id: twilio_sid });
-    update(tx, "campaign_recipients", recipient_id, { provider_message_id: twilio_sid });
     if (step) went(tx, campaign, recipient, step);
     begun(tx, campaign);
   }

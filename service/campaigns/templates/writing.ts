@@ -5,7 +5,7 @@ import type { StoredBlock } from "../../../domain/letter/letter.ts";
 export const words = (...paragraphs: string[]): StoredBlock => ({
   type: "text",
   props: {
-    html: paragraphs.map((text) => `<p>${text}</p>`).join(""),
+    html: paragraphs.join("\n\n"),
     align: "left",
     padding: "16px 24px",
   },
