@@ -13,6 +13,16 @@ const QUIET = 250;
 const table = join(import.meta.dirname, "../../renderer/app/pages.ts");
 const { PAGES }: { PAGES: { routes: string[]; load?: unknown }[] } = await import(table);
 
+/** Longer than this it isn't waited for. */
+const LONGEST = 5_000;
+
+/** Where the records of a route are listed, unless that is called as its first part: `api.deals.list()`. */
+const LISTS: Record<string, string> = {
+  "/campaigns/forms/:id": "forms",
+  "/documents/:id": "documents.requests",
+  "/documents/templates/:id": "documents.templates",
+};
+
 /** The buttons that open one, by the route of their page. */
 const DIALOGS: Record<string, string[]> = {
   "/contacts": ["New contact", "Import"],
@@ -34,10 +44,14 @@ export async function pageFigures({ inPage }: Program): Promise<Figure[]> {
     if (took === 0) return;
     figures.set(name, Math.min(took, figures.get(name) ?? Number.POSITIVE_INFINITY));
   };
-  const routes = PAGES.flatMap(({ routes, load }) => (load ? routes : []));
+  const routes = new Map<string, string>();
+  for (const route of PAGES.flatMap(({ routes, load }) => (load ? routes : []))) {
+    const path = await inPage<string | null>(existing(route));
+    if (path) routes.set(route, path);
+    else console.warn(`Not measured, as the example account has no such record: ${route}`);
+  }
   for (let i = 0; i < TRIES; i++) {
-    for (const route of routes) {
-      const path = await inPage<string>(existing(route));
+    for (const [route, path] of routes) {
       await measure(`the page ${route}`, untilPainted(`follow("${path}")`));
       const tabs = await inPage<string[]>(`[...${TABS}].map((tab) => tab.textContent)`);
       for (const [place, tab] of tabs.entries()) {
@@ -55,15 +69,13 @@ export async function pageFigures({ inPage }: Program): Promise<Figure[]> {
 
 const TABS = `document.querySelectorAll("main [role=tab]")`;
 
-/** The route with a record that there is: `/deals/:id` shows the first of `api.deals.list()`. */
+/** The route with a record that there is, or null. */
 function existing(route: string): string {
-  const [, area] = route.split("/");
-  if (!route.includes(":")) return JSON.stringify(route);
+  if (!route.includes(":")) return JSON.stringify(route.replace("/*", ""));
   return `(async () => {
-    const reply = await api.${area}.list({ limit: 1 });
+    const reply = await api.${LISTS[route] ?? route.split("/")[1]}.list({ limit: 1 });
     const list = Array.isArray(reply) ? reply : Object.values(reply).find(Array.isArray);
-    if (!list?.length) throw new Error("The example account needs some ${area}, for the page ${route}.");
-    return "${route}".replace(/:\\w+/, list[0].id);
+    return list?.length ? "${route}".replace(/:\\w+/, list[0].id) : null;
   })()`;
 }
 
@@ -75,8 +87,12 @@ const untilPainted = (act: string) => `(async () => {
     document.body.contains(link) || document.body.append(link);
     link.click();
   };
-  const press = (name) => [...document.querySelectorAll("main button")]
-    .find((one) => [one.textContent, one.ariaLabel].includes(name)).click();
+  const press = (name) => {
+    const button = [...document.querySelectorAll("main button")]
+      .find((one) => [one.textContent, one.ariaLabel].includes(name));
+    if (!button) throw new Error("There is no button " + name + " on " + location.hash);
+    button.click();
+  };
   const escape = () => document.activeElement.dispatchEvent(
     new KeyboardEvent("keydown", { key: "Escape", bubbles: true, cancelable: true }));
 
@@ -95,7 +111,10 @@ const untilPainted = (act: string) => `(async () => {
   ${act};
   const isLoading = () => document.querySelector('main [aria-label="Loading…"]') ||
     document.querySelector("main").textContent.includes("Loading…");
-  while (performance.now() - changed < ${QUIET} || isLoading()) await new Promise((done) => setTimeout(done, 20));
+  const isLate = () => performance.now() - start > ${LONGEST};
+  while ((performance.now() - changed < ${QUIET} || isLoading()) && !isLate()) {
+    await new Promise((done) => setTimeout(done, 20));
+  }
   watch.disconnect();
-  return painted - start;
+  return isLoading() ? ${LONGEST} : painted - start;
 })()`;
