@@ -9,6 +9,7 @@ import {
   CircleCheck,
   FileText,
   Handshake,
+  Megaphone,
   Receipt,
   UserPlus,
   UserRound,
@@ -164,6 +165,18 @@ export const RECORD_KINDS: readonly RecordKind[] = [
     limit: 4,
     find: async (query) =>
       query ? documents((await bridge.quotes.list({ q: query, limit: 4 })).quotes) : [],
+  },
+  {
+    kind: "campaign",
+    section: "Campaigns",
+    icon: Megaphone,
+    page: "/campaigns/:id",
+    limit: 4,
+    find: async (query) => {
+      if (!query) return [];
+      const { campaigns } = await bridge.campaigns.list({ q: query, limit: 4 });
+      return campaigns.map(({ id, name, status }) => ({ id, name, note: status }));
+    },
   },
 ];
 

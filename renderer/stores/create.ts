@@ -6,8 +6,9 @@ import { useEffect } from "react";
 import { create } from "zustand";
 import { forgetWithSession } from "../api/this-session.ts";
 
-/** Invoices and quotes have pages for it instead of dialogs. */
-export type CreateKind = "contact" | "company" | "deal" | "task" | "meeting" | "invoice" | "quote";
+/** Invoices, quotes and campaigns have pages for it instead of dialogs. */
+export type CreateKind =
+  "contact" | "company" | "deal" | "task" | "meeting" | "invoice" | "quote" | "campaign";
 
 export interface CreateOptions {
   initialCompanyId?: string;

@@ -57,7 +57,7 @@ const hasCalendar = (env: Service["env"], db: Db): boolean | null =>
 function capabilitiesOf(db: Db): Omit<SetupCapabilities, "calendar"> {
   return {
     sms: has(db, "twilio_numbers"),
-    email: has(db, "email_accounts"),
+    email: has(db, "email_accounts") || has(db, "resend_accounts"),
     invoicing: canInvoice(db),
   };
 }

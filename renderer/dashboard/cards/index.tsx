@@ -2,6 +2,7 @@
 import type { ComponentType } from "react";
 import type { WidgetKey } from "../../stores/dashboard-widgets.ts";
 import { ActivityCard } from "./activity.tsx";
+import { CampaignsCard } from "./campaigns.tsx";
 import { ContactsByStatusWidget } from "./contacts-by-status.tsx";
 import { ContactsFigure, MessagesFigure, OpenDealsFigure, WonFigure } from "./figures.tsx";
 import { GlancePipeline, GlanceToday } from "./glance.tsx";
@@ -34,6 +35,7 @@ export const CARDS: Cards = {
   ...(hasQuickActions() && { quick_actions: QuickActionsCard }),
   invoices_outstanding: OwedToYouCard,
   invoices_paid: RecentlyPaidCard,
+  campaigns: CampaignsCard,
   twilio_balance: TwilioBalanceWidget,
   contacts_by_status: ContactsByStatusWidget,
 };
