@@ -230,9 +230,11 @@ export const PAGES: readonly Page[] = [
   },
   {
     routes: ["/frontdesk"],
+    load: async () => (await import("../frontdesk/page.tsx")).FrontdeskPage,
+    title: "Frontdesk",
+    jump: {},
     sidebar: {
       key: "frontdesk",
-      label: "Frontdesk",
       icon: ConciergeBell,
       tile: "brick",
       place: "fixed",

@@ -128,7 +128,14 @@ const ALL: Row[] = [
       "Pre-recorded messages you can leave without ringing",
       async () => (await import("../phone/drops/page.tsx")).VoicemailDropsSettings,
     ],
-    ["frontdesk", "Frontdesk", ConciergeBell, "brick", "Ilvy answers the phone when you can't"],
+    [
+      "frontdesk",
+      "Frontdesk",
+      ConciergeBell,
+      "brick",
+      "Ilvy answers the phone when you can't",
+      async () => (await import("../frontdesk/settings/page.tsx")).FrontdeskSettings,
+    ],
   ),
   ...group(
     "Workspace",

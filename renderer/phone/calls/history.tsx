@@ -151,7 +151,7 @@ function Who({ call }: { call: CallRecord }) {
       title={contactId ? "Open contact" : "Call back"}
       disabled={!contactId && !otherNumber(call)}
       onClick={() => (contactId ? navigate(`/contacts/${contactId}`) : callBack(call))}
-      className="inline-flex max-w-full items-center gap-2 rounded-sm not-disabled:hover:underline"
+      className="inline-flex max-w-full items-center gap-2 rounded-sm align-middle not-disabled:hover:underline"
     >
       <Icon size={14} className={classes("shrink-0", colour)} />
       <span className="truncate">{callerName(call)}</span>

@@ -44,7 +44,7 @@ export function PlayButton({
           : "border-edge text-ink hover:border-edge-strong hover:bg-quiet",
       )}
     >
-      <Icon size={size === 32 ? 14 : 12} className="fill-current" />
+      <Icon size={size === 32 ? 14 : 12} />
     </button>
   );
 }

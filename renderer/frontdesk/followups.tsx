@@ -1,0 +1,177 @@
+/** The tasks that follow by themselves from how a call ended. */
+import { ChevronDown, ChevronRight } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { toast } from "sonner";
+import type { CallOutcome, FollowupRule, FollowupRuleBody } from "../../domain/api/frontdesk.ts";
+import { apiClient } from "../api/client.ts";
+import { Switch } from "../ui/choice.tsx";
+import { cleanErrorMessage } from "../ui/error-text.ts";
+import { FailureLine } from "../ui/failure-line.tsx";
+import { TextInput } from "../ui/input.tsx";
+import { useLoad } from "../ui/use-load.ts";
+import { OUTCOMES } from "./words.ts";
+
+export function Followups() {
+  const [isOpen, setOpen] = useState(false);
+  const Chevron = isOpen ? ChevronDown : ChevronRight;
+  return (
+    <section>
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        onClick={() => setOpen(!isOpen)}
+        className="flex w-full items-baseline gap-2 rounded-sm text-left"
+      >
+        <Chevron size={14} className="shrink-0 self-center text-muted" />
+        <span className="text-lead">Auto-followups</span>
+        <span className="text-second text-small">
+          A task is made when a Frontdesk call ends with a given outcome. Saved at once.
+        </span>
+      </button>
+      {isOpen && <Rules />}
+    </section>
+  );
+}
+
+function Rules() {
+  const load = useLoad(async () => {
+    const rules = await apiClient.ilvy.listFollowupRules();
+    return rules.filter(({ playbook_key }) => !playbook_key);
+  }, []);
+  if (load.state === "loading") return <p className="mt-3 text-muted">Loading rules…</p>;
+  if (load.state === "failed") {
+    return <FailureLine onRetry={load.reload}>The rules didn’t load ({load.error}).</FailureLine>;
+  }
+  const { value: rules, change } = load;
+
+  async function flip(outcome: CallOutcome, on: boolean) {
+    const others = (now: FollowupRule[]) => now.filter((rule) => rule.outcome !== outcome);
+    try {
+      if (on) {
+        const { event, task } = OUTCOMES[outcome];
+        const body = task || `Follow up on Frontdesk call (${event})`;
+        const made = await apiClient.ilvy.upsertFollowupRule(ruleFor(outcome, body, 0));
+        change((now) => [...others(now), made]);
+      } else {
+        await apiClient.ilvy.deleteFollowupRule(outcome, null);
+        change(others);
+      }
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Save failed."));
+    }
+  }
+  return (
+    <ul className="mt-3 rounded-lg border border-line">
+      {(Object.keys(OUTCOMES) as CallOutcome[]).map((outcome) => {
+        const rule = rules.find((one) => one.outcome === outcome);
+        const { event } = OUTCOMES[outcome];
+        return (
+          <li
+            key={outcome}
+            className="flex min-h-12 flex-wrap items-center gap-x-4 gap-y-2 border-line border-t px-4 py-2 first:border-t-0"
+          >
+            <Switch
+              small
+              label={event}
+              checked={rule !== undefined}
+              onChange={(on) => flip(outcome, on)}
+            />
+            <span className="w-44 font-medium">{event}</span>
+            {rule && <RuleFields rule={rule} />}
+          </li>
+        );
+      })}
+    </ul>
+  );
+}
+
+const ruleFor = (outcome: CallOutcome, body: string, hours: number): FollowupRuleBody => ({
+  outcome,
+  action_type: "create_task",
+  action_body: body,
+  delay_hours: hours,
+  enabled: true,
+  playbook_key: null,
+});
+
+const LONGEST_DELAY = 90 * 24;
+
+/** What is typed stays; the latest of it is stored, one save after the other. */
+function RuleFields({ rule }: { rule: FollowupRule }) {
+  const [text, setText] = useState(rule.action_body);
+  const [hours, setHours] = useState(String(rule.delay_hours));
+  const store = useLatestSaved(async (body: string, delay: number) => {
+    await apiClient.ilvy.upsertFollowupRule(ruleFor(rule.outcome, body, delay));
+  });
+  const delayOf = (typed: string) =>
+    Math.min(LONGEST_DELAY, Math.max(0, Math.floor(Number(typed)) || 0));
+  return (
+    <span className="flex min-w-60 flex-1 items-center gap-2">
+      <TextInput
+        aria-label={`Task after “${OUTCOMES[rule.outcome].event}”`}
+        placeholder={OUTCOMES[rule.outcome].task || "Task subject…"}
+        value={text}
+        onChange={({ target }) => {
+          setText(target.value);
+          store(target.value, delayOf(hours));
+        }}
+        className="h-7!"
+      />
+      <label
+        htmlFor={`due-${rule.id}`}
+        className="flex shrink-0 items-center gap-1.5 text-second text-small"
+      >
+        due after
+        <TextInput
+          id={`due-${rule.id}`}
+          type="number"
+          min={0}
+          max={LONGEST_DELAY}
+          value={hours}
+          onChange={({ target }) => {
+            setHours(target.value);
+            store(text, delayOf(target.value));
+          }}
+          className="h-7! w-18!"
+        />
+        h
+      </label>
+    </span>
+  );
+}
+
+const TYPING_PAUSE = 500;
+
+function useLatestSaved<Args extends unknown[]>(save: (...args: Args) => Promise<void>) {
+  const [queue] = useState(() => {
+    let waiting: Args | null = null;
+    let isSaving = false;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    async function run() {
+      clearTimeout(timer);
+      if (isSaving || !waiting) return;
+      const args = waiting;
+      waiting = null;
+      isSaving = true;
+      try {
+        await save(...args);
+      } catch (failure) {
+        toast.error(cleanErrorMessage(failure, "Save failed."));
+      }
+      isSaving = false;
+      await run();
+    }
+    return {
+      run,
+      later(...args: Args) {
+        waiting = args;
+        clearTimeout(timer);
+        timer = setTimeout(run, TYPING_PAUSE);
+      },
+    };
+  });
+  // Whoever leaves at once has still typed it.
+  const latest = useRef(queue);
+  useEffect(() => () => void latest.current.run(), []);
+  return queue.later;
+}

@@ -1,0 +1,92 @@
+/** A call that goes on, as it is spoken. */
+import { PhoneOff } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { toast } from "sonner";
+import type { AiCall } from "../../domain/api/frontdesk.ts";
+import { apiClient } from "../api/client.ts";
+import { Avatar, NumberAvatar } from "../ui/avatar.tsx";
+import { buttonClass } from "../ui/button.tsx";
+import { confirm } from "../ui/confirm.ts";
+import { parseTimestamp } from "../ui/dates.ts";
+import { formatMinSec } from "../ui/durations.ts";
+import { cleanErrorMessage } from "../ui/error-text.ts";
+import { useLoad } from "../ui/use-load.ts";
+import { usePoll } from "../ui/use-poll.ts";
+import { useSecondsSince } from "../ui/use-seconds.ts";
+import { Transcript } from "./transcript.tsx";
+import { nameOf } from "./words.ts";
+
+const POLL_MS = 2_000;
+
+interface LiveCallProps {
+  call: AiCall;
+  onEnded: () => void;
+}
+
+export function LiveCall({ call, onEnded }: LiveCallProps) {
+  const { call_sid: sid, contact_id, contact_name, started_at } = call;
+  const said = useLoad(async () => (await apiClient.aiCalls.liveTranscript(sid)).turns, [sid]);
+  usePoll(said.reload, POLL_MS);
+  const turns = said.state === "there" ? said.value : [];
+  const seconds = useSecondsSince(parseTimestamp(started_at));
+  const [isEnding, setEnding] = useState(false);
+  const name = nameOf(call);
+
+  const area = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    area.current?.scrollTo(0, area.current.scrollHeight);
+  }, [turns.length]);
+
+  async function end() {
+    const title = `End the call to ${name} right now?`;
+    if (!(await confirm({ title, confirmLabel: "End" }))) return;
+    setEnding(true);
+    try {
+      await apiClient.aiCalls.end(sid);
+      toast("Call ended.");
+      onEnded();
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Couldn't end the call."));
+      setEnding(false);
+    }
+  }
+  return (
+    <article aria-label={name} className="rounded-lg border border-edge bg-sheet px-4">
+      <header className="flex h-14 items-center gap-3 border-line border-b">
+        {contact_name ? (
+          <Avatar
+            size={36}
+            contactId={contact_id ?? undefined}
+            firstName={contact_name}
+            seed={contact_name}
+          />
+        ) : (
+          <NumberAvatar size={36} />
+        )}
+        <h3 className="min-w-0 truncate text-lead">{name}</h3>
+        <span role="timer" className="flex items-center gap-1.5 text-second">
+          <span className="size-1.5 animate-breathe rounded-full bg-danger" />
+          {formatMinSec(seconds)}
+        </span>
+        <button
+          type="button"
+          disabled={isEnding}
+          onClick={end}
+          className={`ml-auto ${buttonClass("delete")}`}
+        >
+          <PhoneOff size={14} />
+          {isEnding ? "Ending…" : "End call"}
+        </button>
+      </header>
+      <div ref={area} role="log" aria-label="Transcript" className="max-h-80 overflow-y-auto py-3">
+        {turns.length > 0 ? (
+          <Transcript turns={turns} />
+        ) : (
+          <p className="text-muted">
+            {said.state === "there" ? "The words show here as they are spoken." : "Connecting…"}
+          </p>
+        )}
+      </div>
+    </article>
+  );
+}

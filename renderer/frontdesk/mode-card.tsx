@@ -1,0 +1,142 @@
+/** Who answers now, for how long, and when calls ring the user first. */
+import { Clock, ConciergeBell, Phone } from "lucide-react";
+import { useState } from "react";
+import { toast } from "sonner";
+import type {
+  FrontdeskMode,
+  FrontdeskModePatch,
+  FrontdeskModeSettings,
+} from "../../domain/api/frontdesk.ts";
+import { apiClient } from "../api/client.ts";
+import { buttonClass } from "../ui/button.tsx";
+import { CardAction } from "../ui/card.tsx";
+import { classes } from "../ui/classes.ts";
+import { dateInWords } from "../ui/dates.ts";
+import { cleanErrorMessage } from "../ui/error-text.ts";
+import { HoursEditor, HoursSummary } from "./hours.tsx";
+
+const MODES: Record<FrontdeskMode, [title: string, about: string]> = {
+  ilvy: ["Frontdesk answers", "Calls go straight to Frontdesk."],
+  ring_then_ilvy: ["Rings you first", "If you don't pick up, Frontdesk takes it."],
+  ring_then_voicemail: [
+    "Frontdesk is off",
+    'Turn on "Frontdesk answers" on a number in Settings → Phone numbers.',
+  ],
+};
+
+const HOURS = 4;
+const OVERRIDES = [
+  ["ilvy", "ilvy", "Frontdesk takes everything"],
+  ["me", "ring_then_ilvy", "Ring me first"],
+] as const;
+
+interface ModeCardProps {
+  settings: FrontdeskModeSettings;
+  onChanged: (settings: FrontdeskModeSettings) => void;
+}
+
+export function ModeCard({ settings, onChanged }: ModeCardProps) {
+  const { mode_now: mode, override, ilvy_enabled: isOn, hours } = settings;
+  const [isBusy, setBusy] = useState(false);
+  const [isEditing, setEditing] = useState(false);
+  const [title, about] = MODES[mode];
+  const Icon = mode === "ilvy" ? ConciergeBell : Phone;
+
+  async function change(patch: FrontdeskModePatch, done: string, failed: string) {
+    setBusy(true);
+    try {
+      onChanged(await apiClient.frontdeskSettings.update(patch));
+      toast.success(done);
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, failed));
+    }
+    setBusy(false);
+  }
+  function choose(next: "ilvy" | "me" | null) {
+    const until = new Date(Date.now() + HOURS * 3_600_000).toISOString();
+    const done = {
+      ilvy: `Frontdesk takes everything for ${HOURS}h.`,
+      me: `Rings you first for ${HOURS}h.`,
+      none: "Back to your schedule.",
+    }[next ?? "none"];
+    void change({ override: next && { mode: next, until } }, done, "Could not change that.");
+  }
+
+  return (
+    <section aria-label="Who answers" className="rounded-lg border border-line bg-sheet p-4">
+      <header className="flex items-center gap-3">
+        <span
+          className={classes(
+            "flex size-8 shrink-0 items-center justify-center rounded-md",
+            mode === "ilvy" ? "bg-accent text-on-accent" : "bg-fill text-second",
+          )}
+        >
+          <Icon size={16} />
+        </span>
+        <div>
+          <h2 className="font-semibold">{title}</h2>
+          <p className="text-second text-small">{about}</p>
+        </div>
+      </header>
+      {override && (
+        <p className="mt-2 flex items-center gap-1.5 text-second text-small">
+          <Clock size={12} />
+          <span className="flex-1">
+            Override until {dateInWords(override.until, { hour: "numeric", minute: "2-digit" })}
+          </span>
+          <CardAction disabled={isBusy} onClick={() => choose(null)}>
+            Clear
+          </CardAction>
+        </p>
+      )}
+      {isOn && (
+        <>
+          <h3 className="mt-2 mb-1.5 font-medium text-second text-small">Right now:</h3>
+          <div className="flex flex-col gap-1.5">
+            {OVERRIDES.map(([to, during, label]) => {
+              const isActive = override !== null && mode === during;
+              return (
+                <button
+                  key={to}
+                  type="button"
+                  aria-pressed={isActive}
+                  disabled={isBusy}
+                  onClick={() => choose(to)}
+                  className={buttonClass(isActive ? "accent" : "default", "sm")}
+                >
+                  {label} · {HOURS}h
+                </button>
+              );
+            })}
+          </div>
+          <hr className="my-4 border-line border-t" />
+          <div className="mb-2 flex items-start gap-2">
+            <p className="min-w-0 flex-1 text-second text-small">
+              <strong className="font-semibold text-body text-ink">Your hours</strong> — when calls
+              ring you first. Outside them, Frontdesk answers.
+              {!hours && " None set: Frontdesk answers everything."}
+            </p>
+            <CardAction aria-expanded={isEditing} onClick={() => setEditing(!isEditing)}>
+              {isEditing ? "Done" : hours ? "Edit hours" : "Set hours"}
+            </CardAction>
+          </div>
+          {isEditing ? (
+            <HoursEditor
+              settings={settings}
+              isSaving={isBusy}
+              onSave={(next) =>
+                change(
+                  { hours: next },
+                  next ? "Hours saved." : "Hours cleared — Frontdesk answers everything.",
+                  "Could not save hours.",
+                )
+              }
+            />
+          ) : (
+            hours && <HoursSummary hours={hours} timezone={settings.timezone} />
+          )}
+        </>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,129 @@
+/** What the receptionist knows of the business. */
+import { CircleCheck, TriangleAlert } from "lucide-react";
+import { useState } from "react";
+import { toast } from "sonner";
+import type { FrontdeskBrief, FrontdeskBriefReply } from "../../../domain/api/frontdesk.ts";
+import { apiClient } from "../../api/client.ts";
+import { SaveBar } from "../../settings/index.ts";
+import { SecondaryButton } from "../../ui/button.tsx";
+import { confirm } from "../../ui/confirm.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { Callout, SettingsSection } from "../../ui/page.tsx";
+import { useUnsavedChanges } from "../../ui/unsaved.ts";
+import { useLoad } from "../../ui/use-load.ts";
+import { BriefFields } from "./brief-fields.tsx";
+import { useFrontdeskChanged } from "./changed.ts";
+
+export function FrontdeskBriefEditor() {
+  const load = useLoad(() => apiClient.frontdesk.briefGet(), []);
+  useFrontdeskChanged(load.reload);
+  const reply = load.state === "there" ? load.value : null;
+  const isNew = reply?.brief === null;
+  return (
+    <SettingsSection
+      title="What Ilvy knows"
+      note={isNew && `Starting from the ${reply.template.label} answers`}
+    >
+      {load.state === "loading" && <p className="text-muted">Loading…</p>}
+      {load.state === "failed" && (
+        <Callout
+          tone="danger"
+          title="Could not load the brief"
+          body={load.error}
+          action={<SecondaryButton onClick={load.reload}>Try again</SecondaryButton>}
+        />
+      )}
+      {load.state === "there" && (
+        <Editor reply={load.value} onSaved={(next) => load.change(() => next)} />
+      )}
+    </SettingsSection>
+  );
+}
+
+interface EditorProps {
+  reply: FrontdeskBriefReply;
+  onSaved: (reply: FrontdeskBriefReply) => void;
+}
+
+function Editor({ reply, onSaved }: EditorProps) {
+  const { brief: stored, template, readiness } = reply;
+  const [brief, setBrief] = useState<FrontdeskBrief>(stored ?? template.brief);
+  const [isSaving, setSaving] = useState(false);
+  const isChanged = JSON.stringify(brief) !== JSON.stringify(stored ?? template.brief);
+  const discard = () => setBrief(stored ?? template.brief);
+  useUnsavedChanges(isChanged, discard);
+
+  async function save() {
+    setSaving(true);
+    try {
+      const next = await apiClient.frontdesk.briefSave(brief);
+      onSaved(next);
+      if (next.brief) setBrief(next.brief);
+      toast.success(
+        next.readiness.ready
+          ? "Saved. Ilvy is ready to answer."
+          : "Saved. A few things are still missing.",
+      );
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Could not save."));
+    }
+    setSaving(false);
+  }
+  async function startOver() {
+    const sure = await confirm({
+      title: `Start over from the ${template.label} defaults?`,
+      body: "What you typed here is replaced with the starting answers for your kind of business. Nothing is saved until you press Save.",
+      confirmLabel: "Start over",
+      danger: false,
+    });
+    if (sure) setBrief(template.brief);
+  }
+  return (
+    <form
+      noValidate
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (!isSaving) void save();
+      }}
+    >
+      <p className="mb-3 text-second">
+        This is everything Ilvy knows about your business. What it says, she may say; what it
+        doesn’t, she doesn’t know, and she takes a message instead of guessing. A change here is
+        live on the next call.
+      </p>
+      {stored && (
+        <div className="mb-4">
+          {readiness.ready ? (
+            <Callout icon={CircleCheck} tone="info" title="Ilvy is ready to answer" />
+          ) : (
+            <Callout
+              icon={TriangleAlert}
+              title="Not ready to answer yet"
+              body={
+                <ul className="ml-4 list-disc">
+                  {readiness.missing.map((one) => (
+                    <li key={one}>{one}</li>
+                  ))}
+                </ul>
+              }
+            />
+          )}
+        </div>
+      )}
+      <BriefFields
+        brief={brief}
+        hints={template.hints}
+        set={(change) => setBrief((now) => ({ ...now, ...change }))}
+      />
+      <SecondaryButton className="my-4" onClick={startOver}>
+        Start over from defaults
+      </SecondaryButton>
+      <SaveBar
+        isChanged={isChanged}
+        disabled={stored !== null && !isChanged}
+        saving={isSaving}
+        onDiscard={discard}
+      />
+    </form>
+  );
+}

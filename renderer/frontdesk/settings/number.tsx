@@ -1,0 +1,159 @@
+/** The number that the receptionist answers, and the user's own ones that she may answer too. */
+import { useState } from "react";
+import { toast } from "sonner";
+import type { FrontdeskNumberReply } from "../../../domain/api/frontdesk.ts";
+import type { TwilioNumber } from "../../../domain/api/phone.ts";
+import { formatPhone } from "../../../domain/phone.ts";
+import { apiClient } from "../../api/client.ts";
+import { DangerLinkButton, SecondaryButton } from "../../ui/button.tsx";
+import { Card } from "../../ui/card.tsx";
+import { Switch } from "../../ui/choice.tsx";
+import { confirm } from "../../ui/confirm.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { Callout, SettingsSection } from "../../ui/page.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { tellFrontdeskChanged, useFrontdeskChanged } from "./changed.ts";
+import { FindNumber } from "./find-number.tsx";
+
+async function readNumbers() {
+  const [frontdesk, all] = await Promise.all([
+    apiClient.frontdesk.numberGet(),
+    apiClient.frontdesk.numbers(),
+  ]);
+  const own = all.filter((one) => one.voice_enabled === 1 && one.frontdesk_managed !== 1);
+  return { frontdesk, own };
+}
+
+export function FrontdeskNumberCard() {
+  const load = useLoad(readNumbers, []);
+  useFrontdeskChanged(load.reload);
+  if (load.state === "loading") return null;
+  if (load.state === "failed") {
+    return (
+      <SettingsSection title="Your Frontdesk number">
+        <Callout
+          tone="danger"
+          title="Could not load your number"
+          body={load.error}
+          action={<SecondaryButton onClick={load.reload}>Try again</SecondaryButton>}
+        />
+      </SettingsSection>
+    );
+  }
+  const { frontdesk, own } = load.value;
+  async function answer(number: Pick<TwilioNumber, "id" | "phone_number">, on: boolean) {
+    const name = formatPhone(number.phone_number);
+    try {
+      await apiClient.frontdesk.answer(number.id, on);
+      toast(on ? `Ilvy answers ${name}.` : `Ilvy no longer answers ${name}.`);
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Could not change that."));
+    }
+    tellFrontdeskChanged();
+  }
+  return (
+    <SettingsSection title="Your Frontdesk number">
+      {frontdesk.number ? (
+        <Held frontdesk={frontdesk} number={frontdesk.number} onAnswer={answer} />
+      ) : frontdesk.can_provision ? (
+        <FindNumber country={frontdesk.default_country} />
+      ) : (
+        <Callout
+          tone="info"
+          title="No Frontdesk number yet"
+          body={
+            frontdesk.problem ?? "A number can't be had right now. Try again in a little while."
+          }
+        />
+      )}
+      {own.length > 0 && (
+        <Card className="mt-4 px-4">
+          <h3 className="pt-3 font-semibold">Your own numbers</h3>
+          <p className="pb-1 text-muted text-small">
+            She can answer these as well, by the hours on the Frontdesk page.
+          </p>
+          {own.map((number) => (
+            <Answers key={number.id} number={number} label={number.label} onAnswer={answer} />
+          ))}
+        </Card>
+      )}
+    </SettingsSection>
+  );
+}
+
+type Answered = Pick<TwilioNumber, "id" | "phone_number" | "ilvy_answers_inbound">;
+type OnAnswer = (number: Answered, on: boolean) => Promise<void>;
+
+interface AnswersProps {
+  number: Answered;
+  label: string | null;
+  onAnswer: OnAnswer;
+}
+
+function Answers({ number, label, onAnswer }: AnswersProps) {
+  const [isChanging, setChanging] = useState(false);
+  const name = formatPhone(number.phone_number);
+  return (
+    <div className="flex min-h-12 items-center gap-3 border-line border-t first:border-t-0">
+      <span className="font-medium">{name}</span>
+      <span className="min-w-0 flex-1 truncate text-second">{label}</span>
+      <span className="text-second text-small">Ilvy answers</span>
+      <Switch
+        label={`Ilvy answers ${name}`}
+        checked={number.ilvy_answers_inbound === 1}
+        disabled={isChanging}
+        onChange={async (on) => {
+          setChanging(true);
+          await onAnswer(number, on);
+          setChanging(false);
+        }}
+      />
+    </div>
+  );
+}
+
+interface HeldProps {
+  frontdesk: FrontdeskNumberReply;
+  number: Answered;
+  onAnswer: OnAnswer;
+}
+
+function Held({ frontdesk, number, onAnswer }: HeldProps) {
+  const [isReleasing, setReleasing] = useState(false);
+  async function release() {
+    const sure = await confirm({
+      title: `Give back ${formatPhone(number.phone_number)}?`,
+      body: "The number is released right away and cannot be recovered. Anything still forwarded to it stops reaching anyone. Stop forwarding at your carrier first.",
+      confirmLabel: "Give it back",
+    });
+    if (!sure) return;
+    setReleasing(true);
+    try {
+      await apiClient.frontdesk.numberRelease();
+      toast("Number released.");
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Could not release the number."));
+    }
+    setReleasing(false);
+    tellFrontdeskChanged();
+  }
+  return (
+    <Card className="px-4 pb-4">
+      <Answers number={number} label="Takes calls for Ilvy only" onAnswer={onAnswer} />
+      <h3 className="mt-2 font-semibold">Forward your line to it</h3>
+      <ul className="mt-1 ml-4 list-disc text-second">
+        {frontdesk.instructions.map((step) => (
+          <li key={step}>{step}</li>
+        ))}
+      </ul>
+      <p className="mt-3 text-muted text-small">
+        {number.ilvy_answers_inbound === 1
+          ? "Hear her: call it from your own phone."
+          : "Switch her on, then call it from your own phone to hear her."}
+      </p>
+      <DangerLinkButton disabled={isReleasing} onClick={release} className="mt-3 self-start">
+        Give it back
+      </DangerLinkButton>
+    </Card>
+  );
+}

@@ -1,0 +1,79 @@
+/** What people call about, in their own words, and what the receptionist does with it. */
+import { Plus, X } from "lucide-react";
+import type { FrontdeskBrief, TopicAction } from "../../../domain/api/frontdesk.ts";
+import { IconButton, SecondaryButton } from "../../ui/button.tsx";
+import { SelectInput, TextInput } from "../../ui/input.tsx";
+
+type Topic = FrontdeskBrief["topics"][number];
+
+const ACTIONS: Record<TopicAction, [label: string, note: string]> = {
+  answer: ["Answer it", "What she says"],
+  book: ["Book it", "Which appointment"],
+  message: ["Take a message", "What to collect"],
+};
+
+interface TopicsProps {
+  topics: readonly Topic[];
+  onChange: (topics: Topic[]) => void;
+}
+
+export function Topics({ topics, onChange }: TopicsProps) {
+  const edit = (at: number, change: Partial<Topic>) =>
+    onChange(topics.map((topic, index) => (index === at ? { ...topic, ...change } : topic)));
+  return (
+    <section className="flex flex-col gap-3 py-4">
+      <header className="flex items-start gap-3">
+        <div className="min-w-0 flex-1">
+          <h3 className="font-semibold">What people call about</h3>
+          <p className="text-muted text-small">
+            Each in the caller’s words, and what Ilvy does with it.
+          </p>
+        </div>
+        <SecondaryButton
+          size="sm"
+          icon={Plus}
+          onClick={() => onChange([...topics, { topic: "", action: "message", note: "" }])}
+        >
+          Add one
+        </SecondaryButton>
+      </header>
+      {topics.length === 0 && (
+        <p className="text-second">Nothing yet. Add the first thing people call about.</p>
+      )}
+      {topics.map(({ topic, action, note }, at) => (
+        <div key={at} className="flex items-center gap-2 max-md:flex-wrap">
+          <TextInput
+            aria-label="What they ask"
+            placeholder="What they ask"
+            value={topic}
+            onChange={({ target }) => edit(at, { topic: target.value })}
+          />
+          <SelectInput
+            aria-label="What Ilvy does"
+            value={action}
+            onChange={({ target }) => edit(at, { action: target.value as TopicAction })}
+            className="w-40! shrink-0"
+          >
+            {Object.entries(ACTIONS).map(([value, [label]]) => (
+              <option key={value} value={value}>
+                {label}
+              </option>
+            ))}
+          </SelectInput>
+          <TextInput
+            aria-label={ACTIONS[action][1]}
+            placeholder={ACTIONS[action][1]}
+            value={note}
+            onChange={({ target }) => edit(at, { note: target.value })}
+          />
+          <IconButton
+            icon={X}
+            size={28}
+            label="Remove"
+            onClick={() => onChange(topics.filter((_, index) => index !== at))}
+          />
+        </div>
+      ))}
+    </section>
+  );
+}

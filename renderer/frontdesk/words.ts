@@ -1,0 +1,85 @@
+/** Calls of the receptionist in words. */
+import {
+  type AiCall,
+  type AiCallStatus,
+  CALL_OUTCOMES,
+  type CallOutcome,
+} from "../../domain/api/frontdesk.ts";
+import { formatPhone } from "../../domain/phone.ts";
+import { formatDateText, parseTimestamp } from "../ui/dates.ts";
+import type { Tone } from "../ui/pill.tsx";
+
+export const nameOf = ({ contact_name, to_e164 }: AiCall): string =>
+  contact_name.trim() || formatPhone(to_e164) || "Unknown";
+
+export const STATES: Record<AiCallStatus, [label: string, colour: string]> = {
+  completed: ["completed", "text-success"],
+  in_progress: ["live", "text-danger"],
+  ended_by_user: ["you ended", "text-second"],
+  timeout_forced: ["timeout", "text-warning"],
+  failed: ["failed", "text-danger"],
+  "no-answer": ["no answer", "text-muted"],
+  busy: ["busy", "text-muted"],
+  canceled: ["canceled", "text-muted"],
+  voicemail: ["voicemail", "text-second"],
+};
+
+interface OutcomeWords {
+  badge: string;
+  tone: Tone;
+  /** In the table of tasks that follow. */
+  event: string;
+  /** What that task says until the user changes it. */
+  task: string;
+}
+
+const words = (badge: string, tone: Tone, event: string, task: string): OutcomeWords => ({
+  badge,
+  tone,
+  event,
+  task,
+});
+
+export const OUTCOMES: Record<CallOutcome, OutcomeWords> = {
+  callback: words("Callback", "warning", "Callback requested", "Call them back as they asked"),
+  info_sent: words("Info sent", "success", "Info promised", "Send the info you promised"),
+  booked: words("Booked", "success", "Meeting booked", "Confirm the booking via email"),
+  voicemail: words("Voicemail", "neutral", "Landed in voicemail", "Try calling again later"),
+  no_answer: words("No answer", "neutral", "No answer", "Try calling again later"),
+  confirmed: words("Confirmed", "success", "Appointment confirmed", "Send a confirmation note"),
+  rescheduled: words("Rescheduled", "warning", "Appointment rescheduled", "Update the calendar"),
+  message_taken: words("Message", "neutral", "Message taken", "Pass on the message"),
+  resolved: words("Resolved", "success", "Question resolved", "Verify customer is satisfied"),
+  not_interested: words("Not interested", "danger", "Not interested", ""),
+  error: words("Error", "danger", "Call errored", "Investigate the failed call"),
+  other: words("Other", "neutral", "Other", ""),
+};
+
+export const isOutcome = (text: string): text is CallOutcome =>
+  (CALL_OUTCOMES as readonly string[]).includes(text);
+
+/** "quote_follow_up" reads "Quote follow up". */
+export function scriptName(key: string): string {
+  const text = key.replaceAll("_", " ");
+  return text.charAt(0).toUpperCase() + text.slice(1);
+}
+
+/** What ElevenLabs charges is in US dollars, whatever the account's own currency. */
+export const inDollars = (cents: number): string => `$${(cents / 100).toFixed(2)}`;
+
+const UNITS: [seconds: number, letter: string][] = [
+  [86_400, "d"],
+  [3_600, "h"],
+  [60, "m"],
+  [1, "s"],
+];
+
+/** "52m ago": for a narrow column. */
+export function formatTimeAgo(time: string, now = Date.now()): string {
+  const at = parseTimestamp(time);
+  if (at === null) return "—";
+  const seconds = Math.max(0, Math.floor((now - at) / 1_000));
+  if (seconds >= 7 * 86_400) return formatDateText(time, "MMM d");
+  const [unit, letter] = UNITS.find(([unit]) => seconds >= unit) ?? [1, "s"];
+  return `${Math.floor(seconds / unit)}${letter} ago`;
+}
