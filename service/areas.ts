@@ -29,6 +29,7 @@ import { tasks } from "./tasks/index.ts";
 import { texts } from "./texts/index.ts";
 import { takeInText } from "./texts/receiving.ts";
 import { timeTracking } from "./time/index.ts";
+import { workflows } from "./workflows/index.ts";
 
 export const areas: Area[] = [
   { steps: storeSteps, tables: storeTables },
@@ -53,6 +54,7 @@ export const areas: Area[] = [
   documents,
   phone,
   frontdesk,
+  workflows,
   data,
   imports,
   purging,

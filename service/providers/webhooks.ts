@@ -3,6 +3,9 @@
  *
  *   const { status, reply } = await post(service, { url, body, secret, headers: { "X-HV-Event": name } });
  *
+ * With the causes of what it tells, it goes on where the receiver is an account, too: two that copy records to and fro
+ * stop. Whoever takes in posts reads them with `causesIn`, and writes with `{ ...tx, causes }`.
+ *
  * The address is looked up and checked in the moment of connecting, and no redirect is followed: what a name leads to may
  * change in between. On a shared service nothing within its network can be reached.
  */
@@ -25,6 +28,7 @@ export interface Post {
   headers?: Record<string, string>;
   /** Signs the body, as `X-HV-Signature`. */
   secret?: string;
+  causes?: readonly string[];
 }
 
 export interface Answer {
@@ -44,6 +48,7 @@ export async function post(service: Service, wanted: Post): Promise<Answer> {
     "content-type": "application/json",
     "user-agent": "Halvery",
     ...wanted.headers,
+    ...(wanted.causes?.length && { [CAUSES]: wanted.causes.join(",") }),
     ...(wanted.secret && { "X-HV-Signature": signatureOf(body, wanted.secret) }),
     "content-length": body.length,
   };
@@ -58,6 +63,24 @@ export async function post(service: Service, wanted: Post): Promise<Answer> {
 
 export const signatureOf = (body: Buffer | string, secret: string): string =>
   `sha256=${createHmac("sha256", secret).update(body).digest("hex")}`;
+
+const CAUSES = "X-HV-Causes";
+
+export const causesIn = (headers: Headers): string[] =>
+  (headers.get(CAUSES) ?? "")
+    .split(",")
+    .filter((cause) => /^[\w -]{1,60}$/.test(cause))
+    .slice(0, 20);
+
+/** Slack and Discord take nothing but a line to show, in shapes of their own. */
+export function chatBody(address: string, line: string): string | undefined {
+  const host = URL.parse(address.trim())?.hostname ?? "";
+  if (/(^|\.)slack\.com$/.test(host)) return JSON.stringify({ text: line });
+  if (/(^|\.)discord(app)?\.com$/.test(host)) {
+    return JSON.stringify({ content: line.slice(0, 2_000) });
+  }
+  return undefined;
+}
 
 /** What can be told without looking a name up; the rest is checked when it is posted to. */
 export function assertAddress(service: Service, address: string): URL {

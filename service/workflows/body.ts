@@ -1,0 +1,198 @@
+/** What a workflow may hold. One that is switched on has all that its steps need; others may be half done. */
+import { z } from "zod";
+import type {
+  ActionType,
+  ScheduleConfig,
+  StepConfig,
+  WorkflowDefinition,
+  WorkflowStep,
+} from "../../domain/api/workflows.ts";
+import { WORKFLOW_TRIGGER_EVENTS } from "../../domain/events.ts";
+import { ACTION_TYPE_LABELS, actionTypeCatalog } from "../../domain/workflows/actions.ts";
+import { COMPARISONS } from "../../domain/workflows/conditions.ts";
+import { validateScheduleConfig } from "../../domain/workflows/schedule.ts";
+import { stepNumberLabel } from "../../domain/workflows/variables.ts";
+import { LONGEST_INLINE_WAIT } from "../../domain/workflows/waits.ts";
+import { isZone } from "../../domain/zones.ts";
+import { check, line, name, text } from "../http/read.ts";
+import { faulty, refuse } from "../refusal.ts";
+import { ARMS } from "./place.ts";
+
+const MOST_STEPS = 50;
+const DEEPEST = 3;
+const TIME = /^([01]\d|2[0-3]):[0-5]\d$/;
+
+/** As people type it, whatever type a program gives it. */
+const words = z
+  .union([text(200_000), z.number().transform(String), z.boolean().transform(String)])
+  .nullish();
+const time = z.string().regex(TIME, "is not a time such as 09:00").nullish();
+
+const conditions = z
+  .array(
+    z.object({
+      field: text(500),
+      op: z.enum(COMPARISONS.map(({ op }) => op)),
+      value: z.union([text(), z.number(), z.boolean()]).nullish(),
+    }),
+  )
+  .max(50, "holds more than 50 conditions")
+  .optional();
+const condition = z.object({ all: conditions, any: conditions }).nullish();
+
+const tags = z
+  .array(name())
+  .max(5, "takes at most five tags")
+  .min(1, "has no tag: pick at least one, or run it once with no contact");
+export const schedule = z.object({
+  recurrence: z.enum(["one_time", "hourly", "daily", "weekly"]),
+  run_at: z
+    .string()
+    .regex(/^(\d{4}-\d\d-\d\dT\d\d:\d\d(:\d\d)?)?$/, "is not a date and time")
+    .nullish(),
+  time_of_day: time,
+  minute_of_hour: z.number().int().min(0).max(59).nullish(),
+  days_of_week: z.array(z.number().int().min(0).max(6)).max(7).nullish(),
+  timezone: text(100)
+    .refine((zone) => !zone || isZone(zone), "is not a time zone")
+    .nullish(),
+  audience: z.object({ tags }).nullish(),
+});
+
+const flag = z.boolean().optional();
+const config = z.looseObject({
+  ...Object.fromEntries(
+    "tag_name to body subject body_html from_name title description entity_type field field_key value url method playbook_key contact_id campaign_id campaign_name deal_id stage_id stage_name status status_name until_date"
+      .split(" ")
+      .map((key) => [key, words]),
+  ),
+  due_in_days: z.number().min(0).max(3_650).nullish(),
+  delay_seconds: z.number().int().min(0).nullish(),
+  until_time: z.union([z.literal(""), time]),
+  until_offset_days: z.number().int().min(-365).max(365).nullish(),
+  stop_if: z.object({ reply: flag, meeting: flag, optout: flag }).nullish(),
+  condition,
+  ...Object.fromEntries(ARMS.map((arm) => [arm, z.array(z.unknown()).nullish()])),
+});
+const step = z.object({
+  id: text(100).optional(),
+  type: z.enum(actionTypeCatalog.map(({ type }) => type)),
+  config: config.default({}),
+  on_error: z.enum(["abort", "continue"]).optional(),
+});
+
+const fields = z.object({
+  name: name(),
+  description: line(),
+  is_active: z.boolean(),
+  trigger_type: z.enum(["entity_event", "scheduled", "inbound_webhook", "manual"]),
+  trigger_event: text(100).nullish(),
+  trigger_config: schedule.nullish(),
+  condition,
+  steps: z.array(z.unknown()).min(1, "are missing: add at least one"),
+});
+
+export const definition = fields.extend({ is_active: z.boolean().default(true) });
+export const changes = fields.partial().extend({ reset_failures: z.boolean().optional() });
+
+/** As it is sent. Its steps are read by `checked`. */
+export type Given = z.output<typeof definition>;
+export type Changes = z.output<typeof changes>;
+
+/** Its steps with an id each, or a refusal that says what is wrong with which. */
+export function checked(fields: Given): WorkflowDefinition {
+  const { trigger_type: type, is_active } = fields;
+  const whole: WorkflowDefinition = {
+    name: fields.name,
+    description: fields.description ?? null,
+    is_active,
+    trigger_type: type,
+    condition: fields.condition ?? null,
+    trigger_event:
+      type === "scheduled" || type === "manual" ? null : (fields.trigger_event ?? null),
+    trigger_config: type === "scheduled" ? fields.trigger_config : null,
+    steps: readSteps(fields.steps, { taken: new Set(), before: 0, depth: 0, is_active }),
+  };
+  const { trigger_event: event, trigger_config: config } = whole;
+  if (type === "scheduled") assertSchedule(config);
+  const isKnown = WORKFLOW_TRIGGER_EVENTS.some((name) => name === event);
+  if (type === "entity_event" && !isKnown) throw faulty("trigger_event", "is none that there is");
+  return whole;
+}
+
+export function assertSchedule(config: ScheduleConfig | null | undefined): void {
+  const fault = config ? validateScheduleConfig(config) : "The schedule is missing";
+  if (fault) throw refuse("INVALID_BODY", `${fault}.`);
+}
+
+interface Place {
+  taken: Set<string>;
+  /** How many steps a text can draw on before these. */
+  before: number;
+  depth: number;
+  is_active: boolean;
+}
+
+function readSteps(steps: unknown[], place: Place): WorkflowStep[] {
+  if (place.depth > DEEPEST) throw refuse("INVALID_BODY", "Branches can be three deep at most.");
+  return steps.map((given, at) => {
+    const number = place.before + at;
+    const read = check(step, given, "INVALID_BODY") as WorkflowStep;
+    const id = freeId(place.taken, read.id || stepNumberLabel(number));
+    if (place.taken.size > MOST_STEPS) {
+      throw refuse("INVALID_BODY", `A workflow can have ${MOST_STEPS} steps at most.`);
+    }
+    const fault = (place.is_active && missing(read)) || (place.depth > 0 && tooLong(read));
+    if (fault) {
+      throw refuse(
+        "INVALID_BODY",
+        `Step ${number + 1}, ${ACTION_TYPE_LABELS[read.type]}: ${fault}.`,
+      );
+    }
+    if (read.type !== "branch") return { ...read, id };
+    const inner = { ...place, before: number, depth: place.depth + 1 };
+    const arms = ARMS.map((arm) => [arm, readSteps(read.config[arm] ?? [], inner)]);
+    return { ...read, id, config: { ...read.config, ...Object.fromEntries(arms) } };
+  });
+}
+
+function freeId(taken: Set<string>, wanted: string): string {
+  let id = wanted;
+  for (let more = 2; taken.has(id); more++) id = `${wanted}_${more}`;
+  taken.add(id);
+  return id;
+}
+
+type Needed = Partial<Record<ActionType, [key: keyof StepConfig, what: string][]>>;
+
+const NEEDED: Needed = {
+  apply_tag: [["tag_name", "the tag"]],
+  remove_tag: [["tag_name", "the tag"]],
+  send_sms: [["body", "the message"]],
+  send_email: [["subject", "the subject"]],
+  create_task: [["title", "the title"]],
+  create_note: [["body", "the text"]],
+  update_field: [["field", "the field's name"]],
+  set_custom_field: [["field_key", "the field's key"]],
+  fire_webhook: [["url", "the URL"]],
+  add_to_campaign: [["campaign_id", "the campaign"]],
+  move_deal_stage: [["stage_id", "the stage"]],
+  create_deal: [["title", "the title"]],
+  set_deal_value: [["value", "the value"]],
+  set_status: [["status", "the status"]],
+};
+
+function missing({ type, config }: WorkflowStep): string | undefined {
+  const blank = NEEDED[type]?.find(([key]) => !String(config[key] ?? "").trim());
+  if (blank) return `${blank[1]} is missing`;
+  if (type === "send_email" && !(config.body_html || config.body)?.trim()) {
+    return "the message is missing";
+  }
+  return type === "delay" && config.until_date === "" ? "the date isn't picked yet" : undefined;
+}
+
+function tooLong({ type, config }: WorkflowStep): string | undefined {
+  const { delay_seconds: seconds, until_date: date, until_time: time } = config;
+  if (type !== "delay" || !((seconds ?? 0) > LONGEST_INLINE_WAIT || date != null || time)) return;
+  return "within a branch a wait takes 60 seconds at most. Put longer ones at the top level";
+}

@@ -1,0 +1,50 @@
+/** When all workflows together may send, and how much a day. `sending/gate.ts` holds them to it. */
+import { z } from "zod";
+import type { SendCaps } from "../../domain/api/workflows.ts";
+import { opensAtAll } from "../../domain/due-times.ts";
+import { dateKeyInZone } from "../../domain/zones.ts";
+import type { App } from "../area.ts";
+import { readBody } from "../http/read.ts";
+import { refuse } from "../refusal.ts";
+import { DEFAULT_CAPS, sentByWorkflows, WORKFLOW_CAPS, WORKFLOW_WINDOW } from "../sending/gate.ts";
+import { forget, readStored, store } from "../settings/stored.ts";
+import type { Account } from "../store/account.ts";
+import { accountZone } from "../tasks/dates.ts";
+
+const NO_CAPS = { email: null, sms: null };
+
+export function limitRoutes(app: App): void {
+  app.get("/workflows/send-caps", (c) => c.json(capsOf(c.var.account)));
+  app.put("/workflows/send-caps", async (c) => {
+    const changes = await readBody(c, WORKFLOW_CAPS.schema.partial());
+    const { account } = c.var;
+    const caps = { ...capsOf(account).caps, ...changes };
+    account.write((tx) => store(tx, WORKFLOW_CAPS.key, caps));
+    return c.json(capsOf(account));
+  });
+
+  const { key, schema } = WORKFLOW_WINDOW;
+  app.get("/workflows/send-window", (c) =>
+    c.json({ window: readStored(c.var.account, key, schema) }),
+  );
+  app.put("/workflows/send-window", async (c) => {
+    const { window } = await readBody(c, z.object({ window: schema.nullable() }));
+    if (window && !opensAtAll(window)) {
+      throw refuse("INVALID_BODY", "The end hour has to be after the start hour.");
+    }
+    c.var.account.write((tx) => (window ? store(tx, key, window) : forget(tx, key)));
+    return c.json({ window });
+  });
+}
+
+function capsOf(account: Account): SendCaps {
+  const today = dateKeyInZone(account.now().getTime(), accountZone(account));
+  return {
+    caps: readStored(account, WORKFLOW_CAPS.key, WORKFLOW_CAPS.schema) ?? NO_CAPS,
+    today: {
+      email: sentByWorkflows(account, "email", today),
+      sms: sentByWorkflows(account, "text", today),
+    },
+    defaults: DEFAULT_CAPS,
+  };
+}

@@ -1,0 +1,87 @@
+/** What the page of workflows asks for. */
+import { z } from "zod";
+import type { RunSubject, WorkflowRun, WorkflowSummary } from "../../domain/api/workflows.ts";
+import { nextFire } from "../../domain/workflows/schedule.ts";
+import type { App } from "../area.ts";
+import { readBody, text } from "../http/read.ts";
+import type { Service } from "../service.ts";
+import type { Account } from "../store/account.ts";
+import { assertSchedule, changes, definition, schedule } from "./body.ts";
+import { limitRoutes } from "./limits.ts";
+import { workflowById } from "./rows.ts";
+import { listRuns, type Run } from "./runs.ts";
+import { outcomeOf, runNow } from "./starting.ts";
+import {
+  createWorkflow,
+  deleteWorkflow,
+  listWorkflows,
+  secondsOf,
+  summaryOf,
+  updateWorkflow,
+} from "./workflows.ts";
+
+const subject = z.union([
+  z.object({ entity_type: z.literal("contact", "can only be a contact"), entity_id: text(100) }),
+  z.strictObject({}),
+]);
+const MOST_PREVIEWED = 5;
+
+export function workflowRoutes(app: App, service: Service): void {
+  limitRoutes(app);
+
+  app.get("/workflows", (c) => {
+    const workflows = listWorkflows(c.var.account, service.now());
+    return c.json({ workflows });
+  });
+  app.post("/workflows", async (c) => {
+    const given = await readBody(c, definition);
+    const { id } = c.var.account.write((tx) => createWorkflow(tx, given));
+    return c.json(shown(c.var.account, id), 201);
+  });
+  app.post("/workflows/preview-schedule", async (c) => {
+    const { trigger_config: config } = await readBody(c, z.object({ trigger_config: schedule }));
+    assertSchedule(config);
+    const fires: number[] = [];
+    let next = nextFire(config, service.now().getTime());
+    while (next !== undefined && fires.length < MOST_PREVIEWED) {
+      fires.push(Math.floor(next / 1_000));
+      next = nextFire(config, next);
+    }
+    return c.json({ fires });
+  });
+
+  app.get("/workflows/:id", (c) => c.json(shown(c.var.account, c.req.param("id"))));
+  app.patch("/workflows/:id", async (c) => {
+    const given = await readBody(c, changes);
+    const id = c.req.param("id");
+    c.var.account.write((tx) => updateWorkflow(tx, id, given));
+    return c.json(shown(c.var.account, id));
+  });
+  app.delete("/workflows/:id", (c) => {
+    c.var.account.write((tx) => deleteWorkflow(tx, c.req.param("id")));
+    return c.json({ ok: true });
+  });
+
+  app.get("/workflows/:id/runs", (c) => {
+    const { id } = workflowById(c.var.account, c.req.param("id"));
+    return c.json({ runs: listRuns(c.var.account, id).map(shownRun) });
+  });
+  app.post("/workflows/:id/run", async (c) => {
+    const about = (await readBody(c, subject)) as RunSubject;
+    const id = c.var.account.write((tx) => runNow(tx, c.req.param("id"), about));
+    return c.json(await outcomeOf(service, c.var.account, id));
+  });
+}
+
+const shown = (account: Account, id: string): { workflow: WorkflowSummary } => ({
+  workflow: summaryOf(account, workflowById(account, id), account.now()),
+});
+
+const shownRun = (run: Run): WorkflowRun => ({
+  id: run.id,
+  status: run.status,
+  triggered_by: run.triggered_by,
+  started_at: secondsOf(run.created_at) ?? 0,
+  step_results: run.results,
+  error: run.error,
+});

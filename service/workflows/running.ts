@@ -1,0 +1,177 @@
+/**
+ * Takes a run from step to step. Each acts in a transaction of its own, which also keeps how far the run has come: however
+ * the service ends, no step is done twice and none is left out. Where others act, nobody may know; then the run says so.
+ */
+import type { ActionType, WorkflowStep } from "../../domain/api/workflows.ts";
+import { conditionHolds } from "../../domain/workflows/conditions.ts";
+import type { Finish, Job, JobHandler, Work } from "../jobs/jobs.ts";
+import { Refusal } from "../refusal.ts";
+import type { Actor, Tx } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { unlocked } from "../store/unlocked.ts";
+import { intoArm, stepAfter } from "./place.ts";
+import { findWorkflow, type Workflow } from "./rows.ts";
+import { endRun, findRun, goOn, keepResult, type Outcome, park, type Run } from "./runs.ts";
+import { actingFor, done, skipped } from "./steps/acting.ts";
+import { ACTS, ACTS_OUTSIDE } from "./steps/index.ts";
+import { valuesOf } from "./values.ts";
+import { lengthOf, wakes } from "./waits.ts";
+
+interface Payload {
+  id: string;
+}
+
+export const runJob: JobHandler<Payload> = {
+  async run(work) {
+    const { account, payload } = work;
+    for (;;) {
+      await unlocked(account);
+      const there = standing(account, payload.id);
+      if (!there) return;
+      const { run, workflow } = there;
+      const isHeld = run.status === "paused" || !workflow.is_active;
+      if (isHeld && !account.write((tx) => wakes(tx, run, workflow))) return;
+      const step = stepAfter(workflow.steps, run.after_step);
+      if (!step) return (tx) => arrive(tx, run, step);
+      if (isOutside(step.type)) return askOutside(work, there, step, step.type);
+      if (takeStep(work, there, step)) return;
+    }
+  },
+  uncertain(tx, { id }) {
+    const there = standing(tx, id);
+    const step = there && stepAfter(there.workflow.steps, there.run.after_step);
+    if (step && !settle(tx, there, step, failed(UNKNOWN))) goOn(tx, id);
+  },
+};
+
+const UNKNOWN =
+  "The service ended while this was under way. It may have been done, or not: nobody knows.";
+const STEP_GONE = "The step that it had come to is no longer in the workflow.";
+const UNEXPECTED = "This step failed for a reason that isn't known.";
+const MOST_TRIES = 3;
+
+interface Standing {
+  run: Run;
+  workflow: Workflow;
+}
+
+function standing(db: Db, id: string): Standing | undefined {
+  const run = findRun(db, id);
+  const workflow = run && findWorkflow(db, run.workflow_id);
+  const isUnderWay = run?.status === "running" || run?.status === "paused";
+  return workflow && isUnderWay ? { run, workflow } : undefined;
+}
+
+function arrive(tx: Tx, run: Run, end: null | undefined): void {
+  if (end === null) endRun(tx, run, "completed");
+  else endRun(tx, run, "failed", STEP_GONE);
+}
+
+/** Whether the run is over, or goes on at another time. */
+type Rests = boolean;
+
+function takeStep({ account, job }: Work, there: Standing, step: WorkflowStep): Rests {
+  try {
+    return account.write((tx) => carryOut(tx, there, step));
+  } catch (error) {
+    const outcome = failureOf(error, job);
+    return account.write((tx) => {
+      const now = standing(tx, there.run.id);
+      return !now || settle(tx, now, step, outcome);
+    });
+  }
+}
+
+function carryOut(tx: Tx, there: Standing, step: WorkflowStep): Rests {
+  const { run, workflow } = there;
+  if (step.type === "delay") return waitIn(tx, there, step);
+  if (step.type === "branch") {
+    const passed = conditionHolds(step.config.condition, valuesOf(tx, run), Date.parse(tx.now));
+    const arm = passed ? "then" : "else";
+    const output = { passed, ran: step.config[arm]?.length ?? 0 };
+    const detail = passed ? "The condition held" : "The condition didn't hold";
+    return settle(tx, there, step, done(detail, output), intoArm(step, arm));
+  }
+  const acting = { ...actingFor(tx, run, step.config), tx: actingAs(tx, workflow, run) };
+  const act = ACTS[step.type as keyof typeof ACTS];
+  return settle(tx, there, step, act(acting));
+}
+
+const actorOf = ({ id, name }: Workflow): Actor => ({ kind: "workflow", id, name });
+const actingAs = (tx: Tx, workflow: Workflow, { causes }: Run): Tx => ({
+  ...tx,
+  by: actorOf(workflow),
+  causes,
+});
+
+function settle(
+  tx: Tx,
+  { run, workflow }: Standing,
+  step: WorkflowStep,
+  outcome: Outcome,
+  after?: string,
+): Rests {
+  keepResult(tx, run, step, outcome, after);
+  if (outcome.status === "failed" && step.on_error !== "continue") {
+    endRun(tx, run, "failed", outcome.error);
+    return true;
+  }
+  const isLast = stepAfter(workflow.steps, run.after_step) === null;
+  if (isLast) endRun(tx, run, "completed");
+  return isLast;
+}
+
+function waitIn(tx: Tx, there: Standing, step: WorkflowStep): Rests {
+  const { run } = there;
+  const length = lengthOf(tx, run, step.config);
+  if (!length) {
+    keepResult(tx, run, step, skipped("There is no date in that field, so the run ended here."));
+    endRun(tx, run, "skipped");
+    return true;
+  }
+  const { until, isShort, output } = length;
+  const detail = `Until ${until.slice(0, 16).replace("T", " ")} UTC`;
+  if (until <= tx.now) return settle(tx, there, step, done("Its time had come", output));
+  const status = isShort ? "ok" : "paused";
+  keepResult(tx, run, step, { status, detail, error: null, output });
+  if (isShort) goOn(tx, run.id, until);
+  else park(tx, run, until);
+  return true;
+}
+
+type OutsideType = keyof typeof ACTS_OUTSIDE;
+const isOutside = (type: ActionType): type is OutsideType => Object.hasOwn(ACTS_OUTSIDE, type);
+
+async function askOutside(
+  { service, account, handOver, job }: Work,
+  { run, workflow }: Standing,
+  step: WorkflowStep,
+  type: OutsideType,
+): Promise<Finish> {
+  const ask = ACTS_OUTSIDE[type];
+  const by = actorOf(workflow);
+  let told: Awaited<ReturnType<typeof ask>>;
+  try {
+    const acting = actingFor(account, run, step.config);
+    told = await ask({ ...acting, by, service, account, handOver });
+  } catch (error) {
+    told = failureOf(error, job);
+  }
+  return (tx) => {
+    // It may have been deleted, and the workflow changed.
+    const now = standing(tx, run.id);
+    if (!now) return;
+    if ("until" in told) park(tx, now.run, told.until);
+    else if (!settle(tx, now, step, told)) goOn(tx, run.id, job.due_at);
+  };
+}
+
+const failed = (error: string): Outcome => ({ status: "failed", detail: null, error });
+
+/** What isn't a refusal may pass, such as a full disk. */
+function failureOf(error: unknown, { tries }: Job): Outcome {
+  if (error instanceof Refusal) return failed(error.message);
+  if (tries < MOST_TRIES) throw error;
+  console.error("[workflows]", error);
+  return failed(UNEXPECTED);
+}

@@ -1,0 +1,187 @@
+/** Runs: how one begins, what is kept of it, and how it ends. `running.ts` takes it from step to step. */
+import type { RunStatus, StepResult, WorkflowStep } from "../../domain/api/workflows.ts";
+import { conditionHolds } from "../../domain/workflows/conditions.ts";
+import { schedule, timeAfter } from "../jobs/jobs.ts";
+import { insert, type Tx, update } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import type { Workflow } from "./rows.ts";
+import { type Subject, valuesOf } from "./values.ts";
+
+export interface Run extends Subject {
+  id: string;
+  workflow_id: string;
+  status: RunStatus;
+  triggered_by: string;
+  causes: string[];
+  /** The step that it has come to the end of (`place.ts`). */
+  after_step: string | null;
+  resumes_at: string | null;
+  results: StepResult[];
+  error: string | null;
+  created_at: string;
+}
+
+const JSON_COLUMNS = ["payload", "causes", "results", "outputs"] as const;
+
+export interface Beginning {
+  /** The event's name, "schedule", "manual" or "webhook". */
+  triggered_by: string;
+  about?: { type: string; id: string } | null;
+  payload?: unknown;
+  causes?: readonly string[];
+}
+
+const LOOP = "This workflow was started by what it did itself, so it stopped here.";
+
+/** Answers the run's id. One whose condition doesn't hold is kept, too: people wonder why nothing happened. */
+export function beginRun(tx: Tx, workflow: Workflow, beginning: Beginning): string {
+  const { triggered_by, about = null, payload = null, causes = [] } = beginning;
+  const subject = {
+    entity_type: about?.type ?? null,
+    entity_id: about?.id ?? null,
+    event: triggered_by.includes(".") ? triggered_by : null,
+    payload,
+  };
+  const mark = `workflow ${workflow.id}`;
+  const isLoop = causes.includes(mark);
+  const starts = !isLoop && mayStart(tx, workflow, { ...subject, outputs: {} });
+  const id = insert(tx, "workflow_runs", {
+    ...subject,
+    workflow_id: workflow.id,
+    status: starts ? "running" : "skipped",
+    triggered_by,
+    payload: JSON.stringify(payload),
+    causes: JSON.stringify([...causes, mark]),
+    error: isLoop ? LOOP : null,
+  });
+  if (starts) goOn(tx, id);
+  tx.run("UPDATE workflows SET last_run_at = ? WHERE id = ?", tx.now, workflow.id);
+  forgetOld(tx, workflow.id);
+  return id;
+}
+
+function mayStart(tx: Tx, { condition }: Workflow, subject: Subject): boolean {
+  // Five hundred may begin together, most often without one.
+  const isOpen = !condition?.all?.length && !condition?.any?.length;
+  return isOpen || conditionHolds(condition, valuesOf(tx, subject), Date.parse(tx.now));
+}
+
+/** One that can't even begin. */
+export function refuseRun(tx: Tx, workflow: Workflow, triggered_by: string, why: string): void {
+  const fields = { workflow_id: workflow.id, status: "running", triggered_by, causes: "[]" };
+  const id = insert(tx, "workflow_runs", fields);
+  endRun(tx, { id, workflow_id: workflow.id }, "failed", why);
+}
+
+export function goOn(tx: Tx, id: string, dueAt = tx.now): void {
+  schedule(tx, { kind: "workflows.run", key: id, dueAt, payload: { id } });
+}
+
+export function findRun(db: Db, id: string): Run | undefined {
+  const row = db.get<Record<string, string | null>>(
+    "SELECT * FROM workflow_runs WHERE id = ? AND deleted_at IS NULL",
+    id,
+  );
+  return row && readRun(row);
+}
+
+export function readRun(row: Record<string, string | null>): Run {
+  const parsed = JSON_COLUMNS.map((name) => [name, JSON.parse(row[name] ?? "null")]);
+  return { ...row, ...Object.fromEntries(parsed) } as Run;
+}
+
+export function listRuns(db: Db, workflowId: string): Run[] {
+  return db
+    .all<Record<string, string | null>>(
+      `SELECT * FROM workflow_runs WHERE workflow_id = ? AND deleted_at IS NULL
+       ORDER BY created_at DESC, id DESC LIMIT 100`,
+      workflowId,
+    )
+    .map(readRun);
+}
+
+const MOST_KEPT = 1_000;
+
+function forgetOld(tx: Tx, workflowId: string): void {
+  tx.run(
+    `DELETE FROM workflow_runs WHERE workflow_id = ?1 AND status NOT IN ('running', 'paused')
+       AND created_at < (SELECT created_at FROM workflow_runs WHERE workflow_id = ?1
+                         ORDER BY created_at DESC LIMIT 1 OFFSET ${MOST_KEPT})`,
+    workflowId,
+  );
+}
+
+export type Outcome = Omit<StepResult, "id" | "type"> & { output?: object };
+
+/** The step is behind it. `after` is where it goes on, if that isn't what follows. */
+export function keepResult(
+  tx: Tx,
+  run: Run,
+  { id = "", type }: WorkflowStep,
+  { output, ...outcome }: Outcome,
+  after = id,
+): void {
+  // What waited has its line already.
+  const others = run.results.filter((one) => one.id !== id);
+  run.results = [...others, { id, type, ...outcome }];
+  if (output) run.outputs = { ...run.outputs, [id]: { output: { ...output } } };
+  run.after_step = after;
+  update(tx, "workflow_runs", run.id, {
+    results: JSON.stringify(run.results),
+    outputs: JSON.stringify(run.outputs),
+    after_step: after,
+  });
+}
+
+const MOST_FAILURES = 20;
+
+export function endRun(
+  tx: Tx,
+  run: Pick<Run, "id" | "workflow_id">,
+  status: "completed" | "skipped" | "failed" | "expired",
+  error: string | null = null,
+): void {
+  update(tx, "workflow_runs", run.id, { status, error, resumes_at: null });
+  tx.run(
+    `UPDATE workflows SET last_status = ?1, consecutive_failures = CASE ?1
+       WHEN 'failed' THEN consecutive_failures + 1 WHEN 'completed' THEN 0 ELSE consecutive_failures END
+     WHERE id = ?2`,
+    status,
+    run.workflow_id,
+  );
+  tx.run(
+    `UPDATE workflows SET is_active = 0, last_status = 'auto_paused'
+     WHERE id = ? AND is_active = 1 AND consecutive_failures >= ${MOST_FAILURES}`,
+    run.workflow_id,
+  );
+}
+
+export const waitingRuns = (db: Db, workflowId: string): number =>
+  db.get<{ count: number }>(
+    "SELECT count(*) AS count FROM workflow_runs WHERE workflow_id = ? AND status = 'paused' AND deleted_at IS NULL",
+    workflowId,
+  )?.count ?? 0;
+
+/** What is held for longer than this past its time is better not done at all. */
+export const LONGEST_HELD = 7 * 86_400_000;
+
+export function park(tx: Tx, run: Run, until: string): void {
+  update(tx, "workflow_runs", run.id, { status: "paused", resumes_at: until });
+  goOn(tx, run.id, until);
+}
+
+/** Its workflow is switched off: it goes on when that is on again, if that is soon. */
+export function hold(tx: Tx, run: Run): void {
+  const resumes_at = run.resumes_at ?? tx.now;
+  update(tx, "workflow_runs", run.id, { status: "paused", resumes_at });
+  goOn(tx, run.id, timeAfter(resumes_at, LONGEST_HELD));
+}
+
+export function goOnWithHeld(tx: Tx, workflowId: string): void {
+  const held = tx.all<{ id: string }>(
+    "SELECT id FROM workflow_runs WHERE workflow_id = ? AND status = 'paused' AND resumes_at <= ?",
+    workflowId,
+    tx.now,
+  );
+  for (const { id } of held) goOn(tx, id);
+}

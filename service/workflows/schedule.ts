@@ -1,0 +1,87 @@
+/** Scheduled workflows: each has one job, at its next time. Whatever was missed meanwhile is made up for once. */
+import { nextFire } from "../../domain/workflows/schedule.ts";
+import { type JobHandler, schedule, unschedule } from "../jobs/jobs.ts";
+import type { Tx } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { allWorkflows, findWorkflow, type Workflow } from "./rows.ts";
+import { beginRun, refuseRun } from "./runs.ts";
+
+const FIRE = "workflows.fire";
+const MOST_CONTACTS = 500;
+/** Whoever saves waits for these. */
+const AT_ONCE = 50;
+
+export function planFiring(tx: Tx, workflow: Workflow, after = Date.parse(tx.now)): void {
+  const { id, is_active, trigger_type, trigger_config: config } = workflow;
+  const isPlanned = is_active && trigger_type === "scheduled" && config;
+  const due = isPlanned ? nextFire(config, after) : undefined;
+  unschedule(tx, FIRE, id);
+  if (due === undefined) return;
+  schedule(tx, { kind: FIRE, key: id, dueAt: new Date(due).toISOString(), payload: { id } });
+}
+
+/** Those that came back with a backup have no job. */
+export function planAllFirings(tx: Tx): void {
+  for (const workflow of allWorkflows(tx)) planFiring(tx, workflow);
+}
+
+export const fireJob: JobHandler<{ id: string }> = {
+  run:
+    ({ payload, job }) =>
+    (tx) => {
+      const workflow = findWorkflow(tx, payload.id);
+      if (!workflow?.is_active || workflow.trigger_type !== "scheduled") return;
+      tx.run("UPDATE workflows SET last_fired_at = ? WHERE id = ?", tx.now, workflow.id);
+      // The clock may have been set back.
+      planFiring(tx, workflow, Math.max(Date.parse(tx.now), Date.parse(job.due_at)));
+      const { audience } = workflow.trigger_config ?? {};
+      if (!audience) return void beginRun(tx, workflow, { triggered_by: "schedule" });
+      const contacts = contactsWith(tx, audience.tags);
+      if (contacts.length > MOST_CONTACTS) {
+        refuseRun(tx, workflow, "schedule", TOO_MANY);
+      } else beginSome(tx, { id: workflow.id, contacts }, job.due_at);
+    },
+};
+
+const TOO_MANY = `More than ${MOST_CONTACTS} contacts have these tags. Narrow them down.`;
+
+interface Several {
+  id: string;
+  contacts: string[];
+}
+
+/** Goes on with those who are left. */
+export const fireEachJob: JobHandler<Several> = {
+  run:
+    ({ payload, job }) =>
+    (tx) =>
+      beginSome(tx, payload, job.due_at),
+};
+
+function beginSome(tx: Tx, { id, contacts }: Several, dueAt: string): void {
+  const workflow = findWorkflow(tx, id);
+  if (!workflow) return;
+  for (const contact of contacts.slice(0, AT_ONCE)) {
+    const about = { type: "contact", id: contact };
+    beginRun(tx, workflow, { triggered_by: "schedule", about });
+  }
+  const left = contacts.slice(AT_ONCE);
+  if (left.length === 0) return;
+  const payload = { id, contacts: left };
+  schedule(tx, { kind: "workflows.fire-each", key: `${id} ${left[0]}`, dueAt, payload });
+}
+
+function contactsWith(db: Db, names: string[]): string[] {
+  const wanted = new Set(names.map((name) => name.trim().toLowerCase()));
+  const tags = db
+    .all<{ id: string; name: string }>("SELECT id, name FROM tags WHERE deleted_at IS NULL")
+    .filter(({ name }) => wanted.has(name.toLowerCase()));
+  return db
+    .all<{ id: string }>(
+      `SELECT DISTINCT c.id FROM contact_tags l JOIN contacts c ON c.id = l.contact_id AND c.deleted_at IS NULL
+       WHERE l.deleted_at IS NULL AND l.tag_id IN (SELECT value FROM json_each(?))
+       ORDER BY c.id LIMIT ${MOST_CONTACTS + 1}`,
+      JSON.stringify(tags.map(({ id }) => id)),
+    )
+    .map(({ id }) => id);
+}

@@ -1,0 +1,83 @@
+/** The tables of workflows and their runs. */
+import { z } from "zod";
+import { recordTable, type Step } from "../store/steps.ts";
+import { goesWith, outlives, type Tables } from "../store/tables.ts";
+import { jsonOf, oneOf } from "../store/values.ts";
+
+export const workflowSteps: Step[] = [
+  {
+    name: "workflows:1",
+    landed: "2026-12-31T23:46",
+    run: `
+      -- JSON where it is called trigger_config, condition or steps.
+      ${recordTable(
+        "workflows",
+        `name TEXT NOT NULL,
+         description TEXT,
+         is_active INTEGER NOT NULL DEFAULT 1,
+         trigger_type TEXT NOT NULL,
+         trigger_event TEXT,
+         trigger_config TEXT,
+         condition TEXT,
+         steps TEXT NOT NULL,
+         consecutive_failures INTEGER NOT NULL DEFAULT 0,
+         last_status TEXT,
+         last_run_at TEXT,
+         last_fired_at TEXT`,
+      )}
+      -- Each event asks it.
+      CREATE INDEX workflows_listening ON workflows (trigger_event) WHERE is_active = 1 AND deleted_at IS NULL;
+
+      ${recordTable(
+        "workflow_runs",
+        `workflow_id TEXT NOT NULL,
+         status TEXT NOT NULL,
+         triggered_by TEXT NOT NULL,
+         -- What it is about, if anything.
+         entity_type TEXT,
+         entity_id TEXT,
+         event TEXT,
+         payload TEXT,
+         -- The events and workflows that led to it, as JSON.
+         causes TEXT NOT NULL,
+         -- The step that it has come to the end of; null at first.
+         after_step TEXT,
+         -- When what it waits for is due.
+         resumes_at TEXT,
+         results TEXT NOT NULL DEFAULT '[]',
+         outputs TEXT NOT NULL DEFAULT '{}',
+         error TEXT`,
+      )}
+      CREATE INDEX workflow_runs_listed ON workflow_runs (workflow_id, created_at);
+      CREATE INDEX workflow_runs_paused ON workflow_runs (workflow_id) WHERE status = 'paused';
+    `,
+  },
+];
+
+const OWN = { clients: "hidden", reset: "emptied", purged: true } as const;
+
+export const workflowTables: Tables = {
+  workflows: {
+    ...OWN,
+    backup: "replaced",
+    links: {},
+    values: {
+      trigger_type: oneOf(["entity_event", "scheduled", "inbound_webhook", "manual"]),
+      trigger_config: jsonOf(z.looseObject({ recurrence: z.string() }), "a schedule"),
+      condition: jsonOf(z.looseObject({}).nullable(), "a condition"),
+      steps: jsonOf(
+        z.array(z.looseObject({ id: z.string(), type: z.string() })),
+        "a list of steps",
+      ),
+    },
+  },
+  // Elsewhere they would do everything a second time.
+  workflow_runs: {
+    ...OWN,
+    backup: "none",
+    links: {
+      workflow_id: goesWith("workflows"),
+      entity_id: outlives(["contacts", "companies", "deals"], { kind: "entity_type" }),
+    },
+  },
+};

@@ -1,0 +1,73 @@
+/** What starts workflows, besides their schedules. */
+import { setTimeout as pause } from "node:timers/promises";
+import type { RunOutcome, RunSubject } from "../../domain/api/workflows.ts";
+import { type RecordEvent, WORKFLOW_TRIGGER_EVENTS } from "../../domain/events.ts";
+import { contactById } from "../contacts/contacts.ts";
+import { causesBy, type EventOf, listen } from "../jobs/events.ts";
+import { refuse } from "../refusal.ts";
+import { countForHour } from "../sending/gate.ts";
+import type { Service } from "../service.ts";
+import type { Account, Tx } from "../store/account.ts";
+import { isAwaited, listeningTo, workflowById } from "./rows.ts";
+import { beginRun, findRun } from "./runs.ts";
+
+export const startingByEvents = listen(
+  WORKFLOW_TRIGGER_EVENTS,
+  (event) => (tx) => {
+    const { name: triggered_by, payload } = event;
+    const beginning = { triggered_by, payload, about: subjectOf(event), causes: causesBy(event) };
+    for (const workflow of listeningTo(tx, triggered_by)) beginRun(tx, workflow, beginning);
+  },
+  { wants: ({ name }, db) => isAwaited(db, name) },
+);
+
+/** Messages and calls are about the person at the other end; what was deleted can't be worked on. */
+function subjectOf({ name, entity_type: type, entity_id: id, payload }: EventOf<RecordEvent>) {
+  if (name.endsWith(".deleted")) return null;
+  if (!/^(sms|email|call|voicemail)\./.test(name)) return { type, id };
+  const { contact_id } = payload as { contact_id: string | null };
+  return contact_id ? { type: "contact", id: contact_id } : null;
+}
+
+export interface Posted {
+  webhookId: string;
+  /** Whom its actions have made or found. */
+  contactId: string | null;
+  body: unknown;
+}
+
+/** After the actions of an inbound webhook, in their transaction. Its `causes` go on. */
+export function startByWebhook(tx: Tx, { webhookId, contactId, body }: Posted): void {
+  const about = contactId ? { type: "contact", id: contactId } : null;
+  const { causes } = tx;
+  for (const workflow of listeningTo(tx, webhookId)) {
+    beginRun(tx, workflow, { triggered_by: "inbound_webhook", about, payload: body, causes });
+  }
+}
+
+/** Answers the id of the run. */
+export function runNow(tx: Tx, id: string, subject: RunSubject): string {
+  const workflow = workflowById(tx, id);
+  if (!workflow.is_active) throw refuse("CONFLICT", "This workflow is paused. Resume it first.");
+  if (tx.by?.kind === "assistant") countForHour(tx, "run");
+  const { entity_type: type, entity_id } = subject;
+  const about = type && entity_id ? { type, id: contactById(tx, entity_id).id } : null;
+  return beginRun(tx, workflow, { triggered_by: "manual", about });
+}
+
+const PATIENCE = 10_000;
+
+/** Waits for its end, as long as people do. */
+export async function outcomeOf(
+  service: Service,
+  account: Account,
+  run_id: string,
+): Promise<RunOutcome> {
+  const giveUpAt = performance.now() + PATIENCE;
+  for (;;) {
+    await service.startJobs();
+    const { status = "failed", error = "It was deleted." } = findRun(account, run_id) ?? {};
+    if (status !== "running" || performance.now() > giveUpAt) return { run_id, status, error };
+    await pause(50);
+  }
+}

@@ -1,0 +1,141 @@
+/** Steps that change the record that a run is about, or add something to it. */
+import { COMPANY_FIELDS } from "../../../domain/fields/companies.ts";
+import { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
+import { DEAL_FIELDS } from "../../../domain/fields/deals.ts";
+import type { FieldTable } from "../../../domain/fields/table.ts";
+import { TASK_FIELDS } from "../../../domain/fields/tasks.ts";
+import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
+import { type ActionName, act } from "../../actions.ts";
+import { faulty, refuse } from "../../refusal.ts";
+import { accountZone } from "../../tasks/dates.ts";
+import { type Act, type Acting, contactOf, done, NO_CONTACT, skipped } from "./acting.ts";
+
+interface Kind {
+  table: "contacts" | "companies" | "deals" | "tasks";
+  update: ActionName;
+  fields: FieldTable;
+}
+
+const KINDS: Record<string, Kind> = {
+  contact: { table: "contacts", update: "contact.update", fields: CONTACT_FIELDS },
+  company: { table: "companies", update: "company.update", fields: COMPANY_FIELDS },
+  deal: { table: "deals", update: "deal.update", fields: DEAL_FIELDS },
+  task: { table: "tasks", update: "task.update", fields: TASK_FIELDS },
+};
+
+interface Found extends Kind {
+  type: string;
+  id: string;
+}
+
+const NO_RECORD = "This run is about no record of that kind.";
+
+/** The run's own record, or one that belongs to it, such as a deal's contact. */
+function recordFor({ run, values }: Acting, wanted: string): Found | undefined {
+  const own = run.entity_type ?? "";
+  const type = wanted || (Object.hasOwn(KINDS, own) ? own : "contact");
+  if (!Object.hasOwn(KINDS, type)) throw faulty("entity_type", `can't be "${type}"`);
+  const id =
+    type === own
+      ? run.entity_id
+      : type === "contact"
+        ? values.contact.id
+        : (values.entity[`${type}_id`] ?? null);
+  return id ? { ...(KINDS[type] as Kind), type, id: String(id) } : undefined;
+}
+
+const tagging =
+  (action: "tag.apply" | "tag.remove", what: string): Act =>
+  (acting) => {
+    const found = recordFor(acting, "");
+    // Tasks carry none, but their people do.
+    const record = found?.type === "task" ? recordFor(acting, "contact") : found;
+    if (!record) return skipped(NO_CONTACT);
+    const tag_name = acting.text("tag_name");
+    act(acting.tx, action, { record: record.table, record_id: record.id, tag_name });
+    return done(`${what} "${tag_name}"`, {
+      tag_name,
+      entity_type: record.type,
+      entity_id: record.id,
+    });
+  };
+
+export const applyTag = tagging("tag.apply", "Tagged");
+export const removeTag = tagging("tag.remove", "Removed the tag");
+
+export const createTask: Act = (acting) => {
+  const { tx, run, config, values, text } = acting;
+  const zone = accountZone(tx);
+  const today = Temporal.PlainDate.from(dateKeyInZone(Date.parse(tx.now), zone));
+  const days = config.due_in_days;
+  // Midnight is the whole day.
+  const due =
+    days == null
+      ? null
+      : zonedTimeToInstant(`${today.add({ days: Math.floor(days) })}`, "00:00", zone);
+  const contact_id = contactOf(acting);
+  const task = act(tx, "task.create", {
+    title: text("title"),
+    description: text("description") || null,
+    due_at: due === null ? null : new Date(due).toISOString(),
+    contact_id,
+    company_id: run.entity_type === "company" ? run.entity_id : null,
+    deal_id: run.entity_type === "deal" ? run.entity_id : (values.entity.deal_id ?? null),
+  });
+  const { id: task_id, title, due_at } = task;
+  return done(`"${title}"`, { task_id, title, due_at, contact_id });
+};
+
+export const createNote: Act = (acting) => {
+  const found = recordFor(acting, "");
+  const record = found?.type === "task" ? recordFor(acting, "contact") : found;
+  if (!record) return skipped("This run is about no record that takes notes.");
+  const { type: entity_type, id: entity_id } = record;
+  const { id: note_id, body } = act(acting.tx, "note.create", {
+    body: acting.text("body"),
+    [`${entity_type}_id`]: entity_id,
+  });
+  return done(null, { note_id, entity_type, entity_id, body });
+};
+
+export const updateField: Act = (acting) => {
+  const record = recordFor(acting, acting.text("entity_type"));
+  if (!record) return skipped(NO_RECORD);
+  const field = acting.text("field").replace(/^entity\./, "");
+  const value = acting.text("value");
+  const known = Object.hasOwn(record.fields, field) ? record.fields[field] : undefined;
+  if (!known) throw refuse("INVALID_BODY", `A ${record.type} has no field "${field}" to change.`);
+  const isNumber = known.type === "count" || known.type === "money";
+  if (isNumber && !/^\d+$/.test(value)) throw faulty(field, `can't be "${value}"`);
+  const { type: entity_type, id: entity_id } = record;
+  act(acting.tx, record.update, { [field]: isNumber ? Number(value) : value || null }, entity_id);
+  return done(`${field} = ${value}`, { entity_type, entity_id, field, value });
+};
+
+export const setCustomField: Act = (acting) => {
+  const record = recordFor(acting, acting.text("entity_type"));
+  if (!record || record.type === "task") return skipped(NO_RECORD);
+  const field_key = acting.text("field_key").replace(/^cf\./, "");
+  const value = acting.text("value");
+  const custom_fields = { [field_key]: value || null };
+  act(acting.tx, record.update, { custom_fields }, record.id);
+  const { type: entity_type, id: entity_id } = record;
+  return done(`${field_key} = ${value}`, { entity_type, entity_id, field_key, value });
+};
+
+export const setStatus: Act = (acting) => {
+  const contact_id = contactOf(acting);
+  if (!contact_id) return skipped(NO_CONTACT);
+  const { tx, values } = acting;
+  const wanted = acting.text("status");
+  const status_id = wanted === "none" ? null : wanted;
+  const found = tx.get<{ name: string }>(
+    "SELECT name FROM contact_statuses WHERE id = ? AND deleted_at IS NULL",
+    status_id,
+  );
+  if (status_id && !found) throw refuse("NOT_FOUND", "This status is no longer there.");
+  const changed = (values.contact.status_id ?? null) !== status_id;
+  act(tx, "contact.update", { status_id }, contact_id);
+  const status = found?.name ?? "No status";
+  return done(status, { contact_id, status, changed });
+};

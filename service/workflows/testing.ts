@@ -1,0 +1,68 @@
+/** Workflows of an account, as the page makes them, and the time that their runs take. */
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { expect, onTestFinished } from "vitest";
+import type {
+  WorkflowDefinition,
+  WorkflowRun,
+  WorkflowStep,
+  WorkflowSummary,
+} from "../../domain/api/workflows.ts";
+import { WORKFLOW_TEMPLATES } from "../../domain/workflows/templates.ts";
+import type { Client, TestService } from "../testing.ts";
+
+export const step = (type: WorkflowStep["type"], config: WorkflowStep["config"] = {}) => ({
+  type,
+  config,
+});
+
+export function workflowsOf({ call }: Client, on: TestService) {
+  const create = async (definition: Partial<WorkflowDefinition>) => {
+    const whole = { name: "W", trigger_type: "entity_event", ...definition };
+    const { status, body } = await call<{ workflow: WorkflowSummary; message: string }>(
+      "POST",
+      "/workflows",
+      whole,
+    );
+    expect(body.message, JSON.stringify(whole)).toBeUndefined();
+    expect(status).toBe(201);
+    return body.workflow;
+  };
+  return {
+    create,
+    /** One of those to start from, with what its user puts into it. */
+    starter(id: string, change: (text: string) => string = (text) => text) {
+      const template = WORKFLOW_TEMPLATES.find((one) => one.id === id);
+      return create(JSON.parse(change(JSON.stringify(template?.definition))));
+    },
+    on: (trigger_event: string, ...steps: WorkflowStep[]) => create({ trigger_event, steps }),
+    /** The last one first. */
+    async runs(id: string) {
+      return (await call<{ runs: WorkflowRun[] }>("GET", `/workflows/${id}/runs`)).body.runs;
+    },
+    async get(id: string) {
+      return (await call<{ workflow: WorkflowSummary }>("GET", `/workflows/${id}`)).body.workflow;
+    },
+    /** Lives through some seconds, since one thing follows from the other. */
+    async settle(seconds = 6) {
+      for (let second = 0; second < seconds; second++) {
+        on.setTime(1_000);
+        await on.service.tick();
+      }
+    },
+  };
+}
+
+/** Somebody's own program, which takes posts. */
+export async function receiver(answer: (body: string) => number = () => 200) {
+  const posts: { body: string; headers: Record<string, unknown> }[] = [];
+  const server = createServer(async (request, response) => {
+    const body = (await request.toArray()).join("");
+    posts.push({ body, headers: request.headers });
+    response.statusCode = answer(body);
+    response.end("thanks");
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void server.close());
+  return { posts, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/hook` };
+}

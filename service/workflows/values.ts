@@ -1,0 +1,97 @@
+/** What a run can read: its record as it is now, the record's contact, what started it, and what its steps have done. */
+import { fromMinorPreview } from "../../domain/money.ts";
+import { normalizePhone } from "../../domain/phone.ts";
+import { parseFieldValues } from "../../domain/placeholders.ts";
+import type { RunValues } from "../../domain/workflows/variables.ts";
+import { ownCurrency } from "../billing/settings.ts";
+import { shownCompany } from "../companies/companies.ts";
+import { shownContact } from "../contacts/contacts.ts";
+import { shownDeal } from "../deals/deals.ts";
+import { Refusal } from "../refusal.ts";
+import type { Db } from "../store/sqlite.ts";
+import { shownTask } from "../tasks/rows.ts";
+
+export interface Subject {
+  entity_type: string | null;
+  entity_id: string | null;
+  event: string | null;
+  payload: unknown;
+  /** By the ids of the steps. */
+  outputs: RunValues["steps"];
+}
+
+type Values = Record<string, unknown>;
+
+export function valuesOf(db: Db, subject: Subject): RunValues {
+  const { entity_type, entity_id, event, outputs: steps } = subject;
+  const told = subject.payload as Values | null;
+  const payload = entity_type === "deal" && told ? { ...told, ...dealWords(db, told) } : told;
+  const entity = recordOf(db, subject) ?? {};
+  const contactId = contactIdOf(subject, entity);
+  const contact =
+    entity_type === "contact" ? entity : (contactId && read(db, "contact", contactId)) || {};
+  return { entity, contact, trigger: { event, entity_type, entity_id, payload }, steps };
+}
+
+/** Undefined once it is deleted. Of what has no reader here, it is what the event told. */
+export function recordOf(db: Db, { entity_type: type, entity_id: id, payload }: Subject) {
+  if (!type || !id) return {};
+  return Object.hasOwn(READERS, type) ? read(db, type, id) : ((payload ?? {}) as Values);
+}
+
+function contactIdOf({ entity_type, entity_id, payload }: Subject, entity: Values): string | null {
+  if (entity_type === "contact") return entity_id;
+  const told = (payload as { contact_id?: string | null } | null)?.contact_id;
+  return (entity.contact_id as string | null) ?? told ?? null;
+}
+
+function read(db: Db, type: string, id: string): Values | undefined {
+  try {
+    return READERS[type]?.(db, id);
+  } catch (error) {
+    if (error instanceof Refusal) return undefined;
+    throw error;
+  }
+}
+
+const READERS: Record<string, (db: Db, id: string) => Values> = {
+  contact(db, id) {
+    const { status, ...contact } = shownContact(db, id);
+    const name = [contact.first_name, contact.last_name].filter(Boolean).join(" ");
+    return {
+      ...contact,
+      ...ownFields(contact),
+      name,
+      full_name: name,
+      phone_e164: normalizePhone(contact.phone ?? ""),
+      status: status?.name ?? null,
+      company: { name: contact.company_name },
+    };
+  },
+  company(db, id) {
+    const company = shownCompany(db, id);
+    return { ...company, ...ownFields(company), company: { name: company.name } };
+  },
+  deal(db, id) {
+    const deal = shownDeal(db, id);
+    const company = { name: deal.company_name };
+    return { ...deal, ...ownFields(deal), ...dealWords(db, { ...deal }), company };
+  },
+  task(db, id) {
+    const task = shownTask(db, id);
+    return { ...task, name: task.title };
+  },
+  note: (db, id) =>
+    db.get<Values>("SELECT * FROM notes WHERE id = ? AND deleted_at IS NULL", id) ?? {},
+};
+
+const ownFields = (record: { tags: { name: string }[]; custom_field_values?: string }) => ({
+  tags: record.tags.map(({ name }) => name),
+  cf: parseFieldValues(record.custom_field_values),
+});
+
+/** A deal keeps its value in cents. */
+const dealWords = (db: Db, { title, value_cents: cents }: Values) => ({
+  name: title,
+  ...(typeof cents === "number" && { amount: fromMinorPreview(cents, ownCurrency(db)) }),
+});

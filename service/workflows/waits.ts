@@ -1,0 +1,102 @@
+/** How long a run waits, and why it may end there. */
+import type { StepConfig, StopIf } from "../../domain/api/workflows.ts";
+import { nextTime } from "../../domain/due-times.ts";
+import { LONGEST_INLINE_WAIT } from "../../domain/workflows/waits.ts";
+import { dateKeyInZone, zonedTimeToInstant } from "../../domain/zones.ts";
+import { shownContact } from "../contacts/contacts.ts";
+import { refuse } from "../refusal.ts";
+import { type Tx, update } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { accountZone } from "../tasks/dates.ts";
+import type { Workflow } from "./rows.ts";
+import { endRun, hold, keepResult, LONGEST_HELD, type Run } from "./runs.ts";
+import { contactOf, done, fill, skipped } from "./steps/acting.ts";
+import { recordOf, valuesOf } from "./values.ts";
+
+interface Length {
+  until: string;
+  /** It doesn't count as waiting, and nobody looks at the contact again. */
+  isShort: boolean;
+  output: object;
+}
+
+/** Nothing where the contact has no date in that field. */
+export function lengthOf(tx: Tx, run: Run, config: StepConfig): Length | undefined {
+  const end = endOfWait(tx, run, config);
+  if (end === undefined) return undefined;
+  const delay_seconds = Math.max(0, Math.ceil((end - Date.parse(tx.now)) / 1_000));
+  const isUntil = config.until_date != null || Boolean(config.until_time);
+  const isShort = !isUntil && delay_seconds <= LONGEST_INLINE_WAIT;
+  const output = { delay_seconds, resumed_from: isShort ? "inline" : "cron" };
+  return { until: new Date(end).toISOString(), isShort, output };
+}
+
+const EXPIRED = "Its time had passed by more than 7 days, so it was closed.";
+const STEP_GONE = "The step that it waited in is no longer there.";
+
+/** Whether a run goes on that has waited, or whose workflow is switched off. */
+export function wakes(tx: Tx, run: Run, { is_active, steps }: Workflow): boolean {
+  const end = (...how: [Parameters<typeof endRun>[2], string?]) => {
+    endRun(tx, run, ...how);
+    return false;
+  };
+  const due = Date.parse(run.resumes_at ?? tx.now);
+  if (Date.parse(tx.now) - due >= LONGEST_HELD) return end("expired", EXPIRED);
+  if (!is_active) {
+    hold(tx, run);
+    return false;
+  }
+  const waited = run.results.find(({ status }) => status === "paused");
+  if (waited) {
+    const step = steps.find(({ id }) => id === waited.id);
+    if (!step) return end("failed", STEP_GONE);
+    const reason = whyStop(tx, run, step.config.stop_if ?? {});
+    keepResult(tx, run, step, reason ? skipped(reason) : done("The wait is over"));
+    if (reason) return end("skipped");
+  }
+  update(tx, "workflow_runs", run.id, { status: "running", resumes_at: null });
+  return true;
+}
+
+function endOfWait(tx: Tx, run: Run, config: StepConfig): number | undefined {
+  const zone = accountZone(tx);
+  const now = Date.parse(tx.now);
+  const { until_date: date, until_time: time } = config;
+  if (date != null) {
+    const day = dayIn(fill(date, valuesOf(tx, run)), zone);
+    if (!day) return undefined;
+    const due = day.add({ days: config.until_offset_days ?? 0 });
+    return zonedTimeToInstant(due.toString(), time || "09:00", zone);
+  }
+  if (time) return nextTime({ zone, time }, now);
+  return now + (config.delay_seconds ?? 0) * 1_000;
+}
+
+function dayIn(text: string, zone: string): Temporal.PlainDate | undefined {
+  if (!text) return undefined;
+  try {
+    const day = text.includes("T") ? dateKeyInZone(Date.parse(text), zone) : text;
+    return Temporal.PlainDate.from(day, { overflow: "reject" });
+  } catch {
+    throw refuse("INVALID_BODY", `"${text.slice(0, 80)}" is not a date such as 2027-03-08`);
+  }
+}
+
+/** What has happened since the run began, of what is to end it. */
+function whyStop(db: Db, run: Run, { reply, meeting, optout }: StopIf): string | undefined {
+  if (run.entity_id && !recordOf(db, run)) return "The record that it was about was deleted.";
+  const id = contactOf({ values: valuesOf(db, run) });
+  if (!id) return undefined;
+  const since = (sql: string) => db.get(sql, id, run.created_at) !== undefined;
+  if (reply && since(WRITTEN)) return "They replied.";
+  if (meeting && since(BOOKED)) return "They booked a meeting.";
+  const hasOptedOut = () => shownContact(db, id).unsubscribed_channels.length > 0;
+  return optout && hasOptedOut() ? "They opted out." : undefined;
+}
+
+const WRITTEN = `
+  SELECT 1 FROM sms_messages WHERE contact_id = ?1 AND direction = 'inbound' AND created_at > ?2
+  UNION ALL
+  SELECT 1 FROM email_messages WHERE contact_id = ?1 AND direction = 'inbound' AND received_at > ?2 LIMIT 1`;
+const BOOKED = `SELECT 1 FROM tasks t JOIN bookings b ON b.task_id = t.id
+  WHERE t.contact_id = ? AND b.created_at > ? LIMIT 1`;

@@ -1,0 +1,85 @@
+/** The one way in which workflows are made and changed. */
+import type { WorkflowSummary } from "../../domain/api/workflows.ts";
+import { nextFire } from "../../domain/workflows/schedule.ts";
+import { refuse } from "../refusal.ts";
+import { insert, softDelete, type Tx, update } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { type Changes, checked, type Given } from "./body.ts";
+import { allWorkflows, columnsOf, type Workflow, workflowById } from "./rows.ts";
+import { goOnWithHeld, waitingRuns } from "./runs.ts";
+import { planFiring } from "./schedule.ts";
+
+const MOST = 50;
+
+export const listWorkflows = (db: Db, now: Date): WorkflowSummary[] =>
+  allWorkflows(db).map((workflow) => summaryOf(db, workflow, now));
+
+export function summaryOf(db: Db, workflow: Workflow, now: Date): WorkflowSummary {
+  const { id, trigger_type, trigger_config: schedule, is_active } = workflow;
+  const isPlanned = is_active && trigger_type === "scheduled" && schedule;
+  const next = isPlanned ? nextFire(schedule, now.getTime()) : undefined;
+  return {
+    id,
+    name: workflow.name,
+    description: workflow.description,
+    is_active,
+    trigger_type,
+    trigger_event: workflow.trigger_event,
+    trigger_config: schedule,
+    condition: workflow.condition,
+    steps: workflow.steps,
+    paused_runs: waitingRuns(db, id),
+    consecutive_failures: workflow.consecutive_failures,
+    last_status: workflow.last_status,
+    last_run_at: secondsOf(workflow.last_run_at),
+    next_fire_at: next === undefined ? null : Math.floor(next / 1_000),
+    last_fired_at: secondsOf(workflow.last_fired_at),
+  };
+}
+
+export const secondsOf = (time: string | null): number | null =>
+  time === null ? null : Math.floor(Date.parse(time) / 1_000);
+
+export function createWorkflow(tx: Tx, given: Given): Workflow {
+  const whole = checked(given);
+  if (allWorkflows(tx).length >= MOST) {
+    throw refuse("CONFLICT", `An account can have ${MOST} workflows. Delete one first.`);
+  }
+  return planned(tx, insert(tx, "workflows", columnsOf(whole)));
+}
+
+/** Runs that wait in it go on by its new steps. */
+export function updateWorkflow(tx: Tx, id: string, changes: Changes): Workflow {
+  const before = workflowById(tx, id);
+  const whole = columnsOf(checked({ ...before, ...changes }));
+  const isNewSchedule = whole.trigger_config !== columnsOf(before).trigger_config;
+  update(tx, "workflows", id, {
+    ...whole,
+    ...(changes.reset_failures && { consecutive_failures: 0, last_status: null }),
+    ...(isNewSchedule && { last_fired_at: null }),
+  });
+  if (whole.is_active && !before.is_active) goOnWithHeld(tx, id);
+  return planned(tx, id);
+}
+
+/** With its runs: those under way find nothing to go on with. */
+export function deleteWorkflow(tx: Tx, id: string): void {
+  const isGone = !softDelete(tx, "workflows", id);
+  if (isGone && !tx.get("SELECT id FROM workflows WHERE id = ?", id)) workflowById(tx, id);
+}
+
+/** The inbound webhook that starts them is gone. They stay, switched off and without a trigger. */
+export function loseTrigger(tx: Tx, webhookId: string): void {
+  tx.run(
+    `UPDATE workflows SET trigger_event = NULL, is_active = 0, updated_at = ?
+     WHERE trigger_type = 'inbound_webhook' AND trigger_event = ?`,
+    tx.now,
+    webhookId,
+  );
+}
+
+function planned(tx: Tx, id: string): Workflow {
+  const workflow = workflowById(tx, id);
+  planFiring(tx, workflow);
+  return workflow;
+}
