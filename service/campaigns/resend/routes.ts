@@ -9,6 +9,7 @@ import type {
 } from "../../../domain/api/campaigns/sending.ts";
 import { escapeHtml } from "../../../domain/email-text.ts";
 import type { App } from "../../area.ts";
+import { publicAddress } from "../../http/public-address.ts";
 import { line, readBody, text } from "../../http/read.ts";
 import { refuse } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
@@ -42,9 +43,11 @@ export function resendRoutes(app: App, service: Service): void {
   app.get("/resend/status", (c) => {
     const own = resendAccount(c.var.account);
     const domain = own && domainNamed(own.domains, own.from_email);
+    // Where Resend can't tell what happens, it is asked.
+    const isHeard = own && (own.webhook !== null || !publicAddress(service));
     return c.json({
       connected: own !== undefined,
-      tracking_enabled: domain && domain.open_tracking === true,
+      tracking_enabled: domain && domain.open_tracking === true && isHeard,
       domain_verified: domain?.verified ?? false,
       from_email: own?.from_email ?? null,
       from_name: own?.from_name ?? null,

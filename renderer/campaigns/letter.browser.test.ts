@@ -1,0 +1,43 @@
+import { expect, test } from "vitest";
+import { newBlock } from "../../domain/letter/defaults.ts";
+import { letterHtml } from "../../domain/letter/html/page.ts";
+import { BLOCK_TYPES, type StoredBlock } from "../../domain/letter/letter.ts";
+import { openPage } from "../testing/browser.ts";
+
+const PICTURE = "https://far.example/picture.jpg";
+
+/** One of each kind, with pictures that never load. */
+const blocks = BLOCK_TYPES.map(({ type, zones }): StoredBlock => {
+  const block = newBlock(type);
+  const shown = {
+    src: PICTURE,
+    photoUrl: PICTURE,
+    imageUrl: PICTURE,
+    alt: "Our shop",
+    url: PICTURE,
+  };
+  const html = type === "text" ? { html: "<p>We have moved, and everybody is invited.</p>" } : {};
+  Object.assign(block.props, shown, html);
+  for (const zone of zones) block.children = { ...block.children, [zone]: [newBlock("quote")] };
+  return block;
+});
+
+test("a letter fits a narrow phone without its pictures, and leaves no words to a dark program's colours", async () => {
+  const page = await openPage("", { viewport: { width: 320, height: 640 } });
+  await page.route("https://far.example/**", (route) => route.abort());
+  const letter = letterHtml({ subject: "News", blocks }, { address: "1 Main St" });
+  // Such a program writes in light letters wherever a mail names no colour.
+  await page.setContent(letter.replace("<html>", '<html style="color: rgb(250, 251, 252)">'));
+  const found = await page.evaluate(() => {
+    const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+    const colourless: string[] = [];
+    while (texts.nextNode()) {
+      const { textContent, parentElement } = texts.currentNode;
+      const color = parentElement && getComputedStyle(parentElement).color;
+      if (textContent?.trim() && color === "rgb(250, 251, 252)") colourless.push(textContent);
+    }
+    return { width: document.documentElement.scrollWidth, colourless };
+  });
+  expect(found).toEqual({ width: 320, colourless: [] });
+  expect(await page.getByAltText("Our shop").count()).toBeGreaterThan(0);
+});
