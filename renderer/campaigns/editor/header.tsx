@@ -30,7 +30,7 @@ export function EditorHeader({ parts }: EditorHeaderProps) {
   return (
     <header
       className={classes(
-        "sticky top-0 z-40 flex min-h-(--builder-top) flex-wrap items-center gap-x-3 gap-y-2 border-b bg-sheet px-(--content-inset) max-md:py-3",
+        "sticky top-0 z-40 flex h-(--builder-top) items-center gap-x-3 gap-y-2 border-b bg-sheet px-(--content-inset) max-md:flex-wrap max-md:content-center",
         parts ? "border-line" : "border-transparent",
       )}
     >
@@ -44,7 +44,7 @@ export function EditorHeader({ parts }: EditorHeaderProps) {
       </Link>
       <CampaignName />
       <span className="flex shrink-0 items-center gap-2 *:*:h-5.5! *:*:px-2.5! *:*:text-small! *:flex">
-        <span>
+        <span className="max-lg:hidden!">
           <StatusPill>
             <kind.icon size={12} className="mr-1.5" />
             {kind.label}
@@ -64,13 +64,13 @@ export function EditorHeader({ parts }: EditorHeaderProps) {
       <span
         role="status"
         className={classes(
-          "ml-auto text-small",
+          "ml-auto min-w-13 shrink-0 text-right text-small",
           saveState === "error" ? "text-danger" : "text-muted",
         )}
       >
         {SAVE_WORDS[saveState]}
       </span>
-      {parts && <span className="flex items-center gap-2">{parts}</span>}
+      {parts && <span className="flex shrink-0 items-center gap-2">{parts}</span>}
     </header>
   );
 }
@@ -82,7 +82,7 @@ function CampaignName() {
   const { draft, edit, editable } = useEditor();
   const rename = (name: string) => edit((old) => ({ ...old, name }));
   return (
-    <h1 className="-ml-2 min-w-24 shrink">
+    <h1 className="-ml-4 min-w-0">
       <input
         type="text"
         aria-label="Campaign name"

@@ -61,7 +61,10 @@ function Editor({ stored }: { stored: Campaign }) {
   const Chevron = showsContent ? ChevronDown : ChevronRight;
   return (
     <EditorContext value={editor}>
-      <div data-fills-sheet className="@container-size h-full overflow-y-auto [--builder-top:74px]">
+      <div
+        data-fills-sheet
+        className="@container-size h-full overflow-y-auto [--builder-top:74px] max-md:[--builder-top:116px]"
+      >
         <EditorHeader parts={!hasColumn && <PartButtons {...parts} />} />
         <div className={classes("flex gap-6 px-(--content-inset)", !hasColumn && "pt-4")}>
           <div className="flex min-w-0 flex-1 flex-col gap-4 pb-6">

@@ -21,7 +21,7 @@ const shareColumn = (label: string, count: keyof CampaignTotals): ColumnOf<Campa
     return (
       <>
         {done.toLocaleString()}
-        <span className="inline-block w-11 text-muted">
+        <span className="inline-block w-10 text-muted">
           {recipients > 0 && `${Math.round((done / recipients) * 100)}%`}
         </span>
       </>

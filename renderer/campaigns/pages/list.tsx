@@ -52,8 +52,8 @@ const COLUMNS = tableColumns<CampaignRow>({
     render(campaign) {
       const { icon: Icon, label } = CHANNELS[channelOf(campaign)];
       return (
-        <span className="inline-flex items-center gap-2 text-second">
-          <Icon size={14} />
+        <span className="text-second">
+          <Icon size={14} className="mr-2 inline align-[-2px]" />
           {label}
         </span>
       );

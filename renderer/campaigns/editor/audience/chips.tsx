@@ -15,7 +15,9 @@ export function TagChips({ picked, onToggle }: PickerProps) {
   const load = useLoad(() => apiClient.tags.list().catch(() => []), []);
   const tags = load.state === "there" ? load.value : null;
   if (!tags) return <p className="text-muted">Loading tags…</p>;
-  if (tags.length === 0) {
+  // A template's tag may not be there yet, and a deleted one is still asked for.
+  const unknown = picked.filter((name) => tags.every((tag) => tag.name !== name));
+  if (tags.length + unknown.length === 0) {
     return <p className="text-muted">No tags yet. Create one in Settings → Tags.</p>;
   }
   return (
@@ -27,6 +29,16 @@ export function TagChips({ picked, onToggle }: PickerProps) {
           label={name}
           dot={normalizeTagColor(color)}
           active={picked.includes(name)}
+          onClick={() => onToggle(name)}
+        />
+      ))}
+      {unknown.map((name) => (
+        <FilterChip
+          key={name}
+          edged
+          active
+          label={name}
+          title="Nobody has this tag yet"
           onClick={() => onToggle(name)}
         />
       ))}

@@ -26,7 +26,9 @@ export function useReach(): Reach {
 }
 
 export function AudiencePart({ reach }: { reach: Reach }) {
-  const { editable } = useEditor();
+  const { campaign, editable } = useEditor();
+  // Whom a finished one reached, its figures tell.
+  const canStillReach = editable || campaign.status === "sending";
   const [isChoosing, setChoosing] = useState(false);
   const statuses = useStatuses();
   return (
@@ -47,7 +49,7 @@ export function AudiencePart({ reach }: { reach: Reach }) {
           <ChooseAudience statuses={statuses} onClose={() => setChoosing(false)} />
         </div>
       )}
-      <ReachInWords reach={reach} />
+      {canStillReach && <ReachInWords reach={reach} />}
       <div className="mt-2.5 border-line border-t pt-3 empty:hidden">
         <AddContactsByName />
       </div>
@@ -105,14 +107,13 @@ function ReachInWords({ reach }: { reach: Reach }) {
         <span className="flex-1">
           {count === 1 ? "contact will receive this" : "contacts will receive this"}
         </span>
-        <span className="flex">
-          {sample.map((person) => (
+        <span className="flex gap-0.5">
+          {sample.slice(0, count).map((person) => (
             <Avatar
               key={nameOf(person)}
               size={24}
               firstName={person.first_name || nameOf(person)}
               lastName={person.last_name}
-              className="not-first:-ml-1 ring-2 ring-sheet"
             />
           ))}
         </span>

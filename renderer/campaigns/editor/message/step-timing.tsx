@@ -72,7 +72,7 @@ export function StepTiming(props: StepTimingProps) {
               }}
               className="w-11! text-center"
             />
-            {unit}
+            <span>{unit}</span>
           </Fragment>
         ))}
         after step {after}
@@ -83,7 +83,7 @@ export function StepTiming(props: StepTimingProps) {
       <div className="flex flex-col items-start gap-1">
         {RULES.filter(({ ofEmail }) => !ofEmail || afterChannel === "email").map(
           ({ key, label }) => (
-            <div key={key}>
+            <div key={key} className="flex flex-col">
               <Checkbox
                 label={label}
                 checked={rules[key] ?? false}

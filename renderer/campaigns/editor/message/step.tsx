@@ -41,12 +41,12 @@ export function StepRow(props: StepRowProps) {
           isLast ? "h-7" : "bottom-0",
         )}
       />
-      <div className="flex h-14 items-center rounded-lg pr-4 hover:bg-quiet">
+      <div className="flex h-14 items-center pr-4 hover:bg-quiet">
         <button
           type="button"
           aria-expanded={isOpen}
           onClick={onToggle}
-          className="flex h-full min-w-0 flex-1 items-center gap-3 rounded-lg pl-4 text-left"
+          className="-outline-offset-2 flex h-full min-w-0 flex-1 items-center gap-3 pl-4 text-left"
         >
           <span
             className={classes(
@@ -124,7 +124,7 @@ function OpenStep(props: StepRowProps & { channel: CampaignChannel }) {
   return (
     <div
       className={classes(
-        "grid gap-x-8 gap-y-5 pr-4 pb-5 pl-12 max-md:pl-4",
+        "grid gap-x-8 gap-y-5 pr-4 pb-5 pl-12",
         isLater && "grid-cols-2 max-xl:grid-cols-1",
       )}
     >
@@ -141,15 +141,20 @@ function OpenStep(props: StepRowProps & { channel: CampaignChannel }) {
         {editable && (
           <div>
             <p className="mb-1 font-medium text-second text-small">Send as</p>
-            <SegmentedControl
-              aria-label="Send as"
-              value={channel}
-              onChange={(next) => change({ channel: next })}
-              options={[
-                { value: "email", label: "Email", icon: Mail },
-                { value: "sms", label: "SMS", icon: MessageCircle },
-              ]}
-            />
+            <div className="flex flex-wrap items-center gap-x-4 gap-y-1">
+              <SegmentedControl
+                aria-label="Send as"
+                value={channel}
+                onChange={(next) => change({ channel: next })}
+                options={[
+                  { value: "email", label: "Email", icon: Mail },
+                  { value: "sms", label: "SMS", icon: MessageCircle },
+                ]}
+              />
+              {channel === "email" && (
+                <span className="text-muted">Its email stands below the steps.</span>
+              )}
+            </div>
           </div>
         )}
         {hasVersions && (
@@ -171,7 +176,6 @@ function OpenStep(props: StepRowProps & { channel: CampaignChannel }) {
             hint="Plain text + merge tags. Opt-out copy appended if SMS compliance is enabled."
           />
         )}
-        {channel === "email" && <p className="text-muted">Its email stands below the steps.</p>}
       </div>
     </div>
   );

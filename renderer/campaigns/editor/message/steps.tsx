@@ -37,7 +37,7 @@ export function Steps({ openStep, onOpen, variants }: StepsProps) {
   }
   return (
     <div>
-      <ol aria-label="Steps" className="rounded-lg border border-line">
+      <ol aria-label="Steps" className="overflow-clip rounded-lg border border-line">
         {steps.map((step, index) => (
           <StepRow
             key={step.id}

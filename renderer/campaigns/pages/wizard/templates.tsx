@@ -1,5 +1,5 @@
 /** The first step: from which message to begin. */
-import { ListOrdered, PenLine } from "lucide-react";
+import { PenLine } from "lucide-react";
 import { useState } from "react";
 import type {
   CampaignChannel,
@@ -96,23 +96,15 @@ function TemplateCard({ template, onClick }: { template: CampaignTemplate; onCli
   const { icon: Icon, label } = CHANNELS[channel];
   return (
     <button type="button" onClick={onClick} className={`${CARD} flex-col`}>
-      <span className="mb-2 flex w-full items-center gap-3 text-second text-small">
-        <span className="flex items-center gap-1.5">
-          <Icon size={12} />
-          {label}
-        </span>
-        {isSeries(template) && (
-          <span className="flex items-center gap-1.5">
-            <ListOrdered size={12} />
-            {suggested_steps.length + 1}-step
-          </span>
-        )}
-        <span className="ml-auto">
-          <StatusPill>{vertical}</StatusPill>
-        </span>
+      <span className="flex w-full items-center gap-2">
+        <span className="flex-1 truncate font-semibold">{name}</span>
+        <Icon size={14} aria-label={label} className="text-second" />
       </span>
-      <span className="font-semibold">{name}</span>
-      <span className="mt-0.5 text-second">{description}</span>
+      <span className="mt-0.5 mb-3 text-second">{description}</span>
+      <span className="mt-auto flex gap-1.5">
+        <StatusPill>{vertical}</StatusPill>
+        {isSeries(template) && <StatusPill>{suggested_steps.length + 1}-step</StatusPill>}
+      </span>
     </button>
   );
 }

@@ -1,0 +1,48 @@
+import { expect, test } from "vitest";
+import { newDataDir, startProgram } from "../../main/app/testing.ts";
+import { resendStandIn } from "../../service/providers/resend-testing.ts";
+
+test("a letter goes out as it stands on the page, is followed there, and comes back for who didn't open it", async () => {
+  const resend = await resendStandIn(() => Date.now());
+  const env = { ...resend.env, HALVERY_PUBLIC_URL: "https://shop.halvery.example" };
+  const page = await startProgram(newDataDir(), { env }).page();
+  await page.getByRole("heading", { name: "Sign in" }).waitFor();
+  await page.evaluate(`(async () => {
+    await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
+    await api.onboarding.complete();
+    await api.invoiceSettings.update({ business_name: "Maya", business_address: "Quay 1" });
+    for (const name of ["Ada", "Ben", "Cleo"]) {
+      await api.contacts.create({ first_name: name, email: name + "@x.example" });
+    }
+    await api.resend.connect("re_" + "x".repeat(20), "hi@shop.example", "Maya");
+    location.reload();
+  })()`);
+  await page.getByRole("heading", { name: /Maya$/ }).waitFor();
+  const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
+  const answer = (name: string) => page.getByRole("dialog").getByRole("button", { name }).click();
+
+  await page.evaluate(`location.hash = "#/campaigns/new"`);
+  await button(/^Start blank/).press("Enter");
+  await page.getByText("Give the campaign a name to continue.").waitFor();
+  await page.getByLabel("Campaign name").fill("June");
+  await page.getByText("Reaches 3 contacts with an email address.").waitFor();
+  await page.getByLabel("Specific contacts").check();
+  await page.getByText("Pick at least one contact.").waitFor();
+  await page.getByLabel("All contacts").check();
+  await button("Create draft").press("Enter");
+
+  // Sent at once after the last key, before any pause.
+  await page.getByLabel("Subject line").fill("Summer hours");
+  await button("Send").press("Enter");
+  await button("Send now").press("Enter");
+  await answer("Send now");
+  await page.getByText("Queued 3 recipients.").waitFor();
+  await page.getByText("3 in all").waitFor();
+  await expect
+    .poll(() => resend.mails.map(({ subject }) => subject))
+    .toEqual(Array(3).fill("Summer hours"));
+  await page.getByText("Sent.", { exact: true }).waitFor();
+
+  await button("Resend to non-openers").click();
+  await page.getByText("Draft created for the people who did not open it.").waitFor();
+}, 60_000);
