@@ -1,0 +1,224 @@
+import { expect, test, vi } from "vitest";
+import type { WorkflowStep } from "../../domain/api/workflows.ts";
+import { testService } from "../testing.ts";
+import { ARMS } from "./place.ts";
+import { receiver, step, workflowsOf } from "./testing.ts";
+
+const DAY = 86_400_000;
+
+async function shop() {
+  const on = testService();
+  const client = await on.signUp();
+  const workflows = workflowsOf(client, on);
+  const contact = async (fields: object = {}) => {
+    const body = { first_name: "Ada", ...fields };
+    const reply = await client.call<{ contact: { id: string } }>("POST", "/contacts", body);
+    return reply.body.contact.id;
+  };
+  const notes = () =>
+    client.account
+      .all<{ body: string }>("SELECT body FROM notes ORDER BY rowid")
+      .map((n) => n.body);
+  return { on, client, workflows, contact, notes };
+}
+
+/** A literal with that name looks like a promise. */
+const whenTrue = (...steps: WorkflowStep[]) => Object.fromEntries([[ARMS[0], steps]]);
+const note = (body: string) => step("create_note", { body });
+
+test("steps read what earlier ones have done, and a branch runs one of its arms", async () => {
+  const { workflows, contact, notes } = await shop();
+  const inner: WorkflowStep = step("branch", {
+    condition: { all: [{ field: "steps.s1.output.title", op: "equals", value: "call ada" }] },
+    ...whenTrue(note("inner {{steps.s1.output.title}}")),
+  });
+  const { id } = await workflows.on(
+    "contact.created",
+    step("create_task", { title: "Call {{first_name}}" }),
+    step("branch", {
+      condition: { any: [{ field: "entity.city", op: "is_set" }] },
+      ...whenTrue(note("city")),
+      else: [inner, note("{{nothing}}no city")],
+    }),
+    note("end"),
+  );
+  await contact();
+  await workflows.settle();
+  expect(notes()).toEqual(["inner Call Ada", "no city", "end"]);
+  const [run] = await workflows.runs(id);
+  expect(run?.status).toBe("completed");
+  expect(run?.step_results.map(({ type, status }) => `${type} ${status}`)).toEqual([
+    "create_task ok",
+    "branch ok",
+    "branch ok",
+    "create_note ok",
+    "create_note ok",
+    "create_note ok",
+  ]);
+});
+
+test("a step that fails is undone as a whole; the run stops there unless it may go on", async () => {
+  const { workflows, contact, notes } = await shop();
+  const bad = step("update_field", { field: "user_id", value: "x" });
+  const stops = await workflows.on("contact.created", bad, note("never"));
+  await workflows.on("contact.created", { ...bad, on_error: "continue" }, note("went on"));
+  await contact();
+  await workflows.settle();
+  expect(notes()).toEqual(["went on"]);
+  expect((await workflows.runs(stops.id))[0]).toMatchObject({
+    status: "failed",
+    error: 'A contact has no field "user_id" to change.',
+  });
+});
+
+test("a wait holds over a restart and an edit, and ends where the contact has replied", async () => {
+  const { on, client, workflows, contact, notes } = await shop();
+  const wait = {
+    id: "w",
+    ...step("delay", { delay_seconds: 3 * 86_400, stop_if: { reply: true } }),
+  };
+  const { id } = await workflows.on("contact.created", note("first"), wait, note("old"));
+  await contact();
+  const answered = await contact();
+  await workflows.settle();
+  expect((await workflows.get(id)).paused_runs).toBe(2);
+  client.account.write((tx) =>
+    tx.run(
+      `INSERT INTO sms_messages (id, user_id, thread_key, contact_id, direction, body, created_at, updated_at)
+       VALUES ('m', ?1, 'c', ?2, 'inbound', 'Hi', ?3, ?3)`,
+      tx.userId,
+      answered,
+      tx.now,
+    ),
+  );
+  on.restart();
+  await client.call("PATCH", `/workflows/${id}`, { steps: [wait, note("new"), note("newer")] });
+  on.setTime(3 * DAY);
+  await workflows.settle();
+  expect(notes()).toEqual(["first", "first", "new", "newer"]);
+  const runs = await workflows.runs(id);
+  expect(runs.map(({ status }) => status).sort()).toEqual(["completed", "skipped"]);
+  const skipped = runs.find(({ status }) => status === "skipped");
+  expect(skipped?.step_results.at(-1)?.detail).toBe("They replied.");
+});
+
+test("a paused workflow holds its runs for a week; one whose step is gone fails", async () => {
+  const { on, client, workflows, contact, notes } = await shop();
+  const wait = { id: "w", ...step("delay", { delay_seconds: 3_600 }) };
+  const ids = [1, 2, 3].map(() => workflows.on("contact.created", wait, note("after")));
+  const [short, long, cut] = await Promise.all(ids);
+  await contact();
+  await workflows.settle();
+  const patch = (id = "", changes: object) => client.call("PATCH", `/workflows/${id}`, changes);
+  await patch(short?.id, { is_active: false });
+  await patch(long?.id, { is_active: false });
+  await patch(cut?.id, { steps: [note("other")] });
+  on.setTime(2 * DAY);
+  await workflows.settle();
+  expect(notes()).toEqual([]);
+  await patch(short?.id, { is_active: true, reset_failures: true });
+  await workflows.settle();
+  expect(notes()).toEqual(["after"]);
+  on.setTime(6 * DAY);
+  await workflows.settle();
+  const states = [short, long, cut].map(async (one) => (await workflows.runs(one?.id ?? ""))[0]);
+  expect((await Promise.all(states)).map((run) => run?.status)).toEqual([
+    "completed",
+    "expired",
+    "failed",
+  ]);
+});
+
+test("waits until a time or a date go by the account's clock", async () => {
+  const { client, workflows, contact } = await shop();
+  await client.call("PATCH", "/me", { timezone: "America/Toronto" });
+  const until = async (config: object) => {
+    const { id } = await workflows.on("contact.created", step("delay", config));
+    await contact({ source: "2027-03-20" });
+    await workflows.settle();
+    const [run] = await workflows.runs(id);
+    await client.call("DELETE", `/workflows/${id}`);
+    return [run?.status, run?.step_results[0]?.detail];
+  };
+  // It is 4 am there, and the clocks change on the 14th.
+  expect(await until({ until_time: "08:30" })).toEqual(["paused", "Until 2027-03-01 13:30 UTC"]);
+  const date = { until_date: "{{entity.source}}", until_offset_days: -2, until_time: "09:00" };
+  expect(await until(date)).toEqual(["paused", "Until 2027-03-18 13:00 UTC"]);
+  expect(await until({ until_date: "2027-02-01" })).toEqual(["completed", "Its time had come"]);
+  expect((await until({ until_date: "{{entity.city}}" }))[0]).toBe("skipped");
+});
+
+test("twenty failures in a row switch it off, and resuming clears them", async () => {
+  const { client, workflows, contact } = await shop();
+  const { id } = await workflows.on(
+    "contact.created",
+    step("move_deal_stage", { stage_id: "x", deal_id: "y" }),
+  );
+  for (let n = 0; n < 22; n++) await contact();
+  await workflows.settle();
+  expect(await workflows.get(id)).toMatchObject({
+    is_active: false,
+    last_status: "auto_paused",
+    consecutive_failures: 20,
+    paused_runs: 2,
+  });
+  await client.call("PATCH", `/workflows/${id}`, { is_active: true, reset_failures: true });
+  expect(await workflows.get(id)).toMatchObject({ is_active: true, consecutive_failures: 0 });
+});
+
+test("killed amid 500 contacts, each step happens once, and what nobody knows is told", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const { on, client, workflows, notes } = await shop();
+  let taken = 0;
+  const { posts, url } = await receiver(() => {
+    // The process is gone in the middle of whatever it did.
+    if (++taken % 90 === 0) on.restart();
+    return 200;
+  });
+  client.account.write((tx) => {
+    tx.run(
+      "INSERT INTO tags (id, user_id, name, created_at, updated_at) VALUES ('t', ?1, 'Lead', ?2, ?2)",
+      tx.userId,
+      tx.now,
+    );
+    for (let n = 0; n < 500; n++) {
+      tx.run(
+        "INSERT INTO contacts (id, user_id, first_name, created_at, updated_at) VALUES (?1, ?2, ?1, ?3, ?3)",
+        `c${n}`,
+        tx.userId,
+        tx.now,
+      );
+      tx.run(
+        "INSERT INTO contact_tags (id, user_id, contact_id, tag_id, created_at, updated_at) VALUES (?1, ?2, ?1, 't', ?3, ?3)",
+        `c${n}`,
+        tx.userId,
+        tx.now,
+      );
+    }
+  });
+  const { id } = await workflows.create({
+    trigger_type: "scheduled",
+    trigger_config: { recurrence: "hourly", minute_of_hour: 30, audience: { tags: ["lead"] } },
+    steps: [
+      note("a {{first_name}}"),
+      { ...step("fire_webhook", { url: `${url}?{{first_name}}` }), on_error: "continue" },
+      note("b {{first_name}}"),
+    ],
+  });
+  on.setTime(30 * 60_000);
+  await workflows.settle(40);
+  expect(taken).toBeGreaterThan(400);
+  const all = notes();
+  expect(all).toHaveLength(1_000);
+  expect(new Set(all).size).toBe(1_000);
+  expect(posts.length).toBeLessThanOrEqual(500);
+  const runs = client.account.all<{ status: string; results: string }>(
+    "SELECT status, results FROM workflow_runs WHERE workflow_id = ?",
+    id,
+  );
+  expect(runs).toHaveLength(500);
+  const unknown = runs.filter(({ results }) => results.includes("nobody knows"));
+  const sure = runs.filter(({ results }) => results.includes("HTTP 200"));
+  expect(unknown.length).toBeGreaterThan(0);
+  expect(unknown.length + sure.length).toBe(500);
+}, 60_000);
