@@ -18,21 +18,24 @@ export function fillLetter(
   options: TemplateOptions = {},
 ): string {
   const addresses: string[] = [];
-  const held = html.replace(FILLED_ADDRESS, (_, name: string, address: string) => {
-    const whole = filledAddress(address.replaceAll("&amp;", "&"), contact, options);
-    const safe = name === "src" ? safePicture(whole) : safeLink(whole);
-    if (!safe || safe.startsWith("{{")) return "";
-    addresses.push(` ${name}="${escapeHtml(safe)}"`);
-    // Filled no second time.
-    return HELD;
-  });
-  const encode = (value: string) => escapeHtml(value).replace(/\r?\n/g, "<br>");
+  const held = html
+    .replaceAll(HELD, "")
+    .replace(FILLED_ADDRESS, (_, name: string, address: string) => {
+      const whole = filledAddress(address.replaceAll("&amp;", "&"), contact, options);
+      const safe = name === "src" ? safePicture(whole) : safeLink(whole);
+      if (!safe || safe.startsWith("{{")) return "";
+      addresses.push(` ${name}="${escapeHtml(safe)}"`);
+      // Filled no second time.
+      return HELD;
+    });
+  const encode = (value: string) =>
+    escapeHtml(value.replaceAll(HELD, "")).replace(/\r?\n/g, "<br>");
   const filled = fillTemplateVariables(held, contact, { ...options, encode });
   let next = 0;
   return filled.replaceAll(HELD, () => addresses[next++] ?? "");
 }
 
-/** No text holds it: XML knows no such sign, and mail programs neither. */
+/** Stands for an address that is filled in already. It is no letter of any language. */
 const HELD = "\uFFFF";
 
 /** A value is the whole address, or stands for itself within one. */

@@ -3,7 +3,7 @@ import type { Hono } from "hono";
 import { html } from "hono/html";
 import { message, showGuestPage } from "../../guests/frame.ts";
 import { openPrivateToken } from "../../guests/private-links.ts";
-import { shopOf } from "../../guests/shop.ts";
+import { type Shop, shopOf } from "../../guests/shop.ts";
 import type { Service } from "../../service.ts";
 import { unlocked } from "../../store/unlocked.ts";
 import { addressOf, hasLeft, leave } from "./leaving.ts";
@@ -17,12 +17,13 @@ export function serveUnsubscribing(app: Hono, service: Service): void {
     const { account, id } = found;
     const shop = shopOf(service, account);
     const address = addressOf(account, id);
+    if (!address) return unmatched(shop);
     // Programs that look at links for safety only read them.
     const body = hasLeft(account, id)
       ? done(shop.name, address)
       : html`<main class="card small told">
           <h1>Unsubscribe?</h1>
-          <p>${shop.name} will send no more newsletters and offers to ${address ?? "you"}.</p>
+          <p>${shop.name} will send no more newsletters and offers to ${address}.</p>
           <form method="post" class="actions"><button class="main">Unsubscribe</button></form>
         </main>`;
     return showGuestPage({ title: "Unsubscribe", shop, body });
@@ -32,9 +33,10 @@ export function serveUnsubscribing(app: Hono, service: Service): void {
     const found = openPrivateToken(service, "unsubscribe", c.req.param("token"));
     if (!found) return unknown();
     const { account, id } = found;
+    const shop = shopOf(service, account);
+    if (!addressOf(account, id)) return unmatched(shop);
     await unlocked(account);
     account.write((tx) => leave(tx, id));
-    const shop = shopOf(service, account);
     return showGuestPage({
       title: "Unsubscribed",
       shop,
@@ -44,10 +46,19 @@ export function serveUnsubscribing(app: Hono, service: Service): void {
 }
 
 const done = (shop: string, address: string | null) =>
-  message(
-    "You are unsubscribed",
-    `${shop} sends no more newsletters and offers to ${address ?? "you"}.`,
-  );
+  message("You are unsubscribed", `${shop} sends no more newsletters and offers to ${address}.`);
+
+/** From a test, or from before the shop emptied its account. */
+const unmatched = (shop: Shop) =>
+  showGuestPage({
+    title: "Unsubscribe",
+    shop,
+    status: 404,
+    body: message(
+      "This link names nobody any more",
+      `Reply to the mail instead, and ${shop.name} can take you off the list.`,
+    ),
+  });
 
 const unknown = () =>
   showGuestPage({
