@@ -10,28 +10,28 @@ interface ThreadRow extends Omit<SmsThread, "phone"> {
   primary_phone: string | null;
 }
 
-/**
- * Neither from a campaign nor from a bulk send, whose texts were all written at one moment. What somebody answered is
- * personal in any case.
- */
-const IS_PERSONAL = `direction = 'inbound' OR (
-  (twilio_sid IS NULL OR twilio_sid NOT IN (
+/** Neither from a campaign nor from a bulk send, whose texts were all written at one moment. */
+const IS_PERSONAL = `(twilio_sid IS NULL OR twilio_sid NOT IN (
     SELECT outside_id FROM campaign_messages WHERE channel = 'sms' AND outside_id IS NOT NULL))
   AND created_at NOT IN (
     SELECT created_at FROM sms_messages WHERE direction = 'outbound'
-    GROUP BY created_at HAVING min(thread_key) <> max(thread_key)))`;
+    GROUP BY created_at HAVING min(thread_key) <> max(thread_key))`;
 
-/** Counted from an index alone; only the last text of each conversation is looked up. */
+/**
+ * Counted from an index alone; only the last text of each conversation is looked up. Whoever has answered is in a personal
+ * one, whatever was sent.
+ */
 const threadsSql = (isPersonal: string) => `
   SELECT t.thread_key, m.contact_id, c.first_name, c.last_name, c.avatar_color, c.phone, c.phone_secondary,
     c.primary_phone, m.body AS last_body, m.direction AS last_direction, t.last_sent_at, t.unread_count,
-    t.inbound > 0 AS has_inbound, t.personal = 0 AS is_mass,
+    t.inbound > 0 AS has_inbound, t.inbound = 0 AND NOT EXISTS (
+      SELECT 1 FROM sms_messages WHERE thread_key = t.thread_key AND deleted_at IS NULL AND (${isPersonal})
+    ) AS is_mass,
     iif(m.direction = 'inbound', m.from_number, m.to_number) AS other_party
   FROM (
     SELECT thread_key, max(sent_at) AS last_sent_at,
       sum(direction = 'inbound' AND status IS NOT 'read') AS unread_count,
-      sum(direction = 'inbound') AS inbound,
-      sum(${isPersonal}) AS personal
+      sum(direction = 'inbound') AS inbound
     FROM sms_messages WHERE deleted_at IS NULL GROUP BY thread_key) t
   JOIN sms_messages m ON m.rowid = (
     SELECT rowid FROM sms_messages
