@@ -15,7 +15,7 @@ export const listOf = (campaign: Parameters<typeof isNewsletter>[0]) =>
     : { to: "/campaigns", name: "campaigns" };
 
 export function Actions() {
-  const { campaign, saved } = useEditor();
+  const { campaign, saved, forget } = useEditor();
   const { id, channel, send_mode, send_started_at } = campaign;
   const navigate = useNavigate();
 
@@ -38,6 +38,7 @@ export function Actions() {
     if (!isSure) return;
     try {
       await apiClient.campaigns.delete(id);
+      forget();
       toast("Campaign deleted.");
       navigate(listOf(campaign).to);
     } catch (failure) {

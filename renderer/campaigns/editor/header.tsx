@@ -44,7 +44,7 @@ export function EditorHeader({ parts }: EditorHeaderProps) {
       </Link>
       <CampaignName />
       <span className="flex shrink-0 items-center gap-2 *:*:h-5.5! *:*:px-2.5! *:*:text-small! *:flex">
-        <span className="max-lg:hidden!">
+        <span className={classes(parts && "max-xl:hidden!")}>
           <StatusPill>
             <kind.icon size={12} className="mr-1.5" />
             {kind.label}

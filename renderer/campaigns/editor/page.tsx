@@ -7,6 +7,7 @@ import { apiClient } from "../../api/client.ts";
 import { orAbsent, RecordAbsent } from "../../records/page/absent.tsx";
 import { BackLink } from "../../records/page/back-link.tsx";
 import { classes } from "../../ui/classes.ts";
+import { Callout } from "../../ui/page.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { useMedia } from "../../ui/use-media.ts";
 import { EmailBuilder } from "../builder/index.ts";
@@ -68,6 +69,7 @@ function Editor({ stored }: { stored: Campaign }) {
         <EditorHeader parts={!hasColumn && <PartButtons {...parts} />} />
         <div className={classes("flex gap-6 px-(--content-inset)", !hasColumn && "pt-4")}>
           <div className="flex min-w-0 flex-1 flex-col gap-4 pb-6">
+            {campaign.problem && <Callout tone="danger" title={campaign.problem} />}
             {campaign.channel === "email" && known && <SenderNotice sender={known} />}
             {hasRecipients && (
               <>

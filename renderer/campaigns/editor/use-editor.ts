@@ -72,6 +72,9 @@ export function useNewEditor(stored: Campaign) {
       if (!(await saver.flush())) throw new Error(NOT_SAVED);
     },
 
+    /** Once the campaign is gone, so are its changes. */
+    forget: saver.drop,
+
     /** Reads the campaign anew, and leaves alone what was written meanwhile. */
     async refresh(): Promise<void> {
       const before = now.current.draft;

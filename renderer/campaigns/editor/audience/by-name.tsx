@@ -5,7 +5,7 @@ import { toast } from "sonner";
 import type { OfferedContact } from "../../../../bridge/contract/contacts.ts";
 import { apiClient } from "../../../api/client.ts";
 import { contactFullName } from "../../../records/contact-name.ts";
-import { PrimaryButton, SecondaryButton } from "../../../ui/button.tsx";
+import { SecondaryButton } from "../../../ui/button.tsx";
 import { countOf } from "../../../ui/counts.ts";
 import { cleanErrorMessage } from "../../../ui/error-text.ts";
 import { SearchInput } from "../../../ui/input.tsx";
@@ -113,16 +113,9 @@ function PickContacts({ onClose }: { onClose: () => void }) {
         {found?.length === 0 && <p className="px-2 text-muted">No contacts match that.</p>}
       </div>
       <div className="flex gap-2">
-        <PrimaryButton
-          type="button"
-          size="sm"
-          disabled={picked.length === 0}
-          loading={isAdding}
-          loadingLabel="Adding…"
-          onClick={add}
-        >
-          {picked.length > 0 ? `Add ${picked.length}` : "Add"}
-        </PrimaryButton>
+        <SecondaryButton size="sm" disabled={picked.length === 0 || isAdding} onClick={add}>
+          {isAdding ? "Adding…" : ["Add", picked.length || null].filter(Boolean).join(" ")}
+        </SecondaryButton>
         <SecondaryButton size="sm" onClick={onClose}>
           Cancel
         </SecondaryButton>

@@ -2,7 +2,7 @@
 import { useId, useState } from "react";
 import { toast } from "sonner";
 import { apiClient } from "../../../api/client.ts";
-import { PrimaryButton, SecondaryButton } from "../../../ui/button.tsx";
+import { SecondaryButton } from "../../../ui/button.tsx";
 import { Radio } from "../../../ui/choice.tsx";
 import { cleanErrorMessage } from "../../../ui/error-text.ts";
 import { useEditor } from "../use-editor.ts";
@@ -85,9 +85,9 @@ export function ChooseAudience({ statuses, onClose }: ChooseAudienceProps) {
         </div>
       ))}
       <div className="flex gap-2">
-        <PrimaryButton type="button" loading={isSaving} onClick={save}>
-          Save audience
-        </PrimaryButton>
+        <SecondaryButton disabled={isSaving} onClick={save}>
+          {isSaving ? "Saving…" : "Save audience"}
+        </SecondaryButton>
         <SecondaryButton onClick={onClose}>Cancel</SecondaryButton>
       </div>
     </div>

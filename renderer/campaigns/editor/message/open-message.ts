@@ -9,10 +9,12 @@ export interface OpenMessage {
 }
 
 export function useOpenMessage(campaign: Campaign, draft: Draft) {
-  const [openStep, setOpenStep] = useState(draft.steps[0]?.id ?? null);
+  /** The first one until another was chosen, or none. */
+  const [opened, setOpenStep] = useState<string | null>();
   const [chosen, setVariant] = useState<string | null>(null);
   const isSeries = draft.send_mode === "drip";
   const [first] = draft.steps;
+  const openStep = opened === undefined ? (first?.id ?? null) : opened;
   const step = isSeries ? draft.steps.find(({ id }) => id === openStep) : undefined;
   const { enabled, variants } = draft.test;
   // Only the first step of a series has versions.

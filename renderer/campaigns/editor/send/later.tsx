@@ -2,13 +2,15 @@
 import { useState } from "react";
 import { toast } from "sonner";
 import { apiClient } from "../../../api/client.ts";
-import { PrimaryButton, SecondaryButton } from "../../../ui/button.tsx";
+import { SecondaryButton } from "../../../ui/button.tsx";
 import { DateTimeField } from "../../../ui/date-time-field.tsx";
+import { dateInWords } from "../../../ui/dates.ts";
 import { FormField } from "../../../ui/form.tsx";
 import { useEditor } from "../use-editor.ts";
 import { useAction } from "./use-action.ts";
 
-export const timeInWords = (at: string): string => new Date(at).toLocaleString();
+export const timeInWords = (at: string): string =>
+  dateInWords(at, { dateStyle: "medium", timeStyle: "short" });
 
 const HOUR_MS = 3_600_000;
 /** In seconds: by then the campaign has to be planned. */
@@ -56,15 +58,9 @@ export function SendLater({ at, allowed }: SendLaterProps) {
         <DateTimeField needsTime value={time} disabled={busy !== null} onChange={setTime} />
       </FormField>
       <div className="grid grid-cols-[1fr_auto] gap-2">
-        <PrimaryButton
-          type="button"
-          disabled={!allowed}
-          loading={busy !== null}
-          loadingLabel={at ? "Saving…" : "Scheduling…"}
-          onClick={plan}
-        >
-          {at ? "Save new time" : "Confirm schedule"}
-        </PrimaryButton>
+        <SecondaryButton disabled={!allowed || busy !== null} onClick={plan}>
+          {busy ? (at ? "Saving…" : "Scheduling…") : at ? "Save new time" : "Confirm schedule"}
+        </SecondaryButton>
         <SecondaryButton disabled={busy !== null} onClick={() => setOpen(false)}>
           Back
         </SecondaryButton>

@@ -17,7 +17,6 @@ export function SendPart({ sender }: { sender: ResendStatus | null }) {
   return (
     <SideCard title="Send">
       <div className="flex flex-col gap-2">
-        {campaign.problem && <p className="text-danger text-small">{campaign.problem}</p>}
         {status === "sent" && (
           <p className="flex items-center gap-2 text-success">
             <Check size={14} /> Sent.

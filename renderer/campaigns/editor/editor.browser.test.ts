@@ -1,0 +1,60 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import { expect, test } from "vitest";
+import type { CampaignBody } from "../../../domain/api/campaigns/campaigns.ts";
+import { testDesktop } from "../../../main/ipc/testing.ts";
+import { openPage } from "../../testing/browser.ts";
+
+test("what is typed while the service is slow or away is neither lost nor told as saved", async () => {
+  const { api } = await testDesktop();
+  const { campaign } = await api.campaigns.create({ name: "News", channel: "sms" });
+  const stored = async () => (await api.campaigns.get(campaign.id)).campaign;
+  let delay = 1_500;
+  let isAway = false;
+  const user = { id: "maya", email: "maya@shop.test", onboarding_completed_at: "2026-01-05" };
+  const page = await openPage("", {
+    api: {
+      auth: { getActiveSession: () => ({ user }) },
+      settings: { getAll: () => ({}), get: () => null, set: () => {} },
+      tags: api.tags,
+      contactStatuses: api.deals.contactStatuses,
+      campaigns: {
+        ...api.campaigns,
+        async update(id: string, changes: CampaignBody) {
+          await sleep(delay);
+          if (isAway) throw new Error("The service is away.");
+          return api.campaigns.update(id, changes);
+        },
+      },
+    } as never,
+  });
+  await page.getByRole("navigation", { name: "Places" }).getByRole("link").first().waitFor();
+  await page.evaluate(`location.hash = "#/campaigns/${campaign.id}"`);
+  const text = page.getByLabel("SMS content");
+  const told = (words: string) => page.getByText(words, { exact: true }).waitFor();
+
+  await text.fill("One");
+  await sleep(1_000);
+  // The first save is under way.
+  await text.pressSequentially(" two");
+  await page.getByRole("button", { name: "Change audience" }).click();
+  delay = 0;
+  await page.getByRole("button", { name: "Save audience" }).click();
+  await page.getByText("All contacts", { exact: true }).first().waitFor();
+  expect(await text.inputValue()).toBe("One two");
+  await told("Saved");
+  expect(await stored()).toMatchObject({
+    content: { body: "One two" },
+    audience_filter: { all: [{ type: "all_contacts" }] },
+  });
+
+  isAway = true;
+  await text.fill("Three");
+  await told("Not saved");
+  expect(await page.getByRole("button", { name: "Send now" }).isDisabled()).toBe(true);
+  isAway = false;
+  await text.pressSequentially("!");
+  // Whoever leaves at once takes nothing away.
+  await page.getByRole("link", { name: "Back to campaigns" }).click();
+  await page.getByRole("heading", { name: "Campaigns" }).waitFor();
+  await expect.poll(async () => (await stored()).content.body).toBe("Three!");
+});
