@@ -54,12 +54,14 @@ export function workflowsOf({ call }: Client, on: TestService) {
 }
 
 /** Somebody's own program, which takes posts. */
-export async function receiver(answer: (body: string) => number = () => 200) {
+export async function receiver(
+  answer: (body: string, headers: Record<string, string>) => number = () => 200,
+) {
   const posts: { body: string; headers: Record<string, unknown> }[] = [];
   const server = createServer(async (request, response) => {
     const body = (await request.toArray()).join("");
     posts.push({ body, headers: request.headers });
-    response.statusCode = answer(body);
+    response.statusCode = answer(body, request.headers as Record<string, string>);
     response.end("thanks");
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));

@@ -1,0 +1,90 @@
+/** What starts itself comes to an end, however long the way round. */
+import { expect, test } from "vitest";
+import { act } from "../actions.ts";
+import { callShop, OWN } from "../phone/testing.ts";
+import { causesIn } from "../providers/webhooks.ts";
+import { testService } from "../testing.ts";
+import { receiver, step, workflowsOf } from "./testing.ts";
+
+test("a workflow that starts itself, and two that start each other", async () => {
+  const on = testService();
+  const client = await on.signUp();
+  const workflows = workflowsOf(client, on);
+  const longer = step("update_field", { field: "source", value: "{{entity.source}}x" });
+  const own = await workflows.on("contact.updated", longer);
+  await workflows.on("task.created", step("create_note", { body: "n" }));
+  await workflows.on(
+    "note.created",
+    step("delay", { delay_seconds: 120 }),
+    step("create_task", { title: "t" }),
+  );
+  const { body } = await client.call<{ contact: { id: string } }>("POST", "/contacts", {
+    first_name: "Ada",
+  });
+  const { id: contact_id } = body.contact;
+  await client.call("PATCH", `/contacts/${contact_id}`, { source: "y" });
+  await client.call("POST", "/tasks", { title: "first", contact_id });
+  for (let minute = 0; minute < 10; minute++) {
+    on.setTime(60_000);
+    await workflows.settle(3);
+  }
+  expect(client.account.get("SELECT source FROM contacts")).toEqual({ source: "yx" });
+  const count = (table: string) => client.account.get(`SELECT count(*) AS n FROM ${table}`);
+  expect([count("tasks"), count("notes")]).toEqual([{ n: 2 }, { n: 1 }]);
+  const [again, first] = await workflows.runs(own.id);
+  expect(first?.status).toBe("completed");
+  expect(again).toMatchObject({ status: "skipped", error: expect.stringContaining("itself") });
+});
+
+test("two accounts that copy their contacts to each other", async () => {
+  const sides = await Promise.all(
+    [0, 1].map(async () => {
+      const on = testService();
+      const client = await on.signUp();
+      return { on, client, workflows: workflowsOf(client, on) };
+    }),
+  );
+  for (const [at, side] of sides.entries()) {
+    const other = sides[1 - at] as typeof side;
+    const { url } = await receiver((_, headers) => {
+      const causes = causesIn(new Headers(headers));
+      const by = { kind: "webhook", id: "h", name: "Other" } as const;
+      other.client.account.write((tx) =>
+        act({ ...tx, by, causes }, "contact.create", { first_name: "Copy" }),
+      );
+      return 200;
+    });
+    await side.workflows.on("contact.created", step("fire_webhook", { url }));
+  }
+  await sides[0]?.client.call("POST", "/contacts", { first_name: "Ada" });
+  for (let round = 0; round < 10; round++) {
+    for (const { workflows } of sides) await workflows.settle(3);
+  }
+  const names = sides.map(({ client }) =>
+    client.account
+      .all<{ first_name: string }>("SELECT first_name FROM contacts")
+      .map((c) => c.first_name),
+  );
+  expect(names).toEqual([["Ada", "Copy"], ["Copy"]]);
+});
+
+test("two programs that answer each other's texts stop for the day", async () => {
+  const { client, service: on, twilio } = await callShop({ env: { HALVERY_TEST: "1" } });
+  const workflows = workflowsOf(client, on);
+  const from = "+14165550111";
+  await client.call("POST", "/contacts", { first_name: "Ada", phone: from });
+  const { id } = await workflows.starter("sms-autoreply");
+  let answered = 0;
+  for (let round = 0; round < 9; round++) {
+    const sent = twilio.texts.filter(({ direction }) => direction !== "inbound").length;
+    if (sent === answered && round > 0) break;
+    answered = sent;
+    await on.call("POST", "/test/inbound", { kind: "text", from, to: OWN, body: "Got it!" });
+    await workflows.settle(4);
+  }
+  expect(answered).toBe(5);
+  expect((await workflows.runs(id))[0]?.step_results[0]).toMatchObject({
+    status: "skipped",
+    detail: expect.stringContaining("answered them often enough"),
+  });
+});

@@ -1,0 +1,130 @@
+import { expect, test } from "vitest";
+import type { SendCaps, WorkflowStep } from "../../domain/api/workflows.ts";
+import { backupOf, password, restore } from "../data/testing.ts";
+import { testService } from "../testing.ts";
+import { ARMS } from "./place.ts";
+import { step, workflowsOf } from "./testing.ts";
+
+const note = step("create_note", { body: "x" });
+const branch = (...steps: WorkflowStep[]): WorkflowStep =>
+  step("branch", Object.fromEntries([[ARMS[0], steps]]));
+const nested = (depth: number): WorkflowStep => (depth ? branch(nested(depth - 1)) : note);
+
+test.each<[string, object, string]>([
+  [
+    "a step without its fields",
+    { steps: [note, step("send_sms")] },
+    "Step 2, Send SMS: the message is missing.",
+  ],
+  [
+    "a long wait in a branch",
+    { steps: [branch(step("delay", { delay_seconds: 61 }))] },
+    "60 seconds at most",
+  ],
+  ["no step", { steps: [] }, "add at least one"],
+  ["51 steps", { steps: Array(51).fill(note) }, "50 steps at most"],
+  ["branches four deep", { steps: [nested(4)] }, "three deep"],
+  ["an unknown event", { trigger_event: "contact.exploded" }, "none that there is"],
+  [
+    "a half schedule",
+    { trigger_type: "scheduled", trigger_config: { recurrence: "weekly", time_of_day: "09:00" } },
+    "Pick at least one weekday.",
+  ],
+  [
+    "an unknown zone",
+    {
+      trigger_type: "scheduled",
+      trigger_config: { recurrence: "daily", time_of_day: "09:00", timezone: "Mars" },
+    },
+    "not a time zone",
+  ],
+  ["no name", { name: " " }, "Name is missing."],
+])("%s is refused in plain words", async (_, fields, words) => {
+  const { call } = await testService().signUp();
+  const whole = {
+    name: "W",
+    trigger_type: "entity_event",
+    trigger_event: "contact.created",
+    steps: [note],
+  };
+  const { status, body } = await call<{ message: string }>("POST", "/workflows", {
+    ...whole,
+    ...fields,
+  });
+  expect(body.message).toContain(words);
+  expect(status).toBe(400);
+});
+
+test("a paused one may be half done until it is resumed, and there is no 51st", async () => {
+  const on = testService();
+  const client = await on.signUp();
+  const { create, get } = workflowsOf(client, on);
+  const { id } = await create({
+    is_active: false,
+    trigger_event: "contact.created",
+    steps: [step("send_sms")],
+  });
+  const resumed = await client.call("PATCH", `/workflows/${id}`, { is_active: true });
+  expect(resumed.body).toMatchObject({
+    message: expect.stringContaining("the message is missing"),
+  });
+  expect(await get(id)).toMatchObject({
+    is_active: false,
+    description: null,
+    trigger_event: "contact.created",
+  });
+  for (let n = 1; n < 50; n++) await create({ trigger_type: "manual", steps: [note] });
+  const more = await client.call("POST", "/workflows", {
+    name: "W",
+    trigger_type: "manual",
+    steps: [note],
+  });
+  expect(more).toMatchObject({
+    status: 409,
+    body: { message: expect.stringContaining("50 workflows") },
+  });
+  await client.call("DELETE", `/workflows/${id}`);
+  expect((await client.call("DELETE", `/workflows/${id}`)).status).toBe(200);
+  expect((await client.call("GET", `/workflows/${id}`)).status).toBe(404);
+});
+
+test("after a week's sleep a daily schedule fires once, and a backup brings it back with its times", async () => {
+  const on = testService();
+  const client = await on.signUp();
+  const workflows = workflowsOf(client, on);
+  const { id, next_fire_at } = await workflows.create({
+    trigger_type: "scheduled",
+    trigger_config: { recurrence: "daily", time_of_day: "02:30", timezone: "America/Toronto" },
+    steps: [step("create_task", { title: "t" })],
+  });
+  expect(new Date((next_fire_at ?? 0) * 1_000).toISOString()).toBe("2027-03-02T07:30:00.000Z");
+  on.setTime(7 * 86_400_000);
+  await workflows.settle(3);
+  expect(await workflows.runs(id)).toHaveLength(1);
+  const data = await backupOf(client);
+  await restore(client, { data, mode: "replace", password });
+  // Over the night in which the clocks skip that time.
+  await on.passDays(7);
+  await workflows.settle(3);
+  expect(await workflows.runs(id)).toHaveLength(7);
+  const { body } = await client.call<{ fires: number[] }>("POST", "/workflows/preview-schedule", {
+    trigger_config: { recurrence: "hourly", minute_of_hour: 5 },
+  });
+  expect(body.fires).toHaveLength(5);
+});
+
+test("hours and daily limits of all workflows", async () => {
+  const { call } = await testService().signUp();
+  const caps = await call<SendCaps>("PUT", "/workflows/send-caps", { sms: 0 });
+  expect(caps.body).toEqual({
+    caps: { email: null, sms: 0 },
+    today: { email: 0, sms: 0 },
+    defaults: { email: 400, sms: 200 },
+  });
+  const window = { days: [1], start_hour: 9, end_hour: 9 };
+  expect((await call("PUT", "/workflows/send-window", { window })).status).toBe(400);
+  const open = { window: { ...window, end_hour: 10 } };
+  expect((await call("PUT", "/workflows/send-window", open)).body).toEqual(open);
+  await call("PUT", "/workflows/send-window", { window: null });
+  expect((await call("GET", "/workflows/send-window")).body).toEqual({ window: null });
+});
