@@ -4,6 +4,7 @@ import { viewEntity } from "../../../domain/api/tags.ts";
 import * as billing from "./billing.ts";
 import * as business from "./business.ts";
 import * as calendar from "./calendar.ts";
+import * as campaigns from "./campaigns.ts";
 import * as documents from "./documents.ts";
 import * as mail from "./email.ts";
 import { drawPlaceholderImage } from "./placeholder-image.ts";
@@ -333,9 +334,28 @@ export const answers: Answers<Bridge> = {
   },
   contactPhotos: { list: () => ({ photos: {} }) },
 
-  campaigns: nothing,
+  campaigns: {
+    list: campaigns.listCampaigns,
+    get: campaigns.getCampaign,
+    analytics: campaigns.analytics,
+    previewAudience: campaigns.previewAudience,
+    listTemplates: () => ({ templates: [] }),
+    recipients: () => ({ recipients: [], total: 0, has_more: false, next_offset: null }),
+    create: failed,
+    update: failed,
+  },
   sendingSettings: nothing,
-  resend: nothing,
+  resend: {
+    status: () => ({
+      connected: true,
+      domain_verified: true,
+      from_email: "maya@okafor.example.test",
+      from_name: "Okafor Joinery",
+      domain: "okafor.example.test",
+      last_error: null,
+    }),
+    domains: () => ({ domains: [], stale: false }),
+  },
   workflows: nothing,
   webhooks: nothing,
   inboundWebhooks: nothing,

@@ -1,0 +1,110 @@
+/** What the example shop sends to many. */
+import type {
+  Campaign,
+  CampaignQuery,
+  CampaignTotals,
+} from "../../../domain/api/campaigns/campaigns.ts";
+import { contacts, daysFromNow, statuses } from "./records.ts";
+
+const NOBODY: CampaignTotals = {
+  recipients: 0,
+  sent: 0,
+  delivered: 0,
+  opened: 0,
+  opened_unique: 0,
+  clicked: 0,
+  clicked_unique: 0,
+};
+
+const campaign = (name: string, fields: Partial<Campaign>): Campaign => ({
+  id: name,
+  name,
+  channel: "email",
+  status: "draft",
+  send_mode: "now",
+  enrolment_mode: "once",
+  content: {},
+  steps: [],
+  ab_test_config: null,
+  audience_filter: { all: [{ type: "all_contacts" }] },
+  sending_window: null,
+  scheduled_at: null,
+  send_started_at: null,
+  updated_at: daysFromNow(-1),
+  totals: NOBODY,
+  problem: null,
+  ...fields,
+});
+
+const workshopLetter = {
+  subject: "The best seat in the house",
+  blocks: [
+    { type: "header" as const, props: { html: "The best seat in the house", level: 1 } },
+    {
+      type: "text" as const,
+      props: { html: "<p>White oak, three deep drawers, and room for two readers and a dog.</p>" },
+    },
+  ],
+};
+
+const campaigns = [
+  campaign("Quote follow-up", {
+    send_mode: "drip",
+    enrolment_mode: "ongoing",
+    audience_filter: { all: [{ type: "status", op: "is", value: [statuses[0]?.id ?? ""] }] },
+    sending_window: { days: [1, 2, 3, 4, 5], start_hour: 9, end_hour: 17 },
+    steps: [
+      { id: "s1", delay_seconds: 0, content_json: { subject: "Your quote, and what comes next" } },
+      {
+        id: "s2",
+        channel: "sms",
+        delay_seconds: 3 * 86_400,
+        content_json: { body: "Hi {{contact.first_name}}, do the drawings make sense?" },
+        exit_on: { reply: true },
+      },
+    ],
+  }),
+  campaign("Workshop letter", { content: workshopLetter }),
+  campaign("Free spot this week", {
+    channel: "sms",
+    status: "sent",
+    content: { body: "Hi {{contact.first_name}}, we have a free spot on Thursday." },
+    send_started_at: daysFromNow(-9),
+    updated_at: daysFromNow(-9),
+    totals: { ...NOBODY, recipients: 41, sent: 1, delivered: 40 },
+  }),
+  campaign("Workshop news — April", {
+    status: "sent",
+    content: { ...workshopLetter, kind: "newsletter" },
+    send_started_at: daysFromNow(-30),
+    updated_at: daysFromNow(-30),
+    totals: { ...NOBODY, recipients: 58, delivered: 58, opened_unique: 31, clicked_unique: 9 },
+  }),
+];
+
+export function listCampaigns({ kind, channel, status, q = "" }: CampaignQuery = {}) {
+  const found = campaigns.filter(
+    (one) =>
+      (!kind || (one.content.kind ?? "campaign") === kind) &&
+      (!channel || one.channel === channel) &&
+      (!status || one.status === status) &&
+      one.name.toLowerCase().includes(q.toLowerCase()),
+  );
+  return { campaigns: found, has_more: false, next_offset: null };
+}
+
+export function getCampaign(id: string) {
+  const found = campaigns.find((one) => one.id === id);
+  if (!found) throw new Error("This campaign is no longer there.");
+  return { campaign: found };
+}
+
+export const previewAudience = () => ({ count: contacts.length, sample: contacts.slice(0, 3) });
+
+export function analytics(id: string) {
+  const { totals } = getCampaign(id).campaign;
+  return {
+    analytics: { ...totals, bounced: 0, unsubscribed: 0, replied: 0, failed: 0 },
+    variants: [],
+  };
+}
