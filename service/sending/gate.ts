@@ -76,9 +76,9 @@ export function countForHour(tx: Tx, what: keyof typeof MOST_AN_HOUR): void {
 
 const MOST_ANSWERS_A_DAY = 5;
 
-/** For workflows that answer messages: the other side may be a program that answers, too. */
-export const mayAnswer = (tx: Tx, workflowId: string, to: string): boolean =>
-  count(tx, `answer ${workflowId} ${to}`, tx.now.slice(0, 10)) <= MOST_ANSWERS_A_DAY;
+/** For workflows that answer somebody's messages: there may be a program that answers, too. */
+export const mayAnswer = (tx: Tx, to: string): boolean =>
+  count(tx, `answer ${to.toLowerCase()}`, tx.now.slice(0, 10)) <= MOST_ANSWERS_A_DAY;
 
 const window = z.object({
   days: z.array(z.number().int().min(0).max(6)).min(1).max(7),

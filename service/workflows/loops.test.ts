@@ -74,6 +74,9 @@ test("two programs that answer each other's texts stop for the day", async () =>
   const from = "+14165550111";
   await client.call("POST", "/contacts", { first_name: "Ada", phone: from });
   const { id } = await workflows.starter("sms-autoreply");
+  // The long way round: what follows from a text that has gone out.
+  await workflows.on("sms.sent", step("create_task", { title: "Look" }));
+  await workflows.on("task.created", step("send_sms", { body: "And another thing" }));
   let answered = 0;
   for (let round = 0; round < 9; round++) {
     const sent = twilio.texts.filter(({ direction }) => direction !== "inbound").length;

@@ -31,6 +31,14 @@ export interface Beginning {
   causes?: readonly string[];
 }
 
+/**
+ * Messages go out later, and what follows from that doesn't know why they were written. So whatever a message or a call
+ * has led to is marked, and answers only so often: at the other end may be a program, too.
+ */
+const MESSAGE = "message";
+export const isAnswer = ({ causes }: Run): boolean => causes.includes(MESSAGE);
+export const isMessage = (event: string): boolean => /^(sms|email|call|voicemail)\./.test(event);
+
 const LOOP = "This workflow was started by what it did itself, so it stopped here.";
 
 /** Answers the run's id. One whose condition doesn't hold is kept, too: people wonder why nothing happened. */
@@ -51,7 +59,7 @@ export function beginRun(tx: Tx, workflow: Workflow, beginning: Beginning): stri
     status: starts ? "running" : "skipped",
     triggered_by,
     payload: JSON.stringify(payload),
-    causes: JSON.stringify([...causes, mark]),
+    causes: JSON.stringify([...causes, mark, ...(isMessage(triggered_by) ? [MESSAGE] : [])]),
     error: isLoop ? LOOP : null,
   });
   if (starts) goOn(tx, id);

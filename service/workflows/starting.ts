@@ -9,7 +9,7 @@ import { countForHour } from "../sending/gate.ts";
 import type { Service } from "../service.ts";
 import type { Account, Tx } from "../store/account.ts";
 import { isAwaited, listeningTo, workflowById } from "./rows.ts";
-import { beginRun, findRun } from "./runs.ts";
+import { beginRun, findRun, isMessage } from "./runs.ts";
 
 export const startingByEvents = listen(
   WORKFLOW_TRIGGER_EVENTS,
@@ -24,7 +24,7 @@ export const startingByEvents = listen(
 /** Messages and calls are about the person at the other end; what was deleted can't be worked on. */
 function subjectOf({ name, entity_type: type, entity_id: id, payload }: EventOf<RecordEvent>) {
   if (name.endsWith(".deleted")) return null;
-  if (!/^(sms|email|call|voicemail)\./.test(name)) return { type, id };
+  if (!isMessage(name)) return { type, id };
   const { contact_id } = payload as { contact_id: string | null };
   return contact_id ? { type: "contact", id: contact_id } : null;
 }
@@ -64,8 +64,8 @@ export async function outcomeOf(
   run_id: string,
 ): Promise<RunOutcome> {
   const giveUpAt = performance.now() + PATIENCE;
+  await service.startJobs();
   for (;;) {
-    await service.startJobs();
     const { status = "failed", error = "It was deleted." } = findRun(account, run_id) ?? {};
     if (status !== "running" || performance.now() > giveUpAt) return { run_id, status, error };
     await pause(50);

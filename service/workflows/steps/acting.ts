@@ -46,10 +46,6 @@ export const skipped = (detail: string): Outcome => ({ status: "skipped", detail
 
 export const NO_CONTACT = "This run is about no contact.";
 
-/** Where a message or a call has led to the next one, nobody may be at the other end. */
-export const isAnswer = ({ event }: Run): boolean =>
-  /^(sms|email|call|voicemail)\./.test(event ?? "");
-
 export const ENOUGH =
   "It has answered them often enough today. Two programs that answer each other would never end.";
 

@@ -1,5 +1,5 @@
 /** Steps that write to somebody. The messages wait for their hours, and go out like all others (`sending/gate.ts`). */
-import { escapeHtml } from "../../../domain/email-text.ts";
+import { escapeHtml, firstRecipientAddress } from "../../../domain/email-text.ts";
 import { fillLetter } from "../../../domain/letter/merge.ts";
 import { formatPhone, smsPhoneOf } from "../../../domain/phone.ts";
 import { readingFrom } from "../../../domain/workflows/variables.ts";
@@ -8,6 +8,7 @@ import { htmlToText } from "../../email/html.ts";
 import { Refusal, refuse } from "../../refusal.ts";
 import { mayAnswer } from "../../sending/gate.ts";
 import { textById } from "../../texts/texts.ts";
+import { isAnswer } from "../runs.ts";
 import {
   type Act,
   type Acting,
@@ -15,7 +16,6 @@ import {
   done,
   ENOUGH,
   fill,
-  isAnswer,
   NO_CONTACT,
   skipped,
 } from "./acting.ts";
@@ -43,7 +43,7 @@ export const sendText = unlessOptedOut((acting) => {
   if (!given && !contact_id) return skipped(NO_CONTACT);
   const to = given || smsPhoneOf(values.contact as PhoneOwner);
   if (!to) throw refuse("NO_PHONE_ON_CONTACT", "This contact has no phone number.");
-  if (isAnswer(run) && !mayAnswer(tx, run.workflow_id, to)) return skipped(ENOUGH);
+  if (isAnswer(run) && !mayAnswer(tx, to)) return skipped(ENOUGH);
   const message_id = act(tx, "text.send", { to, body: acting.text("body"), contact_id });
   const message = textById(tx, message_id);
   if (message.status === "local") {
@@ -65,11 +65,14 @@ export const sendEmail = unlessOptedOut((acting) => {
   if (!given && !contact_id) return skipped(NO_CONTACT);
   const to = given || String(values.contact.email ?? "");
   if (!to) throw refuse("INVALID_BODY", "This contact has no email address.");
-  if (isAnswer(run) && !mayAnswer(tx, run.workflow_id, to)) return skipped(ENOUGH);
+  if (isAnswer(run) && !mayAnswer(tx, to)) return skipped(ENOUGH);
   const subject = acting.text("subject").replace(/\s+/g, " ");
   const body_html = htmlOf(acting);
   const message_id = act(tx, "email.send", {
-    to: to.split(/[,;]/).flatMap((email) => (email.trim() ? [{ email: email.trim() }] : [])),
+    to: to.split(/[,;]/).flatMap((one) => {
+      const email = firstRecipientAddress(one) ?? one.trim();
+      return email ? [{ email }] : [];
+    }),
     subject,
     body_html,
     body_text: htmlToText(body_html),

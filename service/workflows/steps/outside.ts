@@ -5,17 +5,8 @@ import { chatBody, post } from "../../providers/webhooks.ts";
 import { faulty } from "../../refusal.ts";
 import { admit, mayAnswer } from "../../sending/gate.ts";
 import type { Actor } from "../../store/account.ts";
-import type { Outcome } from "../runs.ts";
-import {
-  type Acting,
-  contactOf,
-  done,
-  ENOUGH,
-  fill,
-  isAnswer,
-  NO_CONTACT,
-  skipped,
-} from "./acting.ts";
+import { isAnswer, type Outcome } from "../runs.ts";
+import { type Acting, contactOf, done, ENOUGH, fill, NO_CONTACT, skipped } from "./acting.ts";
 
 export type Outside = Omit<Acting, "tx"> &
   Pick<Work, "service" | "account" | "handOver"> & { by: Actor };
@@ -53,7 +44,7 @@ export const callByFrontdesk: ActOutside = async (outside) => {
   const { until, isEnough } = account.write((tx) => {
     const until = admit({ ...tx, by }, { channel: "call", to: phone });
     const isNow = until <= tx.now;
-    const isEnough = isNow && isAnswer(run) && !mayAnswer(tx, run.workflow_id, phone);
+    const isEnough = isNow && isAnswer(run) && !mayAnswer(tx, phone);
     return { until: isNow ? null : until, isEnough };
   });
   if (until) return { until };
