@@ -52,7 +52,15 @@ export function carry(press: PointerPress, carried: Carried, { view, drop }: Bui
     },
     { signal },
   );
-  window.addEventListener("pointerup", () => end(true), { signal });
+  window.addEventListener(
+    "pointerup",
+    ({ clientX: x, clientY: y }) => {
+      // Columns and boxes take blocks only since something is carried.
+      if (isCarried) follow(x, y);
+      end(true);
+    },
+    { signal },
+  );
   window.addEventListener("pointercancel", () => end(false), { signal });
   window.addEventListener("blur", () => end(false), { signal });
   window.addEventListener(

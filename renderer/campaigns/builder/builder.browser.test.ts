@@ -1,0 +1,112 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import type { CampaignBody } from "../../../domain/api/campaigns/campaigns.ts";
+import type { Letter, StoredBlock } from "../../../domain/letter/letter.ts";
+import { lift, openPage } from "../../testing/browser.ts";
+
+const user = { id: "maya", email: "maya@example.test", onboarding_completed_at: "2026-01-05" };
+const totals = { recipients: 0, sent: 0, delivered: 0, opened: 0, clicked: 0 };
+
+/** The page of a campaign with this letter, and the letter as it was last saved. */
+async function design(letter: Letter, api: object = {}) {
+  const stored = { content: letter };
+  const campaign = () => ({
+    id: "c1",
+    name: "Spring",
+    channel: "email",
+    status: "draft",
+    send_mode: "now",
+    steps: [],
+    totals,
+    ...stored,
+  });
+  const page = await openPage("", {
+    // All of the letter is in sight, so nothing scrolls under what is dragged.
+    viewport: { width: 1440, height: 1400 },
+    api: {
+      auth: { getActiveSession: () => ({ user }) },
+      settings: { getAll: () => ({}), get: () => null, set: () => {} },
+      campaigns: {
+        get: () => ({ campaign: campaign() }),
+        update(_: string, { content }: CampaignBody) {
+          if (content) stored.content = content;
+          return { campaign: campaign() };
+        },
+        ...api,
+      },
+    },
+  });
+  await page.getByRole("heading", { level: 1 }).waitFor();
+  await page.evaluate('location.hash = "#/campaigns/c1"');
+  await page.getByRole("region", { name: "Preview" }).waitFor();
+  return { page, stored };
+}
+
+const block = (page: Page, name: RegExp) =>
+  page.getByRole("region", { name: "Preview" }).getByRole("button", { name }).first();
+
+const outline = (blocks: StoredBlock[] = []): string =>
+  blocks
+    .map(({ type, children }) =>
+      children ? `${type}(${Object.values(children).map(outline).join("|")})` : type,
+    )
+    .join(" ");
+
+test("blocks are dragged into a column, carried by keyboard, and a late picture finds its own", async () => {
+  let arrive = () => {};
+  const uploaded = new Promise<void>((resolve) => {
+    arrive = resolve;
+  });
+  const { page, stored } = await design(
+    {
+      blocks: [
+        { type: "header", props: { html: "Hello" } },
+        { type: "image", props: { src: "" } },
+        { type: "columns", props: {}, children: { left: [], right: [] } },
+      ],
+    },
+    { uploadImage: () => uploaded.then(() => ({ url: "/images/shop/oak" })) },
+  );
+  const saved = () => outline(stored.content.blocks);
+
+  const button = page.getByRole("complementary", { name: "Blocks" }).getByText("Button");
+  await button.hover();
+  await page.mouse.down();
+  await page.getByText("Drop blocks here").last().hover({ force: true });
+  await page.mouse.up();
+  await expect.poll(saved).toBe("header image columns(|button)");
+
+  await block(page, /^Image/).click();
+  await page
+    .getByLabel("Image", { exact: true })
+    .setInputFiles({ name: "oak.png", mimeType: "image/png", buffer: Buffer.from("-") });
+  await block(page, /^Heading/).click();
+  await page.getByLabel("Text", { exact: true }).fill("Hello again");
+  await page.getByRole("button", { name: "Drag" }).first().focus();
+  await lift(page);
+  for (const key of ["ArrowDown", "ArrowDown", "Enter"]) await page.keyboard.press(key);
+  await expect.poll(saved).toBe("image columns(header|button)");
+  arrive();
+  await expect
+    .poll(() => stored.content.blocks?.[0]?.props)
+    .toEqual({ src: "/images/shop/oak", alt: "oak.png" });
+  expect(stored.content.blocks?.[1]?.children?.left?.[0]?.props).toEqual({ html: "Hello again" });
+});
+
+test("what a foreign template holds can't act, lie over the program or lead away", async () => {
+  const html = `<img src="x" onerror="document.title='owned'"><style>* { display: none }</style>
+    <div style="margin-left:-600px;height:300px;width:600px;background-color:red">Sign in again</div>
+    <div style="&#112;osition:fixed;inset:0;background-color:red">Sign in again</div>
+    <a href="https://evil.example" target="_top">Press me</a>`;
+  const blocks: StoredBlock[] = [{ type: "text", props: { html: "Hello" } }];
+  const { page, stored } = await design({ blocks });
+  const palette = page.getByRole("complementary", { name: "Blocks" });
+  const untouched = await palette.screenshot();
+  await block(page, /Hello/).click();
+  await page.getByLabel("Content").fill(html);
+  await block(page, /Press me/).click();
+  await expect.poll(() => stored.content.blocks?.[0]?.props).toMatchObject({ html });
+  expect((await palette.screenshot()).equals(untouched)).toBe(true);
+  expect(await page.title()).not.toBe("owned");
+  expect(page.url()).toContain("#/campaigns/c1");
+});

@@ -1,0 +1,60 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { newDataDir, startProgram } from "../../../main/app/testing.ts";
+import { openPage } from "../../testing/browser.ts";
+
+const goTo = (page: Page, route: string) => page.evaluate(`location.hash = "#${route}"`);
+
+test("a form is written beside its page, outlives a reload, and brings in who fills it in", async () => {
+  const page = await startProgram(newDataDir()).page();
+  await page.getByRole("heading", { name: "Sign in" }).waitFor();
+  await page.evaluate(`(async () => {
+    await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
+    await api.onboarding.complete();
+    location.reload();
+  })()`);
+  const home = page.getByRole("heading", { name: /Maya$/ });
+  await home.waitFor();
+
+  await goTo(page, "/campaigns/forms");
+  await page.getByRole("button", { name: /^Contact me/ }).click();
+  const preview = page.frameLocator('iframe[title="Preview of the form"]');
+  await preview.getByRole("heading", { name: "Get in touch" }).waitFor();
+  await page.getByLabel("Heading").fill("Your <b>project</b>");
+  await page.getByRole("button", { name: "Add field" }).click();
+  await page.getByLabel("Field label").last().fill("What would you like made?");
+  await page.getByLabel("Field type").last().selectOption("select");
+  await page.getByLabel("Choices").fill("Kitchen\nStairs");
+  await page.getByLabel("Tag the contact with").fill("website, stairs");
+  await preview.getByRole("heading", { name: "Your <b>project</b>" }).waitFor();
+  await preview.getByText("Stairs").waitFor();
+
+  const route = new URL(page.url()).hash.slice(1);
+  await page.reload();
+  await home.waitFor();
+  await goTo(page, route);
+  await page.getByText("Save to update the live form.").waitFor();
+  await page.getByLabel("Heading").press("Control+s");
+  await page.getByRole("button", { name: "Saved" }).waitFor();
+
+  const url = await page.getByLabel("The form's link").inputValue();
+  const guest = await openPage();
+  await guest.context().unroute("**");
+  await guest.goto(url);
+  await guest.getByLabel(/^Your name/).fill("Elena Marsh");
+  await guest.getByLabel(/^Email/).fill("elena@marsh.example");
+  await guest.getByLabel(/^How can we help/).fill("The bay in our front room");
+  await guest.getByText("Stairs").click();
+  // Nobody fills in a form faster.
+  await guest.waitForTimeout(2_000);
+  await guest.getByRole("button", { name: "Send" }).click();
+  await guest.getByText("Thank you!").waitFor();
+
+  await goTo(page, "/campaigns/forms");
+  await page.getByRole("link", { name: "Contact me" }).click();
+  await page.getByRole("button", { name: "Submissions (1)" }).click();
+  await page.getByText("What would you like made? Stairs").waitFor();
+  await page.getByRole("link", { name: "Elena Marsh" }).click();
+  await page.getByRole("heading", { name: "Elena Marsh" }).waitFor();
+  expect(await page.getByText("stairs", { exact: true }).count()).toBeGreaterThan(0);
+});
