@@ -6,6 +6,7 @@ import type { BilledDocument, ByCurrency } from "../../../domain/api/billing/doc
 import { SetupBar } from "../../dashboard/index.ts";
 import { ListPrimaryAction, ToolbarButton } from "../../records/list/buttons.tsx";
 import { ListBody } from "../../records/list/list-body.tsx";
+import { MoreButton } from "../../records/list/more.tsx";
 import { ListFooter, ListPage } from "../../records/list/page-frame.tsx";
 import { type ColumnOf, RecordTable, tableColumns } from "../../records/list/record-table.tsx";
 import { FROM_LIST } from "../../records/page/way-back.ts";
@@ -51,7 +52,7 @@ export function DocumentList<Tab extends string, Row extends BilledDocument>(
   props: DocumentListProps<Tab, Row>,
 ) {
   const { noun, icon, waiting, actions, tabs, counts, documents } = props;
-  const { tab, text, find, rows, total, isLoadingMore } = documents;
+  const { tab, text, find, rows, total } = documents;
   const navigate = useNavigate();
   const columns = useMemo(() => tableColumns(props.columns), [props.columns]);
   const none = props.empty[counts?.all === 0 ? ("all" as Tab) : tab];
@@ -154,14 +155,7 @@ export function DocumentList<Tab extends string, Row extends BilledDocument>(
           rows.length < total ? (
             <>
               Showing {rows.length.toLocaleString()} of {total.toLocaleString()}
-              <button
-                type="button"
-                disabled={isLoadingMore}
-                onClick={documents.loadMore}
-                className="ml-3 font-medium text-ink underline underline-offset-4 disabled:opacity-40"
-              >
-                {isLoadingMore ? "Loading…" : "Load more"}
-              </button>
+              <MoreButton of={documents} />
             </>
           ) : (
             countOf(rows.length, noun)

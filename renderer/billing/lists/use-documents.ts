@@ -2,11 +2,9 @@
  * The documents of one tab, or those that a typed text finds in all tabs. They come a page at a time, and narrow down
  * while one types.
  */
-import { useState } from "react";
-import { toast } from "sonner";
 import type { BilledDocument, DocumentFilter } from "../../../domain/api/billing/documents.ts";
 import { useKeptRef, useKeptState } from "../../records/list/kept-state.ts";
-import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { joined, useMore } from "../../records/list/more.tsx";
 import { matchesSearch } from "../../ui/search.ts";
 import { useLater } from "../../ui/use-later.ts";
 import { useLoad } from "../../ui/use-load.ts";
@@ -32,7 +30,6 @@ export function useDocuments<
   const wanted = useLater(typed);
   /** Whoever comes back to the list finds as much of it as before. */
   const loaded = useKeptRef("loaded", PAGE);
-  const [isLoadingMore, setLoadingMore] = useState(false);
 
   const page = (offset: number, limit: number) =>
     wanted ? ask("all", { q: wanted, offset, limit }) : ask(tab, { offset, limit });
@@ -55,21 +52,15 @@ export function useDocuments<
     : there.filter((row) => matchesSearch([row.number, row.customer_name], typed));
   const error = load.state === "loading" ? null : (load.error ?? null);
 
-  async function loadMore() {
-    if (load.state !== "there") return;
-    const { of, rows: before } = load.value;
-    setLoadingMore(true);
-    try {
-      const more = await page(before.length, PAGE);
-      const known = new Set(before.map(({ id }) => id));
-      const all = [...before, ...more.rows.filter(({ id }) => !known.has(id))];
-      load.change((now) => (now.of === of ? { ...now, rows: all, total: more.total } : now));
+  const more = useMore(load, async ({ of, rows }) => {
+    const next = await page(rows.length, PAGE);
+    return (now) => {
+      if (now.of !== of) return now;
+      const all = joined(now.rows, next.rows);
       if (!of.found) loaded.current = all.length;
-    } catch (failure) {
-      toast.error(cleanErrorMessage(failure, "Could not load more"));
-    }
-    setLoadingMore(false);
-  }
+      return { ...now, rows: all, total: next.total };
+    };
+  });
 
   return {
     tab,
@@ -87,7 +78,6 @@ export function useDocuments<
     loading: !isThere && !error,
     error,
     reload: load.reload,
-    loadMore,
-    isLoadingMore,
+    ...more,
   };
 }

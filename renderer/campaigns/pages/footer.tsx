@@ -1,3 +1,4 @@
+import { MoreButton } from "../../records/list/more.tsx";
 import { ListFooter } from "../../records/list/page-frame.tsx";
 import { countOf } from "../../ui/counts.ts";
 import type { useCampaigns } from "./use-campaigns.ts";
@@ -13,16 +14,7 @@ export const CampaignsFooter = ({ noun, list }: CampaignsFooterProps) => (
       <>
         {list.hasMore && "The first "}
         {countOf(list.rows.length, noun)}
-        {list.hasMore && (
-          <button
-            type="button"
-            disabled={list.isLoadingMore}
-            onClick={list.loadMore}
-            className="ml-3 font-medium text-ink underline underline-offset-4 disabled:opacity-40"
-          >
-            {list.isLoadingMore ? "Loading…" : "Load more"}
-          </button>
-        )}
+        {list.hasMore && <MoreButton of={list} />}
       </>
     }
   />

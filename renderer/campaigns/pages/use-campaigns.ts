@@ -1,43 +1,24 @@
 /** A list of campaigns that comes a page at a time. */
-import { useState } from "react";
-import { toast } from "sonner";
 import type { CampaignQuery } from "../../../domain/api/campaigns/campaigns.ts";
 import { apiClient } from "../../api/client.ts";
-import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { joined, useMore } from "../../records/list/more.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 
 export function useCampaigns(query: CampaignQuery) {
-  const of = JSON.stringify(query);
-  const load = useLoad(async () => ({ ...(await apiClient.campaigns.list(query)), of }), [of], {
-    keep: true,
+  const { list } = apiClient.campaigns;
+  const load = useLoad(() => list(query), [JSON.stringify(query)], { keep: true });
+  const more = useMore(load, async (shown) => {
+    const next = await list({ ...query, offset: shown.next_offset ?? undefined });
+    return (now) =>
+      now === shown ? { ...next, campaigns: joined(now.campaigns, next.campaigns) } : now;
   });
-  const [isLoadingMore, setLoadingMore] = useState(false);
   const value = load.state === "there" ? load.value : null;
-
-  async function loadMore() {
-    if (!value || load.state !== "there") return;
-    setLoadingMore(true);
-    try {
-      const more = await apiClient.campaigns.list({
-        ...query,
-        offset: value.next_offset ?? undefined,
-      });
-      const known = new Set(value.campaigns.map(({ id }) => id));
-      const campaigns = [...value.campaigns, ...more.campaigns.filter(({ id }) => !known.has(id))];
-      load.change((now) => (now.of === value.of ? { ...now, ...more, campaigns } : now));
-    } catch (failure) {
-      toast.error(cleanErrorMessage(failure, "Could not load more campaigns."));
-    }
-    setLoadingMore(false);
-  }
-
   return {
     rows: value?.campaigns ?? [],
     hasMore: value?.has_more ?? false,
     loading: load.state === "loading",
     error: load.state === "loading" ? null : (load.error ?? null),
     reload: load.reload,
-    loadMore,
-    isLoadingMore,
+    ...more,
   };
 }

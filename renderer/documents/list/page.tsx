@@ -6,6 +6,7 @@ import type { SigningStatus } from "../../../domain/api/documents.ts";
 import { apiClient } from "../../api/client.ts";
 import { ListPrimaryAction, ToolbarButton } from "../../records/list/buttons.tsx";
 import { ListBody } from "../../records/list/list-body.tsx";
+import { MoreButton } from "../../records/list/more.tsx";
 import { ListFooter, ListPage } from "../../records/list/page-frame.tsx";
 import { RecordTable, type TableColumn, tableColumns } from "../../records/list/record-table.tsx";
 import { FROM_LIST } from "../../records/page/way-back.ts";
@@ -100,18 +101,7 @@ export function DocumentsPage() {
           nameOf={({ title }) => title}
           to="/documents/"
           columns={REQUESTS}
-          more={
-            requests.hasMore && (
-              <button
-                type="button"
-                disabled={requests.isLoadingMore}
-                onClick={requests.loadMore}
-                className="ml-3 font-medium text-ink underline underline-offset-4 disabled:opacity-40"
-              >
-                {requests.isLoadingMore ? "Loading…" : "Show older documents"}
-              </button>
-            )
-          }
+          more={requests.hasMore && <MoreButton of={requests} label="Show older documents" />}
           empty={
             <EmptyState
               variant="plain"

@@ -1,10 +1,8 @@
 /** The documents that were sent, a page at a time, and how many of them wait. */
-import { useState } from "react";
-import { toast } from "sonner";
 import type { SigningStatus } from "../../../domain/api/documents.ts";
 import { apiClient } from "../../api/client.ts";
 import { useKeptRef } from "../../records/list/kept-state.ts";
-import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { joined, useMore } from "../../records/list/more.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 
 const PAGE = 50;
@@ -17,26 +15,19 @@ export function useRequests(status: SigningStatus | null) {
   const filter = status ? { status } : {};
   /** Whoever comes back to the list finds as much of it as before. */
   const loaded = useKeptRef("loaded", PAGE);
-  const [isLoadingMore, setLoadingMore] = useState(false);
   const waiting = useLoad(() => ask({ status: "sent", limit: MOST }), []);
   const load = useLoad(() => ask({ ...filter, limit: Math.min(loaded.current, MOST) }), [status]);
   const answer = load.state === "there" ? load.value : null;
 
-  async function loadMore() {
-    if (load.state !== "there") return;
-    const { requests: before } = load.value;
-    setLoadingMore(true);
-    try {
-      const more = await ask({ ...filter, limit: PAGE, offset: before.length });
-      const known = new Set(before.map(({ id }) => id));
-      const requests = [...before, ...more.requests.filter(({ id }) => !known.has(id))];
+  const more = useMore(load, async (shown) => {
+    const next = await ask({ ...filter, limit: PAGE, offset: shown.requests.length });
+    return (now) => {
+      if (now !== shown) return now;
+      const requests = joined(now.requests, next.requests);
       loaded.current = requests.length;
-      load.change(() => ({ requests, has_more: more.has_more }));
-    } catch (failure) {
-      toast.error(cleanErrorMessage(failure, "Could not load more."));
-    }
-    setLoadingMore(false);
-  }
+      return { requests, has_more: next.has_more };
+    };
+  });
 
   return {
     rows: answer?.requests ?? [],
@@ -44,8 +35,7 @@ export function useRequests(status: SigningStatus | null) {
     loading: load.state === "loading",
     error: load.state === "loading" ? null : (load.error ?? null),
     reload: load.reload,
-    loadMore,
-    isLoadingMore,
+    ...more,
     waiting: waiting.state === "there" ? waitingWords(waiting.value) : undefined,
   };
 }

@@ -1,0 +1,55 @@
+/**
+ * Lists that come a page at a time:
+ *
+ *   const more = useMore(load, async ({ rows }) => {
+ *     const next = await ask(rows.length);
+ *     return (now) => ({ ...now, rows: joined(now.rows, next) });
+ *   });
+ */
+import { useState } from "react";
+import { toast } from "sonner";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import type { Load } from "../../ui/use-load.ts";
+
+export interface More {
+  loadMore: () => Promise<void>;
+  isLoadingMore: boolean;
+}
+
+/** `ask` answers how to add the next page to what shows by then. */
+export function useMore<Value>(
+  load: Load<Value>,
+  ask: (shown: Value) => Promise<(now: Value) => Value>,
+  failed = "Could not load more.",
+): More {
+  const [isLoadingMore, setLoadingMore] = useState(false);
+  async function loadMore() {
+    if (load.state !== "there" || isLoadingMore) return;
+    setLoadingMore(true);
+    try {
+      load.change(await ask(load.value));
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, failed));
+    }
+    setLoadingMore(false);
+  }
+  return { loadMore, isLoadingMore };
+}
+
+/** What is in both stands once, as the first has it. */
+export function joined<Row extends { id: string }>(first: readonly Row[], others: readonly Row[]) {
+  const known = new Set(first.map(({ id }) => id));
+  return [...first, ...others.filter(({ id }) => !known.has(id))];
+}
+
+/** In the footer, after how many there are. */
+export const MoreButton = ({ of, label = "Load more" }: { of: More; label?: string }) => (
+  <button
+    type="button"
+    disabled={of.isLoadingMore}
+    onClick={of.loadMore}
+    className="ml-3 font-medium text-ink underline underline-offset-4 disabled:opacity-40"
+  >
+    {of.isLoadingMore ? "Loading…" : label}
+  </button>
+);
