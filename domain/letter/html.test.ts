@@ -86,6 +86,7 @@ test.each([
   ["<script>alert(1)</script><style>*{}</style>a<input type=password>", "a"],
   ["<p onclick=x() style='color:red'>a</p>", '<p style="color:red">a</p>'],
   ['<div style="position:fixed">a</div>', "<div>a</div>"],
+  ['<div style="&#112;osition:fixed">a</div>', "<div>a</div>"],
   ["<img src=x onerror=alert(1)>", "<img>"],
   ["3 < 4 <!-- <p> -->", "3 < 4 "],
   ['<a href="javascript:x">a', "<a>a</a>"],

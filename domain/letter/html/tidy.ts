@@ -48,7 +48,8 @@ function attributesOf(typed: string): string {
     if (!ATTRIBUTES.test(name)) return [];
     if (name === "href" && !safeLink(value)) return [];
     if (name === "src" && !safePicture(value)) return [];
-    if (name === "style" && /position|url\s*\(|expression|@import|\\/i.test(value)) return [];
+    if (name === "style" && /position|url\s*\(|expression|@import|\\|&(?!quot;|amp;)/i.test(value))
+      return [];
     return ` ${name}="${value}"`;
   });
   return kept.join("");
