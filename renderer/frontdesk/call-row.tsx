@@ -53,7 +53,7 @@ export function CallRow({ call, onOpen }: CallRowProps) {
             {formatTimeAgo(call.started_at)}
           </span>
           <span className="relative z-1 flex w-6 shrink-0">
-            {call.has_recording && <PlayButton {...recording} size={24} />}
+            {call.has_recording && <PlayButton {...recording} plain size={24} />}
           </span>
           <ChevronRight size={14} className="shrink-0 text-muted" />
         </div>

@@ -92,7 +92,7 @@ export function ModeCard({ settings, onChanged }: ModeCardProps) {
       {isOn && (
         <>
           <h3 className="mt-2 mb-1.5 font-medium text-second text-small">Right now:</h3>
-          <div className="flex flex-col gap-1.5">
+          <div className="flex flex-col gap-1.5 md:max-xl:flex-row md:max-xl:*:flex-1">
             {OVERRIDES.map(([to, during, label]) => {
               const isActive = override !== null && mode === during;
               return (

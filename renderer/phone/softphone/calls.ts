@@ -104,8 +104,15 @@ function follow(call: Call, party: Party, state: "incoming" | "ringing-out"): vo
     patch({ state: "in-call", startedAt: Date.now(), callSid })();
   });
   call.on("sample", (sample) => whenCurrent(() => setState({ quality: qualityOf(sample) }))());
+  let isCutOff = false;
+  call.on("transportClose", () => {
+    isCutOff = true;
+  });
   call.on("reconnecting", patch({ isInterrupted: true }));
-  call.on("reconnected", patch({ isInterrupted: false }));
+  call.on("reconnected", () => {
+    isCutOff = false;
+    patch({ isInterrupted: false })();
+  });
   call.on("mute", (muted: boolean) => patch({ muted })());
   const end = () => {
     if (call !== current) return;
@@ -126,8 +133,9 @@ function follow(call: Call, party: Party, state: "incoming" | "ringing-out"): vo
   });
   call.on("disconnect", () => {
     const isUnanswered = !isAnswered && call === current && call !== givenUp;
+    if (isCutOff && call === current) toast.error(describeCallError({ code: 31005 }));
     end();
-    if (isUnanswered && direction === "outbound" && party.remoteNumber) {
+    if (isUnanswered && !isCutOff && direction === "outbound" && party.remoteNumber) {
       void tellWhy(party.remoteNumber);
     }
   });

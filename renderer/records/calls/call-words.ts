@@ -30,6 +30,7 @@ export const isMissed = ({ status }: CallRecord): boolean =>
 
 export function callIcon(call: CallRecord): { icon: IconType; colour: string } {
   if (call.status === "missed") return { icon: PhoneMissed, colour: "text-danger" };
+  if (call.status === "rejected") return { icon: PhoneMissed, colour: "text-second" };
   if (isVoicemail(call)) return { icon: Voicemail, colour: "text-danger" };
   return call.direction === "inbound"
     ? { icon: PhoneIncoming, colour: "text-success" }

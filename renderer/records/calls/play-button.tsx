@@ -10,6 +10,8 @@ interface PlayButtonProps {
   /** What is played: "recording". */
   noun?: string;
   size?: 24 | 28 | 32;
+  /** Without an edge while it rests, for rows with other signs beside it. */
+  plain?: boolean;
   /** Once it can be heard. */
   onPlaying?: () => void;
 }
@@ -19,6 +21,7 @@ export function PlayButton({
   load,
   noun = "recording",
   size = 28,
+  plain,
   onPlaying,
 }: PlayButtonProps) {
   const isLoaded = usePlayer(({ key }) => key === of);
@@ -38,10 +41,12 @@ export function PlayButton({
       }}
       style={{ width: size, height: size }}
       className={classes(
-        "inline-flex shrink-0 items-center justify-center rounded-full border bg-sheet transition-colors aria-busy:animate-breathe",
+        "inline-flex shrink-0 items-center justify-center rounded-full border transition-colors aria-busy:animate-breathe",
         isLoaded
-          ? "border-accent text-accent-ink"
-          : "border-edge text-ink hover:border-edge-strong hover:bg-quiet",
+          ? "border-accent bg-sheet text-accent-ink"
+          : plain
+            ? "border-transparent text-ink hover:bg-fill"
+            : "border-edge bg-sheet text-ink hover:border-edge-strong hover:bg-quiet",
       )}
     >
       <Icon size={size === 32 ? 14 : 12} />
