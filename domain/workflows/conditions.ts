@@ -94,6 +94,8 @@ function difference(left: string, right: string): number {
   return Number.isNaN(asNumbers) ? timeOf(left) - timeOf(right) : asNumbers;
 }
 
-const numberOf = (text: string) => (text === "" ? Number.NaN : Number(text));
+/** Amounts have a comma between thousands. */
+const numberOf = (text: string) =>
+  text === "" ? Number.NaN : Number(text.replace(/(?<=\d),(?=\d{3}\b)/g, ""));
 const timeOf = (text: string) =>
   /^\d{4}-\d\d-\d\d/.test(text) ? Date.parse(text.toUpperCase()) : Number.NaN;

@@ -79,7 +79,9 @@ export function valueAt(values: RunValues, path: string): unknown {
 export function textOf(value: unknown): string {
   if (value === null || value === undefined) return "";
   if (Array.isArray(value)) return value.map(textOf).join(", ");
-  return typeof value === "object" ? JSON.stringify(value) : String(value);
+  if (typeof value !== "object") return String(value);
+  // Amounts of invoices and quotes.
+  return "minor" in value && "display" in value ? String(value.display) : JSON.stringify(value);
 }
 
 /** For `fillTemplateVariables` and `fillLetter`. */

@@ -18,7 +18,11 @@ const values: RunValues = {
     event: "deal.stage_changed",
     entity_type: "deal",
     entity_id: "d1",
-    payload: { is_won: true, "your-name": "<b>Jo</b>" },
+    payload: {
+      is_won: true,
+      "your-name": "<b>Jo</b>",
+      total: { minor: 120_050, display: "1,200.50" },
+    },
   },
   steps: { s1: { output: { moved: false } } },
 };
@@ -39,6 +43,7 @@ const conditions: [field: string, op: ComparisonOp, value: string | boolean, hol
   ["entity.value_cents", "greater_than", "500000", true],
   ["entity.value_cents", "less_or_equal", "600000", true],
   ["entity.value_cents", "less_than", "", false],
+  ["trigger.payload.total", "greater_than", "1,200", true],
   ["entity.nothing", "less_than", "5", false],
   ["entity.since", "greater_or_equal", "2026-05-31T10:00:00Z", true],
   ["entity.since", "older_than_days", "14", true],

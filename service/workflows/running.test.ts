@@ -141,9 +141,9 @@ test("waits until a time or a date go by the account's clock", async () => {
     return [run?.status, run?.step_results[0]?.detail];
   };
   // It is 4 am there, and the clocks change on the 14th.
-  expect(await until({ until_time: "08:30" })).toEqual(["paused", "Until 2027-03-01 13:30 UTC"]);
+  expect(await until({ until_time: "08:30" })).toEqual(["paused", "Until 2027-03-01 08:30"]);
   const date = { until_date: "{{entity.source}}", until_offset_days: -2, until_time: "09:00" };
-  expect(await until(date)).toEqual(["paused", "Until 2027-03-18 13:00 UTC"]);
+  expect(await until(date)).toEqual(["paused", "Until 2027-03-18 09:00"]);
   expect(await until({ until_date: "2027-02-01" })).toEqual(["completed", "Its time had come"]);
   expect((await until({ until_date: "{{entity.city}}" }))[0]).toBe("skipped");
 });

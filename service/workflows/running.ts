@@ -12,7 +12,7 @@ import { unlocked } from "../store/unlocked.ts";
 import { intoArm, stepAfter } from "./place.ts";
 import { findWorkflow, type Workflow } from "./rows.ts";
 import { endRun, findRun, goOn, keepResult, type Outcome, park, type Run } from "./runs.ts";
-import { actingFor, done, skipped } from "./steps/acting.ts";
+import { actingFor, done, skipped, timeInWords } from "./steps/acting.ts";
 import { ACTS, ACTS_OUTSIDE } from "./steps/index.ts";
 import { valuesOf } from "./values.ts";
 import { lengthOf, wakes } from "./waits.ts";
@@ -130,7 +130,7 @@ function waitIn(tx: Tx, there: Standing, step: WorkflowStep): Rests {
     return true;
   }
   const { until, isShort, output } = length;
-  const detail = `Until ${until.slice(0, 16).replace("T", " ")} UTC`;
+  const detail = `Until ${timeInWords(tx, until)}`;
   if (until <= tx.now) return settle(tx, there, step, done("Its time had come", output));
   const status = isShort ? "ok" : "paused";
   keepResult(tx, run, step, { status, detail, error: null, output });

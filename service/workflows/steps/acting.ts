@@ -5,6 +5,7 @@ import { type RunValues, readingFrom } from "../../../domain/workflows/variables
 import { refuse } from "../../refusal.ts";
 import type { Tx } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
+import { accountZone } from "../../tasks/dates.ts";
 import type { Outcome, Run } from "../runs.ts";
 import { valuesOf } from "../values.ts";
 
@@ -33,6 +34,12 @@ export function fill(text: string, values: RunValues, options: TemplateOptions =
     throw refuse("INVALID_BODY", "Put your own address in the place of CHANGE-ME first.");
   }
   return fillTemplateVariables(text, {}, { ...readingFrom(values), ...options }).trim();
+}
+
+/** As the account's clock shows it. */
+export function timeInWords(db: Db, time: string): string {
+  const shown = Temporal.Instant.from(time).toZonedDateTimeISO(accountZone(db));
+  return `${shown.toPlainDate()} ${shown.toPlainTime().toString({ smallestUnit: "minute" })}`;
 }
 
 export const done = (detail: string | null, output?: object): Outcome => ({

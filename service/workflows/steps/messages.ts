@@ -7,6 +7,7 @@ import { act } from "../../actions.ts";
 import { htmlToText } from "../../email/html.ts";
 import { Refusal, refuse } from "../../refusal.ts";
 import { mayAnswer } from "../../sending/gate.ts";
+import type { Tx } from "../../store/account.ts";
 import { textById } from "../../texts/texts.ts";
 import { isAnswer } from "../runs.ts";
 import {
@@ -18,6 +19,7 @@ import {
   fill,
   NO_CONTACT,
   skipped,
+  timeInWords,
 } from "./acting.ts";
 
 type PhoneOwner = Parameters<typeof smsPhoneOf>[0];
@@ -49,7 +51,7 @@ export const sendText = unlessOptedOut((acting) => {
   if (message.status === "local") {
     throw refuse("NO_PHONE_NUMBER", message.error_message ?? "This text can't be sent.");
   }
-  return done(`To ${formatPhone(message.to_number)}${later(tx.now, message.scheduled_send_at)}`, {
+  return done(`To ${formatPhone(message.to_number)}${later(tx, message.scheduled_send_at)}`, {
     message_id,
     segments: message.segments,
     status: message.status,
@@ -83,7 +85,7 @@ export const sendEmail = unlessOptedOut((acting) => {
     "SELECT header_id, scheduled_send_at FROM email_messages WHERE id = ?",
     message_id,
   );
-  return done(`To ${to}${later(tx.now, sent?.scheduled_send_at)}`, {
+  return done(`To ${to}${later(tx, sent?.scheduled_send_at)}`, {
     message_id,
     rfc_message_id: sent?.header_id,
     to,
@@ -100,5 +102,5 @@ function htmlOf({ config, values }: Acting): string {
 }
 
 /** Outside the hours of workflows, or above what they may send in a day. */
-const later = (now: string, dueAt: string | null | undefined): string =>
-  dueAt && dueAt > now ? `, at ${dueAt.slice(0, 16).replace("T", " ")} UTC` : "";
+const later = (tx: Tx, dueAt: string | null | undefined): string =>
+  dueAt && dueAt > tx.now ? `, at ${timeInWords(tx, dueAt)}` : "";

@@ -1,0 +1,66 @@
+/** Steps that other areas or other companies carry out. */
+import { expect, test } from "vitest";
+import { campaignAccount } from "../../campaigns/testing.ts";
+import { deskShop } from "../../frontdesk/testing.ts";
+import { ADA } from "../../phone/testing.ts";
+import { testService } from "../../testing.ts";
+import { receiver, step, workflowsOf } from "../testing.ts";
+
+test("the receptionist calls in the hours of workflows, and only then", async () => {
+  const { client, service: on, twilio } = await deskShop();
+  const workflows = workflowsOf(client, on);
+  // It is Monday, 9 am.
+  const window = { days: [1], start_hour: 10, end_hour: 12 };
+  await client.call("PUT", "/workflows/send-window", { window });
+  const { id } = await workflows.on("contact.created", step("ilvy_call"));
+  await client.call("POST", "/contacts", { first_name: "Ada", phone: ADA });
+  const called = () => twilio.calls.legs.filter(({ to }) => to === ADA).length;
+  await workflows.settle();
+  expect([called(), (await workflows.get(id)).paused_runs]).toEqual([0, 1]);
+  on.setTime(3_600_000);
+  await workflows.settle();
+  expect(called()).toBe(1);
+  expect((await workflows.runs(id))[0]).toMatchObject({
+    status: "completed",
+    step_results: [{ status: "ok", detail: "Calling Ada" }],
+  });
+});
+
+test("a contact joins an ongoing campaign once, and none that stands still", async () => {
+  const { call, account, token, on, campaign } = await campaignAccount();
+  const workflows = workflowsOf({ call, account, token }, on);
+  const audience_filter = { all: [{ type: "tag", value: "Nobody yet" }] };
+  const campaign_id = await campaign({ enrolment_mode: "ongoing", audience_filter });
+  const { id } = await workflows.on("contact.updated", step("add_to_campaign", { campaign_id }));
+  const made = await call<{ contact: { id: string } }>("POST", "/contacts", {
+    first_name: "Ada",
+    email: "ada@x.example",
+  });
+  for (const city of ["Ghent", "Bruges", "Ypres"]) {
+    await call("PATCH", `/contacts/${made.body.contact.id}`, { city });
+    await workflows.settle(3);
+    if (city === "Ghent") await call("POST", `/campaigns/${campaign_id}/send-now`);
+  }
+  const results = (await workflows.runs(id)).map(({ step_results: [one] }) => one?.status);
+  expect(results).toEqual(["skipped", "ok", "failed"]);
+  expect(account.get("SELECT count(*) AS count FROM campaign_recipients")).toEqual({ count: 1 });
+});
+
+test("later steps read what a webhook has answered, also where it refused", async () => {
+  const on = testService();
+  const client = await on.signUp();
+  const workflows = workflowsOf(client, on);
+  const { posts, url } = await receiver(() => 500);
+  const body = '{"name": "{{first_name}}"}';
+  await workflows.on(
+    "contact.created",
+    { ...step("fire_webhook", { url: `${url}?q={{first_name}}`, body }), on_error: "continue" },
+    step("create_note", {
+      body: "{{steps.s1.output.status_code}} {{steps.s1.output.response_body}}",
+    }),
+  );
+  await client.call("POST", "/contacts", { first_name: 'A "B"' });
+  await workflows.settle();
+  expect(posts.map((post) => JSON.parse(post.body))).toEqual([{ name: 'A "B"' }]);
+  expect(client.account.get("SELECT body FROM notes")).toEqual({ body: "500 thanks" });
+});
