@@ -17,6 +17,7 @@ import { sessionOf } from "./identity/sessions.ts";
 import { refuse } from "./refusal.ts";
 import type { Service } from "./service.ts";
 import type { Clock } from "./store/account.ts";
+import { opened } from "./store/opened.ts";
 import { openSecrets } from "./store/secrets.ts";
 import { unlocked } from "./store/unlocked.ts";
 import { startWorkshop } from "./workshop/workshop.ts";
@@ -125,6 +126,7 @@ function createApp(service: Service, areas: Area[]): Hono {
     c.set("account", account);
     const { helpers } = service;
     if (helpers && isHeavy(c.req.path)) return helpers.pass(session.userId, c.req.raw);
+    await opened(account);
     const mayWrite = c.req.method !== "GET" && c.req.path !== SQL_PATH;
     if (mayWrite && !service.ownComputer) await unlocked(account);
     await next();

@@ -35,6 +35,7 @@ interface Options {
 }
 
 const MINUTE = 60_000;
+const SHARE_OF_OTHERS = 4;
 /** Helpers of the service write, too. */
 const LOOK_AGAIN = 10_000;
 
@@ -73,8 +74,8 @@ export function jobRounds(options: Options): (service: Service, ids: string[]) =
       if (open.has(id) || dueTimes.rests(id)) continue;
       const start = performance.now();
       await startJobsOf(service, id);
-      // After an update of the program it takes minutes, half of which are for those who are at work.
-      await pause(performance.now() - start);
+      // After an update of the program it takes minutes, most of which are for those who are at work.
+      await pause(SHARE_OF_OTHERS * (performance.now() - start));
     }
     if (performance.now() - savedAt < MINUTE) return;
     savedAt = performance.now();
