@@ -19,7 +19,9 @@ type Purpose =
   | "signature"
   | "unsubscribe"
   | "mail events"
-  | "form";
+  | "form"
+  | "inbound webhook"
+  | "assistant key";
 
 export const newKey = (): string => randomUUID();
 

@@ -107,7 +107,7 @@ function hasManyParts(bytes: Buffer): boolean {
   return false;
 }
 
-async function readBytes(request: Request, limit: number): Promise<Buffer> {
+export async function readBytes(request: Request, limit: number): Promise<Buffer> {
   const chunks: Uint8Array[] = [];
   let size = 0;
   const body = request.body?.getReader();
@@ -118,7 +118,8 @@ async function readBytes(request: Request, limit: number): Promise<Buffer> {
     if (!next || next.done) return Buffer.concat(chunks);
     size += next.value.length;
     if (size > limit) {
-      throw refuse("BODY_TOO_LARGE", `The request is larger than ${limit / MEGABYTE} MB.`);
+      const most = limit < 100_000 ? `${limit / 1_024} KB` : `${limit / MEGABYTE} MB`;
+      throw refuse("BODY_TOO_LARGE", `The request is larger than ${most}.`);
     }
     chunks.push(next.value);
   }
