@@ -10,7 +10,7 @@ import type {
 import type { ContactStatusRecord } from "../../../domain/api/deals.ts";
 import { apiClient } from "../../api/client.ts";
 import { type Form, useForm } from "../../records/form/use-form.ts";
-import { PaperHead } from "../../records/page/paper-head.tsx";
+import { PaperHead, TitleInput } from "../../records/page/paper-head.tsx";
 import { buttonClass, PrimaryButton } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { confirm } from "../../ui/confirm.ts";
@@ -55,14 +55,12 @@ export function FormEditor({ stored, submissions, statuses }: FormEditorProps) {
       <PaperHead
         back={FORMS}
         title={
-          <input
+          <TitleInput
             aria-label="Form name"
             title="The form's name, for your Forms list. Click to rename."
             placeholder="Form name"
-            maxLength={200}
             value={values.name}
             onChange={({ target }) => set({ name: target.value })}
-            className="-mx-2 w-full min-w-0 text-ellipsis rounded-md border border-transparent px-2 text-title outline-none transition-colors placeholder:text-muted hover:bg-quiet focus:border-ink focus:bg-sheet focus:shadow-focus"
           />
         }
         actions={

@@ -14,9 +14,9 @@ import { FROM_LIST } from "../../records/page/way-back.ts";
 import { EmptyState } from "../../records/page-states.tsx";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { countOf } from "../../ui/counts.ts";
-import { formatRelativeTime } from "../../ui/dates.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { CampaignsHeader } from "../header.tsx";
+import { UPDATED_COLUMN } from "../pages/columns.tsx";
 import { copyFormLink } from "./link.ts";
 import { Starters } from "./starters.tsx";
 
@@ -42,14 +42,7 @@ const COLUMNS = tableColumns<LeadFormRow>({
     align: "right",
     render: ({ submissions }) => submissions.toLocaleString(),
   },
-  updated: {
-    label: "Updated",
-    width: 136,
-    align: "right",
-    render: ({ updated_at }) => (
-      <span className="text-second">{formatRelativeTime(updated_at)}</span>
-    ),
-  },
+  updated: UPDATED_COLUMN,
   share: {
     label: "",
     width: 216,

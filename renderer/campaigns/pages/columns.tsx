@@ -35,6 +35,13 @@ export const campaignName = ({ id, name }: CampaignRow) => (
   </Link>
 );
 
+export const UPDATED_COLUMN: ColumnOf<{ updated_at: string }> = {
+  label: "Updated",
+  width: 136,
+  align: "right",
+  render: ({ updated_at }) => <span className="text-second">{formatRelativeTime(updated_at)}</span>,
+};
+
 export const CAMPAIGN_COLUMNS = {
   status: {
     label: "Status",
@@ -58,12 +65,5 @@ export const CAMPAIGN_COLUMNS = {
   },
   opened: shareColumn("Opened", "opened_unique"),
   clicked: shareColumn("Clicked", "clicked_unique"),
-  updated: {
-    label: "Updated",
-    width: 136,
-    align: "right",
-    render: ({ updated_at }) => (
-      <span className="text-second">{formatRelativeTime(updated_at)}</span>
-    ),
-  },
+  updated: UPDATED_COLUMN,
 } satisfies Record<string, ColumnOf<CampaignRow>>;

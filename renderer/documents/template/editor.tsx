@@ -3,7 +3,7 @@ import { useId } from "react";
 import { useNavigate } from "react-router";
 import { changedNote } from "../../records/form/changed-meanwhile.ts";
 import { ToolbarButton } from "../../records/list/buttons.tsx";
-import { PaperHead } from "../../records/page/paper-head.tsx";
+import { PaperHead, TitleInput } from "../../records/page/paper-head.tsx";
 import { buttonClass, PrimaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { TextArea } from "../../ui/input.tsx";
@@ -33,13 +33,11 @@ export function TemplateEditor({ stored }: { stored: StoredTemplate | null }) {
       <PaperHead
         back={TEMPLATES}
         title={
-          <input
+          <TitleInput
             aria-label="Template name"
-            maxLength={200}
             value={values.name}
             placeholder="Template name, e.g. Consent form"
             onChange={({ target }) => set({ name: target.value })}
-            className="-mx-2 w-full min-w-0 text-ellipsis rounded-md border border-transparent px-2 text-title outline-none transition-colors placeholder:text-muted hover:bg-quiet focus:border-ink focus:bg-sheet focus:shadow-focus"
           />
         }
         facts={theirs.name !== undefined && changedNote(theirs.name)}

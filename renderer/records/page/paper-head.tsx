@@ -1,5 +1,5 @@
 /** The head of a page that shows one paper: the way back, what it is called, and what can be done with it. */
-import type { ReactNode } from "react";
+import type { ComponentProps, ReactNode } from "react";
 import { BackLink } from "./back-link.tsx";
 
 interface PaperHeadProps {
@@ -22,4 +22,13 @@ export const PaperHead = ({ back, title, facts, actions }: PaperHeadProps) => (
       <div className="flex flex-wrap items-center gap-2">{actions}</div>
     </div>
   </header>
+);
+
+/** For papers that are named where their name stands. */
+export const TitleInput = (input: ComponentProps<"input">) => (
+  <input
+    maxLength={200}
+    {...input}
+    className="-mx-2 w-full min-w-0 text-ellipsis rounded-md border border-transparent px-2 text-title outline-none transition-colors placeholder:text-muted hover:bg-quiet focus:border-ink focus:bg-sheet focus:shadow-focus"
+  />
 );

@@ -3,12 +3,12 @@ import type { ComponentType } from "react";
 import type { BlockType } from "../../../../domain/letter/letter.ts";
 import { readableOn } from "../../../../domain/letter/look.ts";
 import { FormField } from "../../../ui/form.tsx";
-import { SelectInput } from "../../../ui/input.tsx";
+import { ContactCardFields, ListingFields, MarketFields } from "./card-fields.tsx";
 import { Alignment, Amount, Choice, Colour, Note, Words } from "./controls.tsx";
-import { asText, useBlockForm } from "./form.ts";
+import { useBlockForm } from "./form.ts";
 import { FormLink } from "./form-link.tsx";
 import { ImageUpload } from "./image-upload.tsx";
-import { Logos, SocialLinks, Stats } from "./lists.tsx";
+import { Logos, SocialLinks } from "./lists.tsx";
 
 function TextFields() {
   const { look } = useBlockForm();
@@ -130,74 +130,6 @@ const SectionTitleFields = () => (
     <Words label="Subtitle" name="subtitle" />
     <Colour label="Underline color" name="dividerColor" otherwise="#B91C1C" />
     <Alignment otherwise="left" />
-  </>
-);
-
-const ContactCardFields = () => (
-  <>
-    <Note>
-      Fills itself from your profile. Tags like {"{{user.name}}"} are replaced when it sends.
-    </Note>
-    <Words label="Photo URL" name="photoUrl" />
-    <Words label="Name" name="name" />
-    <Words label="Title (optional)" name="title" placeholder="e.g. REALTOR®, Mortgage specialist" />
-    <Words label="Phone" name="phone" />
-    <Words label="Email" name="email" />
-    <Words label="Website (optional)" name="website" />
-    <Words
-      label="Short note (optional)"
-      name="note"
-      placeholder="Thinking of moving? Happy to talk anytime."
-    />
-    <Words label="Business or brokerage" name="brokerage" placeholder="Your business name" />
-    <Note>
-      Real estate agents: most Canadian real estate advertising has to name your brokerage, so keep
-      it filled in.
-    </Note>
-  </>
-);
-
-const BADGES = [
-  "New listing",
-  "Just sold",
-  "Price drop",
-  "Open house",
-  "Coming soon",
-  "Sold over asking",
-];
-
-function ListingFields() {
-  const { props, patch } = useBlockForm();
-  const status = asText(props.status);
-  return (
-    <>
-      <Words label="Photo URL" name="imageUrl" />
-      <FormField label="Badge">
-        <SelectInput value={status} onChange={({ target }) => patch({ status: target.value })}>
-          <option value="">None</option>
-          {[...new Set([...BADGES, status])].filter(Boolean).map((badge) => (
-            <option key={badge}>{badge}</option>
-          ))}
-        </SelectInput>
-      </FormField>
-      <Words label="Price" name="price" />
-      <Words label="Address" name="address" />
-      <div className="grid grid-cols-3 gap-2">
-        <Words label="Beds" name="beds" />
-        <Words label="Baths" name="baths" />
-        <Words label="Sq ft" name="sqft" />
-      </div>
-      <Words label="Listing link" name="url" />
-      <Words label="Button text" name="buttonText" />
-    </>
-  );
-}
-
-const MarketFields = () => (
-  <>
-    <Words label="Title" name="title" />
-    <Stats />
-    <Words label="Footnote / source" name="footnote" />
   </>
 );
 

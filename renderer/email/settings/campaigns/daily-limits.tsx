@@ -3,40 +3,25 @@ import { type FormEvent, useId, useState } from "react";
 import { toast } from "sonner";
 import type { SendingDomain, SendingSettings } from "../../../../domain/api/campaigns/sending.ts";
 import { apiClient } from "../../../api/client.ts";
+import { useSettingsData } from "../../../settings/index.ts";
 import { Button, DangerLinkButton } from "../../../ui/button.tsx";
-import { cleanErrorMessage } from "../../../ui/error-text.ts";
 import { FormField } from "../../../ui/form.tsx";
 import { TextInput } from "../../../ui/input.tsx";
 import { SettingRow } from "../../../ui/page.tsx";
-import { useLoad } from "../../../ui/use-load.ts";
 
 type Save = (cap: number | null, domain?: string) => Promise<void>;
 
 export function DailyLimits({ domains }: { domains: readonly SendingDomain[] }) {
-  const load = useLoad(() => apiClient.sendingSettings.get(), []);
+  const { data: settings, state, change } = useSettingsData(() => apiClient.sendingSettings.get());
   const [isSaving, setSaving] = useState(false);
-  if (load.state === "loading") return <p className="text-muted">Loading…</p>;
-  if (load.state === "failed") {
-    return (
-      <p role="alert" className="flex items-center gap-3 text-danger">
-        {load.error}
-        <Button size="sm" onClick={load.reload}>
-          Try again
-        </Button>
-      </p>
-    );
-  }
-  const { value: settings, change } = load;
+  if (!settings) return state;
   const save: Save = async (cap, domain) => {
+    const what = domain ? `Limit for ${domain}` : "Daily limit";
     setSaving(true);
-    try {
-      const stored = await apiClient.sendingSettings.update(cap, domain);
-      change(() => stored);
-      const what = domain ? `Limit for ${domain}` : "Daily limit";
-      toast.success(cap === null ? `${what} removed.` : `${what} set to ${cap}.`);
-    } catch (failure) {
-      toast.error(cleanErrorMessage(failure, "Could not save the limit."));
-    }
+    await change(() => apiClient.sendingSettings.update(cap, domain), {
+      done: cap === null ? `${what} removed.` : `${what} set to ${cap}.`,
+      failed: "Could not save the limit.",
+    });
     setSaving(false);
   };
   const hasDomains = domains.length > 1 || settings.domain_caps.length > 0;

@@ -1,10 +1,10 @@
 /** The connected Resend account: who its mail is from, and whether all is ready. */
-import { type ReactNode, useState } from "react";
+import { useState } from "react";
 import { toast } from "sonner";
 import type { ResendStatus, SendingDomains } from "../../../../domain/api/campaigns/sending.ts";
 import { apiClient } from "../../../api/client.ts";
 import { confirmDelete } from "../../../records/confirm-delete.ts";
-import { Button, DangerLinkButton } from "../../../ui/button.tsx";
+import { DangerLinkButton } from "../../../ui/button.tsx";
 import { Card } from "../../../ui/card.tsx";
 import { cleanErrorMessage } from "../../../ui/error-text.ts";
 import { ExternalLink } from "../../../ui/external-link.tsx";
@@ -13,7 +13,9 @@ import { SettingRow } from "../../../ui/page.tsx";
 import { StatusPill } from "../../../ui/pill.tsx";
 import type { Load } from "../../../ui/use-load.ts";
 import { ADDRESS } from "./address.ts";
+import { DomainsRow } from "./domains-row.tsx";
 import { SenderRow } from "./sender-row.tsx";
+import { WorkButton } from "./work-button.tsx";
 
 const CONSOLE = "https://resend.com/domains";
 
@@ -119,43 +121,6 @@ export function ResendCard({ status, domains, onChanged }: ResendCardProps) {
   );
 }
 
-interface DomainsRowProps {
-  domains: Load<SendingDomains>;
-  usual: string | null;
-}
-
-function DomainsRow({ domains, usual }: DomainsRowProps) {
-  const isThere = domains.state === "there";
-  const known = isThere ? domains.value.domains : [];
-  const isBusy = domains.state === "loading" || (isThere && domains.refreshing);
-  return (
-    <SettingRow
-      label="Sending domains"
-      hint="Add or verify domains in Resend → Domains; they show up here and in the campaign From picker on their own. Any verified one can be a campaign's From address, and each can carry its own daily limit below."
-    >
-      <ul className="min-w-0 flex-1">
-        {known.map(({ name, verified, status }) => (
-          <li key={name} className="flex flex-wrap gap-x-2 leading-6">
-            <span className="font-medium">{name}</span>
-            <span className={verified ? "text-success" : "text-warning"}>
-              {verified ? "verified" : status || "pending"}
-            </span>
-            {name.toLowerCase() === usual?.toLowerCase() && (
-              <span className="text-muted">· default</span>
-            )}
-          </li>
-        ))}
-        {isThere && known.length === 0 && (
-          <li className="text-muted">No domains on this Resend account yet.</li>
-        )}
-      </ul>
-      <Button size="sm" disabled={isBusy} onClick={domains.reload}>
-        {isBusy ? "Refreshing…" : "Refresh"}
-      </Button>
-    </SettingRow>
-  );
-}
-
 function TestRow() {
   const [to, setTo] = useState("");
   async function send() {
@@ -179,33 +144,5 @@ function TestRow() {
         Send test
       </WorkButton>
     </SettingRow>
-  );
-}
-
-interface WorkButtonProps {
-  work: () => Promise<void>;
-  /** What it says meanwhile. */
-  busy: string;
-  /** Where the failure has no words of its own. */
-  failed: string;
-  disabled?: boolean;
-  children: ReactNode;
-}
-
-function WorkButton({ work, busy, failed, disabled, children }: WorkButtonProps) {
-  const [isBusy, setBusy] = useState(false);
-  async function start() {
-    setBusy(true);
-    try {
-      await work();
-    } catch (failure) {
-      toast.error(cleanErrorMessage(failure, failed));
-    }
-    setBusy(false);
-  }
-  return (
-    <Button disabled={disabled || isBusy} onClick={start}>
-      {isBusy ? busy : children}
-    </Button>
   );
 }
