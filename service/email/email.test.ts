@@ -25,6 +25,22 @@ mailTest("a mailbox is read with its conversations, whichever end comes first", 
   expect(await threads("?search=bicyc")).toMatchObject([{ thread_id: offer?.thread_id }]);
 });
 
+mailTest(
+  "what was sent with another program is told, but not what had been there before",
+  async () => {
+    const { client, mailbox, connect, fetch, atServer } = await mailAccount();
+    const send = (Subject: string) =>
+      atServer((imap) => imap.append("Sent", rawMail({ From: mailbox.email_address, Subject })));
+    await send("Long ago");
+    await connect();
+    await fetch();
+    await send("From my phone");
+    await fetch();
+    const told = client.account.all("SELECT name, payload ->> 'subject' AS subject FROM events");
+    expect(told).toEqual([{ name: "email.sent", subject: "From my phone" }]);
+  },
+);
+
 mailTest("what is read, archived and deleted stays so, here and on the server", async () => {
   const { client, connect, receive, fetch, threads, messages, atServer } = await mailAccount();
   await receive(...["One", "Two", "Three"].map((Subject) => rawMail({ Subject })));

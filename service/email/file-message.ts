@@ -78,7 +78,8 @@ export function fileMessage(tx: Tx, found: Found, files: (string | null)[] = [])
   storeHtml(tx, id, mail.html ?? "");
   for (const [place, one] of attachments.entries()) addAttachment(tx, id, one, files[place]);
   if (contact_id) logOnContact(tx, id);
-  if (found.isNew && direction === "inbound") tell(tx, id, "email.received");
+  // Also what the user has sent with another program.
+  if (found.isNew) tell(tx, id, direction === "inbound" ? "email.received" : "email.sent");
   return id;
 }
 
