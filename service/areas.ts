@@ -4,6 +4,7 @@ import { billing } from "./billing/index.ts";
 import { calendar } from "./calendar/index.ts";
 import { campaigns } from "./campaigns/index.ts";
 import { companies } from "./companies/index.ts";
+import { connections } from "./connections/index.ts";
 import { contacts } from "./contacts/index.ts";
 import { dashboard } from "./dashboard/index.ts";
 import { data } from "./data/index.ts";
@@ -55,6 +56,7 @@ export const areas: Area[] = [
   phone,
   frontdesk,
   workflows,
+  connections,
   data,
   imports,
   purging,

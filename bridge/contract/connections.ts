@@ -16,47 +16,47 @@ import type {
   WebhookDelivery,
   WebhookSubscription,
 } from "../../domain/api/connections.ts";
-import { group, later } from "../operation.ts";
+import { group, later, passed } from "../operation.ts";
 
 type Done = { ok: true };
 
 export const webhooks = group("webhooks", {
-  list: later<() => WebhookSubscription[]>("GET /webhooks", "subscriptions"),
-  create: later<(webhook: NewWebhook) => WebhookCreated>("POST /webhooks"),
+  list: passed<() => WebhookSubscription[]>("GET /webhooks", "subscriptions"),
+  create: passed<(webhook: NewWebhook) => WebhookCreated>("POST /webhooks"),
   update:
-    later<(id: string, changes: WebhookChanges) => { subscription: WebhookSubscription }>(
+    passed<(id: string, changes: WebhookChanges) => { subscription: WebhookSubscription }>(
       "PATCH /webhooks/:id",
     ),
   /** What is still to be delivered goes with it. */
-  delete: later<(id: string) => Done>("DELETE /webhooks/:id"),
+  delete: passed<(id: string) => Done>("DELETE /webhooks/:id"),
   /** The last one first. */
-  deliveries: later<(id: string) => WebhookDelivery[]>(
+  deliveries: passed<(id: string) => WebhookDelivery[]>(
     "GET /webhooks/:id/deliveries",
     "deliveries",
   ),
-  retryDelivery: later<(id: string, deliveryId: string) => Done>(
+  retryDelivery: passed<(id: string, deliveryId: string) => Done>(
     "POST /webhooks/:id/deliveries/:delivery/retry",
   ),
-  test: later<(id: string) => TestQueued>("POST /webhooks/:id/test"),
+  test: passed<(id: string) => TestQueued>("POST /webhooks/:id/test"),
 });
 
 export const inboundWebhooks = group("inbound-webhooks", {
-  list: later<() => InboundWebhook[]>("GET /inbound-webhooks", "webhooks"),
-  create: later<(webhook: NewInboundWebhook) => InboundWebhookCreated>("POST /inbound-webhooks"),
-  update: later<(id: string, changes: InboundWebhookChanges) => { webhook: InboundWebhook }>(
+  list: passed<() => InboundWebhook[]>("GET /inbound-webhooks", "webhooks"),
+  create: passed<(webhook: NewInboundWebhook) => InboundWebhookCreated>("POST /inbound-webhooks"),
+  update: passed<(id: string, changes: InboundWebhookChanges) => { webhook: InboundWebhook }>(
     "PATCH /inbound-webhooks/:id",
   ),
-  delete: later<(id: string) => Done>("DELETE /inbound-webhooks/:id"),
+  delete: passed<(id: string) => Done>("DELETE /inbound-webhooks/:id"),
   /** The last one first. */
-  deliveries: later<(id: string) => InboundDelivery[]>(
+  deliveries: passed<(id: string) => InboundDelivery[]>(
     "GET /inbound-webhooks/:id/deliveries",
     "deliveries",
   ),
   /** The link used so far ends at once. */
-  rotateToken: later<(id: string) => TokenRotated>("POST /inbound-webhooks/:id/rotate-token", {
+  rotateToken: passed<(id: string) => TokenRotated>("POST /inbound-webhooks/:id/rotate-token", {
     channel: "inbound-webhooks:rotate-token",
   }),
-  rotateSecret: later<(id: string, options?: object) => SecretRotated>(
+  rotateSecret: passed<(id: string, options?: object) => SecretRotated>(
     "POST /inbound-webhooks/:id/rotate-secret",
     {
       channel: "inbound-webhooks:rotate-secret",

@@ -1,0 +1,118 @@
+/** `/hooks/<token>`: takes what others post, as far as its limits go. */
+import { timingSafeEqual } from "node:crypto";
+import { BlockList, isIP } from "node:net";
+import type { Context, Hono } from "hono";
+import { openPrivateToken } from "../../guests/private-links.ts";
+import { callerOf } from "../../http/caller.ts";
+import { causesIn, signatureOf } from "../../providers/webhooks.ts";
+import { refuse } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import type { Account } from "../../store/account.ts";
+import { unlocked } from "../../store/unlocked.ts";
+import { parsePosted, readPosted } from "./body.ts";
+import { findLink, type Link } from "./links.ts";
+import { noteFailure, receive } from "./receive.ts";
+
+const MINUTE = 60_000;
+const LIMITS = [
+  { length: MINUTE, most: 120 },
+  { length: 60 * MINUTE, most: 2_000 },
+];
+
+export function serveLinks(app: Hono, service: Service): void {
+  const isTooMuch = limiter(service);
+
+  app.post("/hooks/:token", async (c) => {
+    const token = openPrivateToken(service, "inbound webhook", c.req.param("token"));
+    const link = token && findLink(token.account, token.id);
+    if (!link)
+      throw refuse("NOT_FOUND", "There is no such webhook. Its link may have been renewed.");
+    if (isTooMuch(link.id)) {
+      throw refuse("RATE_LIMITED", "Too many posts. Send this again in a few minutes.");
+    }
+    if (!link.is_active) return c.json({ message: "This webhook is paused." }, 503);
+    const bytes = await readPosted(c.req.raw);
+    await unlocked(token.account);
+    return answer(c, service, token.account, link, bytes);
+  });
+}
+
+async function answer(
+  c: Context,
+  service: Service,
+  account: Account,
+  link: Link,
+  bytes: Buffer,
+): Promise<Response> {
+  const from = callerOf(c);
+  const reply = (
+    { status, error }: ReturnType<typeof receive>,
+    code: 200 | 401 | 403 | 422 | 500,
+  ) => c.json({ status, ...(error && { message: error }) }, code);
+  const rejected = (why: string) =>
+    noteFailure(account, link, { bytes, from }, refuse("FORBIDDEN", why));
+
+  if (!isAllowed(link, from)) {
+    return reply(rejected(`${from} may not post to this webhook.`), 403);
+  }
+  if (!isSigned(service, account, link, bytes, c.req.header("x-halvery-signature"))) {
+    return reply(rejected("The signature in X-Halvery-Signature is missing or wrong."), 401);
+  }
+  let body: unknown;
+  try {
+    body = await parsePosted(bytes, c.req.header("content-type"));
+  } catch (error) {
+    return reply(noteFailure(account, link, { bytes, from }, error), 422);
+  }
+  const entry = receive(account, link, { bytes, body, from, causes: causesIn(c.req.raw.headers) });
+  return reply(entry, entry.status === "failed" ? 500 : entry.status === "rejected" ? 422 : 200);
+}
+
+function isSigned(
+  { secrets }: Service,
+  { id }: Account,
+  { signing_secret }: Link,
+  bytes: Buffer,
+  given = "",
+): boolean {
+  if (!signing_secret) return true;
+  const right = Buffer.from(signatureOf(bytes, secrets.open(signing_secret, id)));
+  const told = Buffer.from(given.trim().toLowerCase());
+  return told.length === right.length && timingSafeEqual(told, right);
+}
+
+/** Of the newer addresses only the network is known (`callerAddress`). */
+const NETWORK = 64;
+
+function isAllowed({ allowed_ips }: Link, from: string): boolean {
+  const ranges: string[] = JSON.parse(allowed_ips);
+  if (ranges.length === 0) return true;
+  const list = new BlockList();
+  for (const range of ranges) {
+    const [address = "", bits] = range.split("/");
+    if (isIP(address) === 6) {
+      list.addSubnet(address, Math.min(Number(bits ?? NETWORK), NETWORK), "ipv6");
+    } else list.addSubnet(address, Number(bits ?? 32), "ipv4");
+  }
+  const isOld = isIP(from) === 4;
+  return list.check(isOld ? from : `${from}::`, isOld ? "ipv4" : "ipv6");
+}
+
+/** Counted in memory, so that whoever floods a link costs no writes. */
+function limiter({ now }: Service) {
+  const counts = new Map<string, { since: number; count: number }>();
+  return (id: string): boolean => {
+    const time = now().getTime();
+    const windows = LIMITS.map(({ length, most }) => {
+      const key = `${length} ${id}`;
+      const open = counts.get(key);
+      const isOver = !open || time < open.since || time >= open.since + length;
+      const window = isOver ? { since: time, count: 0 } : open;
+      counts.set(key, window);
+      return { window, most };
+    });
+    if (windows.some(({ window, most }) => window.count >= most)) return true;
+    for (const { window } of windows) window.count++;
+    return false;
+  };
+}

@@ -1,0 +1,200 @@
+/** What becomes of one post: its actions and the workflows that wait for it happen together, or nothing does. */
+import { createHash } from "node:crypto";
+import { z } from "zod";
+import type { InboundAction, InboundDelivery } from "../../../domain/api/connections.ts";
+import { REFUSALS } from "../../../domain/errors.ts";
+import { INBOUND_WEBHOOK_ACTIONS } from "../../../domain/events.ts";
+import { evaluateMapping } from "../../../domain/workflows/mapping.ts";
+import { check } from "../../http/read.ts";
+import { Refusal, refuse } from "../../refusal.ts";
+import { type Account, insert, type Tx, update } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { startByWebhook } from "../../workflows/starting.ts";
+import { secondsOf } from "../../workflows/workflows.ts";
+import { writeToOwner } from "../owner-mail.ts";
+import { carryOut, type Found } from "./actions.ts";
+import { type Link, mappingOf } from "./links.ts";
+
+const DAY = 24 * 3_600_000;
+const KEPT = 30 * DAY;
+const MOST_FAILURES = 50;
+const MOST_LISTED = 200;
+
+export interface Arrived {
+  bytes: Buffer;
+  body: unknown;
+  from: string;
+  causes: string[];
+}
+
+type Entry = Pick<InboundDelivery, "status" | "error" | "actions">;
+
+export function receive(account: Account, link: Link, arrived: Arrived): Entry {
+  try {
+    return account.write((tx) => {
+      const isKnown = wasProcessed(tx, link, arrived);
+      const actions = isKnown ? null : process(tx, link, arrived);
+      const entry: Entry = { status: isKnown ? "duplicate" : "processed", error: null, actions };
+      return note(tx, link, arrived, entry);
+    });
+  } catch (error) {
+    return noteFailure(account, link, arrived, error);
+  }
+}
+
+export function noteFailure(
+  account: Account,
+  link: Link,
+  arrived: Omit<Arrived, "body" | "causes">,
+  error: unknown,
+): Entry {
+  const isRefused = error instanceof Refusal && REFUSALS[error.code] < 500;
+  if (!isRefused) console.error("[webhooks]", error);
+  const entry: Entry = {
+    status: isRefused ? "rejected" : "failed",
+    error: isRefused ? error.message : "Something went wrong in Halvery. Send it again.",
+    actions: null,
+  };
+  return account.write((tx) => note(tx, link, arrived, entry));
+}
+
+interface Step {
+  event: InboundAction;
+  data: object;
+}
+
+function process(given: Tx, link: Link, { body, causes }: Arrived): InboundDelivery["actions"] {
+  const { id, name } = link;
+  const tx: Tx = { ...given, causes, by: { kind: "webhook", id, name } };
+  let found: Found = {};
+  const actions = stepsOf(link, body).map(({ event, data }, at) => {
+    try {
+      const done = carryOut(tx, event, data, found);
+      found = { ...found, ...done.found };
+      return { event, status: done.status, detail: done.detail };
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      throw refuse(error.code, `Action ${at + 1}, ${event}: ${error.message}`);
+    }
+  });
+  startByWebhook(tx, { webhookId: id, contactId: found.contact_id ?? null, body });
+  return actions;
+}
+
+const native = z.object({
+  event: z.enum(INBOUND_WEBHOOK_ACTIONS, `has to be one of ${INBOUND_WEBHOOK_ACTIONS.join(", ")}`),
+  data: z.record(z.string(), z.unknown()),
+});
+/** What our own outbound webhooks send. */
+const envelope = z.object({
+  id: z.string(),
+  type: z.string(),
+  created_at: z.string(),
+  data: z.record(z.string(), z.unknown()),
+});
+
+function stepsOf(link: Link, body: unknown): Step[] {
+  if (link.mapping_mode === "mapped") {
+    const actions = mappingOf(link)?.actions ?? [];
+    return actions.map((action) => ({
+      event: action.event,
+      data: evaluateMapping(action, body, { filters: true }),
+    }));
+  }
+  const told = envelope.safeParse(body);
+  return [told.success ? copyOf(told.data) : check(native, body, "INVALID_BODY")];
+}
+
+/** Of what another account tells, only new people and companies are taken over. */
+function copyOf({ type, data }: z.output<typeof envelope>): Step {
+  const { first_name, last_name, email, phone, name } = data;
+  if (type === "contact.created") {
+    return { event: "contact.find_or_create", data: { first_name, last_name, email, phone } };
+  }
+  if (type === "company.created") return { event: "company.find_or_create", data: { name } };
+  throw refuse("INVALID_BODY", "Of another account, only new contacts and companies are copied.");
+}
+
+const hashOf = (bytes: Buffer) => createHash("sha256").update(bytes).digest("base64url");
+
+/** The id that a sender gives to what it tells, the same at each try. */
+function eventKeyOf(body: unknown): string | null {
+  const told = envelope.safeParse(body);
+  if (told.success) return told.data.id;
+  const { event_id } = (body ?? {}) as { event_id?: unknown };
+  return typeof event_id === "string" && event_id ? event_id.slice(0, 200) : null;
+}
+
+const wasProcessed = (tx: Tx, { id }: Link, { bytes, body }: Arrived): boolean =>
+  tx.get(
+    `SELECT 1 FROM inbound_deliveries WHERE webhook_id = ? AND created_at > ? AND status = 'processed'
+       AND (body_hash = ? OR event_key = ?) LIMIT 1`,
+    id,
+    new Date(Date.parse(tx.now) - DAY).toISOString(),
+    hashOf(bytes),
+    eventKeyOf(body),
+  ) !== undefined;
+
+function note(
+  tx: Tx,
+  link: Link,
+  { bytes, from, ...arrived }: Omit<Arrived, "body" | "causes"> & { body?: unknown },
+  entry: Entry,
+): Entry {
+  const old = new Date(Date.parse(tx.now) - KEPT).toISOString();
+  tx.run("DELETE FROM inbound_deliveries WHERE webhook_id = ? AND created_at < ?", link.id, old);
+  insert(tx, "inbound_deliveries", {
+    webhook_id: link.id,
+    status: entry.status,
+    source_ip: from || null,
+    actions: entry.actions && JSON.stringify(entry.actions),
+    error: entry.error,
+    body_hash: hashOf(bytes),
+    event_key: eventKeyOf(arrived.body),
+  });
+  const failures = countFailures(link, entry.status);
+  const isTooMuch = failures >= MOST_FAILURES;
+  update(tx, "inbound_webhooks", link.id, {
+    last_received_at: tx.now,
+    consecutive_failures: failures,
+    ...(isTooMuch && { is_active: 0 }),
+  });
+  if (isTooMuch) {
+    writeToOwner(tx, {
+      subject: `The inbound webhook “${link.name}” is paused`,
+      text: [
+        `${MOST_FAILURES} posts in a row failed, so Halvery takes no more of them.`,
+        "Resume it in Settings, Connections. Most senders then send again what was missed.",
+      ],
+    });
+  }
+  return entry;
+}
+
+/** What was rejected is the sender's fault, and says nothing about ours. */
+function countFailures(
+  { consecutive_failures: before }: Link,
+  status: InboundDelivery["status"],
+): number {
+  if (status === "failed") return before + 1;
+  return status === "processed" ? 0 : before;
+}
+
+interface Row extends Omit<InboundDelivery, "created_at" | "actions"> {
+  created_at: string;
+  actions: string | null;
+}
+
+export const listPosts = (db: Db, webhookId: string): InboundDelivery[] =>
+  db
+    .all<Row>(
+      `SELECT id, status, created_at, source_ip, actions, error FROM inbound_deliveries
+       WHERE webhook_id = ? ORDER BY created_at DESC, id DESC LIMIT ?`,
+      webhookId,
+      MOST_LISTED,
+    )
+    .map(({ created_at, actions, ...row }) => ({
+      ...row,
+      created_at: secondsOf(created_at) ?? 0,
+      actions: actions === null ? null : JSON.parse(actions),
+    }));

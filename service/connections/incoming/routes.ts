@@ -1,0 +1,66 @@
+/** What the page of inbound webhooks asks for. */
+import { z } from "zod";
+import type {
+  InboundWebhookCreated,
+  SecretRotated,
+  TokenRotated,
+} from "../../../domain/api/connections.ts";
+import type { App } from "../../area.ts";
+import { readBody } from "../../http/read.ts";
+import type { Service } from "../../service.ts";
+import {
+  createLink,
+  deleteLink,
+  linkById,
+  linkChanges,
+  listLinks,
+  newLink,
+  renewAddress,
+  renewSecret,
+  shownLink,
+  updateLink,
+} from "./links.ts";
+import { listPosts } from "./receive.ts";
+
+const PATH = "/inbound-webhooks";
+
+export function linkRoutes(app: App, service: Service): void {
+  app.get(PATH, (c) => c.json({ webhooks: listLinks(c.var.account) }));
+
+  app.post(PATH, async (c) => {
+    const fields = await readBody(c, newLink);
+    const { id, ...told } = c.var.account.write((tx) => createLink(service, tx, fields));
+    const webhook = shownLink(linkById(c.var.account, id));
+    return c.json({ webhook, ...told } satisfies InboundWebhookCreated, 201);
+  });
+
+  app.patch(`${PATH}/:id`, async (c) => {
+    const changes = await readBody(c, linkChanges);
+    const id = c.req.param("id");
+    c.var.account.write((tx) => updateLink(tx, id, changes));
+    return c.json({ webhook: shownLink(linkById(c.var.account, id)) });
+  });
+
+  app.delete(`${PATH}/:id`, (c) => {
+    c.var.account.write((tx) => deleteLink(tx, c.req.param("id")));
+    return c.json({ ok: true });
+  });
+
+  app.get(`${PATH}/:id/deliveries`, (c) => {
+    const { id } = linkById(c.var.account, c.req.param("id"));
+    return c.json({ deliveries: listPosts(c.var.account, id) });
+  });
+
+  app.post(`${PATH}/:id/rotate-token`, (c) => {
+    const url = c.var.account.write((tx) => renewAddress(service, tx, c.req.param("id")));
+    const warning = "The link used so far has ended. Give the new one to whoever posts.";
+    return c.json({ ok: true, url, warning } satisfies TokenRotated);
+  });
+
+  app.post(`${PATH}/:id/rotate-secret`, async (c) => {
+    await readBody(c, z.object({}));
+    const signing_secret = c.var.account.write((tx) => renewSecret(service, tx, c.req.param("id")));
+    const warning = "Posts signed with the former secret are refused from now on.";
+    return c.json({ ok: true, signing_secret, warning } satisfies SecretRotated);
+  });
+}

@@ -1,0 +1,154 @@
+/**
+ * Posts to webhooks: each is a row before it goes out, keeps its id and its bytes over all attempts, and is tried again
+ * until the receiver takes it or the last wait is over.
+ */
+import type { WebhookDelivery } from "../../../domain/api/connections.ts";
+import type { JobHandler } from "../../jobs/jobs.ts";
+import { schedule } from "../../jobs/jobs.ts";
+import { type Answer, post } from "../../providers/webhooks.ts";
+import { Refusal, refuse } from "../../refusal.ts";
+import { insert, type Tx, update } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { secondsOf } from "../../workflows/workflows.ts";
+import type { Webhook } from "./webhooks.ts";
+
+const MINUTE = 60_000;
+const WAITS = [1, 5, 30, 120, 720].map((minutes) => minutes * MINUTE);
+const MOST_FAILURES = 20;
+const KEPT = 30 * 24 * 60 * MINUTE;
+const MOST_LISTED = 200;
+
+interface Delivery {
+  id: string;
+  subscription_id: string;
+  event_type: string;
+  body: string;
+  causes: string;
+  status: WebhookDelivery["status"];
+  attempts: number;
+  round: number;
+  response_status: number | null;
+  response_body: string | null;
+  created_at: string;
+}
+
+interface Told {
+  event_type: string;
+  body: string;
+  causes: string[];
+}
+
+export function deliver(tx: Tx, subscription_id: string, { causes, ...told }: Told): void {
+  const old = new Date(Date.parse(tx.now) - KEPT).toISOString();
+  tx.run(
+    "DELETE FROM webhook_deliveries WHERE subscription_id = ? AND created_at < ?",
+    subscription_id,
+    old,
+  );
+  const fields = { ...told, subscription_id, causes: JSON.stringify(causes) };
+  send(tx, { id: insert(tx, "webhook_deliveries", fields), subscription_id });
+}
+
+function send(
+  tx: Tx,
+  { id, subscription_id }: Pick<Delivery, "id" | "subscription_id">,
+  dueAt: string | number = tx.now,
+): void {
+  // One after the other, so that the receiver hears of things in their order as long as it answers.
+  const lane = `webhook ${subscription_id}`;
+  schedule(tx, { kind: "connections.deliver", key: id, dueAt, payload: { id }, lane });
+}
+
+/** What a pause has held up. */
+export function sendWaiting(tx: Tx, subscriptionId: string): void {
+  const waiting = tx.all<Delivery>(
+    `SELECT * FROM webhook_deliveries WHERE subscription_id = ? AND status IN ('pending', 'failed')
+     ORDER BY created_at, id`,
+    subscriptionId,
+  );
+  for (const delivery of waiting) send(tx, delivery);
+}
+
+export const deliverJob: JobHandler<{ id: string }> = {
+  async run({ service, account, payload: { id } }) {
+    const delivery = findDelivery(account, id);
+    const webhook = delivery && findWebhook(account, delivery.subscription_id);
+    if (!webhook?.is_active || delivery?.status === "delivered") return;
+    const { body, event_type, causes } = delivery as Delivery;
+    const answer = await post(service, {
+      url: webhook.url,
+      body,
+      headers: { "X-HV-Event": event_type, "X-HV-Delivery": id },
+      secret: service.secrets.open(webhook.secret, account.id),
+      causes: JSON.parse(causes),
+    }).catch((error: unknown) => {
+      if (error instanceof Refusal) return { status: null, reply: error.message };
+      throw error;
+    });
+    return (tx) => settle(tx, id, answer);
+  },
+};
+
+function settle(tx: Tx, id: string, answer: Answer | { status: null; reply: string }): void {
+  const delivery = findDelivery(tx, id);
+  const webhook = delivery && findWebhook(tx, delivery.subscription_id);
+  // It was deleted meanwhile.
+  if (!webhook) return;
+  const { status, reply } = answer;
+  const isTaken = status !== null && status >= 200 && status < 300;
+  const wait = WAITS[delivery.round];
+  update(tx, "webhook_deliveries", id, {
+    status: isTaken ? "delivered" : wait === undefined ? "dead" : "failed",
+    attempts: delivery.attempts + 1,
+    round: delivery.round + 1,
+    response_status: status,
+    response_body: reply || null,
+    ...(isTaken && { body: "" }),
+  });
+  // One that fails at each attempt is still one.
+  const failures = isTaken ? 0 : webhook.consecutive_failures + Number(delivery.round === 0);
+  update(tx, "webhooks", webhook.id, {
+    consecutive_failures: failures,
+    ...(failures >= MOST_FAILURES && { is_active: 0 }),
+    ...(isTaken && { last_delivered_at: tx.now }),
+    last_status: status,
+  });
+  if (!isTaken && wait !== undefined) send(tx, delivery, wait);
+}
+
+/** From the start of the waits. */
+export function retryDelivery(tx: Tx, webhookId: string, id: string): void {
+  const delivery = findDelivery(tx, id);
+  if (delivery?.subscription_id !== webhookId) {
+    throw refuse("NOT_FOUND", "This delivery is no longer there.");
+  }
+  if (!findWebhook(tx, webhookId)?.is_active) {
+    throw refuse("CONFLICT", "This webhook is paused. Resume it first.");
+  }
+  if (delivery.status === "delivered") throw refuse("CONFLICT", "This was delivered already.");
+  update(tx, "webhook_deliveries", id, { status: "pending", round: 0 });
+  send(tx, delivery);
+}
+
+export const listDeliveries = (db: Db, webhookId: string): WebhookDelivery[] =>
+  db
+    .all<Delivery>(
+      `SELECT * FROM webhook_deliveries WHERE subscription_id = ?
+       ORDER BY created_at DESC, id DESC LIMIT ?`,
+      webhookId,
+      MOST_LISTED,
+    )
+    .map(({ id, status, event_type, created_at, response_status, attempts, response_body }) => ({
+      id,
+      status,
+      event_type,
+      created_at: secondsOf(created_at) ?? 0,
+      response_status,
+      attempts,
+      response_body,
+    }));
+
+const findDelivery = (db: Db, id: string): Delivery | undefined =>
+  db.get("SELECT * FROM webhook_deliveries WHERE id = ?", id);
+const findWebhook = (db: Db, id: string): Webhook | undefined =>
+  db.get("SELECT * FROM webhooks WHERE id = ?", id);

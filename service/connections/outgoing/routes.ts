@@ -1,0 +1,56 @@
+/** What the page of outbound webhooks asks for. */
+import type { TestQueued, WebhookCreated } from "../../../domain/api/connections.ts";
+import type { App } from "../../area.ts";
+import { readBody } from "../../http/read.ts";
+import type { Service } from "../../service.ts";
+import { listDeliveries, retryDelivery } from "./deliveries.ts";
+import { tellOfTest } from "./telling.ts";
+import {
+  createWebhook,
+  deleteWebhook,
+  listWebhooks,
+  newWebhook,
+  shown,
+  updateWebhook,
+  webhookById,
+  webhookChanges,
+} from "./webhooks.ts";
+
+export function webhookRoutes(app: App, service: Service): void {
+  app.get("/webhooks", (c) => c.json({ subscriptions: listWebhooks(c.var.account) }));
+
+  app.post("/webhooks", async (c) => {
+    const fields = await readBody(c, newWebhook);
+    const { id, secret } = c.var.account.write((tx) => createWebhook(service, tx, fields));
+    const subscription = shown(webhookById(c.var.account, id));
+    return c.json({ subscription, secret } satisfies WebhookCreated, 201);
+  });
+
+  app.patch("/webhooks/:id", async (c) => {
+    const changes = await readBody(c, webhookChanges);
+    const id = c.req.param("id");
+    c.var.account.write((tx) => updateWebhook(service, tx, id, changes));
+    return c.json({ subscription: shown(webhookById(c.var.account, id)) });
+  });
+
+  app.delete("/webhooks/:id", (c) => {
+    c.var.account.write((tx) => deleteWebhook(tx, c.req.param("id")));
+    return c.json({ ok: true });
+  });
+
+  app.get("/webhooks/:id/deliveries", (c) => {
+    const { id } = webhookById(c.var.account, c.req.param("id"));
+    return c.json({ deliveries: listDeliveries(c.var.account, id) });
+  });
+
+  app.post("/webhooks/:id/deliveries/:delivery/retry", (c) => {
+    const { id, delivery } = c.req.param();
+    c.var.account.write((tx) => retryDelivery(tx, id, delivery));
+    return c.json({ ok: true });
+  });
+
+  app.post("/webhooks/:id/test", (c) => {
+    const event_type = tellOfTest(c.var.account, c.req.param("id"));
+    return c.json({ ok: true, event_type } satisfies TestQueued);
+  });
+}

@@ -1,0 +1,99 @@
+/** What webhooks are told, and when. */
+import { randomUUID } from "node:crypto";
+import { type RecordEvent, WEBHOOK_EVENTS } from "../../../domain/events.ts";
+import { formatMoneyMinor } from "../../../domain/money.ts";
+import { type ActionName, act } from "../../actions.ts";
+import { ownCurrency } from "../../billing/settings.ts";
+import { causesBy, type EventOf, listen } from "../../jobs/events.ts";
+import { chatBody } from "../../providers/webhooks.ts";
+import { refuse } from "../../refusal.ts";
+import type { Account, Tx } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { valuesOf } from "../../workflows/values.ts";
+import { deliver } from "./deliveries.ts";
+import { awaiting, type Webhook, webhookById } from "./webhooks.ts";
+
+type Event = Omit<EventOf<RecordEvent>, "payload"> & { payload: object };
+
+export const tellingWebhooks = listen(
+  WEBHOOK_EVENTS,
+  (event) => (tx) => {
+    for (const webhook of awaiting(tx, event.name)) tell(tx, webhook, event);
+  },
+  { wants: ({ name }, db) => awaiting(db, name).length > 0 },
+);
+
+function tell(tx: Tx, { id, url }: Pick<Webhook, "id" | "url">, event: Event): void {
+  const { name: type, entity_type, entity_id, created_at, payload } = event;
+  // Workflows read the same.
+  const subject = { entity_type, entity_id, event: type, payload, outputs: {} };
+  const data = valuesOf(tx, subject).trigger.payload as Record<string, unknown>;
+  const envelope = { id: event.id, type, created_at, user_id: tx.userId, entity_id, data };
+  const body = chatBody(url, lineFor(tx, type, data)) ?? JSON.stringify(envelope);
+  deliver(tx, id, { event_type: type, body, causes: causesBy(event) });
+}
+
+/** "Deal won: Roof, $1,200.00". */
+function lineFor(db: Db, event: RecordEvent, data: Record<string, unknown>): string {
+  const words = event.replace(/[._]/g, " ").replace(/^sms/, "text");
+  const person = [data.first_name, data.last_name].filter(Boolean).join(" ");
+  const names = [
+    person,
+    ...["name", "title", "number", "invoice_number", "tag_name", "subject", "body"].map(
+      (key) => data[key],
+    ),
+  ];
+  const name = names.find((one) => typeof one === "string" && one !== "");
+  const whom = ["contact_name", "customer_name", "from_name", "email"]
+    .map((key) => data[key])
+    .find((one) => typeof one === "string" && one !== "" && one !== name);
+  const cents = data.value_cents;
+  const amount =
+    typeof cents === "number" && cents > 0 ? formatMoneyMinor(cents, ownCurrency(db)) : undefined;
+  const details = [name, whom, amount].filter(Boolean).join(", ").slice(0, 500);
+  return `${words.charAt(0).toUpperCase()}${words.slice(1)}${details && `: ${details}`}`;
+}
+
+const SAMPLES: Record<string, [make: ActionName, fields: object]> = {
+  contact: [
+    "contact.create",
+    { first_name: "Test", last_name: "Contact", email: "test@example.com", phone: "+14165550100" },
+  ],
+  company: ["company.create", { name: "Test company", website: "https://example.com" }],
+  deal: ["deal.create", { title: "Test deal", value_cents: 100_000 }],
+  task: ["task.create", { title: "Test task" }],
+};
+
+/** Tells one webhook of a record that there never was. Answers the name of the event. */
+export function tellOfTest(account: Account, id: string): string {
+  const webhook = webhookById(account, id);
+  if (!webhook.is_active) throw refuse("CONFLICT", "This webhook is paused. Resume it first.");
+  const wanted = (JSON.parse(webhook.events) as string[]).find(
+    (name) => SAMPLES[name.split(".")[0] ?? ""],
+  );
+  const name = (wanted ?? "contact.created") as RecordEvent;
+  const event = { ...sampleOf(account, name.split(".")[0] as string), id: randomUUID(), name };
+  account.write((tx) => tell(tx, webhook, event));
+  return name;
+}
+
+/** A real one is made and taken back at once, so that the receiver sees all fields that there are. */
+function sampleOf(account: Account, kind: string): Event {
+  const [make, fields] = SAMPLES[kind] as [ActionName, object];
+  let event: Event | undefined;
+  const takenBack = new Error("This was only a sample.");
+  try {
+    account.write((tx) => {
+      act(tx, make, fields);
+      const row = tx.get<Event & { payload: string }>(
+        "SELECT * FROM events WHERE name = ? ORDER BY rowid DESC LIMIT 1",
+        `${kind}.created`,
+      );
+      event = row && { ...row, payload: JSON.parse(row.payload), causes: [] };
+      throw takenBack;
+    });
+  } catch (error) {
+    if (error !== takenBack) throw error;
+  }
+  return event as Event;
+}

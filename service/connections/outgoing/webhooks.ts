@@ -1,0 +1,125 @@
+/** Addresses that are told of what happens in the account. */
+import { randomBytes } from "node:crypto";
+import { z } from "zod";
+import type { WebhookSubscription } from "../../../domain/api/connections.ts";
+import { type RecordEvent, WEBHOOK_EVENTS } from "../../../domain/events.ts";
+import { line, name, text } from "../../http/read.ts";
+import { assertAddress } from "../../providers/webhooks.ts";
+import { refuse } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import { insert, type Tx, update } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { secondsOf } from "../../workflows/workflows.ts";
+import { writeToOwner } from "../owner-mail.ts";
+import { sendWaiting } from "./deliveries.ts";
+
+const MOST = 20;
+const EVERYTHING = "*";
+
+const events = z
+  .array(z.enum([EVERYTHING, ...WEBHOOK_EVENTS], "is no event that there is"))
+  .min(1, "are missing: pick at least one")
+  .transform((names) => (names.includes(EVERYTHING) ? [EVERYTHING] : [...new Set(names)]));
+
+export const newWebhook = z.object({ name: name(), url: text(2_000), events, description: line() });
+export const webhookChanges = newWebhook.partial().extend({ is_active: z.boolean().optional() });
+
+export interface Webhook {
+  id: string;
+  name: string;
+  url: string;
+  description: string | null;
+  events: string;
+  secret: Uint8Array;
+  is_active: number;
+  consecutive_failures: number;
+  last_delivered_at: string | null;
+  last_status: number | null;
+}
+
+export const listWebhooks = (db: Db): WebhookSubscription[] =>
+  db.all<Webhook>("SELECT * FROM webhooks ORDER BY created_at DESC, id DESC").map(shown);
+
+export function webhookById(db: Db, id: string): Webhook {
+  const webhook = db.get<Webhook>("SELECT * FROM webhooks WHERE id = ?", id);
+  if (!webhook) throw refuse("NOT_FOUND", "This webhook is no longer there.");
+  return webhook;
+}
+
+/** Those that wait for an event. Each event asks. */
+export const awaiting = (db: Db, event: RecordEvent): Webhook[] =>
+  db.all(
+    `SELECT * FROM webhooks WHERE is_active = 1
+       AND EXISTS (SELECT 1 FROM json_each(events) WHERE value IN (?, ?))`,
+    EVERYTHING,
+    event,
+  );
+
+export const shown = (webhook: Webhook): WebhookSubscription => ({
+  id: webhook.id,
+  name: webhook.name,
+  url: webhook.url,
+  description: webhook.description,
+  events: JSON.parse(webhook.events),
+  is_active: webhook.is_active === 1,
+  consecutive_failures: webhook.consecutive_failures,
+  last_delivered_at: secondsOf(webhook.last_delivered_at),
+  last_status: webhook.last_status,
+});
+
+/** Answers its id, and the secret that nobody is told again. */
+export function createWebhook(
+  service: Service,
+  tx: Tx,
+  fields: z.output<typeof newWebhook>,
+): { id: string; secret: string } {
+  const { count } = tx.get<{ count: number }>("SELECT count(*) AS count FROM webhooks") ?? {};
+  if ((count ?? 0) >= MOST) {
+    throw refuse("CONFLICT", `An account can have ${MOST} outbound webhooks. Delete one first.`);
+  }
+  const url = assertAddress(service, fields.url).href;
+  const secret = `whsec_${randomBytes(24).toString("base64url")}`;
+  const id = insert(tx, "webhooks", {
+    ...fields,
+    url,
+    events: JSON.stringify(fields.events),
+    secret: service.secrets.seal(secret, tx.userId),
+  });
+  tellOwner(tx, fields.name, url);
+  return { id, secret };
+}
+
+export function updateWebhook(
+  service: Service,
+  tx: Tx,
+  id: string,
+  { is_active, events, url: wanted, ...words }: z.output<typeof webhookChanges>,
+): void {
+  const before = webhookById(tx, id);
+  const url = wanted === undefined ? before.url : assertAddress(service, wanted).href;
+  update(tx, "webhooks", id, {
+    ...words,
+    url,
+    ...(events && { events: JSON.stringify(events) }),
+    ...(is_active !== undefined && { is_active: Number(is_active) }),
+    ...(is_active && { consecutive_failures: 0 }),
+  });
+  if (url !== before.url) tellOwner(tx, words.name ?? before.name, url);
+  if (is_active && !before.is_active) sendWaiting(tx, id);
+}
+
+/** With what is still to be delivered. */
+export function deleteWebhook(tx: Tx, id: string): void {
+  tx.run("DELETE FROM webhook_deliveries WHERE subscription_id = ?", id);
+  tx.run("DELETE FROM webhooks WHERE id = ?", id);
+}
+
+/** Whoever got into an account could have all its records sent to themselves. */
+const tellOwner = (tx: Tx, name: string, url: string): void =>
+  writeToOwner(tx, {
+    subject: "Your records are sent to a new address",
+    text: [
+      `From now on Halvery tells ${url} what happens in your account. The webhook is called “${name}”.`,
+      "If that wasn't you, delete it in Settings, Connections, and change your password.",
+    ],
+  });

@@ -1,0 +1,23 @@
+/** Mails to the account's owner about a connection of theirs, put down in the transaction that makes them necessary. */
+import { randomUUID } from "node:crypto";
+import { identityById } from "../identity/directory.ts";
+import { type JobHandler, schedule } from "../jobs/jobs.ts";
+import { type OwnMail, sendOwnMail } from "../mail/mail.ts";
+import type { Tx } from "../store/account.ts";
+
+type Words = Pick<OwnMail, "subject" | "text">;
+
+export const writeToOwner = (tx: Tx, mail: Words): void =>
+  schedule(tx, { kind: "connections.mail", key: randomUUID(), dueAt: tx.now, payload: mail });
+
+const MOST_TRIES = 12;
+
+export const ownerMailJob: JobHandler<Words> = {
+  async run({ service, account, payload, job, handOver }) {
+    if (job.tries > MOST_TRIES) return;
+    const { email } = identityById(service.directory, account.id);
+    await handOver(() => sendOwnMail(service, { to: email, ...payload }));
+  },
+  // A second one would say nothing new.
+  uncertain() {},
+};

@@ -1,0 +1,101 @@
+/** The tables of webhooks and of the keys with which assistants come. */
+import { recordTable, type Step } from "../store/steps.ts";
+import { goesWith, type Tables } from "../store/tables.ts";
+
+export const connectionSteps: Step[] = [
+  {
+    name: "connections:1",
+    landed: "2026-12-31T23:51",
+    run: `
+      ${recordTable(
+        "webhooks",
+        `name TEXT NOT NULL,
+         url TEXT NOT NULL,
+         description TEXT,
+         -- Names as JSON, or ["*"].
+         events TEXT NOT NULL,
+         -- Sealed.
+         secret BLOB NOT NULL,
+         is_active INTEGER NOT NULL DEFAULT 1,
+         consecutive_failures INTEGER NOT NULL DEFAULT 0,
+         last_delivered_at TEXT,
+         last_status INTEGER`,
+      )}
+      ${recordTable(
+        "webhook_deliveries",
+        `subscription_id TEXT NOT NULL,
+         event_type TEXT NOT NULL,
+         -- Word for word what is posted; dropped once it has arrived.
+         body TEXT NOT NULL,
+         causes TEXT NOT NULL,
+         status TEXT NOT NULL DEFAULT 'pending',
+         attempts INTEGER NOT NULL DEFAULT 0,
+         -- Of those, how many since it was last begun anew.
+         round INTEGER NOT NULL DEFAULT 0,
+         response_status INTEGER,
+         response_body TEXT`,
+      )}
+      CREATE INDEX webhook_deliveries_listed ON webhook_deliveries (subscription_id, created_at);
+
+      ${recordTable(
+        "inbound_webhooks",
+        `name TEXT NOT NULL,
+         description TEXT,
+         mapping_mode TEXT NOT NULL,
+         mapping_json TEXT,
+         -- Of what its link holds beside the account.
+         key_hash TEXT NOT NULL UNIQUE,
+         -- Sealed.
+         signing_secret BLOB,
+         -- Addresses and ranges as JSON; empty for everybody.
+         allowed_ips TEXT NOT NULL DEFAULT '[]',
+         is_active INTEGER NOT NULL DEFAULT 1,
+         consecutive_failures INTEGER NOT NULL DEFAULT 0,
+         last_received_at TEXT`,
+      )}
+      ${recordTable(
+        "inbound_deliveries",
+        `webhook_id TEXT NOT NULL,
+         status TEXT NOT NULL,
+         source_ip TEXT,
+         actions TEXT,
+         error TEXT,
+         -- By these the same post is known again.
+         body_hash TEXT NOT NULL,
+         event_key TEXT`,
+      )}
+      CREATE INDEX inbound_deliveries_listed ON inbound_deliveries (webhook_id, created_at);
+
+      ${recordTable(
+        "assistant_keys",
+        `name TEXT NOT NULL,
+         prefix TEXT NOT NULL,
+         -- Null for who has signed in, and has tokens that change.
+         key_hash TEXT UNIQUE,
+         client_id TEXT,
+         grant_id TEXT UNIQUE,
+         last_used_at TEXT,
+         revoked_at TEXT`,
+      )}
+    `,
+  },
+];
+
+// Elsewhere no secret of theirs could be opened, and two places would do everything twice.
+const OWN = { clients: "hidden", backup: "none", purged: false } as const;
+
+export const connectionTables: Tables = {
+  webhooks: { ...OWN, reset: "kept", links: {} },
+  webhook_deliveries: {
+    ...OWN,
+    reset: "emptied",
+    links: { subscription_id: goesWith("webhooks") },
+  },
+  inbound_webhooks: { ...OWN, reset: "kept", links: {} },
+  inbound_deliveries: {
+    ...OWN,
+    reset: "emptied",
+    links: { webhook_id: goesWith("inbound_webhooks") },
+  },
+  assistant_keys: { ...OWN, reset: "kept", links: {} },
+};
