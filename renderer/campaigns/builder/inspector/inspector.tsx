@@ -31,7 +31,8 @@ export function BlockInspector({ block }: { block: Block }) {
           Deselect
         </CardAction>
       </header>
-      <fieldset disabled={!editable} className="flex flex-col gap-4">
+      {/* Signs of HTML stay apart. */}
+      <fieldset disabled={!editable} className="flex flex-col gap-4 [font-variant-ligatures:none]">
         <Fields />
       </fieldset>
     </BlockFormContext>

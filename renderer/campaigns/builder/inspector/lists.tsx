@@ -42,6 +42,7 @@ function Entries<Entry extends object>(props: EntriesProps<Entry>) {
               <IconButton
                 icon={X}
                 size={28}
+                className="-mr-1.5"
                 label={`Remove ${word.toLowerCase()} ${at + 1}`}
                 onClick={() => set(entries.toSpliced(at, 1))}
               />
@@ -51,7 +52,7 @@ function Entries<Entry extends object>(props: EntriesProps<Entry>) {
         </fieldset>
       ))}
       {form.editable && entries.length < most && (
-        <span>
+        <span className="-ml-1.5">
           <CardAction icon={Plus} onClick={() => set([...entries, added])}>
             Add a {word.toLowerCase()}
           </CardAction>
