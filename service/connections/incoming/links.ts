@@ -15,7 +15,7 @@ import { loseTrigger, secondsOf } from "../../workflows/workflows.ts";
 
 const MOST = 20;
 const MOST_ACTIONS = 20;
-const INHERITED = /(^|[.[=])(__proto__|constructor|prototype)($|[.\]=])/;
+const INHERITED = /(^|[.[])__proto__($|[.[\]=])/;
 
 const own = (longest: number) =>
   text(longest).refine((name) => !INHERITED.test(name), {

@@ -1,0 +1,312 @@
+import { expect, test, vi } from "vitest";
+import type {
+  InboundDelivery,
+  InboundWebhook,
+  InboundWebhookCreated,
+  MappingAction,
+  NewInboundWebhook,
+} from "../../../domain/api/connections.ts";
+import { signatureOf } from "../../providers/webhooks.ts";
+import { testService } from "../../testing.ts";
+import { step, workflowsOf } from "../../workflows/testing.ts";
+
+async function shop() {
+  const on = testService();
+  const client = await on.signUp();
+  const { call, account } = client;
+  return {
+    on,
+    call,
+    account,
+    client,
+    async link(fields: Partial<NewInboundWebhook> = {}) {
+      const whole = { name: "Leads", mapping_mode: "native", ...fields };
+      return (await call<InboundWebhookCreated>("POST", "/inbound-webhooks", whole)).body;
+    },
+    mapped: (...actions: Partial<MappingAction>[]) => ({
+      mapping_mode: "mapped" as const,
+      mapping: { actions: actions as MappingAction[] },
+    }),
+    async post(url: string, body: object | string, headers: Record<string, string> = {}) {
+      const isForm = body instanceof URLSearchParams || body instanceof FormData;
+      const sent = isForm || typeof body === "string" ? body : JSON.stringify(body);
+      const type = isForm ? undefined : { "content-type": "application/json" };
+      const request = new Request(url, {
+        method: "POST",
+        body: sent,
+        headers: { ...type, ...headers },
+      });
+      const reply = await on.service.fetch(request, "203.0.113.9");
+      const told = (await reply.json()) as { status?: string; message?: string };
+      return { ...told, code: reply.status };
+    },
+    async log(id: string) {
+      const path = `/inbound-webhooks/${id}/deliveries`;
+      return (await call<{ deliveries: InboundDelivery[] }>("GET", path)).body.deliveries;
+    },
+    people: () =>
+      account.all("SELECT first_name, last_name, email, phone, notes FROM contacts ORDER BY rowid"),
+  };
+}
+
+test("one post makes a contact with tags, a meeting and a deal that belong to them, and starts a workflow", async () => {
+  const { on, client, account, link, mapped, post, log } = await shop();
+  const { url, webhook } = await link(
+    mapped(
+      {
+        event: "contact.find_or_create",
+        fields: { first_name: "payload.name", email: "answers[type=email].email" },
+        static: { tags: ["Booked a call", "lead"] },
+      },
+      {
+        event: "task.create",
+        fields: { title: "event.name", due_at: "event.start_time" },
+        static: { kind: "meeting" },
+      },
+      { event: "deal.create", static: { title: "Roof", value: "$1,200" } },
+      { event: "note.create", fields: { body: "event.name" } },
+    ),
+  );
+  const workflows = workflowsOf(client, on);
+  await workflows.create({
+    trigger_type: "inbound_webhook",
+    trigger_event: webhook.id,
+    steps: [step("create_note", { body: "{{first_name}} chose {{trigger.event.name}}" })],
+  });
+  const told = await post(url, {
+    name: "Ada King Lovelace",
+    answers: [{ type: "text" }, { type: "email", email: "ada@x.test" }],
+    event: { name: "First call", start_time: "2027-03-08T14:00" },
+  });
+  expect(told).toEqual({ code: 200, status: "processed" });
+  await workflows.settle();
+  const joined = account.get(
+    `SELECT c.first_name, c.last_name, c.email, t.title, t.due_at, t.kind, d.value_cents, n.deal_id = d.id AS noted
+     FROM contacts c JOIN tasks t ON t.contact_id = c.id JOIN deals d ON d.contact_id = c.id
+     JOIN notes n ON n.body = 'First call'`,
+  );
+  expect(joined).toEqual({
+    first_name: "Ada",
+    last_name: "King Lovelace",
+    email: "ada@x.test",
+    title: "First call",
+    due_at: "2027-03-08T14:00:00.000Z",
+    kind: "meeting",
+    value_cents: 120_000,
+    noted: 1,
+  });
+  const tags = account.all("SELECT name FROM tags JOIN contact_tags t ON t.tag_id = tags.id");
+  expect(tags).toHaveLength(2);
+  expect(account.all("SELECT body FROM notes")).toContainEqual({ body: "Ada chose First call" });
+  const [entry] = await log(webhook.id);
+  expect(entry).toMatchObject({ status: "processed", source_ip: "203.0.113.9" });
+  expect(entry?.actions?.map(({ status }) => status)).toEqual(Array(4).fill("created"));
+});
+
+test("forms are read like JSON, with names in brackets, answers within answers, and files by their names", async () => {
+  const { link, mapped, post, people } = await shop();
+  const { url } = await link(
+    mapped({
+      event: "contact.create",
+      fields: { first_name: "q3_name.first", last_name: "q3_name.last", email: "q4", notes: "cv" },
+    }),
+  );
+  await post(
+    url,
+    new URLSearchParams({ "q3_name[first]": "Ada", "q3_name[last]": "King", q4: "a@x.test" }),
+  );
+  const form = new FormData();
+  form.set("rawRequest", JSON.stringify({ q3_name: { first: "Bo", last: "Li" }, q4: "b@x.test" }));
+  form.set("cv", new File(["%PDF"], "cv.pdf"));
+  await post(url, form);
+  expect(await people()).toEqual([
+    { first_name: "Ada", last_name: "King", email: "a@x.test", phone: null, notes: null },
+    { first_name: "Bo", last_name: "Li", email: "b@x.test", phone: null, notes: "cv.pdf" },
+  ]);
+});
+
+test("the same post twice makes one record; a matched contact keeps its fields", async () => {
+  const { on, link, post, people, log } = await shop();
+  const { url, webhook } = await link();
+  const ada = { event: "contact.create", data: { first_name: "Ada", phone: "(416) 555-0111" } };
+  expect(await post(url, ada)).toMatchObject({ code: 200, status: "processed" });
+  expect(await post(url, ada)).toMatchObject({ code: 200, status: "duplicate" });
+  await post(url, {
+    ...ada,
+    event: "contact.find_or_create",
+    data: { name: "Eve", phone: "4165550111" },
+  });
+  expect(await people()).toMatchObject([{ first_name: "Ada" }]);
+  expect((await log(webhook.id)).map(({ status }) => status)).toEqual([
+    "processed",
+    "duplicate",
+    "processed",
+  ]);
+  on.setTime(25 * 3_600_000);
+  expect(await post(url, ada)).toMatchObject({ status: "processed" });
+});
+
+test("of a post that can't be carried out whole, nothing is kept, and it may come again", async () => {
+  const { account, link, mapped, post, people, log } = await shop();
+  const { url, webhook } = await link(
+    mapped(
+      { event: "contact.create", fields: { name: "name" } },
+      { event: "task.create", fields: { title: "task" } },
+    ),
+  );
+  const told = await post(url, { name: "Ada" });
+  expect(told).toMatchObject({ code: 422, status: "rejected" });
+  expect(told.message).toContain("Action 2, task.create: Title");
+  expect(people()).toEqual([]);
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  account.write((tx) => tx.run("ALTER TABLE tasks RENAME TO gone"));
+  expect(await post(url, { name: "Ada", task: "Call" })).toMatchObject({ code: 500 });
+  account.write((tx) => tx.run("ALTER TABLE gone RENAME TO tasks"));
+  expect(await post(url, { name: "Ada", task: "Call" })).toMatchObject({ status: "processed" });
+  expect(await log(webhook.id)).toHaveLength(3);
+});
+
+test("50 failures in a row pause it, and it says so until it is resumed", async () => {
+  const { account, call, link, post } = await shop();
+  const { url, webhook } = await link();
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  account.write((tx) => tx.run("ALTER TABLE contacts RENAME TO gone"));
+  const body = { event: "contact.create", data: { name: "Ada" } };
+  for (let at = 0; at < 50; at++) expect((await post(url, body)).code).toBe(500);
+  account.write((tx) => tx.run("ALTER TABLE gone RENAME TO contacts"));
+  expect((await post(url, body)).code).toBe(503);
+  const { body: there } = await call<{ webhooks: InboundWebhook[] }>("GET", "/inbound-webhooks");
+  expect(there.webhooks[0]).toMatchObject({ is_active: false, consecutive_failures: 50 });
+  await call("PATCH", `/inbound-webhooks/${webhook.id}`, { is_active: true });
+  expect((await post(url, body)).code).toBe(200);
+});
+
+test("a link with a secret takes only what is signed with it", async () => {
+  const { link, post, people } = await shop();
+  const { url, signing_secret } = await link({ enable_signing: true });
+  const body = JSON.stringify({ event: "contact.create", data: { first_name: "Ada" } });
+  const signed = (text: string) => ({
+    "x-halvery-signature": signatureOf(text, signing_secret ?? ""),
+  });
+  expect((await post(url, body)).code).toBe(401);
+  expect((await post(url, body, signed("else"))).code).toBe(401);
+  expect(people()).toEqual([]);
+  expect((await post(url, body, signed(body))).code).toBe(200);
+});
+
+test("a new address ends the old one, and no database holds what opens either", async () => {
+  const { on, account, call, link, post } = await shop();
+  const { url, webhook } = await link();
+  const token = url.split("/").at(-1) as string;
+  expect(JSON.stringify(account.all("SELECT * FROM inbound_webhooks"))).not.toContain(token);
+  const renewed = await call<{ url: string }>(
+    "POST",
+    `/inbound-webhooks/${webhook.id}/rotate-token`,
+  );
+  const body = { event: "contact.create", data: { first_name: "Ada" } };
+  expect((await post(url, body)).code).toBe(404);
+  expect((await post(renewed.body.url, body)).code).toBe(200);
+  const stranger = await on.signUp();
+  for (const path of ["", "/rotate-token", "/deliveries"]) {
+    const method = path === "/rotate-token" ? "POST" : path ? "GET" : "PATCH";
+    const asked = `/inbound-webhooks/${webhook.id}${path}`;
+    const given = method === "PATCH" ? { is_active: false } : undefined;
+    expect([path, (await stranger.call(method, asked, given)).status]).toEqual([path, 404]);
+  }
+  await call("DELETE", `/inbound-webhooks/${webhook.id}`);
+  expect((await post(renewed.body.url, body)).code).toBe(404);
+});
+
+test("only the addresses allowed may post, as often as allowed", async () => {
+  const { call, link, post } = await shop();
+  const { url, webhook } = await link();
+  const allow = (...allowed_ips: string[]) =>
+    call("PATCH", `/inbound-webhooks/${webhook.id}`, { allowed_ips });
+  expect((await allow("somewhere")).status).toBe(400);
+  await allow("198.51.100.7", "2001:db8::/32");
+  expect((await post(url, {})).code).toBe(403);
+  await allow("203.0.113.0/24");
+  const codes = [];
+  for (let at = 0; at < 120; at++) codes.push((await post(url, {})).code);
+  expect([codes[0], codes[118], codes[119]]).toEqual([422, 422, 429]);
+});
+
+const deep = `${'{"a":'.repeat(1_000)}1${"}".repeat(1_000)}`;
+
+test.each<[name: string, body: string | object, code: number, why: string]>([
+  ["65 KB", JSON.stringify({ text: "x".repeat(65 * 1_024) }), 413, "64 KB"],
+  ["nested a thousand deep", deep, 422, "deep"],
+  [
+    "a form nested a thousand deep",
+    new URLSearchParams({ [`a${"[b]".repeat(1_000)}`]: "1" }),
+    422,
+    "deep",
+  ],
+  ["no JSON", "{", 422, "JSON"],
+  ["no such action", { event: "contact.sell", data: {} }, 422, "contact.find_or_create"],
+  ["nobody", { event: "contact.create", data: { notes: "x" } }, 422, "needs a name"],
+  [
+    "a contact of another account",
+    {
+      event: "note.create",
+      data: { body: "x", contact_id: "01900000-0000-7000-8000-000000000000" },
+    },
+    422,
+    "this account",
+  ],
+  [
+    "a tag on another account's deal",
+    { event: "tag.apply", data: { tag_name: "x", entity_type: "deal", entity_id: "else" } },
+    422,
+    "this account",
+  ],
+])("refuses %s", async (_, body, code, why) => {
+  const { link, post } = await shop();
+  const { url } = await link();
+  const told = await post(url, body);
+  expect(told.code).toBe(code);
+  expect(told.message).toContain(why);
+});
+
+test.each(["__proto__.x", "a[0].__proto__", "a[__proto__=x].b"])(
+  "a mapping can't read %s, and no post reaches what it inherits",
+  async (path) => {
+    const { call, mapped, link, post, people } = await shop();
+    const fields = {
+      name: "Leads",
+      ...mapped({ event: "contact.create", fields: { name: path } }),
+    };
+    const { status, body } = await call("POST", "/inbound-webhooks", fields);
+    expect(status).toBe(400);
+    expect(body.message).toContain(path);
+    const { url } = await link();
+    const data = '{"__proto__":{"first_name":"Eve"},"email":"e@x.test"}';
+    await post(url, `{"event":"contact.create","data":${data}}`);
+    expect(people()).toMatchObject([{ first_name: "", email: "e@x.test" }]);
+    expect(({} as Record<string, unknown>).first_name).toBeUndefined();
+  },
+);
+
+test("two accounts that copy new contacts to and fro have each of them once", async () => {
+  const one = await shop();
+  const other = await one.on.signUp();
+  const made = await other.call<InboundWebhookCreated>("POST", "/inbound-webhooks", {
+    name: "From the first",
+    mapping_mode: "native",
+  });
+  const { url } = await one.link();
+  const envelope = (id: string, type: string, data: object) => ({
+    id,
+    type,
+    created_at: "2027-03-01T09:00:00Z",
+    data,
+  });
+  const ada = { first_name: "Ada", email: "ada@x.test", status_id: "theirs" };
+  await one.post(made.body.url, envelope("1", "contact.created", ada));
+  await one.post(url, envelope("2", "contact.created", ada));
+  await one.post(url, envelope("3", "contact.created", ada));
+  expect(one.people()).toHaveLength(1);
+  expect(other.account.all("SELECT id FROM contacts")).toHaveLength(1);
+  const told = await one.post(url, envelope("4", "contact.updated", ada));
+  expect(told.message).toContain("only new contacts");
+});
