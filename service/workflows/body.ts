@@ -1,15 +1,14 @@
 /** What a workflow may hold. One that is switched on has all that its steps need; others may be half done. */
 import { z } from "zod";
 import type {
-  ActionType,
   ScheduleConfig,
-  StepConfig,
   WorkflowDefinition,
   WorkflowStep,
 } from "../../domain/api/workflows.ts";
 import { WORKFLOW_TRIGGER_EVENTS } from "../../domain/events.ts";
 import { ACTION_TYPE_LABELS, actionTypeCatalog } from "../../domain/workflows/actions.ts";
 import { COMPARISONS } from "../../domain/workflows/conditions.ts";
+import { missingIn } from "../../domain/workflows/needs.ts";
 import { validateScheduleConfig } from "../../domain/workflows/schedule.ts";
 import { stepNumberLabel } from "../../domain/workflows/variables.ts";
 import { LONGEST_INLINE_WAIT } from "../../domain/workflows/waits.ts";
@@ -142,7 +141,7 @@ function readSteps(steps: unknown[], place: Place): WorkflowStep[] {
     if (place.taken.size > MOST_STEPS) {
       throw refuse("INVALID_BODY", `A workflow can have ${MOST_STEPS} steps at most.`);
     }
-    const fault = (place.is_active && missing(read)) || (place.depth > 0 && tooLong(read));
+    const fault = (place.is_active && missingIn(read)) || (place.depth > 0 && tooLong(read));
     if (fault) {
       throw refuse(
         "INVALID_BODY",
@@ -161,34 +160,6 @@ function freeId(taken: Set<string>, wanted: string): string {
   for (let more = 2; taken.has(id); more++) id = `${wanted}_${more}`;
   taken.add(id);
   return id;
-}
-
-type Needed = Partial<Record<ActionType, [key: keyof StepConfig, what: string][]>>;
-
-const NEEDED: Needed = {
-  apply_tag: [["tag_name", "the tag"]],
-  remove_tag: [["tag_name", "the tag"]],
-  send_sms: [["body", "the message"]],
-  send_email: [["subject", "the subject"]],
-  create_task: [["title", "the title"]],
-  create_note: [["body", "the text"]],
-  update_field: [["field", "the field's name"]],
-  set_custom_field: [["field_key", "the field's key"]],
-  fire_webhook: [["url", "the URL"]],
-  add_to_campaign: [["campaign_id", "the campaign"]],
-  move_deal_stage: [["stage_id", "the stage"]],
-  create_deal: [["title", "the title"]],
-  set_deal_value: [["value", "the value"]],
-  set_status: [["status", "the status"]],
-};
-
-function missing({ type, config }: WorkflowStep): string | undefined {
-  const blank = NEEDED[type]?.find(([key]) => !String(config[key] ?? "").trim());
-  if (blank) return `${blank[1]} is missing`;
-  if (type === "send_email" && !(config.body_html || config.body)?.trim()) {
-    return "the message is missing";
-  }
-  return type === "delay" && config.until_date === "" ? "the date isn't picked yet" : undefined;
 }
 
 function tooLong({ type, config }: WorkflowStep): string | undefined {

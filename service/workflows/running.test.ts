@@ -1,5 +1,7 @@
+import { randomUUID } from "node:crypto";
 import { expect, test, vi } from "vitest";
 import type { WorkflowStep } from "../../domain/api/workflows.ts";
+import { insert, type Tx } from "../store/account.ts";
 import { testService } from "../testing.ts";
 import { ARMS } from "./place.ts";
 import { receiver, step, workflowsOf } from "./testing.ts";
@@ -175,26 +177,13 @@ test("killed amid 500 contacts, each step happens once, and what nobody knows is
     if (++taken % 90 === 0) on.restart();
     return 200;
   });
+  const addLead = (tx: Tx) => {
+    const contact_id = insert(tx, "contacts", { first_name: randomUUID() });
+    insert(tx, "contact_tags", { contact_id, tag_id: "t" });
+  };
   client.account.write((tx) => {
-    tx.run(
-      "INSERT INTO tags (id, user_id, name, created_at, updated_at) VALUES ('t', ?1, 'Lead', ?2, ?2)",
-      tx.userId,
-      tx.now,
-    );
-    for (let n = 0; n < 500; n++) {
-      tx.run(
-        "INSERT INTO contacts (id, user_id, first_name, created_at, updated_at) VALUES (?1, ?2, ?1, ?3, ?3)",
-        `c${n}`,
-        tx.userId,
-        tx.now,
-      );
-      tx.run(
-        "INSERT INTO contact_tags (id, user_id, contact_id, tag_id, created_at, updated_at) VALUES (?1, ?2, ?1, 't', ?3, ?3)",
-        `c${n}`,
-        tx.userId,
-        tx.now,
-      );
-    }
+    insert(tx, "tags", { id: "t", name: "Lead" });
+    for (let n = 0; n < 500; n++) addLead(tx);
   });
   const { id } = await workflows.create({
     trigger_type: "scheduled",
@@ -221,4 +210,9 @@ test("killed amid 500 contacts, each step happens once, and what nobody knows is
   const sure = runs.filter(({ results }) => results.includes("HTTP 200"));
   expect(unknown.length).toBeGreaterThan(0);
   expect(unknown.length + sure.length).toBe(500);
+
+  client.account.write(addLead);
+  on.setTime(3_600_000);
+  await workflows.settle(2);
+  expect((await workflows.runs(id))[0]?.error).toContain("More than 500 contacts");
 }, 60_000);

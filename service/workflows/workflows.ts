@@ -53,12 +53,14 @@ export function updateWorkflow(tx: Tx, id: string, changes: Changes): Workflow {
   const before = workflowById(tx, id);
   const whole = columnsOf(checked({ ...before, ...changes }));
   const isNewSchedule = whole.trigger_config !== columnsOf(before).trigger_config;
+  const isResumed = Boolean(whole.is_active) && !before.is_active;
   update(tx, "workflows", id, {
     ...whole,
-    ...(changes.reset_failures && { consecutive_failures: 0, last_status: null }),
+    // Or the next failure would switch it off again.
+    ...((isResumed || changes.reset_failures) && { consecutive_failures: 0, last_status: null }),
     ...(isNewSchedule && { last_fired_at: null }),
   });
-  if (whole.is_active && !before.is_active) goOnWithHeld(tx, id);
+  if (isResumed) goOnWithHeld(tx, id);
   return planned(tx, id);
 }
 

@@ -27,7 +27,7 @@ export function actingFor(db: Db, run: Run, config: StepConfig): Omit<Acting, "t
 }
 
 /** Starter workflows hold addresses that stand for the user's own. */
-const PLACEHOLDER = /CHANGE-ME/i;
+const PLACEHOLDER = /CHANGE-ME/;
 
 export function fill(text: string, values: RunValues, options: TemplateOptions = {}): string {
   if (PLACEHOLDER.test(text)) {
