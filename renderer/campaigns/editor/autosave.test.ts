@@ -39,6 +39,7 @@ test("a burst is one save, and what is typed during it is stored before anything
   expect(sent()).toEqual(["abc", "abcd"]);
   await end(1);
   expect(states.at(-1)).toBe("saved");
+  expect(await saver.flush()).toBe(true);
   await vi.advanceTimersByTimeAsync(1_500);
   expect(states.at(-1)).toBe("idle");
 });

@@ -47,7 +47,8 @@ export function autosave<T>(
   }
 
   function flush(): Promise<boolean> {
-    clearTimeout(timer);
+    // Otherwise it is the one that ends "saved".
+    if (waiting) clearTimeout(timer);
     underWay++;
     last = last.then(saveWaiting).finally(() => underWay--);
     return last;

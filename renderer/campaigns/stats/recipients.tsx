@@ -12,6 +12,7 @@ import { confirm } from "../../ui/confirm.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { FilterChip } from "../../ui/pill.tsx";
+import { useNow } from "../../ui/use-now.ts";
 import { RECIPIENT_FILTERS, type RecipientKey } from "./filters.ts";
 import { nameOf, RecipientName, recipientColumns } from "./recipient-columns.tsx";
 import { useRecipients } from "./use-recipients.ts";
@@ -32,6 +33,8 @@ const MOST_ROWS = 10;
 export const Recipients = memo(function Recipients(props: RecipientsProps) {
   const { campaign, polls, filter, onFilter, onChanged } = props;
   const navigate = useNavigate();
+  // The times in the table go on, also once nothing is sent any more.
+  useNow();
   const list = useRecipients(campaign.id, filter, polls);
   const { rows, total, error } = list;
   const [sentAgain, setSentAgain] = useState<string | null>(null);
