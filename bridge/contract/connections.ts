@@ -4,6 +4,7 @@ import type {
   InboundWebhook,
   InboundWebhookChanges,
   InboundWebhookCreated,
+  McpEndpoint,
   McpKey,
   McpKeyCreated,
   NewInboundWebhook,
@@ -66,6 +67,7 @@ export const inboundWebhooks = group("inbound-webhooks", {
 });
 
 export const mcpKeys = group("mcp-keys", {
+  endpoint: later<() => McpEndpoint>("GET /mcp-keys/endpoint"),
   /** Revoked ones included. */
   list: later<() => McpKey[]>("GET /mcp-keys", "keys"),
   create: later<(name?: string) => McpKeyCreated>("POST /mcp-keys {name}", {

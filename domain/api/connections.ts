@@ -1,5 +1,6 @@
 /** Webhooks to and from other programs, and the keys of assistants. Times are whole seconds since 1970. */
 import type { INBOUND_WEBHOOK_ACTIONS } from "../events.ts";
+import type { Reach } from "./calendar.ts";
 
 export interface WebhookSubscription {
   id: string;
@@ -142,4 +143,10 @@ export interface McpKeyCreated {
   /** Told this once. */
   token: string;
   key: McpKey;
+}
+
+/** Where assistants connect, and from where they can. */
+export interface McpEndpoint {
+  url: string;
+  reach: Reach;
 }
