@@ -1,4 +1,4 @@
-/** Answers what takes long in one account; `http/helpers.ts` starts and ends it. */
+/** Answers what takes long in an account, one request after another; `http/helpers.ts` starts and ends it. */
 import type { AddressInfo } from "node:net";
 import { createAdaptorServer } from "@hono/node-server";
 import { createService } from "./create-service.ts";

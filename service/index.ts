@@ -23,7 +23,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { isDamaged, isDiskFull } from "../domain/storage-faults.ts";
 import { copyData } from "./copy-data.ts";
 import { createService } from "./create-service.ts";
-import { assertOwnName, isOwnComputer } from "./http/caller.ts";
+import { assertOwnName, proxyWatch } from "./http/caller.ts";
 import { replyToFailure } from "./http/failure.ts";
 import { turns } from "./http/turns.ts";
 import { changeStaff } from "./identity/staff.ts";
@@ -77,8 +77,7 @@ async function run(): Promise<void> {
   });
 
   const inTurn = turns();
-  // This service speaks no HTTPS itself.
-  let isProxySilent = !service.ownComputer && service.publicUrl.startsWith("https:");
+  const watchProxy = proxyWatch(service.ownComputer ? "" : service.publicUrl);
   async function answer(request: Request, caller: string): Promise<Response> {
     try {
       assertOwnName(request.headers.get("host"), service.publicUrl);
@@ -86,12 +85,7 @@ async function run(): Promise<void> {
       return replyToFailure(error);
     }
     if (env.HALVERY_TEST !== "1" || !request.url.endsWith("/test/clock")) {
-      if (isProxySilent && isOwnComputer(caller) && !request.headers.has("x-forwarded-for")) {
-        isProxySilent = false;
-        console.warn(
-          "[service] The server in front of it doesn't say who asks, so all callers count as one. Let it send X-Forwarded-For, as docs/company-service.md shows.",
-        );
-      }
+      watchProxy(request, caller);
       const run = () => service.fetch(request, caller);
       return service.ownComputer ? run() : inTurn(caller, run);
     }

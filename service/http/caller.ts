@@ -24,8 +24,17 @@ export function callerAddress(remote = "", forwardedFor: string | null = null): 
   return [...groups, ...Array(zeros).fill("0"), ...after].slice(0, 4).join(":");
 }
 
-/** By an address that `callerAddress` answers. */
-export const isOwnComputer = (caller: string): boolean => /^(127\..+|0:0:0:0)$/.test(caller);
+/** Says once when the server that speaks HTTPS in the place of this one doesn't tell for whom it asks. */
+export function proxyWatch(publicUrl: string): (request: Request, caller: string) => void {
+  let isWatching = publicUrl.startsWith("https:");
+  return ({ headers }, caller) => {
+    if (!isWatching || headers.has("x-forwarded-for") || !/^(127\.|0:0:0:0$)/.test(caller)) return;
+    isWatching = false;
+    console.warn(
+      "[service] The server in front of it doesn't say who asks, so all callers count as one. Let it send X-Forwarded-For, as docs/company-service.md shows.",
+    );
+  };
+}
 
 /**
  * Refuses names that aren't the service's own: with one of theirs that leads here, other people's pages could read all
