@@ -22,6 +22,15 @@ export function forgetWithSession<T>(store: {
   whenSessionEnds(() => store.setState(store.getInitialState(), true));
 }
 
+/** Holds what came last, for `useLoad`, as long as the session lasts. */
+export function lastOfSession<T>(): { value?: T } {
+  const last: { value?: T } = {};
+  whenSessionEnds(() => {
+    last.value = undefined;
+  });
+  return last;
+}
+
 export function endThisSession(): void {
   ended++;
   for (const forget of leftovers) forget();

@@ -4,6 +4,7 @@ import { useEffect, useMemo, useReducer } from "react";
 import { toast } from "sonner";
 import type { Task } from "../../domain/api/tasks.ts";
 import { apiClient } from "../api/client.ts";
+import { lastOfSession } from "../api/this-session.ts";
 import { EmptyState, LoadFailureBanner } from "../records/page-states.tsx";
 import { materializeIfProjected, type ShownTask } from "../records/projected-task.ts";
 import { useAppStore } from "../stores/app.ts";
@@ -31,6 +32,8 @@ const ArrangingGrid = onDemand(
   CardGrid,
 );
 
+const last = lastOfSession<DashboardData>();
+
 /** Asks for what it shows, right before it is drawn for the first time. */
 export function beginHome(): void {
   dashboard.begin();
@@ -40,7 +43,7 @@ export function beginHome(): void {
 export function HomeDashboard() {
   const [pass, loadAgain] = useReducer((passes: number) => passes + 1, 0);
   const now = useNow();
-  const load = useLoad(dashboard.next, [pass, startOfDay(now).getTime()], { keep: true });
+  const load = useLoad(dashboard.next, [pass, startOfDay(now).getTime()], { keep: true, last });
   const { reload } = load;
   // Many leave this screen open all day.
   usePoll(reload, 60_000);

@@ -4,6 +4,7 @@ import { useDeferredValue, useEffect, useRef, useState } from "react";
 import { useLocation, useNavigate } from "react-router";
 import type { SmsThread } from "../../bridge/contract/texts.ts";
 import { apiClient } from "../api/client.ts";
+import { lastOfSession } from "../api/this-session.ts";
 import { SetupBar } from "../dashboard/index.ts";
 import { ListPage } from "../records/list/page-frame.tsx";
 import { CarrierStrip } from "../records/messages/carrier-strip.tsx";
@@ -29,10 +30,12 @@ import { ContactSideCard } from "./side-card.tsx";
 
 const POLL_MS = 30_000;
 
+const last = lastOfSession<SmsThread[]>();
+
 type Dialog = "compose" | "bulk";
 
 export function TextsPage() {
-  const threads = useLoad(() => apiClient.sms.threads(), []);
+  const threads = useLoad(() => apiClient.sms.threads(), [], { last });
   const scheduled = useLoad(() => apiClient.sms.listScheduled(), []);
   const [tab, setTab] = useState<ThreadTab>("conversations");
   const [search, setSearch] = useState("");

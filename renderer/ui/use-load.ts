@@ -26,7 +26,9 @@ export type Load<T> = { reload: () => void } & (
     }
 );
 
-interface LoadOptions {
+interface LoadOptions<T> {
+  /** What came last shows at once when the page is opened again: `lastOfSession()`. */
+  last?: { value?: T };
   /** Keep the old value while another is loaded for changed dependencies, as a list does while one types. */
   keep?: boolean;
 }
@@ -39,9 +41,11 @@ type Outcome<T> =
 export function useLoad<T>(
   load: (unneeded: AbortSignal) => Promise<T>,
   dependencies: DependencyList,
-  { keep = false }: LoadOptions = {},
+  { keep = false, last }: LoadOptions<T> = {},
 ): Load<T> {
-  const [outcome, setOutcome] = useState<Outcome<T>>({ state: "loading" });
+  const [outcome, setOutcome] = useState<Outcome<T>>(() =>
+    last?.value ? { state: "there", value: last.value, refreshing: true } : { state: "loading" },
+  );
   const latest = useRef(load);
   latest.current = load;
   const run = useRef<AbortController>(null);
@@ -61,6 +65,7 @@ export function useLoad<T>(
     });
     try {
       const value = await latest.current(signal);
+      if (last && !signal.aborted) last.value = value;
       settle(() => ({ state: "there", value, refreshing: false }));
     } catch (failure) {
       const error = cleanErrorMessage(failure);
@@ -72,13 +77,17 @@ export function useLoad<T>(
 
   // The caller says what the load depends on. It is asked for before the browser draws what stands there meanwhile.
   useLayoutEffect(() => {
-    start(keep);
+    start(keep || last?.value !== undefined);
     return () => run.current?.abort();
   }, dependencies);
 
   const reload = useCallback(() => void start(true), [start]);
-  const change = useCallback((edit: (value: T) => T) => {
-    setOutcome((old) => (old.state === "there" ? { ...old, value: edit(old.value) } : old));
-  }, []);
+  const change = useCallback(
+    (edit: (value: T) => T) => {
+      if (last?.value !== undefined) last.value = edit(last.value);
+      setOutcome((old) => (old.state === "there" ? { ...old, value: edit(old.value) } : old));
+    },
+    [last],
+  );
   return outcome.state === "there" ? { ...outcome, reload, change } : { ...outcome, reload };
 }
