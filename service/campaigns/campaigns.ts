@@ -5,6 +5,7 @@ import type {
   CampaignBody,
   CampaignQuery,
   CampaignRow,
+  CampaignStatus,
   CampaignStep,
   CampaignsReply,
   CampaignTotals,
@@ -69,6 +70,13 @@ export function listCampaigns(
   db: Db,
   { channel, status, q, kind, limit = 100, offset = 0 }: CampaignQuery,
 ): CampaignsReply {
+  const matching = `FROM campaigns WHERE deleted_at IS NULL AND (?1 IS NULL OR channel = ?1)
+    AND (?2 IS NULL OR kind = ?2) AND (?3 = '' OR instr(lower(name), ?3) > 0)`;
+  const wanted = [channel ?? null, kind ?? null, (q ?? "").trim().toLowerCase()] as const;
+  const counts = db.all<{ status: CampaignStatus; count: number }>(
+    `SELECT status, count(*) AS count ${matching} GROUP BY status`,
+    ...wanted,
+  );
   const rows = db.all<
     Omit<CampaignRow, "content" | "steps" | "audience_filter" | "totals"> & {
       kind: string;
@@ -80,14 +88,10 @@ export function listCampaigns(
     `SELECT id, name, kind, channel, status, send_mode, enrolment_mode, scheduled_at, send_started_at, updated_at,
        problem, audience_filter, totals,
        (SELECT json_group_array(json_extract(s.value, '$.channel')) FROM json_each(steps) s) AS steps
-     FROM campaigns
-     WHERE deleted_at IS NULL AND (?1 IS NULL OR channel = ?1) AND (?2 IS NULL OR status = ?2)
-       AND (?3 IS NULL OR kind = ?3) AND (?4 = '' OR instr(lower(name), ?4) > 0)
+     ${matching} AND (?4 IS NULL OR status = ?4)
      ORDER BY updated_at DESC, id LIMIT ?5 + 1 OFFSET ?6`,
-    channel ?? null,
+    ...wanted,
     status ?? null,
-    kind ?? null,
-    (q ?? "").trim().toLowerCase(),
     BigInt(limit),
     BigInt(offset),
   );
@@ -101,7 +105,12 @@ export function listCampaigns(
     audience_filter: audience_filter && JSON.parse(audience_filter),
     totals: row.totals ? (JSON.parse(row.totals) as CampaignTotals) : totalsOf(db, row.id),
   }));
-  return { campaigns, has_more, next_offset: has_more ? offset + limit : null };
+  return {
+    campaigns,
+    status_counts: Object.fromEntries(counts.map(({ status, count }) => [status, count])),
+    has_more,
+    next_offset: has_more ? offset + limit : null,
+  };
 }
 
 export function createCampaign(tx: Tx, body: CampaignBody): string {

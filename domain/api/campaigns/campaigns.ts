@@ -118,6 +118,8 @@ export interface CampaignQuery {
 
 export interface CampaignsReply {
   campaigns: CampaignRow[];
+  /** Of all that the query finds, whatever status it asks for. */
+  status_counts: Partial<Record<CampaignStatus, number>>;
   has_more: boolean;
   next_offset: number | null;
 }

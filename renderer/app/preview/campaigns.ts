@@ -87,10 +87,15 @@ export function listCampaigns({ kind, channel, status, q = "" }: CampaignQuery =
     (one) =>
       (!kind || (one.content.kind ?? "campaign") === kind) &&
       (!channel || one.channel === channel) &&
-      (!status || one.status === status) &&
       one.name.toLowerCase().includes(q.toLowerCase()),
   );
-  return { campaigns: found, has_more: false, next_offset: null };
+  const byStatus = Object.entries(Object.groupBy(found, (one) => one.status));
+  return {
+    campaigns: found.filter((one) => !status || one.status === status),
+    status_counts: Object.fromEntries(byStatus.map(([status, { length }]) => [status, length])),
+    has_more: false,
+    next_offset: null,
+  };
 }
 
 export function getCampaign(id: string) {

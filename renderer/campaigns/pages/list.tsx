@@ -5,6 +5,7 @@ import type {
   CampaignChannel,
   CampaignRow,
   CampaignStatus,
+  CampaignsReply,
 } from "../../../domain/api/campaigns/campaigns.ts";
 import { SetupBar } from "../../dashboard/index.ts";
 import { ListPrimaryAction } from "../../records/list/buttons.tsx";
@@ -62,6 +63,9 @@ const COLUMNS = tableColumns<CampaignRow>({
   ...CAMPAIGN_COLUMNS,
 });
 
+const countIn = (counts: CampaignsReply["status_counts"], status?: CampaignStatus): number =>
+  status ? (counts[status] ?? 0) : Object.values(counts).reduce((sum, count) => sum + count, 0);
+
 interface Chosen {
   channel?: CampaignChannel;
   status?: CampaignStatus;
@@ -105,6 +109,7 @@ export function CampaignsPage() {
             <FilterChip
               key={label}
               label={label}
+              count={list.counts && countIn(list.counts, status)}
               active={chosen.status === status}
               onClick={() => choose({ ...chosen, status })}
             />

@@ -15,6 +15,8 @@ export function useCampaigns(query: CampaignQuery) {
   const value = load.state === "there" ? load.value : null;
   return {
     rows: value?.campaigns ?? [],
+    /** Undefined until they are there. */
+    counts: value?.status_counts,
     hasMore: value?.has_more ?? false,
     loading: load.state === "loading",
     error: load.state === "loading" ? null : (load.error ?? null),
