@@ -17,7 +17,7 @@ import type {
   WebhookDelivery,
   WebhookSubscription,
 } from "../../domain/api/connections.ts";
-import { group, later, passed } from "../operation.ts";
+import { group, passed } from "../operation.ts";
 
 type Done = { ok: true };
 
@@ -67,12 +67,12 @@ export const inboundWebhooks = group("inbound-webhooks", {
 });
 
 export const mcpKeys = group("mcp-keys", {
-  endpoint: later<() => McpEndpoint>("GET /mcp-keys/endpoint"),
+  endpoint: passed<() => McpEndpoint>("GET /mcp-keys/endpoint"),
   /** Revoked ones included. */
-  list: later<() => McpKey[]>("GET /mcp-keys", "keys"),
-  create: later<(name?: string) => McpKeyCreated>("POST /mcp-keys {name}", {
+  list: passed<() => McpKey[]>("GET /mcp-keys", "keys"),
+  create: passed<(name?: string) => McpKeyCreated>("POST /mcp-keys {name}", {
     fill: (name) => [name || "MCP Key"],
   }),
   /** Whoever uses it is refused at once. */
-  revoke: later<(id: string) => Done>("DELETE /mcp-keys/:id"),
+  revoke: passed<(id: string) => Done>("DELETE /mcp-keys/:id"),
 });

@@ -1,5 +1,7 @@
 /** Webhooks out and in, and the assistants that work in an account. */
 import type { Area } from "../area.ts";
+import { serveAssistants } from "./assistants/public.ts";
+import { keyRoutes } from "./assistants/routes.ts";
 import { serveLinks } from "./incoming/public.ts";
 import { linkRoutes } from "./incoming/routes.ts";
 import { deliverJob } from "./outgoing/deliveries.ts";
@@ -15,9 +17,11 @@ export const connections: Area = {
   listeners: { "connections.tell": tellingWebhooks },
   publicRoutes(app, service) {
     serveLinks(app, service);
+    serveAssistants(app, service);
   },
   routes(app, service) {
     webhookRoutes(app, service);
     linkRoutes(app, service);
+    keyRoutes(app, service);
   },
 };

@@ -95,6 +95,76 @@ const directorySteps: Step[] = [
       id TEXT PRIMARY KEY, due_at TEXT NOT NULL, state TEXT NOT NULL, noted_at TEXT NOT NULL
     )`,
   },
+  {
+    name: "directory:4",
+    landed: "2026-12-31T23:53",
+    run: `
+      -- Assistants that have introduced themselves, and what they were given as their users signed in.
+      CREATE TABLE sign_in_records (
+        kind TEXT NOT NULL,
+        id_hash TEXT NOT NULL,
+        user_id TEXT REFERENCES identities ON DELETE CASCADE,
+        grant_id TEXT,
+        uid TEXT,
+        -- Sealed JSON.
+        content BLOB NOT NULL,
+        -- Seconds since 1970.
+        expires_at INTEGER,
+        PRIMARY KEY (kind, id_hash)
+      );
+      CREATE INDEX sign_in_records_grant ON sign_in_records (grant_id);
+      CREATE INDEX sign_in_records_end ON sign_in_records (expires_at);
+    `,
+  },
+  {
+    name: "directory:5",
+    landed: "2026-12-31T23:56",
+    run: `
+      -- What those who run the service see of all accounts. It is noted as it happens: thousands of files can't be read
+      -- for a page.
+      CREATE TABLE account_figures (
+        user_id TEXT PRIMARY KEY REFERENCES identities ON DELETE CASCADE,
+        display_name TEXT,
+        first_name TEXT,
+        last_name TEXT,
+        suspended TEXT NOT NULL DEFAULT '',
+        sends_queued INTEGER NOT NULL DEFAULT 0,
+        jobs_failing INTEGER NOT NULL DEFAULT 0,
+        -- How many steps its tables have gone.
+        steps INTEGER,
+        trouble TEXT,
+        trouble_at TEXT
+      );
+      CREATE TABLE failed_sends (
+        user_id TEXT NOT NULL REFERENCES identities ON DELETE CASCADE,
+        day TEXT NOT NULL,
+        count INTEGER NOT NULL,
+        PRIMARY KEY (user_id, day)
+      );
+      CREATE INDEX failed_sends_day ON failed_sends (day);
+      CREATE TABLE happenings (
+        id INTEGER PRIMARY KEY,
+        at TEXT NOT NULL,
+        kind TEXT NOT NULL,
+        text TEXT NOT NULL,
+        user_id TEXT REFERENCES identities ON DELETE SET NULL
+      );
+      CREATE INDEX happenings_time ON happenings (at);
+      CREATE INDEX happenings_user ON happenings (user_id, at);
+      -- Requests that ended with a fault of the service or of somebody whom it asked.
+      CREATE TABLE server_failures (
+        hour TEXT NOT NULL,
+        method TEXT NOT NULL,
+        route TEXT NOT NULL,
+        status INTEGER NOT NULL,
+        -- Empty for who isn't signed in.
+        user_id TEXT NOT NULL,
+        count INTEGER NOT NULL,
+        message TEXT,
+        PRIMARY KEY (hour, method, route, status, user_id)
+      );
+    `,
+  },
 ];
 
 export function openDirectory(path: string, tokenKey: Uint8Array): Directory {

@@ -9,11 +9,11 @@ import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { userOf } from "../settings/profile.ts";
 import { createAccount } from "./accounts.ts";
-import { identityByEmail } from "./directory.ts";
-import { proofOfComputer, readComputer } from "./known-computers.ts";
+import { type Identity, identityByEmail } from "./directory.ts";
+import { type KnownComputer, proofOfComputer, readComputer } from "./known-computers.ts";
 import { sendConfirmation, sendPasswordReset } from "./mails.ts";
 import { hashPassword, isPassword, NOBODYS_PASSWORD, newPassword } from "./passwords.ts";
-import { checkSecondFactor } from "./proof.ts";
+import { checkSecondFactor, type Proof } from "./proof.ts";
 import { startSession } from "./sessions.ts";
 import { countTry, limitTries, slowDown, uncountTry } from "./tries.ts";
 
@@ -70,23 +70,8 @@ export function serveSignIn(app: Hono, service: Service): void {
   app.post("/login", async (c) => {
     const { email, password, mfa_code, recovery_code, ...shown } = await readBody(c, signIn, SHORT);
     const computer = await readComputer(service, shown.computer);
-    const known = identityByEmail(service.directory, email);
-    const check = async () => {
-      // Without an account it takes the same time.
-      const isRight = await isPassword(password, known?.password_hash ?? NOBODYS_PASSWORD);
-      if (!known?.password_hash || !isRight) {
-        throw refuse("INVALID_CREDENTIALS", "Invalid email or password.");
-      }
-      await checkSecondFactor(service, known, mfa_code ?? recovery_code);
-      return known;
-    };
-    const identity =
-      known && computer.users.includes(known.id)
-        ? await limitTries(service, `login:${email}:${computer.id}`, check)
-        : await limitGuesses(service, callerOf(c), email, check);
-    if (!identity.email_verified_at) {
-      throw refuse("EMAIL_NOT_VERIFIED", "Confirm your email address before you sign in.");
-    }
+    const login = { email, password, code: mfa_code ?? recovery_code };
+    const identity = await identityOf(service, login, callerOf(c), computer);
     const token = await startSession(service, identity.id, c.req.header("user-agent"));
     return c.json({
       token,
@@ -108,6 +93,37 @@ export function serveSignIn(app: Hono, service: Service): void {
     setImmediate(() => sendPasswordReset(service, email).catch(() => {}));
     return c.json(mailReply(service));
   });
+}
+
+interface Login extends Proof {
+  email: string;
+  password: string;
+}
+
+/** Whose login it is. Refuses in the same words, and as late, where there is no such account. */
+export async function identityOf(
+  service: Service,
+  { email, password, code }: Login,
+  caller: string,
+  computer?: Pick<KnownComputer, "id" | "users">,
+): Promise<Identity> {
+  const known = identityByEmail(service.directory, email);
+  const check = async () => {
+    const isRight = await isPassword(password, known?.password_hash ?? NOBODYS_PASSWORD);
+    if (!known?.password_hash || !isRight) {
+      throw refuse("INVALID_CREDENTIALS", "Invalid email or password.");
+    }
+    await checkSecondFactor(service, known, code);
+    return known;
+  };
+  const identity =
+    known && computer?.users.includes(known.id)
+      ? await limitTries(service, `login:${email}:${computer.id}`, check)
+      : await limitGuesses(service, caller, email, check);
+  if (!identity.email_verified_at) {
+    throw refuse("EMAIL_NOT_VERIFIED", "Confirm your email address before you sign in.");
+  }
+  return identity;
 }
 
 /** On a computer that the account doesn't know. */

@@ -1,0 +1,281 @@
+import type {
+  OAuthClientProvider,
+  OAuthDiscoveryState,
+  OAuthTokens,
+  StoredOAuthClientInformation,
+} from "@modelcontextprotocol/client";
+import {
+  Client,
+  StreamableHTTPClientTransport,
+  UnauthorizedError,
+} from "@modelcontextprotocol/client";
+import { Validator } from "@seriousme/openapi-schema-validator";
+import { expect, test } from "vitest";
+import type { McpKey, McpKeyCreated } from "../../../domain/api/connections.ts";
+import { type TestService, testService } from "../../testing.ts";
+
+const PUBLIC = "http://localhost:4000";
+const ENDPOINT = new URL(`${PUBLIC}/mcp`);
+const EMAIL = "maya@shop.test";
+
+async function shop() {
+  const on = testService({ publicUrl: () => PUBLIC });
+  const client = await on.signUp(EMAIL);
+  return {
+    on,
+    ...client,
+    async makeKey(name = "Script") {
+      return (await client.call<McpKeyCreated>("POST", "/mcp-keys", { name })).body;
+    },
+    keys: async () => (await client.call<{ keys: McpKey[] }>("GET", "/mcp-keys")).body.keys,
+  };
+}
+
+const fetchFrom =
+  ({ service }: TestService) =>
+  (url: string | URL, init?: RequestInit) =>
+    service.fetch(new Request(url, init), "127.0.0.1");
+
+/** An assistant on the user's computer, by the official client. */
+function assistant(on: TestService) {
+  const kept: {
+    client?: StoredOAuthClientInformation;
+    tokens?: OAuthTokens;
+    verifier?: string;
+    page?: URL;
+    discovered?: OAuthDiscoveryState;
+  } = {};
+  const authProvider: OAuthClientProvider = {
+    redirectUrl: "http://localhost:5555/callback",
+    clientMetadata: {
+      client_name: "Helper",
+      redirect_uris: ["http://localhost:5555/callback"],
+      grant_types: ["authorization_code", "refresh_token"],
+      response_types: ["code"],
+      token_endpoint_auth_method: "none",
+    },
+    clientInformation: () => kept.client,
+    saveClientInformation: (client) => {
+      kept.client = client;
+    },
+    tokens: () => kept.tokens,
+    saveTokens: (tokens) => {
+      kept.tokens = tokens;
+    },
+    redirectToAuthorization: (page) => {
+      kept.page = page;
+    },
+    saveCodeVerifier: (verifier) => {
+      kept.verifier = verifier;
+    },
+    codeVerifier: () => kept.verifier ?? "",
+    saveDiscoveryState: (state) => {
+      kept.discovered = state;
+    },
+    discoveryState: () => kept.discovered,
+    invalidateCredentials: () => {
+      kept.tokens = undefined;
+    },
+  };
+  const transport = () =>
+    new StreamableHTTPClientTransport(ENDPOINT, { authProvider, fetch: fetchFrom(on) });
+  return {
+    kept,
+    transport,
+    async connect() {
+      const client = new Client({ name: "helper", version: "1.0.0" });
+      await client.connect(transport());
+      return client;
+    },
+  };
+}
+
+interface Shown {
+  url: URL;
+  text: string;
+}
+
+/** A browser, as far as the sign-in needs one. Answers the last page, and where it stands. */
+function browser(on: TestService) {
+  const cookies = new Map<string, string>();
+  return async function open(url: URL, form?: Record<string, string>): Promise<Shown> {
+    const reply = await fetchFrom(on)(url, {
+      method: form ? "POST" : "GET",
+      headers: { cookie: [...cookies].map((pair) => pair.join("=")).join("; ") },
+      ...(form && { body: new URLSearchParams(form) }),
+    });
+    for (const cookie of reply.headers.getSetCookie()) {
+      const [, name = "", value = ""] = /^([^=]+)=([^;]*)/.exec(cookie) ?? [];
+      cookies.set(name, value);
+    }
+    const text = await reply.text();
+    const next =
+      reply.headers.get("location") ??
+      /http-equiv="refresh" content="0;url=([^"]+)"/.exec(text)?.[1];
+    if (!next) return { url, text };
+    const to = new URL(next.replaceAll("&amp;", "&"), url);
+    return to.origin === PUBLIC ? open(to) : { url: to, text };
+  };
+}
+
+const LOGIN = { email: EMAIL, password: "correct horse" };
+
+/** Signs in on the page that the assistant has opened. Answers where that has led. */
+async function signIn(on: TestService, page: URL | undefined, login: Record<string, string>) {
+  const open = browser(on);
+  const question = await open(page as URL);
+  expect(question.text).toContain("Let Helper into Halvery?");
+  return open(question.url, login);
+}
+
+test("the official client signs in, finds a contact and makes a task, until it is revoked", async () => {
+  const { on, call, account, keys } = await shop();
+  await call("POST", "/contacts", { first_name: "Ada", phone: "416 555 0111" });
+  const helper = assistant(on);
+  await expect(helper.connect()).rejects.toThrow(UnauthorizedError);
+  const { url } = await signIn(on, helper.kept.page, LOGIN);
+  expect(url.href).toContain("http://localhost:5555/callback?code=");
+  await helper.transport().finishAuth(url.searchParams);
+  expect(await keys()).toMatchObject([{ name: "Helper", revoked_at: null }]);
+
+  const client = await helper.connect();
+  const { tools } = await client.listTools();
+  expect(tools.map(({ name }) => name)).toContain("find_contacts");
+  const use = async (name: string, args: object) => {
+    const { content, isError } = await client.callTool({ name, arguments: { ...args } });
+    const { text } = content[0] as { text: string };
+    return isError ? text : JSON.parse(text);
+  };
+  const { contacts } = await use("find_contacts", { search: "555-0111" });
+  expect(contacts).toMatchObject([{ first_name: "Ada" }]);
+  await use("create_task", { title: "Call", contact_id: contacts[0].id });
+  expect(account.all("SELECT title, contact_id FROM tasks")).toEqual([
+    { title: "Call", contact_id: contacts[0].id },
+  ]);
+  expect(await use("create_task", {})).toContain("Title");
+
+  const former = helper.kept.tokens;
+  helper.kept.tokens = { ...(former as OAuthTokens), access_token: "outdated" };
+  await helper.connect();
+  expect(helper.kept.tokens.access_token).not.toBe("outdated");
+
+  const [key] = await keys();
+  await call("DELETE", `/mcp-keys/${key?.id}`);
+  await expect(client.listTools()).rejects.toThrow(UnauthorizedError);
+  await expect(helper.connect()).rejects.toThrow(UnauthorizedError);
+  expect((await keys())[0]?.revoked_at).not.toBeNull();
+});
+
+test("a sign-in goes on only in the browser in which it began, with the right password, and by a yes", async () => {
+  const { on, keys } = await shop();
+  const helper = assistant(on);
+  await expect(helper.connect()).rejects.toThrow(UnauthorizedError);
+  const open = browser(on);
+  const { url } = await open(helper.kept.page as URL);
+  expect((await browser(on)(url, LOGIN)).text).toContain("took too long");
+  expect((await open(url, { ...LOGIN, password: "guess" })).text).toContain("Invalid email or");
+  expect(await keys()).toEqual([]);
+  const refused = await open(url, { email: "", password: "", no: "1" });
+  expect(refused.url.searchParams.get("error")).toBe("access_denied");
+  expect(await keys()).toEqual([]);
+});
+
+test("a key that was made by hand works until it is revoked, in its own account alone", async () => {
+  const { on, call, account, makeKey, keys } = await shop();
+  const { token, key } = await makeKey();
+  expect(token.startsWith(key.prefix)).toBe(true);
+  expect(JSON.stringify(account.all("SELECT * FROM assistant_keys"))).not.toContain(token);
+  const script = on.as(token);
+  expect((await script("POST", "/tools/create_contact", { first_name: "Ada" })).status).toBe(200);
+  const log = account.get<{ by: string }>(
+    "SELECT metadata ->> '$.by.name' AS by FROM activity WHERE entity_type = 'contact'",
+  );
+  expect(log).toEqual({ by: "Script" });
+
+  const stranger = await on.signUp();
+  const own = await stranger.call<McpKeyCreated>("POST", "/mcp-keys", { name: "Theirs" });
+  const theirs = on.as(own.body.token);
+  const ada = account.get<{ id: string }>("SELECT id FROM contacts") as { id: string };
+  expect((await theirs("POST", "/tools/get_contact", ada)).status).toBe(404);
+  const note = { body: "x", contact_id: ada.id };
+  expect((await theirs("POST", "/tools/create_note", note)).status).toBe(400);
+  expect((await theirs("POST", "/tools/find_contacts", {})).body).toEqual({ contacts: [] });
+  expect((await stranger.call("DELETE", `/mcp-keys/${key.id}`)).status).toBe(404);
+  // What the page may do, such as making keys, no key does.
+  expect((await script("GET", "/mcp-keys")).status).toBe(401);
+
+  await call("DELETE", `/mcp-keys/${key.id}`);
+  expect((await script("POST", "/tools/find_contacts", {})).status).toBe(401);
+  expect((await keys())[0]).toMatchObject({ id: key.id, name: "Script" });
+});
+
+test.each([
+  ["", {}],
+  ["Bearer ", {}],
+  ["Bearer hvk_", {}],
+  [`Bearer hvk_${"A".repeat(67)}`, {}],
+  ["Bearer nothing", {}],
+])("%j opens nothing, and is told where to sign in", async (authorization) => {
+  const { on } = await shop();
+  const reply = await fetchFrom(on)(ENDPOINT, {
+    method: "POST",
+    headers: { authorization },
+    body: "{}",
+  });
+  expect(reply.status).toBe(401);
+  const where = /resource_metadata="([^"]+)"/.exec(
+    reply.headers.get("www-authenticate") ?? "",
+  )?.[1];
+  const about = await (await fetchFrom(on)(where ?? "")).json();
+  expect(about).toMatchObject({ resource: ENDPOINT.href, authorization_servers: [PUBLIC] });
+});
+
+test("workflows run 30 times an hour at most, whichever key asks", async () => {
+  const { on, call, makeKey } = await shop();
+  const steps = [{ type: "apply_tag", config: { tag_name: "x" } }];
+  const { body } = await call<{ workflow: { id: string } }>("POST", "/workflows", {
+    name: "W",
+    trigger_type: "manual",
+    steps,
+  });
+  const keys = [on.as((await makeKey()).token), on.as((await makeKey()).token)];
+  const run = (at: number) =>
+    keys[at % 2]?.("POST", "/tools/run_workflow", { id: body.workflow.id });
+  for (let at = 0; at < 30; at++) expect((await run(at))?.status).toBe(200);
+  expect((await run(30))?.status).toBe(429);
+  on.setTime(3_600_000);
+  expect((await run(31))?.status).toBe(200);
+  await on.service.tick();
+});
+
+test.each([
+  ["tag_contacts", { tag_name: "x", contact_ids: Array(501).fill("x") }, "500"],
+  [
+    "send_email",
+    { to: Array(51).fill({ email: "a@x.test" }), subject: "s", body_text: "b" },
+    "50 people",
+  ],
+  ["__proto__", {}, "no tool"],
+  ["find_contacts", { limit: 5_000 }, "50"],
+])("refuses %s with too much", async (name, fields, why) => {
+  const { on, makeKey } = await shop();
+  const script = on.as((await makeKey()).token);
+  const { status, body } = await script("POST", `/tools/${name}`, fields);
+  expect(status).toBeGreaterThanOrEqual(400);
+  expect(body.message).toContain(why);
+});
+
+test("every tool reads its account, and is described as OpenAPI wants it", async () => {
+  const { on, makeKey } = await shop();
+  const script = on.as((await makeKey()).token);
+  const { body } = await on.call<{ paths: Record<string, object> }>("GET", "/openapi.json");
+  const { valid, errors } = await new Validator().validate(body);
+  expect(errors).toBeUndefined();
+  expect(valid).toBe(true);
+  const lists = Object.keys(body.paths).filter((path) => /\/(find|list)_/.test(path));
+  expect(lists.length).toBeGreaterThan(10);
+  for (const path of lists) {
+    const { status, body: told } = await script("POST", path, {});
+    expect([path, status, told.message]).toEqual([path, 200, undefined]);
+  }
+});

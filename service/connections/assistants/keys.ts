@@ -1,0 +1,119 @@
+/**
+ * Keys with which assistants work in an account. One was either made by its user and copied, or it stands for an assistant
+ * through which the user has signed in (`oauth/`).
+ */
+import type { McpKey, McpKeyCreated } from "../../../domain/api/connections.ts";
+import { newKey, openPrivateToken, privateToken } from "../../guests/private-links.ts";
+import { refuse } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import { type Account, type Actor, insert, type Tx, update } from "../../store/account.ts";
+import { hashToken } from "../../store/secrets.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { unlocked } from "../../store/unlocked.ts";
+import { secondsOf } from "../../workflows/workflows.ts";
+import { endGrant, grantOfToken } from "./oauth/records.ts";
+
+const SIGN = "hvk_";
+const SHOWN = 12;
+const USE_NOTED_EVERY = 10 * 60_000;
+
+interface Key {
+  id: string;
+  name: string;
+  prefix: string;
+  client_id: string | null;
+  grant_id: string | null;
+  created_at: string;
+  last_used_at: string | null;
+  revoked_at: string | null;
+}
+
+export const listKeys = (db: Db): McpKey[] =>
+  db.all<Key>("SELECT * FROM assistant_keys ORDER BY created_at DESC, id DESC").map(shownKey);
+
+const shownKey = ({ id, name, prefix, client_id, ...times }: Key): McpKey => ({
+  id,
+  name,
+  prefix,
+  client_id,
+  created_at: secondsOf(times.created_at) ?? 0,
+  last_used_at: secondsOf(times.last_used_at),
+  revoked_at: secondsOf(times.revoked_at),
+});
+
+function keyById(db: Db, id: string): Key {
+  const key = db.get<Key>("SELECT * FROM assistant_keys WHERE id = ?", id);
+  if (!key) throw refuse("NOT_FOUND", "This key is no longer there.");
+  return key;
+}
+
+export function createKey(service: Service, tx: Tx, name: string): McpKeyCreated {
+  const secret = newKey();
+  const token = SIGN + reversed(privateToken(service, "assistant key", tx.userId, secret));
+  const fields = { name, prefix: token.slice(0, SHOWN), key_hash: hashToken(secret) };
+  return { token, key: shownKey(keyById(tx, insert(tx, "assistant_keys", fields))) };
+}
+
+/** All tokens of an account begin alike, and people tell keys apart by their beginning. */
+const reversed = (text: string): string => [...text].reverse().join("");
+
+/** For an assistant through which the user has signed in. */
+export const addGrantedKey = (
+  tx: Tx,
+  fields: { name: string; client_id: string; grant_id: string },
+): string => insert(tx, "assistant_keys", { ...fields, prefix: fields.grant_id.slice(0, SHOWN) });
+
+export function revokeKey(service: Service, account: Account, id: string): void {
+  const { grant_id } = keyById(account, id);
+  account.write((tx) => {
+    if (!keyById(tx, id).revoked_at) update(tx, "assistant_keys", id, { revoked_at: tx.now });
+  });
+  // With all its tokens, or the assistant would renew itself in again.
+  if (grant_id) endGrant(service, grant_id);
+}
+
+export interface Assistant {
+  account: Account;
+  by: Actor;
+}
+
+/** Who comes with a bearer token. Nothing for one that was never given out, has run out or was revoked. */
+export async function assistantWith(service: Service, header = ""): Promise<Assistant | undefined> {
+  const token = /^Bearer (\S+)$/i.exec(header)?.[1] ?? "";
+  const found = token.startsWith(SIGN)
+    ? keyWith(service, token.slice(SIGN.length))
+    : keyOfGrant(service, token);
+  if (!found?.key || found.key.revoked_at) return undefined;
+  const { account, key } = found;
+  const { id, name } = key;
+  await noteUse(account, key);
+  return { account, by: { kind: "assistant", id, name } };
+}
+
+interface Found {
+  account: Account;
+  key: Key | undefined;
+}
+
+function keyWith(service: Service, token: string): Found | undefined {
+  const opened = openPrivateToken(service, "assistant key", reversed(token));
+  if (!opened) return undefined;
+  const { account, id: secret } = opened;
+  const sql = "SELECT * FROM assistant_keys WHERE key_hash = ?";
+  return { account, key: account.get<Key>(sql, hashToken(secret)) };
+}
+
+function keyOfGrant(service: Service, token: string): Found | undefined {
+  const grant = grantOfToken(service, token);
+  if (!grant) return undefined;
+  const account = service.account(grant.userId);
+  const sql = "SELECT * FROM assistant_keys WHERE grant_id = ?";
+  return { account, key: account.get<Key>(sql, grant.id) };
+}
+
+async function noteUse(account: Account, { id, last_used_at }: Key): Promise<void> {
+  const unused = account.now().getTime() - Date.parse(last_used_at ?? "1970-01-01");
+  if (unused < USE_NOTED_EVERY) return;
+  await unlocked(account);
+  account.write((tx) => update(tx, "assistant_keys", id, { last_used_at: tx.now }));
+}

@@ -1,0 +1,127 @@
+/** Where the account's user signs in, so that an assistant may work in the account. */
+import type { Context, Hono } from "hono";
+import { html } from "hono/html";
+import type { InteractionResults, Provider } from "oidc-provider";
+import { z } from "zod";
+import { callerOf } from "../../../http/caller.ts";
+import { type Page, pageRoute } from "../../../http/page.ts";
+import { readForm, text } from "../../../http/read.ts";
+import { emailAddress, identityOf } from "../../../identity/sign-in.ts";
+import { Refusal, refuse } from "../../../refusal.ts";
+import type { Service } from "../../../service.ts";
+import { unlocked } from "../../../store/unlocked.ts";
+import { addGrantedKey } from "../keys.ts";
+import { asNode } from "./as-node.ts";
+import { endpointOf, SCOPE, SIGN_IN, signInProvider } from "./provider.ts";
+
+const answer = z.object({
+  email: text(254),
+  password: text(1_000),
+  code: text(100).optional(),
+  no: text(10).optional(),
+});
+
+export function serveSignInPage(app: Hono, service: Service): void {
+  const path = `${SIGN_IN}/:uid`;
+  app.get(
+    path,
+    pageRoute(async (c) => question(await begun(service, c))),
+  );
+  app.post(
+    path,
+    pageRoute(async (c) => {
+      const asked = await begun(service, c);
+      const given = await readForm(c, answer);
+      if (given.no) return leave(asked, { error: "access_denied" });
+      try {
+        const email = emailAddress.safeParse(given.email).data ?? "";
+        const { id } = await identityOf(service, { ...given, email }, callerOf(c));
+        return leave(asked, {
+          login: { accountId: id, remember: false },
+          consent: { grantId: await grant(service, asked, id) },
+        });
+      } catch (error) {
+        if (error instanceof Refusal) return question(asked, given.email, error.message);
+        throw error;
+      }
+    }),
+  );
+}
+
+interface Asked {
+  provider: Provider;
+  request: Awaited<ReturnType<typeof asNode>>;
+  clientId: string;
+  scope: string;
+  /** As it calls itself. */
+  name: string;
+  /** Where its user is sent back to. */
+  host: string;
+}
+
+/** Only the browser in which it began may go on, or a link could sign a stranger's assistant in. */
+async function begun(service: Service, c: Context): Promise<Asked> {
+  const provider = await signInProvider(service);
+  const { url, headers } = c.req.raw;
+  const request = await asNode(service, new Request(url, { headers }));
+  const details = await provider.interactionDetails(request.req, request.res).catch(() => {
+    throw refuse("LINK_EXPIRED", "This took too long. Connect Halvery in your assistant again.");
+  });
+  const { client_id, scope, redirect_uri } = details.params as Record<string, string>;
+  const client = await provider.Client.find(client_id ?? "");
+  if (!client || details.uid !== c.req.param("uid")) {
+    throw refuse("LINK_EXPIRED", "This assistant isn't known any more. Connect it again.");
+  }
+  const { hostname } = new URL(redirect_uri ?? "http://localhost");
+  const isHere = /^(localhost|127\..+|\[::1\])$/.test(hostname);
+  return {
+    provider,
+    request,
+    clientId: client.clientId,
+    scope: scope ?? "",
+    name: client.clientName?.slice(0, 100) || "An assistant",
+    host: isHere ? "a program on this computer" : hostname,
+  };
+}
+
+async function grant(
+  service: Service,
+  { provider, clientId, scope, name }: Asked,
+  accountId: string,
+): Promise<string> {
+  const given = new provider.Grant({ accountId, clientId });
+  given.addOIDCScope(scope);
+  given.addResourceScope(endpointOf(service), SCOPE);
+  const grant_id = await given.save();
+  const account = service.account(accountId);
+  await unlocked(account);
+  account.write((tx) => addGrantedKey(tx, { name, client_id: clientId, grant_id }));
+  return grant_id;
+}
+
+/** By a page of its own: browsers let no form lead to another site. */
+async function leave(
+  { provider, request, name }: Asked,
+  result: InteractionResults,
+): Promise<Page> {
+  const next = await provider.interactionResult(request.req, request.res, result);
+  return {
+    title: `Back to ${name}`,
+    body: html`<meta http-equiv="refresh" content="0;url=${next}"><p><a href="${next}">Go on</a> if nothing happens.</p>`,
+  };
+}
+
+const question = ({ name, host }: Asked, email = "", problem = ""): Page => ({
+  title: `Let ${name} into Halvery?`,
+  status: problem ? 401 : 200,
+  body: html`<p>It could read and change all your records, and send messages in your name. You can end that at any time in
+      Settings, AI integrations. Go on only if you have just connected it yourself: the answer goes to ${host}.</p>
+    ${problem && html`<p role="alert"><strong>${problem}</strong></p>`}
+    <form method="post">
+      <label>Email<input name="email" type="email" autocomplete="username" value="${email}" required autofocus></label>
+      <label>Password<input name="password" type="password" autocomplete="current-password" required></label>
+      <label>Code, if you sign in with one<input name="code" autocomplete="one-time-code"></label>
+      <p><button>Sign in and allow</button></p>
+      <button name="no" value="1" formnovalidate>Don't allow</button>
+    </form>`,
+});

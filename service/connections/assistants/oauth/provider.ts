@@ -1,0 +1,91 @@
+/** The sign-in of assistants, by OAuth 2.1. It is loaded when the first one comes. */
+
+import type { Configuration, Provider } from "oidc-provider";
+import type { Service } from "../../../service.ts";
+import { fetchAsNode } from "./as-node.ts";
+import { recordsOf } from "./records.ts";
+
+const MINUTE = 60;
+const DAY = 24 * 60 * MINUTE;
+/** All that the account's user may do. */
+export const SCOPE = "account";
+export const SIGN_IN = "/oauth/sign-in";
+
+export const endpointOf = ({ publicUrl }: Service): string => `${publicUrl}/mcp`;
+
+const providers = new WeakMap<Service, Promise<Provider>>();
+
+export function signInProvider(service: Service): Promise<Provider> {
+  const known = providers.get(service) ?? create(service);
+  providers.set(service, known);
+  return known;
+}
+
+async function create(service: Service): Promise<Provider> {
+  const [{ default: Provider, errors }, { exportJWK, generateKeyPair }] = await Promise.all([
+    import("oidc-provider"),
+    import("jose"),
+  ]);
+  const { privateKey } = await generateKeyPair("ES256", { extractable: true });
+  const resource = endpointOf(service);
+  const configuration: Configuration = {
+    adapter: recordsOf(service),
+    cookies: { keys: [Buffer.from(service.secrets.key("sign-in cookies")).toString("base64url")] },
+    // Only for what a client may ask besides its tokens, and forgets at once.
+    jwks: { keys: [{ ...(await exportJWK(privateKey)), alg: "ES256", use: "sig" }] },
+    clientDefaults: { id_token_signed_response_alg: "ES256" },
+    clientBasedCORS: () => true,
+    responseTypes: ["code"],
+    scopes: ["openid", "offline_access", SCOPE],
+    pkce: { required: () => true },
+    features: {
+      devInteractions: { enabled: false },
+      registration: { enabled: true },
+      revocation: { enabled: true },
+      rpInitiatedLogout: { enabled: false },
+      userinfo: { enabled: false },
+      resourceIndicators: {
+        enabled: true,
+        defaultResource: () => resource,
+        useGrantedResource: () => true,
+        getResourceServerInfo(_, wanted) {
+          if (wanted.replace(/\/$/, "") !== resource) throw new errors.InvalidTarget();
+          return { scope: SCOPE, audience: resource, accessTokenFormat: "opaque" };
+        },
+      },
+    },
+    findAccount: (_, accountId) => ({ accountId, claims: () => ({ sub: accountId }) }),
+    // Each sign-in asks for the password, also after an earlier one in the same browser.
+    loadExistingGrant: async ({ oidc }) => {
+      const grantId = oidc.result?.consent?.grantId;
+      return grantId ? oidc.provider.Grant.find(grantId) : undefined;
+    },
+    issueRefreshToken: async (_, client) => client.grantTypeAllowed("refresh_token"),
+    expiresWithSession: async () => false,
+    interactions: { url: (_, { uid }) => `${SIGN_IN}/${uid}` },
+    ttl: {
+      AccessToken: 60 * MINUTE,
+      AuthorizationCode: MINUTE,
+      Interaction: 15 * MINUTE,
+      Session: 15 * MINUTE,
+      RefreshToken: 90 * DAY,
+      Grant: 5 * 365 * DAY,
+      IdToken: 60 * MINUTE,
+    },
+    routes: {
+      authorization: "/oauth/authorize",
+      token: "/oauth/token",
+      registration: "/oauth/register",
+      revocation: "/oauth/revoke",
+      jwks: "/oauth/keys",
+    },
+  };
+  const provider = new Provider(service.publicUrl, configuration);
+  provider.on("server_error", (_, error) => console.error("[assistants]", error));
+  return provider;
+}
+
+export async function answerSignIn(service: Service, request: Request): Promise<Response> {
+  const provider = await signInProvider(service);
+  return fetchAsNode(service, request, provider.callback());
+}

@@ -1,0 +1,86 @@
+/**
+ * What the sign-in of assistants keeps: who has introduced itself, codes, tokens, and the grant that all of one sign-in
+ * belong to. Tokens are found by their hashes.
+ */
+import type { Adapter, AdapterPayload } from "oidc-provider";
+import type { Service } from "../../../service.ts";
+import { hashToken } from "../../../store/secrets.ts";
+
+interface Row {
+  id_hash: string;
+  user_id: string | null;
+  grant_id: string | null;
+  content: Uint8Array;
+  expires_at: number | null;
+}
+
+const OWNER = "sign-in of assistants";
+const GRANT = "Grant";
+/** The library that signs them in goes by this clock, and by no other. */
+const seconds = () => Math.floor(Date.now() / 1_000);
+
+export const recordsOf =
+  (service: Service) =>
+  (kind: string): Adapter => {
+    const { directory, secrets } = service;
+    const readRow = (row: Row | undefined): AdapterPayload | undefined =>
+      row && JSON.parse(secrets.open(row.content, OWNER));
+    const find = (column: "id_hash" | "uid", value: string) =>
+      readRow(
+        directory.get<Row>(
+          `SELECT * FROM sign_in_records WHERE kind = ? AND ${column} = ? AND coalesce(expires_at > ?, 1)`,
+          kind,
+          value,
+          seconds(),
+        ),
+      );
+    const save = (id: string, payload: AdapterPayload, expiresAt: number | null) => {
+      directory.run("DELETE FROM sign_in_records WHERE expires_at <= ?", seconds());
+      directory.run(
+        "INSERT OR REPLACE INTO sign_in_records VALUES (?, ?, ?, ?, ?, ?, ?)",
+        kind,
+        hashToken(id),
+        payload.accountId ?? null,
+        kind === GRANT ? id : (payload.grantId ?? null),
+        payload.uid ?? null,
+        secrets.seal(JSON.stringify(payload), OWNER),
+        expiresAt,
+      );
+    };
+    return {
+      upsert: async (id, payload, lasts) => save(id, payload, lasts ? seconds() + lasts : null),
+      find: async (id) => find("id_hash", hashToken(id)),
+      findByUid: async (uid) => find("uid", uid),
+      // Nobody signs in by typing a code elsewhere.
+      findByUserCode: async () => undefined,
+      async consume(id) {
+        const payload = find("id_hash", hashToken(id));
+        if (payload) save(id, { ...payload, consumed: seconds() }, payload.exp ?? null);
+      },
+      async destroy(id) {
+        directory.run(
+          "DELETE FROM sign_in_records WHERE kind = ? AND id_hash = ?",
+          kind,
+          hashToken(id),
+        );
+      },
+      revokeByGrantId: async (id) => endGrant(service, id),
+    };
+  };
+
+/** With all that was given out under it. */
+export function endGrant({ directory }: Service, id: string): void {
+  directory.run("DELETE FROM sign_in_records WHERE grant_id = ?", id);
+}
+
+export function grantOfToken(
+  { directory }: Service,
+  token: string,
+): { id: string; userId: string } | undefined {
+  return directory.get(
+    `SELECT grant_id AS id, user_id AS userId FROM sign_in_records
+     WHERE kind = 'AccessToken' AND id_hash = ? AND expires_at > ?`,
+    hashToken(token),
+    seconds(),
+  );
+}

@@ -1,0 +1,56 @@
+/** The Model Context Protocol, in which assistants ask for tools. It is loaded when the first one comes. */
+import type { McpHttpHandler } from "@modelcontextprotocol/server";
+import { refusalFor } from "../../http/failure.ts";
+import type { Service } from "../../service.ts";
+import { callTool, describeTools } from "./calling.ts";
+import type { Assistant } from "./keys.ts";
+
+const ABOUT =
+  "Halvery keeps the contacts, deals, tasks, messages and invoices of a small business. Ask the user before you send anything to others.";
+
+const handlers = new WeakMap<Service, Promise<McpHttpHandler>>();
+
+export async function answerAssistant(
+  service: Service,
+  request: Request,
+  assistant: Assistant,
+): Promise<Response> {
+  const known = handlers.get(service) ?? create(service);
+  handlers.set(service, known);
+  const { id } = assistant.by;
+  const authInfo = { token: "", clientId: id, scopes: [], extra: { assistant } };
+  return (await known).fetch(request, { authInfo });
+}
+
+async function create(service: Service): Promise<McpHttpHandler> {
+  const { createMcpHandler, Server } = await import("@modelcontextprotocol/server");
+  return createMcpHandler(
+    ({ authInfo }) => {
+      const work = { service, ...(authInfo?.extra?.assistant as Assistant) };
+      const server = new Server(
+        { name: "halvery", title: "Halvery", version: "1.0.0" },
+        { capabilities: { tools: {} }, instructions: ABOUT },
+      );
+      server.setRequestHandler("tools/list", () => ({
+        tools: describeTools().map(({ name, what, reads, schema }) => ({
+          name,
+          description: what,
+          inputSchema: schema,
+          annotations: { readOnlyHint: reads },
+        })),
+      }));
+      server.setRequestHandler("tools/call", async ({ params }) => {
+        try {
+          const told = await callTool(work, params.name, params.arguments ?? {});
+          return { content: [{ type: "text", text: JSON.stringify(told) }] };
+        } catch (error) {
+          // So that the assistant reads what is wrong, and can mend it.
+          const { message } = refusalFor(error);
+          return { isError: true, content: [{ type: "text", text: message }] };
+        }
+      });
+      return server;
+    },
+    { onerror: (error) => console.debug("[assistants]", error.message) },
+  );
+}

@@ -1,0 +1,80 @@
+/** The addresses that assistants know: where they work, where they sign in, and what tells them so. */
+import type { Context, Hono } from "hono";
+import { cors } from "hono/cors";
+import { z } from "zod";
+import { callerOf } from "../../http/caller.ts";
+import { readBody } from "../../http/read.ts";
+import { countTry } from "../../identity/tries.ts";
+import { refuse } from "../../refusal.ts";
+import type { Service } from "../../service.ts";
+import { callTool } from "./calling.ts";
+import { type Assistant, assistantWith } from "./keys.ts";
+import { serveSignInPage } from "./oauth/page.ts";
+import { answerSignIn, endpointOf, SCOPE } from "./oauth/provider.ts";
+import { openApi } from "./openapi.ts";
+import { answerAssistant } from "./protocol.ts";
+
+/** How many programs may introduce themselves from one address in a quarter of an hour. */
+const MOST_INTRODUCED = 20;
+const ABOUT = "/.well-known/oauth-protected-resource";
+
+export function serveAssistants(app: Hono, service: Service): void {
+  // Programs within browsers come here, too. All that counts is the key in the header, which no page has by itself.
+  const open = cors({ origin: "*", exposeHeaders: ["WWW-Authenticate", "Mcp-Session-Id"] });
+  for (const path of ["/mcp", "/tools/*", "/openapi.json", "/.well-known/*"]) app.use(path, open);
+
+  app.all("/mcp", async (c) => {
+    const assistant = await assistantIn(c, service);
+    return assistant ? answerAssistant(service, c.req.raw, assistant) : unknown(service);
+  });
+  app.post("/tools/:name", async (c) => {
+    const assistant = await assistantIn(c, service);
+    if (!assistant) return unknown(service);
+    const fields = await readBody(c, z.unknown());
+    return c.json(await callTool({ service, ...assistant }, c.req.param("name"), fields));
+  });
+  app.get("/openapi.json", (c) => c.json(openApi(service.publicUrl)));
+
+  for (const path of [ABOUT, `${ABOUT}/mcp`]) {
+    app.get(path, (c) =>
+      c.json({
+        resource: endpointOf(service),
+        resource_name: "Halvery",
+        authorization_servers: [service.publicUrl],
+        scopes_supported: [SCOPE],
+        bearer_methods_supported: ["header"],
+      }),
+    );
+  }
+  app.get("/.well-known/oauth-authorization-server", (c) =>
+    answerSignIn(
+      service,
+      new Request(new URL("/.well-known/openid-configuration", c.req.url), c.req.raw),
+    ),
+  );
+  app.get("/.well-known/openid-configuration", (c) => answerSignIn(service, c.req.raw));
+
+  serveSignInPage(app, service);
+  app.post("/oauth/register", async (c, next) => {
+    countTry(service, `assistants:${callerOf(c)}`, MOST_INTRODUCED);
+    await next();
+  });
+  app.all("/oauth/*", (c) => answerSignIn(service, c.req.raw));
+}
+
+const assistantIn = (c: Context, service: Service): Promise<Assistant | undefined> =>
+  assistantWith(service, c.req.header("authorization"));
+
+/** Tells where to sign in. */
+function unknown(service: Service): Response {
+  const { message } = refuse("UNAUTHORIZED", "This key isn't known, or it was revoked.");
+  return Response.json(
+    { error: "UNAUTHORIZED", message },
+    {
+      status: 401,
+      headers: {
+        "www-authenticate": `Bearer resource_metadata="${service.publicUrl}${ABOUT}/mcp", scope="${SCOPE}"`,
+      },
+    },
+  );
+}

@@ -1,0 +1,168 @@
+/** What assistants may look up. */
+import { z } from "zod";
+import { foldText } from "../../../domain/text.ts";
+import { listInvoices } from "../../billing/list.ts";
+import { anyList } from "../../billing/payload.ts";
+import { listQuotes } from "../../billing/quotes/list.ts";
+import { listCampaigns } from "../../campaigns/campaigns.ts";
+import { shownCompany } from "../../companies/companies.ts";
+import { shownContact } from "../../contacts/contacts.ts";
+import { shownDeal } from "../../deals/deals.ts";
+import { pipelines, stagesOf } from "../../deals/stages.ts";
+import { listThreads } from "../../email/thread-list.ts";
+import type { Account } from "../../store/account.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { listTasks, taskQuery } from "../../tasks/list.ts";
+import { listWorkflows } from "../../workflows/workflows.ts";
+import { listLinks } from "../incoming/links.ts";
+import { type Tool, tool } from "./tool.ts";
+
+const id = z.string().max(100);
+const MOST = 50;
+const limit = z.number().int().min(1).max(MOST).default(20);
+const search = z.string().max(200).optional();
+
+const reading = <S extends z.ZodObject>(
+  what: string,
+  takes: S,
+  read: (account: Account, query: z.output<S>) => unknown,
+): Tool => ({ ...tool(what, takes, ({ account }, query) => read(account, query)), reads: true });
+
+interface Searched {
+  table: string;
+  /** What each word is looked for in. */
+  texts: string;
+  /** Of numbers, only the digits. */
+  numbers?: string;
+  shown: (db: Db, id: string) => object;
+}
+
+function find(db: Db, { table, texts, numbers, shown }: Searched, query: Query): object[] {
+  const { search: typed, limit, ...links } = query;
+  const words = foldText(typed).split(/\s+/).filter(Boolean).slice(0, 10);
+  const conditions = words.map((word) => {
+    const digits = word.replace(/\D/g, "");
+    const isNumber = numbers && digits.length > 2 && !/\p{L}/u.test(word);
+    return isNumber
+      ? { sql: `(instr(${texts}, ?) > 0 OR instr(${numbers}, ?) > 0)`, args: [word, digits] }
+      : { sql: `instr(${texts}, ?) > 0`, args: [word] };
+  });
+  for (const [column, id] of Object.entries(links)) {
+    if (id) conditions.push({ sql: `${column} = ?`, args: [String(id)] });
+  }
+  const found = db.all<{ id: string }>(
+    `SELECT id FROM ${table} WHERE deleted_at IS NULL ${conditions.map(({ sql }) => `AND ${sql}`).join(" ")}
+     ORDER BY updated_at DESC LIMIT ?`,
+    ...conditions.flatMap(({ args }) => args),
+    BigInt(limit),
+  );
+  return found.map(({ id }) => shown(db, id));
+}
+
+interface Query {
+  search?: string;
+  limit: number;
+  company_id?: string;
+  contact_id?: string;
+  stage_id?: string;
+}
+
+const CONTACTS: Searched = {
+  table: "contacts",
+  texts: "searchable_text || ' ' || searchable_details",
+  numbers: "concat_ws(' ', phone_digits, phone_secondary_digits)",
+  shown: shownContact,
+};
+const COMPANIES: Searched = {
+  table: "companies",
+  texts: "searchable_text || ' ' || searchable_details",
+  shown: shownCompany,
+};
+const DEALS: Searched = { table: "deals", texts: "lower(title)", shown: shownDeal };
+
+const notes = (db: Db, column: "contact_id" | "company_id" | "deal_id", id: string) =>
+  db.all(
+    `SELECT id, body, created_at FROM notes WHERE ${column} = ? AND deleted_at IS NULL
+     ORDER BY created_at DESC LIMIT ${MOST}`,
+    id,
+  );
+
+export const READING: Record<string, Tool> = {
+  find_contacts: reading(
+    "Finds contacts by words of their name, email address, phone number, position or address.",
+    z.object({ search, company_id: id.optional(), limit }),
+    (account, query) => ({ contacts: find(account, CONTACTS, query) }),
+  ),
+  get_contact: reading("A contact with its newest notes.", z.object({ id }), (account, { id }) => ({
+    contact: shownContact(account, id),
+    notes: notes(account, "contact_id", id),
+  })),
+  find_companies: reading(
+    "Finds companies by words of their name, website or address.",
+    z.object({ search, limit }),
+    (account, query) => ({ companies: find(account, COMPANIES, query) }),
+  ),
+  get_company: reading("A company with its newest notes.", z.object({ id }), (account, { id }) => ({
+    company: shownCompany(account, id),
+    notes: notes(account, "company_id", id),
+  })),
+  find_deals: reading(
+    "Finds deals by words of their title, by contact, company or stage.",
+    z.object({
+      search,
+      contact_id: id.optional(),
+      company_id: id.optional(),
+      stage_id: id.optional(),
+      limit,
+    }),
+    (account, query) => ({ deals: find(account, DEALS, query) }),
+  ),
+  get_deal: reading("A deal with its newest notes.", z.object({ id }), (account, { id }) => ({
+    deal: shownDeal(account, id),
+    notes: notes(account, "deal_id", id),
+  })),
+  list_deal_stages: reading("The stages of all pipelines.", z.object({}), (account) => ({
+    pipelines: pipelines(account).map((pipeline) => ({
+      ...pipeline,
+      stages: stagesOf(account, pipeline.id),
+    })),
+  })),
+  find_tasks: reading(
+    "Finds tasks, events and meetings by words, by when they are due, or by whom they are about.",
+    taskQuery.omit({ expand: true }).extend({ limit }),
+    (account, query) => ({ tasks: listTasks(account, query) }),
+  ),
+  find_invoices: reading(
+    "Finds invoices by number or customer, with what is owed.",
+    anyList.extend({
+      status: z.enum(["draft", "issued", "partially_paid", "paid", "void"]).optional(),
+      outstanding: z.boolean().optional(),
+      limit,
+    }),
+    listInvoices,
+  ),
+  find_quotes: reading(
+    "Finds quotes by number or customer.",
+    anyList.extend({ limit }),
+    listQuotes,
+  ),
+  find_emails: reading(
+    "The conversations of the mailbox that hold the words given, the newest first.",
+    z.object({ search, limit }),
+    listThreads,
+  ),
+  list_tags: reading("The names of all tags.", z.object({}), (account) => ({
+    tags: account.all("SELECT id, name FROM tags WHERE deleted_at IS NULL ORDER BY name"),
+  })),
+  list_campaigns: reading(
+    "Campaigns and newsletters, the last changed first.",
+    z.object({ q: search, limit }),
+    listCampaigns,
+  ),
+  list_workflows: reading("The account's workflows.", z.object({}), (account) => ({
+    workflows: listWorkflows(account, account.now()),
+  })),
+  list_inbound_webhooks: reading("The links that others post to.", z.object({}), (account) => ({
+    webhooks: listLinks(account),
+  })),
+};

@@ -1,0 +1,21 @@
+/** What the page of assistants asks for. */
+import { z } from "zod";
+import type { App } from "../../area.ts";
+import { name, readBody } from "../../http/read.ts";
+import type { Service } from "../../service.ts";
+import { createKey, listKeys, revokeKey } from "./keys.ts";
+
+export function keyRoutes(app: App, service: Service): void {
+  app.get("/mcp-keys", (c) => c.json({ keys: listKeys(c.var.account) }));
+  app.post("/mcp-keys", async (c) => {
+    const fields = await readBody(c, z.object({ name: name() }));
+    return c.json(
+      c.var.account.write((tx) => createKey(service, tx, fields.name)),
+      201,
+    );
+  });
+  app.delete("/mcp-keys/:id", (c) => {
+    revokeKey(service, c.var.account, c.req.param("id"));
+    return c.json({ ok: true });
+  });
+}
