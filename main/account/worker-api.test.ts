@@ -40,6 +40,11 @@ test.each<[string, Answer, unknown]>([
   ["nothing", [204, ""], null],
   ["no JSON", [200, "<p>ok"], null],
   ["an error", [404, { error: "NOT_FOUND", message: "Gone." }], [404, "NOT_FOUND", "Gone."]],
+  [
+    "a proxy that takes nothing so large",
+    [413, "<h1>413"],
+    [413, "HTTP_ERROR", expect.stringContaining("takes nothing so large")],
+  ],
   ["a page", [500, "<p>oh no"], [500, "HTTP_ERROR", "HTTP 500"]],
   [
     "a service from before this program",

@@ -110,7 +110,9 @@ async function send(
   assertSessionLasts(token, reply.status, content);
   const { error, message } = (content ?? {}) as { error?: string; message?: string };
   const isUnknown = reply.status === 404 && message?.startsWith("There is nothing at ");
-  const text = isUnknown ? OUTDATED : message || `HTTP ${reply.status}`;
+  // The service itself would say more.
+  const bare = reply.status === 413 ? TOO_LARGE_FOR_PROXY : `HTTP ${reply.status}`;
+  const text = isUnknown ? OUTDATED : message || bare;
   throw new WorkerApiError(reply.status, error || "HTTP_ERROR", text, content);
 }
 
@@ -130,6 +132,8 @@ function withQuery(path: string, query: NonNullable<WorkerOptions["query"]>): st
   return `${pathname}?${searchParams}`;
 }
 
+const TOO_LARGE_FOR_PROXY =
+  "The server in front of the account service takes nothing so large. Whoever runs it can change that.";
 const WORKER_RETRY_METHODS = ["GET", "PUT", "PATCH", "DELETE"];
 const WORKER_MAX_TRIES = 3;
 

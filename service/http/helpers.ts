@@ -37,7 +37,8 @@ export function startHelpers(dataDir: string): Helpers {
   const underWay: string[] = [];
   const crew = startCrew<Errand>({
     hire: (done) => hire(dataDir, done),
-    lost: ({ reject }, madeRoom) => reject(madeRoom ? takesLong() : stopped()),
+    fail: ({ reject }, refusal) => reject(refusal),
+    stopped: "This was stopped halfway. Nothing was saved. Try again.",
     most: 8,
     // Two would write in the same file.
     mostForOne: 1,
@@ -96,13 +97,6 @@ function hire(dataDir: string, done: () => void): Hand<Errand> {
     dismiss: () => child.stdin.end(),
   };
 }
-
-const stopped = () => refuse("STOPPED", "This was stopped halfway. Nothing was saved. Try again.");
-const takesLong = () =>
-  refuse(
-    "RATE_LIMITED",
-    "Others are waiting, and this takes long. Nothing was saved. Try again in a few minutes.",
-  );
 
 type Piece = Uint8Array<ArrayBuffer>;
 type Bytes = ReadableStream<Piece>;

@@ -50,6 +50,6 @@ test("endless statements end, and hold up nobody else meanwhile", async () => {
   expect(ended).toBe(0);
   // In the stranger's own account a save waits for its turn.
   const save = stranger.call("POST", "/contacts", { first_name: "Ada" });
-  expect(await writing).toMatchObject({ status: 400, body: { error: "SQL_REFUSED" } });
+  expect(await writing).toMatchObject({ status: 422, body: { error: "STOPPED" } });
   expect(await save).toMatchObject({ status: 201 });
 });

@@ -33,7 +33,8 @@ export function startSqlWorkers(): SqlWorkers {
   let access = "";
   const crew = startCrew<Query>({
     hire: (done) => hire(access, done),
-    lost: ({ reply }, madeRoom) => reply.fail(madeRoom ? takesLong() : tooMuch()),
+    fail: ({ reply }, refusal) => reply.fail(refusal),
+    stopped: "This took too long or too much memory.",
     most: 8,
     mostForOne: 6,
     turn: 3_000,
@@ -100,7 +101,3 @@ function failureIn(part: Buffer): Refusal | undefined {
   const failure = JSON.parse(part.toString()) as { code: RefusalCode; message: string } | null;
   return failure ? refuse(failure.code, failure.message) : undefined;
 }
-
-const tooMuch = () => refuse("SQL_REFUSED", "This took too long or too much memory.");
-const takesLong = () =>
-  refuse("RATE_LIMITED", "Others are waiting, and this takes long. Try again in a minute.");

@@ -17,15 +17,16 @@ function crew() {
       const child = new EventEmitter();
       const kill = () => child.emit("close");
       return {
-        process: Object.assign(child, { kill }) as EventEmitter as ChildProcess,
+        process: Object.assign(child, { kill, pid: 0 }) as EventEmitter as ChildProcess,
         begin: ({ name }) => void underWay.set(name, done),
         dismiss() {},
       };
     },
-    lost({ name }, madeRoom) {
+    fail({ name }, { code }) {
       underWay.delete(name);
-      ended.push(`${name}${madeRoom ? " made room" : ""}`);
+      ended.push(`${name}${code === "RATE_LIMITED" ? " made room" : ""}`);
     },
+    stopped: "It ended.",
     most: 2,
     mostForOne: 2,
     turn: 3_000,

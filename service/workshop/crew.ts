@@ -4,6 +4,7 @@
  */
 import type { ChildProcess } from "node:child_process";
 import { setPriority } from "node:os";
+import { type Refusal, refuse } from "../refusal.ts";
 
 /** One process, as whoever starts it talks to it. */
 export interface Hand<Errand> {
@@ -16,8 +17,10 @@ export interface Hand<Errand> {
 export interface CrewOptions<Errand> {
   /** `done` is to be called after each errand, with false when the process isn't fit for another one. */
   hire(done: (isFit?: boolean) => void): Hand<Errand>;
-  /** The process ended in the middle of it, by itself or to make room for another account. */
-  lost(errand: Errand, madeRoom: boolean): void;
+  /** It didn't come to its end. */
+  fail(errand: Errand, refusal: Refusal): void;
+  /** What to say where its process ended by itself, or by its watchdog. */
+  stopped: string;
   /** How many work at a time, and how many of them for one account. */
   most: number;
   mostForOne: number;
@@ -73,7 +76,13 @@ export function startCrew<Errand extends { account: string }>(
       }
       waiting.delete(errand);
       const free = [...members].filter((member) => !member.errand);
-      begin(free.find((one) => one.lastAccount === errand.account) ?? free[0] ?? hire(), errand);
+      try {
+        begin(free.find((one) => one.lastAccount === errand.account) ?? free[0] ?? hire(), errand);
+      } catch (error) {
+        // The system has no process left, for one.
+        console.error("[service]", error);
+        options.fail(errand, notNow());
+      }
     }
   }
 
@@ -127,12 +136,18 @@ export function startCrew<Errand extends { account: string }>(
     hand.process.on("close", () => {
       members.delete(member);
       clearTimeout(member.timer);
-      if (member.errand) options.lost(member.errand, Boolean(member.isEnding));
+      if (member.errand) options.fail(member.errand, whyItEnded(member));
       next();
     });
     // What the service does itself, such as saving, goes first.
     if (hand.process.pid) setPriority(hand.process.pid, 5);
     return member;
+  }
+
+  function whyItEnded({ isEnding, hand }: Member<Errand>): Refusal {
+    if (isEnding) return takesLong();
+    const hasBegun = hand.process.pid !== undefined && !isClosed;
+    return hasBegun ? refuse("STOPPED", options.stopped) : notNow();
   }
 
   function dismiss(member: Member<Errand>): void {
@@ -154,7 +169,7 @@ export function startCrew<Errand extends { account: string }>(
     async close() {
       isClosed = true;
       clearTimeout(timer);
-      for (const errand of waiting) options.lost(errand, false);
+      for (const errand of waiting) options.fail(errand, notNow());
       waiting.clear();
       const ended = [...members].map(({ hand, timer }) => {
         clearTimeout(timer);
@@ -165,3 +180,7 @@ export function startCrew<Errand extends { account: string }>(
     },
   };
 }
+
+const takesLong = () =>
+  refuse("RATE_LIMITED", "Others are waiting, and this takes long. Try again in a few minutes.");
+const notNow = () => refuse("RATE_LIMITED", "The service can't do this just now. Try again.");

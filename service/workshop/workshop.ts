@@ -57,7 +57,8 @@ export function startWorkshop<All extends Works = typeof works>(list = LIST): Wo
   const underWay = new Set<Errand>();
   const crew = startCrew<Errand>({
     hire: (done) => hire(list, done),
-    lost: ({ reject }, madeRoom) => reject(madeRoom ? takesLong() : stopped()),
+    fail: ({ reject }, refusal) => reject(refusal),
+    stopped: "This took too long or too much memory, and was stopped.",
     most: MOST,
     mostForOne: MOST - 1,
     turn: 10_000,
@@ -132,7 +133,3 @@ function hire(list: string, done: (isFit?: boolean) => void): Hand<Errand> {
     dismiss: () => child.disconnect(),
   };
 }
-
-const stopped = () => refuse("STOPPED", "This took too long or too much memory, and was stopped.");
-const takesLong = () =>
-  refuse("RATE_LIMITED", "Others are waiting, and this takes long. Try again in a minute.");
