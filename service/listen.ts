@@ -20,6 +20,8 @@ export interface Listening {
 }
 
 const KEPT_OPEN = 120_000;
+/** A backup of gigabytes comes in over a home's line. */
+const LONGEST_REQUEST = 60 * 60_000;
 const REMEMBERED = "port";
 
 /** At which it listens, or did when it last ran; 0 where it never has. */
@@ -41,6 +43,7 @@ export async function listen(
   }) as Server;
   // Desktops ask every few seconds; a new connection each time costs more than the answer.
   server.keepAliveTimeout = KEPT_OPEN;
+  server.requestTimeout = LONGEST_REQUEST;
   const former = portOf(dataDir);
   try {
     await bind(server, port || former, host);
