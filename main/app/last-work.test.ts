@@ -68,3 +68,17 @@ test("whoever quits once more doesn't wait, and opening Halvery again calls it o
   await work;
   expect(await mayQuit(shell)).toBe(true);
 });
+
+test("neither closing the window nor quitting cuts a call off", async () => {
+  const program = startProgram(newDataDir());
+  const page = await program.page();
+  await page.getByText("Sign in").first().waitFor();
+  // Leaves the answer to the shell.
+  page.on("dialog", () => {});
+  await page.evaluate("api.notify.inCall('Ada Reyes')");
+  await page.close({ runBeforeUnload: true });
+  program.process.kill("SIGTERM");
+  await program.printed(/It is still in a call with Ada Reyes\./);
+  await page.evaluate("void api.notify.inCall(null)");
+  expect(await program.ended).toBe(0);
+});

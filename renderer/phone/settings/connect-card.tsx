@@ -9,6 +9,7 @@ import { countOf } from "../../ui/counts.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { ExternalLink } from "../../ui/external-link.tsx";
 import { FormField, SecretField } from "../../ui/form.tsx";
+import { HelpLink } from "../../ui/help.tsx";
 import { AS_TYPED, TextInput } from "../../ui/input.tsx";
 import { TwilioImportPicker } from "./import-picker.tsx";
 import { TWILIO_PAGES } from "./twilio-pages.ts";
@@ -129,6 +130,10 @@ export function TwilioConnectCard({ onConnected }: { onConnected: () => void }) 
           </form>
         </Step>
       </ol>
+      <p className="mt-5 text-second">
+        Why your own Twilio account, what it costs, and every step:{" "}
+        <HelpLink article="phone-and-sms">Phone & SMS help</HelpLink>.
+      </p>
       {preview && (
         <TwilioImportPicker
           preview={preview}

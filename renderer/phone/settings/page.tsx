@@ -6,6 +6,7 @@ import { apiClient } from "../../api/client.ts";
 import { useSettingsData } from "../../settings/index.ts";
 import { Button } from "../../ui/button.tsx";
 import { ExternalLink } from "../../ui/external-link.tsx";
+import { HelpButton, HelpLink } from "../../ui/help.tsx";
 import { Callout, PageHeader, SettingsSection } from "../../ui/page.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { tellNumbersChanged } from "../numbers-changed.ts";
@@ -48,6 +49,7 @@ export function PhoneNumbersSettings() {
       )}
       <PageHeader
         title="Phone numbers"
+        actions={<HelpButton article="phone-and-sms" label="Phone numbers" />}
         sub={
           <>
             Connect your Twilio account to import your numbers. Manage purchases, releases, and
@@ -105,6 +107,9 @@ export function PhoneNumbersSettings() {
           />
         </SettingsSection>
       )}
+      <p className="mt-8">
+        <HelpLink article="phone-and-sms">Phone numbers help →</HelpLink>
+      </p>
       {adding === "buying" && (
         <BuyNumberDialog onClose={() => setAdding(null)} onPurchased={reloadAll} />
       )}

@@ -1,0 +1,60 @@
+import { expect, test } from "vitest";
+import type { FollowupRuleBody, FrontdeskModePatch } from "../../domain/api/frontdesk.ts";
+import { openPage } from "../testing/browser.ts";
+
+const user = { id: "maya", email: "maya@example.test", onboarding_completed_at: "2026-01-05" };
+const period = { calls: 0, total_cents: 0, avg_seconds: 0 };
+
+test("what is typed into a rule stays, and the latest of it is stored last", async () => {
+  const rule = { id: "r1", outcome: "callback", action_body: "Call", delay_hours: 0 };
+  const settings = { mode_now: "ilvy", override: null, ilvy_enabled: true, timezone: "UTC" };
+  const patches: FrontdeskModePatch[] = [];
+  const saved: string[] = [];
+  let underWay = 0;
+  const page = await openPage("", {
+    api: {
+      auth: { getActiveSession: () => ({ user }) },
+      settings: { getAll: () => ({}), get: () => null, set: () => {} },
+      aiCalls: {
+        active: () => ({ calls: [] }),
+        list: () => ({ calls: [] }),
+        stats: () => ({ today: period, week: period, month: period }),
+      },
+      frontdeskSettings: {
+        get: () => ({ ...settings, hours: { days: { 1: [["09:00", "12:00"]] } } }),
+        update(patch: FrontdeskModePatch) {
+          patches.push(patch);
+          return { ...settings, ...patch };
+        },
+      },
+      ilvy: {
+        listFollowupRules: () => [rule],
+        async upsertFollowupRule(body: FollowupRuleBody) {
+          expect(++underWay).toBe(1);
+          // The first answer comes late, with a text from before.
+          await new Promise((later) => setTimeout(later, saved.length === 0 ? 900 : 0));
+          saved.push(body.action_body);
+          underWay--;
+          return { ...rule, ...body };
+        },
+      },
+    },
+  });
+  await page.getByText("Customize").waitFor();
+  await page.evaluate("location.hash = '#/frontdesk'");
+  await page.getByRole("button", { name: /Auto-followups/ }).click();
+  const task = page.getByLabel("Task after “Callback requested”");
+  await task.fill("Call them");
+  await page.waitForTimeout(600);
+  await task.pressSequentially(" back today");
+  await expect.poll(() => saved).toEqual(["Call them", "Call them back today"]);
+  expect(await task.inputValue()).toBe("Call them back today");
+
+  await page.getByRole("button", { name: "Edit hours" }).click();
+  await page.getByLabel("Mon, to").fill("08:00");
+  expect(await page.getByRole("button", { name: "Save hours" }).isDisabled()).toBe(true);
+  await page.getByLabel("Mon", { exact: true }).uncheck();
+  await page.getByRole("button", { name: "Save hours" }).click();
+  await page.getByText("None set: Frontdesk answers everything.").waitFor();
+  expect(patches).toEqual([{ hours: null }]);
+});

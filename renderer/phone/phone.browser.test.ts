@@ -1,0 +1,165 @@
+import { expect, test } from "vitest";
+import type { CallRecord } from "../../domain/api/phone/calls.ts";
+import { openPage, type StubApi } from "../testing/browser.ts";
+import { fakeExchange } from "./softphone/testing.ts";
+
+const ADA = "+14165550111";
+const BOB = "+14165550122";
+const user = { id: "maya", email: "maya@example.test", onboarding_completed_at: "2026-01-05" };
+
+const names: Record<string, string> = { [ADA.slice(1)]: "Ada", [BOB.slice(1)]: "Bob" };
+
+async function openPhone(voice: StubApi = {}, more: StubApi = {}) {
+  const page = await openPage("", {
+    api: {
+      auth: { getActiveSession: () => ({ user }) },
+      settings: { getAll: () => ({}), get: () => null, set: () => {} },
+      contacts: {
+        findDuplicates: ({ phone }: { phone: string }) =>
+          names[phone] ? [{ id: names[phone], first_name: names[phone], last_name: "Reyes" }] : [],
+      },
+      twilio: {
+        numbers: { list: () => [{ id: "n1", phone_number: "+14165550100", is_default: 1 }] },
+      },
+      voicemailDrops: { list: () => ({ ok: true, drops: [] }) },
+      voice: {
+        getToken: () => ({ token: "a.b.c", identity: "maya" }),
+        prepareCall: (to: string, from: string) => ({ to: `+1${to}`, from }),
+        refreshCalls: () => ({ changed: 0 }),
+        recentCalls: () => [],
+        holdStatus: () => ({ ok: true, waiting: true }),
+        ...voice,
+      },
+      ...more,
+    },
+  });
+  const exchange = await fakeExchange(page);
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  const isReady = () => page.getByTitle("Phone ready").waitFor();
+  return { page, exchange, press, isReady };
+}
+
+test("a caller is known by name, waits while another one calls, and is called back", async () => {
+  const held: string[] = [];
+  const { page, exchange, press, isReady } = await openPhone({
+    hold(sid: string) {
+      held.push(sid);
+      return { ok: true, hold_id: `H${held.length}`, max_hold_seconds: 1800 };
+    },
+  });
+  await isReady();
+  await exchange.dial(ADA);
+  await page.getByRole("dialog", { name: "Incoming call" }).getByText("Ada Reyes").waitFor();
+  // Whoever was typing doesn't answer by it.
+  await page.keyboard.press("Enter");
+  await press("Answer");
+  await page.getByText("Connected").waitFor();
+  await press("Hold");
+  await page.getByText(/^On hold 0:/).waitFor();
+
+  await exchange.dial(BOB);
+  await press("Answer");
+  await page.getByText("Bob Reyes").waitFor();
+  await press("Hold");
+  await expect.poll(() => page.getByText(/^On hold 0:/).count()).toBe(2);
+  expect(new Set(held).size).toBe(2);
+
+  await page.getByRole("listitem").filter({ hasText: "Ada" }).getByText("Resume").click();
+  await page.getByText("Connected").waitFor();
+  expect(exchange.placed).toEqual([{ To: "hold:H1" }]);
+  exchange.hangUp();
+  await page.getByText("Bob Reyes").waitFor();
+  expect(await page.getByText("Ada Reyes").count()).toBe(0);
+});
+
+test("the phone is ready once an account is connected, and again once the network is back", async () => {
+  let refusal: object | null = { code: "VOICE_NOT_SET_UP", message: "None of your numbers yet." };
+  const { page, exchange, isReady } = await openPhone({
+    getToken() {
+      if (refusal) throw Object.assign(new Error(), refusal);
+      return { token: "a.b.c", identity: "maya" };
+    },
+  });
+  await page.evaluate("location.hash = '#/phone'");
+  await page.getByRole("button", { name: "New call" }).click();
+  await page.getByText("None of your numbers yet.").waitFor();
+  await page.keyboard.press("Escape");
+  refusal = null;
+  await page.evaluate("dispatchEvent(new Event('halvery:twilio-numbers-reload'))");
+  await isReady();
+  await exchange.cutOff();
+  await page.getByTitle("Phone ready").waitFor({ state: "detached" });
+  await isReady();
+});
+
+test("Call is pressed twice and calls once, and why nobody answered is told", async () => {
+  const { page, exchange, press, isReady } = await openPhone({
+    async prepareCall(to: string, from: string) {
+      await new Promise((later) => setTimeout(later, 200));
+      return { to: `+1${to}`, from };
+    },
+    recentCalls: () => [
+      { id: "c", direction: "outbound", status: "busy", to_number: ADA, contact_name: "" },
+    ],
+  });
+  exchange.answers = false;
+  await isReady();
+  await page.evaluate("location.hash = '#/phone'");
+  await press("New call");
+  await page.getByLabel("Name or phone number").fill("4165550111");
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("Enter");
+  await page.getByText("The line is busy.").waitFor();
+  expect(exchange.placed).toEqual([{ To: ADA, from: "+14165550100" }]);
+});
+
+test("of two recordings the one pressed last plays, however late the other comes", async () => {
+  const call = (id: string): Partial<CallRecord> => ({
+    id,
+    contact_name: id,
+    direction: "inbound",
+    status: "voicemail",
+    from_number: ADA,
+    started_at: "2026-01-05T09:00:00Z",
+    recording_url: "there",
+    voicemail_read_at: null,
+  });
+  const read: string[] = [];
+  const asked = new Map<string, (bytes: number[]) => void>();
+  const { page, isReady } = await openPhone(
+    {
+      callsPage: () => ({ calls: [call("Ada"), call("Bob")], total: 2, has_more: false }),
+    },
+    {
+      voicemail: {
+        recording: (id: string) => new Promise((resolve) => asked.set(id, resolve)),
+        markRead: (id: string) => void read.push(id),
+      },
+    },
+  );
+  await isReady();
+  // What a test answers arrives without its type.
+  await page.evaluate(`{
+    const { recording } = api.voicemail;
+    api.voicemail.recording = async (id) => new Uint8Array(await recording(id));
+    location.hash = "#/phone";
+  }`);
+  const play = (name: string) =>
+    page.getByRole("article", { name }).getByRole("button", { name: /^(Play|Pause) / });
+  await play("Ada").click();
+  await play("Bob").click();
+  await expect.poll(() => asked.size).toBe(2);
+  asked.get("Bob")?.(silence());
+  asked.get("Ada")?.(silence());
+  await expect.poll(() => read).toEqual(["Bob"]);
+  expect(await play("Ada").getAttribute("title")).toBe("Play voicemail");
+});
+
+/** A WAV of ten seconds in which nobody speaks. */
+function silence(): number[] {
+  const size = 80_000;
+  const file = Buffer.alloc(44 + size, 128);
+  const head = [0x46464952, 36 + size, 0x45564157, 0x20746d66, 16, 0x10001, 8_000, 8_000, 0x80001];
+  for (const [at, word] of [...head, 0x61746164, size].entries()) file.writeUInt32LE(word, 4 * at);
+  return [...file];
+}
