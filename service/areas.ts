@@ -1,4 +1,5 @@
 /** Every area of the service, in the order in which their tables are made. */
+import { admin } from "./admin/index.ts";
 import type { Area } from "./area.ts";
 import { billing } from "./billing/index.ts";
 import { calendar } from "./calendar/index.ts";
@@ -60,5 +61,6 @@ export const areas: Area[] = [
   data,
   imports,
   purging,
+  admin,
   testDoor({ text: takeInText, email: takeInEmail, call: takeInCall }),
 ];

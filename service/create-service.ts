@@ -5,6 +5,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { Hono } from "hono";
 import { openAccounts } from "./accounts.ts";
+import { keepFailures } from "./admin/failures.ts";
 import type { App, Area } from "./area.ts";
 import { areas } from "./areas.ts";
 import { prepareFolder } from "./data-folder.ts";
@@ -53,6 +54,7 @@ export function createService(options: ServiceOptions): Service {
     ...(options.isHelper && { mostOpen: 1 }),
   });
 
+  let lastTick: Date | undefined;
   const service: Service = {
     now,
     env,
@@ -82,7 +84,11 @@ export function createService(options: ServiceOptions): Service {
       }
     },
     fetch: async (request, caller) => app.fetch(request, { caller }),
+    get lastTick() {
+      return lastTick;
+    },
     async startJobs() {
+      lastTick = now();
       const ids = directory.all<{ id: string }>("SELECT id FROM identities");
       await accounts.startJobs(
         service,
@@ -108,12 +114,14 @@ export function createService(options: ServiceOptions): Service {
   for (const { id } of directory.all<{ id: string }>("SELECT id FROM removed_accounts")) {
     service.removeAccount(id);
   }
-  const app = createApp(service, areas);
+  const app = new Hono();
+  // What a helper answers is passed on by the service that asked it, and kept there.
+  if (!options.isHelper) app.use(keepFailures(service));
+  serveAreas(app, service, areas);
   return service;
 }
 
-function createApp(service: Service, areas: Area[]): Hono {
-  const app = new Hono();
+function serveAreas(app: Hono, service: Service, areas: Area[]): void {
   app.onError(replyToFailure);
   app.notFound((c) => replyToFailure(refuse("NOT_FOUND", `There is nothing at ${c.req.path}.`)));
   for (const area of areas) area.publicRoutes?.(app, service);
@@ -133,5 +141,4 @@ function createApp(service: Service, areas: Area[]): Hono {
   });
   for (const area of areas) area.routes?.(signedIn, service);
   app.route("/", signedIn);
-  return app;
 }

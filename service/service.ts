@@ -30,6 +30,8 @@ export interface Service {
   fetch(request: Request, caller?: string): Promise<Response>;
   /** Starts the jobs that are due. */
   startJobs(): Promise<void>;
+  /** When they were last looked for; the service begins without. */
+  readonly lastTick: Date | undefined;
   /** Starts them, and resolves when none is under way. */
   tick(): Promise<void>;
   /** Begins no further job; resolves when those under way are done. */

@@ -1,6 +1,7 @@
 /** Accounts come and go: a line in the directory, and a file of their own. */
 import { randomUUID } from "node:crypto";
 import type { ServiceUser } from "../../domain/api/identity.ts";
+import { noteHappening } from "../admin/happenings.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { updateUser } from "../settings/profile.ts";
@@ -35,8 +36,10 @@ export function createAccount(
       confirmed ? time : null,
       time,
     );
-    if (added) service.createAccountFile(id);
-    return added > 0;
+    if (!added) return false;
+    service.createAccountFile(id);
+    noteHappening(service, { kind: "signup", text: "Signed up", userId: id });
+    return true;
   });
   if (!isAdded) {
     throw refuse("EMAIL_TAKEN", "There is an account with this address already. Sign in.");

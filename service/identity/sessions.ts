@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import querystring from "node:querystring";
 import { jwtVerify, SignJWT } from "jose";
 import type { SignedInSession } from "../../domain/api/identity.ts";
+import { noteHappening } from "../admin/happenings.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Directory } from "./directory.ts";
@@ -20,10 +21,12 @@ const USE_NOTED_EVERY = 10 * 60_000;
 
 /** Signs the user in on a device. Answers the token. */
 export async function startSession(
-  { directory, now }: Service,
+  service: Service,
   userId: string,
   userAgent: string | undefined,
 ): Promise<string> {
+  const { directory, now } = service;
+  const device = deviceName(userAgent);
   const id = randomUUID();
   const time = now().toISOString();
   const token = await new SignJWT({ userId, sid: id })
@@ -35,10 +38,11 @@ export async function startSession(
       "INSERT INTO sessions (id, user_id, device, created_at, last_used_at) VALUES (?, ?, ?, ?, ?)",
       id,
       userId,
-      deviceName(userAgent),
+      device,
       time,
       time,
     );
+    noteHappening(service, { kind: "login", text: `Signed in from ${device}`, userId });
     directory.run("UPDATE identities SET last_login_at = ? WHERE id = ?", time, userId);
   });
   return token;

@@ -4,6 +4,7 @@
  * to do.
  */
 import { setTimeout as pause, setImmediate } from "node:timers/promises";
+import { noteFigures, noteTrouble } from "../admin/figures.ts";
 import type { Service } from "../service.ts";
 import type { Account, Clock } from "../store/account.ts";
 import type { DueTimes } from "./due-times.ts";
@@ -60,11 +61,13 @@ export function jobRounds(options: Options): (service: Service, ids: string[]) =
       while (passOnEvents(account, listeners)) await setImmediate();
       jobs.start(service);
       found(nextDue(account), LOOK_AGAIN);
+      noteFigures(service, account);
       closeUnused(id);
     } catch (error) {
       const later = afterTrouble(now, id, error);
       found(later, MINUTE);
       dueTimes.rest(id, later);
+      noteTrouble(service, account, error);
     }
   }
 

@@ -9,7 +9,7 @@ import { setImmediate } from "node:timers/promises";
 import type { Area } from "../area.ts";
 import { sweepFiles } from "../files/store.ts";
 import { type JobHandler, schedule } from "../jobs/jobs.ts";
-import type { Tx } from "../store/account.ts";
+import type { Account, Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { entityOf, linksTo, type Tables, tablesWhere } from "../store/tables.ts";
 import { isRequired } from "./links.ts";
@@ -39,16 +39,33 @@ export const purging: Area = {
       async run({ account, payload }) {
         const seen = [...(payload.seen ?? []), newestDeletion(account)];
         const until = seen.length > DAYS_KEPT ? (seen.shift() as string) : "";
-        for (const purgeSome of everything(account.tables)) {
-          // In small steps, so that other requests are served in between.
-          while (account.write((tx) => purgeSome(tx, until)) > 0) await setImmediate();
-        }
-        sweepFiles(account);
+        await purge(account, until);
         return (tx) => schedule(tx, { kind: "purge", key: "", dueAt: DAY, payload: { seen } });
       },
     } satisfies JobHandler<Seen>,
   },
 };
+
+/** Takes away for good what was deleted until a time. */
+export async function purge(account: Account, until: string): Promise<void> {
+  for (const purgeSome of everything(account.tables)) {
+    // In small steps, so that other requests are served in between.
+    while (account.write((tx) => purgeSome(tx, until)) > 0) await setImmediate();
+  }
+  sweepFiles(account);
+}
+
+/** How many deleted records there are from until a time. */
+export const purgeable = (account: Account, until: string): number =>
+  tablesWhere(account.tables, (choice) => choice.purged)
+    .map(
+      (table) =>
+        account.get<{ count: number }>(
+          `SELECT count(*) AS count FROM ${table} WHERE deleted_at <= ?`,
+          until,
+        )?.count ?? 0,
+    )
+    .reduce((sum, count) => sum + count, 0);
 
 /** What others name goes first, since it takes along or lets go of what names it. */
 function everything(tables: Tables): ((tx: Tx, until: string) => number)[] {

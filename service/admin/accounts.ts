@@ -1,0 +1,102 @@
+/** What staff may do about an account. Each action is kept. */
+import type { AdminMailReply, DeletedAccountReply } from "../../domain/api/admin.ts";
+import { deleteAccount } from "../identity/accounts.ts";
+import { type Identity, identityById } from "../identity/directory.ts";
+import { sendConfirmation } from "../identity/mails.ts";
+import { sendOwnMail, withoutMailServer } from "../mail/mail.ts";
+import { answerAnew } from "../phone/answering/renewal.ts";
+import { refuse } from "../refusal.ts";
+import { type Channel, isSuspended, suspend } from "../sending/suspended.ts";
+import type { Service } from "../service.ts";
+import { userOf } from "../settings/profile.ts";
+import { noteFiguresNow } from "./figures.ts";
+import { noteHappening } from "./happenings.ts";
+
+/** `done` completes a sentence that begins with who did it. */
+export function keepAction(service: Service, staffId: string, done: string, userId?: string): void {
+  const { email } = identityById(service.directory, staffId);
+  noteHappening(service, { kind: "admin", text: `${email} ${done}`, userId });
+}
+
+export function suspendSending(
+  service: Service,
+  staffId: string,
+  user: Identity,
+  wanted: { sms_suspended: boolean; voice_suspended: boolean },
+): void {
+  const account = service.account(user.id);
+  const channels: Channel[] = [
+    ...(wanted.sms_suspended ? ["text" as const] : []),
+    ...(wanted.voice_suspended ? ["call" as const] : []),
+    ...(isSuspended(account, "email") ? ["email" as const] : []),
+  ];
+  account.write((tx) => {
+    suspend(tx, channels);
+    // Calls begin at Twilio, which has to know.
+    answerAnew(tx);
+  });
+  noteFiguresNow(service, account);
+  const states = [
+    `texts ${wanted.sms_suspended ? "suspended" : "allowed"}`,
+    `calls ${wanted.voice_suspended ? "suspended" : "allowed"}`,
+  ];
+  keepAction(service, staffId, `set ${states.join(", ")} for ${user.email}`, user.id);
+}
+
+/** Refuses when the mail server doesn't take it. */
+export async function writeToUser(
+  service: Service,
+  staffId: string,
+  user: Identity,
+  { subject, text }: { subject: string; text: string },
+): Promise<AdminMailReply> {
+  const { email, display_name } = userOf(service, staffId);
+  await sendOwnMail(service, {
+    to: user.email,
+    subject,
+    text: text.split(/\n{2,}/),
+    behalf: { name: display_name || email, email },
+  });
+  return mailed(service, staffId, user, `“${subject}”`);
+}
+
+export async function confirmAgain(
+  service: Service,
+  staffId: string,
+  user: Identity,
+): Promise<AdminMailReply> {
+  if (user.email_verified_at) throw refuse("CONFLICT", `${user.email} is confirmed already.`);
+  await sendConfirmation(service, user);
+  return mailed(service, staffId, user, "a new link to confirm the address");
+}
+
+function mailed(service: Service, staffId: string, user: Identity, what: string): AdminMailReply {
+  const isKept = withoutMailServer(service) !== undefined;
+  const done = isKept ? "wrote, but no mail server sent," : "mailed";
+  keepAction(service, staffId, `${done} ${what} to ${user.email}`, user.id);
+  return {
+    ok: true,
+    message: isKept
+      ? "This service has no mail server, so nothing was sent. The message lies in the folder “outbox” of its data."
+      : undefined,
+  };
+}
+
+export async function removeUser(
+  service: Service,
+  staffId: string,
+  user: Identity,
+  confirmed: string,
+): Promise<DeletedAccountReply> {
+  if (user.id === staffId) {
+    throw refuse("FORBIDDEN", "You can't delete your own admin account.");
+  }
+  if (confirmed.trim().toLowerCase() !== user.email) {
+    throw refuse("CONFLICT", "The address doesn't match the account. Nothing was deleted.");
+  }
+  await service.leaveOthers(service.account(user.id));
+  deleteAccount(service, user.id);
+  keepAction(service, staffId, `deleted the account of ${user.email}`);
+  const isLeft = service.directory.get("SELECT 1 FROM removed_accounts WHERE id = ?", user.id);
+  return { ok: true, tenant_database: { outcome: isLeft ? "left" : "dropped" } };
+}

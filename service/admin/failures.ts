@@ -1,0 +1,82 @@
+/** Keeps every answer of the service that is a failure (5xx), by route and hour. */
+import type { MiddlewareHandler } from "hono";
+import { routePath } from "hono/route";
+import type { ErrorBucket } from "../../domain/api/admin.ts";
+import type { Session } from "../identity/sessions.ts";
+import type { Service } from "../service.ts";
+import type { Db } from "../store/sqlite.ts";
+import { DAYS_KEPT, daysAgo, noteHappening } from "./happenings.ts";
+
+const LONGEST_MESSAGE = 300;
+
+export const keepFailures =
+  (service: Service): MiddlewareHandler<{ Variables: { session?: Session } }> =>
+  async (c, next) => {
+    await next();
+    const { status } = c.res;
+    if (status < 500) return;
+    try {
+      keep(service, {
+        method: c.req.method,
+        // As it was declared: addresses hold ids, and links that open something.
+        route: routePath(c, -1),
+        status,
+        userId: c.get("session")?.userId ?? "",
+        message: c.error?.message.slice(0, LONGEST_MESSAGE),
+      });
+    } catch (error) {
+      // A full disk may be what failed in the first place.
+      console.warn("[service] A failure could not be kept:", error);
+    }
+  };
+
+interface Failure {
+  method: string;
+  route: string;
+  status: number;
+  userId: string;
+  message?: string;
+}
+
+function keep(service: Service, { method, route, status, userId, message }: Failure): void {
+  const { directory, now } = service;
+  const hour = now().toISOString().slice(0, 13);
+  const isNews = !directory.get(
+    "SELECT 1 FROM server_failures WHERE hour >= ? AND method = ? AND route = ? AND status = ?",
+    hour.slice(0, 10),
+    method,
+    route,
+    status,
+  );
+  directory.run(
+    `INSERT INTO server_failures (hour, method, route, status, user_id, count, message)
+     VALUES (?, ?, ?, ?, ?, 1, ?)
+     ON CONFLICT DO UPDATE SET count = count + 1, message = coalesce(excluded.message, message)`,
+    hour,
+    method,
+    route,
+    status,
+    userId,
+    message,
+  );
+  if (!isNews) return;
+  directory.run("DELETE FROM server_failures WHERE hour < ?", daysAgo(now(), DAYS_KEPT));
+  const text = `${method} ${route} answered ${status} for the first time today`;
+  noteHappening(service, { kind: "api", text, userId: userId || undefined });
+}
+
+export const failuresSince = (db: Db, time: string): number =>
+  db.get<{ count: number }>(
+    "SELECT coalesce(sum(count), 0) AS count FROM server_failures WHERE hour >= ?",
+    time.slice(0, 13),
+  )?.count ?? 0;
+
+/** By day, the most frequent first. */
+export const failuresByDay = (db: Db, since: string): ErrorBucket[] =>
+  db.all(
+    `SELECT substr(hour, 1, 10) AS day, method, route, status, sum(count) AS count,
+       count(DISTINCT nullif(user_id, '')) AS distinct_users, max(message) AS message
+     FROM server_failures WHERE hour >= ?
+     GROUP BY day, method, route, status ORDER BY sum(count) DESC, day DESC`,
+    since.slice(0, 13),
+  );

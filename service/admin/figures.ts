@@ -1,0 +1,107 @@
+/**
+ * What the console lists of each account is kept in the directory: while the account is at work it is looked at once a
+ * minute, and written down where something has changed.
+ */
+import type { Service } from "../service.ts";
+import type { Account } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { daysAgo, noteHappening } from "./happenings.ts";
+import { failedByDay, queued } from "./sends.ts";
+
+const MINUTE = 60_000;
+const notedAt = new WeakMap<Account, number>();
+
+export function noteFigures(service: Service, account: Account): void {
+  const time = service.now().getTime();
+  if (Math.abs(time - (notedAt.get(account) ?? 0)) >= MINUTE) noteFiguresNow(service, account);
+}
+
+export function noteFiguresNow(service: Service, account: Account): void {
+  notedAt.set(account, service.now().getTime());
+  try {
+    keep(service.directory, account);
+    keepFailedSends(service, account);
+  } catch (error) {
+    // The account works on without them.
+    console.warn(`[admin] Figures of account ${account.id}:`, error);
+  }
+}
+
+/** Why the service can't work at an account now, until it can again. */
+export function noteTrouble({ directory, now }: Service, account: Account, error: unknown): void {
+  notedAt.delete(account);
+  try {
+    directory.run(
+      `INSERT INTO account_figures (user_id, trouble, trouble_at) SELECT id, ?, ? FROM identities WHERE id = ?
+       ON CONFLICT DO UPDATE SET trouble = excluded.trouble, trouble_at = excluded.trouble_at`,
+      error instanceof Error ? error.message : String(error),
+      now().toISOString(),
+      account.id,
+    );
+  } catch (failure) {
+    console.warn(`[admin] Trouble of account ${account.id}:`, failure);
+  }
+}
+
+/** How many steps the tables of an account have gone. */
+export const stepsOf = (db: Db): number =>
+  db.get<{ count: number }>("SELECT count(*) AS count FROM schema_steps")?.count ?? 0;
+
+interface Figures {
+  display_name: string | null;
+  first_name: string | null;
+  last_name: string | null;
+  suspended: string;
+  jobs_failing: number;
+}
+
+function keep(directory: Db, account: Account): void {
+  const figures = account.get<Figures>(
+    `SELECT display_name, first_name, last_name,
+       coalesce((SELECT value FROM meta WHERE key = 'suspended'), '') AS suspended,
+       (SELECT count(*) FROM jobs WHERE state = 'waiting' AND tries > 0) AS jobs_failing
+     FROM users WHERE id = ?`,
+    account.id,
+  );
+  if (!figures) return;
+  const row = {
+    ...figures,
+    sends_queued: queued(account, "sms") + queued(account, "email"),
+    steps: stepsOf(account),
+    trouble: null,
+    trouble_at: null,
+  };
+  const names = Object.keys(row);
+  directory.run(
+    `INSERT INTO account_figures (user_id, ${names.join(", ")})
+     SELECT id, ${names.map(() => "?").join(", ")} FROM identities WHERE id = ?
+     ON CONFLICT DO UPDATE SET ${names.map((name) => `${name} = excluded.${name}`).join(", ")}
+     WHERE ${names.map((name) => `${name} IS NOT excluded.${name}`).join(" OR ")}`,
+    ...Object.values(row),
+    account.id,
+  );
+}
+
+function keepFailedSends(service: Service, account: Account): void {
+  const { directory, now } = service;
+  const yesterday = daysAgo(now(), 1).slice(0, 10);
+  for (const { day, count } of failedByDay(account, yesterday)) {
+    const isNews = directory.run(
+      "INSERT OR IGNORE INTO failed_sends (user_id, day, count) VALUES (?, ?, ?)",
+      account.id,
+      day,
+      count,
+    );
+    if (isNews) {
+      const text = "Messages could not be sent. The account's health tells how many.";
+      noteHappening(service, { kind: "sends", text, userId: account.id });
+    }
+    directory.run(
+      "UPDATE failed_sends SET count = ? WHERE user_id = ? AND day = ? AND count <> ?",
+      count,
+      account.id,
+      day,
+      count,
+    );
+  }
+}

@@ -1,0 +1,41 @@
+/** What happens in all accounts, in one line each. */
+import type { ActivityKind, AdminActivityEvent } from "../../domain/api/admin.ts";
+import { timeAfter } from "../jobs/jobs.ts";
+import type { Service } from "../service.ts";
+import type { Db } from "../store/sqlite.ts";
+
+export const DAYS_KEPT = 90;
+const DAY = 24 * 3_600_000;
+
+interface Happening {
+  kind: ActivityKind;
+  text: string;
+  userId?: string;
+}
+
+export const daysAgo = (now: Date, days: number): string =>
+  timeAfter(now.toISOString(), -days * DAY);
+
+export function noteHappening(
+  { directory, now }: Pick<Service, "directory" | "now">,
+  { kind, text, userId }: Happening,
+): void {
+  directory.run("DELETE FROM happenings WHERE at < ?", daysAgo(now(), DAYS_KEPT));
+  directory.run(
+    "INSERT INTO happenings (at, kind, text, user_id) VALUES (?, ?, ?, ?)",
+    now().toISOString(),
+    kind,
+    text,
+    userId,
+  );
+}
+
+/** The newest first. Of accounts that are gone only what staff did is told. */
+export const happenings = (db: Db, limit: number, userId?: string): AdminActivityEvent[] =>
+  db.all(
+    `SELECT h.id, h.at, h.kind, h.text, i.email FROM happenings h LEFT JOIN identities i ON i.id = h.user_id
+     WHERE ${userId ? "h.user_id = ?" : "(h.user_id IS NOT NULL OR h.kind IN ('admin', 'api'))"}
+     ORDER BY h.at DESC, h.id DESC LIMIT ?`,
+    ...(userId ? [userId] : []),
+    limit,
+  );

@@ -1,0 +1,162 @@
+/** The console of those who run the service. */
+import type { Context } from "hono";
+import { z } from "zod";
+import type { App, Area } from "../area.ts";
+import { count, readBody, readQuery, text } from "../http/read.ts";
+import { type Identity, identityByEmail, identityById } from "../identity/directory.ts";
+import { emailAddress } from "../identity/sign-in.ts";
+import { refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import { confirmAgain, keepAction, removeUser, suspendSending, writeToUser } from "./accounts.ts";
+import { failuresByDay } from "./failures.ts";
+import { stepsOf } from "./figures.ts";
+import { DAYS_KEPT, daysAgo, happenings } from "./happenings.ts";
+import { healthOf } from "./health.ts";
+import { age, purgeAll, renewExamples, updateThoseBehind } from "./maintenance.ts";
+import { listUsers, overview, tenantStatuses } from "./overview.ts";
+
+export const admin: Area = {
+  routes(app, service) {
+    const { directory } = service;
+    app.use("/admin/*", async (c, next) => {
+      if (identityById(directory, c.var.session.userId).is_admin !== 1) {
+        throw refuse("FORBIDDEN", "Admin access required");
+      }
+      await next();
+    });
+    readingRoutes(app, service);
+    accountRoutes(app, service);
+    maintenanceRoutes(app, service);
+  },
+};
+
+function readingRoutes(app: App, service: Service): void {
+  const { directory, now } = service;
+
+  app.get("/admin/users", (c) => c.json({ users: listUsers(directory) }));
+  app.get("/admin/overview", (c) => c.json(overview(service)));
+
+  app.get("/admin/activity", (c) => {
+    const { limit, user_id } = readQuery(
+      c,
+      z.object({ limit: count(1_000, 100), user_id: text(100).optional() }),
+    );
+    return c.json({ events: happenings(directory, limit, user_id) });
+  });
+
+  app.get("/admin/errors", (c) => {
+    const { days } = readQuery(c, z.object({ days: count(DAYS_KEPT, 7) }));
+    return c.json({ buckets: failuresByDay(directory, daysAgo(now(), days)) });
+  });
+
+  app.get("/admin/tenant-status", (c) => {
+    // The account of who asks is open, so it is up to date.
+    const statuses = tenantStatuses(directory, stepsOf(c.var.account));
+    return c.json({ users: statuses.length, statuses });
+  });
+}
+
+function accountRoutes(app: App, service: Service): void {
+  const { directory } = service;
+  const userOf = (c: Context): Identity =>
+    known(
+      directory.get<Identity>("SELECT * FROM identities WHERE id = ?", c.req.param("id") ?? ""),
+    );
+
+  app.get("/admin/users/:id/health", (c) => {
+    const { id } = userOf(c);
+    const user = listUsers(directory, id)[0];
+    return c.json(healthOf(service, known(user), stepsOf(c.var.account)));
+  });
+
+  app.post("/admin/users/:id/resend-verify", async (c) =>
+    c.json(await confirmAgain(service, c.var.session.userId, userOf(c))),
+  );
+
+  app.post("/admin/users/:id/email", async (c) => {
+    const mail = await readBody(
+      c,
+      z.object({
+        subject: text(200).trim().min(1, "is missing"),
+        text: text().trim().min(1, "is missing"),
+      }),
+    );
+    return c.json(await writeToUser(service, c.var.session.userId, userOf(c), mail));
+  });
+
+  app.patch("/admin/users/:id/comms", async (c) => {
+    const wanted = await readBody(
+      c,
+      z.object({ sms_suspended: z.boolean(), voice_suspended: z.boolean() }),
+    );
+    suspendSending(service, c.var.session.userId, userOf(c), wanted);
+    return c.json({ ok: true });
+  });
+
+  app.delete("/admin/users/:id", async (c) => {
+    const { confirm_email } = readQuery(c, z.object({ confirm_email: text(254).default("") }));
+    return c.json(await removeUser(service, c.var.session.userId, userOf(c), confirm_email));
+  });
+
+  app.post("/admin/users/:id/grant-credits", () => {
+    throw refuse(
+      "CONFLICT",
+      "Halvery holds no credit to grant: each account pays for its texts and calls in its own Twilio account.",
+    );
+  });
+}
+
+function maintenanceRoutes(app: App, service: Service): void {
+  const { directory } = service;
+  const accountOf = (email: string) => service.account(known(identityByEmail(directory, email)).id);
+  const staffOf = (c: { var: { session: { userId: string } } }) => c.var.session.userId;
+
+  app.post("/admin/age-user-data", async (c) => {
+    const { email, days } = await readBody(
+      c,
+      z.object({ email: emailAddress, days: z.number().int().min(1).max(3_650) }),
+    );
+    const account = accountOf(email);
+    const records = await age(account, days);
+    keepAction(service, staffOf(c), `made the records of ${email} ${days} days older`, account.id);
+    return c.json({ ok: true, records });
+  });
+
+  app.post("/admin/demo-fixup", async (c) => {
+    const { email } = await readBody(c, z.object({ email: emailAddress }));
+    const account = accountOf(email);
+    const renewed = renewExamples(account);
+    keepAction(service, staffOf(c), `renewed the example records of ${email}`, account.id);
+    return c.json({ ok: true, ...renewed });
+  });
+
+  app.post("/admin/migrate", async (c) => {
+    const reply = await updateThoseBehind(service, stepsOf(c.var.account));
+    keepAction(service, staffOf(c), `had accounts brought up to date: ${reply.updated}`);
+    return c.json(reply);
+  });
+
+  // People are told that they have 30 days to restore what they delete.
+  const days = z.coerce.number().int().min(30, "is less than the 30 that people are promised");
+
+  app.get("/admin/purge", async (c) => {
+    const query = readQuery(c, z.object({ days: days.default(30) }));
+    return c.json(await purgeAll(service, query.days, false));
+  });
+
+  app.post("/admin/purge", async (c) => {
+    const body = await readBody(c, z.object({ days: days.default(30) }));
+    const reply = await purgeAll(service, body.days, true);
+    keepAction(
+      service,
+      staffOf(c),
+      `purged what was deleted ${body.days} days ago: ${reply.records}`,
+    );
+    return c.json(reply);
+  });
+}
+
+function known<T>(found: T | undefined): T {
+  if (found) return found;
+  throw refuse("NOT_FOUND", "There is no such account any more.");
+}

@@ -1,0 +1,95 @@
+/** Rare work on accounts that staff starts by hand: on one, or on all of them one after another. */
+import { setImmediate } from "node:timers/promises";
+import type { PurgeReply } from "../../domain/api/admin.ts";
+import { exampleContacts, removeExamples, seedExamples } from "../onboarding/example-data.ts";
+import { purge, purgeable } from "../records/purge.ts";
+import type { Service } from "../service.ts";
+import type { Account } from "../store/account.ts";
+import { opened } from "../store/opened.ts";
+import { tablesWhere } from "../store/tables.ts";
+import { noteFiguresNow } from "./figures.ts";
+import { daysAgo } from "./happenings.ts";
+
+const PAST = [
+  "created_at",
+  "updated_at",
+  "occurred_at",
+  "sent_at",
+  "received_at",
+  "started_at",
+  "ended_at",
+];
+
+/** What has happened lies further back; what is planned stays when it is. Answers how many rows. */
+export async function age(account: Account, days: number): Promise<number> {
+  let rows = 0;
+  for (const table of tablesWhere(account.tables, ({ purged }) => purged).concat("activity")) {
+    const columns = account
+      .all<{ name: string }>("SELECT name FROM pragma_table_info(?)", table)
+      .filter(({ name }) => PAST.includes(name))
+      .map(
+        ({ name }) =>
+          `${name} = iif(${name} <= ?1, strftime('%Y-%m-%dT%H:%M:%fZ', ${name}, ?2), ${name})`,
+      );
+    rows += account.write((tx) =>
+      tx.run(`UPDATE ${table} SET ${columns.join(", ")}`, tx.now, `-${days} days`),
+    );
+    await setImmediate();
+  }
+  return rows;
+}
+
+/** Those that nobody has made use of are made anew, with the days of today. */
+export const renewExamples = (account: Account): { removed: number; seeded: number } =>
+  account.write((tx) => {
+    const removed = removeExamples(tx);
+    seedExamples(tx);
+    return { removed, seeded: exampleContacts(tx) };
+  });
+
+/** In one request; the service goes on with the others by itself. */
+const MOST_UPDATED = 200;
+
+export async function updateThoseBehind(
+  service: Service,
+  target: number,
+): Promise<{ updated: number; behind: number }> {
+  const behind = service.directory.all<{ id: string }>(
+    `SELECT i.id FROM identities i LEFT JOIN account_figures f ON f.user_id = i.id
+     WHERE f.steps IS NOT ? OR f.trouble IS NOT NULL LIMIT ${MOST_UPDATED}`,
+    target,
+  );
+  let updated = 0;
+  for (const { id } of behind) {
+    const account = service.account(id);
+    await opened(account);
+    if (!account.isOpen) continue;
+    noteFiguresNow(service, account);
+    updated++;
+  }
+  return { updated, behind: behind.length - updated };
+}
+
+/** Counts what was deleted so many days ago, or takes it away for good. */
+export async function purgeAll(
+  service: Service,
+  days: number,
+  isReal: boolean,
+): Promise<PurgeReply> {
+  const until = daysAgo(service.now(), days);
+  const reply: PurgeReply = { accounts: 0, records: 0, failed: 0 };
+  for (const { id } of service.directory.all<{ id: string }>("SELECT id FROM identities")) {
+    const account = service.account(id);
+    await opened(account);
+    try {
+      const records = purgeable(account, until);
+      if (isReal && records > 0) await purge(account, until);
+      reply.records += records;
+      reply.accounts++;
+    } catch (error) {
+      console.warn(`[admin] Account ${id} could not be purged:`, error);
+      reply.failed++;
+    }
+  }
+  return reply;
+}
