@@ -79,6 +79,7 @@ test("neither closing the window nor quitting cuts a call off", async () => {
   await page.close({ runBeforeUnload: true });
   program.process.kill("SIGTERM");
   await program.printed(/It is still in a call with Ada Reyes\./);
-  await page.evaluate("void api.notify.inCall(null)");
+  // The page ends with the program, perhaps before it can answer.
+  page.evaluate("api.notify.inCall(null)").catch(() => {});
   expect(await program.ended).toBe(0);
 });
