@@ -92,4 +92,5 @@ input:not([hidden]) { display: block; width: 100%; height: 40px; margin-top: 4px
 input:focus { outline: 3px solid color-mix(in srgb, var(--text) 12%, transparent); border-color: var(--text) }
 button { width: 100%; height: 42px; border: 0; border-radius: 6px; background: var(--accent); color: #fff; font: inherit; font-weight: 600; cursor: pointer }
 button:hover { background: var(--strong) }
+button.quiet { border: 1px solid var(--edge); background: none; color: var(--text) }
 button:focus-visible { outline: 2px solid var(--text); outline-offset: 2px }`;

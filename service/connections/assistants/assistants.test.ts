@@ -279,3 +279,19 @@ test("every tool reads its account, and is described as OpenAPI wants it", async
     expect([path, status, told.message]).toEqual([path, 200, undefined]);
   }
 });
+
+test("whoever introduces a program can't have the service ask others, nor do it without end", async () => {
+  const { on } = await shop();
+  const introduce = async (fields: object) => {
+    const redirect_uris = ["https://helper.test/back"];
+    const { status } = await on.call("POST", "/oauth/register", { redirect_uris, ...fields });
+    return status;
+  };
+  const keys = "http://169.254.169.254/keys";
+  const byKey = { token_endpoint_auth_method: "private_key_jwt", jwks_uri: keys };
+  expect(await introduce(byKey)).toBe(400);
+  expect(await introduce({ sector_identifier_uri: keys, subject_type: "pairwise" })).toBe(400);
+  expect(await introduce({ redirect_uris: ["javascript:alert(1)"] })).toBe(400);
+  for (let at = 3; at < 20; at++) expect(await introduce({})).toBe(201);
+  expect(await introduce({})).toBe(429);
+});

@@ -13,6 +13,7 @@ import { unlocked } from "../../../store/unlocked.ts";
 import { addGrantedKey } from "../keys.ts";
 import { asNode } from "./as-node.ts";
 import { endpointOf, SCOPE, SIGN_IN, signInProvider } from "./provider.ts";
+import { keepClient } from "./records.ts";
 
 const answer = z.object({
   email: text(254),
@@ -93,6 +94,7 @@ async function grant(
   given.addOIDCScope(scope);
   given.addResourceScope(endpointOf(service), SCOPE);
   const grant_id = await given.save();
+  keepClient(service, clientId);
   const account = service.account(accountId);
   await unlocked(account);
   account.write((tx) => addGrantedKey(tx, { name, client_id: clientId, grant_id }));
@@ -122,6 +124,6 @@ const question = ({ name, host }: Asked, email = "", problem = ""): Page => ({
       <label>Password<input name="password" type="password" autocomplete="current-password" required></label>
       <label>Code, if you sign in with one<input name="code" autocomplete="one-time-code"></label>
       <p><button>Sign in and allow</button></p>
-      <button name="no" value="1" formnovalidate>Don't allow</button>
+      <button class="quiet" name="no" value="1" formnovalidate>Don't allow</button>
     </form>`,
 });

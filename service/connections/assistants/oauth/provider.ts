@@ -35,6 +35,11 @@ async function create(service: Service): Promise<Provider> {
     jwks: { keys: [{ ...(await exportJWK(privateKey)), alg: "ES256", use: "sig" }] },
     clientDefaults: { id_token_signed_response_alg: "ES256" },
     clientBasedCORS: () => true,
+    clientAuthMethods: ["none", "client_secret_basic", "client_secret_post"],
+    // Strangers could have it ask within its own network.
+    fetch: async () => {
+      throw new Error("The sign-in of assistants asks nobody else.");
+    },
     responseTypes: ["code"],
     scopes: ["openid", "offline_access", SCOPE],
     pkce: { required: () => true },

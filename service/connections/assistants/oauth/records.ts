@@ -16,6 +16,9 @@ interface Row {
 
 const OWNER = "sign-in of assistants";
 const GRANT = "Grant";
+const CLIENT = "Client";
+/** Anybody may introduce a program. One that nobody has let in by then is forgotten. */
+const UNUSED = 24 * 3_600;
 /** The library that signs them in goes by this clock, and by no other. */
 const seconds = () => Math.floor(Date.now() / 1_000);
 
@@ -48,7 +51,9 @@ export const recordsOf =
       );
     };
     return {
-      upsert: async (id, payload, lasts) => save(id, payload, lasts ? seconds() + lasts : null),
+      async upsert(id, payload, lasts = kind === CLIENT ? UNUSED : undefined) {
+        save(id, payload, lasts ? seconds() + lasts : null);
+      },
       find: async (id) => find("id_hash", hashToken(id)),
       findByUid: async (uid) => find("uid", uid),
       // Nobody signs in by typing a code elsewhere.
@@ -67,6 +72,14 @@ export const recordsOf =
       revokeByGrantId: async (id) => endGrant(service, id),
     };
   };
+
+export function keepClient({ directory }: Service, id: string): void {
+  directory.run(
+    "UPDATE sign_in_records SET expires_at = NULL WHERE kind = ? AND id_hash = ?",
+    CLIENT,
+    hashToken(id),
+  );
+}
 
 /** With all that was given out under it. */
 export function endGrant({ directory }: Service, id: string): void {
