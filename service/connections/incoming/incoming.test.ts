@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type {
   InboundDelivery,
   InboundWebhook,
@@ -6,12 +6,24 @@ import type {
   MappingAction,
   NewInboundWebhook,
 } from "../../../domain/api/connections.ts";
+import { listen } from "../../listen.ts";
 import { signatureOf } from "../../providers/webhooks.ts";
 import { testService } from "../../testing.ts";
 import { step, workflowsOf } from "../../workflows/testing.ts";
 
-async function shop() {
-  const on = testService();
+async function shop({ isListening = false } = {}) {
+  let publicUrl = "http://localhost";
+  const on = testService({ publicUrl: () => publicUrl });
+  if (isListening) {
+    const { service } = on;
+    const place = { dataDir: service.dataDir, host: "127.0.0.1", port: 0 };
+    const { port, close } = await listen(
+      (request, caller) => service.fetch(request, caller),
+      place,
+    );
+    onTestFinished(() => void close());
+    publicUrl = `http://127.0.0.1:${port}`;
+  }
   const client = await on.signUp();
   const { call, account } = client;
   return {
@@ -288,25 +300,25 @@ test.each(["__proto__.x", "a[0].__proto__", "a[__proto__=x].b"])(
 );
 
 test("two accounts that copy new contacts to and fro have each of them once", async () => {
-  const one = await shop();
-  const other = await one.on.signUp();
-  const made = await other.call<InboundWebhookCreated>("POST", "/inbound-webhooks", {
-    name: "From the first",
-    mapping_mode: "native",
-  });
-  const { url } = await one.link();
-  const envelope = (id: string, type: string, data: object) => ({
-    id,
-    type,
-    created_at: "2027-03-01T09:00:00Z",
-    data,
-  });
-  const ada = { first_name: "Ada", email: "ada@x.test", status_id: "theirs" };
-  await one.post(made.body.url, envelope("1", "contact.created", ada));
-  await one.post(url, envelope("2", "contact.created", ada));
-  await one.post(url, envelope("3", "contact.created", ada));
-  expect(one.people()).toHaveLength(1);
-  expect(other.account.all("SELECT id FROM contacts")).toHaveLength(1);
-  const told = await one.post(url, envelope("4", "contact.updated", ada));
-  expect(told.message).toContain("only new contacts");
+  const shops = await Promise.all([shop({ isListening: true }), shop({ isListening: true })]);
+  const links = await Promise.all(shops.map(({ link }) => link()));
+  for (const [at, { call }] of shops.entries()) {
+    const events = ["contact.created", "contact.updated"];
+    await call("POST", "/webhooks", { name: "Copy", url: links[1 - at]?.url, events });
+  }
+  await shops[0]?.call("POST", "/contacts", { first_name: "Ada", email: "ada@x.test" });
+  for (let second = 0; second < 10; second++) {
+    for (const { on } of shops) {
+      on.setTime(1_000);
+      await on.service.tick();
+    }
+  }
+  for (const { people } of shops) {
+    expect(people()).toMatchObject([{ first_name: "Ada", email: "ada@x.test" }]);
+  }
+  const told = await Promise.all(shops.map(({ log }, at) => log(links[at]?.webhook.id ?? "")));
+  expect(told.map((entries) => entries.map(({ actions }) => actions?.[0]?.status))).toEqual([
+    ["matched"],
+    ["created"],
+  ]);
 });
