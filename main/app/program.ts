@@ -123,6 +123,10 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
     // Loaded while the browser and the service start.
     const { registerAllHandlers } = await import("../ipc/index.ts");
     registerAllHandlers(endpoint, shell);
+    serve(endpoint, notify, {
+      incomingCall: (caller) => notifyIncomingCall(shell, caller),
+      inCall: noteCall,
+    });
   } catch (error) {
     fail(error as Error);
   }
@@ -134,10 +138,6 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
     return program;
   }
   await setupTray(shell, join(ICONS, "icon-32.png"), quit);
-  serve(endpoint, notify, {
-    incomingCall: (caller) => notifyIncomingCall(shell, caller),
-    inCall: noteCall,
-  });
   stopTimers = startBackgroundTimers(shell);
   return program;
 }
