@@ -1,7 +1,6 @@
 /** What recipients write back: an answer to a campaign, or the wish to get no more. */
 import { listen } from "../../jobs/events.ts";
 import type { Tx } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
 import { findCampaign } from "../campaigns.ts";
 import { note, recipientById } from "../sending/recipients.ts";
 import { countAnew } from "../totals.ts";
@@ -10,26 +9,16 @@ import { recipientIn } from "../unsubscribing/links.ts";
 
 const DAYS = 60 * 24 * 3_600_000;
 
-/** Before the first campaign nobody can answer one. */
-const anySent = {
-  wants: (_: unknown, db: Db) => db.get("SELECT 1 FROM campaign_messages LIMIT 1"),
-};
-
-export const hearingMails = listen(
-  ["email.received"],
-  ({ payload }, { service }) =>
-    (tx) => {
-      const { subject, contact_id, received_at } = payload;
-      const leaving = recipientIn(service, tx.userId, subject);
-      if (leaving) return leave(tx, leaving);
-      // Resend gives its mails names of its own, so an answer is known by what it is about.
-      const about = (subject ?? "").replace(/^(\s*[\p{L}]{1,4}\s*(\[\d+\])?:)+/u, "").trim();
-      if (contact_id && about !== (subject ?? "").trim()) {
-        answered(tx, contact_id, received_at, "m.channel = 'email' AND m.subject = ?", about);
-      }
-    },
-  anySent,
-);
+export const hearingMails = listen(["email.received"], ({ payload }, { service }) => (tx) => {
+  const { subject, contact_id, received_at } = payload;
+  const leaving = recipientIn(service, tx.userId, subject);
+  if (leaving) return leave(tx, leaving);
+  // Resend gives its mails names of its own, so an answer is known by what it is about.
+  const about = (subject ?? "").replace(/^(\s*[\p{L}]{1,4}\s*(\[\d+\])?:)+/u, "").trim();
+  if (contact_id && about !== (subject ?? "").trim()) {
+    answered(tx, contact_id, received_at, "m.channel = 'email' AND m.subject = ?", about);
+  }
+});
 
 export const hearingTexts = listen(
   ["sms.received"],
@@ -37,7 +26,8 @@ export const hearingTexts = listen(
     (tx) => {
       if (payload.contact_id) answered(tx, payload.contact_id, tx.now, "m.channel = ?", "sms");
     },
-  anySent,
+  // Before the first campaign nobody can answer one.
+  { wants: (_, db) => db.get("SELECT 1 FROM campaign_messages LIMIT 1") },
 );
 
 function answered(tx: Tx, contact: string, at: string, condition: string, value: string): void {
