@@ -43,14 +43,10 @@ export function QuietHoursEditor({ value, onChange, disabled }: QuietHoursEditor
       />
       {value && (
         <div className="mt-2 ml-6 flex flex-wrap items-center gap-x-5 gap-y-2">
-          <ChoiceTray
-            aria-label="Days"
-            options={WEEKDAYS}
+          <WeekdayTray
             value={value.days}
             disabled={disabled}
-            onChange={(days) =>
-              days.length > 0 && onChange({ ...value, days: days.toSorted((a, b) => a - b) })
-            }
+            onChange={(days) => days.length > 0 && onChange({ ...value, days })}
           />
           <span className="flex flex-wrap items-center gap-2 text-second">
             Between
@@ -81,6 +77,22 @@ export function QuietHoursEditor({ value, onChange, disabled }: QuietHoursEditor
     </div>
   );
 }
+
+interface WeekdayTrayProps {
+  /** From 0, Sunday, to 6, in this order. */
+  value: readonly number[];
+  onChange: (days: number[]) => void;
+  disabled?: boolean;
+}
+
+export const WeekdayTray = ({ onChange, ...tray }: WeekdayTrayProps) => (
+  <ChoiceTray
+    {...tray}
+    aria-label="Days"
+    options={WEEKDAYS}
+    onChange={(days) => onChange(days.toSorted((a, b) => a - b))}
+  />
+);
 
 interface HourSelectProps {
   label: string;

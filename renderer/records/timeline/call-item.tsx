@@ -2,7 +2,7 @@ import type { CallRecord } from "../../../domain/api/phone/calls.ts";
 import { formatPhone } from "../../../domain/phone.ts";
 import { formatRelativeTime, parseTimestamp } from "../../ui/dates.ts";
 import { formatMinSec } from "../../ui/durations.ts";
-import { callIcon, isVoicemail, otherNumber } from "../calls/call-words.ts";
+import { callIcon, callState, isVoicemail, otherNumber } from "../calls/call-words.ts";
 import { Said } from "../calls/said.tsx";
 import type { TimelineItem } from "./items.ts";
 
@@ -20,7 +20,7 @@ export function callItem(call: CallRecord, them = "They"): TimelineItem {
     icon: callIcon(call).icon,
     tone: isMissed || isVoicemail(call) ? "warning" : undefined,
     lead,
-    title: seconds > 0 ? formatMinSec(seconds) : isMissed ? "Missed" : "",
+    title: seconds > 0 ? formatMinSec(seconds) : callState(call),
     sub: formatPhone(otherNumber(call)),
     extra: <Said call={call} />,
     kind: "call",
