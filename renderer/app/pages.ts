@@ -148,13 +148,19 @@ export const PAGES: readonly Page[] = [
   },
   {
     routes: ["/workflows"],
-    sidebar: {
-      key: "workflows",
-      label: "Workflows",
-      icon: Workflow,
-      tile: "purple",
-      place: "more",
-    },
+    load: async () => (await import("../workflows/list/page.tsx")).WorkflowsPage,
+    title: "Workflows",
+    sidebar: { key: "workflows", icon: Workflow, tile: "purple", place: "more" },
+    jump: {},
+    words: ["new"],
+  },
+  {
+    routes: ["/workflows/new"],
+    load: async () => (await import("../workflows/editor/page.tsx")).NewWorkflowPage,
+  },
+  {
+    routes: ["/workflows/:id"],
+    load: async () => (await import("../workflows/editor/page.tsx")).WorkflowPage,
   },
   {
     routes: ["/billing"],

@@ -5,29 +5,14 @@
  *     {(tag) => <SettingsListRow tools={…}>…</SettingsListRow>}
  *   </SortableList>
  *
- * `inOrder` gives the things the places of their new order. By keyboard the grip is lifted with Space and carried with the arrow keys.
+ * `inOrder` gives the things the places of their new order.
  */
-import {
-  closestCenter,
-  DndContext,
-  type DragEndEvent,
-  KeyboardSensor,
-  PointerSensor,
-  type UniqueIdentifier,
-  useSensor,
-  useSensors,
-} from "@dnd-kit/core";
-import {
-  arrayMove,
-  SortableContext,
-  sortableKeyboardCoordinates,
-  useSortable,
-  verticalListSortingStrategy,
-} from "@dnd-kit/sortable";
+import { useSortable } from "@dnd-kit/sortable";
 import { GripVertical } from "lucide-react";
 import type { ComponentProps, ReactNode } from "react";
 import { IconButton } from "../ui/button.tsx";
 import { classes } from "../ui/classes.ts";
+import { Sortable } from "../ui/sortable.tsx";
 
 interface SortableListProps<Item extends { id: string }> {
   items: readonly Item[];
@@ -40,44 +25,16 @@ const CARD = "rounded-lg border border-line bg-sheet";
 
 export function SortableList<Item extends { id: string }>(props: SortableListProps<Item>) {
   const { items, onReorder, children } = props;
-  const sensors = useSensors(
-    useSensor(PointerSensor, { activationConstraint: { distance: 4 } }),
-    useSensor(KeyboardSensor, { coordinateGetter: sortableKeyboardCoordinates }),
-  );
-  const ids = items.map(({ id }) => id);
-  function drop({ active, over }: DragEndEvent) {
-    if (!over || over.id === active.id) return;
-    onReorder?.(arrayMove(ids, ids.indexOf(String(active.id)), ids.indexOf(String(over.id))));
-  }
-  const placeOf = (id: UniqueIdentifier) => `place ${ids.indexOf(String(id)) + 1} of ${ids.length}`;
   return (
-    <DndContext
-      sensors={sensors}
-      collisionDetection={closestCenter}
-      onDragEnd={drop}
-      accessibility={{
-        screenReaderInstructions: {
-          draggable:
-            "Press Space to lift the row, the arrow keys to carry it, and Space again to drop it.",
-        },
-        announcements: {
-          onDragStart: ({ active }) => `Lifted from ${placeOf(active.id)}.`,
-          onDragOver: ({ active, over }) => `Over ${placeOf((over ?? active).id)}.`,
-          onDragEnd: ({ active, over }) => `Dropped in ${placeOf((over ?? active).id)}.`,
-          onDragCancel: ({ active }) => `Back in ${placeOf(active.id)}.`,
-        },
-      }}
-    >
-      <SortableContext items={ids} strategy={verticalListSortingStrategy} disabled={!onReorder}>
-        <ul className={CARD}>
-          {items.map((item) => (
-            <SortableRow key={item.id} id={item.id} movable={onReorder !== undefined}>
-              {children(item)}
-            </SortableRow>
-          ))}
-        </ul>
-      </SortableContext>
-    </DndContext>
+    <Sortable ids={items.map(({ id }) => id)} noun="row" onReorder={onReorder}>
+      <ul className={CARD}>
+        {items.map((item) => (
+          <SortableRow key={item.id} id={item.id} movable={onReorder !== undefined}>
+            {children(item)}
+          </SortableRow>
+        ))}
+      </ul>
+    </Sortable>
   );
 }
 

@@ -1,0 +1,75 @@
+/** A workflow while it is edited: as the stored one, with its conditions as rows. */
+import type {
+  ScheduleConfig,
+  TriggerType,
+  WorkflowCondition,
+  WorkflowDefinition,
+  WorkflowStep,
+  WorkflowSummary,
+} from "../../../domain/api/workflows.ts";
+import {
+  defaultScheduleConfig,
+  validateScheduleConfig,
+} from "../../../domain/workflows/schedule.ts";
+import { WORKFLOW_TEMPLATES } from "../../../domain/workflows/templates.ts";
+import { referenceOf } from "../steps/steps.ts";
+
+export interface WorkflowDraft {
+  name: string;
+  description: string;
+  is_active: boolean;
+  trigger_type: TriggerType;
+  /** An event's name, or the id of an inbound webhook. */
+  trigger_event: string;
+  schedule: ScheduleConfig;
+  conditions: readonly WorkflowCondition[];
+  match: "all" | "any";
+  steps: readonly WorkflowStep[];
+}
+
+const ownZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone || "UTC";
+
+export function draftOf(source: Partial<WorkflowDefinition>): WorkflowDraft {
+  const { condition, trigger_config: schedule, steps = [] } = source;
+  const match = condition?.any?.length ? "any" : "all";
+  return {
+    name: source.name ?? "",
+    description: source.description ?? "",
+    is_active: source.is_active ?? true,
+    trigger_type: source.trigger_type ?? "entity_event",
+    trigger_event: source.trigger_event ?? "contact.created",
+    schedule: schedule ? { timezone: ownZone(), ...schedule } : defaultScheduleConfig(ownZone()),
+    conditions: condition?.[match] ?? [],
+    match,
+    // What later steps read of one still means it when it has moved.
+    steps: steps.map((step, at) => ({ ...step, id: referenceOf(step, at) })),
+  };
+}
+
+export const copyOf = (workflow: WorkflowSummary): WorkflowDraft =>
+  draftOf({ ...workflow, name: `${workflow.name} (copy)`, is_active: false });
+
+export const templateDraft = (id: string | null): WorkflowDraft =>
+  draftOf(WORKFLOW_TEMPLATES.find((template) => template.id === id)?.definition ?? {});
+
+export function definitionOf(draft: WorkflowDraft): WorkflowDefinition {
+  const { trigger_type: type, conditions, match, schedule } = draft;
+  return {
+    name: draft.name.trim(),
+    description: draft.description.trim() || null,
+    is_active: draft.is_active,
+    trigger_type: type,
+    trigger_event:
+      type === "entity_event" || type === "inbound_webhook" ? draft.trigger_event : null,
+    ...(type === "scheduled" && { trigger_config: schedule }),
+    condition: conditions.length > 0 ? { [match]: conditions } : null,
+    steps: [...draft.steps],
+  };
+}
+
+/** Why it can't be saved yet. What its steps lack, the service says. */
+export function faultOf({ name, steps, trigger_type, schedule }: WorkflowDraft): string | null {
+  if (!name.trim()) return "Name is required";
+  if (steps.length === 0) return "Add at least one action step";
+  return trigger_type === "scheduled" ? validateScheduleConfig(schedule) : null;
+}

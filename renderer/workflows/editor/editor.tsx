@@ -1,0 +1,156 @@
+/** The form in which a workflow is written: when on the left, what on the right. */
+import { type KeyboardEvent, useState } from "react";
+import { toast } from "sonner";
+import type { WorkflowSummary } from "../../../domain/api/workflows.ts";
+import { apiClient } from "../../api/client.ts";
+import { useForm } from "../../records/form/use-form.ts";
+import { useWayBack } from "../../records/page/way-back.ts";
+import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { Checkbox } from "../../ui/choice.tsx";
+import { countOf } from "../../ui/counts.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { FormField, FormNotice } from "../../ui/form.tsx";
+import { TextInput } from "../../ui/input.tsx";
+import { isSaveKey } from "../../ui/shortcut.ts";
+import { useLoad } from "../../ui/use-load.ts";
+import { WorkflowsHeader } from "../header.tsx";
+import { WorkflowStepList } from "../steps/list.tsx";
+import { TriggerCard } from "../trigger/card.tsx";
+import { definitionOf, faultOf, type WorkflowDraft } from "./draft.ts";
+import { SurroundingsProvider } from "./surroundings.ts";
+
+interface WorkflowEditorProps {
+  /** By which what is typed is kept. */
+  name: string;
+  start: WorkflowDraft;
+  /** Null for a new one. */
+  stored: WorkflowSummary | null;
+}
+
+export function WorkflowEditor({ name, start, stored }: WorkflowEditorProps) {
+  const form = useForm({ name, start, origin: null });
+  const { values: draft, set } = form;
+  const { go } = useWayBack("/workflows");
+  const surroundings = useSurroundingsLoad();
+  const [isSaving, setSaving] = useState(false);
+  const [wasTried, setTried] = useState(false);
+  const canSave = !isSaving && draft.name.trim() !== "" && draft.steps.length > 0;
+
+  async function save() {
+    const fault = faultOf(draft);
+    if (fault) return void toast.error(fault);
+    setSaving(true);
+    try {
+      const definition = definitionOf(draft);
+      if (stored) await apiClient.workflows.update(stored.id, definition);
+      else await apiClient.workflows.create(definition);
+      toast.success(stored ? "Workflow saved" : "Workflow created");
+      form.finish();
+      go();
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Save failed"));
+      setTried(true);
+      setSaving(false);
+    }
+  }
+  function saveByKey(event: KeyboardEvent) {
+    if (!isSaveKey(event)) return;
+    event.preventDefault();
+    if (canSave) void save();
+  }
+
+  return (
+    <SurroundingsProvider value={{ ...surroundings, showsMissing: wasTried && draft.is_active }}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the key is a second way to a button */}
+      <div data-fills-sheet onKeyDown={saveByKey} className="flex h-full min-h-0 flex-col">
+        <div className="min-h-0 flex-1 overflow-y-auto px-(--content-inset) pt-5 pb-8">
+          <WorkflowsHeader />
+          {stored && stored.paused_runs > 0 && (
+            <div className="mt-4">
+              <FormNotice tone="warn">{waitingNote(stored.paused_runs)}</FormNotice>
+            </div>
+          )}
+          <div className="mt-4 grid grid-cols-[360px_minmax(0,1fr)] gap-x-8 gap-y-4 max-xl:grid-cols-2 max-xl:gap-x-4 max-md:grid-cols-1">
+            <FormField label="Workflow name">
+              <TextInput
+                autoFocus={!stored}
+                maxLength={200}
+                placeholder="e.g. Auto-tag new contacts as leads"
+                value={draft.name}
+                onChange={({ target }) => set({ name: target.value })}
+              />
+            </FormField>
+            <FormField label="Description (optional)">
+              <TextInput
+                placeholder="What does this workflow do?"
+                value={draft.description}
+                onChange={({ target }) => set({ description: target.value })}
+              />
+            </FormField>
+            <div className="relative max-xl:col-span-full">
+              <TriggerCard draft={draft} onChange={set} />
+              <Arrow />
+            </div>
+            <div className="min-w-0 max-xl:col-span-full">
+              <WorkflowStepList
+                isStored={stored !== null}
+                steps={draft.steps}
+                onChange={(change) => set(({ steps }) => ({ steps: change(steps) }))}
+              />
+            </div>
+          </div>
+        </div>
+        <footer
+          data-footer
+          className="flex min-h-14.5 shrink-0 flex-wrap items-center gap-2 border-line border-t px-(--content-inset) py-2"
+        >
+          <Checkbox
+            checked={draft.is_active}
+            onChange={(is_active) => set({ is_active })}
+            label="Active (fires immediately when saved)"
+            className="mr-auto"
+          />
+          <SecondaryButton
+            disabled={isSaving}
+            onClick={async () => (await form.mayClose()) && go()}
+          >
+            Cancel
+          </SecondaryButton>
+          <PrimaryButton
+            type="button"
+            title="Ctrl+S"
+            disabled={!canSave}
+            loading={isSaving}
+            onClick={save}
+          >
+            {stored ? "Save changes" : "Create workflow"}
+          </PrimaryButton>
+        </footer>
+      </div>
+    </SurroundingsProvider>
+  );
+}
+
+/** Without them fields and tags can still be typed. */
+function useSurroundingsLoad() {
+  const fields = useLoad(() => apiClient.customFields.list("contact"), []);
+  const tags = useLoad(async () => (await apiClient.tags.list()).map(({ name }) => name), []);
+  return {
+    ownFields: fields.state === "there" ? fields.value : [],
+    tags: tags.state === "there" ? tags.value : [],
+  };
+}
+
+const waitingNote = (runs: number) =>
+  `${countOf(runs, "run is", "runs are")} waiting on a delay step. Remove the step it is waiting on (or move it into a branch) and that run fails when it resumes; reorder the steps and it carries on with whatever then follows that step. Pause the workflow first if you would rather it did not run at all.`;
+
+/** From the trigger's head to the first step. */
+const Arrow = () => (
+  <svg
+    aria-hidden="true"
+    viewBox="0 0 32 8"
+    className="absolute top-5 left-full h-2 w-8 text-edge-strong max-xl:hidden"
+  >
+    <path d="M0 4H28M24.5 .5 28 4l-3.5 3.5" fill="none" stroke="currentColor" />
+  </svg>
+);

@@ -1,0 +1,75 @@
+/** A field of a step: text that may hold variables. */
+import { useId } from "react";
+import type { WorkflowStep } from "../../../domain/api/workflows.ts";
+import { foldText } from "../../../domain/text.ts";
+import { classes } from "../../ui/classes.ts";
+import { Combobox } from "../../ui/combobox.tsx";
+import { TextArea, TextInput } from "../../ui/input.tsx";
+import { VariableMenu } from "./variable-menu.tsx";
+
+interface VariableTextInputProps {
+  label: string;
+  placeholder?: string;
+  value: string;
+  onChange: (text: string) => void;
+  priorSteps: readonly WorkflowStep[];
+  /** More than one makes it a field of so many lines. */
+  lines?: number;
+  /** What it mostly is. Anything else may stand there too. */
+  suggestions?: readonly string[];
+  className?: string;
+}
+
+const MOST_SUGGESTED = 50;
+
+export function VariableTextInput(props: VariableTextInputProps) {
+  const { label, value, onChange, priorSteps, placeholder, lines = 1, suggestions } = props;
+  const id = useId();
+  const input = {
+    id,
+    ref: caretToEnd,
+    value,
+    placeholder,
+    onChange: ({ target }: { target: { value: string } }) => onChange(target.value),
+  };
+  return (
+    <div className={classes("flex min-w-0 flex-col gap-1", props.className)}>
+      <div className="flex items-center justify-between gap-2">
+        <label htmlFor={id} className="truncate font-medium text-second text-small">
+          {label}
+        </label>
+        <VariableMenu field={id} onChange={onChange} priorSteps={priorSteps} />
+      </div>
+      {lines > 1 ? (
+        <TextArea {...input} rows={lines} className="min-h-0!" />
+      ) : suggestions ? (
+        <Combobox
+          id={id}
+          value={value}
+          placeholder={placeholder}
+          onText={onChange}
+          allowsOther
+          find={() => matching(suggestions, value)}
+          onPick={({ label: picked }) => onChange(picked)}
+        />
+      ) : (
+        <TextInput {...input} />
+      )}
+    </div>
+  );
+}
+
+/** Until somebody has been in a field, its caret would stand before the text. */
+function caretToEnd(field: HTMLInputElement | HTMLTextAreaElement | null): void {
+  field?.setSelectionRange(field.value.length, field.value.length);
+}
+
+/** What holds the typed text, as long as it isn't one of them already. */
+export function matching(suggestions: readonly string[], typed: string) {
+  const sought = foldText(typed.trim());
+  if (suggestions.some((one) => foldText(one) === sought)) return [];
+  return suggestions
+    .filter((one) => foldText(one).includes(sought))
+    .slice(0, MOST_SUGGESTED)
+    .map((one) => ({ id: one, label: one }));
+}

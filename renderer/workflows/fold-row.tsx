@@ -1,0 +1,65 @@
+/** A row of a card that opens to what has happened with it: runs of a workflow, deliveries of a webhook. */
+import { ChevronDown, ChevronRight } from "lucide-react";
+import type { ReactNode } from "react";
+import { IconButton } from "../ui/button.tsx";
+
+interface FoldRowProps {
+  name: string;
+  /** What the button that opens it shows. */
+  log: string;
+  badges?: ReactNode;
+  /** Joined by dots. */
+  facts: readonly ReactNode[];
+  tools: ReactNode;
+  isOpen: boolean;
+  onToggle: () => void;
+  /** Under the row, whether or not it is open. */
+  below?: ReactNode;
+  /** While it is open. */
+  children: ReactNode;
+}
+
+export const FoldRow = (props: FoldRowProps) => {
+  const { name, log, badges, facts, tools, isOpen, onToggle, below, children } = props;
+  return (
+    <li className="group border-line border-t first:border-t-0">
+      <div className="flex min-h-14 flex-wrap items-center gap-x-2 py-2 pr-3 pl-2">
+        <IconButton
+          icon={isOpen ? ChevronDown : ChevronRight}
+          label={isOpen ? `Hide ${log}` : `Show ${log}`}
+          aria-expanded={isOpen}
+          size={28}
+          onClick={onToggle}
+        />
+        <div className="min-w-0 flex-1 basis-60">
+          <p className="flex flex-wrap items-center gap-x-2 gap-y-1 font-semibold">
+            <span className="min-w-0 break-words">{name}</span>
+            {badges}
+          </p>
+          <p className="text-second text-small [&>span:not(:first-child)]:before:mx-1.5 [&>span:not(:first-child)]:before:text-muted [&>span:not(:first-child)]:before:content-['·']">
+            {facts.map((fact, at) => fact && <span key={at}>{fact}</span>)}
+          </p>
+        </div>
+        <div className="ml-auto flex items-center opacity-40 transition-opacity focus-within:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100">
+          {tools}
+        </div>
+      </div>
+      {below && <div className="pr-3 pb-3 pl-11">{below}</div>}
+      {isOpen && (
+        <section
+          aria-label={log}
+          className="border-line border-t bg-quiet py-2 pr-3 pl-11 group-last:rounded-b-lg"
+        >
+          {children}
+        </section>
+      )}
+    </li>
+  );
+};
+
+/** The rows, one of which at most is open. */
+export const FoldList = ({ label, children }: { label: string; children: ReactNode }) => (
+  <ul aria-label={label} className="rounded-lg border border-line bg-sheet">
+    {children}
+  </ul>
+);

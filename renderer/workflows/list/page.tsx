@@ -1,0 +1,74 @@
+/** The user's workflows, and what holds for all of them. */
+import { Plus, Sparkles, Workflow } from "lucide-react";
+import { useState } from "react";
+import { useNavigate } from "react-router";
+import { apiClient } from "../../api/client.ts";
+import { FROM_LIST } from "../../records/page/way-back.ts";
+import { EmptyState, PageAwaited } from "../../records/page-states.tsx";
+import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { FoldList } from "../fold-row.tsx";
+import { WorkflowsHeader } from "../header.tsx";
+import { WorkflowQuietHoursPanel } from "./hours.tsx";
+import { WorkflowDailyLimitsPanel } from "./limits.tsx";
+import { WorkflowRow } from "./row.tsx";
+import { WorkflowTemplatePicker } from "./templates.tsx";
+
+export function WorkflowsPage() {
+  const navigate = useNavigate();
+  const load = useLoad(() => apiClient.workflows.list(), []);
+  const [isChoosing, setChoosing] = useState(false);
+  const [open, setOpen] = useState<string | null>(null);
+  const [picking, setPicking] = useState<string | null>(null);
+  const begin = (query = "") => navigate(`/workflows/new${query}`, FROM_LIST);
+  return (
+    <div className="flex flex-col gap-4 px-(--content-inset) pt-5 pb-10">
+      <WorkflowsHeader
+        actions={
+          <>
+            <SecondaryButton icon={Sparkles} onClick={() => setChoosing(true)}>
+              Start from a template
+            </SecondaryButton>
+            <PrimaryButton type="button" icon={Plus} data-new-action onClick={() => begin()}>
+              New workflow
+            </PrimaryButton>
+          </>
+        }
+      />
+      <div className="grid grid-cols-2 gap-4 max-xl:grid-cols-1">
+        <WorkflowQuietHoursPanel />
+        <WorkflowDailyLimitsPanel />
+      </div>
+      {load.state !== "there" ? (
+        <PageAwaited load={load} />
+      ) : load.value.length === 0 ? (
+        <EmptyState
+          className="mx-0! mt-0!"
+          icon={Workflow}
+          title="No workflows yet"
+          hint="Create one to start automating your CRM."
+        />
+      ) : (
+        <FoldList label="Workflows">
+          {load.value.map((workflow) => (
+            <WorkflowRow
+              key={workflow.id}
+              workflow={workflow}
+              isOpen={workflow.id === open}
+              onToggle={() => setOpen(workflow.id === open ? null : workflow.id)}
+              isPicking={workflow.id === picking}
+              onPick={(isPicking) => setPicking(isPicking ? workflow.id : null)}
+              onChanged={load.reload}
+            />
+          ))}
+        </FoldList>
+      )}
+      {isChoosing && (
+        <WorkflowTemplatePicker
+          onClose={() => setChoosing(false)}
+          onPick={(id) => begin(`?template=${id}`)}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,193 @@
+import { Copy, Pause, Pencil, Play, Trash2, Zap } from "lucide-react";
+import { type ReactNode, useState } from "react";
+import { useNavigate } from "react-router";
+import { toast } from "sonner";
+import type { WorkflowRun, WorkflowSummary } from "../../../domain/api/workflows.ts";
+import { isSpentOneTimeWorkflow } from "../../../domain/workflows/schedule.ts";
+import {
+  formatEventName,
+  lowerFirstUnlessSms,
+  TRIGGER_TYPE_LABELS,
+} from "../../../domain/workflows/triggers.ts";
+import { apiClient } from "../../api/client.ts";
+import { FROM_LIST } from "../../records/page/way-back.ts";
+import { findContacts } from "../../records/picks.ts";
+import { type PickedRecord, RecordPicker } from "../../records/record-picker.tsx";
+import { IconButton, SecondaryButton } from "../../ui/button.tsx";
+import { confirm } from "../../ui/confirm.ts";
+import { countOf } from "../../ui/counts.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { StatusPill } from "../../ui/pill.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { FoldRow } from "../fold-row.tsx";
+import { formatUnixShort } from "../times.ts";
+import { runNow } from "./run-now.ts";
+import { RunHistory } from "./runs.tsx";
+
+interface WorkflowRowProps {
+  workflow: WorkflowSummary;
+  isOpen: boolean;
+  onToggle: () => void;
+  isPicking: boolean;
+  /** Opens and closes the choice of a contact to run on. */
+  onPick: (isPicking: boolean) => void;
+  onChanged: () => void;
+}
+
+export function WorkflowRow(props: WorkflowRowProps) {
+  const { workflow, isOpen, onToggle, isPicking, onPick, onChanged } = props;
+  const { id, name, is_active, trigger_type } = workflow;
+  const navigate = useNavigate();
+  const runs = useLoad<readonly WorkflowRun[]>(
+    async () => (isOpen ? apiClient.workflows.runs(id) : []),
+    [id, isOpen],
+  );
+  const [isBusy, setBusy] = useState(false);
+
+  async function act(work: () => Promise<unknown>, failed: string, done?: string) {
+    setBusy(true);
+    try {
+      await work();
+      if (done) toast.success(done);
+      onChanged();
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, failed));
+    }
+    setBusy(false);
+  }
+  async function run(contact?: PickedRecord) {
+    setBusy(true);
+    if (await runNow(workflow, contact)) {
+      onPick(false);
+      if (isOpen) runs.reload();
+      onChanged();
+    }
+    setBusy(false);
+  }
+  async function remove() {
+    const isSure = await confirm({
+      title: `Delete "${name}"?`,
+      body: `It stops firing immediately. Its run history goes with it.${waitingWords(workflow)} There is no undo.`,
+      confirmLabel: "Delete workflow",
+    });
+    if (isSure)
+      await act(() => apiClient.workflows.delete(id), "Failed to delete", "Workflow deleted");
+  }
+
+  const tool = { size: 28, disabled: isBusy } as const;
+  const needsContact = trigger_type === "entity_event";
+  return (
+    <FoldRow
+      name={name}
+      log="run history"
+      badges={<Badges workflow={workflow} />}
+      facts={factsOf(workflow)}
+      isOpen={isOpen}
+      onToggle={onToggle}
+      tools={
+        <>
+          {is_active && (needsContact || trigger_type === "manual") && (
+            <IconButton
+              {...tool}
+              icon={Zap}
+              label={needsContact ? "Run now on a contact you pick" : "Run now"}
+              onClick={() => (needsContact ? onPick(!isPicking) : run())}
+            />
+          )}
+          <IconButton
+            {...tool}
+            icon={is_active ? Pause : Play}
+            label={is_active ? "Pause" : "Resume"}
+            onClick={() =>
+              act(
+                () =>
+                  apiClient.workflows.update(id, {
+                    is_active: !is_active,
+                    reset_failures: !is_active,
+                  }),
+                "Failed to update",
+              )
+            }
+          />
+          <IconButton
+            {...tool}
+            icon={Pencil}
+            label="Edit"
+            onClick={() => navigate(`/workflows/${id}`, FROM_LIST)}
+          />
+          <IconButton
+            {...tool}
+            icon={Copy}
+            label="Duplicate"
+            onClick={() => navigate(`/workflows/new?copy=${id}`, FROM_LIST)}
+          />
+          <IconButton {...tool} icon={Trash2} label="Delete workflow" onClick={remove} />
+        </>
+      }
+      below={
+        isPicking && (
+          <div className="flex gap-2">
+            <div className="max-w-100 flex-1">
+              <RecordPicker
+                aria-label="Contact"
+                placeholder="Run on which contact? Type a name or email"
+                value={null}
+                find={findContacts}
+                onChange={(contact) => contact && run(contact)}
+              />
+            </div>
+            <SecondaryButton onClick={() => onPick(false)}>Cancel</SecondaryButton>
+          </div>
+        )
+      }
+    >
+      <RunHistory load={runs} />
+    </FoldRow>
+  );
+}
+
+const waitingWords = ({ paused_runs: runs }: WorkflowSummary): string =>
+  runs > 0
+    ? ` ${countOf(runs, "run is", "runs are")} waiting on a delay and will be closed as failed.`
+    : "";
+
+const MANY_FAILS = 5;
+
+function Badges({ workflow }: { workflow: WorkflowSummary }) {
+  const { is_active, consecutive_failures: fails, last_status, paused_runs } = workflow;
+  return (
+    <>
+      {!is_active && <StatusPill>Paused</StatusPill>}
+      {is_active && fails >= MANY_FAILS && <StatusPill tone="danger">{fails} fails</StatusPill>}
+      {!is_active && last_status === "auto_paused" && fails > 0 && (
+        <span title="The engine paused it after 20 failed runs in a row. Open the run history, fix the cause, then resume — or it pauses again.">
+          <StatusPill tone="danger">Paused by the engine · {fails} failed runs</StatusPill>
+        </span>
+      )}
+      {paused_runs > 0 && (
+        <span title="Runs waiting on a delay step">
+          <StatusPill tone="info">{paused_runs} waiting</StatusPill>
+        </span>
+      )}
+    </>
+  );
+}
+
+function factsOf(workflow: WorkflowSummary): ReactNode[] {
+  const { description, trigger_type: type, trigger_event: event, steps, last_run_at } = workflow;
+  return [
+    description,
+    type === "entity_event"
+      ? `On ${lowerFirstUnlessSms(formatEventName(event ?? ""))}`
+      : TRIGGER_TYPE_LABELS[type],
+    countOf(steps.length, "step"),
+    `Last run ${formatUnixShort(last_run_at)}`,
+    type === "scheduled" && workflow.is_active && nextWords(workflow),
+  ];
+}
+
+function nextWords(workflow: WorkflowSummary): ReactNode {
+  if (workflow.next_fire_at) return `Next ${formatUnixShort(workflow.next_fire_at)}`;
+  if (isSpentOneTimeWorkflow(workflow)) return "Fired once — done";
+  return <span className="text-danger">Will not fire — check the schedule</span>;
+}

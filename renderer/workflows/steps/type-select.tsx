@@ -1,0 +1,32 @@
+/** Makes another kind of step of one, which then has to be told anew what to do. */
+import type { ActionType, WorkflowStep } from "../../../domain/api/workflows.ts";
+import { ACTION_TYPE_LABELS } from "../../../domain/workflows/actions.ts";
+import { SelectInput } from "../../ui/input.tsx";
+import { newConfig } from "./steps.ts";
+
+interface TypeSelectProps {
+  step: WorkflowStep;
+  isNested?: boolean;
+  onChange: (changes: Pick<WorkflowStep, "type" | "config">) => void;
+}
+
+export const TypeSelect = ({ step, isNested, onChange }: TypeSelectProps) => (
+  // biome-ignore lint/a11y/noLabelWithoutControl: the select inside is the control
+  <label className="flex min-w-0 flex-1 items-center gap-2">
+    <span className="shrink-0 text-second text-small">Action type:</span>
+    <SelectInput
+      value={step.type}
+      onChange={({ target }) => {
+        const type = target.value as ActionType;
+        onChange({ type, config: newConfig(type, isNested) });
+      }}
+      className="h-7!"
+    >
+      {Object.entries(ACTION_TYPE_LABELS).map(([type, label]) => (
+        <option key={type} value={type}>
+          {label}
+        </option>
+      ))}
+    </SelectInput>
+  </label>
+);
