@@ -1,11 +1,17 @@
 /** What the page of assistants asks for. */
 import { z } from "zod";
+import type { McpEndpoint } from "../../../domain/api/connections.ts";
 import type { App } from "../../area.ts";
+import { reachOf } from "../../http/public-address.ts";
 import { name, readBody } from "../../http/read.ts";
 import type { Service } from "../../service.ts";
 import { createKey, listKeys, revokeKey } from "./keys.ts";
+import { endpointOf } from "./oauth/provider.ts";
 
 export function keyRoutes(app: App, service: Service): void {
+  app.get("/mcp-keys/endpoint", (c) =>
+    c.json({ url: endpointOf(service), reach: reachOf(service) } satisfies McpEndpoint),
+  );
   app.get("/mcp-keys", (c) => c.json({ keys: listKeys(c.var.account) }));
   app.post("/mcp-keys", async (c) => {
     const fields = await readBody(c, z.object({ name: name() }));

@@ -1,15 +1,13 @@
 /** What an inbound webhook does with one post: the page's own functions, given a stranger's fields. */
 import type { InboundAction } from "../../../domain/api/connections.ts";
-import { toMinor } from "../../../domain/money.ts";
-import { zonedTimeToInstant } from "../../../domain/zones.ts";
 import { act } from "../../actions.ts";
-import { ownCurrency } from "../../billing/settings.ts";
 import { stagesOf } from "../../deals/stages.ts";
+import { typedValue } from "../../deals/typed-value.ts";
 import { contactWith } from "../../email/partner.ts";
 import { faulty, refuse } from "../../refusal.ts";
 import type { Tx } from "../../store/account.ts";
-import { accountZone } from "../../tasks/dates.ts";
 import { contactByPhone } from "../../texts/texts.ts";
+import { type Fields, fieldsOf, personOf, textOf, timeOf, type Value } from "./fields.ts";
 
 /** What earlier actions of the same post have made or found. */
 export interface Found {
@@ -21,9 +19,6 @@ export interface Found {
 }
 
 type Kind = "contact" | "company" | "deal";
-type Value = string | null | object;
-type Fields = Record<string, Value>;
-
 export interface Done {
   status: "created" | "matched" | "updated" | "applied" | "removed";
   detail: string | null;
@@ -33,22 +28,6 @@ export interface Done {
 export function carryOut(tx: Tx, event: InboundAction, data: object, found: Found): Done {
   return ACTIONS[event](tx, fieldsOf(data), found);
 }
-
-/** As text, whatever type a program gives it. What was left blank says nothing. */
-function fieldsOf(data: object): Fields {
-  const entries = Object.entries(data).flatMap(([key, value]): [string, Value][] => {
-    if (value === null || (typeof value === "object" && !Array.isArray(value))) {
-      return [[key, value]];
-    }
-    const isList = Array.isArray(value) && key !== "tags";
-    const text = isList ? value.join(", ") : value;
-    if (typeof text === "object") return [[key, text]];
-    return String(text).trim() ? [[key, String(text).trim()]] : [];
-  });
-  return Object.fromEntries(entries);
-}
-
-const textOf = (value: Value | undefined) => (typeof value === "string" ? value : undefined);
 
 type Act = (tx: Tx, fields: Fields, found: Found) => Done;
 
@@ -82,7 +61,7 @@ const ACTIONS: Record<InboundAction, Act> = {
   "deal.create"(tx, { value, value_cents, pipeline_id, ...fields }, found) {
     const pipeline = textOf(pipeline_id);
     const stage_id = fields.stage_id ?? (pipeline && firstStage(tx, pipeline));
-    const cents = value_cents ? Number(value_cents) : value && centsOf(tx, String(value));
+    const cents = value_cents ? Number(value_cents) : value && typedValue(tx, String(value));
     const { id, title } = act(tx, "deal.create", {
       ...linksOf(found, "contact_id", "company_id"),
       ...fields,
@@ -127,14 +106,6 @@ function createContact(tx: Tx, fields: Fields, found: Found): Done {
 function createCompany(tx: Tx, fields: Fields): Done {
   const { id, name } = act(tx, "company.create", fields);
   return { status: "created", detail: name, found: { company_id: id, last: "company" } };
-}
-
-/** Many senders have one field for the whole name. */
-function personOf({ id: _, contact_id, tags, name, ...fields }: Fields): Fields {
-  const whole = textOf(fields.first_name) ?? textOf(name);
-  if (!whole || fields.last_name) return { ...fields, ...(whole && { first_name: whole }) };
-  const [first_name = "", ...rest] = whole.split(/\s+/);
-  return { ...fields, first_name, ...(rest.length > 0 && { last_name: rest.join(" ") }) };
 }
 
 function findContact(tx: Tx, { id, contact_id, email, phone }: Fields): string | undefined {
@@ -201,22 +172,4 @@ function firstStage(tx: Tx, pipelineId: string): string {
   const [stage] = stagesOf(tx, pipelineId);
   if (!stage) throw faulty("pipeline_id", "names no pipeline of this account");
   return stage.id;
-}
-
-function centsOf(tx: Tx, typed: string): number {
-  const minor = toMinor(typed.replace(/^\p{Sc}\s*/u, ""), ownCurrency(tx));
-  if (minor === null) throw refuse("INVALID_BODY", `"${typed.slice(0, 80)}" is not an amount.`);
-  return Number(minor);
-}
-
-/** Forms tell days and hours without a zone; then it is the account's. */
-function timeOf(tx: Tx, typed: Value): Value {
-  const local = /^(\d{4}-\d\d-\d\d)(?:[T ](\d\d:\d\d)(?::\d\d)?)?$/.exec(textOf(typed) ?? "");
-  if (!local) return typed;
-  const [, day = "", time = "00:00"] = local;
-  try {
-    return new Date(zonedTimeToInstant(day, time, accountZone(tx))).toISOString();
-  } catch {
-    return typed;
-  }
 }

@@ -1,11 +1,10 @@
 /** Steps that make and move deals, and the one that leads into a campaign. */
-import { toMinor } from "../../../domain/money.ts";
 import { act } from "../../actions.ts";
-import { ownCurrency } from "../../billing/settings.ts";
 import { addByName } from "../../campaigns/audience/named.ts";
 import { campaignById } from "../../campaigns/campaigns.ts";
 import { dealById } from "../../deals/deals.ts";
 import { stageById } from "../../deals/stages.ts";
+import { typedValue } from "../../deals/typed-value.ts";
 import { refuse } from "../../refusal.ts";
 import { type Act, type Acting, contactOf, done, NO_CONTACT, skipped } from "./acting.ts";
 
@@ -49,13 +48,9 @@ export const setDealValue: Act = (acting) => {
   return done(acting.text("value"), { deal_id, value_cents });
 };
 
-/** Typed as people write amounts, also with a sign of money before them. */
 function centsIn({ tx, text }: Acting): number | null {
   const typed = text("value");
-  if (!typed) return null;
-  const minor = toMinor(typed.replace(/^\p{Sc}\s*/u, ""), ownCurrency(tx));
-  if (minor === null) throw refuse("INVALID_BODY", `"${typed.slice(0, 80)}" is not an amount.`);
-  return Number(minor);
+  return typed ? typedValue(tx, typed) : null;
 }
 
 /** Under the campaign's own rules: nobody is in it twice, and who wants no mail gets none. */

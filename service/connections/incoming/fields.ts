@@ -1,0 +1,42 @@
+/** The fields that a post gives to an action. Senders write them in their own ways. */
+import { zonedTimeToInstant } from "../../../domain/zones.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { accountZone } from "../../tasks/dates.ts";
+
+export type Value = string | null | object;
+export type Fields = Record<string, Value>;
+
+/** As text, whatever type a program gives it. What was left blank says nothing. */
+export function fieldsOf(data: object): Fields {
+  const entries = Object.entries(data).flatMap(([key, given]): [string, Value][] => {
+    const value = Array.isArray(given) && key !== "tags" ? given.join(", ") : given;
+    if (value === undefined) return [];
+    if (typeof value === "object") return [[key, value]];
+    const text = String(value).trim();
+    return text ? [[key, text]] : [];
+  });
+  return Object.fromEntries(entries);
+}
+
+export const textOf = (value: Value | undefined): string | undefined =>
+  typeof value === "string" ? value : undefined;
+
+/** Many senders have one field for the whole name. */
+export function personOf({ id: _, contact_id, tags, name, ...fields }: Fields): Fields {
+  const whole = textOf(fields.first_name) ?? textOf(name);
+  if (!whole || fields.last_name) return { ...fields, ...(whole && { first_name: whole }) };
+  const [first_name = "", ...rest] = whole.split(/\s+/);
+  return { ...fields, first_name, ...(rest.length > 0 && { last_name: rest.join(" ") }) };
+}
+
+/** Forms tell days and hours without a zone; then it is the account's. */
+export function timeOf(db: Db, typed: Value): Value {
+  const local = /^(\d{4}-\d\d-\d\d)(?:[T ](\d\d:\d\d)(?::\d\d)?)?$/.exec(textOf(typed) ?? "");
+  if (!local) return typed;
+  const [, day = "", time = "00:00"] = local;
+  try {
+    return new Date(zonedTimeToInstant(day, time, accountZone(db))).toISOString();
+  } catch {
+    return typed;
+  }
+}
