@@ -2,6 +2,7 @@
 import type {
   Address,
   AddressFields,
+  DeletedKind,
   DeletedRecordsReply,
   RestoreReply,
 } from "../../domain/api/records.ts";
@@ -46,5 +47,3 @@ export const recentlyDeleted = group("recentlyDeleted", {
   /** Undoes one delete by its stamp. */
   restoreDelete: request<(kind: DeletedKind, deletedAt: string) => RestoreReply>(),
 });
-
-export type DeletedKind = "contacts" | "companies" | "deals";

@@ -16,6 +16,10 @@ export interface DeletionReply {
   deleted_at?: string;
 }
 
+/** Records that can be deleted and brought back, by the names of their endpoints, with how the settings call them. */
+export const DELETED_KINDS = { contacts: "Contacts", companies: "Companies", deals: "Deals" };
+export type DeletedKind = keyof typeof DELETED_KINDS;
+
 export interface DeletedRecord {
   id: string;
   name: string;

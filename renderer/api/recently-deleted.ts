@@ -1,6 +1,6 @@
 /** Brings deleted records back. */
 import type { BulkDeleteResult } from "../../bridge/bulk-delete.ts";
-import type { DeletedKind } from "../../bridge/contract/records.ts";
+import type { DeletedKind } from "../../domain/api/records.ts";
 import { bridge } from "./forward.ts";
 import { freshAfter } from "./records.ts";
 import { wrapApiTree } from "./watch.ts";

@@ -22,12 +22,22 @@ export function findByEmail(db: Db, email: string): string | undefined {
   return db.get<{ id: string }>(sql, email.toLowerCase())?.id;
 }
 
+/** What is searched begins with the name, so that an index leads to few. */
 function findByName(db: Db, { name }: Person): string | undefined {
-  const sql = `SELECT id FROM contacts WHERE searchable_text = ? AND deleted_at IS NULL
-    AND email IS NULL AND phone_digits IS NULL AND phone_secondary_digits IS NULL
-    ORDER BY created_at, id LIMIT 1`;
-  return db.get<{ id: string }>(sql, name)?.id;
+  const sql = `SELECT id, first_name, last_name FROM contacts
+    WHERE searchable_text >= ? AND searchable_text < ? AND deleted_at IS NULL
+      AND email IS NULL AND phone_digits IS NULL AND phone_secondary_digits IS NULL
+    ORDER BY created_at, id`;
+  return db.all<Named & { id: string }>(sql, name, `${name}\u{10FFFF}`).find(isCalled(name))?.id;
 }
+
+interface Named {
+  first_name: string;
+  last_name: string | null;
+}
+
+const isCalled = (name: string) => (other: Named) =>
+  foldText(other.first_name, other.last_name) === name;
 
 /** Of that name, unless the file doesn't tell it. */
 function findByNumber(db: Db, { name, phones }: Person): string | undefined {
@@ -36,10 +46,10 @@ function findByNumber(db: Db, { name, phones }: Person): string | undefined {
   const reachedBy = (column: string) =>
     `SELECT id, first_name, last_name, created_at FROM contacts
      WHERE deleted_at IS NULL AND substr(${column}, -10) IN (?1, ?2)`;
-  const reached = db.all<{ id: string; first_name: string; last_name: string | null }>(
+  const reached = db.all<Named & { id: string }>(
     `${reachedBy("phone_digits")} UNION ${reachedBy("phone_secondary_digits")} ORDER BY created_at, id`,
     first,
     second,
   );
-  return reached.find((other) => !name || foldText(other.first_name, other.last_name) === name)?.id;
+  return (name ? reached.find(isCalled(name)) : reached[0])?.id;
 }

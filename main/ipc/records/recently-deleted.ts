@@ -1,12 +1,11 @@
 /** What was deleted lately, and its return. */
-import { type DeletedKind, recentlyDeleted } from "../../../bridge/contract/records.ts";
+import { recentlyDeleted } from "../../../bridge/contract/records.ts";
+import { DELETED_KINDS, type DeletedKind } from "../../../domain/api/records.ts";
 import { workerApi } from "../../account/worker-api.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
 
-const DELETED_KINDS: DeletedKind[] = ["contacts", "companies", "deals"];
-
 function deletedPath(kind: DeletedKind, rest: string): string {
-  if (!DELETED_KINDS.includes(kind)) throw new Error("Unknown entity");
+  if (!Object.hasOwn(DELETED_KINDS, kind)) throw new Error("Unknown entity");
   return `/${kind}/${rest}`;
 }
 

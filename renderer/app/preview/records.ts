@@ -3,11 +3,10 @@
 import type { Company } from "../../../bridge/contract/companies.ts";
 import type { Contact } from "../../../bridge/contract/contacts.ts";
 import type { Deal } from "../../../bridge/contract/deals.ts";
-import type { DeletedKind } from "../../../bridge/contract/records.ts";
 import type { CustomField, ListedView } from "../../../bridge/contract/tags.ts";
 import type { DuplicateGroup } from "../../../domain/api/contacts.ts";
 import type { ContactStatusRecord, DealStageRecord } from "../../../domain/api/deals.ts";
-import type { DeletedRecordsReply } from "../../../domain/api/records.ts";
+import type { DeletedKind, DeletedRecordsReply } from "../../../domain/api/records.ts";
 import type { TagRecord } from "../../../domain/api/tags.ts";
 import type { Audience, Channel } from "../../../domain/audience.ts";
 import { COMPANY_FIELDS } from "../../../domain/fields/companies.ts";

@@ -1,8 +1,7 @@
 /** The contacts, companies and deals deleted in the last 30 days, and their way back. */
 import { useState } from "react";
 import { toast } from "sonner";
-import type { DeletedKind } from "../../../bridge/contract/records.ts";
-import type { RestoreReply } from "../../../domain/api/records.ts";
+import { DELETED_KINDS, type DeletedKind, type RestoreReply } from "../../../domain/api/records.ts";
 import { recentlyDeleted } from "../../api/recently-deleted.ts";
 import { useAppStore } from "../../stores/app.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
@@ -19,11 +18,10 @@ import {
   pageOffsetAfterRestore,
 } from "./deleted-rows.ts";
 
-const RECENTLY_DELETED_KINDS = [
-  { value: "contacts", label: "Contacts" },
-  { value: "companies", label: "Companies" },
-  { value: "deals", label: "Deals" },
-] as const satisfies { value: DeletedKind; label: string }[];
+const RECENTLY_DELETED_KINDS = Object.entries(DELETED_KINDS).map(([value, label]) => ({
+  value: value as DeletedKind,
+  label,
+}));
 
 interface Page {
   kind: DeletedKind;
