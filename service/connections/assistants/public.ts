@@ -14,8 +14,8 @@ import { answerSignIn, endpointOf, SCOPE } from "./oauth/provider.ts";
 import { openApi } from "./openapi.ts";
 import { answerAssistant } from "./protocol.ts";
 
-/** How many programs may introduce themselves from one address in a quarter of an hour. */
-const MOST_INTRODUCED = 20;
+/** What leaves something behind may be asked so often from one address in a quarter of an hour. */
+const MOST_ASKED = { "/oauth/register": 20, "/oauth/authorize": 60 };
 const ABOUT = "/.well-known/oauth-protected-resource";
 
 export function serveAssistants(app: Hono, service: Service): void {
@@ -55,10 +55,12 @@ export function serveAssistants(app: Hono, service: Service): void {
   app.get("/.well-known/openid-configuration", (c) => answerSignIn(service, c.req.raw));
 
   serveSignInPage(app, service);
-  app.post("/oauth/register", async (c, next) => {
-    countTry(service, `assistants:${callerOf(c)}`, MOST_INTRODUCED);
-    await next();
-  });
+  for (const [path, most] of Object.entries(MOST_ASKED)) {
+    app.use(path, async (c, next) => {
+      countTry(service, `${path}:${callerOf(c)}`, most);
+      await next();
+    });
+  }
   app.all("/oauth/*", (c) => answerSignIn(service, c.req.raw));
 }
 

@@ -17,6 +17,7 @@ const WAITS = [1, 5, 30, 120, 720].map((minutes) => minutes * MINUTE);
 const MOST_FAILURES = 20;
 const KEPT = 30 * 24 * 60 * MINUTE;
 const MOST_LISTED = 200;
+const LANES = 3;
 
 interface Delivery {
   id: string;
@@ -54,8 +55,8 @@ function send(
   { id, subscription_id }: Pick<Delivery, "id" | "subscription_id">,
   dueAt: string | number = tx.now,
 ): void {
-  // One after the other, so that the receiver hears of things in their order as long as it answers.
-  const lane = `webhook ${subscription_id}`;
+  // In order, as long as it answers. Receivers that don't must not take all room from texts and mails.
+  const lane = `webhooks ${Number.parseInt(subscription_id.slice(-4), 16) % LANES}`;
   schedule(tx, { kind: "connections.deliver", key: id, dueAt, payload: { id }, lane });
 }
 
