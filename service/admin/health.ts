@@ -26,7 +26,8 @@ export function healthOf(service: Service, user: AdminUserRow, target: number): 
   const since = daysAgo(service.now(), 1);
   const facts = {
     user: {
-      display_name: user.display_name,
+      display_name:
+        user.display_name ?? ([user.first_name, user.last_name].filter(Boolean).join(" ") || null),
       created_at: user.created_at,
       sms_suspended: user.sms_suspended === 1,
       voice_suspended: user.voice_suspended === 1,

@@ -1,0 +1,55 @@
+/** The service in four figures. */
+import { Clock, Send, ServerCrash, UsersRound } from "lucide-react";
+import type { AdminOverview } from "../../domain/api/admin.ts";
+import { StatTile } from "../records/stat-tile.tsx";
+import { relativeTimeText } from "../ui/dates.ts";
+import { FailureLine } from "../ui/failure-line.tsx";
+import type { Load } from "../ui/use-load.ts";
+
+const STALE_AFTER = 20 * 60_000;
+
+export function OverviewTiles({ load }: { load: Load<AdminOverview> }) {
+  if (load.state === "loading") return <p className="h-35 text-muted">Counting…</p>;
+  if (load.state === "failed") {
+    return <FailureLine onRetry={load.reload}>The figures didn’t load ({load.error}).</FailureLine>;
+  }
+  const { users, signups_7d, errors_24h, sends_queued, sends_failed, ...jobs } = load.value;
+  const { jobs_failing, cron_last_tick: tick } = jobs;
+  const isStale = !tick || Date.now() - Date.parse(tick) > STALE_AFTER;
+  const lastLook = tick ? `last look ${relativeTimeText(tick)}` : "no look recorded yet";
+  return (
+    <div className="grid h-35 grid-cols-4 gap-3 max-lg:h-auto max-lg:grid-cols-2">
+      <StatTile
+        icon={UsersRound}
+        tile="blue"
+        label="Users"
+        value={users.toLocaleString()}
+        sub={`${signups_7d.toLocaleString()} signed up this week`}
+      />
+      <StatTile
+        icon={ServerCrash}
+        tile="brick"
+        label="Errors in 24 hours"
+        value={errors_24h.toLocaleString()}
+        sub="See System for the log"
+        tone={errors_24h > 0 ? "warning" : undefined}
+      />
+      <StatTile
+        icon={Send}
+        tile="green"
+        label="Failed sends since yesterday"
+        value={sends_failed.toLocaleString()}
+        sub={`${sends_queued.toLocaleString()} waiting to go`}
+        tone={sends_failed > 0 ? "warning" : undefined}
+      />
+      <StatTile
+        icon={Clock}
+        tile="amber"
+        label="Jobs"
+        value={isStale ? "Stale" : "Running"}
+        sub={jobs_failing > 0 ? `${jobs_failing.toLocaleString()} failing, ${lastLook}` : lastLook}
+        tone={isStale || jobs_failing > 0 ? "warning" : undefined}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,173 @@
+/** What is failing and what is stuck on the service, and who may see it. */
+import { CircleCheck, TriangleAlert } from "lucide-react";
+import type { ReactNode } from "react";
+import type { ErrorBucket, FleetStatus, TenantSchemaStatus } from "../../domain/api/admin.ts";
+import { apiClient } from "../api/client.ts";
+import { Card, CardAction } from "../ui/card.tsx";
+import { countOf } from "../ui/counts.ts";
+import { dateInWords } from "../ui/dates.ts";
+import { FailureLine } from "../ui/failure-line.tsx";
+import { CardLoading } from "../ui/loading.tsx";
+import { type Load, useLoad } from "../ui/use-load.ts";
+
+export function SystemTab() {
+  const errors = useLoad(() => apiClient.admin.errors(), []);
+  const fleet = useLoad(() => apiClient.admin.fleetStatus(), []);
+  return (
+    <div className="flex flex-col gap-6">
+      <View
+        title="Error log"
+        note="Failures of the last 7 days, the most frequent first"
+        load={errors}
+      >
+        {({ buckets }) => <ErrorLog buckets={buckets} />}
+      </View>
+      <View title="Fleet health" note="Whether each account’s file is up to date" load={fleet}>
+        {(status) => <Fleet status={status} />}
+      </View>
+      <Card title="Adding or removing staff" className="pb-4">
+        <div className="px-4">
+          <p className="text-second">
+            Nobody becomes staff from within Halvery. Whoever runs the service types one of these on
+            its machine. The user sees this console after the next start of Halvery; taking it away
+            holds at once.
+          </p>
+          <pre className="mt-3 overflow-x-auto rounded-md bg-quiet px-3 py-2 font-mono text-small">
+            {"npm run service -- staff maya@shop.test\nnpm run service -- staff maya@shop.test off"}
+          </pre>
+        </div>
+      </Card>
+    </div>
+  );
+}
+
+interface ViewProps<T> {
+  title: string;
+  note: string;
+  load: Load<T>;
+  children: (value: T) => ReactNode;
+}
+
+function View<T>({ title, note, load, children }: ViewProps<T>) {
+  const isReading = load.state === "loading" || (load.state === "there" && load.refreshing);
+  const error = load.state === "loading" ? undefined : load.error;
+  return (
+    <Card
+      title={title}
+      note={<span className="max-md:hidden">{note}</span>}
+      action={
+        <CardAction disabled={isReading} onClick={load.reload}>
+          {isReading ? "Reading…" : "Refresh"}
+        </CardAction>
+      }
+    >
+      {load.state === "loading" && <CardLoading />}
+      {error && (
+        <FailureLine onRetry={load.reload} className="px-4 pb-4 text-danger">
+          {error}
+        </FailureLine>
+      )}
+      {load.state === "there" && !error && children(load.value)}
+    </Card>
+  );
+}
+
+const AllWell = ({ children }: { children: ReactNode }) => (
+  <p className="flex items-center gap-2 border-line border-t px-4 py-3 text-second">
+    <CircleCheck size={16} className="shrink-0 text-success" />
+    {children}
+  </p>
+);
+
+const HEAD = "px-4 py-2 font-medium text-second text-small";
+const MOST_USERS = 20;
+
+function ErrorLog({ buckets }: { buckets: ErrorBucket[] }) {
+  if (buckets.length === 0) {
+    return <AllWell>No server errors recorded. Nothing to look at is the point.</AllWell>;
+  }
+  return (
+    <div className="overflow-x-auto">
+      <table className="w-full text-left">
+        <thead>
+          <tr className="border-line border-t">
+            <th className={HEAD}>Route</th>
+            <th className={HEAD}>Status</th>
+            <th className={`${HEAD} text-right`}>Count</th>
+            <th className={`${HEAD} text-right`}>Users</th>
+            <th className={HEAD}>Day</th>
+          </tr>
+        </thead>
+        <tbody>
+          {buckets.map(({ day, method, route, status, count, distinct_users, message }) => (
+            <tr
+              key={`${day} ${method} ${route} ${status}`}
+              className="border-line border-t align-top [&>td]:px-4 [&>td]:py-2.5"
+            >
+              <td className="w-full">
+                <span className="text-muted">{method}</span>{" "}
+                <span className="wrap-anywhere font-medium">{route}</span>
+                {message && <p className="wrap-anywhere text-second text-small">{message}</p>}
+              </td>
+              <td className="font-medium text-danger">{status}</td>
+              <td className="text-right">{count.toLocaleString()}</td>
+              <td
+                className={distinct_users > 1 ? "text-right font-medium text-danger" : "text-right"}
+              >
+                {distinct_users >= MOST_USERS ? `${MOST_USERS}+` : distinct_users}
+              </td>
+              <td className="whitespace-nowrap">{day}</td>
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </div>
+  );
+}
+
+function Fleet({ status: { users, statuses } }: { status: FleetStatus }) {
+  const stuck = statuses.filter(({ last_migration_error }) => last_migration_error);
+  const behind = statuses.filter((one) => !one.schema_current && !one.last_migration_error);
+  const target = statuses[0]?.current_schema_version;
+  return (
+    <>
+      {stuck.length === 0 && behind.length === 0 && (
+        <AllWell>
+          {countOf(users, "account")}, each in a file of its own and at version {target}.
+        </AllWell>
+      )}
+      {behind.length > 0 && (
+        <p className="border-line border-t px-4 py-3">
+          {countOf(behind.length, "account")} of {users.toLocaleString()} not at version {target}{" "}
+          yet. They are brought up to date one after another.
+        </p>
+      )}
+      {stuck.length > 0 && (
+        <div className="border-line border-t px-4 py-3">
+          <p className="flex items-center gap-2 font-semibold text-danger">
+            <TriangleAlert size={16} className="shrink-0" />
+            {countOf(stuck.length, "account")} can’t be worked at, and won’t recover alone
+          </p>
+          <ul className="mt-2 flex flex-col gap-3">
+            {stuck.map((one) => (
+              <Stuck key={one.user_id} of={one} />
+            ))}
+          </ul>
+        </div>
+      )}
+    </>
+  );
+}
+
+const Stuck = ({ of }: { of: TenantSchemaStatus }) => (
+  <li>
+    <span className="font-medium">{of.email}</span>
+    <span className="text-second">
+      {" "}
+      · version {of.schema_version ?? "?"} of {of.current_schema_version}
+      {of.last_migration_attempt_at &&
+        ` · last tried ${dateInWords(of.last_migration_attempt_at, { dateStyle: "medium", timeStyle: "short" })}`}
+    </span>
+    <p className="wrap-anywhere text-danger">{of.last_migration_error}</p>
+  </li>
+);

@@ -1,0 +1,100 @@
+/** One account in the list, and its health below. */
+import { Ellipsis } from "lucide-react";
+import type { MouseEvent } from "react";
+import type { AdminUserRow } from "../../../domain/api/admin.ts";
+import { useAppStore } from "../../stores/app.ts";
+import { Avatar } from "../../ui/avatar.tsx";
+import { buttonClass, IconButton } from "../../ui/button.tsx";
+import { classes } from "../../ui/classes.ts";
+import { dateInWords, formatRelativeTime } from "../../ui/dates.ts";
+import { nameInitials } from "../../ui/names.ts";
+import { StatusPill } from "../../ui/pill.tsx";
+import { nameOf } from "./filter.ts";
+import { AccountHealthPanel } from "./health.tsx";
+
+interface UserRowProps {
+  user: AdminUserRow;
+  /** Its health shows below. */
+  isOpen: boolean;
+  isBusy: boolean;
+  onToggle: () => void;
+  onMenu: (event: MouseEvent) => void;
+}
+
+export function UserRow({ user, isOpen, isBusy, onToggle, onMenu }: UserRowProps) {
+  const { id, email, phone_count } = user;
+  const isOwn = useAppStore((state) => state.userId) === id;
+  const name = nameOf(user);
+  return (
+    <li>
+      <div className="flex min-h-14 items-center gap-3 px-4 py-2">
+        <Avatar initials={nameInitials(name || email)} seed={name || email} size={28} />
+        <div className="min-w-0 flex-1">
+          <div className="flex flex-wrap items-center gap-x-2 gap-y-1">
+            <span className="truncate font-semibold">{email}</span>
+            {isOwn && <span className="text-muted">(you)</span>}
+            <Marks of={user} />
+          </div>
+          {name && <div className="truncate text-[12.5px] text-second">{name}</div>}
+        </div>
+        <Moment at={user.last_login_at} />
+        <Moment at={user.created_at} />
+        <span className={classes(NUMBERS, "text-second")}>{phone_count || "—"}</span>
+        <button
+          type="button"
+          title="Every signal on this account"
+          aria-expanded={isOpen}
+          onClick={onToggle}
+          className={classes(buttonClass(isOpen ? "active" : "default", "sm"), HEALTH)}
+        >
+          {isOpen ? "Close" : "Health"}
+        </button>
+        <IconButton
+          icon={Ellipsis}
+          size={28}
+          label={`More for ${email}`}
+          disabled={isBusy}
+          onClick={onMenu}
+        />
+      </div>
+      {isOpen && (
+        <div className="border-line border-t bg-quiet p-4">
+          <AccountHealthPanel userId={id} />
+        </div>
+      )}
+    </li>
+  );
+}
+
+const Marks = ({ of }: { of: AdminUserRow }) => (
+  <>
+    {of.is_admin === 1 && <StatusPill>Staff</StatusPill>}
+    {!of.email_verified && <StatusPill tone="warning">Unverified</StatusPill>}
+    {of.sms_suspended === 1 && <StatusPill tone="danger">Texts suspended</StatusPill>}
+    {of.voice_suspended === 1 && <StatusPill tone="danger">Calls suspended</StatusPill>}
+  </>
+);
+
+const MOMENT = "w-26 shrink-0 max-lg:hidden";
+const NUMBERS = "w-25 shrink-0 text-right max-xl:hidden";
+const HEALTH = "w-16 shrink-0";
+
+const Moment = ({ at }: { at: string | null }) => (
+  <span
+    title={at ? dateInWords(at, { dateStyle: "full", timeStyle: "short" }) : undefined}
+    className={classes(MOMENT, "truncate text-second")}
+  >
+    {at ? formatRelativeTime(at) : "—"}
+  </span>
+);
+
+export const UserHeads = () => (
+  <div className="flex h-8 items-center gap-3 px-4 font-medium text-second text-small">
+    <span className="flex-1">User</span>
+    <span className={MOMENT}>Last seen</span>
+    <span className={MOMENT}>Signed up</span>
+    <span className={NUMBERS}>Phone numbers</span>
+    <span className={HEALTH} />
+    <span className="w-7" />
+  </div>
+);
