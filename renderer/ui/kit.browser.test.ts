@@ -263,5 +263,5 @@ test("a page names only what is missing, until that is dismissed for good", asyn
   await expect
     .poll(() => shelf("Loading with useLoad").getByRole("status").textContent())
     .toBe("Lead");
-  expect(await setup.getByRole("link").count()).toBe(1);
+  expect(await setup.getByRole("link", { name: "Set up" }).count()).toBe(1);
 });
