@@ -46,6 +46,7 @@ async function contactWithAll(client: Client): Promise<string> {
     const guest = { name: "Ana", timezone: "UTC", reminder_hours: "[]" };
     const booking_id = insert(tx, "bookings", { task_id: task?.id ?? "", ...guest });
     insert(tx, "booking_messages", { booking_id, topic: "news", start_at: "" });
+    insert(tx, "scheduled_calls", { contact_id: id, scheduled_at: "" });
   });
   return id;
 }
