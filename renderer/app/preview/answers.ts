@@ -4,6 +4,7 @@ import { viewEntity } from "../../../domain/api/tags.ts";
 import * as billing from "./billing.ts";
 import * as business from "./business.ts";
 import * as calendar from "./calendar.ts";
+import * as phone from "./calls.ts";
 import * as campaigns from "./campaigns.ts";
 import * as documents from "./documents.ts";
 import * as mail from "./email.ts";
@@ -61,7 +62,10 @@ export const answers: Answers<Bridge> = {
   },
   settings: { getAll: () => ({}), get: () => null, notifyKindsGet: () => [] },
   notify: nothing,
-  bug: { report: done },
+  bug: {
+    report: done,
+    contact: () => ({ takesReports: true, email: null, site: null }),
+  },
   version: {
     check: () => ({
       hasUpdate: false,
@@ -225,9 +229,24 @@ export const answers: Answers<Bridge> = {
     }),
     verifyCredentials: () => ({ ok: true, friendlyName: "" }),
   },
-  voice: nothing,
-  voicemail: nothing,
-  voicemailDrops: nothing,
+  voice: {
+    getToken: failed,
+    recentCalls: () => phone.calls,
+    callsPage: phone.callsPage,
+    callsForContact: (id) => phone.calls.filter(({ contact_id }) => contact_id === id),
+    refreshCalls: () => ({ changed: 0 }),
+    getMobileFallback: () => null,
+    getCallForwardingEnabled: () => false,
+  },
+  voicemail: {
+    markRead: done,
+    delete: done,
+    recording: failed,
+    getTranscriptionEnabled: () => true,
+    getCallRecordingEnabled: () => false,
+    getCallTranscriptionEnabled: () => false,
+  },
+  voicemailDrops: { list: () => ({ ok: true, drops: [] }), create: () => refused("PREVIEW") },
   billing: { balance: () => ({ balance_cents: null, billing_status: "byo" }) },
   numbers: {
     search: ({ country = "US" }) => ({
@@ -237,14 +256,26 @@ export const answers: Answers<Bridge> = {
     }),
     purchase: failed,
   },
-  ilvy: nothing,
+  ilvy: { listFollowupRules: () => [] },
   aiCalls: {
     active: () => ({ calls: [] }),
-    list: () => ({ calls: [], limit: 0, offset: 0, has_more: false }),
+    list: () => ({ calls: phone.aiCalls, limit: 50, offset: 0, has_more: false }),
+    stats: () => phone.stats,
+    get: (id) => ({
+      call: { ...(byId(phone.aiCalls, id) ?? failed()), transcript: phone.transcript },
+    }),
     liveTranscript: () => ({ call_sid: "", turns: [] }),
   },
-  frontdesk: { numbers: () => ({ numbers: [] }) },
-  frontdeskSettings: nothing,
+  frontdesk: {
+    account: () => ({ connected: true, problem: null }),
+    briefGet: () => phone.briefReply,
+    numberGet: () => phone.frontdeskNumber,
+    numbers: () => ({ numbers: [] }),
+  },
+  frontdeskSettings: {
+    get: () => phone.modeSettings,
+    update: (changes) => ({ ...phone.modeSettings, ...changes }),
+  },
 
   meetingTypes: {
     getEmailSender: () => ({ ok: true, sender: "auto" }),
