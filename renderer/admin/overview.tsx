@@ -18,7 +18,7 @@ export function OverviewTiles({ load }: { load: Load<AdminOverview> }) {
   const isStale = !tick || Date.now() - Date.parse(tick) > STALE_AFTER;
   const lastLook = tick ? `last look ${relativeTimeText(tick)}` : "no look recorded yet";
   return (
-    <div className="grid h-35 grid-cols-4 gap-3 max-lg:h-auto max-lg:grid-cols-2">
+    <div className="grid grid-cols-4 gap-3 max-xl:grid-cols-2">
       <StatTile
         icon={UsersRound}
         tile="blue"

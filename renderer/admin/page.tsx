@@ -1,7 +1,9 @@
 /** The console of those who run the service: who is on it, and what needs a hand. */
 import { RefreshCw } from "lucide-react";
 import { useLocation } from "react-router";
+import type { AdminUserRow } from "../../domain/api/admin.ts";
 import { apiClient } from "../api/client.ts";
+import { lastOfSession } from "../api/this-session.ts";
 import { SecondaryButton } from "../ui/button.tsx";
 import { PageHeader } from "../ui/page.tsx";
 import { LinkTabs } from "../ui/tabs.tsx";
@@ -19,9 +21,12 @@ const TABS = [
   { to: SYSTEM, label: "System" },
 ];
 
+/** Thousands take a moment to come. */
+const lastUsers = lastOfSession<AdminUserRow[]>();
+
 export function AdminConsole() {
   const isSystem = new URLSearchParams(useLocation().search).get("tab") === "system";
-  const users = useLoad(() => apiClient.admin.listUsers(), []);
+  const users = useLoad(() => apiClient.admin.listUsers(), [], { last: lastUsers });
   const overview = useLoad(() => apiClient.admin.overview(), []);
   const activity = useLoad(() => apiClient.admin.activity(), []);
   const filter = useUserFilter();

@@ -30,15 +30,16 @@ export function UserRow({ user, isOpen, isBusy, onToggle, onMenu }: UserRowProps
       <div className="flex min-h-14 items-center gap-3 px-4 py-2">
         <Avatar initials={nameInitials(name || email)} seed={name || email} size={28} />
         <div className="min-w-0 flex-1">
-          <div className="flex flex-wrap items-center gap-x-2 gap-y-1">
-            <span className="truncate font-semibold">{email}</span>
-            {isOwn && <span className="text-muted">(you)</span>}
+          <p className="truncate font-semibold">
+            {email} {isOwn && <span className="font-normal text-muted">(you)</span>}
+          </p>
+          <p className="flex items-center gap-1.5 text-[12.5px] text-second">
+            {name && <span className="mr-0.5 truncate">{name}</span>}
             <Marks of={user} />
-          </div>
-          {name && <div className="truncate text-[12.5px] text-second">{name}</div>}
+          </p>
         </div>
         <Moment at={user.last_login_at} />
-        <Moment at={user.created_at} />
+        <Moment at={user.created_at} isLess />
         <span className={classes(NUMBERS, "text-second")}>{phone_count || "—"}</span>
         <button
           type="button"
@@ -70,19 +71,21 @@ const Marks = ({ of }: { of: AdminUserRow }) => (
   <>
     {of.is_admin === 1 && <StatusPill>Staff</StatusPill>}
     {!of.email_verified && <StatusPill tone="warning">Unverified</StatusPill>}
-    {of.sms_suspended === 1 && <StatusPill tone="danger">Texts suspended</StatusPill>}
-    {of.voice_suspended === 1 && <StatusPill tone="danger">Calls suspended</StatusPill>}
+    {of.sms_suspended === 1 && <StatusPill tone="danger">No texts</StatusPill>}
+    {of.voice_suspended === 1 && <StatusPill tone="danger">No calls</StatusPill>}
   </>
 );
 
 const MOMENT = "w-26 shrink-0 max-lg:hidden";
-const NUMBERS = "w-25 shrink-0 text-right max-xl:hidden";
+/** Where there is little room, it is the first to go. */
+const LESS = "max-xl:hidden";
+const NUMBERS = `w-25 shrink-0 text-right ${LESS}`;
 const HEALTH = "w-16 shrink-0";
 
-const Moment = ({ at }: { at: string | null }) => (
+const Moment = ({ at, isLess }: { at: string | null; isLess?: boolean }) => (
   <span
     title={at ? dateInWords(at, { dateStyle: "full", timeStyle: "short" }) : undefined}
-    className={classes(MOMENT, "truncate text-second")}
+    className={classes(MOMENT, isLess && LESS, "truncate text-second")}
   >
     {at ? formatRelativeTime(at) : "—"}
   </span>
@@ -92,7 +95,7 @@ export const UserHeads = () => (
   <div className="flex h-8 items-center gap-3 px-4 font-medium text-second text-small">
     <span className="flex-1">User</span>
     <span className={MOMENT}>Last seen</span>
-    <span className={MOMENT}>Signed up</span>
+    <span className={classes(MOMENT, LESS)}>Signed up</span>
     <span className={NUMBERS}>Phone numbers</span>
     <span className={HEALTH} />
     <span className="w-7" />

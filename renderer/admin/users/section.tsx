@@ -27,7 +27,7 @@ interface UsersProps {
 }
 
 /** Thousands of rows would take the page a second. */
-const AT_ONCE = 50;
+const AT_ONCE = 25;
 
 export function Users({ load, filter, onChanged }: UsersProps) {
   const { text, kind, sort, change } = filter;
@@ -118,7 +118,7 @@ function UserList({ users, onChanged }: { users: AdminUserRow[]; onChanged: () =
           Showing {count} of {users.length.toLocaleString()}
           <button
             type="button"
-            onClick={() => setCount(count + 2 * AT_ONCE)}
+            onClick={() => setCount(count + 4 * AT_ONCE)}
             className="ml-3 font-medium text-ink underline underline-offset-4"
           >
             Show more
