@@ -3,33 +3,21 @@ import { ChevronLeft, Phone } from "lucide-react";
 import { useState } from "react";
 import { useNavigate } from "react-router";
 import type { CallRecord } from "../../../domain/api/phone/calls.ts";
-import { formatPhone } from "../../../domain/phone.ts";
-import {
-  callerName,
-  callIcon,
-  callState,
-  isMissed,
-  otherNumber,
-  transcriptOf,
-} from "../../records/calls/call-words.ts";
-import { PlayButton } from "../../records/calls/play-button.tsx";
+import { callerName, callIcon, otherNumber } from "../../records/calls/call-words.ts";
 import { useStopOnLeaving } from "../../records/calls/player.ts";
-import { recordingOf } from "../../records/calls/recording.ts";
 import { TranscriptDialog } from "../../records/calls/said.tsx";
 import { ToolbarButton } from "../../records/list/buttons.tsx";
-import { TextCell } from "../../records/list/cells.tsx";
 import { ListBody } from "../../records/list/list-body.tsx";
 import { ListFooter, ListPage, ListPageHeader } from "../../records/list/page-frame.tsx";
-import { RecordTable, tableColumns } from "../../records/list/record-table.tsx";
+import { RecordTable } from "../../records/list/record-table.tsx";
 import { EmptyState } from "../../records/page-states.tsx";
 import { classes } from "../../ui/classes.ts";
 import { countOf } from "../../ui/counts.ts";
-import { formatDateText } from "../../ui/dates.ts";
-import { formatMinSec } from "../../ui/durations.ts";
 import { TextInput } from "../../ui/input.tsx";
 import { FilterChip } from "../../ui/pill.tsx";
 import { useLater } from "../../ui/use-later.ts";
 import { callBack } from "./call-back.ts";
+import { columnsWith } from "./history-columns.tsx";
 import { KindChips } from "./kind-chips.tsx";
 import { type CallKind, kindFilter, useCalls } from "./use-calls.ts";
 
@@ -39,6 +27,7 @@ export function CallHistoryPage() {
   const [text, setText] = useState("");
   const [days, setDays] = useState({ from: "", to: "" });
   const [read, setRead] = useState<CallRecord | null>(null);
+  const [columns] = useState(() => columnsWith(setRead));
   const search = useLater(text.trim());
   const found = useCalls({
     ...kindFilter(kind),
@@ -112,7 +101,7 @@ export function CallHistoryPage() {
           label="Calls"
           rows={calls}
           filter={`${kind} ${search} ${days.from} ${days.to}`}
-          columns={columnsWith(setRead)}
+          columns={columns}
           nameLabel="Who"
           nameWidth={220}
           nameOf={callerName}
@@ -131,8 +120,6 @@ export function CallHistoryPage() {
     </ListPage>
   );
 }
-
-const WHEN = "MMM d, yyyy · h:mmaaa";
 
 /** As a day begins here, or the day so many later. */
 function startOf(day: string, later = 0): string {
@@ -158,66 +145,3 @@ function Who({ call }: { call: CallRecord }) {
     </button>
   );
 }
-
-const columnsWith = (onRead: (call: CallRecord) => void) =>
-  tableColumns<CallRecord>({
-    when: {
-      label: "When",
-      width: 190,
-      render: ({ started_at }) => <TextCell>{formatDateText(started_at, WHEN)}</TextCell>,
-    },
-    number: {
-      label: "Number",
-      width: 150,
-      render: (call) => (
-        <TextCell>
-          {otherNumber(call) && (
-            <button
-              type="button"
-              title="Call back"
-              onClick={() => callBack(call)}
-              className="rounded-sm hover:underline"
-            >
-              {formatPhone(otherNumber(call))}
-            </button>
-          )}
-        </TextCell>
-      ),
-    },
-    status: {
-      label: "Status",
-      width: 110,
-      render: (call) => (
-        <span className={isMissed(call) ? "text-danger" : "text-second"}>{callState(call)}</span>
-      ),
-    },
-    length: {
-      label: "Length",
-      width: 80,
-      align: "right",
-      render: ({ duration_seconds: seconds }) => (
-        <TextCell>{seconds > 0 && formatMinSec(seconds)}</TextCell>
-      ),
-    },
-    recording: {
-      label: "Recording",
-      width: 170,
-      render: (call) =>
-        call.recording_url ? (
-          <span className="flex items-center gap-2">
-            <PlayButton {...recordingOf(call.id)} size={24} />
-            {transcriptOf(call) && (
-              <button
-                type="button"
-                onClick={() => onRead(call)}
-                className="rounded-sm text-second hover:text-ink hover:underline"
-              >
-                Transcript
-              </button>
-            )}
-          </span>
-        ) : (
-          <TextCell muted>{call.status === "voicemail" && "no recording"}</TextCell>
-        ),
-    },
-  });

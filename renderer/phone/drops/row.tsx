@@ -1,6 +1,6 @@
 /** One message, and the ways to give it its sound. */
 import { Mic, Pencil, Sparkles, Trash2, Upload } from "lucide-react";
-import { useRef, useState } from "react";
+import { useState } from "react";
 import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
 import { apiClient } from "../../api/client.ts";
 import { PlayButton } from "../../records/calls/play-button.tsx";
@@ -10,8 +10,9 @@ import { type Change, RowForm, RowFormButtons, RowTool } from "../../settings/in
 import { SecondaryButton } from "../../ui/button.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { StatusPill } from "../../ui/pill.tsx";
-import { readSound, SOUND_FILES, soundAt } from "../sounds/chosen-sound.ts";
+import { soundAt } from "../sounds/chosen-sound.ts";
 import { RecordDialog } from "../sounds/record-dialog.tsx";
+import { UploadSoundButton } from "../sounds/upload-button.tsx";
 import { accepted } from "./accepted.ts";
 import { AiVoice } from "./ai-voice.tsx";
 
@@ -25,22 +26,8 @@ interface DropRowProps {
 export function DropRow({ drop, change }: DropRowProps) {
   const { id, name, has_audio: hasSound, audio_url: address, duration_ms: length } = drop;
   const [open, setOpen] = useState<"name" | "phone" | "voice" | null>(null);
-  const [isUploading, setUploading] = useState(false);
-  const file = useRef<HTMLInputElement>(null);
   const close = () => setOpen(null);
 
-  async function upload(chosen: File) {
-    setUploading(true);
-    await change(
-      async () => {
-        const { base64, type } = await readSound(chosen, LARGEST);
-        const audio = { audio_b64: base64, audio_mime: type };
-        await accepted(apiClient.voicemailDrops.upload(id, audio));
-      },
-      { done: "Audio uploaded.", failed: "Upload failed" },
-    );
-    setUploading(false);
-  }
   async function remove() {
     const sure = await confirmDelete({
       title: "Delete voicemail drop?",
@@ -88,14 +75,22 @@ export function DropRow({ drop, change }: DropRowProps) {
           <SecondaryButton size="sm" icon={Mic} onClick={() => setOpen("phone")}>
             {hasSound ? "Re-record" : "Record by phone"}
           </SecondaryButton>
-          <SecondaryButton
-            size="sm"
+          <UploadSoundButton
             icon={Upload}
-            disabled={isUploading}
-            onClick={() => file.current?.click()}
+            largest={LARGEST}
+            onChoose={(read) =>
+              change(
+                async () => {
+                  const { base64, type } = await read();
+                  const audio = { audio_b64: base64, audio_mime: type };
+                  await accepted(apiClient.voicemailDrops.upload(id, audio));
+                },
+                { done: "Audio uploaded.", failed: "Upload failed" },
+              )
+            }
           >
-            {isUploading ? "Uploading…" : "Upload"}
-          </SecondaryButton>
+            Upload
+          </UploadSoundButton>
           <SecondaryButton
             size="sm"
             icon={Sparkles}
@@ -112,19 +107,6 @@ export function DropRow({ drop, change }: DropRowProps) {
         </div>
       )}
       {open === "voice" && <AiVoice drop={drop} change={change} onDone={close} />}
-      <input
-        ref={file}
-        hidden
-        type="file"
-        aria-label="Audio file"
-        accept={SOUND_FILES}
-        onChange={({ target }) => {
-          const [chosen] = target.files ?? [];
-          // The same one can then be chosen again.
-          target.value = "";
-          if (chosen) void upload(chosen);
-        }}
-      />
       {open === "phone" && (
         <RecordDialog
           title={`Record “${name}”`}

@@ -2,8 +2,6 @@
 import { ArrowLeftRight, Grip, Mic, MicOff, Pause, PhoneOff, Voicemail } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
-import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
-import { apiClient } from "../../api/client.ts";
 import { type ActiveCall, type CallQuality, usePhoneStore } from "../../stores/phone.ts";
 import { classes } from "../../ui/classes.ts";
 import { formatMinSec } from "../../ui/durations.ts";
@@ -13,6 +11,7 @@ import { ColourDot } from "../../ui/pill.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { useSecondsSince } from "../../ui/use-seconds.ts";
 import { hangUp, holdCall, leaveDrop, sendDigit, toggleMute } from "../softphone/calls.ts";
+import { DropMenu, listDrops } from "./drop-menu.tsx";
 import { PhoneFrame } from "./frame.tsx";
 import { Keypad } from "./keypad.tsx";
 import { PartyHead } from "./party.tsx";
@@ -129,11 +128,6 @@ function Connected({ call }: { call: ActiveCall }) {
   );
 }
 
-async function listDrops(): Promise<VoicemailDrop[]> {
-  const reply = await apiClient.voicemailDrops.list();
-  return reply.ok ? reply.drops.filter(({ has_audio }) => has_audio) : [];
-}
-
 interface CallControlProps {
   icon: IconType;
   label: string;
@@ -184,32 +178,3 @@ function CallQualityIndicator({ quality: { level, rttMs } }: { quality: CallQual
     </span>
   );
 }
-
-interface DropMenuProps {
-  drops: readonly VoicemailDrop[];
-  isBusy: boolean;
-  onChoose: (id: string) => void;
-}
-
-const DropMenu = ({ drops, isBusy, onChoose }: DropMenuProps) => (
-  <>
-    <h3 className="mb-1 font-medium text-second text-small">Drop voicemail</h3>
-    <ul className="-mx-2">
-      {drops.map(({ id, name }) => (
-        <li key={id}>
-          <button
-            type="button"
-            disabled={isBusy}
-            onClick={() => onChoose(id)}
-            className="min-h-8 w-full truncate rounded-md px-2 text-left hover:bg-fill disabled:opacity-40"
-          >
-            {name}
-          </button>
-        </li>
-      ))}
-    </ul>
-    <p className="mt-1 text-muted text-small">
-      Wait for the beep. Your side of the call ends, and they hear the message.
-    </p>
-  </>
-);

@@ -1,5 +1,5 @@
 /** What callers hear before they leave a message. */
-import { useRef, useState } from "react";
+import { useState } from "react";
 import type { TwilioNumber } from "../../../domain/api/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { PlayButton } from "../../records/calls/play-button.tsx";
@@ -9,8 +9,9 @@ import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { TextArea } from "../../ui/input.tsx";
 import { StatusPill } from "../../ui/pill.tsx";
-import { readSound, SOUND_FILES, soundAt } from "../sounds/chosen-sound.ts";
+import { soundAt } from "../sounds/chosen-sound.ts";
 import { RecordDialog } from "../sounds/record-dialog.tsx";
+import { UploadSoundButton } from "../sounds/upload-button.tsx";
 
 const LONGEST = 500;
 const LARGEST = 1024 * 1024;
@@ -25,20 +26,7 @@ interface VoicemailGreetingProps {
 export function VoicemailGreeting({ number, change }: VoicemailGreetingProps) {
   const { id, voicemail_greeting_text: text, voicemail_greeting_url: recording } = number;
   const [open, setOpen] = useState<"text" | "phone" | null>(null);
-  const [isUploading, setUploading] = useState(false);
-  const file = useRef<HTMLInputElement>(null);
 
-  async function upload(chosen: File) {
-    setUploading(true);
-    await change(
-      async () => {
-        const { base64, type } = await readSound(chosen, LARGEST);
-        await apiClient.twilio.numbers.uploadGreetingAudio(id, base64, type);
-      },
-      { done: "Voicemail greeting uploaded.", failed: "Upload failed" },
-    );
-    setUploading(false);
-  }
   async function remove() {
     const sure = await confirm({
       title: "Remove the recorded greeting?",
@@ -96,30 +84,24 @@ export function VoicemailGreeting({ number, change }: VoicemailGreetingProps) {
                 Remove
               </SecondaryButton>
             ) : (
-              <SecondaryButton
-                size="sm"
-                disabled={isUploading}
-                onClick={() => file.current?.click()}
+              <UploadSoundButton
+                largest={LARGEST}
+                onChoose={(read) =>
+                  change(
+                    async () => {
+                      const { base64, type } = await read();
+                      await apiClient.twilio.numbers.uploadGreetingAudio(id, base64, type);
+                    },
+                    { done: "Voicemail greeting uploaded.", failed: "Upload failed" },
+                  )
+                }
               >
-                {isUploading ? "Uploading…" : "Upload audio file"}
-              </SecondaryButton>
+                Upload audio file
+              </UploadSoundButton>
             )}
           </div>
         </>
       )}
-      <input
-        ref={file}
-        hidden
-        type="file"
-        aria-label="Audio file"
-        accept={SOUND_FILES}
-        onChange={({ target }) => {
-          const [chosen] = target.files ?? [];
-          // The same one can then be chosen again.
-          target.value = "";
-          if (chosen) void upload(chosen);
-        }}
-      />
       {open === "phone" && (
         <RecordDialog
           title="Record voicemail greeting"

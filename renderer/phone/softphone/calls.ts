@@ -1,11 +1,11 @@
 /** The one call that goes on, and what can be done with it. */
 import type { Call, Device } from "@twilio/voice-sdk";
 import { toast } from "sonner";
-import type { CallStatus } from "../../../domain/api/phone/calls.ts";
-import { isHiddenCaller, phoneKey } from "../../../domain/phone.ts";
+import { isHiddenCaller } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { bridge } from "../../api/forward.ts";
 import { type ActiveCall, type Party, UNKNOWN_QUALITY, usePhoneStore } from "../../stores/phone.ts";
+import { readLog, tellWhy } from "./after-call.ts";
 import { describeCallError } from "./call-errors.ts";
 import { lookUpCaller } from "./caller.ts";
 import { qualityOf } from "./quality.ts";
@@ -140,29 +140,6 @@ function follow(call: Call, party: Party, state: "incoming" | "ringing-out"): vo
     }
   });
   for (const event of ["cancel", "reject"]) call.on(event, end);
-}
-
-const CHANGES_COME = 1_500;
-
-/** Twilio closes its books a moment after the call. */
-async function readLog(): Promise<void> {
-  await new Promise((later) => setTimeout(later, CHANGES_COME));
-  await apiClient.voice.refreshCalls().catch(() => {});
-  setState(({ callsVersion }) => ({ callsVersion: callsVersion + 1 }));
-}
-
-const UNANSWERED: Partial<Record<CallStatus, string>> = {
-  busy: "The line is busy.",
-  failed: "The call could not be connected.",
-  "no-answer": "Nobody answered.",
-};
-
-/** Why the other side never picked up stands only in the log. */
-async function tellWhy(number: string): Promise<void> {
-  await readLog();
-  const [last] = await apiClient.voice.recentCalls(1).catch(() => []);
-  const isThis = last?.direction === "outbound" && phoneKey(last.to_number) === phoneKey(number);
-  toast((isThis && UNANSWERED[last.status]) || "The call wasn't answered.");
 }
 
 export const answerCall = (): void => current?.accept();

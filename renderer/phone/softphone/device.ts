@@ -52,7 +52,10 @@ export function keepPhoneReady(): () => void {
       if (getState().status !== "error") tell("registering", null);
       const { token } = await apiClient.voice.getToken();
       const next = await openDevice(token);
-      if (isStopped) return next.destroy();
+      if (isStopped || isCalling()) {
+        next.destroy();
+        return later(FIRST_PAUSE);
+      }
       device?.destroy();
       device = next;
       isSpent = false;

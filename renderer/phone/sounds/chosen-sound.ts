@@ -6,8 +6,6 @@ import { wavOf } from "./wav.ts";
 const RATE = 8_000;
 const PLAYABLE = /^audio\/(mpeg|mp3|wav|x-wav|wave)$/;
 
-export const SOUND_FILES = "audio/mpeg,audio/mp4,audio/wav,.mp3,.m4a,.wav";
-
 export interface ChosenSound {
   type: string;
   base64: string;
