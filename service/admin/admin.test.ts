@@ -14,6 +14,7 @@ import { type Client, type TestService, testService } from "../testing.ts";
 import { step, workflowsOf } from "../workflows/testing.ts";
 
 const MINUTE = 60_000;
+const BEN = "+14165550112";
 
 async function staffOf({ service, signUp }: TestService): Promise<Client> {
   const staff = await signUp("ops@halvery.test");
@@ -87,10 +88,21 @@ test("it shows what has happened, and names failures by their route", async () =
   });
 });
 
-test("texts of a suspended account wait, also those of workflows, and go when they may", async () => {
+test("texts of a suspended account wait, also of workflows and campaigns, and go when they may", async () => {
   const { service, client, twilio, pass } = await callShop();
+  // Noon in Toronto.
+  service.setTime("2027-03-01T17:00:00Z");
   const staff = await staffOf(service);
   const { id } = client.account;
+  await client.call("POST", "/contacts", { first_name: "Ben", phone: BEN });
+  const { body } = await client.call<{ campaign: { id: string } }>("POST", "/campaigns", {
+    name: "News",
+    channel: "sms",
+    content: { body: "News" },
+    audience_filter: { all: [{ type: "all_contacts" }] },
+  });
+  const sending = await client.call("POST", `/campaigns/${body.campaign.id}/send-now`);
+  expect(sending.body).toEqual({ queued: 1 });
   await workflowsOf(client, service).on(
     "contact.created",
     step("send_sms", { body: "Welcome", to: "{{trigger.phone}}" }),
@@ -106,7 +118,7 @@ test("texts of a suspended account wait, also those of workflows, and go when th
     (await staff.call<AccountHealth>("GET", `/admin/users/${id}/health`)).body;
   expect(await health()).toMatchObject({
     attention: ["Texts are suspended.", "Calls are suspended."],
-    sms: { queued: 1, failed: 0, last_sent_at: null },
+    sms: { failed: 0, last_sent_at: null },
     numbers: { count: 2 },
     errors: [],
   });
@@ -116,7 +128,9 @@ test("texts of a suspended account wait, also those of workflows, and go when th
 
   await suspend(false);
   await pass(11 * MINUTE);
-  expect(twilio.texts).toMatchObject([{ to: ADA, body: "Welcome" }]);
+  for (let minute = 0; minute < 3; minute++) await pass(MINUTE);
+  const sent = twilio.texts.map(({ to, body }) => `${to} ${body}`);
+  expect(sent.sort()).toEqual([ADA, BEN].flatMap((to) => [`${to} News`, `${to} Welcome`]));
   expect((await health()).sms).toMatchObject({ queued: 0 });
 });
 
