@@ -213,6 +213,7 @@ const ALL: Row[] = [
     Wrench,
     "brick",
     "Fleet health, error log and account tools",
+    async () => (await import("../admin/page.tsx")).AdminConsole,
   ]).map((section) => ({ ...section, adminOnly: true, wide: true })),
   ...["tags", "contactStatuses", "dealStages", "customFields", "savedViews"].map((id) => ({
     id,
