@@ -28,15 +28,25 @@ export function noteFiguresNow(service: Service, account: Account): void {
 }
 
 /** Why the service can't work at an account now, until it can again. */
-export function noteTrouble({ directory, now }: Service, account: Account, error: unknown): void {
+export function noteTrouble(service: Service, account: Account, error: unknown): void {
+  const { directory, now } = service;
+  const userId = account.id;
+  const reason = error instanceof Error ? error.message : String(error);
   notedAt.delete(account);
   try {
+    const before = directory.get<{ trouble: string | null }>(
+      "SELECT trouble FROM account_figures WHERE user_id = ?",
+      userId,
+    );
+    if (!before?.trouble) {
+      noteHappening(service, { kind: "migration", text: `Can't be worked at: ${reason}`, userId });
+    }
     directory.run(
       `INSERT INTO account_figures (user_id, trouble, trouble_at) SELECT id, ?, ? FROM identities WHERE id = ?
        ON CONFLICT DO UPDATE SET trouble = excluded.trouble, trouble_at = excluded.trouble_at`,
-      error instanceof Error ? error.message : String(error),
+      reason,
       now().toISOString(),
-      account.id,
+      userId,
     );
   } catch (failure) {
     console.warn(`[admin] Trouble of account ${account.id}:`, failure);

@@ -30,11 +30,15 @@ export function noteHappening(
   );
 }
 
-/** The newest first. Of accounts that are gone only what staff did is told. */
+/** Before an account goes. What staff did about it stays. */
+export const forgetHappenings = (db: Db, userId: string): number =>
+  db.run("DELETE FROM happenings WHERE user_id = ? AND kind <> 'admin'", userId);
+
+/** The newest first. */
 export const happenings = (db: Db, limit: number, userId?: string): AdminActivityEvent[] =>
   db.all(
     `SELECT h.id, h.at, h.kind, h.text, i.email FROM happenings h LEFT JOIN identities i ON i.id = h.user_id
-     WHERE ${userId ? "h.user_id = ?" : "(h.user_id IS NOT NULL OR h.kind IN ('admin', 'api'))"}
+     WHERE ${userId ? "h.user_id = ?" : "TRUE"}
      ORDER BY h.at DESC, h.id DESC LIMIT ?`,
     ...(userId ? [userId] : []),
     limit,

@@ -1,7 +1,7 @@
 /** Accounts come and go: a line in the directory, and a file of their own. */
 import { randomUUID } from "node:crypto";
 import type { ServiceUser } from "../../domain/api/identity.ts";
-import { noteHappening } from "../admin/happenings.ts";
+import { forgetHappenings, noteHappening } from "../admin/happenings.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { updateUser } from "../settings/profile.ts";
@@ -57,6 +57,7 @@ export function deleteAccount(service: Service, id: string): void {
   const { directory } = service;
   directory.transaction(() => {
     directory.run("INSERT INTO removed_accounts VALUES (?)", id);
+    forgetHappenings(directory, id);
     directory.run("DELETE FROM identities WHERE id = ?", id);
   });
   service.removeAccount(id);

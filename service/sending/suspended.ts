@@ -37,9 +37,9 @@ export function heldBack(
 export function assertNotSuspended(tx: Tx, channel: Channel): void {
   const waits = tx.by !== undefined && tx.by.kind !== "assistant";
   if (waits || !isSuspended(tx, channel)) return;
-  const what = { text: "texts", email: "emails", call: "calls" }[channel];
+  const what = { text: "send texts", email: "send emails", call: "place calls" }[channel];
   throw refuse(
     "SUSPENDED",
-    `This account can't send ${what} at the moment. Ask whoever runs your service.`,
+    `This account can't ${what} at the moment. Ask whoever runs your service.`,
   );
 }
