@@ -34,6 +34,7 @@ async function openPhone(voice: StubApi = {}, more: StubApi = {}) {
     },
   });
   const exchange = await fakeExchange(page);
+  await page.getByText("Customize").waitFor();
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
   const isReady = () => page.getByTitle("Phone ready").waitFor();
   return { page, exchange, press, isReady };
