@@ -1,5 +1,6 @@
 /** What the receptionist does right now, who answers, and what she did. */
-import { Settings2 } from "lucide-react";
+import { PhoneOutgoing, Settings2 } from "lucide-react";
+import { useState } from "react";
 import { useNavigate } from "react-router";
 import { apiClient } from "../api/client.ts";
 import { useStopOnLeaving } from "../records/calls/player.ts";
@@ -8,6 +9,7 @@ import { SecondaryButton } from "../ui/button.tsx";
 import { Callout, PageHeader } from "../ui/page.tsx";
 import { useLoad } from "../ui/use-load.ts";
 import { usePoll } from "../ui/use-poll.ts";
+import { CallOutDialog } from "./call-out.tsx";
 import { Followups } from "./followups.tsx";
 import { LiveCall } from "./live-call.tsx";
 import { ModeCard } from "./mode-card.tsx";
@@ -29,6 +31,7 @@ async function look() {
 
 export function FrontdeskPage() {
   const load = useLoad(look, []);
+  const [isCallingOut, setCallingOut] = useState(false);
   const navigate = useNavigate();
   usePoll(load.reload, POLL_MS);
   useStopOnLeaving();
@@ -42,9 +45,14 @@ export function FrontdeskPage() {
         title="Frontdesk"
         sub="Your AI rep — what Frontdesk is doing right now and what it did recently."
         actions={
-          <SecondaryButton icon={Settings2} onClick={configure}>
-            Configure
-          </SecondaryButton>
+          <>
+            <SecondaryButton icon={PhoneOutgoing} onClick={() => setCallingOut(true)}>
+              Have Ilvy call
+            </SecondaryButton>
+            <SecondaryButton icon={Settings2} onClick={configure}>
+              Configure
+            </SecondaryButton>
+          </>
         }
       />
       <div className="mt-6 grid gap-6 xl:grid-cols-[minmax(0,1fr)_300px] xl:grid-rows-[auto_1fr]">
@@ -83,6 +91,9 @@ export function FrontdeskPage() {
           <Followups />
         </div>
       </div>
+      {isCallingOut && (
+        <CallOutDialog onCalled={load.reload} onClose={() => setCallingOut(false)} />
+      )}
     </div>
   );
 }

@@ -3,6 +3,7 @@ import { PageHeader } from "../../ui/page.tsx";
 import { AgentAccountCard } from "./account.tsx";
 import { FrontdeskBriefEditor } from "./brief.tsx";
 import { FrontdeskNumberCard } from "./number.tsx";
+import { Playbooks } from "./playbooks.tsx";
 
 export const FrontdeskSettings = () => (
   <>
@@ -12,6 +13,7 @@ export const FrontdeskSettings = () => (
     />
     <AgentAccountCard />
     <FrontdeskNumberCard />
+    <Playbooks />
     <FrontdeskBriefEditor />
   </>
 );

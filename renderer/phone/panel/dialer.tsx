@@ -44,7 +44,9 @@ export function Dialer() {
             <DialogCloseButton onClose={closeDialer} className="ml-auto" />
           </header>
           <Unavailable />
-          <HeldCalls />
+          <div className="mb-4 empty:hidden has-[ul:empty]:hidden">
+            <HeldCalls />
+          </div>
           <DialPad />
         </Dialog.Content>
       </Dialog.Portal>

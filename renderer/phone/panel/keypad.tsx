@@ -25,7 +25,7 @@ export const Keypad = ({ onKey }: { onKey: (key: string) => void }) => (
         // The number is typed on where it stands.
         onPointerDown={(event) => event.preventDefault()}
         onClick={() => onKey(key)}
-        className="flex h-11 flex-col items-center justify-center rounded-md bg-quiet transition-colors hover:bg-fill active:bg-pressed"
+        className="flex h-11 flex-col items-center justify-center rounded-md bg-fill transition-colors hover:bg-pressed"
       >
         <span className="font-semibold text-lead leading-5">{key}</span>
         {letters && <span className="text-[10px] text-muted leading-3">{letters}</span>}

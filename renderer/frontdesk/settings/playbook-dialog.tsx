@@ -1,0 +1,107 @@
+import { ScrollText } from "lucide-react";
+import { useState } from "react";
+import type { IlvyPlaybook } from "../../../domain/api/frontdesk.ts";
+import { apiClient } from "../../api/client.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { FormField } from "../../ui/form.tsx";
+import { FormDialog } from "../../ui/form-dialog.tsx";
+import { TextArea, TextInput } from "../../ui/input.tsx";
+
+interface PlaybookDialogProps {
+  /** Null for a new one. */
+  playbook: IlvyPlaybook | null;
+  /** The keys that there are. */
+  taken: readonly string[];
+  onSaved: () => void;
+  onClose: () => void;
+}
+
+export function PlaybookDialog({ playbook, taken, onSaved, onClose }: PlaybookDialogProps) {
+  const [values, setValues] = useState({
+    name: playbook?.name ?? "",
+    call_goal: playbook?.call_goal ?? "",
+    questions: (playbook?.config.pre_qual_questions ?? []).join("\n"),
+    more: playbook?.config.custom_prompt_additions ?? "",
+  });
+  const [isSaving, setSaving] = useState(false);
+  const [problem, setProblem] = useState<string | null>(null);
+  const set = (change: Partial<typeof values>) => setValues((now) => ({ ...now, ...change }));
+
+  async function save() {
+    const { questions, more, ...fields } = values;
+    setSaving(true);
+    setProblem(null);
+    try {
+      await apiClient.ilvy.upsertPlaybook({
+        // Whatever else it holds stays.
+        ...playbook,
+        ...fields,
+        key: playbook?.key ?? keyFor(fields.name, taken),
+        config: {
+          ...(playbook?.config as IlvyPlaybook["config"]),
+          pre_qual_questions: questions.split("\n").filter((line) => line.trim()),
+          custom_prompt_additions: more.trim() || null,
+        },
+      });
+      onSaved();
+      onClose();
+    } catch (failure) {
+      setProblem(cleanErrorMessage(failure, "Could not save."));
+      setSaving(false);
+    }
+  }
+  return (
+    <FormDialog
+      icon={ScrollText}
+      title={playbook ? "Edit playbook" : "New playbook"}
+      about={[]}
+      submit="Save"
+      canSubmit={values.name.trim() !== ""}
+      isSaving={isSaving}
+      problem={problem}
+      onClose={onClose}
+      onSubmit={(event) => {
+        event.preventDefault();
+        void save();
+      }}
+    >
+      <FormField label="Name">
+        <TextInput
+          maxLength={200}
+          placeholder="Quote follow-up"
+          value={values.name}
+          onChange={({ target }) => set({ name: target.value })}
+        />
+      </FormField>
+      <FormField label="What the call is for">
+        <TextArea
+          placeholder="Find out whether they have read the quote, and what is still open."
+          value={values.call_goal}
+          onChange={({ target }) => set({ call_goal: target.value })}
+        />
+      </FormField>
+      <FormField label="What she asks" hint="One question a line.">
+        <TextArea
+          placeholder="When would the work suit you?"
+          value={values.questions}
+          onChange={({ target }) => set({ questions: target.value })}
+        />
+      </FormField>
+      <FormField label="Anything else she should know for these calls">
+        <TextArea value={values.more} onChange={({ target }) => set({ more: target.value })} />
+      </FormField>
+    </FormDialog>
+  );
+}
+
+/** "Quote follow-up" becomes "quote_follow_up", by which calls keep what they followed. */
+function keyFor(name: string, taken: readonly string[]): string {
+  const words = name
+    .normalize("NFKD")
+    .toLowerCase()
+    .match(/[a-z0-9]+/g) ?? ["playbook"];
+  const base = words.join("_").slice(0, 90);
+  let key = base;
+  for (let n = 2; taken.includes(key); n++) key = `${base}_${n}`;
+  return key;
+}
