@@ -29,7 +29,7 @@ const FIELDS: Record<InboundAction, string> = {
 export const inboundActionFields = (action: InboundAction): string[] => FIELDS[action].split(" ");
 
 export interface PathOptions {
-  /** Also reads `answers[type=email].text`, and takes a leading `payload.` as optional. The preview doesn't. */
+  /** Also reads `answers[type=email].text`, and takes a leading `payload.` as optional. */
   filters?: boolean;
 }
 

@@ -8,9 +8,9 @@ import { IconButton } from "../../ui/button.tsx";
 import { CardAction } from "../../ui/card.tsx";
 import { Combobox } from "../../ui/combobox.tsx";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
+import { matching } from "../matching.ts";
 import { ConditionReference } from "./condition-reference.tsx";
 import { useSurroundings } from "./surroundings.ts";
-import { matching } from "./variable-input.tsx";
 
 export type Match = "all" | "any";
 

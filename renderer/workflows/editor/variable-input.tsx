@@ -1,10 +1,10 @@
 /** A field of a step: text that may hold variables. */
 import { useId } from "react";
 import type { WorkflowStep } from "../../../domain/api/workflows.ts";
-import { foldText } from "../../../domain/text.ts";
 import { classes } from "../../ui/classes.ts";
 import { Combobox } from "../../ui/combobox.tsx";
 import { TextArea, TextInput } from "../../ui/input.tsx";
+import { matching } from "../matching.ts";
 import { VariableMenu } from "./variable-menu.tsx";
 
 interface VariableTextInputProps {
@@ -19,8 +19,6 @@ interface VariableTextInputProps {
   suggestions?: readonly string[];
   className?: string;
 }
-
-const MOST_SUGGESTED = 50;
 
 export function VariableTextInput(props: VariableTextInputProps) {
   const { label, value, onChange, priorSteps, placeholder, lines = 1, suggestions } = props;
@@ -62,14 +60,4 @@ export function VariableTextInput(props: VariableTextInputProps) {
 /** Until somebody has been in a field, its caret would stand before the text. */
 function caretToEnd(field: HTMLInputElement | HTMLTextAreaElement | null): void {
   field?.setSelectionRange(field.value.length, field.value.length);
-}
-
-/** What holds the typed text, as long as it isn't one of them already. */
-export function matching(suggestions: readonly string[], typed: string) {
-  const sought = foldText(typed.trim());
-  if (suggestions.some((one) => foldText(one) === sought)) return [];
-  return suggestions
-    .filter((one) => foldText(one).includes(sought))
-    .slice(0, MOST_SUGGESTED)
-    .map((one) => ({ id: one, label: one }));
 }

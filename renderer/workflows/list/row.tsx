@@ -1,8 +1,7 @@
 import { Copy, Pause, Pencil, Play, Trash2, Zap } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { useNavigate } from "react-router";
-import { toast } from "sonner";
-import type { WorkflowRun, WorkflowSummary } from "../../../domain/api/workflows.ts";
+import type { WorkflowSummary } from "../../../domain/api/workflows.ts";
 import { isSpentOneTimeWorkflow } from "../../../domain/workflows/schedule.ts";
 import {
   formatEventName,
@@ -16,11 +15,10 @@ import { type PickedRecord, RecordPicker } from "../../records/record-picker.tsx
 import { IconButton, SecondaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { countOf } from "../../ui/counts.ts";
-import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { StatusPill } from "../../ui/pill.tsx";
-import { useLoad } from "../../ui/use-load.ts";
 import { FoldRow } from "../fold-row.tsx";
 import { formatUnixShort } from "../times.ts";
+import { useAct } from "../use-act.ts";
 import { runNow } from "./run-now.ts";
 import { RunHistory } from "./runs.tsx";
 
@@ -38,31 +36,16 @@ export function WorkflowRow(props: WorkflowRowProps) {
   const { workflow, isOpen, onToggle, isPicking, onPick, onChanged } = props;
   const { id, name, is_active, trigger_type } = workflow;
   const navigate = useNavigate();
-  const runs = useLoad<readonly WorkflowRun[]>(
-    async () => (isOpen ? apiClient.workflows.runs(id) : []),
-    [id, isOpen],
-  );
-  const [isBusy, setBusy] = useState(false);
+  const [isRunning, setRunning] = useState(false);
+  const { isBusy, act } = useAct(onChanged);
 
-  async function act(work: () => Promise<unknown>, failed: string, done?: string) {
-    setBusy(true);
-    try {
-      await work();
-      if (done) toast.success(done);
-      onChanged();
-    } catch (failure) {
-      toast.error(cleanErrorMessage(failure, failed));
-    }
-    setBusy(false);
-  }
   async function run(contact?: PickedRecord) {
-    setBusy(true);
+    setRunning(true);
     if (await runNow(workflow, contact)) {
       onPick(false);
-      if (isOpen) runs.reload();
       onChanged();
     }
-    setBusy(false);
+    setRunning(false);
   }
   async function remove() {
     const isSure = await confirm({
@@ -71,10 +54,13 @@ export function WorkflowRow(props: WorkflowRowProps) {
       confirmLabel: "Delete workflow",
     });
     if (isSure)
-      await act(() => apiClient.workflows.delete(id), "Failed to delete", "Workflow deleted");
+      await act(() => apiClient.workflows.delete(id), {
+        done: "Workflow deleted",
+        failed: "Failed to delete",
+      });
   }
 
-  const tool = { size: 28, disabled: isBusy } as const;
+  const tool = { size: 28, disabled: isBusy || isRunning } as const;
   const needsContact = trigger_type === "entity_event";
   return (
     <FoldRow
@@ -105,7 +91,7 @@ export function WorkflowRow(props: WorkflowRowProps) {
                     is_active: !is_active,
                     reset_failures: !is_active,
                   }),
-                "Failed to update",
+                { failed: "Failed to update" },
               )
             }
           />
@@ -141,7 +127,7 @@ export function WorkflowRow(props: WorkflowRowProps) {
         )
       }
     >
-      <RunHistory load={runs} />
+      <RunHistory workflow={workflow} />
     </FoldRow>
   );
 }

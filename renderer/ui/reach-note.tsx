@@ -1,0 +1,25 @@
+/** Tells that addresses of the service don't open everywhere, as long as it has no public one. */
+import { Globe } from "lucide-react";
+import type { Reach } from "../../domain/api/calendar.ts";
+import { Callout } from "./page.tsx";
+
+interface ReachNoteProps {
+  reach: Reach;
+  /** Such as "These links work". */
+  what: string;
+  /** Whom they are for. */
+  others?: string;
+}
+
+export const ReachNote = ({ reach, what, others = "others" }: ReachNoteProps) =>
+  reach === "everybody" ? null : (
+    <Callout
+      icon={Globe}
+      title={`${what} ${reach === "this computer" ? "on this computer" : "in this network"} only`}
+      body={
+        reach === "this computer"
+          ? `For links that ${others} can open, run Halvery as a service with a public address. Its README tells how.`
+          : `For links that ${others} can open, whoever runs your Halvery service gives it a public address.`
+      }
+    />
+  );

@@ -1,0 +1,31 @@
+/** Values of a mapping as people type them. */
+import type { Json } from "../../../../domain/api/connections.ts";
+
+/** `42` is a number and `"42"` a text; tags with a comma between them are several. */
+export function readFixedValue(target: string, typed: string): Json {
+  const text = typed.trim();
+  if (target === "tags" && text.includes(",")) {
+    return text
+      .split(",")
+      .map((tag) => tag.trim())
+      .filter(Boolean);
+  }
+  try {
+    return JSON.parse(text) as Json;
+  } catch {
+    return text;
+  }
+}
+
+/** Undefined while it can't be read. */
+export function readSample(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+export function without<Value>(fields: Record<string, Value>, target: string) {
+  return Object.fromEntries(Object.entries(fields).filter(([name]) => name !== target));
+}

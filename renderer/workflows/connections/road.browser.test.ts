@@ -1,0 +1,64 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { expect, onTestFinished, test } from "vitest";
+import { newDataDir, startProgram } from "../../../main/app/testing.ts";
+
+test("webhooks are connected, tried and sent again, and what others post becomes a contact", async () => {
+  let answer = 500;
+  const receiver = createServer((_request, response) => response.writeHead(answer).end("Not now"));
+  await once(receiver.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => void receiver.close());
+  const { port } = receiver.address() as AddressInfo;
+
+  const page = await startProgram(newDataDir()).page();
+  await page.getByRole("heading", { name: "Sign in" }).waitFor();
+  await page.evaluate(`(async () => {
+    await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
+    await api.onboarding.complete();
+    location.reload();
+  })()`);
+  const open = async () => {
+    await page.getByRole("heading", { name: /Maya$/ }).waitFor();
+    await page.evaluate(`location.hash = "#/settings/webhooks"`);
+  };
+  await open();
+  const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
+  const told = page.getByRole("dialog").locator("code");
+
+  await button(/Your own endpoint/).click();
+  await page.getByLabel("Where should we POST?").fill(`http://127.0.0.1:${port}/`);
+  // Typed text is there again.
+  await page.reload();
+  await open();
+  await button("Deal won").click();
+  await button("Add webhook").click();
+  await told.last().waitFor();
+  await button("Done").click();
+  await button("Test").click();
+  await button("Show deliveries").click();
+  await button("Response").click();
+  await page.getByText("Not now").waitFor();
+  answer = 200;
+  await button("Retry").click();
+  await page.getByText("delivered", { exact: true }).waitFor();
+
+  await page.getByRole("link", { name: "Inbound" }).click();
+  await button(/^T?Typeform/).click();
+  const post = {
+    form_response: { answers: [{ type: "email", email: "joe@x.example" }] },
+  };
+  await page.getByLabel("Sample payload").fill(JSON.stringify(post));
+  await page.locator("pre", { hasText: '"email": "joe@x.example"' }).waitFor();
+  await button("Create webhook").click();
+  const url = await told.first().innerText();
+  await button("Done").click();
+  const headers = { "Content-Type": "application/json" };
+  const reply = await fetch(url, { method: "POST", headers, body: JSON.stringify(post) });
+  expect(reply.status).toBe(200);
+  await button("Show deliveries").click();
+  await page.getByText("processed", { exact: true }).waitFor();
+  expect(
+    await page.evaluate("api.contacts.list().then((all) => all.map((one) => one.email))"),
+  ).toEqual(["joe@x.example"]);
+});

@@ -1,0 +1,49 @@
+/** What has happened lately with the workflow or webhook whose row is open. It goes on while somebody looks. */
+import type { ReactNode } from "react";
+import { FailureLine } from "../ui/failure-line.tsx";
+import { useLoad } from "../ui/use-load.ts";
+import { usePoll } from "../ui/use-poll.ts";
+
+interface LogProps<Entry> {
+  /** Read anew whenever this is. */
+  of: object;
+  read: () => Promise<readonly Entry[]>;
+  noun: "runs" | "deliveries";
+  most: number;
+  none: string;
+  children: (entry: Entry) => ReactNode;
+}
+
+const REFRESH_MS = 3_000;
+
+export function Log<Entry extends { id: string }>(props: LogProps<Entry>) {
+  const { of, read, noun, most, none, children } = props;
+  const load = useLoad(read, [of], { keep: true });
+  usePoll(load.reload, REFRESH_MS);
+  if (load.state === "loading") return <p className="py-1 text-muted">Loading {noun}…</p>;
+  if (load.state === "failed") {
+    return (
+      <FailureLine onRetry={load.reload}>
+        The {noun} didn’t load ({load.error}).
+      </FailureLine>
+    );
+  }
+  const { value: entries } = load;
+  if (entries.length === 0) return <p className="py-1 text-second">{none}</p>;
+  return (
+    <>
+      <ol>
+        {entries.slice(0, most).map((entry) => (
+          <li key={entry.id} className="border-line border-t py-2 first:border-t-0">
+            {children(entry)}
+          </li>
+        ))}
+      </ol>
+      {entries.length > most && (
+        <p className="border-line border-t pt-2 text-muted text-small">
+          …{entries.length - most} more older {noun}.
+        </p>
+      )}
+    </>
+  );
+}

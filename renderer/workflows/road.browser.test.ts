@@ -1,0 +1,60 @@
+import { expect, test } from "vitest";
+import { newDataDir, startProgram } from "../../main/app/testing.ts";
+import { lift } from "../testing/browser.ts";
+
+test("a workflow is written, put in order by keyboard, told what it lacks, and runs", async () => {
+  const page = await startProgram(newDataDir()).page();
+  await page.getByRole("heading", { name: "Sign in" }).waitFor();
+  await page.evaluate(`(async () => {
+    await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
+    await api.onboarding.complete();
+    location.reload();
+  })()`);
+  const goTo = async (hash: string) => {
+    await page.getByRole("heading", { name: /Maya$/ }).waitFor();
+    await page.evaluate(`location.hash = "${hash}"`);
+  };
+  await goTo("#/workflows");
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const dialog = page.getByRole("dialog");
+  const steps = page.getByRole("list", { name: "Steps" }).locator("> li");
+  const save = button("Create workflow");
+
+  await button("Start from a template").click();
+  await dialog.getByRole("button", { name: /^Tag contacts with a source/ }).click();
+  await button("Add action").click();
+  await dialog.getByRole("button", { name: /^Create task/ }).click();
+  await save.click();
+  await page.getByText("Step 2, Create task: the title is missing.").waitFor();
+  await steps.nth(1).getByText("The title is missing.").waitFor();
+
+  const title = page.getByLabel("Title");
+  await title.fill("Call ");
+  await steps.nth(1).getByRole("button", { name: "Variable" }).first().click();
+  await page.getByRole("menuitem", { name: /^First name/ }).click();
+  await page.keyboard.type(" back");
+  await expect.poll(() => title.inputValue()).toBe("Call {{first_name}} back");
+  const { hash } = new URL(page.url());
+  await page.reload();
+  await goTo(hash);
+  await expect.poll(() => title.inputValue()).toBe("Call {{first_name}} back");
+
+  await steps.nth(1).getByRole("button", { name: "Drag to reorder" }).focus();
+  await lift(page);
+  await page.keyboard.press("ArrowUp");
+  await page.getByText("Over place 1 of 2.").waitFor();
+  await page.keyboard.press("Space");
+  await steps.first().getByText("Step 1 · Create task").waitFor();
+  await save.click();
+
+  await page.getByText("Workflow created").waitFor();
+  await page.evaluate(`api.contacts.create({ first_name: "Ada", source: "web" })`);
+  await button("Show run history").click();
+  const run = page.getByRole("region", { name: "run history" });
+  await expect
+    .poll(() => run.innerText(), { interval: 200 })
+    .toMatch(/completed.*Create task ok.*Apply tag ok/s);
+  expect(
+    await page.evaluate("api.tasks.list().then((all) => all.map((one) => one.title))"),
+  ).toEqual(["Call Ada back"]);
+});
