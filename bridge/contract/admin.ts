@@ -9,11 +9,13 @@ import type {
   ErrorBucket,
   FleetStatus,
   PurgeReply,
+  UserQuery,
 } from "../../domain/api/admin.ts";
 import { group, passed } from "../operation.ts";
 
 export const admin = group("admin", {
-  listUsers: passed<() => AdminUserRow[]>("GET /admin/users", "users"),
+  /** All of them, the newest first, unless the query says otherwise. */
+  listUsers: passed<(query?: UserQuery) => AdminUserRow[]>("GET /admin/users", "users"),
   health: passed<(userId: string) => AccountHealth>("GET /admin/users/:id/health"),
   overview: passed<() => AdminOverview>("GET /admin/overview"),
   /** The newest first. */

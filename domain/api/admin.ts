@@ -15,8 +15,19 @@ export interface AdminUserRow {
   voice_suspended: 0 | 1;
 }
 
+/** Which users, in which order, and how many at the most. */
+export interface UserQuery {
+  /** In the address or a name. */
+  text?: string;
+  kind?: "all" | "unverified" | "admin";
+  sort?: "newest" | "oldest" | "last_seen" | "email";
+  limit?: number;
+}
+
 export interface AdminOverview {
   users: number;
+  unverified: number;
+  staff: number;
   signups_7d: number;
   /** Requests that the service could not answer, in the last 24 hours. */
   errors_24h: number;

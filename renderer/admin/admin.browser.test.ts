@@ -39,9 +39,12 @@ function open(is_admin: number, asked: unknown[][] = []) {
       settings: { getAll: () => ({}), get: () => null, set: () => {} },
       dashboard: { setupChecklist: () => ({ steps: [] }) },
       admin: {
-        listUsers: () => users,
+        listUsers: ({ text = "" }) =>
+          users.filter((one) => `${one.email} ${one.last_name}`.includes(text)),
         overview: () => ({
           users: 2,
+          unverified: 0,
+          staff: 1,
           signups_7d: 0,
           errors_24h: 0,
           sends_queued: 0,
@@ -83,7 +86,7 @@ test("staff finds an account, suspends one channel at a time, and deletes after 
     await page.getByRole("menuitem", { name: action }).click();
   };
   await page.getByText("no look recorded yet").waitFor();
-  await page.getByLabel("Search email or name").fill("OKAFOR");
+  await page.getByLabel("Search email or name").fill("Okafor");
   await expect.poll(() => page.getByText("ops@shop.test (you)").count()).toBe(0);
 
   await choose("maya@shop.test", "Suspend texts");

@@ -1,9 +1,7 @@
 /** The console of those who run the service: who is on it, and what needs a hand. */
 import { RefreshCw } from "lucide-react";
 import { useLocation } from "react-router";
-import type { AdminUserRow } from "../../domain/api/admin.ts";
 import { apiClient } from "../api/client.ts";
-import { lastOfSession } from "../api/this-session.ts";
 import { SecondaryButton } from "../ui/button.tsx";
 import { PageHeader } from "../ui/page.tsx";
 import { LinkTabs } from "../ui/tabs.tsx";
@@ -11,8 +9,8 @@ import { useLoad } from "../ui/use-load.ts";
 import { ActivityFeed } from "./activity.tsx";
 import { OverviewTiles } from "./overview.tsx";
 import { SystemTab } from "./system.tsx";
-import { useUserFilter } from "./users/filter.ts";
 import { Users } from "./users/section.tsx";
+import { useUsers } from "./users/use-users.ts";
 
 const BUSINESS = "/settings/admin";
 const SYSTEM = `${BUSINESS}?tab=system`;
@@ -21,17 +19,13 @@ const TABS = [
   { to: SYSTEM, label: "System" },
 ];
 
-/** Thousands take a moment to come. */
-const lastUsers = lastOfSession<AdminUserRow[]>();
-
 export function AdminConsole() {
   const isSystem = new URLSearchParams(useLocation().search).get("tab") === "system";
-  const users = useLoad(() => apiClient.admin.listUsers(), [], { last: lastUsers });
   const overview = useLoad(() => apiClient.admin.overview(), []);
   const activity = useLoad(() => apiClient.admin.activity(), []);
-  const filter = useUserFilter();
+  const users = useUsers();
   const reload = () => {
-    for (const load of [users, overview, activity]) load.reload();
+    for (const load of [users.load, overview, activity]) load.reload();
   };
   return (
     <>
@@ -61,11 +55,15 @@ export function AdminConsole() {
       ) : (
         <div className="flex flex-col gap-8">
           <OverviewTiles load={overview} />
-          <Users load={users} filter={filter} onChanged={reload} />
+          <Users
+            users={users}
+            counts={overview.state === "there" ? overview.value : undefined}
+            onChanged={reload}
+          />
           <ActivityFeed
             load={activity}
             onPickEmail={(text) => {
-              filter.change({ text, kind: "all" });
+              users.change({ text, kind: "all" });
               document.querySelector("[data-admin-users]")?.scrollIntoView({ block: "start" });
             }}
           />

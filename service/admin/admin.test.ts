@@ -62,8 +62,16 @@ test("it shows what has happened, and names failures by their route", async () =
     phone_count: 0,
     sms_suspended: 0,
   });
+  const found = async (query: string) =>
+    (await staff.call<{ users: AdminUserRow[] }>("GET", `/admin/users?${query}`)).body.users.map(
+      ({ email }) => email,
+    );
+  expect(await found("text=OKAFOR")).toEqual(["maya@shop.test"]);
+  expect(await found("kind=admin")).toEqual(["ops@halvery.test"]);
+  expect(await found("sort=email&limit=1")).toEqual(["maya@shop.test"]);
   expect((await staff.call("GET", "/admin/overview")).body).toMatchObject({
     users: 2,
+    staff: 1,
     signups_7d: 2,
     errors_24h: 2,
     cron_last_tick: "2027-03-01T09:00:00.000Z",

@@ -13,7 +13,8 @@ import { stepsOf } from "./figures.ts";
 import { DAYS_KEPT, daysAgo, happenings } from "./happenings.ts";
 import { healthOf } from "./health.ts";
 import { age, purgeAll, renewExamples, updateThoseBehind } from "./maintenance.ts";
-import { listUsers, overview, tenantStatuses } from "./overview.ts";
+import { overview, tenantStatuses } from "./overview.ts";
+import { findUser, listUsers } from "./users.ts";
 
 export const admin: Area = {
   routes(app, service) {
@@ -33,7 +34,18 @@ export const admin: Area = {
 function readingRoutes(app: App, service: Service): void {
   const { directory, now } = service;
 
-  app.get("/admin/users", (c) => c.json({ users: listUsers(directory) }));
+  app.get("/admin/users", (c) => {
+    const query = readQuery(
+      c,
+      z.object({
+        text: text(200).optional(),
+        kind: z.enum(["all", "unverified", "admin"]).optional(),
+        sort: z.enum(["newest", "oldest", "last_seen", "email"]).optional(),
+        limit: z.coerce.number().int().min(1).optional(),
+      }),
+    );
+    return c.json({ users: listUsers(directory, query) });
+  });
   app.get("/admin/overview", (c) => c.json(overview(service)));
 
   app.get("/admin/activity", (c) => {
@@ -65,7 +77,7 @@ function accountRoutes(app: App, service: Service): void {
 
   app.get("/admin/users/:id/health", (c) => {
     const { id } = userOf(c);
-    const user = listUsers(directory, id)[0];
+    const user = findUser(directory, id);
     return c.json(healthOf(service, known(user), stepsOf(c.var.account)));
   });
 

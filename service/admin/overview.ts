@@ -1,29 +1,15 @@
 /** What the console shows of all accounts together. It comes from the directory alone, however many there are. */
-import type { AdminOverview, AdminUserRow, TenantSchemaStatus } from "../../domain/api/admin.ts";
+import type { AdminOverview, TenantSchemaStatus } from "../../domain/api/admin.ts";
 import type { Service } from "../service.ts";
 import type { Db } from "../store/sqlite.ts";
 import { failuresSince } from "./failures.ts";
 import { daysAgo } from "./happenings.ts";
 
-/** All of them, the newest first, or the one. */
-export const listUsers = (db: Db, id?: string): AdminUserRow[] =>
-  db
-    .all<Omit<AdminUserRow, "email_verified">>(
-      `SELECT i.id, i.email, f.display_name, f.first_name, f.last_name, i.is_admin, i.created_at, i.last_login_at,
-         i.email_verified_at IS NOT NULL AS email_verified,
-         (SELECT count(*) FROM phone_numbers p WHERE p.user_id = i.id) AS phone_count,
-         coalesce(instr(f.suspended, 'text') > 0, 0) AS sms_suspended,
-         coalesce(instr(f.suspended, 'call') > 0, 0) AS voice_suspended
-       FROM identities i LEFT JOIN account_figures f ON f.user_id = i.id
-       WHERE ${id ? "i.id = ?" : "TRUE"} ORDER BY i.created_at DESC, i.id`,
-      ...(id ? [id] : []),
-    )
-    .map((row) => ({ ...row, email_verified: Boolean(Object(row).email_verified) }));
-
 export function overview({ directory, now, lastTick }: Service): AdminOverview {
   const day = daysAgo(now(), 1);
   const sums = directory.get<Omit<AdminOverview, "errors_24h" | "cron_last_tick">>(
-    `SELECT count(*) AS users, coalesce(sum(i.created_at >= ?), 0) AS signups_7d,
+    `SELECT count(*) AS users, coalesce(sum(i.email_verified_at IS NULL), 0) AS unverified,
+       coalesce(sum(i.is_admin), 0) AS staff, coalesce(sum(i.created_at >= ?), 0) AS signups_7d,
        coalesce(sum(f.sends_queued), 0) AS sends_queued, coalesce(sum(f.jobs_failing), 0) AS jobs_failing,
        (SELECT coalesce(sum(count), 0) FROM failed_sends WHERE day >= ?) AS sends_failed
      FROM identities i LEFT JOIN account_figures f ON f.user_id = i.id`,

@@ -9,7 +9,6 @@ import { classes } from "../../ui/classes.ts";
 import { dateInWords, formatRelativeTime } from "../../ui/dates.ts";
 import { nameInitials } from "../../ui/names.ts";
 import { StatusPill } from "../../ui/pill.tsx";
-import { nameOf } from "./filter.ts";
 import { AccountHealthPanel } from "./health.tsx";
 
 interface UserRowProps {
@@ -24,7 +23,7 @@ interface UserRowProps {
 export function UserRow({ user, isOpen, isBusy, onToggle, onMenu }: UserRowProps) {
   const { id, email, phone_count } = user;
   const isOwn = useAppStore((state) => state.userId) === id;
-  const name = nameOf(user);
+  const name = [user.first_name, user.last_name].filter(Boolean).join(" ") || user.display_name;
   return (
     <li>
       <div className="flex min-h-14 items-center gap-3 px-4 py-2">

@@ -1,38 +1,39 @@
-/** Every account of the service, and what can be done about each. */
-import { useMemo, useState } from "react";
-import type { AdminUserRow } from "../../../domain/api/admin.ts";
+/** The accounts of the service, and what can be done about each. */
+import { useState } from "react";
+import type { AdminOverview, AdminUserRow } from "../../../domain/api/admin.ts";
 import { Card } from "../../ui/card.tsx";
 import { useContextMenu } from "../../ui/context-menu.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { SearchInput, SelectInput } from "../../ui/input.tsx";
 import { ListLoading } from "../../ui/loading.tsx";
 import { FilterChip } from "../../ui/pill.tsx";
-import type { Load } from "../../ui/use-load.ts";
 import { useUserActions } from "./actions.ts";
 import { EmailUserDialog } from "./email.tsx";
-import {
-  isOfKind,
-  KINDS,
-  SORTS,
-  type UserFilter,
-  type useUserFilter,
-  visibleUsers,
-} from "./filter.ts";
 import { UserHeads, UserRow } from "./row.tsx";
+import type { FoundUsers } from "./use-users.ts";
+
+const KINDS = [
+  ["all", "All", "users"],
+  ["unverified", "Unverified", "unverified"],
+  ["admin", "Staff", "staff"],
+] as const;
+
+const SORTS: Record<FoundUsers["sort"], string> = {
+  newest: "Newest first",
+  oldest: "Oldest first",
+  last_seen: "Last seen",
+  email: "Email A–Z",
+};
 
 interface UsersProps {
-  load: Load<AdminUserRow[]>;
-  filter: ReturnType<typeof useUserFilter>;
+  users: FoundUsers;
+  counts?: AdminOverview;
   onChanged: () => void;
 }
 
-/** Thousands of rows would take the page a second. */
-const AT_ONCE = 25;
-
-export function Users({ load, filter, onChanged }: UsersProps) {
-  const { text, kind, sort, change } = filter;
-  const users = load.state === "there" ? load.value : [];
-  const found = useMemo(() => visibleUsers(users, { text, kind, sort }), [users, text, kind, sort]);
+export function Users({ users, counts, onChanged }: UsersProps) {
+  const { text, kind, sort, load, change } = users;
+  const error = load.state === "loading" ? undefined : load.error;
   return (
     <section aria-label="Users" data-admin-users className="scroll-mt-5">
       <header className="mb-3 flex flex-wrap items-center gap-2">
@@ -41,17 +42,17 @@ export function Users({ load, filter, onChanged }: UsersProps) {
           aria-label="Search email or name"
           placeholder="Search email or name"
           value={text}
-          onChange={(event) => change({ text: event.target.value })}
+          onChange={({ target }) => change({ text: target.value })}
           className="w-60 max-md:flex-1"
         />
         <SelectInput
           aria-label="Sort"
           title="Sort"
           value={sort}
-          onChange={(event) => change({ sort: event.target.value as UserFilter["sort"] })}
+          onChange={({ target }) => change({ sort: target.value as FoundUsers["sort"] })}
           className="w-36!"
         >
-          {SORTS.map(([key, label]) => (
+          {Object.entries(SORTS).map(([key, label]) => (
             <option key={key} value={key}>
               {label}
             </option>
@@ -59,34 +60,39 @@ export function Users({ load, filter, onChanged }: UsersProps) {
         </SelectInput>
       </header>
       <div className="mb-3 flex flex-wrap gap-1.5">
-        {KINDS.map(([key, label]) => (
+        {KINDS.map(([key, label, count]) => (
           <FilterChip
             key={key}
             label={label}
-            count={users.filter((user) => isOfKind(user, key)).length}
+            count={counts?.[count]}
             active={kind === key}
             onClick={() => change({ kind: key })}
           />
         ))}
       </div>
-      {load.state === "failed" && (
-        <FailureLine onRetry={load.reload}>The users didn’t load ({load.error}).</FailureLine>
+      {error && (
+        <FailureLine onRetry={load.reload} className="mb-3 text-danger">
+          The users didn’t load ({error}).
+        </FailureLine>
       )}
       {load.state === "loading" && <ListLoading rows={5} />}
-      {load.state === "there" && (
-        <UserList key={`${text} ${kind} ${sort}`} users={found} onChanged={onChanged} />
-      )}
+      {load.state === "there" && <UserList rows={load.value} users={users} onChanged={onChanged} />}
     </section>
   );
 }
 
-function UserList({ users, onChanged }: { users: AdminUserRow[]; onChanged: () => void }) {
-  const [count, setCount] = useState(AT_ONCE);
+interface UserListProps {
+  rows: AdminUserRow[];
+  users: FoundUsers;
+  onChanged: () => void;
+}
+
+function UserList({ rows, users: { limit, showMore }, onChanged }: UserListProps) {
   const [open, setOpen] = useState<string | null>(null);
   const [writingTo, setWritingTo] = useState<AdminUserRow | null>(null);
   const { openMenu, menu } = useContextMenu();
   const { actionsFor, isBusy } = useUserActions(onChanged);
-  if (users.length === 0) {
+  if (rows.length === 0) {
     return (
       <p className="rounded-lg border border-edge border-dashed py-8 text-center text-muted">
         Nobody matches.
@@ -97,7 +103,7 @@ function UserList({ users, onChanged }: { users: AdminUserRow[]; onChanged: () =
     <Card>
       <UserHeads />
       <ul className="divide-y divide-line border-line border-t">
-        {users.slice(0, count).map((user) => (
+        {rows.slice(0, limit).map((user) => (
           <UserRow
             key={user.id}
             user={user}
@@ -113,12 +119,12 @@ function UserList({ users, onChanged }: { users: AdminUserRow[]; onChanged: () =
           />
         ))}
       </ul>
-      {users.length > count && (
+      {rows.length > limit && (
         <footer className="flex h-10 items-center border-line border-t px-4 text-muted">
-          Showing {count} of {users.length.toLocaleString()}
+          Showing {limit.toLocaleString()}
           <button
             type="button"
-            onClick={() => setCount(count + 4 * AT_ONCE)}
+            onClick={showMore}
             className="ml-3 font-medium text-ink underline underline-offset-4"
           >
             Show more
