@@ -132,6 +132,16 @@ test("a quote is accepted by paying its deposit, which counts on the invoice mad
   expect((await quote(id)).deposit_paid.minor).toBe(2500);
 });
 
+test("who pressed in time has accepted, also when the payment is heard of after the quote's last day", async () => {
+  const { service, quoted, quote, link, page, stripe } = await cardShop();
+  const { id } = await quoted({ deposit_percent: "25" });
+  await page(`${await link("quotes", id)}/accept`, { name: "Ada" });
+  stripe.pay();
+  service.setTime("2027-03-17T09:00:00Z");
+  await service.service.tick();
+  expect(await quote(id)).toMatchObject({ status: "accepted", deposit_paid: { minor: 2500 } });
+});
+
 test("Stripe's messages count only as it has signed them", async () => {
   const shop = await cardShop("https://crm.shop.example");
   const { account, issued, invoice, link, page, stripe, service } = shop;

@@ -99,7 +99,7 @@ export function issueQuote(tx: Tx, id: string, canTakeCards: boolean): void {
   tell(tx, id, "issued");
 }
 
-/** Online it has to be in time. The user may write down a yes that came by phone later, too. */
+/** Also after its last day: the yes came by phone, or in time by card. Who accepts online is asked `assertInTime` first. */
 export function acceptQuote(
   tx: Tx,
   id: string,
@@ -107,7 +107,6 @@ export function acceptQuote(
 ): void {
   const quote = quoteById(tx, id);
   if (quote.status === "accepted") return;
-  if (accepted.accepted_via === "online") assertInTime(tx, quote);
   assertOpen(quote);
   update(tx, "quotes", id, { ...accepted, status: "accepted", accepted_at: tx.now });
   tell(tx, id, "accepted");
