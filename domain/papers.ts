@@ -94,7 +94,7 @@ function lineOf(document: BilledDocument, line: BilledDocument["lines"][number])
   return {
     name: line.name,
     about: line.description,
-    taxed: lineTaxLabel(document, line),
+    taxed: taxedBy(document, line),
     discount: discount ? `Discount ${discount}` : null,
     quantity: line.quantity,
     rate: line.unit_price.display,
@@ -102,11 +102,15 @@ function lineOf(document: BilledDocument, line: BilledDocument["lines"][number])
   };
 }
 
+/** An exempt customer's document has its taxes, and charges none of them. */
+const taxedBy = ({ tax_breakdown }: BilledDocument, line: Parameters<typeof lineTaxLabel>[1]) =>
+  lineTaxLabel({ taxes: tax_breakdown }, line);
+
 const chargesOf = (document: BilledDocument): PaperLine[] =>
   document.charges.map((charge) => ({
     name: charge.label,
     about: null,
-    taxed: lineTaxLabel(document, charge)?.replace(/^T/, "t"),
+    taxed: taxedBy(document, charge)?.replace(/^T/, "t"),
     amount: charge.amount.display,
   }));
 

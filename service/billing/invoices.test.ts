@@ -68,7 +68,7 @@ test("numbers are given out once and without gaps, whatever happens in between",
 });
 
 test("taxes, discounts and charges come to what the editor showed, and exempt customers pay none", async () => {
-  const { call, contact, draft, issued, invoice } = await billingAccount();
+  const { call, contact, draft, issued, invoice, link, page } = await billingAccount();
   const fields = {
     taxes: [GST, QST],
     lines: [
@@ -92,6 +92,7 @@ test("taxes, discounts and charges come to what the editor showed, and exempt cu
   await call("POST", "/billing-profiles", { contact_id: contact, tax_exempt: true });
   const exempt = await issued(fields);
   expect(exempt).toMatchObject({ total: { minor: 3063 }, tax: { minor: 0 }, taxes: [GST, QST] });
+  expect((await page(await link("invoices", exempt.id))).text).not.toContain("Taxed");
   // The draft from before follows it too.
   expect(await invoice(taxed.id)).toMatchObject({
     total: { minor: 3063 },
