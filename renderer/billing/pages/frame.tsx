@@ -6,6 +6,7 @@ import type { Paper } from "../../../domain/paper.ts";
 import { RecordAbsent } from "../../records/page/absent.tsx";
 import { BackLink } from "../../records/page/back-link.tsx";
 import { PaperHead } from "../../records/page/paper-head.tsx";
+import { formatDateText } from "../../ui/dates.ts";
 import { Band } from "../../ui/page.tsx";
 import { Desk, Paper as Sheet } from "../../ui/paper.tsx";
 import type { Noun } from "./buttons.tsx";
@@ -35,7 +36,7 @@ export function DocumentFrame(props: DocumentFrameProps) {
   useWindowTitle(number);
   const facts = [
     customer_name || "No customer",
-    sent_at && `sent ${sent_at.slice(0, 10)}`,
+    sent_at && `sent ${formatDateText(sent_at, "yyyy-MM-dd")}`,
     ...about,
   ];
   return (

@@ -6,6 +6,7 @@ import { priced } from "../../../domain/papers.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { SideCard } from "../../ui/card.tsx";
 import { countOf } from "../../ui/counts.ts";
+import { formatDateText } from "../../ui/dates.ts";
 import { AnswerDialog } from "./answer-dialog.tsx";
 
 export function QuoteSide({ quote, reload }: { quote: Quote; reload: () => void }) {
@@ -85,7 +86,7 @@ function standing(quote: Quote): { title: string; text: string } {
 }
 
 const on = (time: string | null, before: string, after = ""): string =>
-  time ? `${before}${time.slice(0, 10)}${after}` : "";
+  time ? `${before}${formatDateText(time, "yyyy-MM-dd")}${after}` : "";
 
 function waitingText(quote: Quote): string {
   const { sent_at, deposit } = quote;
@@ -95,7 +96,7 @@ function waitingText(quote: Quote): string {
   const paying = deposit.minor > 0 ? ` by paying the ${priced(quote, deposit)} deposit` : "";
   const days = quoteDaysLeft(quote);
   const left = days ? `${countOf(days, "day")} left.` : "Expires today.";
-  return `Sent ${sent_at.slice(0, 10)}. They can accept from the email${paying}. ${left}`;
+  return `${on(sent_at, "Sent ")}. They can accept from the email${paying}. ${left}`;
 }
 
 function acceptedText(quote: Quote): string {
