@@ -21,7 +21,7 @@ const LAYERS: [layer: string, names: string[], shared: string][] = [
     "renderer",
     foldersIn("renderer"),
     // Bookings are the calendar's, on a page of their own.
-    "analytics api app bookings gallery lib public stores testing theme ui",
+    "analytics api app bookings gallery help lib public stores testing theme ui",
   ],
 ];
 

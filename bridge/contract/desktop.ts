@@ -19,6 +19,13 @@ export interface SystemInfo {
   db_size_bytes: number;
 }
 
+/** How this copy reaches those who make or run it, as far as its settings tell. */
+export interface MakersContact {
+  takesReports: boolean;
+  email: string | null;
+  site: string | null;
+}
+
 export interface VersionCheckResult {
   hasUpdate: boolean;
   currentVersion: string;
@@ -43,6 +50,7 @@ export const notify = group("notify", {
 export const bug = group("bug", {
   systemInfo: request<() => SystemInfo>(),
   report: request<(report: BugReportRequest) => { ok: true } | { ok: false; message: string }>(),
+  contact: request<() => MakersContact>(),
 });
 
 export const version = group("version", {

@@ -19,6 +19,11 @@ export function registerBugReportHandlers(endpoint: Endpoint, shell: Shell): voi
     bug,
     {
       systemInfo: () => bugSystemInfo(shell),
+      contact: () => ({
+        takesReports: Boolean(process.env.HALVERY_BUG_REPORT_ENDPOINT),
+        email: process.env.HALVERY_SUPPORT_EMAIL || null,
+        site: process.env.HALVERY_SITE || null,
+      }),
       async report(request) {
         try {
           return await sendBugReport(request, bugSystemInfo(shell));

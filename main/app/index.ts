@@ -8,6 +8,7 @@
  *   HALVERY_BROWSER               the browser that draws the window
  *   HALVERY_SITE                  the product site, which knows of newer versions
  *   HALVERY_BUG_REPORT_ENDPOINT   who takes what Help & feedback sends
+ *   HALVERY_SUPPORT_EMAIL         whom users write to for help
  *   HALVERY_DIAG_LOGS=1           prints what helps developers, as `npm run dev` does
  *
  * For tests:

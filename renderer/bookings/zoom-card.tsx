@@ -9,12 +9,12 @@ import { Card } from "../ui/card.tsx";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { ExternalLink } from "../ui/external-link.tsx";
 import { FieldGrid, FormField, SecretField } from "../ui/form.tsx";
+import { HelpLink } from "../ui/help.tsx";
 import { AS_TYPED, TextInput } from "../ui/input.tsx";
 import { StatusPill } from "../ui/pill.tsx";
 import { useLoad } from "../ui/use-load.ts";
 
 const MAKE_AN_APP = "https://marketplace.zoom.us/develop/create";
-const HOW_TO = "https://developers.zoom.us/docs/internal-apps/s2s-oauth/";
 
 export function ZoomConnectionCard() {
   const load = useLoad(() => apiClient.zoom.status(), []);
@@ -96,9 +96,9 @@ export function ZoomConnectionCard() {
               <SecondaryButton disabled={busy !== null} onClick={() => setOpen(true)}>
                 {isConnected ? "Change keys" : "Connect Zoom"}
               </SecondaryButton>
-              <ExternalLink href={HOW_TO} className="px-2 text-second">
+              <HelpLink article="booking-links" className="px-2 text-second">
                 How to get the keys
-              </ExternalLink>
+              </HelpLink>
               {isConnected && (
                 <DangerLinkButton disabled={busy !== null} onClick={remove} className="ml-auto">
                   {busy === "remove" ? "Removing…" : "Disconnect"}

@@ -49,7 +49,7 @@ export function SettingsList({ active, isAdmin }: SettingsListProps) {
           <p className="px-3 py-4 text-muted">Nothing matches “{query.trim()}”.</p>
         )}
       </div>
-      <footer className="mx-3 flex h-12 shrink-0 items-center gap-4 border-line border-t px-3 font-medium text-second text-small max-md:justify-center max-md:px-0">
+      <footer className="mx-3 flex h-12 shrink-0 items-center gap-4 whitespace-nowrap border-line border-t px-3 font-medium text-second text-small max-lg:mx-1 max-lg:gap-3 max-md:justify-center max-md:px-0">
         {["help", "about"].map((id) => {
           const to = `/settings/${id}`;
           return (

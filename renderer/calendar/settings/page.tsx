@@ -1,4 +1,5 @@
 /** The user's calendar in other programs. */
+import { HelpLink } from "../../ui/help.tsx";
 import { PageHeader } from "../../ui/page.tsx";
 import { CalendarFeedCard } from "./feed-card.tsx";
 import { GoogleCalendarCard, MicrosoftCalendarCard } from "./outside-card.tsx";
@@ -9,5 +10,8 @@ export const CalendarSettings = () => (
     <GoogleCalendarCard />
     <MicrosoftCalendarCard />
     <CalendarFeedCard />
+    <p className="mt-6 text-second">
+      Questions? See the <HelpLink article="google-calendar">help article</HelpLink>.
+    </p>
   </>
 );

@@ -2,6 +2,7 @@ import { ChevronDown } from "lucide-react";
 import type { SetupChecklistItem } from "../../../domain/api/onboarding.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
+import { articleAbout, HelpLink } from "../../ui/help.tsx";
 import { RoundTick } from "./round-tick.tsx";
 import { isSettled } from "./steps.ts";
 
@@ -59,6 +60,7 @@ function tickTitle(done: boolean, checked: boolean): string {
 
 function Guide({ step, onGo }: { step: SetupChecklistItem; onGo: () => void }) {
   const { why, before, steps = [], examples = [], minutes } = step;
+  const article = articleAbout(step.href);
   return (
     <div className="flex flex-col gap-2.5 pb-4 text-second">
       {why && <p>{why}</p>}
@@ -86,6 +88,7 @@ function Guide({ step, onGo }: { step: SetupChecklistItem; onGo: () => void }) {
         <PrimaryButton type="button" size="sm" onClick={onGo}>
           Take me there
         </PrimaryButton>
+        {article && <HelpLink article={article}>Read more</HelpLink>}
         {minutes && <span className="text-muted text-small">About {minutes} min</span>}
       </div>
     </div>

@@ -6,6 +6,7 @@ import type { SetupCapabilities } from "../../../domain/api/onboarding.ts";
 import { apiClient } from "../../api/client.ts";
 import { pageExists } from "../../stores/pages.ts";
 import { buttonClass, IconButton } from "../../ui/button.tsx";
+import { articleAbout, HelpLink } from "../../ui/help.tsx";
 import { readLocalFlag, writeLocalFlag } from "../../ui/local-flags.ts";
 import { useLoad } from "../../ui/use-load.ts";
 
@@ -78,14 +79,18 @@ export function SetupNotice({ need, compact, copy, onDismiss }: SetupNoticeProps
       </div>
     );
   }
+  const article = articleAbout(href);
   return (
     <section className="flex flex-col items-start rounded-lg border border-line bg-sheet p-4">
       <h2 className="text-lead">{title}</h2>
       <p className="mt-1 text-second">{body}</p>
-      <Link to={href} className={`${buttonClass("accent")} mt-4`}>
-        {cta}
-        <ArrowRight size={14} />
-      </Link>
+      <div className="mt-4 flex flex-wrap items-center gap-4">
+        <Link to={href} className={buttonClass("accent")}>
+          {cta}
+          <ArrowRight size={14} />
+        </Link>
+        {article && <HelpLink article={article}>How it works</HelpLink>}
+      </div>
     </section>
   );
 }

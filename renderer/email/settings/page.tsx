@@ -2,6 +2,7 @@
 import { useSearchParams } from "react-router";
 import { apiClient } from "../../api/client.ts";
 import { useSettingsData } from "../../settings/index.ts";
+import { HelpButton, HelpLink } from "../../ui/help.tsx";
 import { PageHeader } from "../../ui/page.tsx";
 import { LinkTabs } from "../../ui/tabs.tsx";
 import { CampaignSending } from "./campaigns/sending.tsx";
@@ -24,6 +25,7 @@ export function EmailSettings() {
       <PageHeader
         title="Email"
         sub="Two different jobs on one page. Your mailbox sends and receives one-to-one email. Resend sends campaigns — a hundred identical emails from a personal mailbox is how you get marked as spam."
+        actions={<HelpButton article="email-integration" label="Setting up email" />}
       />
       <LinkTabs
         label="Email"
@@ -45,6 +47,9 @@ export function EmailSettings() {
       ) : (
         <Mailboxes mailboxes={mailboxes.data} state={mailboxes.state} reload={mailboxes.reload} />
       )}
+      <p className="mt-8">
+        <HelpLink article="email-integration">Step-by-step email setup guide →</HelpLink>
+      </p>
     </>
   );
 }

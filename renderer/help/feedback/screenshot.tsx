@@ -1,0 +1,77 @@
+/** The one picture that may go along. It is sent only when somebody has chosen, dropped or pasted it. */
+import { X } from "lucide-react";
+import { toast } from "sonner";
+import { IconButton } from "../../ui/button.tsx";
+import { classes } from "../../ui/classes.ts";
+import { readFileAsDataUrl } from "../../ui/media.ts";
+import { formatByteSize } from "../../ui/sizes.ts";
+import { dropAreaClass, useFileDrop } from "../../ui/use-file-drop.ts";
+
+const MAX_MB = 5;
+
+export interface Screenshot {
+  dataUrl: string;
+  name: string;
+  size: number;
+}
+
+/** Nothing where the file can't go along; why is told. */
+export async function readScreenshot(file: File): Promise<Screenshot | null> {
+  if (!file.type.startsWith("image/")) {
+    toast.error("Screenshot must be an image.");
+    return null;
+  }
+  const dataUrl = await readFileAsDataUrl(file);
+  // The other side measures the same text.
+  if (Math.floor((dataUrl.length * 3) / 4) > MAX_MB * 1024 * 1024) {
+    toast.error(`Image too large (max ${MAX_MB} MB).`);
+    return null;
+  }
+  return { dataUrl, name: file.name, size: file.size };
+}
+
+interface ScreenshotFieldProps {
+  screenshot: Screenshot | null;
+  onFile: (file: File) => void;
+  onRemove: () => void;
+}
+
+export function ScreenshotField({ screenshot, onFile, onRemove }: ScreenshotFieldProps) {
+  const take = ([file]: Iterable<File>) => file && onFile(file);
+  const drop = useFileDrop(take);
+  return (
+    <div {...drop.props} className="flex flex-col gap-1">
+      <span className="font-medium text-second text-small">Screenshot (optional)</span>
+      {screenshot ? (
+        <div className="flex items-center gap-3 rounded-lg border border-line p-2">
+          <img
+            src={screenshot.dataUrl}
+            alt="The screenshot"
+            className="size-14 rounded-md border border-line object-cover"
+          />
+          <div className="min-w-0 flex-1">
+            <div className="truncate font-medium">{screenshot.name}</div>
+            <div className="text-muted text-small">{formatByteSize(screenshot.size)}</div>
+          </div>
+          <IconButton icon={X} label="Remove screenshot" onClick={onRemove} />
+        </div>
+      ) : (
+        <label
+          className={classes(dropAreaClass(drop.isOver), "min-h-20! focus-within:shadow-focus")}
+        >
+          <input
+            type="file"
+            accept="image/*"
+            className="sr-only"
+            onChange={(event) => take(event.target.files ?? [])}
+          />
+          <span>
+            <strong className="font-medium">Drag a screenshot here</strong>, paste it, or click to
+            browse
+          </span>
+          <span className="text-muted text-small">PNG or JPG, max {MAX_MB} MB</span>
+        </label>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,62 @@
+/** The icon of each article: that of its place in the sidebar or the settings, where it has one. */
+import {
+  BookOpen,
+  Calendar,
+  CalendarCheck,
+  CircleQuestionMark,
+  Clock,
+  Coins,
+  DatabaseBackup,
+  FileText,
+  LayoutDashboard,
+  LifeBuoy,
+  Lock,
+  Mail,
+  Megaphone,
+  MessageCircle,
+  Monitor,
+  Phone,
+  Plug,
+  Receipt,
+  Scale,
+  ShieldCheck,
+  SlidersHorizontal,
+  Smartphone,
+  Sparkles,
+  UsersRound,
+  Workflow,
+} from "lucide-react";
+import type { HelpArticle } from "../ui/help.tsx";
+import type { IconType } from "../ui/icon.tsx";
+
+const ICONS: Record<HelpArticle | "privacy" | "terms", IconType> = {
+  welcome: BookOpen,
+  "getting-started": BookOpen,
+  dashboard: LayoutDashboard,
+  "phone-and-sms": MessageCircle,
+  "email-integration": Mail,
+  "contacts-deals-tasks": UsersRound,
+  "importing-data": DatabaseBackup,
+  "ai-integrations": Sparkles,
+  "google-calendar": Calendar,
+  workflows: Workflow,
+  connections: Plug,
+  "billing-and-credits": Coins,
+  "mobile-app": Smartphone,
+  "desktop-app": Monitor,
+  "account-and-security": ShieldCheck,
+  "calling-and-voicemail": Phone,
+  "settings-and-customisation": SlidersHorizontal,
+  faq: CircleQuestionMark,
+  "booking-links": CalendarCheck,
+  campaigns: Megaphone,
+  invoices: Receipt,
+  documents: FileText,
+  "time-tracking": Clock,
+  "contact-support": LifeBuoy,
+  privacy: Lock,
+  terms: Scale,
+};
+
+export const iconOf = (slug: string): IconType =>
+  (ICONS as Record<string, IconType>)[slug] ?? ICONS.welcome;
