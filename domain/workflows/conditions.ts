@@ -1,6 +1,7 @@
 /** The fifteen comparisons of conditions. */
 import type { ComparisonOp, WorkflowCondition, WorkflowConditionGroup } from "../api/workflows.ts";
-import { type RunValues, textOf, valueAt } from "./variables.ts";
+import { textOf } from "./mapping.ts";
+import { type RunValues, valueAt } from "./variables.ts";
 
 export interface Comparison {
   op: ComparisonOp;

@@ -61,7 +61,7 @@ function walk(payload: unknown, segments: string[], filters: boolean): unknown {
     }
     const list = name ? memberOf(current, name) : current;
     if (!Array.isArray(list)) return undefined;
-    current = list.find((item) => String(readPayloadPath(item, key) ?? "") === wanted);
+    current = list.find((item) => textOf(readPayloadPath(item, key)) === wanted);
   }
   return current;
 }
@@ -70,6 +70,15 @@ function memberOf(value: unknown, name: string): unknown {
   if (typeof value !== "object" || value === null) return undefined;
   if (Array.isArray(value)) return /^\d+$/.test(name) ? value[Number(name)] : undefined;
   return Object.hasOwn(value, name) ? (value as Record<string, unknown>)[name] : undefined;
+}
+
+/** A value as it stands in a text. `String` fails where a stranger's object has a field called "toString". */
+export function textOf(value: unknown): string {
+  if (value === null || value === undefined) return "";
+  if (Array.isArray(value)) return value.map(textOf).join(", ");
+  if (typeof value !== "object") return String(value);
+  // Amounts of invoices and quotes.
+  return "minor" in value && "display" in value ? textOf(value.display) : JSON.stringify(value);
 }
 
 /** What the action is given of a post. */

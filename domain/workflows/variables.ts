@@ -1,6 +1,6 @@
 /** What the steps and conditions of a run can read, by its path: `entity.source`, `trigger.payload.is_won`. */
 import type { TemplateOptions } from "../placeholders.ts";
-import { readPayloadPath } from "./mapping.ts";
+import { readPayloadPath, textOf } from "./mapping.ts";
 
 interface Variable {
   key: string;
@@ -73,15 +73,6 @@ export function valueAt(values: RunValues, path: string): unknown {
   const value = readPayloadPath(values, path);
   if (value !== undefined || root !== "trigger") return value;
   return readPayloadPath(values.trigger.payload, path.slice("trigger.".length));
-}
-
-/** A value as it stands in a text. */
-export function textOf(value: unknown): string {
-  if (value === null || value === undefined) return "";
-  if (Array.isArray(value)) return value.map(textOf).join(", ");
-  if (typeof value !== "object") return String(value);
-  // Amounts of invoices and quotes.
-  return "minor" in value && "display" in value ? String(value.display) : JSON.stringify(value);
 }
 
 /** For `fillTemplateVariables` and `fillLetter`. */

@@ -1,5 +1,6 @@
 /** What an inbound webhook does with one post: the page's own functions, given a stranger's fields. */
 import type { InboundAction } from "../../../domain/api/connections.ts";
+import { textOf as wordsOf } from "../../../domain/workflows/mapping.ts";
 import { act } from "../../actions.ts";
 import { stagesOf } from "../../deals/stages.ts";
 import { typedValue } from "../../deals/typed-value.ts";
@@ -123,7 +124,7 @@ function findContact(tx: Tx, { id, contact_id, email, phone }: Fields): string |
 
 function tagContact(tx: Tx, record_id: string, { tags }: Fields): void {
   const names = Array.isArray(tags) ? tags : (textOf(tags)?.split(",") ?? []);
-  for (const tag_name of names.map((one) => String(one).trim()).filter(Boolean)) {
+  for (const tag_name of names.map((one) => wordsOf(one).trim()).filter(Boolean)) {
     act(tx, "tag.apply", { record: "contacts", record_id, tag_name });
   }
 }
@@ -157,7 +158,7 @@ function recordIn(type: Value | undefined, id: Value | undefined): Named | undef
   if (!type || !id) return undefined;
   const kind = textOf(type) ?? "";
   if (!Object.hasOwn(TABLES, kind)) throw faulty("entity_type", "is no contact, company or deal");
-  return { kind: kind as Kind, id: String(id) };
+  return { kind: kind as Kind, id: textOf(id) ?? "" };
 }
 
 function lastOf(found: Found): Named | undefined {

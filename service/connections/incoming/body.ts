@@ -59,9 +59,8 @@ function put(members: Members, [name = "", ...rest]: string[], value: string): v
     const inner: Members = isOpen ? (there as Members) : Object.create(null);
     members[name] = inner;
     put(inner, rest, value);
-  } else {
-    members[name] = there === undefined ? value : [there, value].flat();
-  }
+  } else if (Array.isArray(there)) there.push(value);
+  else members[name] = there === undefined ? value : [there, value];
 }
 
 /** Jotform sends the answers as JSON within a form. */

@@ -1,4 +1,5 @@
 /** The fields that a post gives to an action. Senders write them in their own ways. */
+import { textOf as wordsOf } from "../../../domain/workflows/mapping.ts";
 import { zonedTimeToInstant } from "../../../domain/zones.ts";
 import type { Db } from "../../store/sqlite.ts";
 import { accountZone } from "../../tasks/dates.ts";
@@ -9,7 +10,7 @@ export type Fields = Record<string, Value>;
 /** As text, whatever type a program gives it. What was left blank says nothing. */
 export function fieldsOf(data: object): Fields {
   const entries = Object.entries(data).flatMap(([key, given]): [string, Value][] => {
-    const value = Array.isArray(given) && key !== "tags" ? given.join(", ") : given;
+    const value = Array.isArray(given) && key !== "tags" ? wordsOf(given) : given;
     if (value === undefined) return [];
     if (typeof value === "object") return [[key, value]];
     const text = String(value).trim();

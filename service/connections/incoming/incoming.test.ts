@@ -280,6 +280,30 @@ test.each<[name: string, body: string | object, code: number, why: string]>([
   expect(told.message).toContain(why);
 });
 
+const BAD = { toString: 1 };
+test.each<[name: string, body: object]>([
+  ["a list", { event: "contact.create", data: { first_name: [BAD] } }],
+  ["a tag", { event: "contact.create", data: { first_name: "Ada", tags: [BAD] } }],
+  ["an id", { event: "tag.apply", data: { entity_type: "deal", entity_id: BAD, tag_name: "x" } }],
+  ["what a path looks for", { answers: [{ type: BAD }] }],
+  ["a form", new URLSearchParams({ "name[a]": "1", name: "2" })],
+])("%s that can't be a text is no fault of ours, which would pause the link", async (_, body) => {
+  const { link, mapped, post } = await shop();
+  const fields = { first_name: "answers[type=email].text", last_name: "name" };
+  const isNative = "event" in body;
+  const { url } = await link(isNative ? {} : mapped({ event: "contact.create", fields }));
+  expect((await post(url, body)).code).toBeLessThan(500);
+});
+
+test("a form of thousands of fields with one name keeps nobody waiting", async () => {
+  const { link, post } = await shop();
+  const { url } = await link();
+  const body = new URLSearchParams("a=1&".repeat(16_000));
+  const begun = performance.now();
+  await post(url, body);
+  expect(performance.now() - begun).toBeLessThan(500);
+});
+
 test.each(["__proto__.x", "a[0].__proto__", "a[__proto__=x].b"])(
   "a mapping can't read %s, and no post reaches what it inherits",
   async (path) => {
