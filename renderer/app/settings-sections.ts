@@ -74,7 +74,7 @@ const ALL: Row[] = [
       "Preferences",
       SlidersHorizontal,
       "grey",
-      "Your name and business, time zone, notifications",
+      "Your name, time zone, notifications, call handling",
       async () => (await import("../settings/preferences/page.tsx")).PreferencesSettings,
     ],
     [
@@ -101,7 +101,7 @@ const ALL: Row[] = [
       "Phone numbers",
       Phone,
       "green",
-      "The numbers you text from, and your Twilio account",
+      "Numbers, forwarding and recording",
       async () => (await import("../phone/settings/page.tsx")).PhoneNumbersSettings,
     ],
     [
@@ -176,7 +176,7 @@ const ALL: Row[] = [
       "Calendar",
       Calendar,
       "amber",
-      "Your meetings and events in other calendar apps",
+      "Sync tasks and appointments with your calendar",
       async () => (await import("../calendar/settings/page.tsx")).CalendarSettings,
     ],
   ),
@@ -188,8 +188,17 @@ const ALL: Row[] = [
       Plug,
       "blue",
       "Typeform, Calendly, Slack, Zapier and your own endpoints",
+      async () => (await import("../workflows/connections/page.tsx")).ConnectionsSettings,
     ],
-    ["mcp", "AI integrations", Sparkles, "blue", "MCP access for Claude and other AI clients"],
+    [
+      "mcp",
+      "AI integrations",
+      Sparkles,
+      "blue",
+      "MCP access for Claude and other AI clients",
+      async () =>
+        (await import("../workflows/connections/assistants/page.tsx")).AiIntegrationsSettings,
+    ],
     [
       "backup",
       "Backup & export",
@@ -224,8 +233,12 @@ const ALL: Row[] = [
     id: "about",
     load: async () => (await import("../settings/about/page.tsx")).AboutSettings,
   },
-  { id: "help" },
-  { id: "whatsNew" },
+  {
+    id: "help",
+    wide: true,
+    load: async () => (await import("../help/centre.tsx")).HelpCentre,
+  },
+  { id: "whatsNew", load: async () => (await import("../help/whats-new.tsx")).WhatsNewPage },
 ];
 
 const components = new Map<Load, ComponentType>();

@@ -28,7 +28,8 @@ export interface MenuItem {
 interface MenuProps {
   /** The button that opens it. */
   trigger: ReactElement;
-  items: readonly MenuItem[];
+  /** A function is asked each time that the menu opens, for long ones of which a page has many. */
+  items: readonly MenuItem[] | (() => readonly MenuItem[]);
   align?: "start" | "end";
   width?: number;
 }
@@ -72,19 +73,26 @@ export function MenuPanel({ items, align, width, onCloseAutoFocus }: MenuPanelPr
           run?.();
         }}
       >
-        {items.map((item) => (
-          <Entry
-            key={`${item.label} ${item.note ?? ""}`}
-            item={item}
-            onChoose={() => {
-              chosen.current = item.onClick;
-            }}
-          />
-        ))}
+        <Entries
+          items={items}
+          onChoose={(item) => {
+            chosen.current = item.onClick;
+          }}
+        />
       </DropdownMenu.Content>
     </DropdownMenu.Portal>
   );
 }
+
+interface EntriesProps {
+  items: MenuProps["items"];
+  onChoose: (item: MenuItem) => void;
+}
+
+const Entries = ({ items, onChoose }: EntriesProps) =>
+  (typeof items === "function" ? items() : items).map((item) => (
+    <Entry key={`${item.label} ${item.note ?? ""}`} item={item} onChoose={() => onChoose(item)} />
+  ));
 
 function Entry({ item, onChoose }: { item: MenuItem; onChoose: () => void }) {
   const { label, icon: Icon, dot, danger, disabled, checked, note } = item;

@@ -22,7 +22,7 @@ import {
   sortableKeyboardCoordinates,
   verticalListSortingStrategy,
 } from "@dnd-kit/sortable";
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useMemo, useState } from "react";
 
 interface SortableProps {
   ids: readonly string[];
@@ -35,12 +35,17 @@ interface SortableProps {
   children: ReactNode;
 }
 
+// Always the same, or each of the things would be drawn anew with whatever is around them.
+const BY_POINTER = { activationConstraint: { distance: 4 } };
+const BY_KEYS = { coordinateGetter: sortableKeyboardCoordinates };
+
 export function Sortable({ ids, noun, onReorder, carried, children }: SortableProps) {
   const [lifted, setLifted] = useState<string | null>(null);
   const sensors = useSensors(
-    useSensor(PointerSensor, { activationConstraint: { distance: 4 } }),
-    useSensor(KeyboardSensor, { coordinateGetter: sortableKeyboardCoordinates }),
+    useSensor(PointerSensor, BY_POINTER),
+    useSensor(KeyboardSensor, BY_KEYS),
   );
+  const items = useMemo(() => [...ids], [ids.join()]);
   function drop({ active, over }: DragEndEvent) {
     setLifted(null);
     if (!over || over.id === active.id) return;
@@ -67,11 +72,7 @@ export function Sortable({ ids, noun, onReorder, carried, children }: SortablePr
         },
       }}
     >
-      <SortableContext
-        items={[...ids]}
-        strategy={verticalListSortingStrategy}
-        disabled={!onReorder}
-      >
+      <SortableContext items={items} strategy={verticalListSortingStrategy} disabled={!onReorder}>
         {children}
       </SortableContext>
       {carried && (

@@ -1,5 +1,5 @@
 /** The form in which a workflow is written: when on the left, what on the right. */
-import { type KeyboardEvent, useState } from "react";
+import { type KeyboardEvent, useCallback, useMemo, useState } from "react";
 import { toast } from "sonner";
 import type { WorkflowSummary } from "../../../domain/api/workflows.ts";
 import { apiClient } from "../../api/client.ts";
@@ -15,6 +15,7 @@ import { isSaveKey } from "../../ui/shortcut.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { WorkflowsHeader } from "../header.tsx";
 import { WorkflowStepList } from "../steps/list.tsx";
+import type { EditSteps } from "../steps/steps.ts";
 import { TriggerCard } from "../trigger/card.tsx";
 import { definitionOf, faultOf, type WorkflowDraft } from "./draft.ts";
 import { SurroundingsProvider } from "./surroundings.ts";
@@ -31,9 +32,13 @@ export function WorkflowEditor({ name, start, stored }: WorkflowEditorProps) {
   const form = useForm({ name, start, origin: null });
   const { values: draft, set } = form;
   const { go } = useWayBack("/workflows");
-  const surroundings = useSurroundingsLoad();
   const [isSaving, setSaving] = useState(false);
   const [wasTried, setTried] = useState(false);
+  const surroundings = useSurroundingsLoad(wasTried && draft.is_active);
+  const editSteps = useCallback<EditSteps>(
+    (change) => set(({ steps }) => ({ steps: change(steps) })),
+    [set],
+  );
   const canSave = !isSaving && draft.name.trim() !== "" && draft.steps.length > 0;
 
   async function save() {
@@ -60,7 +65,7 @@ export function WorkflowEditor({ name, start, stored }: WorkflowEditorProps) {
   }
 
   return (
-    <SurroundingsProvider value={{ ...surroundings, showsMissing: wasTried && draft.is_active }}>
+    <SurroundingsProvider value={surroundings}>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the key is a second way to a button */}
       <div data-fills-sheet onKeyDown={saveByKey} className="flex h-full min-h-0 flex-col">
         <div className="min-h-0 flex-1 overflow-y-auto px-(--content-inset) pt-5 pb-8">
@@ -92,11 +97,7 @@ export function WorkflowEditor({ name, start, stored }: WorkflowEditorProps) {
               <Arrow />
             </div>
             <div className="min-w-0 max-xl:col-span-full">
-              <WorkflowStepList
-                isStored={stored !== null}
-                steps={draft.steps}
-                onChange={(change) => set(({ steps }) => ({ steps: change(steps) }))}
-              />
+              <WorkflowStepList isStored={stored !== null} steps={draft.steps} edit={editSteps} />
             </div>
           </div>
         </div>
@@ -132,14 +133,18 @@ export function WorkflowEditor({ name, start, stored }: WorkflowEditorProps) {
 }
 
 /** Without them fields and tags can still be typed. */
-function useSurroundingsLoad() {
+function useSurroundingsLoad(showsMissing: boolean) {
   const fields = useLoad(() => apiClient.customFields.list("contact"), []);
   const tags = useLoad(async () => (await apiClient.tags.list()).map(({ name }) => name), []);
-  return {
-    ownFields: fields.state === "there" ? fields.value : [],
-    tags: tags.state === "there" ? tags.value : [],
-  };
+  const ownFields = fields.state === "there" ? fields.value : NONE;
+  const tagNames = tags.state === "there" ? tags.value : NONE;
+  return useMemo(
+    () => ({ ownFields, tags: tagNames, showsMissing }),
+    [ownFields, tagNames, showsMissing],
+  );
 }
+
+const NONE: never[] = [];
 
 const waitingNote = (runs: number) =>
   `${countOf(runs, "run is", "runs are")} waiting on a delay step. Remove the step it is waiting on (or move it into a branch) and that run fails when it resumes; reorder the steps and it carries on with whatever then follows that step. Pause the workflow first if you would rather it did not run at all.`;

@@ -1,10 +1,10 @@
 /** A field of a step: text that may hold variables. */
 import { useId } from "react";
-import type { WorkflowStep } from "../../../domain/api/workflows.ts";
 import { classes } from "../../ui/classes.ts";
 import { Combobox } from "../../ui/combobox.tsx";
 import { TextArea, TextInput } from "../../ui/input.tsx";
 import { matching } from "../matching.ts";
+import type { PriorSteps } from "../steps/form-props.ts";
 import { VariableMenu } from "./variable-menu.tsx";
 
 interface VariableTextInputProps {
@@ -12,7 +12,7 @@ interface VariableTextInputProps {
   placeholder?: string;
   value: string;
   onChange: (text: string) => void;
-  priorSteps: readonly WorkflowStep[];
+  priorSteps: PriorSteps;
   /** More than one makes it a field of so many lines. */
   lines?: number;
   /** What it mostly is. Anything else may stand there too. */

@@ -1,6 +1,5 @@
 /** The button that puts what a run knows into a field, where its caret stands. */
 import { Plus } from "lucide-react";
-import type { WorkflowStep } from "../../../domain/api/workflows.ts";
 import { stepOutputKeys } from "../../../domain/workflows/actions.ts";
 import {
   TRIGGER_CONTEXT_VARIABLES,
@@ -9,6 +8,7 @@ import {
 import { insertText } from "../../records/messages/insert-text.ts";
 import { CardAction } from "../../ui/card.tsx";
 import { Menu, type MenuItem } from "../../ui/menu.tsx";
+import type { PriorSteps } from "../steps/form-props.ts";
 import { referenceOf, stepLabel } from "../steps/steps.ts";
 import { useSurroundings } from "./surroundings.ts";
 
@@ -16,8 +16,8 @@ interface VariableMenuProps {
   /** The id of the field. */
   field: string;
   onChange: (text: string) => void;
-  /** Those that run before, whose outputs can be read. */
-  priorSteps: readonly WorkflowStep[];
+  /** Their outputs can be read. */
+  priorSteps: PriorSteps;
 }
 
 const FIRST = "Trigger context";
@@ -52,7 +52,7 @@ export function VariableMenu({ field, onChange, priorSteps }: VariableMenuProps)
           Variable
         </CardAction>
       }
-      items={[
+      items={() => [
         ...section(FIRST, [
           ...TRIGGER_CONTEXT_VARIABLES,
           { key: "trigger.payload.", label: "trigger.payload.* — custom payload field" },
@@ -62,7 +62,7 @@ export function VariableMenu({ field, onChange, priorSteps }: VariableMenuProps)
           "Custom fields of the contact",
           ownFields.map(({ field_key, label }) => ({ key: `contact.cf.${field_key}`, label })),
         ),
-        ...priorSteps.flatMap((step, index) =>
+        ...priorSteps().flatMap((step, index) =>
           section(
             `Step ${index + 1} · ${stepLabel(step, index)}`,
             stepOutputKeys(step.type).map(({ key, label }) => ({

@@ -1,11 +1,12 @@
 /** If and else: a condition, and the steps of either side. */
-import { ArrowDown, ArrowUp, ChevronDown, ChevronUp, Plus, Trash2 } from "lucide-react";
+import { ArrowDown, ArrowUp, Plus, Trash2 } from "lucide-react";
 import { type ComponentType, useState } from "react";
 import type { WorkflowConditionGroup, WorkflowStep } from "../../../domain/api/workflows.ts";
 import { IconButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { IconTile } from "../../ui/icon.tsx";
 import { ConditionListEditor, type Match } from "../editor/conditions.tsx";
+import { FoldButton } from "../fold-button.tsx";
 import { actionKind } from "../kinds.ts";
 import { ActionPickerModal } from "./action-picker.tsx";
 import type { StepFormProps } from "./form-props.ts";
@@ -86,7 +87,7 @@ function BranchStepList(props: BranchStepListProps) {
             step={step}
             index={at}
             count={steps.length}
-            priorSteps={[...priorSteps, ...steps.slice(0, at)]}
+            priorSteps={() => [...priorSteps(), ...steps.slice(0, at)]}
             Form={Form}
             onChange={(changes) => onChange(withChanged(steps, at, changes))}
             onMove={(by) => move(at, by)}
@@ -162,12 +163,7 @@ function BranchStepRow(props: BranchStepRowProps) {
           />
           <IconButton icon={Trash2} label="Remove" size={28} onClick={onRemove} />
         </span>
-        <IconButton
-          icon={isOpen ? ChevronUp : ChevronDown}
-          label={isOpen ? "Collapse" : "Edit"}
-          size={28}
-          onClick={() => setOpen(!isOpen)}
-        />
+        <FoldButton isOpen={isOpen} onToggle={() => setOpen(!isOpen)} />
       </div>
       {isOpen && (
         <div className="flex flex-col gap-2.5 pb-3">

@@ -1,7 +1,7 @@
 /** One step at the top level: what it does in a line, and its form below. */
 import { useSortable } from "@dnd-kit/sortable";
-import { ChevronDown, ChevronUp, GripVertical, Plus, Trash2 } from "lucide-react";
-import { type ReactNode, useState } from "react";
+import { GripVertical, Plus, Trash2 } from "lucide-react";
+import { memo, type ReactNode, useState } from "react";
 import type { WorkflowStep } from "../../../domain/api/workflows.ts";
 import { missingIn } from "../../../domain/workflows/needs.ts";
 import { IconButton } from "../../ui/button.tsx";
@@ -9,9 +9,11 @@ import { classes } from "../../ui/classes.ts";
 import { IconTile } from "../../ui/icon.tsx";
 import { SelectInput } from "../../ui/input.tsx";
 import { useSurroundings } from "../editor/surroundings.ts";
+import { FoldButton } from "../fold-button.tsx";
 import { actionKind } from "../kinds.ts";
 import { StepConfigForm } from "./config-form.tsx";
-import { summaryOf } from "./steps.ts";
+import type { PriorSteps } from "./form-props.ts";
+import { type EditSteps, summaryOf, withChanged } from "./steps.ts";
 import { TypeSelect } from "./type-select.tsx";
 
 interface StepCardProps {
@@ -20,14 +22,17 @@ interface StepCardProps {
   step: WorkflowStep;
   index: number;
   isLast: boolean;
-  priorSteps: readonly WorkflowStep[];
-  onChange: (changes: Partial<WorkflowStep>) => void;
-  onRemove: () => void;
-  onAddAfter: () => void;
+  /** All of them as they are now. */
+  steps: PriorSteps;
+  edit: EditSteps;
+  onAddAt: (place: number) => void;
 }
 
-export function StepCard(props: StepCardProps) {
-  const { id, step, index, isLast, priorSteps, onChange, onRemove, onAddAfter } = props;
+/** Drawn anew only when it has changed itself. */
+export const StepCard = memo(function StepCard(props: StepCardProps) {
+  const { id, step, index, isLast, steps, edit, onAddAt } = props;
+  const onChange = (changes: Partial<WorkflowStep>) =>
+    edit((old) => withChanged(old, index, changes));
   const { setNodeRef, setActivatorNodeRef, listeners, attributes, ...drag } = useSortable({ id });
   const { transform, transition, isDragging } = drag;
   const [isOpen, setOpen] = useState(!props.startsFolded);
@@ -49,31 +54,30 @@ export function StepCard(props: StepCardProps) {
               size={28}
               className="cursor-grab touch-none"
             />
-            <IconButton icon={Trash2} label="Remove step" size={28} onClick={onRemove} />
+            <IconButton
+              icon={Trash2}
+              label="Remove step"
+              size={28}
+              onClick={() => edit((old) => old.toSpliced(index, 1))}
+            />
           </span>
-          <IconButton
-            icon={isOpen ? ChevronUp : ChevronDown}
-            label={isOpen ? "Collapse" : "Expand"}
-            aria-expanded={isOpen}
-            size={28}
-            onClick={() => setOpen(!isOpen)}
-          />
+          <FoldButton isOpen={isOpen} onToggle={() => setOpen(!isOpen)} />
         </StepHead>
         {isOpen && (
           <div className="mx-3.5 border-line border-t py-3.5">
             <StepConfigForm
               step={step}
-              priorSteps={priorSteps}
+              priorSteps={() => steps().slice(0, index)}
               onConfig={(changes) => onChange({ config: { ...step.config, ...changes } })}
             />
           </div>
         )}
         {isOpen && <Footer step={step} onChange={onChange} />}
       </div>
-      {!isLast && <InsertPoint onClick={onAddAfter} />}
+      {!isLast && <InsertPoint onClick={() => onAddAt(index + 1)} />}
     </li>
   );
-}
+});
 
 interface StepHeadProps {
   step: WorkflowStep;
@@ -104,7 +108,12 @@ export function StepHead({ step, index, isOpen, children }: StepHeadProps) {
   );
 }
 
-const Footer = ({ step, onChange }: Pick<StepCardProps, "step" | "onChange">) => (
+interface FooterProps {
+  step: WorkflowStep;
+  onChange: (changes: Partial<WorkflowStep>) => void;
+}
+
+const Footer = ({ step, onChange }: FooterProps) => (
   <div className="flex flex-wrap items-center gap-x-6 gap-y-2 border-line border-t px-3.5 py-2.5">
     <TypeSelect step={step} onChange={onChange} />
     {/* biome-ignore lint/a11y/noLabelWithoutControl: the select inside is the control */}

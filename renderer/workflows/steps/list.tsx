@@ -1,27 +1,31 @@
 /** The steps in their order, which is changed by dragging. */
 import { Plus } from "lucide-react";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import type { ActionType, WorkflowStep } from "../../../domain/api/workflows.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { Sortable } from "../../ui/sortable.tsx";
 import { ActionPickerModal } from "./action-picker.tsx";
 import { StepCard, StepHead } from "./card.tsx";
-import { newStep, referenceOf, withChanged } from "./steps.ts";
+import { type EditSteps, newStep, referenceOf } from "./steps.ts";
 
 interface StepListProps {
   /** Its steps are known, and begin folded. */
   isStored: boolean;
   steps: readonly WorkflowStep[];
-  onChange: (change: (steps: readonly WorkflowStep[]) => WorkflowStep[]) => void;
+  /** Always the same function. */
+  edit: EditSteps;
 }
 
-export function WorkflowStepList({ isStored, steps, onChange }: StepListProps) {
+export function WorkflowStepList({ isStored, steps, edit }: StepListProps) {
   /** Where the picked action will stand. */
   const [place, setPlace] = useState<number | null>(null);
+  const latest = useRef(steps);
+  latest.current = steps;
+  const [current] = useState(() => () => latest.current);
   const ids = steps.map(referenceOf);
   const [known] = useState(() => new Set(isStored ? ids : []));
   function insert(type: ActionType) {
-    onChange((old) => old.toSpliced(place ?? old.length, 0, newStep(type)));
+    edit((old) => old.toSpliced(place ?? old.length, 0, newStep(type)));
     setPlace(null);
   }
   return (
@@ -37,9 +41,7 @@ export function WorkflowStepList({ isStored, steps, onChange }: StepListProps) {
         ids={ids}
         noun="step"
         onReorder={(order) =>
-          onChange((old) =>
-            order.flatMap((id) => old.filter((one, at) => referenceOf(one, at) === id)),
-          )
+          edit((old) => order.flatMap((id) => old.filter((one, at) => referenceOf(one, at) === id)))
         }
         carried={(id) => {
           const at = ids.indexOf(id);
@@ -62,10 +64,9 @@ export function WorkflowStepList({ isStored, steps, onChange }: StepListProps) {
               step={step}
               index={at}
               isLast={at === steps.length - 1}
-              priorSteps={steps.slice(0, at)}
-              onChange={(changes) => onChange((old) => withChanged(old, at, changes))}
-              onRemove={() => onChange((old) => old.toSpliced(at, 1))}
-              onAddAfter={() => setPlace(at + 1)}
+              steps={current}
+              edit={edit}
+              onAddAt={setPlace}
             />
           ))}
         </ol>

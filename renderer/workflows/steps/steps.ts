@@ -21,6 +21,10 @@ export const newStep = (type: ActionType, isNested = false): WorkflowStep => ({
   config: newConfig(type, isNested),
 });
 
+export type EditSteps = (
+  change: (steps: readonly WorkflowStep[]) => readonly WorkflowStep[],
+) => void;
+
 export const withChanged = (
   steps: readonly WorkflowStep[],
   at: number,

@@ -1,15 +1,15 @@
 /** What starts the workflow, and on which condition. */
-import { ChevronDown, ChevronUp } from "lucide-react";
 import { useState } from "react";
 import { formatEventName, TRIGGER_TYPE_LABELS } from "../../../domain/workflows/triggers.ts";
 import { apiClient } from "../../api/client.ts";
-import { IconButton, SecondaryButton } from "../../ui/button.tsx";
+import { SecondaryButton } from "../../ui/button.tsx";
 import { FormField } from "../../ui/form.tsx";
 import { IconTile } from "../../ui/icon.tsx";
 import { SelectInput } from "../../ui/input.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { ConditionListEditor } from "../editor/conditions.tsx";
 import type { WorkflowDraft } from "../editor/draft.ts";
+import { FoldButton } from "../fold-button.tsx";
 import { triggerTile } from "../kinds.ts";
 import { TriggerPickerModal } from "./picker.tsx";
 import { ScheduleTriggerEditor } from "./schedule.tsx";
@@ -35,13 +35,7 @@ export function TriggerCard({ draft, onChange }: TriggerCardProps) {
         <SecondaryButton size="sm" onClick={() => setPicking(true)}>
           Change
         </SecondaryButton>
-        <IconButton
-          icon={isOpen ? ChevronUp : ChevronDown}
-          label={isOpen ? "Collapse" : "Expand"}
-          aria-expanded={isOpen}
-          size={28}
-          onClick={() => setOpen(!isOpen)}
-        />
+        <FoldButton isOpen={isOpen} onToggle={() => setOpen(!isOpen)} />
       </header>
       {isOpen && (
         <div className="mx-3.5 flex flex-col gap-4 border-line border-t py-3.5">

@@ -8,6 +8,7 @@ import { FormField } from "../../../ui/form.tsx";
 import { TextInput } from "../../../ui/input.tsx";
 import { useAct } from "../../use-act.ts";
 import { WebhookMappingEditor } from "../mapping/editor.tsx";
+import type { WebhookFormProps } from "../panel.tsx";
 import type { InboundRecipe } from "../recipes/recipe.ts";
 import { RecipeHeader } from "../recipes/recipes.tsx";
 import { HeaderForm } from "../secret.tsx";
@@ -23,13 +24,7 @@ export interface IncomingDraft {
   isSigned: boolean;
 }
 
-interface IncomingFormProps {
-  recipe: InboundRecipe;
-  draft: IncomingDraft;
-  onChange: (draft: IncomingDraft) => void;
-  onCancel: () => void;
-  onCreated: (created: InboundWebhookCreated) => void;
-}
+type IncomingFormProps = WebhookFormProps<InboundRecipe, IncomingDraft, InboundWebhookCreated>;
 
 const MODES = [
   {

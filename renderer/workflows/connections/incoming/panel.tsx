@@ -1,16 +1,15 @@
 /** Links to which others post. */
 import { useState } from "react";
-import type { InboundWebhook, InboundWebhookCreated } from "../../../../domain/api/connections.ts";
+import type { InboundWebhookCreated } from "../../../../domain/api/connections.ts";
 import { INBOUND_WEBHOOK_ACTIONS } from "../../../../domain/events.ts";
 import { EMPTY_MAPPING } from "../../../../domain/workflows/mapping.ts";
 import { apiClient } from "../../../api/client.ts";
-import { useDraft } from "../../../stores/drafts.ts";
 import { ReachNote } from "../../../ui/reach-note.tsx";
 import { useLoad } from "../../../ui/use-load.ts";
-import { WebhookList } from "../list.tsx";
+import { WebhooksPanel } from "../panel.tsx";
 import { inboundRecipes } from "../recipes/inbound.ts";
-import { type InboundRecipe, recipeById, recipeToMapping } from "../recipes/recipe.ts";
-import { RecipePicker, RecipeSteps } from "../recipes/recipes.tsx";
+import { type InboundRecipe, recipeToMapping } from "../recipes/recipe.ts";
+import { RecipeSteps } from "../recipes/recipes.tsx";
 import { HeaderForm, Secret, SecretDialog } from "../secret.tsx";
 import { type IncomingDraft, IncomingForm } from "./form.tsx";
 import { IncomingRow } from "./row.tsx";
@@ -35,56 +34,30 @@ type Made = Pick<InboundWebhookCreated, "url"> & {
 };
 
 export function InboundWebhooksPanel() {
-  const load = useLoad<readonly InboundWebhook[]>(() => apiClient.inboundWebhooks.list(), []);
   // Assistants and posts come to the same service.
   const endpoint = useLoad(() => apiClient.mcpKeys.endpoint(), []);
-  const draft = useDraft<IncomingDraft | null>("new inbound webhook", null);
-  const [open, setOpen] = useState<string | null>(null);
   const [made, setMade] = useState<Made | null>(null);
-  const recipe = draft.value && recipeById(inboundRecipes, draft.value.recipe);
   return (
     <div className="flex flex-col gap-6">
       {endpoint.state === "there" && (
         <ReachNote reach={endpoint.value.reach} what="Inbound links work" />
       )}
-      {draft.value && recipe ? (
-        <IncomingForm
-          recipe={recipe}
-          draft={draft.value}
-          onChange={draft.set}
-          onCancel={draft.forget}
-          onCreated={(created) => {
-            setMade({ ...created, recipe });
-            draft.forget();
-            load.reload();
-          }}
-        />
-      ) : (
-        <RecipePicker
-          title="Where do leads come from?"
-          recipes={inboundRecipes}
-          onPick={(picked) => draft.set(draftOf(picked))}
-        />
-      )}
-      <WebhookList
+      <WebhooksPanel
+        question="Where do leads come from?"
+        recipes={inboundRecipes}
+        begin={draftOf}
+        Form={IncomingForm}
+        onCreated={(created, recipe) => setMade({ ...created, recipe })}
         label="Inbound webhooks"
-        load={load}
+        read={() => apiClient.inboundWebhooks.list()}
         none={{
           title: "No inbound webhooks yet",
           hint: "Create one to start receiving leads from Facebook, Typeform, Zapier, or your own code.",
         }}
-      >
-        {(webhook) => (
-          <IncomingRow
-            key={webhook.id}
-            webhook={webhook}
-            isOpen={webhook.id === open}
-            onToggle={() => setOpen(webhook.id === open ? null : webhook.id)}
-            onChanged={load.reload}
-            onNewUrl={(url) => setMade({ url })}
-          />
+        row={(row) => (
+          <IncomingRow key={row.webhook.id} {...row} onNewUrl={(url) => setMade({ url })} />
         )}
-      </WebhookList>
+      />
       <NativeNote />
       {made && <MadeDialog made={made} onClose={() => setMade(null)} />}
     </div>

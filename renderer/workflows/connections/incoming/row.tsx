@@ -9,13 +9,10 @@ import { FoldRow } from "../../fold-row.tsx";
 import { Log } from "../../log.tsx";
 import { formatUnixShort } from "../../times.ts";
 import { useAct } from "../../use-act.ts";
+import type { WebhookRowProps } from "../panel.tsx";
 import { MappingDialog } from "./mapping-dialog.tsx";
 
-interface IncomingRowProps {
-  webhook: InboundWebhook;
-  isOpen: boolean;
-  onToggle: () => void;
-  onChanged: () => void;
+interface IncomingRowProps extends WebhookRowProps<InboundWebhook> {
   onNewUrl: (url: string) => void;
 }
 

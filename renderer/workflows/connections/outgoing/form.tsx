@@ -9,6 +9,7 @@ import { FormField } from "../../../ui/form.tsx";
 import { TextInput } from "../../../ui/input.tsx";
 import { FilterChip } from "../../../ui/pill.tsx";
 import { useAct } from "../../use-act.ts";
+import type { WebhookFormProps } from "../panel.tsx";
 import type { OutboundRecipe } from "../recipes/recipe.ts";
 import { RecipeHeader } from "../recipes/recipes.tsx";
 
@@ -18,13 +19,7 @@ export interface OutgoingDraft extends Required<NewWebhook> {
   recipe: string;
 }
 
-interface OutgoingFormProps {
-  recipe: OutboundRecipe;
-  draft: OutgoingDraft;
-  onChange: (draft: OutgoingDraft) => void;
-  onCancel: () => void;
-  onCreated: (created: WebhookCreated) => void;
-}
+type OutgoingFormProps = WebhookFormProps<OutboundRecipe, OutgoingDraft, WebhookCreated>;
 
 export function OutgoingForm(props: OutgoingFormProps) {
   const { recipe, draft, onChange, onCancel, onCreated } = props;

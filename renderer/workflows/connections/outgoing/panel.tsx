@@ -1,13 +1,11 @@
 /** Addresses that are told of what happens here. */
 import { useState } from "react";
-import type { WebhookCreated, WebhookSubscription } from "../../../../domain/api/connections.ts";
+import type { WebhookCreated } from "../../../../domain/api/connections.ts";
 import { apiClient } from "../../../api/client.ts";
-import { useDraft } from "../../../stores/drafts.ts";
-import { useLoad } from "../../../ui/use-load.ts";
-import { WebhookList } from "../list.tsx";
+import { WebhooksPanel } from "../panel.tsx";
 import { outboundRecipes } from "../recipes/outbound.ts";
-import { type OutboundRecipe, recipeById } from "../recipes/recipe.ts";
-import { RecipePicker, RecipeSteps } from "../recipes/recipes.tsx";
+import type { OutboundRecipe } from "../recipes/recipe.ts";
+import { RecipeSteps } from "../recipes/recipes.tsx";
 import { HeaderForm, Secret, SecretDialog } from "../secret.tsx";
 import { type OutgoingDraft, OutgoingForm } from "./form.tsx";
 import { OutgoingRow } from "./row.tsx";
@@ -21,50 +19,23 @@ const draftOf = ({ id, name, does, events }: OutboundRecipe): OutgoingDraft => (
 });
 
 export function OutboundWebhooksPanel() {
-  const load = useLoad<readonly WebhookSubscription[]>(() => apiClient.webhooks.list(), []);
-  const draft = useDraft<OutgoingDraft | null>("new webhook", null);
-  const [open, setOpen] = useState<string | null>(null);
-  const [made, setMade] = useState<(WebhookCreated & { recipe?: OutboundRecipe }) | null>(null);
-  const recipe = draft.value && recipeById(outboundRecipes, draft.value.recipe);
+  const [made, setMade] = useState<(WebhookCreated & { recipe: OutboundRecipe }) | null>(null);
   return (
     <div className="flex flex-col gap-6">
-      {draft.value && recipe ? (
-        <OutgoingForm
-          recipe={recipe}
-          draft={draft.value}
-          onChange={draft.set}
-          onCancel={draft.forget}
-          onCreated={(created) => {
-            setMade({ ...created, recipe });
-            draft.forget();
-            load.reload();
-          }}
-        />
-      ) : (
-        <RecipePicker
-          title="Where should events go?"
-          recipes={outboundRecipes}
-          onPick={(picked) => draft.set(draftOf(picked))}
-        />
-      )}
-      <WebhookList
+      <WebhooksPanel
+        question="Where should events go?"
+        recipes={outboundRecipes}
+        begin={draftOf}
+        Form={OutgoingForm}
+        onCreated={(created, recipe) => setMade({ ...created, recipe })}
         label="Outbound webhooks"
-        load={load}
+        read={() => apiClient.webhooks.list()}
         none={{
           title: "No webhooks configured",
           hint: "Send your CRM events to Zapier, Make, n8n, or any custom URL.",
         }}
-      >
-        {(webhook) => (
-          <OutgoingRow
-            key={webhook.id}
-            webhook={webhook}
-            isOpen={webhook.id === open}
-            onToggle={() => setOpen(webhook.id === open ? null : webhook.id)}
-            onChanged={load.reload}
-          />
-        )}
-      </WebhookList>
+        row={(row) => <OutgoingRow key={row.webhook.id} {...row} />}
+      />
       <p className="text-second text-small">
         <strong>Verify the signature</strong> — every POST includes{" "}
         <HeaderForm>{"X-HV-Signature: sha256=<hex>"}</HeaderForm> which is HMAC-SHA256 of the raw
@@ -86,7 +57,7 @@ export function OutboundWebhooksPanel() {
           >
             Copy to clipboard
           </Secret>
-          {made.recipe && <RecipeSteps recipe={made.recipe} />}
+          <RecipeSteps recipe={made.recipe} />
         </SecretDialog>
       )}
     </div>

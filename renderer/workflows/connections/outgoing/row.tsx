@@ -10,15 +10,14 @@ import { FoldRow } from "../../fold-row.tsx";
 import { Log } from "../../log.tsx";
 import { formatUnixShort } from "../../times.ts";
 import { useAct } from "../../use-act.ts";
+import type { WebhookRowProps } from "../panel.tsx";
 
-interface OutgoingRowProps {
-  webhook: WebhookSubscription;
-  isOpen: boolean;
-  onToggle: () => void;
-  onChanged: () => void;
-}
-
-export function OutgoingRow({ webhook, isOpen, onToggle, onChanged }: OutgoingRowProps) {
+export function OutgoingRow({
+  webhook,
+  isOpen,
+  onToggle,
+  onChanged,
+}: WebhookRowProps<WebhookSubscription>) {
   const { id, name, url, description, events, is_active, last_status } = webhook;
   const { isBusy, act } = useAct(onChanged);
   async function remove() {

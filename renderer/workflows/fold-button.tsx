@@ -1,0 +1,18 @@
+import { ChevronDown, ChevronUp } from "lucide-react";
+import { IconButton } from "../ui/button.tsx";
+
+interface FoldButtonProps {
+  isOpen: boolean;
+  onToggle: () => void;
+}
+
+/** At the right end of a card's head. */
+export const FoldButton = ({ isOpen, onToggle }: FoldButtonProps) => (
+  <IconButton
+    icon={isOpen ? ChevronUp : ChevronDown}
+    label={isOpen ? "Collapse" : "Expand"}
+    aria-expanded={isOpen}
+    size={28}
+    onClick={onToggle}
+  />
+);

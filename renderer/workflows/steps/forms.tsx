@@ -1,0 +1,174 @@
+/** The fields of each type of step, with what is said under them. */
+import type { ReactNode } from "react";
+import type { ActionType, StepConfig } from "../../../domain/api/workflows.ts";
+import { FormField } from "../../ui/form.tsx";
+import { TextInput } from "../../ui/input.tsx";
+import type { StepFormProps } from "./form-props.ts";
+import { ContactStatusPicker, DealStagePicker, OngoingCampaignPicker } from "./pickers.tsx";
+
+interface Field {
+  key: keyof StepConfig;
+  label: string;
+  hint?: string;
+  lines?: number;
+  /** Takes the whole width. */
+  isWide?: boolean;
+}
+
+interface StepForm {
+  fields?: Field[];
+  /** After the fields. */
+  more?: (props: StepFormProps) => ReactNode;
+  note?: string;
+}
+
+const TAG_FORM: StepForm = {
+  fields: [{ key: "tag_name", label: "Tag name", hint: "lead", isWide: true }],
+  note: "Applies to the entity from the trigger (e.g. the new contact).",
+};
+
+const DEAL: Field = {
+  key: "deal_id",
+  label: "Deal (optional)",
+  hint: "defaults to the deal this run is about",
+};
+
+export const FORMS: Partial<Record<ActionType, StepForm>> = {
+  apply_tag: TAG_FORM,
+  remove_tag: TAG_FORM,
+  create_task: {
+    fields: [
+      { key: "title", label: "Title", hint: "Follow up with {{first_name}}", isWide: true },
+      { key: "description", label: "Description (optional)" },
+    ],
+    more: (props) => <DueInDays {...props} />,
+    note: "Auto-links to the contact from the trigger when one exists.",
+  },
+  create_note: {
+    fields: [
+      {
+        key: "body",
+        label: "Body",
+        hint: "Auto-note: new lead added via {{trigger.payload.source}}",
+        lines: 3,
+      },
+    ],
+    note: "Drops on the trigger entity (contact / company / deal).",
+  },
+  send_sms: {
+    fields: [
+      {
+        key: "to",
+        label: "To (optional)",
+        hint: "+14165550134 or {{entity.phone}}",
+        isWide: true,
+      },
+      {
+        key: "body",
+        label: "Message body",
+        hint: "Hi {{first_name}}, just checking in",
+        lines: 3,
+      },
+    ],
+    note: 'Leave "To" blank to text the contact this run is about — on a deal, task or note, that is its contact. US/CA only. Templates: {{first_name}}, {{entity.name}}, {{trigger.payload.X}}.',
+  },
+  send_email: {
+    fields: [
+      { key: "to", label: "To (optional)", hint: "{{contact.email}} or client@example.com" },
+      { key: "from_name", label: "From name (optional)", hint: "Your Name" },
+      { key: "subject", label: "Subject", hint: "Follow-up from {{first_name}}", isWide: true },
+      {
+        key: "body_html",
+        label: "Body (HTML)",
+        hint: "<p>Hi {{first_name}},</p><p>...</p>",
+        lines: 5,
+      },
+    ],
+    note: 'Uses your default email account in Settings → Email. Click "+ Variable" to insert step outputs, trigger context, or entity fields.',
+  },
+  update_field: {
+    fields: [
+      { key: "entity_type", label: "Entity type", hint: "contact" },
+      { key: "field", label: "Field name", hint: "source" },
+      { key: "value", label: "New value", hint: "auto-imported", isWide: true },
+    ],
+  },
+  set_custom_field: {
+    fields: [
+      {
+        key: "entity_type",
+        label: "Entity type (optional — defaults to trigger entity)",
+        hint: "contact",
+      },
+      { key: "field_key", label: "Custom field key", hint: "loan_amount" },
+      {
+        key: "value",
+        label: "New value",
+        hint: "75000 or {{steps.x.output.amount}}",
+        isWide: true,
+      },
+    ],
+    note: "The custom field must already exist on the entity type in Settings → Custom fields. The cf. prefix on field_key is optional. Number- and select-type fields validate before save.",
+  },
+  fire_webhook: {
+    fields: [
+      { key: "url", label: "URL", hint: "https://hooks.example.com/halvery" },
+      { key: "method", label: "Method", hint: "POST" },
+    ],
+    note: "Body defaults to { trigger, entity }.",
+  },
+  ilvy_call: {
+    fields: [
+      { key: "playbook_key", label: "Playbook key (optional)", hint: "sales" },
+      {
+        key: "contact_id",
+        label: "Contact id (optional — defaults to trigger contact)",
+        hint: "{{entity.id}}",
+      },
+    ],
+    note: "Fires Frontdesk on the trigger contact (or the contact_id you specify). Pre-flight gates skip the step with a clear error in the run log.",
+  },
+  add_to_campaign: {
+    more: ({ step, onConfig }) => (
+      <OngoingCampaignPicker config={step.config} onConfig={onConfig} />
+    ),
+  },
+  move_deal_stage: {
+    fields: [DEAL],
+    more: ({ step, onConfig }) => (
+      <DealStagePicker label="Move to stage" config={step.config} onConfig={onConfig} />
+    ),
+    note: 'The same as dragging it on the board: a Won or Lost stage fires "Deal won" / "Deal lost" workflows too. For a run about a contact, use a Create deal step\'s output as the deal.',
+  },
+  create_deal: {
+    fields: [
+      { key: "title", label: "Deal title", hint: "{{contact.full_name}} — new job", isWide: true },
+      { key: "value", label: "Value (optional)", hint: "1200 or {{trigger.amount}}" },
+    ],
+    more: ({ step, onConfig }) => (
+      <DealStagePicker label="Stage" optional config={step.config} onConfig={onConfig} />
+    ),
+    note: "Linked to this run's contact. With no stage picked, it goes in your first open stage.",
+  },
+  set_deal_value: {
+    fields: [{ key: "value", label: "New value", hint: "1500 or {{steps.x.output.amount}}" }, DEAL],
+  },
+  set_status: {
+    more: ({ step, onConfig }) => <ContactStatusPicker config={step.config} onConfig={onConfig} />,
+    note: 'The contact this run is about — the record itself, or the contact on a deal, task, form or message. Its timeline shows the change, and "Contact status changed" workflows run.',
+  },
+};
+
+const DueInDays = ({ step, onConfig }: StepFormProps) => (
+  <FormField label="Due in days">
+    <TextInput
+      type="number"
+      min={0}
+      placeholder="3"
+      value={step.config.due_in_days ?? ""}
+      onChange={({ target }) =>
+        onConfig({ due_in_days: target.value === "" ? undefined : Number(target.value) })
+      }
+    />
+  </FormField>
+);
