@@ -15,3 +15,11 @@ test.each([
   expect(reply.status).toBe(status);
   expect(((await reply.json()) as { message: string }).message).toMatch(message);
 });
+
+test("a stranger's form of endless fields isn't read", async () => {
+  const { service } = testService();
+  const body = new URLSearchParams("a&".repeat(2_000));
+  const request = new Request("http://service/twilio/somebody/calls", { method: "POST", body });
+  const reply = await service.fetch(request);
+  expect(await reply.json()).toMatchObject({ message: "The form holds too many fields." });
+});

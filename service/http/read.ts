@@ -10,6 +10,8 @@ export const SHORT = { limit: 0.1 * MEGABYTE };
 /** Lists and objects in JSON of the usual size: millions of them would take half a second to read. */
 const MOST_PARTS = 50_000;
 const [LIST, OBJECT] = Buffer.from("[{");
+/** Of a form. A quarter of a million would take as long. */
+const MOST_FIELDS = 1_000;
 
 /** A text field: 20,000 characters unless the field needs more. */
 export const text = (longest = 20_000) =>
@@ -74,8 +76,11 @@ export function parseBody<S extends z.ZodType>(bytes: Buffer, schema: S): z.outp
 
 /** What a form of one of our own pages sends. */
 export async function readForm<S extends z.ZodType>(c: Context, schema: S): Promise<z.output<S>> {
-  const bytes = await readBytes(c.req.raw, MEGABYTE);
-  return check(schema, Object.fromEntries(new URLSearchParams(bytes.toString())), "INVALID_BODY");
+  const form = (await readBytes(c.req.raw, MEGABYTE)).toString();
+  if (form.split("&", MOST_FIELDS + 1).length > MOST_FIELDS) {
+    throw refuse("INVALID_BODY", "The form holds too many fields.");
+  }
+  return check(schema, Object.fromEntries(new URLSearchParams(form)), "INVALID_BODY");
 }
 
 export function readQuery<S extends z.ZodType>(c: Context, schema: S): z.output<S> {

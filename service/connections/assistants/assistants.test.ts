@@ -180,6 +180,30 @@ test("a sign-in goes on only in the browser in which it began, with the right pa
   expect(await keys()).toEqual([]);
 });
 
+test.each([
+  ["https://127.evil.test/back", "127.evil.test"],
+  ["http://127.0.0.1:5555/back", "a program on this computer"],
+  ["helper:/back", "a program on this computer"],
+])("who signs in for %s is told that %s gets the answer", async (address, who) => {
+  const { on } = await shop();
+  const about = {
+    redirect_uris: [address],
+    application_type: address.startsWith("https:") ? "web" : "native",
+    token_endpoint_auth_method: "none",
+  };
+  const { body } = await on.call<{ client_id: string }>("POST", "/oauth/register", about);
+  const asked = new URLSearchParams({
+    client_id: body.client_id,
+    redirect_uri: address,
+    response_type: "code",
+    scope: "account",
+    code_challenge: "a".repeat(43),
+    code_challenge_method: "S256",
+  });
+  const { text } = await browser(on)(new URL(`/oauth/authorize?${asked}`, PUBLIC));
+  expect(text).toContain(`the answer goes to ${who}.`);
+});
+
 test("a key that was made by hand works until it is revoked, in its own account alone", async () => {
   const { on, call, account, makeKey, keys } = await shop();
   const { token, key } = await makeKey();

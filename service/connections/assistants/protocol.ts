@@ -8,6 +8,9 @@ import type { Assistant } from "./keys.ts";
 const ABOUT =
   "Halvery keeps the contacts, deals, tasks, messages and invoices of a small business. Ask the user before you send anything to others.";
 
+/** Bytes. Millions of fields would take a second to read. */
+const LARGEST = 1024 * 1024;
+
 const handlers = new WeakMap<Service, Promise<McpHttpHandler>>();
 
 export async function answerAssistant(
@@ -51,6 +54,9 @@ async function create(service: Service): Promise<McpHttpHandler> {
       });
       return server;
     },
-    { onerror: (error) => console.debug("[assistants]", error.message) },
+    {
+      maxRequestBodySize: LARGEST,
+      onerror: (error) => console.debug("[assistants]", error.message),
+    },
   );
 }

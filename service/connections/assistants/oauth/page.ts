@@ -73,8 +73,10 @@ async function begun(service: Service, c: Context): Promise<Asked> {
   if (!client || details.uid !== c.req.param("uid")) {
     throw refuse("LINK_EXPIRED", "This assistant isn't known any more. Connect it again.");
   }
-  const { hostname } = new URL(redirect_uri ?? "http://localhost");
-  const isHere = /^(localhost|127\..+|\[::1\])$/.test(hostname);
+  const { hostname, protocol } = new URL(redirect_uri ?? "http://localhost");
+  // Programs have addresses of their own, too; "127.evil.test" is somebody's on the web.
+  const isHere =
+    !/^https?:$/.test(protocol) || /^(localhost|127(\.\d+){3}|\[::1\])$/.test(hostname);
   return {
     provider,
     request,
