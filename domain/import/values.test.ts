@@ -28,6 +28,12 @@ test.each([
   expect(readAmount(text)).toBe(expected);
 });
 
+test("a long text is no amount, which takes no time to find out", () => {
+  const begun = performance.now();
+  expect(readAmount("A".repeat(100_000))).toBeNull();
+  expect(performance.now() - begun).toBeLessThan(500);
+});
+
 test.each([
   ["2026-02-28T10:00:00Z", "2026-02-28"],
   ["2026/2/8", "2026-02-08"],

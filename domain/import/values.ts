@@ -14,6 +14,7 @@ export function readAmount(text: string): number | null {
 /** Whether its only point could stand before a fraction as well as between thousands. */
 export const isPointed = (text: string): boolean => /^\D*[1-9]\d{0,2}\.\d{3}\D*$/.test(text);
 
+const LONGEST_NUMBER = 100;
 /** "1,234.50", "1.234,50" and "1234,5" alike. One point with three digits behind it is a decimal point. */
 const GROUPED = /^\d{1,3}(?:([.,])\d{3})(?:\1\d{3})*(?:(?!\1)[.,]\d+)?$/;
 const UNGROUPED = /^\d+(?:[.,]\d+)?$/;
@@ -23,6 +24,8 @@ const CURRENCY =
   /^(?:[A-Z]{3}|R|US|CA|AU|NZ|[Kk]r|Fr|Rs)\.?(?=[\d(-])|(?<=\d.*)(?:[A-Z]{3}|[Kk]r|zł|Kč|Ft|руб|р)\.?$/u;
 
 export function readNumber(text: string): number | null {
+  // Looking for a currency in a long text takes for ever.
+  if (text.length > LONGEST_NUMBER) return null;
   const plain = text
     .replace(/[\s'’]|\p{Sc}/gu, "")
     .replace(CURRENCY, "")

@@ -140,3 +140,16 @@ test("what is still to be chosen shows only to who designs it", () => {
   expect(draw(image, true)).toContain("Click to upload an image");
   expect(draw({ type: "listing_card", props: { url: "shop.example" } })).not.toContain("<a ");
 });
+
+test.each<[name: string, run: () => unknown]>([
+  [
+    "comments",
+    () => letterHtml({ blocks: [{ type: "html", props: { html: "<!--".repeat(100_000) } }] }),
+  ],
+  ["ends of what was never open", () => tidyHtml("<b>".repeat(60_000) + "</i>".repeat(60_000))],
+  ["braces in an address", () => fillLetter(` href="${"{{".repeat(100_000)}`, {})],
+])("a letter of nothing but %s keeps nobody waiting", (_, run) => {
+  const begun = performance.now();
+  run();
+  expect(performance.now() - begun).toBeLessThan(1_000);
+});

@@ -10,7 +10,7 @@ import {
 } from "../placeholders.ts";
 import { safeLink, safePicture } from "./look.ts";
 
-const FILLED_ADDRESS = /\s(href|src)="([^"]*\{\{[^"]*)"/g;
+const FILLED_ADDRESS = /\s(href|src)="([^"{]*(?:\{(?!\{)[^"{]*)*\{\{[^"]*)"/g;
 
 export function fillLetter(
   html: string,

@@ -205,7 +205,7 @@ export const DRAWINGS: { [Type in LeafType]: Draw<Type> } = {
 
   html({ html }, drawing) {
     const written = plain(html);
-    const isBlank = !written.replace(/<!--[\s\S]*?-->/g, "").trim();
+    const isBlank = !written.replace(/<!--[\s\S]*?(-->|$)/g, "").trim();
     if (isBlank && !drawing.isDraft) return "";
     const source = `<div style="padding:12px;border:1px dashed #A8A29E;font-family:'Courier New',monospace;font-size:12px;white-space:pre-wrap;word-break:break-word">${escapeHtml(written || "<!-- Empty HTML block -->")}</div>`;
     return box(drawing, { padding: "8px 24px" }, drawing.isDraft ? source : tidyHtml(written));

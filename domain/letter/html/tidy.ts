@@ -22,15 +22,23 @@ const ATTRIBUTES =
 
 export function tidyHtml(html: string): string {
   const open: string[] = [];
+  /** How many of each. Looking for every end among thousands that are open would take minutes. */
+  const counts = new Map<string, number>();
+  const count = (name: string, more: 1 | -1) => counts.set(name, (counts.get(name) ?? 0) + more);
   const tidy = html.replace(GONE, "").replace(TAG, (_, slash = "", given = "", rest = "") => {
     const name = given.toLowerCase();
     if (!KEPT.has(name)) return "";
     if (!slash) {
-      if (!EMPTY.includes(name)) open.push(name);
+      if (!EMPTY.includes(name)) {
+        open.push(name);
+        count(name, 1);
+      }
       return `<${name}${attributesOf(rest)}>`;
     }
-    const at = open.lastIndexOf(name);
-    return at < 0 ? "" : closing(open.splice(at));
+    if (!counts.get(name)) return "";
+    const closed = open.splice(open.lastIndexOf(name));
+    for (const one of closed) count(one, -1);
+    return closing(closed);
   });
   return tidy + closing(open);
 }
