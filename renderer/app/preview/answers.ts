@@ -12,6 +12,7 @@ import { drawPlaceholderImage } from "./placeholder-image.ts";
 import * as records from "./records.ts";
 import * as texts from "./texts.ts";
 import * as time from "./time.ts";
+import * as workflows from "./workflows.ts";
 
 /** The bridge's operations, each as a plain function of its answer. Those that are still to be built have no type. */
 type Answers<T> = { [stillToBuild: string]: unknown } & {
@@ -387,10 +388,29 @@ export const answers: Answers<Bridge> = {
     }),
     domains: () => ({ domains: [], stale: false }),
   },
-  workflows: nothing,
-  webhooks: nothing,
-  inboundWebhooks: nothing,
-  mcpKeys: nothing,
+  workflows: {
+    list: () => workflows.workflows,
+    get: workflows.getWorkflow,
+    runs: workflows.runsOf,
+    getSendCaps: () => ({
+      caps: { email: null, sms: null },
+      today: { email: 3, sms: 1 },
+      defaults: { email: 400, sms: 200 },
+    }),
+    getSendWindow: () => ({ days: [1, 2, 3, 4, 5], start_hour: 9, end_hour: 17 }),
+    setSendCaps: failed,
+    setSendWindow: failed,
+    previewSchedule: failed,
+    create: failed,
+    update: failed,
+    run: failed,
+  },
+  webhooks: { create: failed, test: failed },
+  inboundWebhooks: { create: failed, rotateToken: failed },
+  mcpKeys: {
+    endpoint: () => ({ url: "https://okafor.example.test/mcp", reach: "everybody" }),
+    create: failed,
+  },
   importEntities: failed,
   import: {
     // Reading a file takes the desktop.
