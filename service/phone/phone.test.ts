@@ -143,6 +143,28 @@ test("a voicemail plays without Twilio, by its link for a day, and is deleted th
   expect((await calls()).total).toBe(0);
 });
 
+test("a deleted call takes nothing but its recording along, whatever a backup calls that", async () => {
+  const { client, twilio, pass, calls } = await callShop();
+  const { sid } = twilio.numbers.get(OWN) ?? {};
+  const call = {
+    id: "01900000-0000-7000-8000-000000000001",
+    user_id: client.account.id,
+    created_at: "2027-01-01T09:00:00.000Z",
+    updated_at: "2027-01-01T09:00:00.000Z",
+    call_sid: "CA1",
+    direction: "inbound",
+    status: "completed",
+    started_at: "2027-01-01T09:00:00.000Z",
+    recording_url: `/2010-04-01/Accounts/${twilio.login.account_sid}/IncomingPhoneNumbers/${sid}`,
+  };
+  const data = { schema_version: 2, tables: { calls: [call] } };
+  await client.call("POST", "/backup/restore", { mode: "merge", data });
+  expect((await client.call("DELETE", `/calls/${call.id}`)).status).toBe(200);
+  await pass(MINUTE);
+  expect((await calls()).total).toBe(0);
+  expect(twilio.numbers.has(OWN)).toBe(true);
+});
+
 test("who calls in vain gets one text in twelve hours, soon or not at all", async () => {
   const { client, service, twilio, call, pass } = await callShop();
   await client.call("PUT", "/missed-call-text", {

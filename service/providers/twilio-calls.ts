@@ -35,6 +35,8 @@ export interface CallRecording {
 
 export type TwilioCalls = ReturnType<typeof callsOf>;
 
+const RECORDING = /^\/2010-04-01\/Accounts\/\w+\/Recordings\/\w+$/;
+
 /** Of the account itself, or of one under it. */
 export function callsOf(twilio: Twilio, accountSid = twilio.login.accountSid) {
   const root = `/2010-04-01/Accounts/${accountSid}`;
@@ -91,7 +93,10 @@ export function callsOf(twilio: Twilio, accountSid = twilio.login.accountSid) {
     },
     sound: ({ path }: Pick<CallRecording, "path">) =>
       twilio.content(twilio.apiAddress(`${path}.mp3`)),
-    forget: (path: string) => twilio.remove("api", `${path}.json`),
+    /** A restored backup may call anything a recording, also a number, or what lies at somebody else's. */
+    async forget(path: string): Promise<void> {
+      if (RECORDING.test(path)) await twilio.remove("api", `${path}.json`);
+    },
     /** What signs the tokens of the app, and where its calls ask what to do. */
     addKey: () => twilio.call("api", `${root}/Keys.json`, key, { FriendlyName: "Halvery calls" }),
     removeKey: (sid: string) => twilio.remove("api", `${root}/Keys/${sid}.json`),
