@@ -165,6 +165,26 @@ test("a thousand bookings from one address end in a clear word", async () => {
   expect(meetings()).toHaveLength(1);
 });
 
+test("however many strangers book and cancel, the shop has an end to its bookings and its texts", async () => {
+  const twilio = await fakeTwilio(() => new Date());
+  const { service, maya, book } = await shop({}, twilio.env);
+  const selected_sids = [...twilio.numbers.values()].map(({ sid }) => sid);
+  await maya.call("POST", "/twilio-numbers/connect", { ...twilio.login, selected_sids });
+  const { directory, now } = service.service;
+  const bookings = `bookings:${maya.account.id}`;
+  directory.run("INSERT INTO tries VALUES (?, 198, ?)", bookings, now().toISOString());
+  maya.account.write((tx) =>
+    tx.run("INSERT INTO sending_counts VALUES ('stranger text', ?, 299)", tx.now.slice(0, 10)),
+  );
+  const statuses = [];
+  for (const hour of [15, 16, 17]) {
+    statuses.push((await book(`2027-03-02T${hour}:00:00.000Z`)).status);
+    await service.service.tick();
+  }
+  expect(statuses).toEqual([201, 201, 429]);
+  expect(twilio.texts).toHaveLength(1);
+});
+
 test("the owner books over other entries when asked to, and learns what was sent", async () => {
   const { maya, type } = await shop();
   await addEvent(maya, { due_at: "2027-03-07T15:00:00.000Z", end_at: "2027-03-07T16:00:00.000Z" });

@@ -3,6 +3,7 @@ import { writeToCustomer } from "../email/customers.ts";
 import type { Finish, Work } from "../jobs/jobs.ts";
 import { bodyOf } from "../mail/mail.ts";
 import { Refusal } from "../refusal.ts";
+import { countForStranger } from "../sending/gate.ts";
 import type { Tx } from "../store/account.ts";
 import { writeText } from "../texts/composing.ts";
 import type { Message } from "./messages.ts";
@@ -38,13 +39,17 @@ export async function send(
 }
 
 /** Answers whether there is one to be sent. */
-function textGuest(tx: Tx, { phone }: Booking, about: About, body: string): boolean {
+function textGuest(tx: Tx, booking: Booking, about: About, body: string): boolean {
+  const { phone, follows_contact } = booking;
   if (!phone || !sendsTexts(tx)) return false;
   try {
-    writeOnce(tx, about, "text_id", () => writeText(tx, { to: phone, body }, tx.now));
+    writeOnce(tx, about, "text_id", () => {
+      if (!follows_contact && about.topic === "news") countForStranger(tx);
+      return writeText(tx, { to: phone, body }, tx.now);
+    });
     return true;
   } catch (error) {
-    // The guest wants none, or has given no number that can be read.
+    // The guest wants none, or has given no number that can be read, or there were too many today.
     if (error instanceof Refusal) return false;
     throw error;
   }

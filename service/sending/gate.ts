@@ -80,6 +80,14 @@ const MOST_ANSWERS_A_DAY = 5;
 export const mayAnswer = (tx: Tx, to: string): boolean =>
   count(tx, `answer ${to.toLowerCase()}`, tx.now.slice(0, 10)) <= MOST_ANSWERS_A_DAY;
 
+const MOST_FOR_STRANGERS = 300;
+
+/** For texts that anybody can have sent to any number at the shop's cost, from however many addresses they come. */
+export function countForStranger(tx: Tx): void {
+  if (count(tx, "stranger text", tx.now.slice(0, 10)) <= MOST_FOR_STRANGERS) return;
+  throw refuse("RATE_LIMITED", "Guests had enough texts sent today.");
+}
+
 const window = z.object({
   days: z.array(z.number().int().min(0).max(6)).min(1).max(7),
   start_hour: z.number().int().min(0).max(23),

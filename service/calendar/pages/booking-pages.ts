@@ -28,6 +28,8 @@ import { guestFields, LONGEST_ANSWER, picker } from "./picker.ts";
 const MOST_BOOKINGS = 30;
 /** Whoever is named as the guest gets mails and texts, perhaps without having asked for any. */
 const MOST_OF_ONE_GUEST = 10;
+/** From however many addresses. Who cancels makes room for the next one. */
+const MOST_OF_ONE_SHOP = 200;
 const MINUTE = 60_000;
 
 const email = text(200).trim().pipe(z.email("is not an email address"));
@@ -78,6 +80,7 @@ export function serveBookingPages(app: Hono, service: Service): void {
         once(tx, `book ${request_id}`, () => {
           const start = Date.parse(start_at);
           assertOpen(tx, type, start);
+          countTry(service, `bookings:${account.id}`, MOST_OF_ONE_SHOP);
           const { id, task_id } = book(tx, { type, start, guest, timezone, answers: answered });
           answer(tx, { task_id }, "yes");
           planNotices(tx, id);
