@@ -15,6 +15,7 @@ import { type PickedRecord, RecordPicker } from "../../records/record-picker.tsx
 import { IconButton, SecondaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { countOf } from "../../ui/counts.ts";
+import { focusFirst } from "../../ui/focus.ts";
 import { StatusPill } from "../../ui/pill.tsx";
 import { FoldRow } from "../fold-row.tsx";
 import { formatUnixShort } from "../times.ts";
@@ -112,7 +113,12 @@ export function WorkflowRow(props: WorkflowRowProps) {
       }
       below={
         isPicking && (
-          <div className="flex gap-2">
+          // biome-ignore lint/a11y/noStaticElementInteractions: the key is a second way to a button
+          <div
+            ref={focusWithin}
+            onKeyDown={({ key }) => key === "Escape" && onPick(false)}
+            className="flex gap-2"
+          >
             <div className="max-w-100 flex-1">
               <RecordPicker
                 aria-label="Contact"
@@ -131,6 +137,8 @@ export function WorkflowRow(props: WorkflowRowProps) {
     </FoldRow>
   );
 }
+
+const focusWithin = (row: HTMLElement | null) => void (row && focusFirst(row));
 
 const waitingWords = ({ paused_runs: runs }: WorkflowSummary): string =>
   runs > 0

@@ -6,11 +6,12 @@ import { IconButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { IconTile } from "../../ui/icon.tsx";
 import { ConditionListEditor, type Match } from "../editor/conditions.tsx";
+import { useSurroundings } from "../editor/surroundings.ts";
 import { FoldButton } from "../fold-button.tsx";
 import { actionKind } from "../kinds.ts";
 import { ActionPickerModal } from "./action-picker.tsx";
 import type { StepFormProps } from "./form-props.ts";
-import { newStep, summaryOf, withChanged } from "./steps.ts";
+import { missingWithin, newStep, summaryOf, withChanged } from "./steps.ts";
 import { TypeSelect } from "./type-select.tsx";
 
 interface BranchEditorProps extends StepFormProps {
@@ -31,7 +32,7 @@ export function BranchEditor({ step, onConfig, priorSteps, isNested, Form }: Bra
   const match = matchOf(condition);
   const conditions = condition?.[match] ?? [];
   return (
-    <div className={classes("@container", !isNested && "-mx-3.5 -mb-3.5")}>
+    <div className={isNested ? undefined : "-mx-3.5 -mb-3.5"}>
       <div className={classes("pb-3", !isNested && "px-3.5")}>
         <ConditionListEditor
           title="If…"
@@ -42,7 +43,7 @@ export function BranchEditor({ step, onConfig, priorSteps, isNested, Form }: Bra
           none='Add at least one condition. Empty conditions always match → the "then" path will always run.'
         />
       </div>
-      <div className="grid border-line border-t @min-[640px]:grid-cols-2">
+      <div className={classes("grid border-line border-t", !isNested && "lg:grid-cols-2")}>
         {ARMS.map(({ arm, ...look }) => (
           <BranchStepList
             key={arm}
@@ -50,6 +51,7 @@ export function BranchEditor({ step, onConfig, priorSteps, isNested, Form }: Bra
             steps={step.config[arm] ?? []}
             onChange={(steps) => onConfig({ [arm]: steps })}
             priorSteps={priorSteps}
+            isNested={isNested}
             Form={Form}
           />
         ))}
@@ -58,7 +60,7 @@ export function BranchEditor({ step, onConfig, priorSteps, isNested, Form }: Bra
   );
 }
 
-interface BranchStepListProps extends Pick<BranchEditorProps, "priorSteps" | "Form"> {
+interface BranchStepListProps extends Pick<BranchEditorProps, "priorSteps" | "isNested" | "Form"> {
   title: string;
   tone: string;
   steps: readonly WorkflowStep[];
@@ -66,7 +68,7 @@ interface BranchStepListProps extends Pick<BranchEditorProps, "priorSteps" | "Fo
 }
 
 function BranchStepList(props: BranchStepListProps) {
-  const { title, tone, steps, onChange, priorSteps, Form } = props;
+  const { title, tone, steps, onChange, priorSteps, isNested, Form } = props;
   const [isPicking, setPicking] = useState(false);
   function move(at: number, by: 1 | -1) {
     const moved = [...steps];
@@ -76,7 +78,10 @@ function BranchStepList(props: BranchStepListProps) {
   return (
     <section
       aria-label={title}
-      className="min-w-0 px-3.5 py-3 not-first:border-line max-[1079px]:not-first:border-t @min-[640px]:not-first:border-t-0 @min-[640px]:not-first:border-l"
+      className={classes(
+        "min-w-0 py-3 not-first:border-line not-first:border-t",
+        isNested ? "pl-3.5" : "px-3.5 lg:not-first:border-t-0 lg:not-first:border-l",
+      )}
     >
       <h4 className={classes("mb-1 font-semibold text-small", tone)}>{title}</h4>
       {steps.length === 0 && <p className="py-1 text-muted">No steps — this branch is a no-op.</p>}
@@ -132,6 +137,8 @@ function BranchStepRow(props: BranchStepRowProps) {
   // One that was just added has yet to be told what to do.
   const [isOpen, setOpen] = useState(() => !summaryOf(step));
   const { label, tile } = actionKind(step.type);
+  const { showsMissing } = useSurroundings();
+  const isMissing = showsMissing && missingWithin(step) !== undefined;
   return (
     <li className="group">
       <div className="flex h-10 items-center">
@@ -142,7 +149,13 @@ function BranchStepRow(props: BranchStepRowProps) {
           className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-md text-left"
         >
           <IconTile {...tile} />
-          <span className={classes("min-w-0 flex-1 truncate", isOpen && "font-semibold")}>
+          <span
+            className={classes(
+              "min-w-0 flex-1 truncate",
+              isOpen && "font-semibold",
+              isMissing && "text-danger",
+            )}
+          >
             {summaryOf(step) || label}
           </span>
         </button>

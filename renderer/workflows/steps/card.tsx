@@ -3,7 +3,6 @@ import { useSortable } from "@dnd-kit/sortable";
 import { GripVertical, Plus, Trash2 } from "lucide-react";
 import { memo, type ReactNode, useState } from "react";
 import type { WorkflowStep } from "../../../domain/api/workflows.ts";
-import { missingIn } from "../../../domain/workflows/needs.ts";
 import { IconButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { IconTile } from "../../ui/icon.tsx";
@@ -13,7 +12,7 @@ import { FoldButton } from "../fold-button.tsx";
 import { actionKind } from "../kinds.ts";
 import { StepConfigForm } from "./config-form.tsx";
 import type { PriorSteps } from "./form-props.ts";
-import { type EditSteps, summaryOf, withChanged } from "./steps.ts";
+import { type EditSteps, missingWithin, summaryOf, withChanged } from "./steps.ts";
 import { TypeSelect } from "./type-select.tsx";
 
 interface StepCardProps {
@@ -89,7 +88,7 @@ interface StepHeadProps {
 export function StepHead({ step, index, isOpen, children }: StepHeadProps) {
   const { showsMissing } = useSurroundings();
   const { label, summary, tile } = actionKind(step.type);
-  const missing = showsMissing && !isOpen && missingIn(step);
+  const missing = showsMissing && !isOpen && missingWithin(step);
   return (
     <div className="flex h-12 items-center gap-3 pr-2.5 pl-3.5">
       <IconTile size={32} {...tile} />

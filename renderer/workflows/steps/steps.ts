@@ -6,6 +6,7 @@ import type {
   WorkflowStep,
 } from "../../../domain/api/workflows.ts";
 import { actionOf } from "../../../domain/workflows/actions.ts";
+import { missingIn } from "../../../domain/workflows/needs.ts";
 import { stepNumberLabel } from "../../../domain/workflows/variables.ts";
 import { formatDelaySeconds } from "../../../domain/workflows/waits.ts";
 
@@ -20,6 +21,13 @@ export const newStep = (type: ActionType, isNested = false): WorkflowStep => ({
   type,
   config: newConfig(type, isNested),
 });
+
+/** What it lacks, or the first step within it that lacks something. */
+export function missingWithin(step: WorkflowStep): string | undefined {
+  const { then = [], else: otherwise = [] } = step.config;
+  const within = step.type === "branch" ? [...then, ...otherwise] : [];
+  return missingIn(step) ?? within.map(missingWithin).find(Boolean);
+}
 
 export type EditSteps = (
   change: (steps: readonly WorkflowStep[]) => readonly WorkflowStep[],

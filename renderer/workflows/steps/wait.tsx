@@ -84,11 +84,11 @@ const NOTES: Record<Mode, string> = {
 
 const UNITS: WaitUnit[] = ["seconds", "minutes", "hours", "days"];
 
-function Length({ step, onConfig }: StepFormProps) {
+function Length({ step, onConfig, isNested }: StepFormProps) {
   const seconds = step.config.delay_seconds ?? 0;
   /** While somebody types, 60 minutes don't become an hour under their hands. */
   const [typed, setTyped] = useState<{ value: string; unit: WaitUnit } | null>(null);
-  const { value, unit } = typed ?? splitDelaySeconds(seconds);
+  const { value, unit } = typed ?? shownLength(seconds, isNested);
   const wait = (count: number, of: WaitUnit) =>
     onConfig({ ...CLEAR_WAIT_UNTIL, delay_seconds: secondsOf(count, of) });
   return (
@@ -119,6 +119,13 @@ function Length({ step, onConfig }: StepFormProps) {
     </>
   );
 }
+
+/** In a branch only seconds are allowed, so they are what one begins with. */
+const shownLength = (
+  seconds: number,
+  isNested = false,
+): { value: string | number; unit: WaitUnit } =>
+  isNested && seconds === 0 ? { value: 0, unit: "seconds" } : splitDelaySeconds(seconds);
 
 const TimeOfDay = ({ step, onConfig }: StepFormProps) => (
   <TextInput
