@@ -63,6 +63,26 @@ test("what can't wait for a mailbox that fails goes out through the service", as
   expect(await mails()).toHaveLength(1);
 });
 
+test("a company's service writes only so often a day for whoever has signed up", async () => {
+  const { url, mails } = await mailSink();
+  const halvery = testService({ ownComputer: false, env: { HALVERY_SMTP_URL: url } });
+  const { account } = await halvery.signUp();
+  account.write((tx) =>
+    tx.run("INSERT INTO sending_counts VALUES ('hosted email', ?, 299)", tx.now.slice(0, 10)),
+  );
+  const body = await bodyOf({ text: ["Buy now."] });
+  const send = () => {
+    const mail = { to, subject: "Offer", body };
+    const id = account.write((tx) => writeToCustomer(halvery.service, tx, mail));
+    return sent(halvery.service, account, id);
+  };
+  await send();
+  await expect(send()).rejects.toThrow("Only 300 emails a day");
+  expect((await mails()).filter(({ subject }) => subject === "Offer")).toHaveLength(1);
+  halvery.setTime(24 * 3_600_000);
+  await send();
+});
+
 test("with neither of them nothing is written", async () => {
   const halvery = testService();
   const { account } = await halvery.signUp();

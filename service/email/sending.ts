@@ -10,6 +10,7 @@ import { type Job, type JobHandler, schedule } from "../jobs/jobs.ts";
 import { ownServer } from "../mail/mail.ts";
 import { type Refused, sendBySmtp } from "../mail/smtp.ts";
 import { Refusal, refuse } from "../refusal.ts";
+import { assertFewHostedToday, countHosted } from "../sending/gate.ts";
 import { isTooLate } from "../sending/late.ts";
 import { heldBack } from "../sending/suspended.ts";
 import type { Service } from "../service.ts";
@@ -78,6 +79,7 @@ export const sendJob: JobHandler<Queued> = {
 async function serverFor(service: Service, account: Account, { via, account_id }: Outgoing) {
   if (via === "service") {
     const server = ownServer(service);
+    if (server && !service.ownComputer) assertFewHostedToday(account, account.now());
     if (server) return server;
     throw refuse("MAIL_NOT_SENT", "The service has no mail server any more.", { final: true });
   }
@@ -95,6 +97,7 @@ function markFailed(tx: Tx, id: string, send_error: string): void {
 function markSent(tx: Tx, message: Outgoing, refused: Refused[]): void {
   const { id, account_id, header_id, in_reply_to } = message;
   const references = referencesOf(tx, account_id, in_reply_to);
+  if (message.via === "service") countHosted(tx);
   update(tx, "email_messages", id, {
     folder: "sent",
     sent_at: tx.now,

@@ -80,6 +80,19 @@ const MOST_ANSWERS_A_DAY = 5;
 export const mayAnswer = (tx: Tx, to: string): boolean =>
   count(tx, `answer ${to.toLowerCase()}`, tx.now.slice(0, 10)) <= MOST_ANSWERS_A_DAY;
 
+const HOSTED = "hosted email";
+const MOST_HOSTED = 300;
+
+/** From the service's own address only so many mails go out a day: anybody could have signed up for it. */
+export function assertFewHostedToday(db: Db, now: Date): void {
+  if (countOf(db, HOSTED, now.toISOString().slice(0, 10)) < MOST_HOSTED) return;
+  const message = `Only ${MOST_HOSTED} emails a day go out from Halvery's address. Connect a mailbox of your own for more.`;
+  throw refuse("MAIL_NOT_SENT", message, { final: true });
+}
+
+/** What its server has taken. */
+export const countHosted = (tx: Tx): number => count(tx, HOSTED, tx.now.slice(0, 10));
+
 const MOST_FOR_STRANGERS = 300;
 
 /** For texts that anybody can have sent to any number at the shop's cost, from however many addresses they come. */
