@@ -126,3 +126,16 @@ test("without a client id there is no such way in", async () => {
   const poll = await call("POST", "/auth/google/desktop/poll", { nonce, verifier: nonce });
   expect([401, 404]).toContain(poll.status);
 });
+
+test("who begins sign-ins without end keeps nobody else from theirs", async () => {
+  const { service } = await standIn();
+  const begin = async (caller: string) => {
+    const nonce = randomBytes(32).toString("base64url");
+    const url = `http://localhost/auth/google/desktop/start?n=${nonce}&c=${hash(nonce)}`;
+    return (await service.fetch(new Request(url), caller)).status;
+  };
+  const flood = [];
+  for (let at = 0; at < 1_001; at++) flood.push(await begin("203.0.113.1"));
+  expect([flood[0], flood.at(-1)]).toEqual([302, 429]);
+  expect(await begin("203.0.113.2")).toBe(302);
+});

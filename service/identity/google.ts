@@ -10,6 +10,7 @@ import { createHash, randomBytes } from "node:crypto";
 import type { Hono } from "hono";
 import { html } from "hono/html";
 import { z } from "zod";
+import { callerOf } from "../http/caller.ts";
 import { pageRoute } from "../http/page.ts";
 import { readBody, readForm, readQuery, SHORT, text } from "../http/read.ts";
 import { type GoogleLogin, type GoogleUser, googleSignIn } from "../providers/google.ts";
@@ -19,6 +20,7 @@ import { userOf } from "../settings/profile.ts";
 import { createAccount } from "./accounts.ts";
 import { type Identity, identityByEmail } from "./directory.ts";
 import { startSession } from "./sessions.ts";
+import { countTry } from "./tries.ts";
 
 interface Pending extends GoogleLogin {
   /** What the desktop's verifier must hash to. */
@@ -32,6 +34,8 @@ interface Pending extends GoogleLogin {
 
 const LASTS = 10 * 60_000;
 const MOST_PENDING = 1_000;
+/** From one address, or anybody could keep all others from signing in. */
+const MOST_OF_ONE_CALLER = 100;
 
 const random = z.string().regex(/^[\w-]{43}$/);
 const makeRandom = () => randomBytes(32).toString("base64url");
@@ -56,6 +60,7 @@ export function serveGoogleSignIn(app: Hono, service: Service): void {
     "/auth/google/desktop/start",
     pageRoute(async (c) => {
       const { n, c: challenge } = readQuery(c, z.object({ n: random, c: random }));
+      countTry(service, `google:${callerOf(c)}`, MOST_OF_ONE_CALLER);
       for (const [nonce, login] of pending) if (isOver(login)) pending.delete(nonce);
       if (pending.size >= MOST_PENDING) throw refuse("RATE_LIMITED", "Try again in a few minutes.");
       const login: Pending = {
