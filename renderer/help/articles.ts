@@ -12,6 +12,7 @@ export interface Article {
 
 /** Where the name in links isn't the title's own. */
 const SLUGS: Record<string, string> = {
+  "Welcome to Halvery": "welcome",
   "Contacts, deals & tasks": "contacts-deals-tasks",
   Invoicing: "invoices",
   "Documents & e-signatures": "documents",
