@@ -1,6 +1,7 @@
 /** Documents for signing. */
 import type { PublicLink } from "../../domain/api/billing/documents.ts";
 import type {
+  CheckedPdfReply,
   ReplacedPdfReply,
   SigningRequest,
   SigningRequestBody,
@@ -66,7 +67,11 @@ const requests = group("document-requests", {
 });
 
 export const documents = {
-  ...group("documents", { site: passed<() => SigningSite>("GET /documents/site") }),
+  ...group("documents", {
+    site: passed<() => SigningSite>("GET /documents/site"),
+    /** Refuses a file that can't be signed, before anything is placed on it. */
+    check: passed<(file: UploadedPdf) => CheckedPdfReply>("POST /documents/check {file}"),
+  }),
   templates,
   requests,
 };

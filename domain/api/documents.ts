@@ -83,6 +83,11 @@ export interface SigningTemplateBody extends Repeatable {
   fields: SigningField[];
 }
 
+/** A PDF that can be sent for signing. */
+export interface CheckedPdfReply {
+  pages: PdfPageSize[];
+}
+
 export interface ReplacedPdfReply {
   template: SigningTemplate;
   /** How many fields were on pages that the new file doesn't have. */
@@ -107,6 +112,8 @@ export interface SigningRequest {
 }
 
 export interface SigningRequestFilter {
+  /** Words of its title, or of a signer's name or address. */
+  q?: string;
   status?: SigningStatus;
   /** One of its signers. */
   contact_id?: string;
@@ -178,6 +185,8 @@ export interface SigningRequestReply {
     expires_at: string;
     /** Whether the signed copy and the certificate are there. They follow some seconds after the last signature. */
     has_signed_file: boolean;
+    /** Why it takes longer than that. */
+    sealing_problem: string | null;
     voided_at: string | null;
     void_reason: string | null;
     /** SHA-256 in hex. */

@@ -7,6 +7,7 @@
 import {
   Building2,
   CircleCheck,
+  FileSignature,
   FileText,
   Handshake,
   Megaphone,
@@ -165,6 +166,22 @@ export const RECORD_KINDS: readonly RecordKind[] = [
     limit: 4,
     find: async (query) =>
       query ? documents((await bridge.quotes.list({ q: query, limit: 4 })).quotes) : [],
+  },
+  {
+    kind: "document",
+    section: "Documents",
+    icon: FileSignature,
+    page: "/documents/:id",
+    limit: 4,
+    find: async (query) => {
+      if (!query) return [];
+      const { requests } = await bridge.documents.requests.list({ q: query, limit: 4 });
+      return requests.map(({ id, title, signer_names }) => ({
+        id,
+        name: title,
+        note: signer_names,
+      }));
+    },
   },
   {
     kind: "campaign",

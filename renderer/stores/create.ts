@@ -6,9 +6,17 @@ import { useEffect } from "react";
 import { create } from "zustand";
 import { forgetWithSession } from "../api/this-session.ts";
 
-/** Invoices, quotes and campaigns have pages for it instead of dialogs. */
+/** From invoices on they have pages for it instead of dialogs. */
 export type CreateKind =
-  "contact" | "company" | "deal" | "task" | "meeting" | "invoice" | "quote" | "campaign";
+  | "contact"
+  | "company"
+  | "deal"
+  | "task"
+  | "meeting"
+  | "invoice"
+  | "quote"
+  | "document"
+  | "campaign";
 
 export interface CreateOptions {
   initialCompanyId?: string;

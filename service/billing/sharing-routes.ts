@@ -2,6 +2,7 @@
 import type { EmailDefaults, PublicLink, SendReply } from "../../domain/api/billing/documents.ts";
 import { pdfName } from "../../domain/papers.ts";
 import type { App } from "../area.ts";
+import { pdfReply } from "../http/pdf-reply.ts";
 import { reachOf } from "../http/public-address.ts";
 import { readBody } from "../http/read.ts";
 import { senderAddress, withoutMailServer } from "../mail/mail.ts";
@@ -21,7 +22,9 @@ const KINDS: [path: string, kind: Kind][] = [
 
 export function sharingRoutes(app: App, service: Service): void {
   for (const [path, kind] of KINDS) {
-    app.get(`${path}/:id/pdf`, (c) => pdfReply(service, c.var.account, kind, c.req.param("id")));
+    app.get(`${path}/:id/pdf`, (c) =>
+      documentReply(service, c.var.account, kind, c.req.param("id")),
+    );
 
     app.post(`${path}/:id/send`, async (c) => {
       const body = await readBody(c, sendBody);
@@ -50,7 +53,7 @@ function linkRoutes(app: App, service: Service, path: string, kind: Shared): voi
   });
 }
 
-export async function pdfReply(
+export async function documentReply(
   service: Service,
   account: Account,
   kind: Kind,
@@ -58,14 +61,5 @@ export async function pdfReply(
 ): Promise<Response> {
   const { pdf, problem } = await documentPdf(service, account, kind, id);
   if (!pdf) throw refuse("INTERNAL", problem ?? "The PDF could not be made.");
-  const name = pdfName(paperOf(account, kind, id));
-  const plain = name.replace(/[^\x20-\x7e]+/g, "-");
-  return new Response(Buffer.from(pdf), {
-    headers: {
-      "content-type": "application/pdf",
-      "content-disposition": `attachment; filename="${plain}"; filename*=UTF-8''${encodeURIComponent(name)}`,
-      "cache-control": "no-store",
-      "x-content-type-options": "nosniff",
-    },
-  });
+  return pdfReply(pdf, pdfName(paperOf(account, kind, id)));
 }

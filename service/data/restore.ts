@@ -9,6 +9,7 @@ import { pauseRestored } from "../campaigns/sending/queue.ts";
 import { companySearch } from "../companies/companies.ts";
 import { contactSearch } from "../contacts/contacts.ts";
 import { placeRestoredDeals } from "../deals/deals.ts";
+import { planRestoredDocuments } from "../documents/days.ts";
 import { withFormat } from "../email/backup.ts";
 import { refreshSearch } from "../records/search.ts";
 import { refuse } from "../refusal.ts";
@@ -72,6 +73,7 @@ function settle(tx: Tx): void {
   giveUpLostTexts(tx);
   pauseRestored(tx);
   planAllNotices(tx);
+  planRestoredDocuments(tx);
   planAllFirings(tx);
   const homeless = tx.all<{ id: string }>(
     `SELECT id FROM deals WHERE deleted_at IS NULL

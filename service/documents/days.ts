@@ -7,6 +7,7 @@ import { accountZone } from "../tasks/dates.ts";
 import { canInvite, letterTo } from "./letters.ts";
 import { takeBackMails } from "./mailed.ts";
 import { findRequest, inTurn, note, type RequestRow, type SignerRow, signersOf } from "./rows.ts";
+import { planSealing } from "./sealing.ts";
 import { tellDocument } from "./told.ts";
 
 const MORNING = "09:00";
@@ -28,6 +29,19 @@ export function planNextDay(
   const morning = nextTime({ zone: accountZone(tx), time: MORNING }, Date.parse(tx.now)) as number;
   const dueAt = new Date(Math.min(morning, Date.parse(expires_at))).toISOString();
   schedule(tx, { kind: "documents.day", key: id, dueAt, payload: { id } satisfies Waiting });
+}
+
+/** For documents that came back with a backup: what was planned for them stayed where it was made. */
+export function planRestoredDocuments(tx: Tx): void {
+  const waiting = tx.all<Pick<RequestRow, "id" | "expires_at">>(
+    "SELECT id, expires_at FROM signing_requests WHERE status = 'sent' AND deleted_at IS NULL",
+  );
+  for (const request of waiting) planNextDay(tx, request);
+  const unsealed = tx.all<{ id: string }>(
+    `SELECT id FROM signing_requests
+     WHERE status = 'completed' AND signed_file IS NULL AND deleted_at IS NULL`,
+  );
+  for (const { id } of unsealed) planSealing(tx, id);
 }
 
 export const dayJob: JobHandler<Waiting> = {

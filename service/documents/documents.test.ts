@@ -1,6 +1,12 @@
 import { constants, deflateRawSync, deflateSync } from "node:zlib";
 import { expect, test, vi } from "vitest";
-import type { SignerRole, SigningTemplateReply } from "../../domain/api/documents.ts";
+import type {
+  SignerRole,
+  SigningRequestReply,
+  SigningRequestsReply,
+  SigningTemplateReply,
+} from "../../domain/api/documents.ts";
+import { backupOf, restore } from "../data/testing.ts";
 import { mailSink } from "../mail/testing.ts";
 import { fakeTwilio } from "../providers/twilio-testing.ts";
 import { client, field, me, second, signingAccount, somePdf } from "./testing.ts";
@@ -26,6 +32,7 @@ test("signers are asked in their order, each once, and all get the signed copy",
     await publicAccount();
   const { id } = await send({ ordered: true, title: "Lease" }, [client, second, me]);
   expect(await subjects()).toEqual([["ada@tessier.test", "Please sign Lease"]]);
+  const [first = ""] = await links(id);
   for (const next of ["ben@okafor.test", "joinery@shop.test"]) {
     const [path = "", ...others] = await links(id);
     expect(others).toEqual([]);
@@ -37,6 +44,7 @@ test("signers are asked in their order, each once, and all get the signed copy",
     expect((await subjects()).at(-1)).toEqual([next, "Please sign Lease"]);
   }
   await guest(`${(await links(id))[0]}/sign`, SIGNED);
+  expect((await guest(`${first}/signed`)).status).toBe(404);
   await halvery.service.tick();
   // What the mail server has taken is noted after it.
   await halvery.service.tick();
@@ -57,6 +65,11 @@ test("signers are asked in their order, each once, and all get the signed copy",
 
   const digest = await crypto.subtle.digest("SHA-256", copy?.content as ArrayBuffer);
   expect(Buffer.from(digest).toString("hex")).toBe(request.signed_sha256);
+  // Who gets no mail finds it behind their link.
+  expect((await guest(first)).text).toContain(`${first}/signed`);
+  expect((await guest(`${first}/signed`)).headers.get("content-disposition")).toContain(
+    '"Lease (signed).pdf"',
+  );
   const told = account.all(
     "SELECT action FROM activity WHERE entity_type = 'document' ORDER BY rowid",
   );
@@ -89,7 +102,7 @@ test("two who sign in the same second while the service dies make one signed cop
 });
 
 test("a link shows only what is its signer's, and nothing once the document is closed", async () => {
-  const { halvery, call, send, links, guest } = await signingAccount();
+  const { halvery, call, send, detail, links, guest } = await signingAccount();
   const name = '<script>alert("1")</script>';
   const asked = [
     field({ id: "sign-client", label: name }),
@@ -116,6 +129,8 @@ test("a link shows only what is its signer's, and nothing once the document is c
   const cancelled = await open();
   await call("POST", `/documents/requests/${cancelled.id}/void`, { reason: "Wrong price" });
   const late = await open();
+  await guest(`${cancelled.paths[0]}/seen`, {});
+  expect((await detail(cancelled.id)).events.at(-1)?.event).toBe("voided");
   await guest(`${ben}/decline`, { reason: "Too dear" });
   for (const path of [...paths, ...cancelled.paths]) await expectClosed(path);
   halvery.setTime(61 * 24 * 3_600_000);
@@ -192,6 +207,51 @@ test("who takes their time is reminded some mornings, but not for ever", async (
   expect((await subjects()).at(-1)).toEqual(["ada@tessier.test", "Reminder: please sign Lease"]);
   await halvery.passDays(50);
   expect(await subjects()).toHaveLength(5);
+});
+
+test("a reminder goes to where the contact is reached now, and the former link opens nothing", async () => {
+  const { call, contact, send, links, guest, subjects } = await publicAccount();
+  const { id } = await send({ title: "Lease" });
+  const [former = ""] = await links(id);
+  await call("PATCH", `/contacts/${contact}`, { email: "ada@home.test" });
+  expect((await call("POST", `/documents/requests/${id}/remind`, {})).status).toBe(200);
+  expect((await subjects()).at(-1)).toEqual(["ada@home.test", "Reminder: please sign Lease"]);
+  expect((await guest(former)).status).toBe(404);
+  expect((await guest((await links(id))[0] ?? "")).text).toContain("Lease");
+});
+
+test("documents that move to another account are sealed there, and expire", async () => {
+  const shop = await signingAccount();
+  const { halvery, send, links, guest } = shop;
+  await send({ title: "Open" });
+  const { id } = await send({ title: "Signed" });
+  await guest(`${(await links(id))[0]}/sign`, SIGNED);
+  const data = await backupOf(shop);
+  const other = await halvery.signUp();
+  await restore(other, { data, mode: "merge" });
+  await halvery.service.tick();
+  await halvery.passDays(61);
+  const there = await other.call<SigningRequestsReply>("GET", "/documents/requests");
+  expect(there.body.requests.map(({ title, status }) => [title, status])).toEqual([
+    ["Signed", "completed"],
+    ["Open", "voided"],
+  ]);
+  const signed = await other.call<SigningRequestReply>("GET", `/documents/requests/${id}`);
+  expect(signed.body.request.has_signed_file).toBe(true);
+});
+
+test("documents are found by words of their titles and signers", async () => {
+  const { call, send } = await signingAccount();
+  await send({ title: "Löse Türen" });
+  await send({ title: "Lease" }, [client, second]);
+  const found = async (q: string) => {
+    const path = `/documents/requests?q=${encodeURIComponent(q)}`;
+    const { body } = await call<{ requests: { title: string }[] }>("GET", path);
+    return body.requests.map(({ title }) => title);
+  };
+  expect(await found("turen ada")).toEqual(["Löse Türen"]);
+  expect(await found("ben@okafor")).toEqual(["Lease"]);
+  expect(await found(" ")).toEqual(["Lease", "Löse Türen"]);
 });
 
 test("a template keeps its fields with a new PDF, and what was sent from it stays as it was", async () => {

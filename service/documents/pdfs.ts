@@ -42,13 +42,3 @@ export async function unchangedFile(
   if (hash === null || sha256(content) === hash) return content;
   throw refuse("CONFLICT", "This file is damaged: it is no longer the one that was signed.");
 }
-
-export const pdfReply = (content: Uint8Array): Response =>
-  new Response(Buffer.from(content), {
-    headers: {
-      "content-type": "application/pdf",
-      "content-disposition": "attachment",
-      "cache-control": "no-store",
-      "x-content-type-options": "nosniff",
-    },
-  });

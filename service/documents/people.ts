@@ -8,7 +8,7 @@ import { shopOf } from "../guests/shop.ts";
 import { line, text } from "../http/read.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
-import type { Account } from "../store/account.ts";
+import { type Account, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { isSignature } from "./fields.ts";
 import type { SignerRow } from "./rows.ts";
@@ -77,6 +77,21 @@ export function signersFor(
 function sender(service: Service, account: Account) {
   const { name, email } = shopOf(service, account);
   return { name: ownName(account) || name, email, contact_id: null };
+}
+
+/**
+ * A contact's address may have been put right since the document was sent. Whoever got the mail to the former one can then
+ * no longer sign as them.
+ */
+export function atPresentAddress(account: Account, signer: SignerRow): SignerRow {
+  const email = account.get<{ email: string | null }>(
+    "SELECT email FROM contacts WHERE id = ? AND deleted_at IS NULL",
+    signer.contact_id,
+  )?.email;
+  if (!email || email === signer.email) return signer;
+  const changed = { email, link_key: newKey() };
+  account.write((tx) => update(tx, "signing_signers", signer.id, changed));
+  return { ...signer, ...changed };
 }
 
 export const ownName = (db: Db) =>

@@ -11,6 +11,7 @@ import { textById } from "../texts/texts.ts";
 import { letterTo } from "./letters.ts";
 import { signingAddress } from "./links.ts";
 import { mailed, reached, takeBackMails } from "./mailed.ts";
+import { atPresentAddress } from "./people.ts";
 import { inTurn, note, requestById, signerById, signersOf } from "./rows.ts";
 import { assertTurn } from "./signing.ts";
 
@@ -30,10 +31,10 @@ export async function remind(
   const due = turns.filter((one) => !signerId || one.id === signerId);
   if (due.length === 0) throw refuse("CONFLICT", "Nobody has to be reminded at the moment.");
   const letters = await Promise.all(
-    due.map(async (signer) => ({
-      signer,
-      write: await letterTo(service, account, "reminder", request, signer),
-    })),
+    due.map(async (one) => {
+      const signer = atPresentAddress(account, one);
+      return { signer, write: await letterTo(service, account, "reminder", request, signer) };
+    }),
   );
   const mails = account.write((tx) =>
     letters.map(({ signer, write }) => {

@@ -2,21 +2,25 @@
 import { z } from "zod";
 import type { PublicLink } from "../../domain/api/billing/documents.ts";
 import type {
+  CheckedPdfReply,
   SigningRequestReply,
   SigningRequestsReply,
   SigningSite,
 } from "../../domain/api/documents.ts";
+import { foldText } from "../../domain/text.ts";
 import type { App } from "../area.ts";
+import { pdfReply } from "../http/pdf-reply.ts";
 import { reachOf } from "../http/public-address.ts";
 import { count, line, readBody, readQuery, text } from "../http/read.ts";
 import { senderAddress, withoutMailServer } from "../mail/mail.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { type Account, softDelete, update } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
 import { historyOf, inWords } from "./history.ts";
 import { signingAddress } from "./links.ts";
 import { failingMails, takeBackMails } from "./mailed.ts";
-import { PDF_BODY, pdfReply, unchangedFile } from "./pdfs.ts";
+import { PDF_BODY, takeInPdf, unchangedFile, uploadedPdf } from "./pdfs.ts";
 import { remind, textLink } from "./reminding.ts";
 import {
   findRequest,
@@ -27,11 +31,13 @@ import {
   signerById,
   signersOf,
 } from "./rows.ts";
+import { sealingProblem } from "./sealing.ts";
 import { requestBody, sendForSigning } from "./sending.ts";
 import { assertTurn } from "./signing.ts";
 import { listed, tellDocument } from "./told.ts";
 
 const filter = z.object({
+  q: text(200).optional(),
   status: z.enum(["sent", "completed", "declined", "voided"]).optional(),
   contact_id: text(100).optional(),
   limit: count(200, 50),
@@ -45,21 +51,20 @@ export function requestRoutes(app: App, service: Service): void {
     return c.json({ reach: reachOf(service), own_sender } satisfies SigningSite);
   });
 
+  /** Tells before anybody places fields on it whether it can be signed. Nothing is stored. */
+  app.post("/documents/check", async (c) => {
+    const { file } = await readBody(c, z.object({ file: uploadedPdf }), PDF_BODY);
+    const { pages } = await takeInPdf(service, c.var.account, file);
+    return c.json({ pages } satisfies CheckedPdfReply);
+  });
+
   app.get("/documents/requests", (c) => {
     const { account } = c.var;
-    const { status = null, contact_id = null, limit, offset } = readQuery(c, filter);
-    const ids = account.all<{ id: string }>(
-      `SELECT id FROM signing_requests r WHERE deleted_at IS NULL AND (?1 IS NULL OR status = ?1)
-         AND (?2 IS NULL OR EXISTS (SELECT 1 FROM signing_signers s
-           WHERE s.request_id = r.id AND s.contact_id = ?2 AND s.deleted_at IS NULL))
-       ORDER BY created_at DESC, rowid DESC LIMIT ?3 OFFSET ?4`,
-      status,
-      contact_id,
-      limit + 1,
-      offset,
-    );
-    const requests = ids.slice(0, limit).map(({ id }) => row(account, id));
-    return c.json({ requests, has_more: ids.length > limit } satisfies SigningRequestsReply);
+    const { limit, offset, ...wanted } = readQuery(c, filter);
+    const ids = idsOf(account, wanted);
+    const requests = ids.slice(offset, offset + limit).map((id) => row(account, id));
+    const has_more = ids.length > offset + limit;
+    return c.json({ requests, has_more } satisfies SigningRequestsReply);
   });
 
   app.post("/documents/requests", async (c) => {
@@ -139,6 +144,26 @@ export function requestRoutes(app: App, service: Service): void {
   }
 }
 
+type Filter = Omit<z.output<typeof filter>, "limit" | "offset">;
+
+/** The newest first. */
+function idsOf(db: Db, { q, status, contact_id }: Filter): string[] {
+  const typed = foldText(q).split(/\s+/).filter(Boolean);
+  const found = db.all<{ id: string; words: string | null }>(
+    `SELECT id, iif(?3, title || ' ' || (SELECT group_concat(name || ' ' || email, ' ')
+         FROM signing_signers s WHERE s.request_id = r.id), NULL) AS words
+     FROM signing_requests r WHERE deleted_at IS NULL AND (?1 IS NULL OR status = ?1)
+       AND (?2 IS NULL OR EXISTS (SELECT 1 FROM signing_signers s
+         WHERE s.request_id = r.id AND s.contact_id = ?2 AND s.deleted_at IS NULL))
+     ORDER BY created_at DESC, rowid DESC`,
+    status ?? null,
+    contact_id ?? null,
+    typed.length,
+  );
+  const holds = (words: string) => typed.every((word) => words.includes(word));
+  return found.filter(({ words }) => holds(foldText(words))).map(({ id }) => id);
+}
+
 const row = (account: Account, id: string) =>
   listed(requestById(account, id), signersOf(account, id));
 
@@ -156,6 +181,7 @@ function detail(service: Service, account: Account, id: string): SigningRequestR
       ordered: request.ordered === 1,
       expires_at,
       has_signed_file: request.signed_file !== null,
+      sealing_problem: request.signed_file ? null : sealingProblem(account, id),
       voided_at,
       void_reason,
       original_sha256,

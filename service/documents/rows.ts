@@ -47,6 +47,8 @@ export interface SignerRow
   answers: Answers | null;
 }
 
+export type SignerKey = Pick<SignerRow, "id" | "request_id">;
+
 const GONE = "This document is no longer there.";
 
 export function findRequest(db: Db, id: string): RequestRow | undefined {
@@ -86,6 +88,9 @@ export function inTurn(request: RequestRow, signers: SignerRow[], now: string): 
   const left = signers.filter(({ status }) => status === "pending");
   return request.ordered ? left.slice(0, 1) : left;
 }
+
+export const isInTurn = (db: Db, { request_id, id }: SignerKey, now: string): boolean =>
+  inTurn(requestById(db, request_id), signersOf(db, request_id), now).some((one) => one.id === id);
 
 export const isOpen = ({ status, expires_at }: RequestRow, now: string): boolean =>
   status === "sent" && now < expires_at;

@@ -2,14 +2,14 @@
  * Makes the signed copy and the certificate once everybody has signed, and mails the copy to them. It is a job: should the
  * service end in the middle, it begins anew, and only what is finished counts.
  */
-
 import { paperSizeAt } from "../../domain/paper.ts";
 import { keepFile } from "../email/customers.ts";
 import { saveFile } from "../files/store.ts";
 import { shopOf } from "../guests/shop.ts";
-import type { JobHandler } from "../jobs/jobs.ts";
+import { type JobHandler, schedule } from "../jobs/jobs.ts";
 import type { Service } from "../service.ts";
-import { type Account, update } from "../store/account.ts";
+import { type Account, type Tx, update } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
 import { marksOf } from "./answers.ts";
 import { historyOf } from "./history.ts";
@@ -18,6 +18,20 @@ import type { Certificate } from "./pdf/certificate.ts";
 import { sha256, unchangedFile } from "./pdfs.ts";
 import { findRequest, note, type RequestRow, type SignerRow, signersOf } from "./rows.ts";
 import { tellDocument } from "./told.ts";
+
+const KIND = "documents.seal";
+
+export const planSealing = (tx: Tx, id: string): void =>
+  schedule(tx, { kind: KIND, key: id, dueAt: tx.now, payload: { id } });
+
+/** Why there is no signed copy yet. It is tried again by itself. */
+export const sealingProblem = (db: Db, id: string): string | null =>
+  db.get<{ why: string | null }>(
+    // A job keeps the error with its name.
+    "SELECT replace(last_error, 'Error: ', '') AS why FROM jobs WHERE kind = ? AND key = ?",
+    KIND,
+    id,
+  )?.why ?? null;
 
 export const sealJob: JobHandler<{ id: string }> = {
   async run({ service, account, payload: { id } }) {

@@ -7,22 +7,22 @@ import { accountZone } from "../tasks/dates.ts";
 import { type Answers, readAnswers } from "./answers.ts";
 import { canInvite, letterTo } from "./letters.ts";
 import { markSent, takeBackMails } from "./mailed.ts";
+import { atPresentAddress } from "./people.ts";
 import {
   findRequest,
-  inTurn,
+  isInTurn,
   note,
   requestById,
-  type SignerRow,
+  type SignerKey,
   signerById,
   signersOf,
 } from "./rows.ts";
+import { planSealing } from "./sealing.ts";
 import { tellSigner } from "./told.ts";
 
-type Who = Pick<SignerRow, "id" | "request_id">;
-
-export function noteSeen(tx: Tx, { request_id, id }: Who, ip: string): void {
+export function noteSeen(tx: Tx, { request_id, id }: SignerKey, ip: string): void {
   const signer = signerById(tx, request_id, id);
-  if (signer.viewed_at) return;
+  if (signer.viewed_at || !isInTurn(tx, signer, tx.now)) return;
   update(tx, "signing_signers", id, { viewed_at: tx.now });
   markSent(tx, request_id);
   note(tx, request_id, "viewed", { signer_id: id, who: signer.name, ip });
@@ -30,7 +30,7 @@ export function noteSeen(tx: Tx, { request_id, id }: Who, ip: string): void {
 }
 
 /** A second press changes nothing. */
-export function sign(tx: Tx, { request_id, id }: Who, given: Answers, ip: string): void {
+export function sign(tx: Tx, { request_id, id }: SignerKey, given: Answers, ip: string): void {
   const signer = signerById(tx, request_id, id);
   if (signer.status === "signed") return;
   assertTurn(tx, signer);
@@ -46,20 +46,20 @@ export function sign(tx: Tx, { request_id, id }: Who, given: Answers, ip: string
   const left = signersOf(tx, request_id).filter(({ status }) => status === "pending");
   if (left.length === 0) {
     update(tx, "signing_requests", request_id, { status: "completed", completed_at: tx.now });
-    schedule(tx, {
-      kind: "documents.seal",
-      key: request_id,
-      dueAt: tx.now,
-      payload: { id: request_id },
-    });
+    planSealing(tx, request_id);
   } else if (request.ordered && left[0]) {
-    const payload = { id: left[0].id, request_id } satisfies Who;
+    const payload = { id: left[0].id, request_id } satisfies SignerKey;
     schedule(tx, { kind: "documents.invite", key: payload.id, dueAt: tx.now, payload });
   }
   tellSigner(tx, "document.signed", signer);
 }
 
-export function decline(tx: Tx, { request_id, id }: Who, reason: string | null, ip: string): void {
+export function decline(
+  tx: Tx,
+  { request_id, id }: SignerKey,
+  reason: string | null,
+  ip: string,
+): void {
   const signer = signerById(tx, request_id, id);
   if (signer.status === "declined") return;
   assertTurn(tx, signer);
@@ -71,22 +71,19 @@ export function decline(tx: Tx, { request_id, id }: Who, reason: string | null, 
   tellSigner(tx, "document.declined", signer);
 }
 
-export function assertTurn(tx: Tx, { request_id, id }: Who): void {
-  const turns = inTurn(requestById(tx, request_id), signersOf(tx, request_id), tx.now);
-  if (turns.some((one) => one.id === id)) return;
+export function assertTurn(tx: Tx, signer: SignerKey): void {
+  if (isInTurn(tx, signer, tx.now)) return;
   throw refuse("CONFLICT", "This document can't be signed here at the moment.");
 }
 
-export const inviteJob: JobHandler<Who> = {
+export const inviteJob: JobHandler<SignerKey> = {
   async run({ service, account, payload: { id, request_id } }) {
     const request = findRequest(account, request_id);
     if (!request || !canInvite(service)) return;
-    const signer = signerById(account, request_id, id);
+    const signer = atPresentAddress(account, signerById(account, request_id, id));
     const write = await letterTo(service, account, "invitation", request, signer);
     return (tx) => {
-      const present = findRequest(tx, request_id);
-      const turns = present ? inTurn(present, signersOf(tx, request_id), tx.now) : [];
-      if (turns.some((one) => one.id === id)) write(tx);
+      if (findRequest(tx, request_id) && isInTurn(tx, signer, tx.now)) write(tx);
     };
   },
 };

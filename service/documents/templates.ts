@@ -9,6 +9,7 @@ import type {
 import type { App } from "../area.ts";
 import { assertRoom } from "../files/record-files.ts";
 import { dropFiles, readFile, saveFile } from "../files/store.ts";
+import { pdfReply } from "../http/pdf-reply.ts";
 import { name, prose, readBody, text } from "../http/read.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
@@ -16,7 +17,7 @@ import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import { once } from "../store/once.ts";
 import type { Db } from "../store/sqlite.ts";
 import { checkAsked, fieldList, roleList } from "./fields.ts";
-import { PDF_BODY, pdfReply, takeInPdf, uploadedPdf } from "./pdfs.ts";
+import { PDF_BODY, takeInPdf, uploadedPdf } from "./pdfs.ts";
 
 const changes = z.object({
   name: name(200).optional(),

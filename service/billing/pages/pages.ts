@@ -24,7 +24,7 @@ import {
   quoteById,
 } from "../quotes/quotes.ts";
 import { imageAddress } from "../settings.ts";
-import { pdfReply } from "../sharing-routes.ts";
+import { documentReply } from "../sharing-routes.ts";
 import { invoiceCounter, quoteCounter } from "./counter.ts";
 import { drawPaper } from "./paper.ts";
 
@@ -65,7 +65,7 @@ export function serveDocumentPages(app: Hono, service: Service): void {
       const opened = open(c);
       if (!opened) return notHere();
       countTry(service, `pdf:${callerOf(c)}`, MOST_PDFS);
-      return pdfReply(service, opened.account, kind, opened.id);
+      return documentReply(service, opened.account, kind, opened.id);
     });
 
     /** A press at the counter: it leads on, or the page says why it can't. */

@@ -3,13 +3,14 @@ import { readFile } from "node:fs/promises";
 import type { Context, Hono } from "hono";
 import { html } from "hono/html";
 import { z } from "zod";
+import type { SigningField } from "../../../domain/api/documents.ts";
 import { SIGNER_COLORS } from "../../../domain/signing.ts";
 import { dateKeyInZone } from "../../../domain/zones.ts";
-import { canWriteToCustomers } from "../../email/customers.ts";
-import { message, notHere, pageFile, showGuestPage } from "../../guests/frame.ts";
+import { notHere, pageFile } from "../../guests/frame.ts";
 import { showPaperPage } from "../../guests/paper-page.ts";
 import { shopOf } from "../../guests/shop.ts";
 import { callerOf } from "../../http/caller.ts";
+import { pdfReply } from "../../http/pdf-reply.ts";
 import { prose, readBody } from "../../http/read.ts";
 import { countTry } from "../../identity/tries.ts";
 import type { Service } from "../../service.ts";
@@ -18,9 +19,10 @@ import { unlocked } from "../../store/unlocked.ts";
 import { accountZone } from "../../tasks/dates.ts";
 import { answerList } from "../answers.ts";
 import { type Opened, openedBy } from "../links.ts";
-import { pdfReply, unchangedFile } from "../pdfs.ts";
-import { inTurn, isOpen, type SignerRow } from "../rows.ts";
+import { unchangedFile } from "../pdfs.ts";
+import { inTurn, type SignerRow } from "../rows.ts";
 import { decline, noteSeen, sign } from "../signing.ts";
+import { copyFor, showClosed } from "./closed.ts";
 
 const FILES = ["signing.css", "signature-pad.js", "signing.js"].map((name) =>
   pageFile(new URL(name, import.meta.url)),
@@ -54,14 +56,26 @@ export function serveSigningPages(app: Hono, service: Service): void {
   app.get("/s/:token", (c) => {
     const opened = openedBy(service, c.req.param("token"));
     if (!opened) return notHere();
-    return isInTurn(opened) ? show(service, opened, c.req.path) : showClosed(service, opened);
+    const page = isInTurn(opened) ? show : showClosed;
+    return page(service, opened, c.req.path);
+  });
+
+  app.get("/s/:token/signed", async (c) => {
+    const opened = openedBy(service, c.req.param("token"));
+    const copy = opened && copyFor(opened);
+    if (!copy) return notHere();
+    countTry(service, `pdf:${callerOf(c)}`, MOST_PRESSES);
+    return pdfReply(
+      await unchangedFile(opened.account, copy, opened.request.signed_sha256),
+      `${opened.request.title} (signed).pdf`,
+    );
   });
 
   app.get("/s/:token/pdf", async (c) => {
     const opened = open(c);
     if (!opened) return notHere();
     countTry(service, `pdf:${callerOf(c)}`, MOST_PRESSES);
-    return pdfReply(await contentOf(opened));
+    return pdfReply(await contentOf(opened), `${opened.request.title}.pdf`);
   });
 
   app.get("/s/:token/pages/:page", async (c) => {
@@ -112,6 +126,13 @@ function addressOf(c: Context): string {
   return caller.includes(":") ? `${caller}::/64` : caller;
 }
 
+/** They are asked in the order in which they stand, whenever each was placed. */
+const asRead = (a: SigningField, b: SigningField): number =>
+  a.page - b.page || lineOf(a) - lineOf(b) || a.x - b.x;
+
+/** What stands beside each other differs by a little. */
+const lineOf = ({ y, h }: SigningField): number => Math.round((y + h / 2) * 50);
+
 function show(service: Service, { account, request, signer }: Opened, path: string) {
   const { pages, fields, title } = request;
   const shop = shopOf(service, account);
@@ -119,7 +140,7 @@ function show(service: Service, { account, request, signer }: Opened, path: stri
     color: SIGNER_COLORS[(signer.position - 1) % SIGNER_COLORS.length],
     name: signer.name,
     today: dateKeyInZone(account.now().getTime(), accountZone(account)),
-    fields: fields.filter(({ role }) => role === signer.role),
+    fields: fields.filter(({ role }) => role === signer.role).sort(asRead),
     // Only where they are: what they ask and hold is theirs.
     others: fields
       .filter(({ role }) => role !== signer.role)
@@ -150,34 +171,4 @@ function show(service: Service, { account, request, signer }: Opened, path: stri
         </form>
       </details>`,
   });
-}
-
-/** Nothing of the document itself. */
-function showClosed(service: Service, opened: Opened) {
-  const shop = shopOf(service, opened.account);
-  const [title, text] = closedWords(service, opened, shop.name);
-  return showGuestPage({ title, shop, body: message(title, text) });
-}
-
-function closedWords(
-  service: Service,
-  { account, request, signer }: Opened,
-  shop: string,
-): [title: string, text: string] {
-  const ask = `Ask ${shop} if you have a question.`;
-  if (request.status === "voided") {
-    return ["Nothing to sign", `This document is no longer open. ${ask}`];
-  }
-  if (request.status === "declined") {
-    return ["Nothing to sign", `It was declined, so nobody has to sign any more. ${ask}`];
-  }
-  if (signer.status === "signed") {
-    const copy = canWriteToCustomers(service, account)
-      ? "You get the signed copy by email"
-      : `${shop} has the signed copy for you`;
-    return ["You have signed", `Thank you. ${copy} once everybody has signed.`];
-  }
-  return isOpen(request, account.now().toISOString())
-    ? ["Not yet", "Others sign first. You get an email when it is your turn."]
-    : ["Too late to sign", `The time to sign this has run out. Ask ${shop} for a new link.`];
 }

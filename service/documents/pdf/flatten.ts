@@ -5,27 +5,48 @@
 import {
   PDFOperatorNames as Op,
   PDFArray,
+  PDFBool,
   PDFDict,
   type PDFDocument,
+  PDFDropdown,
   PDFName,
   PDFNumber,
   PDFOperator,
   type PDFPage,
   PDFRef,
   PDFStream,
+  PDFTextField,
 } from "@cantoo/pdf-lib";
-import type { Matrix } from "./shown.ts";
+import type { SigningField } from "../../../domain/api/documents.ts";
+import { type Matrix, shownPage } from "./shown.ts";
 
 const name = PDFName.of;
 const HIDDEN = 2;
 const NOT_SHOWN = 32;
 
-/** Some programs only store what was filled in, and leave it to others to draw that. */
-export function withAppearances(document: PDFDocument): void {
-  if (!document.catalog.has(name("AcroForm"))) return;
+/** By the boxes that they are to be typeset in. */
+export type Texts = Map<PDFDict, string>;
+
+/** What the usual typeface has letters for, in one line. */
+const PLAIN = /^[\x20-\x7e\xa0-\xff]*$/;
+
+/**
+ * Some programs only store what was filled in, and leave it to others to draw that. Answers what can't be drawn here.
+ */
+export function withAppearances(document: PDFDocument): Texts {
+  const texts: Texts = new Map();
+  const form = document.catalog.lookupMaybe(name("AcroForm"), PDFDict);
+  if (!form) return texts;
+  const isLeftToOthers = form.lookup(name("NeedAppearances")) === PDFBool.True;
   for (const field of document.getForm().getFields()) {
     try {
-      if (field.needsAppearancesUpdate()) {
+      const text = field instanceof PDFTextField ? field.getText() : undefined;
+      const hasText = field instanceof PDFTextField || field instanceof PDFDropdown;
+      if (field.needsAppearancesUpdate() || (isLeftToOthers && hasText)) {
+        if (text && !PLAIN.test(text)) {
+          for (const { dict } of field.acroField.getWidgets()) texts.set(dict, text);
+          (field as PDFTextField).setText("");
+        }
         (
           field as unknown as { defaultUpdateAppearances(font: unknown): void }
         ).defaultUpdateAppearances(document.getForm().getDefaultFont());
@@ -34,15 +55,20 @@ export function withAppearances(document: PDFDocument): void {
       // It stands there as far as its own program has drawn it.
     }
   }
+  return texts;
 }
 
-export function flatten(page: PDFPage): void {
+/** Answers those of the texts that are on this page, as fractions of it. */
+export function flatten(page: PDFPage, texts: Texts): Filled[] {
   const notes = page.node.Annots();
-  if (!notes) return;
+  if (!notes) return [];
+  const filled: Filled[] = [];
   const operators: PDFOperator[] = [];
   for (let at = 0; at < notes.size(); at++) {
     const note = notes.lookupMaybe(at, PDFDict);
     const drawn = note && appearanceOf(note);
+    const text = drawn && texts.get(note);
+    if (text) filled.push({ text, ...boxOf(page, note) });
     if (!drawn) continue;
     const key = page.node.newXObject("Note", drawn.form);
     operators.push(
@@ -57,6 +83,25 @@ export function flatten(page: PDFPage): void {
   }
   page.node.delete(name("Annots"));
   if (operators.length > 0) page.pushOperators(...operators);
+  return filled;
+}
+
+type Filled = Pick<SigningField, "x" | "y" | "w" | "h"> & { text: string };
+
+function boxOf(page: PDFPage, note: PDFDict): Omit<Filled, "text"> {
+  const { width, height, toContent } = shownPage(page);
+  const [a, b, c, d, e, f] = toContent;
+  const [x0 = 0, y0 = 0, x1 = 0, y1 = 0] = numbersOf(note.lookup(name("Rect")), 4) ?? [];
+  const corners = [
+    [x0 - e, y0 - f],
+    [x1 - e, y1 - f],
+  ];
+  const size = a * d - b * c;
+  const seen = boundsOf(
+    corners.map(([x = 0, y = 0]) => (d * x - c * y) / size / width),
+    corners.map(([x = 0, y = 0]) => (a * y - b * x) / size / height),
+  );
+  return { x: seen.x, y: 1 - seen.y - seen.height, w: seen.width, h: seen.height };
 }
 
 function appearanceOf(note: PDFDict): { form: PDFRef; place: Matrix } | undefined {

@@ -2,7 +2,14 @@ import { execFileSync, spawnSync } from "node:child_process";
 import { writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { degrees, PDFDocument, PDFName, StandardFonts } from "@cantoo/pdf-lib";
+import {
+  degrees,
+  PDFBool,
+  PDFDocument,
+  PDFHexString,
+  PDFName,
+  StandardFonts,
+} from "@cantoo/pdf-lib";
 import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { expect, test } from "vitest";
 import { readPdf } from "./read.ts";
@@ -99,21 +106,26 @@ test("what was filled in becomes part of the page, and nothing in the file acts 
   const field = document.getForm().createTextField("name");
   field.setText("Filled");
   field.addToPage(page, { x: 50, y: 50, width: 100, height: 20 });
+  // Some programs leave it to others to draw what was filled in.
+  const left = document.getForm().createTextField("left");
+  left.addToPage(page, { x: 50, y: 90, width: 100, height: 20 });
+  left.acroField.dict.set(PDFName.of("V"), PDFHexString.fromText("Łukasz"));
+  document.getForm().acroForm.dict.set(PDFName.of("NeedAppearances"), PDFBool.True);
   document.addJavaScript("act", "app.alert(1)");
   const { pdf } = await readPdf(await document.save());
   const read = await getDocument({ data: new Uint8Array(pdf), verbosity: 0 }).promise;
   const first = await read.getPage(1);
   const { items } = await first.getTextContent();
-  expect(items).toMatchObject([{ str: "Filled" }]);
+  expect(items.flatMap((item) => ("str" in item && item.str) || [])).toEqual(["Filled", "Łukasz"]);
   expect(await first.getAnnotations()).toEqual([]);
   expect(await read.getJSActions()).toBeNull();
 });
 
-async function locked(): Promise<Uint8Array> {
+async function locked(userPassword: string): Promise<Uint8Array> {
   const document = await PDFDocument.create();
   const font = await document.embedFont(StandardFonts.Helvetica);
   document.addPage().drawText("Secret", { font });
-  document.encrypt({ userPassword: "1234", ownerPassword: "5678" });
+  document.encrypt({ userPassword, ownerPassword: "5678" });
   return document.save({ useObjectStreams: false });
 }
 const whole = await drawn([{}]);
@@ -121,7 +133,8 @@ const whole = await drawn([{}]);
 test.each([
   ["no PDF", Buffer.from("PK\u0003\u0004 a Word document"), "This is no PDF"],
   ["half of one", whole.subarray(0, whole.length / 2), "damaged"],
-  ["one with a password", await locked(), "protected with a password"],
+  ["one with a password", await locked("1234"), "protected with a password"],
+  ["one that opens, but may not be changed", await locked(""), "protected against changes"],
   ["a book", await drawn(Array(501).fill({})), "501 pages"],
 ])("%s is refused in words", async (_, content, words) => {
   await expect(readPdf(content)).rejects.toThrow(words);

@@ -10,6 +10,7 @@ import { closeContent } from "./content.ts";
 import { drawnPages } from "./draw.ts";
 import { flatten, withAppearances } from "./flatten.ts";
 import { shownPage } from "./shown.ts";
+import type { Mark } from "./stamp.ts";
 
 export interface ReadPdf {
   pdf: Uint8Array;
@@ -27,8 +28,14 @@ export async function readPdf(content: Uint8Array): Promise<ReadPdf> {
   } catch (error) {
     if (error instanceof Refusal) throw error;
     if (error instanceof EncryptedPDFError) {
+      const opens = await drawnPages(content).then(
+        () => true,
+        () => false,
+      );
       throw unreadable(
-        "This PDF is protected with a password. Save a copy without one, and upload that.",
+        opens
+          ? "This PDF is protected against changes. Print it into a new PDF, and upload that."
+          : "This PDF is protected with a password. Save a copy without one, and upload that.",
       );
     }
     throw unreadable(
@@ -49,7 +56,8 @@ async function tidied(content: Uint8Array): Promise<ReadPdf> {
   if (pages.length > MAX_PDF_PAGES) {
     throw unreadable(`This PDF has ${pages.length} pages. At most ${MAX_PDF_PAGES} can be signed.`);
   }
-  withAppearances(document);
+  const texts = withAppearances(document);
+  const marks: Mark[] = [];
   // Programs differ in what they make of odd boxes. From here on there is nothing odd about them.
   const drawn = await drawnPages(content);
   if (drawn.length !== pages.length) throw new Error("Two programs find different pages.");
@@ -61,11 +69,13 @@ async function tidied(content: Uint8Array): Promise<ReadPdf> {
     page.node.set(PDFName.of("Rotate"), document.context.obj(rotate));
     page.node.delete(PDFName.of("AA"));
     closeContent(document, page);
-    flatten(page);
+    for (const filled of flatten(page, texts)) marks.push({ ...filled, page: at, kind: "lines" });
   }
   for (const acting of ["AcroForm", "OpenAction", "AA", "Names", "Perms", "Collection"]) {
     document.catalog.delete(PDFName.of(acting));
   }
+  // Loading the typesetter takes longer than reading most files.
+  if (marks.length > 0) await (await import("./stamp.ts")).layOver(document, marks);
   return {
     pdf: await document.save(),
     pages: pages.map(shownPage).map(({ width, height }) => ({ width, height })),

@@ -33,7 +33,7 @@ export async function stampPdf({ pdf, marks, certificate }: Stamping): Promise<U
   return document.save();
 }
 
-async function layOver(document: PDFDocument, marks: Mark[]): Promise<void> {
+export async function layOver(document: PDFDocument, marks: Mark[]): Promise<void> {
   const pages = [...Map.groupBy(marks, ({ page }) => page)].map(([at, held]) => {
     const page = document.getPage(at);
     return { page, held, shown: shownPage(page) };

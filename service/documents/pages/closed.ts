@@ -1,0 +1,68 @@
+/** What stands behind a signer's link while there is nothing to sign for them: nothing of the document but its signed copy. */
+import { html } from "hono/html";
+import { canWriteToCustomers } from "../../email/customers.ts";
+import { message, showGuestPage } from "../../guests/frame.ts";
+import { shopOf } from "../../guests/shop.ts";
+import { publicAddress } from "../../http/public-address.ts";
+import type { Service } from "../../service.ts";
+import type { Opened } from "../links.ts";
+import { isOpen } from "../rows.ts";
+
+const DAY = 24 * 3_600_000;
+const DAYS_WITH_COPY = 60;
+
+/** For whoever gets no mail: all who signed can take it from behind their links. Later on the links open nothing. */
+export function copyFor({ account, request, signer }: Opened): string | null {
+  const { status, completed_at, signed_file } = request;
+  const isSigned = status === "completed" && signer.status === "signed";
+  const age = account.now().getTime() - Date.parse(completed_at ?? "");
+  return isSigned && age < DAYS_WITH_COPY * DAY ? signed_file : null;
+}
+
+export function showClosed(service: Service, opened: Opened, path: string): Promise<Response> {
+  const shop = shopOf(service, opened.account);
+  const [title, text, more] = words(service, opened, shop.name, path);
+  return showGuestPage({ title, shop, body: message(title, text, more) });
+}
+
+function words(
+  service: Service,
+  opened: Opened,
+  shop: string,
+  path: string,
+): [title: string, text: string, more?: unknown] {
+  const { account, request, signer } = opened;
+  const ask = `Ask ${shop} if you have a question.`;
+  const isMailed = canWriteToCustomers(service, account);
+  if (request.status === "voided") {
+    return ["Nothing to sign", `This document is no longer open. ${ask}`];
+  }
+  if (request.status === "declined") {
+    return ["Nothing to sign", `It was declined, so nobody has to sign any more. ${ask}`];
+  }
+  if (copyFor(opened)) {
+    const copy = html`<p class="actions"><a class="plain" href="${path}/signed" download>Download the signed copy</a></p>`;
+    const also = isMailed ? "You get the signed copy by email, too." : "Keep the signed copy.";
+    return ["Everybody has signed", `Thank you. ${also}`, copy];
+  }
+  if (request.status === "completed") {
+    if (request.signed_file)
+      return ["Everybody has signed", `${shop} has the signed copy for you.`];
+    // It takes a few seconds.
+    const again = html`<meta http-equiv="refresh" content="5">`;
+    return ["You have signed", "Thank you. The signed copy is being made.", again];
+  }
+  if (signer.status === "signed") {
+    const where = isMailed ? "by email, and behind this link" : "behind this link";
+    return ["You have signed", `Thank you. Once everybody has, you find the signed copy ${where}.`];
+  }
+  if (!isOpen(request, account.now().toISOString())) {
+    return ["Too late to sign", `The time to sign this has run out. Ask ${shop} for a new link.`];
+  }
+  return [
+    "Not yet",
+    isMailed && publicAddress(service)
+      ? "Others sign first. You get an email when it is your turn."
+      : "Others sign first. Open this link again after them.",
+  ];
+}
