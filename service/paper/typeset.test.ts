@@ -10,7 +10,8 @@ const paper: Paper = {
   dates: [{ label: "Due", value: "2027-03-08" }],
   lines: [{ name: "שלום $x$ ـ Ελλάς", about: null, quantity: "1", rate: "5.00", amount: "5.00" }],
   sums: [{ label: "Total", amount: "CAD 5.00", weight: "total" }],
-  remarks: [{ text: "Thanks\n= no heading" }],
+  // Somebody cut a smile in half.
+  remarks: [{ text: "Thanks\n= no heading \ud83d" }],
   footnotes: [],
   size: "A4",
   language: "en",

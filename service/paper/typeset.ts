@@ -33,7 +33,7 @@ export function setPaper(paper: Paper): Uint8Array {
 export function typeset(template: string, data: object): Uint8Array {
   const made = compiler.compile({
     mainFileContent: template,
-    inputs: { data: JSON.stringify(data) },
+    inputs: { data: JSON.stringify(data, wholeLetters) },
   });
   if (!made.result) {
     const [fault] = made.takeError()?.shortDiagnostics ?? [];
@@ -45,6 +45,10 @@ export function typeset(template: string, data: object): Uint8Array {
     compiler.evictCache(10);
   }
 }
+
+/** Half a letter, which anybody can type into a form or a signature, would keep the paper from ever being set. */
+const wholeLetters = (_: string, value: unknown): unknown =>
+  typeof value === "string" ? value.toWellFormed() : value;
 
 /** The standard for accessible papers allows no letter that no font of this computer has. */
 function asPdf(document: NodeTypstDocument): Uint8Array {
