@@ -3,7 +3,7 @@
  * end keeps no process busy that others wait for.
  */
 import { randomUUID } from "node:crypto";
-import { open, rm } from "node:fs/promises";
+import { open, rm, statfs } from "node:fs/promises";
 import { join } from "node:path";
 import { Readable } from "node:stream";
 import { refuse } from "../refusal.ts";
@@ -12,6 +12,9 @@ type Bytes = ReadableStream<Uint8Array<ArrayBuffer>>;
 
 const GIGABYTE = 1024 ** 3;
 const LARGEST = 10 * GIGABYTE;
+/** Several large ones at once may not take the room in which all others save. */
+const LEFT_FREE = 2 * GIGABYTE;
+const LOOK_EVERY = GIGABYTE / 16;
 
 export async function received(source: ReadableStream<Uint8Array>, folder: string): Promise<Bytes> {
   const path = join(folder, `passing-${randomUUID()}`);
@@ -20,8 +23,13 @@ export async function received(source: ReadableStream<Uint8Array>, folder: strin
     // Without a name it goes when it is closed, however that comes about.
     await rm(path);
     let size = 0;
+    let nextLook = LOOK_EVERY;
     for await (const piece of source) {
       size += piece.length;
+      if (size >= nextLook) {
+        await assertRoom(folder);
+        nextLook += LOOK_EVERY;
+      }
       if (size > LARGEST) {
         throw refuse("BODY_TOO_LARGE", `This is larger than ${LARGEST / GIGABYTE} GB.`);
       }
@@ -32,4 +40,10 @@ export async function received(source: ReadableStream<Uint8Array>, folder: strin
     await file.close();
     throw error;
   }
+}
+
+async function assertRoom(folder: string): Promise<void> {
+  const { bavail, bsize } = await statfs(folder);
+  if (bavail * bsize >= LEFT_FREE) return;
+  throw refuse("STORAGE_FULL", "The service's disk is nearly full, so it can't take this now.");
 }
