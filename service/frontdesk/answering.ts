@@ -5,7 +5,7 @@ import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
 import { keyOf, storedAgent } from "./agent/account.ts";
 import type { CallVariables } from "./agent/prompt.ts";
-import { isOn } from "./agent/readiness.ts";
+import { isAnswering, isOn } from "./agent/readiness.ts";
 import { savedBrief, spokenName } from "./brief/brief.ts";
 import { askForConversations } from "./calls/asking.ts";
 import { callBySid } from "./calls/rows.ts";
@@ -22,7 +22,10 @@ export function receptionistRules(
 ): ReceptionistRules | undefined {
   const agent = storedAgent(account);
   const key = keyOf(service, account);
-  if (!agent || !key || !isOn(account) || hasSpentAll(account, account.now())) return undefined;
+  const now = account.now();
+  // Her key lies at Twilio only for as long as there are calls for her.
+  const isNeeded = isAnswering(account) || (agent?.calls_until ?? "") > now.toISOString();
+  if (!agent || !key || !isNeeded || !isOn(account) || hasSpentAll(account, now)) return undefined;
   return {
     ...answeringHours(account),
     url: elevenLabsUrl(service.env),

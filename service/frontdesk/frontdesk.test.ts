@@ -60,6 +60,31 @@ test("she answers by the saved brief and the user's hours, and each change holds
   });
 });
 
+test("what she needs lies at Twilio for as long as there are calls for her", async () => {
+  const { client, twilio, number, elevenLabs, pass } = await deskShop();
+  const add = async (contact: object) =>
+    (await client.call("POST", "/contacts", contact)).body.contact as { id: string };
+  const { id } = await add({ first_name: "Ada", phone: ADA });
+  await add({ phone: "+14165550122", ilvy_briefing: "Nobody knows the name." });
+  await pass(24 * 60 * MINUTE);
+  const there = () => [
+    Object.keys(JSON.parse(twilio.calls.files["/people.json"] ?? "{}")),
+    "RECEPTIONIST" in twilio.calls.variables,
+  ];
+  expect(there()).toEqual([["4165550111"], true]);
+  await client.call("PATCH", `/twilio-numbers/${number}`, { ilvy_answers_inbound: false });
+  await pass(24 * 60 * MINUTE);
+  expect(there()).toEqual([[], false]);
+
+  const { call_sid = "" } = (await client.call("POST", "/voice/outbound", { contact_id: id })).body;
+  const { url = "" } = twilio.calls.legs.find(({ sid }) => sid === call_sid) ?? {};
+  const about = Object.fromEntries(new URL(url).searchParams);
+  await twilio.calls.answer({ ...about, From: OWN, To: ADA, CallSid: String(call_sid) });
+  expect(elevenLabs.conversations).toHaveLength(1);
+  await pass(24 * 60 * MINUTE + 10 * MINUTE);
+  expect(there()).toEqual([[], false]);
+});
+
 test("a call of hers is seen while it goes on, logged like any other, and followed up once", async () => {
   const { client, service, elevenLabs, ring, hangUp, pass, log, calls } = await deskShop();
   const made = await client.call("POST", "/contacts", { first_name: "Ada", phone: ADA });

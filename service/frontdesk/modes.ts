@@ -5,13 +5,12 @@ import type { App } from "../area.ts";
 import { readBody } from "../http/read.ts";
 import { type AnsweringHours, modeAt } from "../phone/answering/function.ts";
 import { answerAnew } from "../phone/answering/renewal.ts";
-import { numbersOf } from "../phone/numbers.ts";
 import { refuse } from "../refusal.ts";
 import { forget, readStored, store } from "../settings/stored.ts";
 import type { Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
-import { isOn } from "./agent/readiness.ts";
+import { isAnswering } from "./agent/readiness.ts";
 
 const time = z.string().regex(/^([01]\d|2[0-3]):[0-5]\d$/, "is no time such as 09:00");
 const weekday = z.string().regex(/^[0-6]$/, "is no weekday");
@@ -54,8 +53,7 @@ function change(tx: Tx, key: string, value: object | null | undefined): void {
 
 function shownSettings(db: Db, now: Date): FrontdeskModeSettings {
   const chosen = readStored(db, OVERRIDE, override);
-  const ilvy_enabled =
-    isOn(db) && numbersOf(db).some((one) => one.voice_enabled && one.ilvy_answers_inbound);
+  const ilvy_enabled = isAnswering(db);
   return {
     mode_now: ilvy_enabled ? modeAt(answeringHours(db), now) : "ring_then_voicemail",
     override: chosen && Date.parse(chosen.until) > now.getTime() ? chosen : null,

@@ -8,14 +8,14 @@ import type { KnownPeople } from "../phone/answering/function.ts";
 import type { Account } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
-import { isOn } from "./agent/readiness.ts";
+import { isAnswering } from "./agent/readiness.ts";
 
 /** Those with whom there was something most recently. */
 const MOST = 2_000;
 
-/** Another name each day; none while there is no receptionist. */
+/** Another name each day; none while she answers nobody. */
 export const peopleOfToday = (account: Account): string | undefined =>
-  isOn(account)
+  isAnswering(account)
     ? `people-${dateKeyInZone(account.now().getTime(), accountZone(account))}`
     : undefined;
 
@@ -51,7 +51,8 @@ export function knownPeople(db: Db, now: Date): KnownPeople {
        ${titles("tasks WHERE kind = 'task' AND completed_at IS NULL")} AS todos,
        ${next("due_at")} AS next_at, ${next("title")} AS next_title
      FROM (SELECT * FROM contacts WHERE deleted_at IS NULL AND phone_digits <> '' ORDER BY updated_at DESC LIMIT ?2) p
-     LEFT JOIN companies c ON c.id = p.company_id AND c.deleted_at IS NULL`,
+     LEFT JOIN companies c ON c.id = p.company_id AND c.deleted_at IS NULL
+     WHERE trim(concat(p.first_name, p.last_name)) <> ''`,
     now.toISOString(),
     MOST,
   );

@@ -92,6 +92,14 @@ export const frontdeskSteps: Step[] = [
       DROP INDEX ai_calls_started;
     `,
   },
+  {
+    name: "frontdesk:4",
+    landed: "2027-01-01T00:10",
+    run: `
+      -- Until then somebody may pick up whom the agent has called.
+      ALTER TABLE agent_accounts ADD COLUMN calls_until TEXT;
+    `,
+  },
 ];
 
 const turns = z.array(z.object({ role: z.string(), text: z.string() }));

@@ -150,8 +150,23 @@ export function serveHosting(app: Hono, calls: FakeCalls): void {
     return c.body(null, 204);
   });
   app.get(`${under}/Environments`, (c) => c.json({ environments: [place] }));
-  app.get(`${under}/:kind{Assets|Functions}`, (c) => c.json({}));
-  app.post(`${under}/:kind{Assets|Functions}`, (c) => c.json({ sid: sid("ZH") }, 201));
+  const assets = new Map<string, string>();
+  app.get(`${under}/Functions`, (c) => c.json({}));
+  app.post(`${under}/Functions`, (c) => c.json({ sid: sid("ZH") }, 201));
+  app.get(`${under}/Assets`, (c) =>
+    c.json({ assets: [...assets].map(([sid, friendly_name]) => ({ sid, friendly_name })) }),
+  );
+  app.post(`${under}/Assets`, async (c) => {
+    const id = sid("ZH");
+    assets.set(id, String((await c.req.parseBody()).FriendlyName));
+    return c.json({ sid: id }, 201);
+  });
+  app.delete(`${under}/Assets/:file`, (c) => {
+    const id = c.req.param("file");
+    delete calls.files[`/${assets.get(id)}`];
+    assets.delete(id);
+    return c.body(null, 204);
+  });
   app.post(`${under}/:kind{Assets|Functions}/:file/Versions`, async (c) => {
     const { Content, Path, Visibility } = await c.req.parseBody();
     if (!(Content instanceof File)) return c.json({}, 400);

@@ -75,12 +75,10 @@ export async function placeOf(twilio: Twilio, service: string, name: string): Pr
 export async function upload(twilio: Twilio, service: string, wanted: HostedFile): Promise<string> {
   const { kind, path, visibility, type, content } = wanted;
   const parent = `/v1/Services/${service}/${kind}`;
-  const name = path.slice(1);
   // One that has changed is a version of the same file: a service holds only so many.
-  const { assets, functions } = await twilio.call(HOST, `${parent}?PageSize=100`, files);
   const file =
-    [...assets, ...functions].find((known) => known.friendly_name === name) ??
-    (await twilio.call(HOST, parent, sid, { FriendlyName: name }));
+    (await fileNamed(twilio, service, kind, path)) ??
+    (await twilio.call(HOST, parent, sid, { FriendlyName: path.slice(1) }));
   const form = new FormData();
   form.set("Path", path);
   form.set("Visibility", visibility);
@@ -88,6 +86,22 @@ export async function upload(twilio: Twilio, service: string, wanted: HostedFile
   form.set("Content", new Blob([part], { type }), path.slice(path.lastIndexOf("/") + 1));
   const versions = `${parent}/${file.sid}/Versions`;
   return (await twilio.call("serverless-upload", versions, sid, form)).sid;
+}
+
+/** With all that it ever held, also what no longer runs. */
+export async function removeFile(
+  twilio: Twilio,
+  service: string,
+  { kind, path }: Pick<HostedFile, "kind" | "path">,
+): Promise<void> {
+  const file = await fileNamed(twilio, service, kind, path);
+  if (file) await twilio.remove(HOST, `/v1/Services/${service}/${kind}/${file.sid}`);
+}
+
+async function fileNamed(twilio: Twilio, service: string, kind: string, path: string) {
+  const address = `/v1/Services/${service}/${kind}?PageSize=100`;
+  const { assets, functions } = await twilio.call(HOST, address, files);
+  return [...assets, ...functions].find(({ friendly_name }) => friendly_name === path.slice(1));
 }
 
 /** The files of what runs there now. */

@@ -13,6 +13,8 @@ export interface StoredAgent {
   told: string | null;
   problem: string | null;
   asked_at: string | null;
+  /** Until then somebody may pick up whom she has called. */
+  calls_until: string | null;
   created_at: string;
 }
 

@@ -1,5 +1,6 @@
 /** Whether the agent can speak for the business. */
 import type { FrontdeskBrief } from "../../../domain/api/frontdesk.ts";
+import { numbersOf } from "../../phone/numbers.ts";
 import { refuse } from "../../refusal.ts";
 import type { Db } from "../../store/sqlite.ts";
 import { gapsIn, savedBrief } from "../brief/brief.ts";
@@ -27,3 +28,7 @@ const notReady = (obstacle: string) =>
 
 export const isOn = (db: Db): boolean =>
   savedConfig(db)?.enabled !== false && missingFor(db).length === 0;
+
+/** Whether there is a number whose calls she takes. */
+export const isAnswering = (db: Db): boolean =>
+  isOn(db) && numbersOf(db).some((one) => one.voice_enabled && one.ilvy_answers_inbound);

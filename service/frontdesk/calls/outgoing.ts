@@ -7,7 +7,7 @@ import type { App } from "../../area.ts";
 import { readBody, text } from "../../http/read.ts";
 import { listen } from "../../jobs/events.ts";
 import { timeAfter } from "../../jobs/jobs.ts";
-import { addressOf, type Hosted, hostedFor } from "../../phone/answering/hosting.ts";
+import { addressOf, type Hosted, hostedFor, keepAnswering } from "../../phone/answering/hosting.ts";
 import { soundPath } from "../../phone/answering/rules.ts";
 import { followCall } from "../../phone/calls/following.ts";
 import { callSettings } from "../../phone/calls/settings.ts";
@@ -29,6 +29,7 @@ import { settle } from "./settling.ts";
 import { hasSpentAll } from "./spending.ts";
 
 const LONGEST_BRIEFING = 800;
+const PICKED_UP_WITHIN = 5 * 60_000;
 
 export const wantedCall = z.object({ contact_id: text(100), playbook: text(100).nullish() });
 
@@ -64,6 +65,10 @@ export async function callContact(
     to: reachable(tx, contact.phone),
     from: callerNumber(tx).phone_number,
   }));
+  account.write((tx) =>
+    tx.run("UPDATE agent_accounts SET calls_until = ?", timeAfter(tx.now, PICKED_UP_WITHIN)),
+  );
+  await keepAnswering(service, account);
   const hosted = hostedFor(account) as Hosted;
   const about = new URLSearchParams({
     step: "spoken-for",

@@ -15,6 +15,7 @@ import {
   hostingServices,
   inTurn,
   placeOf,
+  removeFile,
   removeService,
   setVariable,
   upload,
@@ -161,6 +162,11 @@ async function renewFiles(account: Account, twilio: Twilio): Promise<void> {
       tx.now,
     ),
   );
+  if (people) return;
+  // Nothing reads it any more. Twilio deletes by itself what has been unused for a week.
+  await removeFile(twilio, service, PEOPLE).catch((error) =>
+    console.debug("[phone] The list of people is still at Twilio:", error.message),
+  );
 }
 
 /** Greetings, and what is left on voicemails. */
@@ -184,9 +190,10 @@ async function soundFile(account: Account, file: string): Promise<HostedFile> {
   };
 }
 
+const PEOPLE = { kind: "Assets", path: "/people.json" } as const;
+
 const peopleFile = (account: Account): HostedFile => ({
-  kind: "Assets",
-  path: "/people.json",
+  ...PEOPLE,
   visibility: "private",
   type: "application/json",
   content: JSON.stringify(knownPeople(account, account.now())),
