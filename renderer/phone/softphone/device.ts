@@ -56,8 +56,7 @@ export function keepPhoneReady(): () => void {
         next.destroy();
         return later(FIRST_PAUSE);
       }
-      device?.destroy();
-      device = next;
+      replaceBy(next);
       isSpent = false;
       follow(next);
       later(HEALS_WITHIN);
@@ -70,11 +69,17 @@ export function keepPhoneReady(): () => void {
       later(isSetUp ? pause : NOT_SET_UP_PAUSE);
       if (isSetUp) return;
       callBy(null);
-      device?.destroy();
-      device = null;
+      replaceBy(null);
     } finally {
       isConnecting = false;
     }
+  }
+
+  function replaceBy(next: Device | null): void {
+    const former = device;
+    // What the former one still tells concerns nobody.
+    device = next;
+    former?.destroy();
   }
 
   function follow(next: Device): void {

@@ -6,7 +6,7 @@ import type { TwilioNumber } from "../../../domain/api/phone.ts";
 import { normalizePhone } from "../../../domain/phone.ts";
 import type { App } from "../../area.ts";
 import { readBody, text } from "../../http/read.ts";
-import { faulty, refuse } from "../../refusal.ts";
+import { refuse } from "../../refusal.ts";
 import { admit } from "../../sending/gate.ts";
 import type { Service } from "../../service.ts";
 import type { Account, Tx } from "../../store/account.ts";
@@ -68,7 +68,7 @@ async function tokenFor(service: Service, account: Account): Promise<string> {
 /** The number in its stored form, if the account may call it. */
 export function reachable(tx: Tx, typed: string): string {
   const to = normalizePhone(typed);
-  if (!to) throw faulty("to", "is no phone number that can be read");
+  if (!to) throw refuse("INVALID_BODY", "This is no phone number that can be called. Check it.");
   if (numbersOf(tx).some(({ phone_number }) => phone_number === to)) {
     throw refuse("CONFLICT", "This is your own number.");
   }
