@@ -1,5 +1,7 @@
+import { setImmediate } from "node:timers/promises";
 import ICAL from "ical.js";
 import { expect, test } from "vitest";
+import { insert } from "../store/account.ts";
 import { addEvent, shop } from "./testing.ts";
 
 test("any calendar program reads the feed: series with their exceptions, whole days, long and odd titles", async () => {
@@ -47,4 +49,21 @@ test("any calendar program reads the feed: series with their exceptions, whole d
   await maya.call("DELETE", "/calendar-feed");
   expect((await open(url)).status).toBe(404);
   expect((await maya.call("GET", "/calendar-feed")).body).toMatchObject({ url: null });
+});
+
+test("others get their turn while a calendar of thousands is written", async () => {
+  const { maya, open } = await shop();
+  const { url } = (await maya.call<{ url: string }>("POST", "/calendar-feed")).body;
+  maya.account.write((tx) => {
+    const event = { title: "Visit", kind: "event", due_at: "2027-03-03T15:00:00.000Z" };
+    for (let n = 0; n < 5_000; n++) insert(tx, "tasks", event);
+  });
+  let length = 0;
+  const reading = open(url).then(({ text }) => {
+    length = text.length;
+  });
+  let turns = 0;
+  for (; length === 0; turns++) await setImmediate();
+  await reading;
+  expect(turns).toBeGreaterThan(40);
 });

@@ -3,6 +3,7 @@
  * of series stand in it one by one, so that no program has to understand the exceptions of a series, or its zone.
  */
 import { randomUUID } from "node:crypto";
+import { setImmediate } from "node:timers/promises";
 import type { Hono } from "hono";
 import type ICAL from "ical.js";
 import { openPrivateToken, privateToken } from "../guests/private-links.ts";
@@ -45,7 +46,7 @@ export function serveFeed(app: Hono, service: Service): void {
     if (!opened || feedId(opened.account) !== opened.id) {
       throw refuse("NOT_FOUND", "This calendar link is no longer in use.");
     }
-    return c.body(await writeCalendar(opened.account), 200, {
+    return c.body(await calendarOf(opened.account), 200, {
       "content-type": "text/calendar; charset=utf-8",
       "cache-control": "private, no-cache",
     });
@@ -60,6 +61,20 @@ type Entry = Parameters<typeof entryOf>[0] & {
   updated_at: string;
 };
 
+const underWay = new WeakMap<Account, Promise<string>>();
+
+/** However many programs ask at once, it is written once. */
+function calendarOf(account: Account): Promise<string> {
+  const known = underWay.get(account);
+  if (known) return known;
+  const written = writeCalendar(account).finally(() => underWay.delete(account));
+  underWay.set(account, written);
+  return written;
+}
+
+const AT_ONCE = 100;
+const END = "END:VCALENDAR";
+
 async function writeCalendar(account: Account): Promise<string> {
   const { default: ical } = await import("ical.js");
   const zone = accountZone(account);
@@ -67,10 +82,13 @@ async function writeCalendar(account: Account): Promise<string> {
   calendar.addPropertyWithValue("version", "2.0");
   calendar.addPropertyWithValue("prodid", "-//Halvery//Calendar//EN");
   calendar.addPropertyWithValue("x-wr-calname", "Halvery");
+  const events: string[] = [];
   for (const entry of entriesOf(account)) {
-    calendar.addSubcomponent(eventOf(ical, entry, zone));
+    events.push(`${eventOf(ical, entry, zone)}\r\n`);
+    // Thousands of them take a second, in which others get their turn.
+    if (events.length % AT_ONCE === 0) await setImmediate();
   }
-  return `${calendar.toString()}\r\n`;
+  return `${calendar.toString().replace(END, "")}${events.join("")}${END}\r\n`;
 }
 
 function eventOf(ical: typeof ICAL, entry: Entry, zone: string): ICAL.Component {
