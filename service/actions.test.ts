@@ -14,7 +14,7 @@ test("others than the page are answered as it is, and the log tells who it was",
   expect(() => create(longName)).toThrow(page.body.message);
 
   const { id } = create({ first_name: " Ana ", phone: "(416) 555-0100" });
-  const tag = { record: "contacts", record_id: id, tag_name: "Lead" };
+  const tag = { record: "contacts", record_ids: [id], tag_name: "Lead" };
   account.write((tx) => act({ ...tx, by }, "tag.apply", tag));
   const changed = account.write((tx) =>
     act({ ...tx, by }, "contact.update", { city: "Ghent" }, id),

@@ -4,7 +4,8 @@
  *
  *   account.write((tx) => act({ ...tx, by }, "deal.update", { stage_id }, dealId));
  *
- * Each door keeps the names of its own fields, and puts them into these.
+ * Assistants are offered each of them as it stands here, by its words. The other doors keep the names of their own
+ * fields, and put them into these.
  */
 import { z } from "zod";
 import { createCompany, updateCompany } from "./companies/companies.ts";
@@ -17,23 +18,27 @@ import { writeEmail } from "./email/write.ts";
 import { check, name, text } from "./http/read.ts";
 import { faulty } from "./refusal.ts";
 import type { Tx } from "./store/account.ts";
-import { findOrCreateTag, linkTag, type TagOwner } from "./tags/tags.ts";
+import { findOrCreateTag, linkTag } from "./tags/tags.ts";
 import { newTask, taskPatch } from "./tasks/fields.ts";
 import { createNote, newNote } from "./tasks/notes.ts";
 import { createTask, updateTask } from "./tasks/tasks.ts";
 import { writeText } from "./texts/composing.ts";
 
 const id = text(100);
+const MOST_TAGGED = 500;
+const MOST_RECIPIENTS = 50;
+
 const tagged = z.object({
   record: z.enum(["contacts", "companies", "deals"]),
-  record_id: id,
+  record_ids: z.array(id).min(1).max(MOST_TAGGED, `holds more than ${MOST_TAGGED} records`),
   tag_name: name(),
 });
 const toText = z.object({ to: text(100), body: text(1_530), contact_id: id.nullish() });
 const toEmail = z.object({
   to: z
     .array(z.object({ email: z.email("is not an email address"), name: text(200).optional() }))
-    .min(1),
+    .min(1)
+    .max(MOST_RECIPIENTS, `holds more than ${MOST_RECIPIENTS} people`),
   subject: name(500),
   body_text: text(200_000),
   body_html: text(2_000_000).nullish(),
@@ -42,27 +47,39 @@ const toEmail = z.object({
 });
 
 const ACTIONS = {
-  "contact.create": action(newContact, createContact),
-  "contact.update": change(contactPatch, (tx, id, { before: _, ...patch }) =>
-    updateContact(tx, id, patch),
+  "contact.create": action(
+    "Adds a contact. Look first whether they are there.",
+    newContact,
+    createContact,
   ),
-  "company.create": action(newCompany, createCompany),
-  "company.update": change(companyPatch, (tx, id, { before: _, ...patch }) =>
-    updateCompany(tx, id, patch),
+  "contact.update": change("Changes a contact.", contactPatch, updateContact),
+  "company.create": action("Adds a company.", newCompany, createCompany),
+  "company.update": change("Changes a company.", companyPatch, updateCompany),
+  "deal.create": action("Adds a deal; its value is in cents.", newDeal, createDeal),
+  "deal.update": change("Changes a deal, or moves it to another stage.", dealPatch, updateDeal),
+  "task.create": action("Adds a task, an event or a meeting.", newTask, createTask),
+  "task.update": change("Changes a task; is_done ticks it off.", taskPatch, updateTask),
+  "note.create": action("Adds a note to a contact, a company or a deal.", newNote, createNote),
+  "tag.apply": action(`Puts a tag on up to ${MOST_TAGGED} records.`, tagged, (tx, fields) =>
+    tag(tx, fields, "applied"),
   ),
-  "deal.create": action(newDeal, createDeal),
-  "deal.update": change(dealPatch, (tx, id, { before: _, ...patch }) => updateDeal(tx, id, patch)),
-  "task.create": action(newTask, (tx, fields) => createTask(tx, fields)),
-  "task.update": change(taskPatch, (tx, id, { before: _, ...patch }) => updateTask(tx, id, patch)),
-  "note.create": action(newNote, createNote),
-  "tag.apply": action(tagged, (tx, fields) => tag(tx, fields, "applied")),
-  "tag.remove": action(tagged, (tx, fields) => tag(tx, fields, "removed")),
-  "text.send": action(toText, (tx, fields) => writeText(tx, fields, tx.now)),
-  "email.send": action(toEmail, (tx, fields) => writeEmail(tx, fields)),
+  "tag.remove": action(`Takes a tag off up to ${MOST_TAGGED} records.`, tagged, (tx, fields) =>
+    tag(tx, fields, "removed"),
+  ),
+  "text.send": action("Sends a text from the user's number.", toText, (tx, fields) =>
+    writeText(tx, fields, tx.now),
+  ),
+  "email.send": action(
+    `Sends an email from the user's mailbox to ${MOST_RECIPIENTS} people at most.`,
+    toEmail,
+    writeEmail,
+  ),
 };
 
 export type Actions = typeof ACTIONS;
 export type ActionName = keyof Actions;
+
+export const ACTION_NAMES = Object.keys(ACTIONS) as ActionName[];
 
 /** Those that change a record need its id. */
 export function act<Name extends ActionName>(
@@ -71,39 +88,56 @@ export function act<Name extends ActionName>(
   fields: unknown,
   id?: string,
 ): ReturnType<Actions[Name]["run"]> {
-  const { schema, run, changes } = ACTIONS[name] as Action;
+  const { takes, run, changes } = ACTIONS[name] as Action;
   if (changes && !id) throw faulty("id", "is missing");
-  return run(tx, check(schema, fields, "INVALID_BODY"), id) as ReturnType<Actions[Name]["run"]>;
+  return run(tx, check(takes, fields, "INVALID_BODY"), id) as ReturnType<Actions[Name]["run"]>;
 }
 
-/** What an action takes, for who describes it to others. */
-export const schemaOf = (name: ActionName): z.ZodType => ACTIONS[name].schema;
+/** For who offers it to others. */
+export const describeAction = (name: ActionName): Omit<Action, "run"> => ACTIONS[name];
 
 interface Action<Fields = unknown, Made = unknown> {
-  schema: z.ZodType;
+  what: string;
+  takes: z.ZodObject;
   run(tx: Tx, fields: Fields, id?: string): Made;
   changes?: true;
 }
 
 function action<S extends z.ZodType, Made>(
+  what: string,
   schema: S,
   run: (tx: Tx, fields: z.output<S>) => Made,
 ): Action<z.output<S>, Made> {
-  return { schema, run };
+  return { what, takes: objectOf(schema), run: (tx, fields) => run(tx, fields) };
 }
 
 function change<S extends z.ZodType, Made>(
+  what: string,
   schema: S,
-  run: (tx: Tx, id: string, patch: z.output<S>) => Made,
+  run: (tx: Tx, id: string, patch: Omit<z.output<S>, "before">) => Made,
 ): Action<z.output<S>, Made> {
-  return { schema, run: (tx, patch, id = "") => run(tx, id, patch), changes: true };
+  return {
+    what,
+    // What its user began from is known of pages alone.
+    takes: objectOf(schema).omit({ before: true }),
+    run: (tx, patch, id = "") => run(tx, id, patch),
+    changes: true,
+  };
+}
+
+/** Areas tell of some schemas no more than what comes out. */
+function objectOf(schema: z.ZodType): z.ZodObject {
+  return schema as z.ZodObject;
 }
 
 function tag(
   tx: Tx,
-  { record, record_id, tag_name }: { record: TagOwner; record_id: string; tag_name: string },
+  { record, record_ids, tag_name }: z.output<typeof tagged>,
   what: "applied" | "removed",
 ): void {
   const { id } = findOrCreateTag(tx, tag_name);
-  linkTag(tx, record, [record_id], id, what, { source: tx.by?.name });
+  const isBulk = record_ids.length > 1;
+  linkTag(isBulk ? { ...tx, quiet: true } : tx, record, record_ids, id, what, {
+    source: tx.by?.name,
+  });
 }

@@ -1,28 +1,10 @@
 /** Automations: one trigger, an optional condition, and steps that run in their order. Times are whole seconds since 1970. */
 import type { SendWindow } from "../due-times.ts";
+import type { ActionType } from "../workflows/actions.ts";
 
-export type { SendWindow };
+export type { ActionType, SendWindow };
 
 export type TriggerType = "entity_event" | "scheduled" | "inbound_webhook" | "manual";
-
-export type ActionType =
-  | "apply_tag"
-  | "remove_tag"
-  | "send_sms"
-  | "send_email"
-  | "create_task"
-  | "create_note"
-  | "update_field"
-  | "set_custom_field"
-  | "fire_webhook"
-  | "add_to_campaign"
-  | "move_deal_stage"
-  | "create_deal"
-  | "set_deal_value"
-  | "set_status"
-  | "ilvy_call"
-  | "branch"
-  | "delay";
 
 export type ComparisonOp =
   | "equals"

@@ -23,9 +23,13 @@ test("a tag has one name whatever the case, is linked once, and takes its links 
   const renamed = await client.call("PATCH", `/tags/${other.body.tag.id}`, { name: "ÉMILE" });
   expect(renamed).toMatchObject({ status: 409, body: { error: "CONFLICT" } });
 
-  for (const contact_ids of [[id], [id, "nobody"]]) {
-    await client.call("POST", `/tags/${tag.id}/bulk-add`, { contact_ids });
-  }
+  const add = () => client.call("PATCH", `/contacts/${id}/tags`, { add: [tag.id] });
+  await add();
+  await add();
+  // No workflow hears of what is done to several at once.
+  const contact_ids = [id, "nobody", await contact(client)];
+  await client.call("POST", `/tags/${tag.id}/bulk-add`, { contact_ids });
+  expect(client.account.all("SELECT contact_id FROM contact_tags")).toHaveLength(2);
   const applied = client.account.all("SELECT name FROM events WHERE name = 'tag.applied'");
   expect(applied).toHaveLength(1);
   expect(tagsOf(client.account, "contacts", id).map((known) => known.name)).toEqual(["Émile"]);

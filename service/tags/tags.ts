@@ -74,7 +74,9 @@ export function tagRoutes(app: App): void {
   ] as const) {
     app.post(`/tags/:id/${path}`, async (c) => {
       const { contact_ids } = await readBody(c, z.object({ contact_ids: idList }));
-      c.var.account.write((tx) => linkTag(tx, "contacts", contact_ids, c.req.param("id"), what));
+      c.var.account.write((tx) =>
+        linkTag({ ...tx, quiet: true }, "contacts", contact_ids, c.req.param("id"), what),
+      );
       return c.json({ ok: true });
     });
   }

@@ -6,9 +6,8 @@ import type {
   WorkflowStep,
 } from "../../domain/api/workflows.ts";
 import { WORKFLOW_TRIGGER_EVENTS } from "../../domain/events.ts";
-import { ACTION_TYPE_LABELS, actionTypeCatalog } from "../../domain/workflows/actions.ts";
+import { ACTION_TYPES, actionOf, missingIn } from "../../domain/workflows/actions.ts";
 import { COMPARISONS } from "../../domain/workflows/conditions.ts";
-import { missingIn } from "../../domain/workflows/needs.ts";
 import { validateScheduleConfig } from "../../domain/workflows/schedule.ts";
 import { stepNumberLabel } from "../../domain/workflows/variables.ts";
 import { LONGEST_INLINE_WAIT } from "../../domain/workflows/waits.ts";
@@ -75,7 +74,7 @@ const config = z.looseObject({
 });
 const step = z.object({
   id: text(100).optional(),
-  type: z.enum(actionTypeCatalog.map(({ type }) => type)),
+  type: z.enum(ACTION_TYPES),
   config: config.default({}),
   on_error: z.enum(["abort", "continue"]).optional(),
 });
@@ -143,10 +142,8 @@ function readSteps(steps: unknown[], place: Place): WorkflowStep[] {
     }
     const fault = (place.is_active && missingIn(read)) || (place.depth > 0 && tooLong(read));
     if (fault) {
-      throw refuse(
-        "INVALID_BODY",
-        `Step ${number + 1}, ${ACTION_TYPE_LABELS[read.type]}: ${fault}.`,
-      );
+      const { label } = actionOf(read.type);
+      throw refuse("INVALID_BODY", `Step ${number + 1}, ${label}: ${fault}.`);
     }
     if (read.type !== "branch") return { ...read, id };
     const inner = { ...place, before: number, depth: place.depth + 1 };

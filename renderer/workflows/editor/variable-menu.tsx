@@ -1,6 +1,5 @@
 /** The button that puts what a run knows into a field, where its caret stands. */
 import { Plus } from "lucide-react";
-import { stepOutputKeys } from "../../../domain/workflows/actions.ts";
 import {
   TRIGGER_CONTEXT_VARIABLES,
   TRIGGER_ENTITY_VARIABLES,
@@ -9,6 +8,7 @@ import { insertText } from "../../records/messages/insert-text.ts";
 import { CardAction } from "../../ui/card.tsx";
 import { Menu, type MenuItem } from "../../ui/menu.tsx";
 import type { PriorSteps } from "../steps/form-props.ts";
+import { stepKind } from "../steps/kinds.tsx";
 import { referenceOf, stepLabel } from "../steps/steps.ts";
 import { useSurroundings } from "./surroundings.ts";
 
@@ -65,7 +65,7 @@ export function VariableMenu({ field, onChange, priorSteps }: VariableMenuProps)
         ...priorSteps().flatMap((step, index) =>
           section(
             `Step ${index + 1} · ${stepLabel(step, index)}`,
-            stepOutputKeys(step.type).map(({ key, label }) => ({
+            Object.entries(stepKind(step.type).outputs ?? {}).map(([key, label]) => ({
               key: `steps.${referenceOf(step, index)}.output.${key}`,
               label,
             })),

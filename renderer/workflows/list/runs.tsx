@@ -5,10 +5,10 @@ import type {
   WorkflowRun,
   WorkflowSummary,
 } from "../../../domain/api/workflows.ts";
-import { actionOf } from "../../../domain/workflows/actions.ts";
 import { apiClient } from "../../api/client.ts";
 import { StatusPill, type Tone } from "../../ui/pill.tsx";
 import { Log } from "../log.tsx";
+import { stepKind } from "../steps/kinds.tsx";
 import { formatUnixShort } from "../times.ts";
 
 const TONES: Record<RunStatus, Tone> = {
@@ -53,7 +53,7 @@ export const RunHistory = ({ workflow }: { workflow: WorkflowSummary }) => (
 
 const StepLine = ({ result: { type, status, detail, error } }: { result: StepResult }) => (
   <p className="mt-0.5 text-second text-small">
-    <span className="text-muted">→</span> {actionOf(type)?.label ?? type}{" "}
+    <span className="text-muted">→</span> {stepKind(type).label}{" "}
     <span className={STEP_TONES[status]}>{status}</span>
     {detail && ` ${detail}`}
     {error && <span className="text-danger"> {error}</span>}

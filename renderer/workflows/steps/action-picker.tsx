@@ -1,30 +1,9 @@
-import type { ActionType } from "../../../domain/api/workflows.ts";
+import { ACTION_TYPES, type ActionType } from "../../../domain/workflows/actions.ts";
 import { useAppStore } from "../../stores/app.ts";
 import { IconTile } from "../../ui/icon.tsx";
 import { Modal } from "../../ui/modal.tsx";
 import { ChoiceCard, ChoiceGrid } from "../choice-card.tsx";
-import { actionKind } from "../kinds.ts";
-
-/** What people mostly want stands first. */
-const ORDER: ActionType[] = [
-  "send_email",
-  "send_sms",
-  "ilvy_call",
-  "create_task",
-  "apply_tag",
-  "set_status",
-  "create_note",
-  "add_to_campaign",
-  "create_deal",
-  "move_deal_stage",
-  "set_deal_value",
-  "update_field",
-  "set_custom_field",
-  "remove_tag",
-  "fire_webhook",
-  "delay",
-  "branch",
-];
+import { stepKind } from "./kinds.tsx";
 
 interface ActionPickerProps {
   onPick: (type: ActionType) => void;
@@ -43,8 +22,8 @@ export function ActionPickerModal({ onPick, onClose }: ActionPickerProps) {
       onClose={onClose}
     >
       <ChoiceGrid>
-        {ORDER.filter((type) => isAdmin || type !== "ilvy_call").map((type) => {
-          const { label, summary, tile } = actionKind(type);
+        {ACTION_TYPES.filter((type) => isAdmin || type !== "ilvy_call").map((type) => {
+          const { label, summary, tile } = stepKind(type);
           return (
             <ChoiceCard
               key={type}

@@ -8,9 +8,9 @@ import { IconTile } from "../../ui/icon.tsx";
 import { ConditionListEditor, type Match } from "../editor/conditions.tsx";
 import { useSurroundings } from "../editor/surroundings.ts";
 import { FoldButton } from "../fold-button.tsx";
-import { actionKind } from "../kinds.ts";
 import { ActionPickerModal } from "./action-picker.tsx";
 import type { StepFormProps } from "./form-props.ts";
+import { stepKind } from "./kinds.tsx";
 import { missingWithin, newStep, summaryOf, withChanged } from "./steps.ts";
 import { TypeSelect } from "./type-select.tsx";
 
@@ -136,7 +136,7 @@ function BranchStepRow(props: BranchStepRowProps) {
   const { step, index, count, priorSteps, Form, onChange, onMove, onRemove } = props;
   // One that was just added has yet to be told what to do.
   const [isOpen, setOpen] = useState(() => !summaryOf(step));
-  const { label, tile } = actionKind(step.type);
+  const { label, tile } = stepKind(step.type);
   const { showsMissing } = useSurroundings();
   const isMissing = showsMissing && missingWithin(step) !== undefined;
   return (

@@ -9,9 +9,9 @@ import { IconTile } from "../../ui/icon.tsx";
 import { SelectInput } from "../../ui/input.tsx";
 import { useSurroundings } from "../editor/surroundings.ts";
 import { FoldButton } from "../fold-button.tsx";
-import { actionKind } from "../kinds.ts";
 import { StepConfigForm } from "./config-form.tsx";
 import type { PriorSteps } from "./form-props.ts";
+import { stepKind } from "./kinds.tsx";
 import { type EditSteps, missingWithin, summaryOf, withChanged } from "./steps.ts";
 import { TypeSelect } from "./type-select.tsx";
 
@@ -87,7 +87,7 @@ interface StepHeadProps {
 
 export function StepHead({ step, index, isOpen, children }: StepHeadProps) {
   const { showsMissing } = useSurroundings();
-  const { label, summary, tile } = actionKind(step.type);
+  const { label, summary, tile } = stepKind(step.type);
   const missing = showsMissing && !isOpen && missingWithin(step);
   return (
     <div className="flex h-12 items-center gap-3 pr-2.5 pl-3.5">

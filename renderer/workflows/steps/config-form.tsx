@@ -1,11 +1,11 @@
 /** What a step needs to know, by its type. */
 import type { StepConfig } from "../../../domain/api/workflows.ts";
-import { missingIn } from "../../../domain/workflows/needs.ts";
+import { htmlIn, missingIn } from "../../../domain/workflows/actions.ts";
 import { useSurroundings } from "../editor/surroundings.ts";
 import { VariableTextInput } from "../editor/variable-input.tsx";
 import { BranchEditor } from "./branch.tsx";
 import type { StepFormProps } from "./form-props.ts";
-import { FORMS } from "./forms.tsx";
+import { stepKind } from "./kinds.tsx";
 import { WaitStepEditor } from "./wait.tsx";
 
 export function StepConfigForm(props: StepFormProps) {
@@ -13,7 +13,7 @@ export function StepConfigForm(props: StepFormProps) {
   const { tags } = useSurroundings();
   if (step.type === "branch") return <BranchEditor {...props} Form={StepConfigForm} />;
   if (step.type === "delay") return <WaitStepEditor {...props} />;
-  const { fields = [], more, note } = FORMS[step.type] ?? {};
+  const { fields = [], more, note } = stepKind(step.type);
   return (
     <div className="@container">
       <div className="grid gap-x-4 gap-y-2.5 @min-[560px]:grid-cols-2">
@@ -38,9 +38,8 @@ export function StepConfigForm(props: StepFormProps) {
   );
 }
 
-/** An older form of mails holds its text as `body`. */
 const textIn = (config: StepConfig, key: keyof StepConfig): string =>
-  String(config[key] ?? (key === "body_html" ? config.body : undefined) ?? "");
+  key === "body_html" ? htmlIn(config) : String(config[key] ?? "");
 
 function MissingNote({ step }: StepFormProps) {
   const { showsMissing } = useSurroundings();

@@ -1,6 +1,6 @@
 /** Makes another kind of step of one, which then has to be told anew what to do. */
-import type { ActionType, WorkflowStep } from "../../../domain/api/workflows.ts";
-import { ACTION_TYPE_LABELS } from "../../../domain/workflows/actions.ts";
+import type { WorkflowStep } from "../../../domain/api/workflows.ts";
+import { ACTION_TYPES, type ActionType, actionOf } from "../../../domain/workflows/actions.ts";
 import { SelectInput } from "../../ui/input.tsx";
 import { newConfig } from "./steps.ts";
 
@@ -22,9 +22,9 @@ export const TypeSelect = ({ step, isNested, onChange }: TypeSelectProps) => (
       }}
       className="h-7!"
     >
-      {Object.entries(ACTION_TYPE_LABELS).map(([type, label]) => (
+      {ACTION_TYPES.map((type) => (
         <option key={type} value={type}>
-          {label}
+          {actionOf(type).option ?? actionOf(type).label}
         </option>
       ))}
     </SelectInput>

@@ -10,7 +10,7 @@ import { useLoad } from "../../ui/use-load.ts";
 import { ConditionListEditor } from "../editor/conditions.tsx";
 import type { WorkflowDraft } from "../editor/draft.ts";
 import { FoldButton } from "../fold-button.tsx";
-import { triggerTile } from "../kinds.ts";
+import { triggerTile } from "./kinds.ts";
 import { TriggerPickerModal } from "./picker.tsx";
 import { ScheduleTriggerEditor } from "./schedule.tsx";
 import { StatusBecomesPicker } from "./status-becomes.tsx";

@@ -13,7 +13,7 @@ import { Modal } from "../../ui/modal.tsx";
 import { StatusPill } from "../../ui/pill.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { ChoiceCard, ChoiceGrid } from "../choice-card.tsx";
-import { triggerKinds } from "../kinds.ts";
+import { triggerKinds } from "./kinds.ts";
 
 interface TriggerPickerProps {
   type: TriggerType;

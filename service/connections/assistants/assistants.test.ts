@@ -273,7 +273,7 @@ test("workflows run 30 times an hour at most, whichever key asks", async () => {
 });
 
 test.each([
-  ["tag_contacts", { tag_name: "x", contact_ids: Array(501).fill("x") }, "500"],
+  ["apply_tag", { tag_name: "x", record: "contacts", record_ids: Array(501).fill("x") }, "500"],
   [
     "send_email",
     { to: Array(51).fill({ email: "a@x.test" }), subject: "s", body_text: "b" },

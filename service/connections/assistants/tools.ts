@@ -1,15 +1,12 @@
 /**
- * What assistants may do: each tool is a function that answers the page, too, with its checks. The protocol of assistants
- * and the description for other programs both follow from these.
+ * What assistants may do: look things up, act as all others do that aren't the page (`actions.ts`), and some things
+ * more. The protocol of assistants and the description for other programs both follow from these.
  */
 import { z } from "zod";
 import type { RunSubject } from "../../../domain/api/workflows.ts";
-import { type ActionName, act, schemaOf } from "../../actions.ts";
+import { ACTION_NAMES, type ActionName, act, describeAction } from "../../actions.ts";
 import { sendNow } from "../../campaigns/sending/control.ts";
-import { name as named } from "../../http/read.ts";
-import { refuse } from "../../refusal.ts";
 import { countForHour } from "../../sending/gate.ts";
-import { findOrCreateTag, linkTag } from "../../tags/tags.ts";
 import { outcomeOf, runNow } from "../../workflows/starting.ts";
 import { linkById, linkChanges, shownLink, updateLink } from "../incoming/links.ts";
 import { READING } from "./reading.ts";
@@ -17,70 +14,27 @@ import { type Tool, tool, write } from "./tool.ts";
 
 const id = z.string().max(100);
 
-const acting = (name: ActionName, what: string): Tool => ({
-  what,
-  takes: schemaOf(name) as z.ZodObject,
-  isChecked: true,
-  run: (work, fields) => write(work, (tx) => act(tx, name, fields) ?? { ok: true }),
-});
-
-const changing = (name: ActionName, what: string): Tool => ({
-  what: `${what} Only what is given changes; null clears a field.`,
-  takes: (schemaOf(name) as z.ZodObject).omit({ before: true }).extend({ id }),
-  isChecked: true,
-  run(work, given) {
-    const { id, ...fields } = given as { id?: unknown };
-    return write(work, (tx) => act(tx, name, fields, id ? String(id) : undefined));
-  },
-});
-
-const MOST_TAGGED = 500;
-const MOST_RECIPIENTS = 50;
-
-const tagging = (what: "applied" | "removed", words: string): Tool =>
-  tool(
-    `${words} up to ${MOST_TAGGED} contacts.`,
-    z.object({
-      tag_name: named(),
-      contact_ids: z.array(id).min(1).max(MOST_TAGGED, `holds more than ${MOST_TAGGED} contacts`),
-    }),
-    (work, { tag_name, contact_ids }) =>
-      write(work, (tx) => {
-        const tag = findOrCreateTag(tx, tag_name);
-        linkTag(tx, "contacts", contact_ids, tag.id, what, { source: work.by.name });
-        return { ok: true };
-      }),
-  );
-
-const email = acting(
-  "email.send",
-  `Sends an email from the user's mailbox to ${MOST_RECIPIENTS} people at most.`,
-);
+function toolOf(name: ActionName): [name: string, tool: Tool] {
+  const { what, takes, changes } = describeAction(name);
+  const [noun, verb] = name.split(".");
+  const acting: Tool = {
+    what: changes ? `${what} Only what is given changes; null clears a field.` : what,
+    takes: changes ? takes.extend({ id }) : takes,
+    isChecked: true,
+    run(work, given) {
+      const { id, ...fields } = given as { id?: unknown };
+      return write(
+        work,
+        (tx) => act(tx, name, fields, id ? String(id) : undefined) ?? { ok: true },
+      );
+    },
+  };
+  return [`${verb}_${noun}`, acting];
+}
 
 export const TOOLS: Record<string, Tool> = {
   ...READING,
-  create_contact: acting("contact.create", "Adds a contact. Look first whether they are there."),
-  update_contact: changing("contact.update", "Changes a contact."),
-  create_company: acting("company.create", "Adds a company."),
-  update_company: changing("company.update", "Changes a company."),
-  create_deal: acting("deal.create", "Adds a deal; its value is in cents."),
-  update_deal: changing("deal.update", "Changes a deal, or moves it to another stage."),
-  create_task: acting("task.create", "Adds a task, an event or a meeting."),
-  update_task: changing("task.update", "Changes a task; is_done ticks it off."),
-  create_note: acting("note.create", "Adds a note to a contact, a company or a deal."),
-  tag_contacts: tagging("applied", "Puts a tag on"),
-  untag_contacts: tagging("removed", "Takes a tag off"),
-  send_text: acting("text.send", "Sends a text from the user's number."),
-  send_email: {
-    ...email,
-    run(work, fields) {
-      const { to } = fields as { to?: unknown };
-      if (Array.isArray(to) && to.length > MOST_RECIPIENTS) {
-        throw refuse("INVALID_BODY", `One email goes to ${MOST_RECIPIENTS} people at most.`);
-      }
-      return email.run(work, fields);
-    },
-  },
+  ...Object.fromEntries(ACTION_NAMES.map(toolOf)),
   send_campaign: tool(
     "Starts a campaign that the user has prepared: it goes out to its whole audience.",
     z.object({ id }),

@@ -122,10 +122,10 @@ function findContact(tx: Tx, { id, contact_id, email, phone }: Fields): string |
   );
 }
 
-function tagContact(tx: Tx, record_id: string, { tags }: Fields): void {
+function tagContact(tx: Tx, id: string, { tags }: Fields): void {
   const names = Array.isArray(tags) ? tags : (textOf(tags)?.split(",") ?? []);
   for (const tag_name of names.map((one) => wordsOf(one).trim()).filter(Boolean)) {
-    act(tx, "tag.apply", { record: "contacts", record_id, tag_name });
+    act(tx, "tag.apply", { record: "contacts", record_ids: [id], tag_name });
   }
 }
 
@@ -137,12 +137,12 @@ function tagging(action: "tag.apply" | "tag.remove", status: "applied" | "remove
       recordIn(fields.entity_type, fields.entity_id) ??
       (isPerson ? contact && { kind: "contact" as const, id: contact } : lastOf(found));
     if (!record) throw refuse("NOT_FOUND", "There is no record to tag.");
-    const { kind, id: record_id } = record;
+    const { kind, id } = record;
     const table = TABLES[kind];
-    if (!tx.get(`SELECT id FROM ${table} WHERE id = ? AND deleted_at IS NULL`, record_id)) {
+    if (!tx.get(`SELECT id FROM ${table} WHERE id = ? AND deleted_at IS NULL`, id)) {
       throw faulty("entity_id", "names no record of this account");
     }
-    act(tx, action, { record: table, record_id, tag_name: fields.tag_name });
+    act(tx, action, { record: table, record_ids: [id], tag_name: fields.tag_name });
     return { status, detail: textOf(fields.tag_name) ?? null };
   };
 }

@@ -2,6 +2,7 @@
 import { escapeHtml, firstRecipientAddress } from "../../../domain/email-text.ts";
 import { fillLetter } from "../../../domain/letter/merge.ts";
 import { formatPhone, smsPhoneOf } from "../../../domain/phone.ts";
+import { htmlIn } from "../../../domain/workflows/actions.ts";
 import { readingFrom } from "../../../domain/workflows/variables.ts";
 import { act } from "../../actions.ts";
 import { htmlToText } from "../../email/html.ts";
@@ -96,7 +97,7 @@ export const sendEmail = unlessOptedOut((acting) => {
 
 /** A text without any tag keeps its lines. */
 function htmlOf({ config, values }: Acting): string {
-  const typed = config.body_html || config.body || "";
+  const typed = htmlIn(config);
   const html = /<\w/.test(typed) ? typed : escapeHtml(typed).replace(/\r?\n/g, "<br>");
   return fillLetter(html, {}, readingFrom(values));
 }

@@ -52,7 +52,7 @@ const tagging =
     const record = found?.type === "task" ? recordFor(acting, "contact") : found;
     if (!record) return skipped(NO_CONTACT);
     const tag_name = acting.text("tag_name");
-    act(acting.tx, action, { record: record.table, record_id: record.id, tag_name });
+    act(acting.tx, action, { record: record.table, record_ids: [record.id], tag_name });
     return done(`${what} "${tag_name}"`, {
       tag_name,
       entity_type: record.type,
