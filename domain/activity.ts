@@ -1,5 +1,12 @@
 /** Which entries of the activity log belong to a record. */
 
+/**
+ * SQL for the log of the whole account. What each recipient of a campaign got and did stands with them only: of a large one
+ * it would hide all else. An index has the same words.
+ */
+export const TOLD =
+  "action NOT IN ('campaign_sent', 'campaign_opened', 'campaign_clicked', 'campaign_bounced', 'campaign_unsubscribed')";
+
 /** The kinds of record that have a log of their own. */
 export const LOGGED = ["contact", "company", "deal"] as const;
 export type Logged = (typeof LOGGED)[number];

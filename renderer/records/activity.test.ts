@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { activityContactId, describeActivity } from "./activity.ts";
+import { activityPage, describeActivity } from "./activity.ts";
 
 const entry = (key: string, details?: object | string) => {
   const [entity_type = "", action = ""] = key.split(":");
@@ -24,6 +24,11 @@ test.each([
     `Newsletter sent (step 3) — May — "${"y".repeat(70)}…"`,
   ],
   ["contact:campaign_sent", { channel: "sms", step_index: 0 }, "Campaign text sent"],
+  [
+    "campaign:campaign_started",
+    { newsletter: true, recipients: 20_000, campaign_name: "May" },
+    "Newsletter sent off to 20,000 people — May",
+  ],
   ["contact:campaign_scheduled", {}, "contact campaign_scheduled"],
   ["contact:merged", { name: "Ada", merged: ["Ben", "Cleo"] }, "Merged with Ben, Cleo"],
   ["contact:merged", {}, "Merged"],
@@ -53,8 +58,9 @@ test("a reminder that gave up says how to go on", () => {
   expect(stopped).toContain("stopped after repeated failed sends.");
 });
 
-test("an entry leads to the contact it concerns", () => {
-  expect(activityContactId(entry("contact:created"))).toBe("e1");
-  expect(activityContactId(entry("deal:won", { contact_id: "c1" }))).toBe("c1");
-  expect(activityContactId(entry("company:created", "no JSON"))).toBeNull();
+test("an entry leads to the contact or campaign it concerns", () => {
+  expect(activityPage(entry("contact:created"))).toBe("/contacts/e1");
+  expect(activityPage(entry("deal:won", { contact_id: "c1" }))).toBe("/contacts/c1");
+  expect(activityPage(entry("campaign:campaign_started"))).toBe("/campaigns/e1");
+  expect(activityPage(entry("company:created", "no JSON"))).toBeNull();
 });

@@ -23,11 +23,12 @@ export function describeActivity(entry: Activity): string {
   return SENTENCES[`${entity_type}:${action}`]?.(details) ?? `${entity_type} ${action}`;
 }
 
-/** The contact that an entry concerns. */
-export function activityContactId(entry: Activity): string | null {
-  if (entry.entity_type === "contact") return entry.entity_id;
-  const { contact_id } = detailsOf(entry);
-  return contact_id ? String(contact_id) : null;
+/** The page of the contact or campaign that an entry concerns. */
+export function activityPage(entry: Activity): string | null {
+  const { entity_type, entity_id } = entry;
+  if (entity_type === "campaign") return `/campaigns/${entity_id}`;
+  const contactId = entity_type === "contact" ? entity_id : detailsOf(entry).contact_id;
+  return contactId ? `/contacts/${contactId}` : null;
 }
 
 export function detailsOf({ metadata }: Activity): Details {

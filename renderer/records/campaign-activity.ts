@@ -1,12 +1,15 @@
 /** What a campaign did with a contact, as one plain sentence. */
+import { countOf } from "../ui/counts.ts";
 import { after, type Details } from "./activity-details.ts";
 
-/** Null for anything that isn't one of the six things that campaigns note. */
+/** Null for anything that campaigns don't note. */
 export function describeCampaignEvent(action: string, details: Details): string | null {
   const campaign = after(" — ", details.campaign_name);
   const newsletter = details.newsletter === true;
   const email = newsletter ? "newsletter" : "campaign email";
   switch (action) {
+    case "campaign_started":
+      return `${newsletter ? "Newsletter" : "Campaign"} sent off to ${countOf(Number(details.recipients) || 0, "person", "people")}${campaign}`;
     case "campaign_sent":
       return `${sentKind(details, newsletter)} sent${stepPart(details)}${campaign}${preview(details)}`;
     case "campaign_opened":

@@ -106,6 +106,21 @@ export const campaignSteps: Step[] = [
       )}
     `,
   },
+  {
+    name: "campaigns:2",
+    landed: "2027-01-01T00:06",
+    run: `
+      -- Of this mail alone: later steps of a series ask for it.
+      ALTER TABLE campaign_messages ADD COLUMN opened_at TEXT;
+      ALTER TABLE campaign_messages ADD COLUMN clicked_at TEXT;
+      -- What Resend told of it last.
+      ALTER TABLE campaign_messages ADD COLUMN last_event TEXT;
+
+      -- For the log of the whole account (domain/activity.ts), which passes over thousands of lines of campaigns.
+      CREATE INDEX activity_told ON activity (user_id, occurred_at)
+        WHERE action NOT IN ('campaign_sent', 'campaign_opened', 'campaign_clicked', 'campaign_bounced', 'campaign_unsubscribed');
+    `,
+  },
 ];
 
 const RECORDS = { clients: {}, reset: "emptied", backup: "replaced", purged: true } as const;

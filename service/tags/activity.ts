@@ -1,6 +1,6 @@
 /** The activity log of the account or of one record, newest first. */
 import { z } from "zod";
-import { concerns, LOGGED } from "../../domain/activity.ts";
+import { concerns, LOGGED, TOLD } from "../../domain/activity.ts";
 import type { ActivityEntry, ActivityReply } from "../../domain/api/tags.ts";
 import type { App } from "../area.ts";
 import { count, readQuery, text } from "../http/read.ts";
@@ -19,7 +19,7 @@ export function activityRoutes(app: App): void {
     const kinds = LOGGED.filter((kind) => query[`${kind}_id`]);
     const activity = c.var.account.all<ActivityEntry>(
       `SELECT * FROM activity
-       WHERE ${["deleted_at IS NULL", ...kinds.map(concerns)].join(" AND ")}
+       WHERE ${["deleted_at IS NULL", ...(kinds.length > 0 ? kinds.map(concerns) : [TOLD])].join(" AND ")}
        ORDER BY occurred_at DESC, rowid DESC LIMIT ?`,
       ...kinds.flatMap((kind) => [query[`${kind}_id`], query[`${kind}_id`]]),
       query.limit,

@@ -4,7 +4,7 @@ import {
   type ActivityFilter,
   activity,
 } from "../../../bridge/contract/tags.ts";
-import { concerns, LOGGED, type Logged } from "../../../domain/activity.ts";
+import { concerns, LOGGED, type Logged, TOLD } from "../../../domain/activity.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import type { SqlValue } from "../../account/cloud-query.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
@@ -36,6 +36,7 @@ async function list(filter: ActivityFilter = {}): Promise<ActivityEntry[]> {
     conditions.push(` AND ${column} = ?`);
     args.push(value);
   }
+  if (conditions.length === 0) conditions.push(` AND ${TOLD}`);
   // The page is cut first, so that names are looked up for its rows alone.
   const rows = await cloudDb.raw<ActivityEntry & { contact_name: string | null }>(
     `SELECT a.id, a.entity_type, a.entity_id, a.action, a.metadata, a.occurred_at, a.created_at, a.user_id,

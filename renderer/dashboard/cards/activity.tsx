@@ -1,7 +1,7 @@
 /** The latest things that happened, newest first. */
 import { Activity } from "lucide-react";
 import type { ActivityEntry } from "../../../bridge/contract/tags.ts";
-import { activityContactId, describeActivity } from "../../records/activity.ts";
+import { activityPage, describeActivity } from "../../records/activity.ts";
 import { activityIcon } from "../../records/activity-icon.ts";
 import { PageLink } from "../../records/page-link.tsx";
 import { formatRelativeTime } from "../../ui/dates.ts";
@@ -36,7 +36,7 @@ export function ActivityCard({ home }: CardProps) {
 
 function Entry({ entry }: { entry: ActivityEntry }) {
   const { icon: Icon, color } = activityIcon(entry);
-  const contactId = activityContactId(entry);
+  const page = activityPage(entry);
   const sentence = describeActivity(entry);
   return (
     <li className="group flex gap-3">
@@ -51,8 +51,8 @@ function Entry({ entry }: { entry: ActivityEntry }) {
       </span>
       <span className="flex min-w-0 flex-1 items-baseline gap-3 pt-1 pb-3">
         <span className="min-w-0 flex-1 wrap-anywhere">
-          {contactId ? (
-            <PageLink to={`/contacts/${contactId}`} className="[a&]:hover:underline">
+          {page ? (
+            <PageLink to={page} className="[a&]:hover:underline">
               {sentence}
             </PageLink>
           ) : (

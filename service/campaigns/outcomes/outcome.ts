@@ -25,14 +25,17 @@ const IMPLIED: Record<string, readonly ("delivered" | "opened" | "clicked")[]> =
 };
 
 export function noteOutcome(tx: Tx, { mail, what, at, reason, isCounted }: Outcome): void {
-  const message = tx.get<{ recipient_id: string }>(
-    "SELECT recipient_id FROM campaign_messages WHERE outside_id = ? AND channel = 'email'",
+  const message = tx.get<{ id: string; recipient_id: string; last_event: string | null }>(
+    "SELECT id, recipient_id, last_event FROM campaign_messages WHERE outside_id = ? AND channel = 'email'",
     mail,
   );
+  // Who asks is told the same each time.
+  if (!isCounted && message?.last_event === what) return;
   const recipient = message && recipientById(tx, message.recipient_id);
   const campaign = recipient && findCampaign(tx, recipient.campaign_id);
   if (!recipient) return;
   const { id, contact_id, campaign_id } = recipient;
+  tx.run("UPDATE campaign_messages SET last_event = ? WHERE id = ?", what, message.id);
 
   for (const step of IMPLIED[what] ?? []) {
     const isFirst =
@@ -45,13 +48,17 @@ export function noteOutcome(tx: Tx, { mail, what, at, reason, isCounted }: Outco
         id,
       ) > 0;
     if (step === "delivered") continue;
+    tx.run(
+      `UPDATE campaign_messages SET ${step}_at = coalesce(${step}_at, ?) WHERE id = ?`,
+      at,
+      message.id,
+    );
     const column = step === "opened" ? "open_count" : "click_count";
     if (isFirst || (isCounted && step === what)) {
       tx.run(`UPDATE campaign_recipients SET ${column} = ${column} + 1 WHERE id = ?`, id);
     }
     if (isFirst && campaign) note(tx, campaign, contact_id, step);
   }
-  // Who asks is told the same each time.
   const isKnown = ["bounced", "failed"].includes(recipient.status);
   if (!isKnown && (what === "bounced" || what === "suppressed")) {
     const address = addressOf(tx, id);

@@ -9,11 +9,13 @@ import type { Resend, ResendMail } from "../../providers/resend.ts";
 import { Refusal } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
 import { type Account, insert, type Tx } from "../../store/account.ts";
+import { change } from "../../store/change.ts";
 import { unlocked } from "../../store/unlocked.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { askSoon } from "../outcomes/asked.ts";
 import { domainNamed, openResend, resendAccount } from "../resend/connection.ts";
-import { failed, recipientById, went } from "./recipients.ts";
+import { totalsOf } from "../totals.ts";
+import { dropWaiting, failed, halt, recipientById, went } from "./recipients.ts";
 import { stepsOf } from "./steps.ts";
 import type { WrittenMail } from "./writing.ts";
 
@@ -67,9 +69,8 @@ export async function handOver(service: Service, account: Account, id: string): 
     const batch = nextBatch(account, id);
     if (!batch) return;
     const resend = openResend(service, account);
-    const isNew = batch.created_at === account.now().toISOString();
     const isSending = campaign?.status === "sending";
-    if (!isNew && (await isToBeForgotten(account, resend, batch, isSending))) continue;
+    if (await isToBeForgotten(account, resend, batch, isSending)) continue;
     try {
       const mails = await withPictures(
         account,
@@ -86,8 +87,8 @@ export async function handOver(service: Service, account: Account, id: string): 
 }
 
 /**
- * One that is left from before. Where somebody in it has left meanwhile, or the campaign was paused, it is handed over
- * again only to learn what became of it: if Resend never took it, everybody waits anew.
+ * Where somebody in it has left meanwhile, or the campaign was paused, it is handed over only to learn what became of it:
+ * if Resend never took it, everybody waits anew.
  */
 async function isToBeForgotten(
   account: Account,
@@ -160,7 +161,7 @@ function accepted(tx: Tx, id: string, batch: Batch, ids: string[]): void {
   forget(tx, batch);
 }
 
-export function begun(tx: Tx, { id, content }: SentCampaign): void {
+export function begun(tx: Tx, { id, name, content, send_started_at }: SentCampaign): void {
   const own = resendAccount(tx);
   const domain = own && domainNamed(own.domains, content.from_email?.trim() || own.from_email);
   tx.run(
@@ -170,6 +171,10 @@ export function begun(tx: Tx, { id, content }: SentCampaign): void {
     domain?.open_tracking ? 1n : 0n,
     id,
   );
+  if (send_started_at) return;
+  const { recipients } = totalsOf(tx, id);
+  const metadata = { campaign_name: name, newsletter: content.kind === "newsletter", recipients };
+  change(tx, { entity: "campaign", id, action: "campaign_started", metadata });
 }
 
 /** One bad mail refuses all of a batch, so each goes by itself then. What holds for all stops the campaign. */
@@ -179,11 +184,7 @@ function refused(tx: Tx, id: string, batch: Batch, { message, details }: Refusal
   const recipient = only && recipientById(tx, only.recipient);
   if (!isAboutMails) {
     release(tx, batch);
-    tx.run(
-      "UPDATE campaigns SET status = 'paused', problem = ? WHERE id = ? AND status = 'sending'",
-      message,
-      id,
-    );
+    halt(tx, id, message);
     return;
   }
   forget(tx, batch);
@@ -198,6 +199,9 @@ function release(tx: Tx, batch: Batch): void {
     tx.now,
     JSON.stringify(recipients),
   );
+  // Of one that was stopped meanwhile, nobody waits any more.
+  const campaign = recipientById(tx, recipients[0] ?? "")?.campaign_id ?? "";
+  if (findCampaign(tx, campaign)?.status === "sent") dropWaiting(tx, campaign);
   forget(tx, batch);
 }
 

@@ -15,7 +15,7 @@ import { campaignById, findCampaign, type SentCampaign } from "../campaigns.ts";
 import { countAnew } from "../totals.ts";
 import { sendSoon } from "./queue.ts";
 import { assertReady } from "./ready.ts";
-import { planAnew, recipientById } from "./recipients.ts";
+import { dropWaiting, planAnew, recipientById } from "./recipients.ts";
 import { without } from "./texts.ts";
 
 const START = "campaigns.start";
@@ -117,15 +117,9 @@ export function stop(tx: Tx, id: string): StopReply {
   if (!["sending", "paused"].includes(campaignById(tx, id).status)) {
     throw refuse("CONFLICT", "This campaign isn't being sent.");
   }
-  const cancelled = tx.run(
-    `UPDATE campaign_recipients SET due_at = NULL, status = iif(sent_at IS NULL, 'cancelled', status), updated_at = ?
-     WHERE campaign_id = ? AND due_at IS NOT NULL`,
-    tx.now,
-    id,
-  );
+  const cancelled = dropWaiting(tx, id);
   // Nobody joins it any more, also when one of its messages is tried again.
   update(tx, "campaigns", id, { status: "sent", enrolment_mode: "once", problem: null });
-  countAnew(tx, id);
   return { cancelled };
 }
 

@@ -9,10 +9,12 @@ import { enrol, needsEnrolling } from "../audience/enrol.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { handOver } from "./batches.ts";
 import { sendSoon } from "./queue.ts";
+import { halt } from "./recipients.ts";
 import { takeSome } from "./taking.ts";
 import { settleTexts } from "./texts.ts";
 
-const PACE = 1_000;
+/** Jobs are looked for each second, and one that is due by then sends the next few. */
+const PACE = 500;
 const MINUTE = 60_000;
 
 export const sendJob: JobHandler<{ id: string }> = {
@@ -37,7 +39,9 @@ export const sendJob: JobHandler<{ id: string }> = {
       await handOver(service, account, id);
       return (tx) => goOn(tx, id, waits);
     } catch (error) {
-      if (!(error instanceof Refusal) || error.code !== "RESEND_FAILED") throw error;
+      if (!(error instanceof Refusal)) throw error;
+      // It doesn't pass by itself, as when Resend was disconnected.
+      if (error.code !== "RESEND_FAILED") return (tx) => halt(tx, id, error.message);
       const { wait = MINUTE, name = "" } = error.details as { wait?: number; name?: string };
       return (tx) => {
         update(tx, "campaigns", id, { problem: error.message });

@@ -43,9 +43,10 @@ function assertWritten(campaign: SentCampaign): void {
   const isSeries = campaign.send_mode === "drip";
   if (isSeries && campaign.steps.length === 0)
     throw no("Write the first step of the series first.");
-  for (const { step, content } of everyMessage(campaign)) {
+  for (const { step, version, content } of everyMessage(campaign)) {
     const fault = faultIn(step, content);
-    if (fault) throw no(isSeries ? `Step ${step.index + 1} ${fault}` : `This campaign ${fault}`);
+    const which = version || (isSeries ? `Step ${step.index + 1}` : "This campaign");
+    if (fault) throw no(`${which} ${fault}`);
   }
 }
 

@@ -17,15 +17,13 @@ export interface Recipient {
   joined_in: string | null;
   created_at: string;
   sent_at: string | null;
-  opened_at: string | null;
-  clicked_at: string | null;
   replied_at: string | null;
 }
 
 type Row = Omit<Recipient, "done"> & { done: string };
 
 const COLUMNS = `id, campaign_id, contact_id, status, variant_id, done, last_at, joined_in, created_at, sent_at,
-  opened_at, clicked_at, replied_at`;
+  replied_at`;
 
 const read = ({ done, ...row }: Row): Recipient => ({ ...row, done: JSON.parse(done) });
 
@@ -95,6 +93,26 @@ export const unsubscribed = (tx: Tx, recipient: Recipient): void =>
 function end(tx: Tx, { id, campaign_id }: Recipient, fields: Parameters<typeof update>[3]): void {
   update(tx, "campaign_recipients", id, { ...fields, due_at: null });
   countAnew(tx, campaign_id);
+}
+
+/** Until the user has mended what keeps it. */
+export const halt = (tx: Tx, campaign: string, problem: string): void => {
+  tx.run(
+    "UPDATE campaigns SET status = 'paused', problem = ? WHERE id = ? AND status = 'sending'",
+    problem,
+    campaign,
+  );
+};
+
+/** Answers how many still waited for something. */
+export function dropWaiting(tx: Tx, campaign: string): number {
+  countAnew(tx, campaign);
+  return tx.run(
+    `UPDATE campaign_recipients SET due_at = NULL, status = iif(sent_at IS NULL, 'cancelled', status), updated_at = ?
+     WHERE campaign_id = ? AND due_at IS NOT NULL`,
+    tx.now,
+    campaign,
+  );
 }
 
 /** What is on its way isn't due a second time. */

@@ -45,6 +45,29 @@ test("a series goes on for each by what they got and did, also after its steps c
   );
 });
 
+test("who opened an earlier mail still gets what asks for the one before it", async () => {
+  const shop = await campaignAccount();
+  const { call, resend, pass, account } = shop;
+  shop.addContacts(2);
+  const id = await shop.campaign({
+    send_mode: "drip",
+    steps: [step("One", 0), step("Two", 24), step("Three", 24, { open: true })],
+  });
+  await call("POST", `/campaigns/${id}/send-now`);
+  const open = async (subject: string, address: string) => {
+    const mail = resend.mails.find((one) => one.subject === subject && one.to[0] === address);
+    account.write((tx) => noteOutcome(tx, { mail: mail?.id ?? "", what: "opened", at: tx.now }));
+  };
+  await pass(3);
+  await open("One", "p1@x.example");
+  await open("One", "p2@x.example");
+  await pass(25, HOUR);
+  await open("Two", "p2@x.example");
+  await pass(25, HOUR);
+  const last = resend.mails.filter(({ subject }) => subject === "Three").map(({ to }) => to[0]);
+  expect(last).toEqual(["p1@x.example"]);
+});
+
 test("versions go to as many people each, within the day's limits and the campaign's hours", async () => {
   const shop = await campaignAccount();
   const { call, resend, pass, on } = shop;

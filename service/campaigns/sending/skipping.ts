@@ -4,9 +4,12 @@ import type { Recipient } from "./recipients.ts";
 import type { Step } from "./steps.ts";
 
 export function hasAnswered(db: Db, recipient: Recipient, { skip }: Step): boolean {
-  const { contact_id, opened_at, clicked_at, replied_at, last_at, joined_in, created_at } =
-    recipient;
-  const since = (time: string | null) => time !== null && (!last_at || time >= last_at);
+  const { id, contact_id, replied_at, joined_in, created_at } = recipient;
+  const mail = db.get<{ opened_at: string | null; clicked_at: string | null }>(
+    `SELECT opened_at, clicked_at FROM campaign_messages WHERE recipient_id = ? AND channel = 'email'
+     ORDER BY sent_at DESC, rowid DESC LIMIT 1`,
+    id,
+  );
   const contact = db.get<{ status_id: string | null }>(
     "SELECT status_id FROM contacts WHERE id = ?",
     contact_id,
@@ -18,8 +21,8 @@ export function hasAnswered(db: Db, recipient: Recipient, { skip }: Step): boole
       created_at,
     ) !== undefined;
   return Boolean(
-    (skip.open && since(opened_at)) ||
-      (skip.click && since(clicked_at)) ||
+    (skip.open && mail?.opened_at) ||
+      (skip.click && mail?.clicked_at) ||
       (skip.reply && replied_at) ||
       (skip.status && (contact?.status_id ?? null) !== joined_in) ||
       (skip.meeting && hasMet()),

@@ -47,15 +47,25 @@ export function contentFor(campaign: Sent, step: Step, variantId: string | null)
   const variant = variantsOf(campaign).find(({ id }) => id === variantId);
   if (!variant || step.index > 0) return step.content;
   const own = variant.content_json ? readContent(variant.content_json) : undefined;
-  const content = own ?? step.content;
+  // Its text begins empty on the page, where a letter shows the one that it begins from.
+  const content = own ?? (step.channel === "sms" ? {} : step.content);
   return variant.subject?.trim() ? { ...content, subject: variant.subject } : content;
 }
 
+interface Message {
+  step: Step;
+  /** Empty where there is only one. */
+  version: string;
+  content: MessageContent;
+}
+
 /** Everything that somebody may get, for checks before it goes out. */
-export function* everyMessage(campaign: Sent): Generator<{ step: Step; content: MessageContent }> {
+export function* everyMessage(campaign: Sent): Generator<Message> {
   const variants = variantsOf(campaign);
   for (const step of stepsOf(campaign)) {
-    const versions = step.index === 0 && variants.length > 0 ? variants : [{ id: null }];
-    for (const { id } of versions) yield { step, content: contentFor(campaign, step, id) };
+    const versions = step.index === 0 && variants.length > 0 ? variants : [{ id: null, name: "" }];
+    for (const { id, name } of versions) {
+      yield { step, version: name.trim(), content: contentFor(campaign, step, id) };
+    }
   }
 }

@@ -100,6 +100,13 @@ function presentContact(tx: Tx, id: string | null): ContactRecord | undefined {
   return isThere && id ? contactById(tx, id) : undefined;
 }
 
+/** Who wants no texts may want mails all the same, and the other way round. */
+function unwanted({ tx, campaign }: Taking, recipient: Recipient, step: Step) {
+  const hasOther = stepsOf(campaign).some(({ channel }) => channel !== step.channel);
+  if (hasOther) leaveOut(tx, campaign, recipient, step);
+  else unsubscribed(tx, recipient);
+}
+
 /** A series in both ways goes on with the other one. */
 function unreachable({ tx, campaign }: Taking, recipient: Recipient, step: Step, why: string) {
   if (stepsOf(campaign).length > 1) leaveOut(tx, campaign, recipient, step);
@@ -112,7 +119,7 @@ function putMail(taking: Taking, recipient: Recipient, step: Step, contact: Cont
   if (!isEmailAddress(email)) {
     return unreachable(taking, recipient, step, "The contact has no email address any more.");
   }
-  if (stopped.has(email.toLowerCase())) return unsubscribed(tx, recipient);
+  if (stopped.has(email.toLowerCase())) return unwanted(taking, recipient, step);
 
   const key = `${step.id} ${step.index === 0 ? recipient.variant_id : ""}`;
   const template =
@@ -140,7 +147,7 @@ function putText(taking: Taking, recipient: Recipient, step: Step, contact: Cont
   const to = normalizePhone(smsPhoneOf(contact) ?? "");
   if (!to)
     return unreachable(taking, recipient, step, "The contact has no phone number for texts.");
-  if (stoppedNumbers(tx).has(phoneKey(to))) return unsubscribed(tx, recipient);
+  if (stoppedNumbers(tx).has(phoneKey(to))) return unwanted(taking, recipient, step);
   const morning = daytimeFor(to, tx.now, ownZone(tx));
   if (morning !== tx.now) {
     tx.run("UPDATE campaign_recipients SET due_at = ? WHERE id = ?", morning, recipient.id);
