@@ -17,8 +17,9 @@ import type { Db } from "../store/sqlite.ts";
 import { totalsOf } from "./totals.ts";
 
 type Json = "content" | "steps" | "ab_test_config" | "audience_filter" | "sending_window";
+type Counted = "totals" | "goes_on_at";
 
-interface Stored extends Omit<Campaign, Json | "totals"> {
+interface Stored extends Omit<Campaign, Json | Counted> {
   content: string;
   steps: string;
   ab_test_config: string | null;
@@ -29,7 +30,7 @@ interface Stored extends Omit<Campaign, Json | "totals"> {
   is_tracked: 0 | 1;
 }
 
-export interface SentCampaign extends Omit<Campaign, "totals"> {
+export interface SentCampaign extends Omit<Campaign, Counted> {
   enrolled_at: string | null;
   is_tracked: 0 | 1;
 }
@@ -63,8 +64,17 @@ export function campaignById(db: Db, id: string): SentCampaign {
 
 export function shownCampaign(db: Db, id: string): Campaign {
   const { enrolled_at: _, is_tracked: __, ...campaign } = campaignById(db, id);
-  return { ...campaign, totals: totalsOf(db, id) };
+  const goes_on_at = campaign.status === "sending" ? nextMessageAt(db, id) : null;
+  return { ...campaign, totals: totalsOf(db, id), goes_on_at };
 }
+
+/** Not before it is looked at, nor before somebody's next message is due. */
+const nextMessageAt = (db: Db, id: string): string | null =>
+  db.get<{ at: string | null }>(
+    `SELECT max(j.due_at, (SELECT min(due_at) FROM campaign_recipients WHERE campaign_id = ?1)) AS at
+     FROM jobs j WHERE j.kind = 'campaigns.send' AND j.key = ?1`,
+    id,
+  )?.at ?? null;
 
 export function listCampaigns(
   db: Db,

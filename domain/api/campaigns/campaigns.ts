@@ -96,11 +96,13 @@ export interface Campaign {
   totals: CampaignTotals;
   /** Why it failed or stands still, in words for the user. */
   problem: string | null;
+  /** While it is sent: when the next message is due within its hours and the day's limit. */
+  goes_on_at: string | null;
 }
 
 /** As lists show it, without its messages. */
 export interface CampaignRow
-  extends Omit<Campaign, "content" | "steps" | "ab_test_config" | "sending_window"> {
+  extends Omit<Campaign, "content" | "steps" | "ab_test_config" | "sending_window" | "goes_on_at"> {
   content: Pick<Letter, "kind">;
   steps: Pick<CampaignStep, "channel">[];
 }

@@ -33,6 +33,7 @@ const campaign = (name: string, fields: Partial<Campaign>): Campaign => ({
   updated_at: daysFromNow(-1),
   totals: NOBODY,
   problem: null,
+  goes_on_at: null,
   ...fields,
 });
 

@@ -30,46 +30,48 @@ export function EditorHeader({ parts }: EditorHeaderProps) {
   return (
     <header
       className={classes(
-        "sticky top-0 z-40 flex h-(--builder-top) items-center gap-x-3 gap-y-2 border-b bg-sheet px-(--content-inset) max-md:flex-wrap max-md:content-center",
+        "sticky top-0 z-40 flex h-(--builder-top) items-center gap-x-3 gap-y-2 border-b bg-sheet px-(--content-inset) max-md:flex-col max-md:items-stretch max-md:justify-center",
         parts ? "border-line" : "border-transparent",
       )}
     >
-      <Link
-        {...link}
-        aria-label="Back to campaigns"
-        title="Back to campaigns"
-        className="-ml-2 flex size-8 shrink-0 items-center justify-center rounded-md hover:bg-fill"
-      >
-        <ArrowLeft size={14} />
-      </Link>
-      <CampaignName />
-      <span className="flex shrink-0 items-center gap-2 *:*:h-5.5! *:*:px-2.5! *:*:text-small! *:flex">
-        <span className={classes(parts && "max-xl:hidden!")}>
-          <StatusPill>
-            <kind.icon size={12} className="mr-1.5" />
-            {kind.label}
-          </StatusPill>
-        </span>
-        <CampaignStatusPill of={campaign} />
-      </span>
-      {isLive && (
-        <span
-          title="Counts update on their own while this sends"
-          className="flex items-center gap-1.5 font-medium text-small text-success"
+      <div className="flex min-w-0 flex-1 items-center gap-3 max-md:flex-none">
+        <Link
+          {...link}
+          aria-label="Back to campaigns"
+          title="Back to campaigns"
+          className="-ml-2 flex size-8 shrink-0 items-center justify-center rounded-md hover:bg-fill"
         >
-          <span className="size-1.5 animate-breathe rounded-full bg-success" />
-          Live
+          <ArrowLeft size={14} />
+        </Link>
+        <CampaignName />
+        <span className="flex shrink-0 items-center gap-2 *:*:h-5.5! *:*:px-2.5! *:*:text-small! *:flex">
+          <span className={classes("max-md:hidden!", parts && "max-xl:hidden!")}>
+            <StatusPill>
+              <kind.icon size={12} className="mr-1.5" />
+              {kind.label}
+            </StatusPill>
+          </span>
+          <CampaignStatusPill of={campaign} />
         </span>
-      )}
-      <span
-        role="status"
-        className={classes(
-          "ml-auto min-w-13 shrink-0 text-right text-small",
-          saveState === "error" ? "text-danger" : "text-muted",
+        {isLive && (
+          <span
+            title="Counts update on their own while this sends"
+            className="flex items-center gap-1.5 font-medium text-small text-success"
+          >
+            <span className="size-1.5 animate-breathe rounded-full bg-success" />
+            Live
+          </span>
         )}
-      >
-        {SAVE_WORDS[saveState]}
-      </span>
+        <span
+          role="status"
+          className={classes(
+            "ml-auto min-w-13 shrink-0 text-right text-small max-md:min-w-0",
+            saveState === "error" ? "text-danger" : "text-muted",
+          )}
+        >
+          {SAVE_WORDS[saveState]}
+        </span>
+      </div>
       {parts && <span className="flex shrink-0 items-center gap-2">{parts}</span>}
     </header>
   );

@@ -76,7 +76,7 @@ const PartButton = ({ label, note, leads, children }: PartButtonProps) => (
       <button type="button" className={buttonClass(leads ? "accent" : "default")}>
         {label}
         {note && <span className="font-normal text-muted">{note}</span>}
-        <ChevronDown size={12} />
+        <ChevronDown size={12} className="max-md:hidden" />
       </button>
     }
   >

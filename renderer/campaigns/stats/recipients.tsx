@@ -94,7 +94,7 @@ export const Recipients = memo(function Recipients(props: RecipientsProps) {
             filter={filter}
             columns={tableColumns(recipientColumns({ campaign, rows, sentAgain, sendAgain }))}
             nameLabel="Contact"
-            nameWidth={232}
+            nameWidth={272}
             renderName={(recipient) => (
               <RecipientName recipient={recipient} channel={campaign.channel} />
             )}

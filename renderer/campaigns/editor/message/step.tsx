@@ -41,12 +41,12 @@ export function StepRow(props: StepRowProps) {
           isLast ? "h-7" : "bottom-0",
         )}
       />
-      <div className="flex h-14 items-center pr-4 hover:bg-quiet">
+      <div className="flex min-h-14 items-center pr-4 hover:bg-quiet">
         <button
           type="button"
           aria-expanded={isOpen}
           onClick={onToggle}
-          className="-outline-offset-2 flex h-full min-w-0 flex-1 items-center gap-3 pl-4 text-left"
+          className="-outline-offset-2 flex min-w-0 flex-1 items-center gap-3 self-stretch py-1.5 pl-4 text-left"
         >
           <span
             className={classes(
@@ -70,7 +70,7 @@ export function StepRow(props: StepRowProps) {
             </span>
           </span>
         </button>
-        <StepTools step={step} index={index} isLast={isLast} />
+        <StepTools step={step} index={index} isLast={isLast} isOpen={isOpen} />
         <Icon size={14} className="ml-3 text-second" />
       </div>
       {isOpen && <OpenStep {...props} channel={channel} />}
@@ -82,13 +82,20 @@ function StepTools({
   step: { id },
   index,
   isLast,
-}: Pick<StepRowProps, "step" | "index" | "isLast">) {
+  isOpen,
+}: Pick<StepRowProps, "step" | "index" | "isLast" | "isOpen">) {
   const { edit, editable } = useEditor();
   if (!editable) return null;
   const isFirst = index === 0;
   const move = (by: 1 | -1) => edit((old) => withStepMoved(old, id, by));
   return (
-    <span className="flex opacity-0 focus-within:opacity-100 group-hover:opacity-100 max-md:opacity-100">
+    <span
+      className={classes(
+        "flex opacity-0 focus-within:opacity-100 group-hover:opacity-100 max-md:opacity-100",
+        // Phones have no pointer to show them by, and no room for all.
+        !isOpen && "max-md:hidden",
+      )}
+    >
       <IconButton
         icon={ArrowUp}
         label="Move up"

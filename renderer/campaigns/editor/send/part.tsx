@@ -32,16 +32,25 @@ export function SendPart({ sender }: { sender: ResendStatus | null }) {
   );
 }
 
+const SOON_MS = 60_000;
+
 function UnderWay() {
   const { campaign } = useEditor();
-  const { id, enrolment_mode } = campaign;
+  const { id, enrolment_mode, goes_on_at } = campaign;
   const { busy, run } = useAction();
   const isOngoing = enrolment_mode === "ongoing";
+  const isWaiting = goes_on_at && Date.parse(goes_on_at) > Date.now() + SOON_MS;
   return (
     <>
       <p className="text-second">
         {isOngoing ? "Ongoing — taking new people as they match." : "In flight…"}
       </p>
+      {isWaiting && (
+        <p className="text-second">
+          The next message goes <b className="font-semibold text-ink">{timeInWords(goes_on_at)}</b>,
+          within the set hours and your daily limit.
+        </p>
+      )}
       <SecondaryButton
         disabled={busy !== null}
         onClick={() =>
