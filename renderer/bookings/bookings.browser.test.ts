@@ -80,6 +80,7 @@ async function openBookings({ slug = "maya", site = {} }: Setting = {}) {
         },
       },
       email: { accounts: () => [], sendAs: { list: () => [] }, unreadCount: () => 0 },
+      resend: { status: () => ({ connected: false, from_email: null }) },
       calendlyImport: {
         preview(rows: object[], past: boolean) {
           calls.push(["preview", rows.length, past]);

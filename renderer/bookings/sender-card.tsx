@@ -67,15 +67,22 @@ export function BookingSenderCard({ site, onChanged }: SenderCardProps) {
 async function loadSenders(
   site: BookingSite,
 ): Promise<{ sender: string; options: SenderOption[] }> {
-  const { email, meetingTypes } = apiClient;
-  const addresses = Promise.all([email.accounts(), email.sendAs.list()]).catch(() => {
-    throw new Error("Could not load your email addresses. Reopen this page to try again.");
-  });
-  const [chosen, [accounts, aliases]] = await Promise.all([
+  const { email, meetingTypes, resend } = apiClient;
+  const addresses = Promise.all([email.accounts(), email.sendAs.list(), resend.status()]).catch(
+    () => {
+      throw new Error("Could not load your email addresses. Reopen this page to try again.");
+    },
+  );
+  const [chosen, [accounts, aliases, { from_email }]] = await Promise.all([
     meetingTypes.getEmailSender(),
     addresses,
   ]);
   if (!chosen.ok) throw new Error(chosen.message);
   const { sender } = chosen;
-  return { sender, options: senderOptions(sender, [...accounts, ...aliases], site.own_sender) };
+  const senders = {
+    addresses: [...accounts, ...aliases],
+    resend: from_email,
+    own: site.own_sender,
+  };
+  return { sender, options: senderOptions(sender, senders) };
 }

@@ -13,7 +13,7 @@ test("every address is offered once, and a chosen one that is gone says so", () 
     address("info@shop.test"),
     address(" "),
   ];
-  expect(senderOptions("smtp:old@shop.test", addresses, null).slice(1)).toEqual([
+  expect(senderOptions("smtp:old@shop.test", { addresses, own: null }).slice(1)).toEqual([
     { value: "smtp:maya@shop.test", label: "Maya <Maya@shop.test>" },
     { value: "smtp:info@shop.test", label: "info@shop.test" },
     { value: "halvery", label: "Halvery’s address (no mail server yet)" },
@@ -22,8 +22,9 @@ test("every address is offered once, and a chosen one that is gone says so", () 
       label: "old@shop.test — not connected any more, so Halvery’s address is used",
     },
   ]);
-  expect(senderOptions("auto", [], "bookings@crm.test").map(({ value }) => value)).toEqual([
-    "auto",
-    "halvery",
+  const services = { addresses: [], resend: "hi@shop.test", own: "bookings@crm.test" };
+  expect(senderOptions("auto", services).slice(1)).toEqual([
+    { value: "resend", label: "hi@shop.test (through Resend)" },
+    { value: "halvery", label: "Halvery’s address (bookings@crm.test)" },
   ]);
 });

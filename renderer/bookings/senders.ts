@@ -9,12 +9,16 @@ interface Address {
   display_name: string | null;
 }
 
+interface Senders {
+  /** Of mailboxes, and those that they may send as. */
+  addresses: readonly Address[];
+  resend?: string | null;
+  /** Of the service. */
+  own: string | null;
+}
+
 /** Each address once, however it is written; one that is chosen but no longer there stands last. */
-export function senderOptions(
-  chosen: string,
-  addresses: readonly Address[],
-  ownSender: string | null,
-): SenderOption[] {
+export function senderOptions(chosen: string, { addresses, resend, own }: Senders): SenderOption[] {
   const byValue = new Map([
     ["auto", "Automatic — your own email if connected, otherwise Halvery’s address"],
   ]);
@@ -24,9 +28,10 @@ export function senderOptions(
     if (!key || byValue.has(value)) continue;
     byValue.set(value, display_name ? `${display_name} <${email_address}>` : email_address);
   }
-  byValue.set("halvery", `Halvery’s address (${ownSender ?? "no mail server yet"})`);
+  if (resend) byValue.set("resend", `${resend} (through Resend)`);
+  byValue.set("halvery", `Halvery’s address (${own ?? "no mail server yet"})`);
   if (!byValue.has(chosen)) {
-    const address = chosen.replace(/^smtp:/, "");
+    const address = chosen === "resend" ? "Resend" : chosen.replace(/^smtp:/, "");
     byValue.set(chosen, `${address} — not connected any more, so Halvery’s address is used`);
   }
   return [...byValue].map(([value, label]) => ({ value, label }));
