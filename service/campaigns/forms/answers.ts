@@ -43,9 +43,9 @@ function faultOf(field: LeadFormField, answer: string): string | undefined {
   if (answer.length > LONGEST_ANSWER) {
     return `Please keep this below ${LONGEST_ANSWER.toLocaleString("en")} characters.`;
   }
-  if (type === "email" && !isEmailAddress(answer)) return "This is no email address.";
-  if (type === "phone" && !normalizePhone(answer)) return "This is no phone number.";
-  if (type === "date" && Number.isNaN(Date.parse(answer))) return "This is no date.";
+  if (type === "email" && !isEmailAddress(answer)) return "This isn't an email address.";
+  if (type === "phone" && !normalizePhone(answer)) return "This isn't a phone number.";
+  if (type === "date" && Number.isNaN(Date.parse(answer))) return "This isn't a date.";
   if (type === "select" && !options.includes(answer)) return "Please pick one of these.";
   return undefined;
 }

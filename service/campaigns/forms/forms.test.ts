@@ -52,7 +52,7 @@ test("what somebody fills in becomes a contact with all that belongs to it, once
 
   expect(await send({ ...ada, email: "ada", your_name: "" })).toEqual({
     status: 400,
-    body: { faults: { your_name: "Please fill this in.", email: "This is no email address." } },
+    body: { faults: { your_name: "Please fill this in.", email: "This isn't an email address." } },
   });
   expect((await send(ada, 500)).body.message).toContain("press the button once more");
   expect((await send({ ...ada, your_homepage: "http://spam.example" })).status).toBe(200);

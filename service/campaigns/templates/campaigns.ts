@@ -17,7 +17,7 @@ export const CAMPAIGNS = [
       heading("Thanks for getting in touch"),
       words(
         HI,
-        "it's {{user.name}} from {{user.business_name}}. Over the next days I'll send you two short mails with what our customers ask most.",
+        "It's {{user.name}} from {{user.business_name}}. Over the next days I'll send you two short mails with what our customers ask most.",
         "If something can't wait, just reply to this mail. It comes straight to me.",
       ),
     ),
@@ -30,7 +30,7 @@ export const CAMPAIGNS = [
           "From the first call to the finished job",
           words(
             HI,
-            "people often ask how it goes with us. First we talk about what you need, then you get a clear price, and nothing begins before you say yes.",
+            "People often ask how it goes with us. First we talk about what you need, then you get a clear price, and nothing begins before you say yes.",
             "What would you like to have done first?",
           ),
         ),
@@ -43,7 +43,7 @@ export const CAMPAIGNS = [
           "A quarter of an hour is enough",
           words(
             HI,
-            "a short call usually answers more than ten mails. Pick a time that suits you.",
+            "A short call usually answers more than ten mails. Pick a time that suits you.",
           ),
           button("Pick a time"),
         ),
@@ -62,7 +62,7 @@ export const CAMPAIGNS = [
       "How have you been?",
       words(
         HI,
-        "it has been some time since we worked together, and I wanted to ask how everything holds up.",
+        "It has been some time since we worked together, and I wanted to ask how everything holds up.",
         "If there is something to mend, renew or begin, reply to this mail and I'll make time for you.",
         "{{user.name}}",
       ),
@@ -80,7 +80,7 @@ export const CAMPAIGNS = [
       "It takes a minute",
       words(
         HI,
-        "thank you for choosing {{user.business_name}}. Two honest sentences from you help others to decide, and help us more than any advertisement.",
+        "Thank you for choosing {{user.business_name}}. Two honest sentences from you help others to decide, and help us more than any advertisement.",
       ),
       button("Write a review"),
     ),
@@ -98,7 +98,7 @@ export const CAMPAIGNS = [
       heading("Before everybody calls at once"),
       words(
         HI,
-        "now is the best time for a check-up: small things are still small, and there are free days in the calendar.",
+        "Now is the best time for a check-up: small things are still small, and there are free days in the calendar.",
         "Reply with a day that suits you, or book it yourself.",
       ),
       button("Book a visit"),
@@ -116,7 +116,7 @@ export const CAMPAIGNS = [
       "What to settle before the first viewing",
       words(
         HI,
-        "before you look at houses, three numbers help: what you want to pay a month, what you have put aside, and what a lender says. Shall we go through them together?",
+        "Before you look at houses, three numbers help: what you want to pay a month, what you have put aside, and what a lender says. Shall we go through them together?",
       ),
     ),
     suggested_steps: [
@@ -128,7 +128,7 @@ export const CAMPAIGNS = [
           "A list that saves weekends",
           words(
             HI,
-            "write down five things that the house must have and five that would be nice. Send me the list, and you'll only see houses that fit it.",
+            "Write down five things that the house must have and five that would be nice. Send me the list, and you'll only see houses that fit it.",
           ),
         ),
       },

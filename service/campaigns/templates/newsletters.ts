@@ -23,7 +23,43 @@ const newsletter = (
   content: MessageContent,
 ) => template({ id, name, channel: "email", vertical, description, content });
 
+/** Those for everybody first. */
 export const NEWSLETTERS = [
+  newsletter(
+    "seasonal-tips",
+    "Seasonal tips",
+    "Any business",
+    "Three useful tips for the season, and what is new with you.",
+    issue(
+      "Three tips for the season",
+      "Small things that save trouble later",
+      heading("Good to know this season"),
+      words(HI, "Three things that our customers are glad to have done in time:"),
+      section("1. [First tip]"),
+      words("[Why it matters, and how to do it]"),
+      section("2. [Second tip]"),
+      words("[Why it matters, and how to do it]"),
+      section("3. [Third tip]"),
+      words("[Why it matters, and how to do it]"),
+    ),
+  ),
+  newsletter(
+    "personal-letter",
+    "Personal letter",
+    "Any business",
+    "A plain letter, as you would write it to a friend.",
+    issue(
+      "A few lines from {{user.name}}",
+      "What we have been up to",
+      words(
+        HI,
+        "[What has happened since your last letter]",
+        "[One thing that you are proud of, or have learned]",
+        "How are things with you? I read every reply.",
+        "{{user.name}}",
+      ),
+    ),
+  ),
   newsletter(
     "market-update",
     "Monthly market update",
@@ -33,7 +69,7 @@ export const NEWSLETTERS = [
       "Your market this month",
       "What homes near you sell for",
       heading("Your local market"),
-      words(HI, "here is how the market moved in the last weeks, in three numbers."),
+      words(HI, "Here is how the market moved in the last weeks, in three numbers."),
       {
         type: "market_stats",
         props: {
@@ -58,7 +94,7 @@ export const NEWSLETTERS = [
       "New on the market",
       "Two homes you may like",
       heading("New this week"),
-      words(HI, "these homes have just come on the market. Reply if you want to see one first."),
+      words(HI, "These homes have just come on the market. Reply if you want to see one first."),
       listing("New listing"),
       listing("New listing"),
     ),
@@ -76,41 +112,6 @@ export const NEWSLETTERS = [
       words(
         "[How long it took, and what made the difference]",
         "Would you like to know what your home would bring today? Reply to this mail, and I'll tell you.",
-      ),
-    ),
-  ),
-  newsletter(
-    "seasonal-tips",
-    "Seasonal tips",
-    "Any business",
-    "Three useful tips for the season, and what is new with you.",
-    issue(
-      "Three tips for the season",
-      "Small things that save trouble later",
-      heading("Good to know this season"),
-      words(HI, "three things that our customers are glad to have done in time:"),
-      section("1. [First tip]"),
-      words("[Why it matters, and how to do it]"),
-      section("2. [Second tip]"),
-      words("[Why it matters, and how to do it]"),
-      section("3. [Third tip]"),
-      words("[Why it matters, and how to do it]"),
-    ),
-  ),
-  newsletter(
-    "personal-letter",
-    "Personal letter",
-    "Any business",
-    "A plain letter, as you would write it to a friend.",
-    issue(
-      "A few lines from {{user.name}}",
-      "What we have been up to",
-      words(
-        HI,
-        "[What has happened since your last letter]",
-        "[One thing that you are proud of, or have learned]",
-        "How are things with you? I read every reply.",
-        "{{user.name}}",
       ),
     ),
   ),
