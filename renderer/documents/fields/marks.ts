@@ -80,6 +80,12 @@ export const withoutRole = ({ roles, fields }: Marks, key: string): Marks => ({
   fields: fields.filter(({ role }) => role !== key),
 });
 
+/** A shorter file has no place for some of the fields. */
+export const onPages = ({ roles, fields }: Marks, pages: readonly unknown[]): Marks => ({
+  roles,
+  fields: fields.filter(({ page }) => page < pages.length),
+});
+
 export const hasSignature = ({ fields }: Marks): boolean =>
   fields.some(({ type }) => type === "signature" || type === "initials");
 

@@ -37,7 +37,7 @@ export function Signers({ marks, active, onActivate, onChange }: SignersProps) {
         <div
           key={role.key}
           className={classes(
-            "flex h-8 items-center gap-2 rounded-md border px-2.5",
+            "group/row flex h-8 items-center gap-2 rounded-md border px-2.5",
             role.key === active ? "border-ink" : "border-transparent hover:bg-quiet",
           )}
         >
@@ -74,7 +74,11 @@ export function Signers({ marks, active, onActivate, onChange }: SignersProps) {
               type="button"
               aria-label={`Remove ${role.label}`}
               onClick={() => remove(role)}
-              className="-mr-1 flex size-5 items-center justify-center rounded-sm text-second hover:bg-fill hover:text-ink"
+              className={classes(
+                "-mr-1 flex size-5 items-center justify-center rounded-sm text-second hover:bg-fill hover:text-ink",
+                role.key !== active &&
+                  "opacity-0 focus-visible:opacity-100 group-hover/row:opacity-100",
+              )}
             >
               <X size={14} />
             </button>

@@ -62,15 +62,22 @@ export const PdfPicker = (props: PdfPickerProps) => {
 interface PdfDropZoneProps {
   title: string;
   hint: ReactNode;
+  /** The one that was chosen is looked at. */
+  isChecking: boolean;
   onChoose: (pdf: ChosenPdf) => void;
 }
 
-export function PdfDropZone({ title, hint, onChoose }: PdfDropZoneProps) {
+export function PdfDropZone({ title, hint, isChecking, onChoose }: PdfDropZoneProps) {
   const { isOver, props } = useFileDrop(([file]) => void take(file, onChoose));
   return (
-    <PdfPicker {...props} onChoose={onChoose} className={dropAreaClass(isOver)}>
+    <PdfPicker
+      {...props}
+      disabled={isChecking}
+      onChoose={onChoose}
+      className={dropAreaClass(isOver)}
+    >
       <Upload size={20} className={classes("mb-2", isOver ? "text-accent-ink" : "text-muted")} />
-      <span className="font-medium">{title}</span>
+      <span className="font-medium">{isChecking ? "Checking the PDF…" : title}</span>
       <span className="max-w-130 text-muted text-small">{hint}</span>
     </PdfPicker>
   );

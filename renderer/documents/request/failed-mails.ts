@@ -1,7 +1,7 @@
-/** Signers whose last mail didn't go out, with the reason. */
+/** Signers whom the last mail didn't reach, nor a text since, with the reason. */
 import type { SigningEvent, SigningRequestReply } from "../../../domain/api/documents.ts";
 
-const MAILS: SigningEvent["event"][] = ["sent", "reminded", "email_failed"];
+const MAILS: SigningEvent["event"][] = ["sent", "reminded", "texted", "email_failed"];
 
 export function failedMails({ request, signers, events }: SigningRequestReply) {
   const failed = new Map<string, string | null>();

@@ -115,6 +115,13 @@ function Notes({ reply }: { reply: SigningRequestReply }) {
             </Band>
           );
         })}
+      {request.status === "completed" && !request.has_signed_file && (
+        <Band tone={request.sealing_problem ? "danger" : undefined}>
+          {request.sealing_problem
+            ? `The signed copy could not be made yet: ${request.sealing_problem} It is tried again by itself.`
+            : "Everybody has signed. The signed copy is being made…"}
+        </Band>
+      )}
       {request.status === "voided" && (
         <Band>
           Cancelled {dateAndTime(request.voided_at)}

@@ -17,6 +17,9 @@ const MARKS = {
   pending: [Clock, "bg-warning/10 text-warning"],
 } as const;
 
+/** How the link came to a signer. */
+const REACHED: Record<string, string> = { sent: "emailed", reminded: "emailed", texted: "texted" };
+
 interface SignersProps {
   reply: SigningRequestReply;
   actions: Actions;
@@ -56,7 +59,7 @@ export function Signers({ reply, actions }: SignersProps) {
               </p>
               <p className="text-second text-small [overflow-wrap:anywhere]">
                 {signer.email}
-                <span className="block">{stateOf(signer, failed.has(id))}</span>
+                <span className="block">{stateOf(reply, signer, failed.has(id))}</span>
               </p>
               {request.status === "sent" && status === "pending" && (
                 <div className="-ml-1.5 flex flex-wrap gap-x-3 empty:hidden">
@@ -133,14 +136,21 @@ function LinkActions({ requestId, signer, actions, isReached }: LinkActionsProps
   );
 }
 
-function stateOf(signer: RequestSigner, hasFailed: boolean): string {
-  const { status, signed_at, declined_at, decline_reason, viewed_at, notified_at } = signer;
+function stateOf(
+  { events }: SigningRequestReply,
+  signer: RequestSigner,
+  hasFailed: boolean,
+): string {
+  const { id, status, signed_at, declined_at, decline_reason, viewed_at, notified_at } = signer;
   if (status === "signed") return `signed ${dateAndTime(signed_at)}`;
   if (status === "declined") {
     return `declined ${dateAndTime(declined_at)}${decline_reason ? ` — “${decline_reason}”` : ""}`;
   }
   if (hasFailed) return "the email did not send";
   if (viewed_at) return `opened ${dateAndTime(viewed_at)}, not signed yet`;
-  if (notified_at) return `emailed ${dateAndTime(notified_at)}, not opened yet`;
+  if (notified_at) {
+    const last = events.findLast(({ event, signer_id }) => event in REACHED && signer_id === id);
+    return `${REACHED[last?.event ?? ""] ?? "emailed"} ${dateAndTime(notified_at)}, not opened yet`;
+  }
   return signer.sign_url ? "not opened yet" : "waiting for their turn";
 }

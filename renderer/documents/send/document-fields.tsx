@@ -1,9 +1,10 @@
 /** What is sent, under which words, and from where. */
 import { FileText } from "lucide-react";
 import { FromField } from "../../records/from-field.tsx";
+import { buttonClass } from "../../ui/button.tsx";
 import { FormField } from "../../ui/form.tsx";
 import { SelectInput, TextArea, TextInput } from "../../ui/input.tsx";
-import { PdfDropZone } from "../pdf/choose.tsx";
+import { PdfDropZone, PdfPicker } from "../pdf/choose.tsx";
 import type { SendState } from "./use-send.ts";
 
 export function DocumentFields({ state }: { state: SendState }) {
@@ -62,14 +63,22 @@ const TemplateSelect = ({ state }: { state: SendState }) => (
   </SelectInput>
 );
 
-function OneOff({ state: { file, values, chooseFile } }: { state: SendState }) {
+function OneOff({ state }: { state: SendState }) {
+  const { file, values, isChecking, chooseFile } = state;
   if (file) {
     return (
-      <p className="flex items-center gap-2">
+      <div className="flex flex-wrap items-center gap-2">
         <FileText size={16} className="text-second" />
         <span className="min-w-0 truncate font-medium">{file.name}</span>
         <span className="shrink-0 text-second">— place the fields below.</span>
-      </p>
+        <PdfPicker
+          disabled={isChecking}
+          onChoose={chooseFile}
+          className={buttonClass("default", "sm")}
+        >
+          Replace PDF
+        </PdfPicker>
+      </div>
     );
   }
   const isLost = values.marks.fields.length > 0;
@@ -79,6 +88,7 @@ function OneOff({ state: { file, values, chooseFile } }: { state: SendState }) {
       hint={
         isLost ? "What you placed on it is still here." : "Drop it here, or click to choose a file."
       }
+      isChecking={isChecking}
       onChoose={chooseFile}
     />
   );

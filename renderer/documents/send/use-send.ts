@@ -8,7 +8,7 @@ import { useRepeatable } from "../../records/form/repeatable.ts";
 import { useForm } from "../../records/form/use-form.ts";
 import { useSender } from "../../records/from-field.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
-import { hasSignature, type Marks, NO_MARKS } from "../fields/marks.ts";
+import { hasSignature, type Marks, NO_MARKS, onPages } from "../fields/marks.ts";
 import { type ChosenPdf, nameWithoutPdf, uploaded } from "../pdf/choose.tsx";
 import type { SendSetup } from "./page.tsx";
 import { NO_CHOICE, type SendValues, type SignerChoice, signerRoles, wordsOf } from "./values.ts";
@@ -43,6 +43,7 @@ export function useSend(name: string, { templates, site, contact }: SendSetup, t
   const navigate = useNavigate();
   const repeatable = useRepeatable();
   const [file, setFile] = useState<ChosenPdf | null>(null);
+  const [isChecking, setChecking] = useState(false);
   const [isSending, setSending] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
 
@@ -89,6 +90,7 @@ export function useSend(name: string, { templates, site, contact }: SendSetup, t
     marks,
     signers,
     file,
+    isChecking,
     isSending,
     problem,
     /** Whether there is something to sign. */
@@ -100,9 +102,21 @@ export function useSend(name: string, { templates, site, contact }: SendSetup, t
         signers: { ...signers, [role]: { ...(signers[role] ?? NO_CHOICE), ...change } },
       })),
     chooseTemplate: (id: string) => set({ ...from(byId(id)), prefill: {} }),
-    chooseFile(chosen: ChosenPdf) {
-      setFile(chosen);
-      if (!values.title.trim()) set({ title: nameWithoutPdf(chosen.name) });
+    /** What can't be signed is refused before anything is placed on it. */
+    async chooseFile(chosen: ChosenPdf) {
+      setChecking(true);
+      setProblem(null);
+      try {
+        const { pages } = await apiClient.documents.check(uploaded(chosen));
+        setFile(chosen);
+        set((now) => ({
+          title: now.title.trim() ? now.title : nameWithoutPdf(chosen.name),
+          marks: onPages(now.marks, pages),
+        }));
+      } catch (failure) {
+        setProblem(cleanErrorMessage(failure, "Could not read the PDF."));
+      }
+      setChecking(false);
     },
     switchTo(isOneOff: boolean) {
       setFile(null);

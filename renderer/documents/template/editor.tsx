@@ -101,6 +101,7 @@ export function TemplateEditor({ stored }: { stored: StoredTemplate | null }) {
                 ? "What you wrote and placed on it is still here."
                 : "Drop it here, or click to choose a file. A consent form, intake form, agreement — up to 10 MB. Word document? Save it as a PDF first."
             }
+            isChecking={template.isSaving}
             onChoose={template.choose}
           />
         </div>
@@ -110,7 +111,7 @@ export function TemplateEditor({ stored }: { stored: StoredTemplate | null }) {
 }
 
 function Actions({ template }: { template: TemplateState }) {
-  const { id, values, isSaving } = template;
+  const { id, pdf, values, isSaving } = template;
   const navigate = useNavigate();
   async function remove() {
     const isSure = await confirm({
@@ -123,40 +124,42 @@ function Actions({ template }: { template: TemplateState }) {
   return (
     <>
       {id && (
-        <>
-          <button
-            type="button"
-            title="Delete this template"
-            disabled={isSaving}
-            onClick={remove}
-            className={buttonClass("delete")}
-          >
-            <Trash2 size={14} />
-            <span className="max-xl:sr-only">Delete</span>
-          </button>
-          <PdfPicker
-            title="Upload a new version of the form. Signers and fields are kept; documents already sent keep their own copy."
-            disabled={isSaving}
-            onChoose={template.replace}
-            className={buttonClass()}
-          >
-            <FilePlus2 size={14} className="text-second" />
-            <span className="max-xl:sr-only">Replace PDF</span>
-          </PdfPicker>
-          <ToolbarButton
-            icon={Send}
-            title="Send it to somebody"
-            onClick={() => navigate(`/documents/send?template=${id}`)}
-          >
-            Send
-          </ToolbarButton>
-        </>
+        <button
+          type="button"
+          title="Delete this template"
+          disabled={isSaving}
+          onClick={remove}
+          className={buttonClass("delete")}
+        >
+          <Trash2 size={14} />
+          <span className="max-xl:sr-only">Delete</span>
+        </button>
+      )}
+      {pdf && (
+        <PdfPicker
+          title="Upload a new version of the form. Signers and fields are kept; documents already sent keep their own copy."
+          disabled={isSaving}
+          onChoose={id ? template.replace : template.choose}
+          className={buttonClass()}
+        >
+          <FilePlus2 size={14} className="text-second" />
+          <span className="max-xl:sr-only">Replace PDF</span>
+        </PdfPicker>
+      )}
+      {id && (
+        <ToolbarButton
+          icon={Send}
+          title="Send it to somebody"
+          onClick={() => navigate(`/documents/send?template=${id}`)}
+        >
+          Send
+        </ToolbarButton>
       )}
       <PrimaryButton
         type="button"
         title="Ctrl+S"
-        disabled={!template.pdf}
-        loading={isSaving}
+        disabled={!pdf}
+        loading={isSaving && pdf !== null}
         onClick={template.save}
       >
         Save template

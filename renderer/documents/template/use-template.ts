@@ -9,7 +9,7 @@ import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
 import { useRepeatable } from "../../records/form/repeatable.ts";
 import { useForm } from "../../records/form/use-form.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
-import { hasSignature, type Marks, NO_MARKS, signerName } from "../fields/marks.ts";
+import { hasSignature, type Marks, NO_MARKS, onPages, signerName } from "../fields/marks.ts";
 import { type ChosenPdf, nameWithoutPdf, uploaded } from "../pdf/choose.tsx";
 
 export interface TemplateValues {
@@ -51,6 +51,8 @@ export function useTemplate(stored: StoredTemplate | null) {
   const [theirs, setTheirs] = useState<Partial<TemplateValues>>({});
   /** In words, the fields that the last new file had no page for. */
   const [dropped, setDropped] = useState<string[]>([]);
+  const nameDropped = (fields: SigningField[]) =>
+    setDropped(fields.map((field) => nameOf(field, values.marks)));
 
   const body = (name: string) => ({
     name,
@@ -80,10 +82,7 @@ export function useTemplate(stored: StoredTemplate | null) {
     setTheirs(Object.fromEntries(both.map((part) => [part, present[part]])));
     form.rebase(present, form.start);
     form.setOrigin(template.updated_at);
-    const { fields, roles } = values.marks;
-    if ("marks" in form.changed && fields.some(({ page }) => !template.pages[page])) {
-      set({ marks: { roles, fields: fields.filter(({ page }) => template.pages[page]) } });
-    }
+    if ("marks" in form.changed) set({ marks: onPages(values.marks, template.pages) });
     // It may be another file by now.
     setPdf(await apiClient.documents.templates.pdf(template.id));
   }
@@ -140,12 +139,18 @@ export function useTemplate(stored: StoredTemplate | null) {
       set({ [part]: theirs[part] });
       setTheirs(({ [part]: _, ...others }) => others);
     },
-    /** The first one. */
-    choose(chosen: ChosenPdf) {
-      setFile(chosen);
-      setPdf(chosen.data);
-      if (!values.name.trim()) set({ name: nameWithoutPdf(chosen.name) });
-    },
+    /** For a new template. What can't be signed is refused before anything is placed on it. */
+    choose: (chosen: ChosenPdf) =>
+      working(async () => {
+        const { pages } = await apiClient.documents.check(uploaded(chosen));
+        setFile(chosen);
+        setPdf(chosen.data);
+        set((now) => ({
+          name: now.name.trim() ? now.name : nameWithoutPdf(chosen.name),
+          marks: onPages(now.marks, pages),
+        }));
+        nameDropped(values.marks.fields.filter(({ page }) => !pages[page]));
+      }, "Could not read the PDF."),
     replace: (chosen: ChosenPdf) =>
       working(async () => {
         if (!id) return;
@@ -153,7 +158,7 @@ export function useTemplate(stored: StoredTemplate | null) {
         const reply = await apiClient.documents.templates.replaceFile(id, uploaded(chosen));
         goOnFrom(reply.template, saved);
         setPdf(chosen.data);
-        setDropped(reply.dropped.map((field) => nameOf(field, values.marks)));
+        nameDropped(reply.dropped);
         toast.success(replacedWords(reply.dropped_fields));
       }, "Could not replace the PDF."),
     async remove() {

@@ -117,7 +117,7 @@ function count() {
   const button = find("next");
   find("left").textContent = open
     ? `${open} ${open === 1 ? "field" : "fields"} left`
-    : "Your signature here counts like one on paper.";
+    : `By pressing Sign you sign this as ${name}.`;
   button.textContent = open ? "Next" : "Sign";
 }
 
@@ -151,7 +151,12 @@ function ask(field) {
     close();
     find("next").focus();
   };
-  leave = () => buttons.get(field.id).focus();
+  const button = buttons.get(field.id);
+  button.dataset.asked = "";
+  leave = () => {
+    delete button.dataset.asked;
+    button.focus();
+  };
   const figure = figures[field.page];
   figure.append(sheet);
   sheet.hidden = false;
