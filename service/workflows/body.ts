@@ -14,6 +14,7 @@ import { LONGEST_INLINE_WAIT } from "../../domain/workflows/waits.ts";
 import { isZone } from "../../domain/zones.ts";
 import { check, line, name, text } from "../http/read.ts";
 import { faulty, refuse } from "../refusal.ts";
+import type { Db } from "../store/sqlite.ts";
 import { ARMS } from "./place.ts";
 
 const MOST_STEPS = 50;
@@ -98,7 +99,7 @@ export type Given = z.output<typeof definition>;
 export type Changes = z.output<typeof changes>;
 
 /** Its steps with an id each, or a refusal that says what is wrong with which. */
-export function checked(fields: Given): WorkflowDefinition {
+export function checked(db: Db, fields: Given): WorkflowDefinition {
   const { trigger_type: type, is_active } = fields;
   const whole: WorkflowDefinition = {
     name: fields.name,
@@ -115,6 +116,11 @@ export function checked(fields: Given): WorkflowDefinition {
   if (type === "scheduled") assertSchedule(config);
   const isKnown = WORKFLOW_TRIGGER_EVENTS.some((name) => name === event);
   if (type === "entity_event" && !isKnown) throw faulty("trigger_event", "is none that there is");
+  // Or an event of that name would start it.
+  if (type === "inbound_webhook" && !db.get("SELECT 1 FROM inbound_webhooks WHERE id = ?", event)) {
+    if (is_active) throw refuse("INVALID_BODY", "Pick the inbound webhook that starts it.");
+    whole.trigger_event = null;
+  }
   return whole;
 }
 

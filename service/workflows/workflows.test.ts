@@ -24,6 +24,11 @@ test.each<[string, object, string]>([
   ["no step", { steps: [] }, "add at least one"],
   ["51 steps", { steps: Array(51).fill(note) }, "50 steps at most"],
   ["branches four deep", { steps: [nested(4)] }, "three deep"],
+  [
+    "an inbound webhook that isn't there",
+    { trigger_type: "inbound_webhook", trigger_event: "contact.created" },
+    "Pick the inbound webhook",
+  ],
   ["an unknown event", { trigger_event: "contact.exploded" }, "none that there is"],
   [
     "a half schedule",

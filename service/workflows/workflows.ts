@@ -41,7 +41,7 @@ export const secondsOf = (time: string | null): number | null =>
   time === null ? null : Math.floor(Date.parse(time) / 1_000);
 
 export function createWorkflow(tx: Tx, given: Given): Workflow {
-  const whole = checked(given);
+  const whole = checked(tx, given);
   if (allWorkflows(tx).length >= MOST) {
     throw refuse("CONFLICT", `An account can have ${MOST} workflows. Delete one first.`);
   }
@@ -51,7 +51,7 @@ export function createWorkflow(tx: Tx, given: Given): Workflow {
 /** Runs that wait in it go on by its new steps. */
 export function updateWorkflow(tx: Tx, id: string, changes: Changes): Workflow {
   const before = workflowById(tx, id);
-  const whole = columnsOf(checked({ ...before, ...changes }));
+  const whole = columnsOf(checked(tx, { ...before, ...changes }));
   const isNewSchedule = whole.trigger_config !== columnsOf(before).trigger_config;
   const isResumed = Boolean(whole.is_active) && !before.is_active;
   update(tx, "workflows", id, {

@@ -1,7 +1,11 @@
 /** Rows of conditions, for a whole workflow and for each branch. */
 import { Plus, X } from "lucide-react";
 import { useState } from "react";
-import type { ComparisonOp, WorkflowCondition } from "../../../domain/api/workflows.ts";
+import type {
+  ComparisonOp,
+  WorkflowCondition,
+  WorkflowConditionGroup,
+} from "../../../domain/api/workflows.ts";
 import { COMPARISONS, needsValue } from "../../../domain/workflows/conditions.ts";
 import { CONDITION_FIELD_SUGGESTIONS } from "../../../domain/workflows/variables.ts";
 import { IconButton } from "../../ui/button.tsx";
@@ -12,36 +16,35 @@ import { matching } from "../matching.ts";
 import { ConditionReference } from "./condition-reference.tsx";
 import { useSurroundings } from "./surroundings.ts";
 
-export type Match = "all" | "any";
-
-interface ConditionListProps {
+interface ConditionGroupProps {
   title: string;
-  conditions: readonly WorkflowCondition[];
-  onChange: (conditions: WorkflowCondition[]) => void;
-  match: Match;
-  onMatch: (match: Match) => void;
+  group: WorkflowConditionGroup | null | undefined;
+  onChange: (group: WorkflowConditionGroup) => void;
   /** What it means that there are none. */
   none: string;
 }
 
-export function ConditionListEditor(props: ConditionListProps) {
-  const { title, conditions, onChange, match, onMatch, none } = props;
+export function ConditionGroupEditor({ title, group, onChange, none }: ConditionGroupProps) {
+  const { all = [], any = [] } = group ?? {};
   const [isExplained, explain] = useState(false);
-  const change = (at: number, changes: Partial<WorkflowCondition>) =>
-    onChange(conditions.map((one, i) => (i === at ? { ...one, ...changes } : one)));
+  const rows = [...all, ...any];
+  // Programs may ask for both: then these all hold, and one of those.
+  const isBoth = all.length > 0 && any.length > 0;
+  const match = any.length > 0 ? "any" : "all";
   return (
     <section aria-label={title} className="@container">
       <header className="mb-1 flex h-6 items-center gap-3 text-small">
         <h3 className="min-w-0 flex-1 truncate font-medium text-second">{title}</h3>
-        {conditions.length === 1 && <span className="text-muted">all must match</span>}
-        {conditions.length > 1 && (
+        {rows.length === 1 && <span className="text-muted">all must match</span>}
+        {rows.length > 1 && (
           <SelectInput
             aria-label="How many must match"
             title="Whether every condition must pass, or just one"
-            value={match}
-            onChange={({ target }) => onMatch(target.value as Match)}
+            value={isBoth ? "both" : match}
+            onChange={({ target }) => onChange({ [target.value]: rows })}
             className="h-6! w-auto! border-transparent! bg-position-[right_center]! pr-4! pl-0! text-small! text-second!"
           >
+            {isBoth && <option value="both">some must match</option>}
             <option value="all">all must match</option>
             <option value="any">any can match</option>
           </SelectInput>
@@ -54,28 +57,47 @@ export function ConditionListEditor(props: ConditionListProps) {
           {isExplained ? "Hide reference" : "What can I use?"}
         </CardAction>
       </header>
-      <ul className="flex flex-col gap-3 @min-[480px]:gap-1.5">
-        {conditions.map((condition, at) => (
-          <ConditionRow
-            key={at}
-            condition={condition}
-            onChange={(changes) => change(at, changes)}
-            onRemove={() => onChange(conditions.filter((_, i) => i !== at))}
-          />
-        ))}
-      </ul>
-      {conditions.length === 0 && <p className="text-muted">{none}</p>}
-      <CardAction
-        icon={Plus}
-        onClick={() => onChange([...conditions, { field: "entity.", op: "equals", value: "" }])}
-        className="mt-1.5 mr-0! -ml-1.5"
-      >
-        Add condition
-      </CardAction>
+      {rows.length === 0 && <p className="text-muted">{none}</p>}
+      {isBoth ? (
+        <>
+          <ConditionRows rows={all} onChange={(changed) => onChange({ any, all: changed })} />
+          <p className="mt-2 mb-1.5 text-second text-small">And at least one of these:</p>
+          <ConditionRows rows={any} onChange={(changed) => onChange({ all, any: changed })} />
+        </>
+      ) : (
+        <ConditionRows rows={rows} onChange={(changed) => onChange({ [match]: changed })} />
+      )}
       {isExplained && <ConditionReference />}
     </section>
   );
 }
+
+interface ConditionRowsProps {
+  rows: readonly WorkflowCondition[];
+  onChange: (rows: WorkflowCondition[]) => void;
+}
+
+const ConditionRows = ({ rows, onChange }: ConditionRowsProps) => (
+  <>
+    <ul className="flex flex-col gap-3 @min-[480px]:gap-1.5">
+      {rows.map((condition, at) => (
+        <ConditionRow
+          key={at}
+          condition={condition}
+          onChange={(changes) => onChange(rows.with(at, { ...condition, ...changes }))}
+          onRemove={() => onChange(rows.toSpliced(at, 1))}
+        />
+      ))}
+    </ul>
+    <CardAction
+      icon={Plus}
+      onClick={() => onChange([...rows, { field: "entity.", op: "equals", value: "" }])}
+      className="mt-1.5 mr-0! -ml-1.5"
+    >
+      Add condition
+    </CardAction>
+  </>
+);
 
 interface ConditionRowProps {
   condition: WorkflowCondition;

@@ -8,7 +8,10 @@ const stored: WorkflowDefinition = {
   is_active: false,
   trigger_type: "inbound_webhook",
   trigger_event: "link-1",
-  condition: { any: [{ field: "entity.email", op: "is_set" }] },
+  condition: {
+    all: [{ field: "entity.city", op: "is_set" }],
+    any: [{ field: "entity.email", op: "is_set" }],
+  },
   steps: [{ id: "s_1", type: "create_note", config: { body: "Hi" }, on_error: "continue" }],
 };
 

@@ -1,8 +1,8 @@
-/** A workflow while it is edited: as the stored one, with its conditions as rows. */
+/** A workflow while it is edited. */
 import type {
   ScheduleConfig,
   TriggerType,
-  WorkflowCondition,
+  WorkflowConditionGroup,
   WorkflowDefinition,
   WorkflowStep,
   WorkflowSummary,
@@ -22,8 +22,7 @@ export interface WorkflowDraft {
   /** An event's name, or the id of an inbound webhook. */
   trigger_event: string;
   schedule: ScheduleConfig;
-  conditions: readonly WorkflowCondition[];
-  match: "all" | "any";
+  condition: WorkflowConditionGroup;
   steps: readonly WorkflowStep[];
 }
 
@@ -31,16 +30,14 @@ const ownZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone || "UTC";
 
 export function draftOf(source: Partial<WorkflowDefinition>): WorkflowDraft {
   const { condition, trigger_config: schedule, steps = [] } = source;
-  const match = condition?.any?.length ? "any" : "all";
   return {
     name: source.name ?? "",
     description: source.description ?? "",
     is_active: source.is_active ?? true,
     trigger_type: source.trigger_type ?? "entity_event",
-    trigger_event: source.trigger_event ?? "contact.created",
+    trigger_event: source.trigger_event ?? (source.trigger_type ? "" : "contact.created"),
     schedule: schedule ? { timezone: ownZone(), ...schedule } : defaultScheduleConfig(ownZone()),
-    conditions: condition?.[match] ?? [],
-    match,
+    condition: condition ?? {},
     // What later steps read of one still means it when it has moved.
     steps: steps.map((step, at) => ({ ...step, id: referenceOf(step, at) })),
   };
@@ -53,7 +50,7 @@ export const templateDraft = (id: string | null): WorkflowDraft =>
   draftOf(WORKFLOW_TEMPLATES.find((template) => template.id === id)?.definition ?? {});
 
 export function definitionOf(draft: WorkflowDraft): WorkflowDefinition {
-  const { trigger_type: type, conditions, match, schedule } = draft;
+  const { trigger_type: type, condition, schedule } = draft;
   return {
     name: draft.name.trim(),
     description: draft.description.trim() || null,
@@ -62,7 +59,7 @@ export function definitionOf(draft: WorkflowDraft): WorkflowDefinition {
     trigger_event:
       type === "entity_event" || type === "inbound_webhook" ? draft.trigger_event : null,
     ...(type === "scheduled" && { trigger_config: schedule }),
-    condition: conditions.length > 0 ? { [match]: conditions } : null,
+    condition: condition.all?.length || condition.any?.length ? condition : null,
     steps: [...draft.steps],
   };
 }

@@ -1,7 +1,7 @@
 import { Copy, Pause, Pencil, Play, Trash2, Zap } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { useNavigate } from "react-router";
-import type { WorkflowSummary } from "../../../domain/api/workflows.ts";
+import type { TriggerType, WorkflowSummary } from "../../../domain/api/workflows.ts";
 import { isSpentOneTimeWorkflow } from "../../../domain/workflows/schedule.ts";
 import {
   formatEventName,
@@ -171,13 +171,17 @@ function factsOf(workflow: WorkflowSummary): ReactNode[] {
   const { description, trigger_type: type, trigger_event: event, steps, last_run_at } = workflow;
   return [
     description,
-    type === "entity_event"
-      ? `On ${lowerFirstUnlessSms(formatEventName(event ?? ""))}`
-      : TRIGGER_TYPE_LABELS[type],
+    startWords(type, event),
     countOf(steps.length, "step"),
     `Last run ${formatUnixShort(last_run_at)}`,
     type === "scheduled" && workflow.is_active && nextWords(workflow),
   ];
+}
+
+function startWords(type: TriggerType, event: string | null): ReactNode {
+  if (type === "entity_event") return `On ${lowerFirstUnlessSms(formatEventName(event ?? ""))}`;
+  if (type !== "inbound_webhook" || event) return TRIGGER_TYPE_LABELS[type];
+  return <span className="text-danger">The inbound webhook that started it is gone</span>;
 }
 
 function nextWords(workflow: WorkflowSummary): ReactNode {

@@ -1,11 +1,11 @@
 /** If and else: a condition, and the steps of either side. */
 import { ArrowDown, ArrowUp, Plus, Trash2 } from "lucide-react";
 import { type ComponentType, useState } from "react";
-import type { WorkflowConditionGroup, WorkflowStep } from "../../../domain/api/workflows.ts";
+import type { WorkflowStep } from "../../../domain/api/workflows.ts";
 import { IconButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { IconTile } from "../../ui/icon.tsx";
-import { ConditionListEditor, type Match } from "../editor/conditions.tsx";
+import { ConditionGroupEditor } from "../editor/conditions.tsx";
 import { useSurroundings } from "../editor/surroundings.ts";
 import { FoldButton } from "../fold-button.tsx";
 import { ActionPickerModal } from "./action-picker.tsx";
@@ -24,22 +24,14 @@ const ARMS = [
   { arm: "else", title: "Otherwise — run these steps", tone: "text-second" },
 ] as const;
 
-const matchOf = (group: WorkflowConditionGroup | null | undefined): Match =>
-  group?.any?.length ? "any" : "all";
-
 export function BranchEditor({ step, onConfig, priorSteps, isNested, Form }: BranchEditorProps) {
-  const { condition } = step.config;
-  const match = matchOf(condition);
-  const conditions = condition?.[match] ?? [];
   return (
     <div className={isNested ? undefined : "-mx-3.5 -mb-3.5"}>
       <div className={classes("pb-3", !isNested && "px-3.5")}>
-        <ConditionListEditor
+        <ConditionGroupEditor
           title="If…"
-          conditions={conditions}
-          onChange={(rows) => onConfig({ condition: { [match]: rows } })}
-          match={match}
-          onMatch={(next) => onConfig({ condition: { [next]: conditions } })}
+          group={step.config.condition}
+          onChange={(condition) => onConfig({ condition })}
           none='Add at least one condition. Empty conditions always match → the "then" path will always run.'
         />
       </div>

@@ -7,7 +7,7 @@ import { FormField } from "../../ui/form.tsx";
 import { IconTile } from "../../ui/icon.tsx";
 import { SelectInput } from "../../ui/input.tsx";
 import { useLoad } from "../../ui/use-load.ts";
-import { ConditionListEditor } from "../editor/conditions.tsx";
+import { ConditionGroupEditor } from "../editor/conditions.tsx";
 import type { WorkflowDraft } from "../editor/draft.ts";
 import { FoldButton } from "../fold-button.tsx";
 import { triggerTile } from "./kinds.ts";
@@ -21,7 +21,7 @@ interface TriggerCardProps {
 }
 
 export function TriggerCard({ draft, onChange }: TriggerCardProps) {
-  const { trigger_type: type, trigger_event: event, conditions, match } = draft;
+  const { trigger_type: type, trigger_event: event, condition } = draft;
   const [isOpen, setOpen] = useState(true);
   const [isPicking, setPicking] = useState(false);
   return (
@@ -40,13 +40,11 @@ export function TriggerCard({ draft, onChange }: TriggerCardProps) {
       {isOpen && (
         <div className="mx-3.5 flex flex-col gap-4 border-line border-t py-3.5">
           <Details draft={draft} onChange={onChange} />
-          <ConditionListEditor
+          <ConditionGroupEditor
             title="Only run if (optional)"
             none="Leave empty to run every time."
-            conditions={conditions}
-            onChange={(rows) => onChange({ conditions: rows })}
-            match={match}
-            onMatch={(next) => onChange({ match: next })}
+            group={condition}
+            onChange={(group) => onChange({ condition: group })}
           />
         </div>
       )}
@@ -75,7 +73,7 @@ function titleOf({ trigger_type: type, trigger_event: event, schedule }: Workflo
 }
 
 function Details({ draft, onChange }: TriggerCardProps) {
-  const { trigger_type: type, trigger_event: event, conditions } = draft;
+  const { trigger_type: type, trigger_event: event, condition } = draft;
   switch (type) {
     case "scheduled":
       return (
@@ -102,8 +100,8 @@ function Details({ draft, onChange }: TriggerCardProps) {
           </FormField>
           {event === "contact.status_changed" && (
             <StatusBecomesPicker
-              conditions={conditions}
-              onChange={(rows) => onChange({ conditions: rows })}
+              condition={condition}
+              onChange={(group) => onChange({ condition: group })}
             />
           )}
         </>

@@ -1,17 +1,20 @@
 /** The status that a contact has to move into, which is one of the workflow's conditions. */
-import type { WorkflowCondition } from "../../../domain/api/workflows.ts";
+import type { WorkflowCondition, WorkflowConditionGroup } from "../../../domain/api/workflows.ts";
 import { ChoiceSelect, useStatuses } from "../steps/pickers.tsx";
 
 interface StatusBecomesProps {
-  conditions: readonly WorkflowCondition[];
-  onChange: (conditions: WorkflowCondition[]) => void;
+  condition: WorkflowConditionGroup;
+  onChange: (condition: WorkflowConditionGroup) => void;
 }
 
 const FIELD = "trigger.payload.to_status_id";
 
-export function StatusBecomesPicker({ conditions, onChange }: StatusBecomesProps) {
+const without = (rows: WorkflowCondition[]) => rows.filter(({ field }) => field !== FIELD);
+
+export function StatusBecomesPicker({ condition, onChange }: StatusBecomesProps) {
   const load = useStatuses();
-  const chosen = conditions.find(({ field, op }) => field === FIELD && op === "equals");
+  const { all = [], any = [] } = condition;
+  const chosen = [...all, ...any].find(({ field, op }) => field === FIELD && op === "equals");
   return (
     <ChoiceSelect
       label="Status becomes"
@@ -20,8 +23,9 @@ export function StatusBecomesPicker({ conditions, onChange }: StatusBecomesProps
       none="Any status"
       hint="Runs when a contact moves into this status — by hand, from a form, a connection or another workflow. Bulk edits don't start it."
       onPick={(status) => {
-        const others = conditions.filter(({ field }) => field !== FIELD);
-        onChange(status ? [...others, { field: FIELD, op: "equals", value: status.id }] : others);
+        const becomes = { field: FIELD, op: "equals", value: status?.id } as const;
+        // It has to hold also where any of the others is enough.
+        onChange({ all: [...without(all), ...(status ? [becomes] : [])], any: without(any) });
       }}
     />
   );
