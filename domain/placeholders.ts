@@ -29,6 +29,8 @@ export interface TemplateOptions {
   more?: Readonly<Record<string, string | null | undefined>>;
   /** For what a value is written into, such as HTML. */
   encode?: (value: string) => string;
+  /** Shared by texts that make up one message. */
+  room?: ReturnType<typeof roomToFill>;
   /** Answers in place of the contact's fields, for any path: workflows read what started them, too. */
   read?: (path: string) => string;
 }
@@ -84,15 +86,24 @@ const NAMED: Record<string, (contact: TemplateContact, options: TemplateOptions)
   my_name: (_, { my_name }) => my_name,
 };
 
+/** In letters. A text may name a long value thousands of times, which would fill the memory of everybody's service. */
+export const roomToFill = () => ({ left: 2_000_000 });
+
 /** The text with every placeholder replaced. Whatever isn't one stays as it was typed. */
 export function fillTemplateVariables(
   text: string,
   contact: TemplateContact,
   options: TemplateOptions = {},
 ): string {
-  const { encode = (value) => value, read } = options;
-  return text.replace(read ? PATH_PLACEHOLDER : PLACEHOLDER, (_, name: string, fallback?: string) =>
-    encode(applyTemplateFallback(fallback, read?.(name.trim()) ?? fieldOf(name, contact, options))),
+  const { encode = (value) => value, read, room = roomToFill() } = options;
+  return text.replace(
+    read ? PATH_PLACEHOLDER : PLACEHOLDER,
+    (_, name: string, fallback?: string) => {
+      if (room.left <= 0) return "";
+      const value = read?.(name.trim()) ?? fieldOf(name, contact, options);
+      room.left -= value.length;
+      return encode(applyTemplateFallback(fallback, value));
+    },
   );
 }
 

@@ -141,6 +141,14 @@ test("what is still to be chosen shows only to who designs it", () => {
   expect(draw({ type: "listing_card", props: { url: "shop.example" } })).not.toContain("<a ");
 });
 
+test.each([
+  ["a text", "{{cf.long}}"],
+  ["links", '<a href="https://shop.example/{{cf.long}}">x</a>'],
+])("%s with one long value thousands of times stays within bounds", (_, html) => {
+  const contact = { custom_fields: { long: "x".repeat(20_000) } };
+  expect(fillLetter(html.repeat(40_000), contact).length).toBeLessThan(5_000_000);
+});
+
 test.each<[name: string, run: () => unknown]>([
   [
     "comments",

@@ -5,6 +5,7 @@
 import { escapeHtml } from "../email-text.ts";
 import {
   fillTemplateVariables,
+  roomToFill,
   type TemplateContact,
   type TemplateOptions,
 } from "../placeholders.ts";
@@ -15,8 +16,9 @@ const FILLED_ADDRESS = /\s(href|src)="([^"{]*(?:\{(?!\{)[^"{]*)*\{\{[^"]*)"/g;
 export function fillLetter(
   html: string,
   contact: TemplateContact,
-  options: TemplateOptions = {},
+  given: TemplateOptions = {},
 ): string {
+  const options = { ...given, room: roomToFill() };
   const addresses: string[] = [];
   const held = html
     .replaceAll(HELD, "")
