@@ -51,6 +51,9 @@ function segmentsOf(path: string, filters: boolean): string[] {
   return (segments ?? []).filter(Boolean);
 }
 
+/** No form has more answers. */
+const MOST_SEARCHED = 1_000;
+
 function walk(payload: unknown, segments: string[], filters: boolean): unknown {
   let current = payload;
   for (const segment of segments) {
@@ -61,7 +64,10 @@ function walk(payload: unknown, segments: string[], filters: boolean): unknown {
     }
     const list = name ? memberOf(current, name) : current;
     if (!Array.isArray(list)) return undefined;
-    current = list.find((item) => textOf(readPayloadPath(item, key)) === wanted);
+    const within = segmentsOf(key, false);
+    current = list
+      .slice(0, MOST_SEARCHED)
+      .find((item) => textOf(walk(item, within, false)) === wanted);
   }
   return current;
 }

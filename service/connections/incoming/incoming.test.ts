@@ -295,6 +295,19 @@ test.each<[name: string, body: object]>([
   expect((await post(url, body)).code).toBeLessThan(500);
 });
 
+test("whoever maps hundreds of fields holds up no others", async () => {
+  const { call, link, mapped, post } = await shop();
+  const fields = (count: number) =>
+    Object.fromEntries(Array.from({ length: count }, (_, at) => [`f${at}`, `a[x=${at}].b`]));
+  const action = (count: number) => ({ event: "contact.create" as const, fields: fields(count) });
+  const tooMany = { name: "Leads", ...mapped(action(101)) };
+  expect((await call("POST", "/inbound-webhooks", tooMany)).status).toBe(400);
+  const { url } = await link(mapped(...Array(20).fill(action(100))));
+  const begun = performance.now();
+  await post(url, { a: Array(32_000).fill(0) });
+  expect(performance.now() - begun).toBeLessThan(400);
+});
+
 test("a form of thousands of fields with one name keeps nobody waiting", async () => {
   const { link, post } = await shop();
   const { url } = await link();

@@ -15,19 +15,22 @@ import { loseTrigger, secondsOf } from "../../workflows/workflows.ts";
 
 const MOST = 20;
 const MOST_ACTIONS = 20;
+const MOST_FIELDS = 100;
 const INHERITED = /(^|[.[])__proto__($|[.[\]=])/;
 
 const own = (longest: number) =>
   text(longest).refine((name) => !INHERITED.test(name), {
     error: ({ input }) => `can't use "${input}": no sender's own fields are called that`,
   });
+const few = (values: object) => Object.keys(values).length <= MOST_FIELDS;
+const FEW = `are more than ${MOST_FIELDS}`;
 const mapping = z.object({
   actions: z
     .array(
       z.object({
         event: z.enum(INBOUND_WEBHOOK_ACTIONS, "is no action that there is"),
-        fields: z.record(own(200), own(500)).default({}),
-        static: z.record(own(200), z.json()).default({}),
+        fields: z.record(own(200), own(500)).refine(few, FEW).default({}),
+        static: z.record(own(200), z.json()).refine(few, FEW).default({}),
       }),
     )
     .min(1, "are missing: add at least one")
