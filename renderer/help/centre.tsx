@@ -13,7 +13,9 @@ export function HelpCentre() {
   const name = query.get("article") ?? "getting-started";
   const article = findArticle(name);
   const top = useRef<HTMLDivElement>(null);
-  useEffect(() => top.current?.scrollIntoView({ block: "nearest" }), [article]);
+  useEffect(() => {
+    top.current?.scrollIntoView();
+  }, [article]);
   return (
     <div ref={top} className="flex scroll-mt-5 gap-10 max-xl:flex-col max-xl:gap-5">
       <ArticleList active={article?.slug} />
@@ -45,7 +47,10 @@ function ArticleList({ active }: { active?: string }) {
           </option>
         ))}
       </SelectInput>
-      <nav aria-label="Articles" className="w-50 shrink-0 max-xl:hidden">
+      <nav
+        aria-label="Articles"
+        className="sticky top-5 max-h-[calc(100dvh-88px)] w-50 shrink-0 self-start overflow-y-auto max-xl:hidden"
+      >
         <h2 className="mb-1 px-2 font-medium text-muted text-small">Articles</h2>
         {allArticles().map(({ slug, title }) => {
           const Icon = iconOf(slug);
