@@ -16,6 +16,14 @@ test.each([
   expect(((await reply.json()) as { message: string }).message).toMatch(message);
 });
 
+test.each(["/signup", "/book/manage/anything"])(
+  "a stranger sends only so much to %s",
+  async (path) => {
+    const { call } = testService();
+    expect((await call("POST", path, { name: "x".repeat(200_000) })).status).toBe(413);
+  },
+);
+
 test("a stranger's form of endless fields isn't read", async () => {
   const { service } = testService();
   const body = new URLSearchParams("a&".repeat(2_000));

@@ -7,7 +7,7 @@ import { isZone } from "../../../domain/zones.ts";
 import { openPrivateToken } from "../../guests/private-links.ts";
 import { shopOf } from "../../guests/shop.ts";
 import { callerOf } from "../../http/caller.ts";
-import { readBody, text } from "../../http/read.ts";
+import { readBody, SHORT, text } from "../../http/read.ts";
 import { countTry } from "../../identity/tries.ts";
 import { time } from "../../records/bodies.ts";
 import { refuse } from "../../refusal.ts";
@@ -56,6 +56,7 @@ export function serveManagePages(app: Hono, service: Service): void {
     const body = await readBody(
       c,
       z.object({ start_at: time, timezone: text(100).refine(isZone, "is not a time zone") }),
+      SHORT,
     );
     const { account, booking, type } = ahead(await unlockedBy(service, c));
     if (!type) throw refuse("NOT_FOUND", "This can no longer be moved. You can still cancel it.");
