@@ -1,6 +1,7 @@
 /** Tells that addresses of the service don't open everywhere, as long as it has no public one. */
 import { Globe } from "lucide-react";
 import type { Reach } from "../../domain/api/calendar.ts";
+import { HelpLink } from "./help.tsx";
 import { Callout } from "./page.tsx";
 
 interface ReachNoteProps {
@@ -17,9 +18,14 @@ export const ReachNote = ({ reach, what, others = "others" }: ReachNoteProps) =>
       icon={Globe}
       title={`${what} ${reach === "this computer" ? "on this computer" : "in this network"} only`}
       body={
-        reach === "this computer"
-          ? `For links that ${others} can open, run Halvery as a service with a public address. Its README tells how.`
-          : `For links that ${others} can open, whoever runs your Halvery service gives it a public address.`
+        reach === "this computer" ? (
+          <>
+            For links that {others} can open, Halvery has to run on a machine with a public address.{" "}
+            <HelpLink article="desktop-app">How that works</HelpLink>
+          </>
+        ) : (
+          `For links that ${others} can open, whoever runs your Halvery service gives it a public address.`
+        )
       }
     />
   );
