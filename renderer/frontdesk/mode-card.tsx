@@ -17,7 +17,10 @@ import { HoursEditor, HoursSummary } from "./hours.tsx";
 
 const MODES: Record<FrontdeskMode, [title: string, about: string]> = {
   ilvy: ["Frontdesk answers", "Calls go straight to Frontdesk."],
-  ring_then_ilvy: ["Rings you first", "If you don't pick up, Frontdesk takes it."],
+  ring_then_ilvy: [
+    "Rings you first",
+    "If you don't pick up within 25 seconds, Frontdesk takes it.",
+  ],
   ring_then_voicemail: [
     "Frontdesk is off",
     'Turn on "Frontdesk answers" on a number in Settings → Phone numbers.',

@@ -6,6 +6,7 @@ import { apiClient } from "../api/client.ts";
 import { useStopOnLeaving } from "../records/calls/player.ts";
 import { PageAwaited } from "../records/page-states.tsx";
 import { SecondaryButton } from "../ui/button.tsx";
+import { classes } from "../ui/classes.ts";
 import { Callout, PageHeader } from "../ui/page.tsx";
 import { useLoad } from "../ui/use-load.ts";
 import { usePoll } from "../ui/use-poll.ts";
@@ -79,13 +80,15 @@ export function FrontdeskPage() {
             </section>
           )}
         </div>
-        <div className={isLive ? "xl:row-span-2 xl:mt-7" : "xl:row-span-2"}>
+        <div
+          className={classes("xl:col-start-2 xl:row-span-2 xl:row-start-1", isLive && "xl:mt-7")}
+        >
           <ModeCard
             settings={settings}
             onChanged={(next) => load.change((now) => ({ ...now, settings: next }))}
           />
         </div>
-        <div className="flex min-w-0 flex-col gap-6">
+        <div className="flex min-w-0 flex-col gap-6 xl:col-start-1">
           <Totals totals={totals} />
           <RecentCalls calls={recent} />
           <Followups />

@@ -126,10 +126,10 @@ export function BriefFields({ brief, hints, set }: BriefProps) {
           checked={brief.trust_caller_id}
           onChange={(on) => set({ trust_caller_id: on })}
           label="Recognise callers by their number"
-          hint="When the number matches a contact, Ilvy also gets what you know about them: jobs, notes, past calls, bookings, open to-dos. A caller faking a number could learn what you know about that customer, never their email or numbers."
+          hint="When the number matches a contact, Ilvy also gets what you know about them: jobs, notes, past calls, bookings, open to-dos. Off, she gets their name only unless the phone network verified the caller ID, which most lines don’t. A caller faking a number could learn what you know about that customer, never their email or numbers."
         />
         {text("fallback_phone", "Your cell, for when Ilvy can’t take a call", {
-          hint: "Leave it empty and they go to voicemail. Don’t forward this cell to Ilvy, or she can’t reach you.",
+          hint: "Calls to her number ring it while she is switched off, and in your hours to answer first. Leave it empty and they go to voicemail. Don’t forward this cell to Ilvy, or she can’t reach you.",
         })}
       </Group>
       <Group title="The rest">

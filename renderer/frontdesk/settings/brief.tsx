@@ -94,7 +94,12 @@ function Editor({ reply, onSaved }: EditorProps) {
       {stored && (
         <div className="mb-4">
           {readiness.ready ? (
-            <Callout icon={CircleCheck} tone="info" title="Ilvy is ready to answer" />
+            <Callout
+              icon={CircleCheck}
+              tone="info"
+              title="Ilvy is ready to answer"
+              body="Pick the number she answers above."
+            />
           ) : (
             <Callout
               icon={TriangleAlert}

@@ -77,6 +77,14 @@ export function FrontdeskNumberCard() {
           ))}
         </Card>
       )}
+      {(frontdesk.number || own.length > 0) && (
+        <p className="mt-3 text-muted text-small">
+          She answers while this computer sleeps. So for as long as she does, your own Twilio
+          account also holds your ElevenLabs key, and what she may know of your latest 2,000
+          contacts: names, companies, jobs, notes, calls, appointments and to-dos. Both are taken
+          out when she stops.
+        </p>
+      )}
     </SettingsSection>
   );
 }
@@ -147,6 +155,8 @@ function Held({ frontdesk, number, onAnswer }: HeldProps) {
         ))}
       </ul>
       <p className="mt-3 text-muted text-small">
+        While she takes no calls, or in your hours to answer first, the number rings your cell, or
+        goes to voicemail if you gave none below.{" "}
         {number.ilvy_answers_inbound === 1
           ? "Hear her: call it from your own phone."
           : "Switch her on, then call it from your own phone to hear her."}

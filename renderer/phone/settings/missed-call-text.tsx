@@ -83,7 +83,8 @@ function Editor({ initial }: { initial: MissedCallText }) {
       </form>
       <p className="text-muted text-small">
         Sent once per caller in 12 hours, and not to a hidden number or anyone who texted STOP.
-        Calls Frontdesk answers aren't missed. Texts to US numbers need your A2P 10DLC registration.
+        Calls Frontdesk answers aren't missed. With call forwarding on, neither are those that your
+        mobile's voicemail takes. Texts to US numbers need your A2P 10DLC registration.
       </p>
     </Card>
   );

@@ -77,7 +77,7 @@ export function VoiceOptions({ number, change }: VoiceOptionsProps) {
               })
             }
             label="Frontdesk answers"
-            hint="By the hours on the Frontdesk page."
+            hint="By the hours on the Frontdesk page. For as long as she does, what she may know of your contacts also lies in your own Twilio account."
           />
           <VoicemailGreeting number={number} change={change} />
           <p className="text-muted text-small">
