@@ -65,7 +65,8 @@ export function elevenLabsOf(env: Env, key: string) {
       const [voice] = (await ask(voices, "/v1/voices")).voices;
       if (!voice) throw refuse("ELEVENLABS_REFUSED", "Your ElevenLabs account has no voice yet.");
       const path = `/v1/text-to-speech/${voice.voice_id}?output_format=mp3_44100_64`;
-      const body = { text, model_id: "eleven_multilingual_v2" };
+      // The others read words in brackets, such as [warm], aloud.
+      const body = { text, model_id: "eleven_v3" };
       return (await request(path, { body })).bytes();
     },
     /** What is said in a sound; empty where nobody speaks. */
