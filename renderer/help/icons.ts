@@ -29,7 +29,7 @@ import {
 import type { HelpArticle } from "../ui/help.tsx";
 import type { IconType } from "../ui/icon.tsx";
 
-export const ICONS: Record<HelpArticle | "privacy" | "terms", IconType> = {
+export const ICONS: Record<HelpArticle, IconType> = {
   welcome: BookOpen,
   "getting-started": BookOpen,
   dashboard: LayoutDashboard,

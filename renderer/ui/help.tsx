@@ -29,7 +29,9 @@ export type HelpArticle =
   | "invoices"
   | "documents"
   | "time-tracking"
-  | "contact-support";
+  | "contact-support"
+  | "privacy"
+  | "terms";
 
 export const helpAddress = (article: string): string => `/settings/help?article=${article}`;
 

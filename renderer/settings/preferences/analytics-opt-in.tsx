@@ -2,6 +2,7 @@
 import { useState } from "react";
 import { isOptedOut, optIn, optOut } from "../../analytics/index.ts";
 import { Switch } from "../../ui/choice.tsx";
+import { HelpLink } from "../../ui/help.tsx";
 import { SettingRow } from "../../ui/page.tsx";
 
 const LABEL = "Help improve Halvery";
@@ -15,7 +16,13 @@ export function AnalyticsOptInToggle() {
   return (
     <SettingRow
       label={LABEL}
-      hint="Usage events tied to your account — page views and feature milestones, never your CRM data and never your email address. Privacy policy explains the full scope."
+      hint={
+        <>
+          Usage events tied to your account — page views and feature milestones, never your CRM data
+          and never your email address. <HelpLink article="privacy">Privacy policy</HelpLink>{" "}
+          explains the full scope.
+        </>
+      }
     >
       <Switch label={LABEL} checked={on} onChange={change} />
     </SettingRow>
