@@ -20,6 +20,8 @@ import { DropLine } from "./drop-line.tsx";
 import { useBuilder, useView } from "./view.ts";
 
 const PHONE = 375;
+/** Of the window. */
+const NARROW = 768;
 const WIDEST = 720;
 /** Of the backdrop around the letter. */
 const RIM = 16;
@@ -38,14 +40,17 @@ interface CanvasProps {
 export function Canvas({ blocks, onStyles }: CanvasProps) {
   const { drawing, view } = useBuilder();
   const { look } = drawing;
-  const [mode, setMode] = useState<"desktop" | "mobile">("desktop");
+  const [mode, setMode] = useState<"desktop" | "mobile">(
+    // Drawn small enough for a phone, a wide letter can't be read.
+    window.innerWidth < NARROW ? "mobile" : "desktop",
+  );
   const width = mode === "mobile" ? PHONE : Math.min(look.width, WIDEST);
   const [pane, scale] = useScale(width + 2 * RIM);
   return (
     <section aria-label="Preview" className="min-w-0 flex-1 bg-desk px-10 pb-10 max-lg:px-4">
       <header className="sticky top-(--builder-top) z-30 -mx-10 flex h-11 items-center justify-between gap-2 bg-desk px-10 max-lg:-mx-4 max-lg:px-4">
-        <h2 className="font-semibold">Preview</h2>
-        <span className="flex gap-2">
+        <h2 className="font-semibold max-md:sr-only">Preview</h2>
+        <span className="ml-auto flex gap-2">
           <SegmentedControl
             aria-label="Width of the preview"
             small

@@ -12,7 +12,10 @@ export function SenderNotice({ sender }: { sender: ResendStatus }) {
         body={
           <>
             Campaigns go out through Resend, so this one cannot send until an account is connected.{" "}
-            <Link to="/settings/emailIntegration" className="font-medium text-ink underline">
+            <Link
+              to="/settings/emailIntegration?tab=campaigns"
+              className="font-medium text-ink underline"
+            >
               Connect one
             </Link>
             .

@@ -13,6 +13,7 @@ import { useMedia } from "../../ui/use-media.ts";
 import { EmailBuilder } from "../builder/index.ts";
 import type { RecipientKey } from "../stats/filters.ts";
 import { Recipients } from "../stats/recipients.tsx";
+import { channelOf } from "../status.tsx";
 import { Content } from "./content.tsx";
 import { messageAt, withMessage } from "./draft.ts";
 import { EditorHeader } from "./header.tsx";
@@ -70,7 +71,9 @@ function Editor({ stored }: { stored: Campaign }) {
         <div className={classes("flex gap-6 px-(--content-inset)", !hasColumn && "pt-4")}>
           <div className="flex min-w-0 flex-1 flex-col gap-4 pb-6">
             {campaign.problem && <Callout tone="danger" title={campaign.problem} />}
-            {campaign.channel === "email" && known && <SenderNotice sender={known} />}
+            {channelOf({ ...campaign, ...draft }) !== "sms" && known && (
+              <SenderNotice sender={known} />
+            )}
             {hasRecipients && (
               <>
                 <Recipients

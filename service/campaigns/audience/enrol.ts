@@ -5,7 +5,7 @@ import type { AudienceFilter } from "../../../domain/api/campaigns/audience.ts";
 import { type Account, type Tx, update } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
 import type { SentCampaign } from "../campaigns.ts";
-import { variantsOf } from "../sending/steps.ts";
+import { firstChannel, variantsOf } from "../sending/steps.ts";
 import { countAnew } from "../totals.ts";
 import { reached } from "./reach.ts";
 
@@ -40,8 +40,9 @@ export function enrolNamed(tx: Tx, campaign: SentCampaign, include_contacts: str
   takeIn(tx, campaign, newcomers(tx, campaign, { include_contacts }));
 }
 
-function newcomers(db: Db, { id, channel }: SentCampaign, filter: AudienceFilter): Newcomer[] {
-  const { sql, values } = reached(db, filter, channel);
+function newcomers(db: Db, campaign: SentCampaign, filter: AudienceFilter): Newcomer[] {
+  const { id } = campaign;
+  const { sql, values } = reached(db, filter, firstChannel(campaign));
   const known = (column: string) =>
     `SELECT ${column} FROM campaign_recipients WHERE campaign_id = ? AND ${column} IS NOT NULL`;
   return db.all<Newcomer>(

@@ -22,7 +22,7 @@ import { submit } from "./submitting.ts";
 const PATH = "/f/:token";
 /** In a quarter of an hour, from one address and for one form. */
 const MOST_OF_ONE_CALLER = 20;
-const MOST_OF_ONE_FORM = 500;
+const MOST_OF_ONE_FORM = 5_000;
 /** Nobody fills in a form that fast. */
 const QUICKEST = 2_000;
 const DAY = 24 * 3_600_000;

@@ -1,8 +1,11 @@
 /** What recipients write back: an answer to a campaign, or the wish to get no more. */
+import { phoneKey } from "../../../domain/phone.ts";
+import { patchThread } from "../../email/reading.ts";
 import { listen } from "../../jobs/events.ts";
 import type { Tx } from "../../store/account.ts";
+import { stoppedNumbers } from "../../texts/opt-outs.ts";
 import { findCampaign } from "../campaigns.ts";
-import { note, recipientById } from "../sending/recipients.ts";
+import { note, type Recipient, recipientById, unsubscribed } from "../sending/recipients.ts";
 import { countAnew } from "../totals.ts";
 import { leave } from "../unsubscribing/leaving.ts";
 import { recipientIn } from "../unsubscribing/links.ts";
@@ -10,13 +13,21 @@ import { recipientIn } from "../unsubscribing/links.ts";
 const DAYS = 60 * 24 * 3_600_000;
 
 export const hearingMails = listen(["email.received"], ({ payload }, { service }) => (tx) => {
-  const { subject, contact_id, received_at } = payload;
+  const { id, subject, contact_id, received_at, thread_id } = payload;
   const leaving = recipientIn(service, tx.userId, subject);
-  if (leaving) return leave(tx, leaving);
+  if (leaving) {
+    leave(tx, leaving);
+    // A mail program wrote it: nobody waits for a reply, and the goodbye stands in the history in plain words.
+    patchThread(tx, thread_id, { is_read: true, folder: "archive" });
+    tx.run("DELETE FROM activity WHERE entity_type = 'email' AND entity_id = ?", id);
+    return;
+  }
   // Resend gives its mails names of its own, so an answer is known by what it is about.
   const about = (subject ?? "").replace(/^(\s*[\p{L}]{1,4}\s*(\[\d+\])?:)+/u, "").trim();
   if (contact_id && about !== (subject ?? "").trim()) {
-    answered(tx, contact_id, received_at, "m.channel = 'email' AND m.subject = ?", about);
+    const condition = "m.channel = 'email' AND m.subject = ?";
+    const recipient = whoWasAsked(tx, contact_id, received_at, condition, about);
+    if (recipient) answered(tx, recipient, received_at);
   }
 });
 
@@ -24,24 +35,40 @@ export const hearingTexts = listen(
   ["sms.received"],
   ({ payload }) =>
     (tx) => {
-      if (payload.contact_id) answered(tx, payload.contact_id, tx.now, "m.channel = ?", "sms");
+      const { contact_id, from_number } = payload;
+      const recipient = contact_id && whoWasAsked(tx, contact_id, tx.now, "m.channel = ?", "sms");
+      if (!recipient) return;
+      // By now the number stands on the list, if it said STOP.
+      if (!stoppedNumbers(tx).has(phoneKey(from_number))) return answered(tx, recipient, tx.now);
+      unsubscribed(tx, recipient);
+      tell(tx, recipient, "unsubscribed");
     },
   // Before the first campaign nobody can answer one.
   { wants: (_, db) => db.get("SELECT 1 FROM campaign_messages LIMIT 1") },
 );
 
-function answered(tx: Tx, contact: string, at: string, condition: string, value: string): void {
+/** The latest campaign of the last weeks that it can be about. */
+function whoWasAsked(
+  tx: Tx,
+  contact: string,
+  at: string,
+  condition: string,
+  value: string,
+): Recipient | undefined {
   const asked = tx.get<{ id: string }>(
     `SELECT r.id FROM campaign_recipients r JOIN campaign_messages m ON m.recipient_id = r.id
-     WHERE r.contact_id = ? AND m.sent_at BETWEEN ? AND ? AND ${condition}
+     WHERE r.contact_id = ? AND m.sent_at BETWEEN ? AND ? AND ${condition} AND r.unsubscribed_at IS NULL
      ORDER BY m.sent_at DESC LIMIT 1`,
     contact,
     new Date(Date.parse(at) - DAYS).toISOString(),
     at,
     value,
   );
-  const recipient = asked && recipientById(tx, asked.id);
-  if (!recipient || recipient.replied_at) return;
+  return asked && recipientById(tx, asked.id);
+}
+
+function answered(tx: Tx, recipient: Recipient, at: string): void {
+  if (recipient.replied_at) return;
   tx.run(
     `UPDATE campaign_recipients SET replied_at = ?, updated_at = ?,
        status = iif(status IN ('sent', 'delivered'), 'replied', status) WHERE id = ?`,
@@ -50,6 +77,14 @@ function answered(tx: Tx, contact: string, at: string, condition: string, value:
     recipient.id,
   );
   countAnew(tx, recipient.campaign_id);
-  const campaign = findCampaign(tx, recipient.campaign_id);
-  if (campaign) note(tx, campaign, contact, "replied");
+  tell(tx, recipient, "replied");
+}
+
+function tell(
+  tx: Tx,
+  { campaign_id, contact_id }: Recipient,
+  what: "replied" | "unsubscribed",
+): void {
+  const campaign = findCampaign(tx, campaign_id);
+  if (campaign) note(tx, campaign, contact_id, what);
 }

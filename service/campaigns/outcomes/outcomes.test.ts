@@ -129,4 +129,8 @@ test("where nobody reaches the service, it asks, reads who leaves, and puts pict
   });
   await shop.pass(2);
   expect(await countsOf(shop, id)).toMatchObject({ unsubscribed: 1 });
+  // It asks for no reply.
+  expect(account.all("SELECT folder, is_read FROM email_messages")).toEqual([
+    { folder: "archive", is_read: 1 },
+  ]);
 });

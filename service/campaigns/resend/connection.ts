@@ -117,7 +117,7 @@ export async function currentDomains(
 
 /**
  * Resend notes who opens and follows links, and reports what becomes of each mail where it can reach the service.
- * Elsewhere the service asks (`outcomes/asking.ts`).
+ * Elsewhere the service asks (`outcomes/asked.ts`).
  */
 export async function enableTracking(service: Service, account: Account): Promise<void> {
   const resend = openResend(service, account);

@@ -16,6 +16,7 @@ import { countAnew } from "../totals.ts";
 import { sendSoon } from "./queue.ts";
 import { assertReady } from "./ready.ts";
 import { dropWaiting, planAnew, recipientById } from "./recipients.ts";
+import { firstChannel } from "./steps.ts";
 import { without } from "./texts.ts";
 
 const START = "campaigns.start";
@@ -45,8 +46,11 @@ function begin(tx: Tx, id: string): void {
 }
 
 /** Who still gets something; of one that hasn't begun, whom it reaches. */
-function waitingFor(db: Db, { id, enrolled_at, audience_filter, channel }: SentCampaign): number {
-  if (!enrolled_at) return previewAudience(db, audience_filter ?? {}, channel).count;
+function waitingFor(db: Db, campaign: SentCampaign): number {
+  const { id, enrolled_at, audience_filter } = campaign;
+  if (!enrolled_at) {
+    return previewAudience(db, audience_filter ?? {}, firstChannel(campaign)).count;
+  }
   return db.get<{ count: number }>(
     "SELECT count(*) AS count FROM campaign_recipients WHERE campaign_id = ? AND due_at IS NOT NULL",
     id,

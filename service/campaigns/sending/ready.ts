@@ -15,7 +15,7 @@ import { hasAudience, previewAudience } from "../audience/reach.ts";
 import type { SentCampaign } from "../campaigns.ts";
 import { connectedResend, currentDomains, domainNamed, domainOf } from "../resend/connection.ts";
 import { wayOut } from "../unsubscribing/links.ts";
-import { everyMessage, type Step, stepsOf } from "./steps.ts";
+import { everyMessage, firstChannel, type Step, stepsOf } from "./steps.ts";
 
 const no = (message: string) => refuse("CONFLICT", message);
 
@@ -24,10 +24,10 @@ export async function assertReady(
   account: Account,
   campaign: SentCampaign,
 ): Promise<void> {
-  const { audience_filter, channel, enrolled_at, enrolment_mode } = campaign;
+  const { audience_filter, enrolled_at, enrolment_mode } = campaign;
   if (!hasAudience(audience_filter)) throw no("Choose who gets this campaign first.");
   const isAlone = enrolment_mode === "once" && !enrolled_at;
-  if (isAlone && previewAudience(account, audience_filter, channel).count === 0) {
+  if (isAlone && previewAudience(account, audience_filter, firstChannel(campaign)).count === 0) {
     throw no("This audience reaches nobody, so nothing would be sent.");
   }
   assertWritten(campaign);

@@ -36,6 +36,10 @@ export function stepsOf({ send_mode, channel, content, steps }: Sent): Step[] {
   }));
 }
 
+/** By which people join, however the later steps go out. */
+export const firstChannel = (campaign: Sent): CampaignChannel =>
+  stepsOf(campaign)[0]?.channel ?? campaign.channel;
+
 /** By what they have got, not by how many: the order may have changed since. */
 export const nextStep = (steps: Step[], done: string[]): Step | undefined =>
   steps.find(({ id }) => !done.includes(id));

@@ -2,7 +2,8 @@ import { expect, test, vi } from "vitest";
 import type { Campaign } from "../../../domain/api/campaigns/campaigns.ts";
 import { createContact } from "../../contacts/contacts.ts";
 import { fakeTwilio } from "../../providers/twilio-testing.ts";
-import { campaignAccount } from "../testing.ts";
+import { insert } from "../../store/account.ts";
+import { campaignAccount, letter } from "../testing.ts";
 
 test("texts go out by daylight, each to who wants some, and answers are counted", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
@@ -38,11 +39,35 @@ test("texts go out by daylight, each to who wants some, and answers are counted"
     "+14165550112 Hi Ben, Ada's shop here",
   ]);
   twilio.receive("+14165550111", "Sounds good");
+  twilio.receive("+14165550112", "Stop");
   await call("POST", "/sms-messages/poll-inbound");
   await pass(2);
   const { campaign } = (await call<{ campaign: Campaign }>("GET", `/campaigns/${id}`)).body;
   expect(campaign).toMatchObject({ status: "sent", totals: { recipients: 3, sent: 2 } });
   expect((await call("GET", `/campaigns/${id}/analytics`)).body).toMatchObject({
-    analytics: { replied: 1, unsubscribed: 1 },
+    analytics: { replied: 1, unsubscribed: 2 },
   });
+
+  // Cleo wants no texts, and gets the mails all the same.
+  account.write((tx) => {
+    tx.run("UPDATE contacts SET email = 'cleo@x.example' WHERE first_name = 'Cleo'");
+    insert(tx, "email_accounts", { email_address: "ada@shop.example" });
+  });
+  const step = (channel: string, content_json: object) => ({
+    channel,
+    delay_seconds: 0,
+    content_json,
+  });
+  const series = await shop.campaign({
+    send_mode: "drip",
+    steps: [
+      step("email", letter("One", "<p>One</p>")),
+      step("sms", { body: "Two" }),
+      step("email", letter("Three", "<p>Three</p>")),
+    ],
+  });
+  expect((await call("POST", `/campaigns/${series}/send-now`)).body).toEqual({ queued: 1 });
+  await pass(10);
+  expect(shop.resend.mails.map(({ subject }) => subject)).toEqual(["One", "Three"]);
+  expect(twilio.texts.some(({ to }) => to === "+14165550113")).toBe(false);
 });

@@ -18,10 +18,11 @@ export function leave(tx: Tx, recipientId: string, reason?: "spam_complaint"): v
   if (campaign) note(tx, campaign, contact_id, "unsubscribed", { reason });
 }
 
-/** To which it went. */
+/** To which its mails go. Who joined by their number has it with their contact. */
 export const addressOf = (db: Db, recipientId: string): string | null =>
   db.get<{ address: string | null }>(
-    "SELECT address FROM campaign_recipients WHERE id = ?",
+    `SELECT iif(instr(r.address, '@'), r.address, lower(c.email)) AS address
+     FROM campaign_recipients r LEFT JOIN contacts c ON c.id = r.contact_id WHERE r.id = ?`,
     recipientId,
   )?.address ?? null;
 

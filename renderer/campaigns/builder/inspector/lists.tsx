@@ -21,13 +21,15 @@ interface EntriesProps<Entry> {
   name: PropName;
   /** What one of them is called. */
   word: string;
+  /** On the button. */
+  add: string;
   added: Entry;
   most?: number;
   children: (entry: Entry, set: (change: Partial<Entry>) => void) => ReactNode;
 }
 
 function Entries<Entry extends object>(props: EntriesProps<Entry>) {
-  const { name, word, added, most = Number.POSITIVE_INFINITY, children } = props;
+  const { name, word, add, added, most = Number.POSITIVE_INFINITY, children } = props;
   const form = useBlockForm();
   const stored = form.props[name];
   const entries: Entry[] = Array.isArray(stored) ? stored : [];
@@ -54,7 +56,7 @@ function Entries<Entry extends object>(props: EntriesProps<Entry>) {
       {form.editable && entries.length < most && (
         <span className="-ml-1.5">
           <CardAction icon={Plus} onClick={() => set([...entries, added])}>
-            Add a {word.toLowerCase()}
+            {add}
           </CardAction>
         </span>
       )}
@@ -78,7 +80,7 @@ const EntryField = ({ value, onChange, placeholder }: EntryFieldProps) => (
 );
 
 export const Logos = () => (
-  <Entries<Logo> name="logos" word="Logo" added={{ src: "", alt: "", url: "" }}>
+  <Entries<Logo> name="logos" word="Logo" add="Add logo" added={{ src: "", alt: "", url: "" }}>
     {({ src, alt, url }, set) => (
       <>
         <EntryField value={src} onChange={(src) => set({ src })} placeholder="Logo image URL" />
@@ -94,7 +96,12 @@ export const Logos = () => (
 );
 
 export const SocialLinks = () => (
-  <Entries<SocialLink> name="links" word="Link" added={{ platform: "twitter", url: "https://" }}>
+  <Entries<SocialLink>
+    name="links"
+    word="Link"
+    add="Add link"
+    added={{ platform: "twitter", url: "https://" }}
+  >
     {({ platform, url }, set) => (
       <>
         <SelectInput
@@ -113,7 +120,13 @@ export const SocialLinks = () => (
 );
 
 export const Stats = () => (
-  <Entries<Stat> name="stats" word="Number" added={{ label: "", value: "", change: "" }} most={4}>
+  <Entries<Stat>
+    name="stats"
+    word="Number"
+    add="Add a number"
+    added={{ label: "", value: "", change: "" }}
+    most={4}
+  >
     {({ value, label, change }, set) => (
       <>
         <EntryField value={value} onChange={(value) => set({ value })} placeholder="$1.1M" />

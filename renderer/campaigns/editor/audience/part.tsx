@@ -7,6 +7,7 @@ import { CardAction, SideCard } from "../../../ui/card.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
 import { ColourDot } from "../../../ui/pill.tsx";
 import { type Load, useLoad } from "../../../ui/use-load.ts";
+import { firstChannel } from "../message/open-message.ts";
 import { useEditor } from "../use-editor.ts";
 import { AddContactsByName } from "./by-name.tsx";
 import { useStatuses } from "./chips.tsx";
@@ -16,8 +17,9 @@ import { readAudience } from "./filter.ts";
 export type Reach = Load<{ count: number; sample: AudiencePerson[] }>;
 
 export function useReach(): Reach {
-  const { campaign } = useEditor();
-  const { audience_filter: filter, channel } = campaign;
+  const { campaign, draft } = useEditor();
+  const { audience_filter: filter } = campaign;
+  const channel = firstChannel(campaign, draft);
   return useLoad(
     async () =>
       filter ? apiClient.campaigns.previewAudience(filter, channel) : { count: 0, sample: [] },

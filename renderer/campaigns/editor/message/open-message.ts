@@ -30,6 +30,10 @@ export function useOpenMessage(campaign: Campaign, draft: Draft) {
   return { message, openStep, setOpenStep, variant, setVariant };
 }
 
+/** By which people join a campaign, and by which a test of it goes. */
+export const firstChannel = (campaign: Campaign, { send_mode, steps }: Draft): CampaignChannel =>
+  send_mode === "drip" ? channelOfStep(steps[0], campaign) : campaign.channel;
+
 export const channelOfStep = (
   step: DraftStep | undefined,
   { channel }: Campaign,

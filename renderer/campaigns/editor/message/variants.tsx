@@ -76,6 +76,13 @@ export function Variants({ message: { place, channel }, variant, onChoose }: Var
           </SecondaryButton>
         )}
       </div>
+      {editable && (
+        <p className="text-second">
+          {channel === "sms"
+            ? "Each variant sends its own message."
+            : "Each variant has its own subject and body."}
+        </p>
+      )}
       <div className="grid max-w-180 grid-cols-2 gap-4 max-md:grid-cols-1">
         <FormField label="Variant name">
           <TextInput

@@ -6,6 +6,7 @@ import { PrimaryButton, SecondaryButton } from "../../../ui/button.tsx";
 import { SideCard } from "../../../ui/card.tsx";
 import { confirm } from "../../../ui/confirm.ts";
 import { countOf } from "../../../ui/counts.ts";
+import { channelOf } from "../../status.tsx";
 import { NOT_SAVED, useEditor } from "../use-editor.ts";
 import { SendLater, timeInWords } from "./later.tsx";
 import { TrialWarning } from "./trial-warning.tsx";
@@ -92,9 +93,10 @@ function Planned({ at }: { at: string }) {
 }
 
 function ToSend({ sender }: { sender: ResendStatus | null }) {
-  const { campaign, editable, saveState } = useEditor();
-  const { id, name, channel, status, enrolment_mode } = campaign;
+  const { campaign, draft, editable, saveState } = useEditor();
+  const { id, name, status, enrolment_mode } = campaign;
   const { busy, run } = useAction();
+  const channel = channelOf({ ...campaign, ...draft });
   const canSend = channel === "sms" || (sender?.connected && sender.domain_verified) || false;
   const allowed = editable && saveState !== "error" && canSend;
 
@@ -116,7 +118,7 @@ function ToSend({ sender }: { sender: ResendStatus | null }) {
     <>
       {status === "paused" && <Resume />}
       {status === "paused" && enrolment_mode === "ongoing" && <StopButton />}
-      {channel === "sms" && <TrialWarning />}
+      {channel !== "email" && <TrialWarning />}
       {editable && saveState === "error" && <p className="text-danger text-small">{NOT_SAVED}</p>}
       <PrimaryButton
         type="button"

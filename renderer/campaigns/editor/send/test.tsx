@@ -5,18 +5,19 @@ import { apiClient } from "../../../api/client.ts";
 import { SecondaryButton } from "../../../ui/button.tsx";
 import { SideCard } from "../../../ui/card.tsx";
 import { TextInput } from "../../../ui/input.tsx";
+import { firstChannel } from "../message/open-message.ts";
 import { useEditor } from "../use-editor.ts";
 import { useAction } from "./use-action.ts";
 
 const ADDRESS = /^[^\s@]+@[^\s@.]+(\.[^\s@.]+)+$/;
 
 export function TestPart() {
-  const { campaign, editable } = useEditor();
-  const { id, channel } = campaign;
+  const { campaign, draft, editable } = useEditor();
+  const { id } = campaign;
   const [typed, setTyped] = useState("");
   const { busy, run } = useAction();
   const to = typed.trim();
-  const isEmail = channel === "email";
+  const isEmail = firstChannel(campaign, draft) === "email";
 
   function send() {
     if (isEmail && !ADDRESS.test(to)) return toast.error("Enter a valid email address.");
