@@ -2,8 +2,8 @@
 import { writeToCustomer } from "../email/customers.ts";
 import type { Finish, Work } from "../jobs/jobs.ts";
 import { bodyOf } from "../mail/mail.ts";
-import { Refusal } from "../refusal.ts";
-import { countForStranger } from "../sending/gate.ts";
+import { Refusal, refuse } from "../refusal.ts";
+import { mayTextStranger } from "../sending/gate.ts";
 import type { Tx } from "../store/account.ts";
 import { writeText } from "../texts/composing.ts";
 import type { Message } from "./messages.ts";
@@ -44,7 +44,9 @@ function textGuest(tx: Tx, booking: Booking, about: About, body: string): boolea
   if (!phone || !sendsTexts(tx)) return false;
   try {
     writeOnce(tx, about, "text_id", () => {
-      if (!follows_contact && about.topic === "news") countForStranger(tx);
+      if (!follows_contact && about.topic === "news" && !mayTextStranger(tx)) {
+        throw refuse("RATE_LIMITED", "Strangers had enough texts sent today.");
+      }
       return writeText(tx, { to: phone, body }, tx.now);
     });
     return true;

@@ -95,11 +95,12 @@ export const countHosted = (tx: Tx): number => count(tx, HOSTED, tx.now.slice(0,
 
 const MOST_FOR_STRANGERS = 300;
 
-/** For texts that anybody can have sent to any number at the shop's cost, from however many addresses they come. */
-export function countForStranger(tx: Tx): void {
-  if (count(tx, "stranger text", tx.now.slice(0, 10)) <= MOST_FOR_STRANGERS) return;
-  throw refuse("RATE_LIMITED", "Guests had enough texts sent today.");
-}
+/**
+ * For texts that anybody can have sent to any number at the shop's cost: by booking from ever new addresses, or by calls
+ * that show somebody else's number.
+ */
+export const mayTextStranger = (tx: Tx): boolean =>
+  count(tx, "stranger text", tx.now.slice(0, 10)) <= MOST_FOR_STRANGERS;
 
 const window = z.object({
   days: z.array(z.number().int().min(0).max(6)).min(1).max(7),
