@@ -16,6 +16,7 @@ const SIGNS: Record<string, string> = {
   rdquo: "”",
   ldquo: "“",
   bull: "•",
+  middot: "·",
   copy: "©",
   euro: "€",
 };

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { Campaign } from "../../../domain/api/campaigns/campaigns.ts";
+import { ADDRESS_TO_COME } from "../../../domain/letter/defaults.ts";
 import {
   bodyOf,
   draftOf,
@@ -9,6 +10,7 @@ import {
   withStepMoved,
   withTest,
 } from "./draft.ts";
+import { partsToReplace } from "./send/to-replace.ts";
 
 const stored = (fields: Partial<Campaign> = {}) =>
   draftOf({ name: "News", content: { subject: "Hi", blocks: [] }, ...fields } as Campaign);
@@ -44,6 +46,17 @@ test("versions of a series replace its first step only, and come back when the t
   const read = stored(bodyOf(again));
   expect(messageAt(read, { step: first?.id, variant: a }, "email").subject).toBe("Hi");
   expect(messageAt(read, { step: first?.id, variant: b }, "email").subject).toBe("Ho");
+});
+
+test("what a template leaves to the user is named until it is replaced", () => {
+  const card = {
+    type: "listing_card",
+    props: { price: "[Price]", address: "4 Quay [east]" },
+  } as const;
+  const footer = { type: "footer", props: { businessAddress: ADDRESS_TO_COME } } as const;
+  const draft = stored({ content: { subject: "[News] and [Price]", blocks: [card, footer] } });
+  expect(partsToReplace(draft)).toEqual(["[News]", "[Price]"]);
+  expect(partsToReplace({ ...draft, send_mode: "drip" })).toEqual([]);
 });
 
 test("a step that changes places stays the same step", () => {

@@ -105,12 +105,13 @@ test("where nobody reaches the service, it asks, reads who leaves, and puts pict
   const data_b64 = Buffer.from("\x89PNG\r\n\x1a\nrest", "latin1").toString("base64");
   const picture = { data_b64, mime: "image/png", original_filename: "a.png" };
   const { url } = (await call<{ url: string }>("POST", "/campaigns/upload-image", picture)).body;
-  const html = `<p>Look</p><img src="${url}">`;
+  const html = `<p>Look &middot; <a href="tel:5">5</a></p><img src="${url}">`;
   const id = await sentTo(shop, 2, { content: letter("Look", html) });
 
   const [first, second] = resend.mails;
   expect(first?.attachments).toMatchObject([{ content: data_b64, content_type: "image/png" }]);
   expect(first?.html).toContain(`src="cid:${first?.attachments?.[0]?.content_id}"`);
+  expect(first?.text).toMatch(/^Look · 5\n/);
   expect(resend.requests).not.toContain("POST /emails/batch");
 
   if (second) second.last_event = "opened";

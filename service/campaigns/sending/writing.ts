@@ -57,11 +57,17 @@ export function templateOf(service: Service, db: Db, letter: MessageContent): Te
   return { letter, html, text: textOf(html), pictures: [...pictures] };
 }
 
-/** With the addresses of its links behind their words. */
+/** With the addresses of its links behind their words, but for those that are their own words. */
 const textOf = (html: string): string =>
   htmlToText(
     html
-      .replace(/<a\b[^<>]*?\shref="([^"]*)"[^<>]*>((?:(?!<\/a>)[\s\S])*)<\/a>/g, "$2 ($1)")
+      .replace(
+        /<a\b[^<>]*?\shref="([^"]*)"[^<>]*>((?:(?!<\/a>)[\s\S])*)<\/a>/g,
+        (_, address: string, words: string) =>
+          address.replace(/^(tel:|mailto:|https?:\/\/)/, "") === words
+            ? words
+            : `${words} (${address})`,
+      )
       .replace(/(&#847;|&zwnj;|&nbsp;)+/g, " "),
   );
 

@@ -9,6 +9,7 @@ import { countOf } from "../../../ui/counts.ts";
 import { channelOf } from "../../status.tsx";
 import { NOT_SAVED, useEditor } from "../use-editor.ts";
 import { SendLater, timeInWords } from "./later.tsx";
+import { partsToReplace } from "./to-replace.ts";
 import { TrialWarning } from "./trial-warning.tsx";
 import { useAction } from "./use-action.ts";
 
@@ -120,6 +121,7 @@ function ToSend({ sender }: { sender: ResendStatus | null }) {
       {status === "paused" && enrolment_mode === "ongoing" && <StopButton />}
       {channel !== "email" && <TrialWarning />}
       {editable && saveState === "error" && <p className="text-danger text-small">{NOT_SAVED}</p>}
+      {editable && <ToReplace parts={partsToReplace(draft)} />}
       <PrimaryButton
         type="button"
         disabled={!allowed}
@@ -133,6 +135,14 @@ function ToSend({ sender }: { sender: ResendStatus | null }) {
     </>
   );
 }
+
+const ToReplace = ({ parts: [first, ...others] }: { parts: string[] }) =>
+  first && (
+    <p className="text-small text-warning">
+      Still to be replaced: {first}
+      {others.length > 0 && ` and ${countOf(others.length, "more part")} in brackets`}.
+    </p>
+  );
 
 function Resume() {
   const { campaign } = useEditor();
