@@ -8,6 +8,7 @@ import { classes } from "../../ui/classes.ts";
 import { BlockTools } from "./block-tools.tsx";
 import { Drawn } from "./drawn.tsx";
 import { DropLine } from "./drop-line.tsx";
+import { BY_KEY, focusFields } from "./focus.ts";
 import { labelOf } from "./kinds.ts";
 import { useBuilder, useView } from "./view.ts";
 
@@ -49,7 +50,10 @@ export const BlockFrame = memo(function BlockFrame({ block, width }: BlockFrameP
         type="button"
         aria-label={[labelOf(type), words.slice(0, 60)].filter(Boolean).join(": ")}
         aria-pressed={isSelected}
-        onClick={() => view.setState({ selected: id })}
+        onClick={({ detail }) => {
+          view.setState({ selected: id });
+          if (detail === BY_KEY) focusFields();
+        }}
         className="pointer-events-auto absolute inset-0 rounded-none -outline-offset-2"
       />
       {editable && (isSelected || isHovered || isCarried) && <BlockTools block={block} />}

@@ -80,9 +80,11 @@ test("blocks are dragged into a column, carried by keyboard, and a late picture 
   await page
     .getByLabel("Image", { exact: true })
     .setInputFiles({ name: "oak.png", mimeType: "image/png", buffer: Buffer.from("-") });
-  await block(page, /^Heading/).click();
-  await page.getByLabel("Text", { exact: true }).fill("Hello again");
-  await page.getByRole("button", { name: "Drag" }).first().focus();
+  await block(page, /^Heading/).press("Enter");
+  await page.keyboard.press("End");
+  await page.keyboard.type(" again");
+  // Back to the block, and on to its handle.
+  for (const key of ["Escape", "Tab"]) await page.keyboard.press(key);
   await lift(page);
   for (const key of ["ArrowDown", "ArrowDown", "Enter"]) await page.keyboard.press(key);
   await expect.poll(saved).toBe("image columns(header|button)");

@@ -2,6 +2,7 @@
 import { BLOCK_TYPES, type BlockType } from "../../../domain/letter/letter.ts";
 import { classes } from "../../ui/classes.ts";
 import { carry } from "./carry.ts";
+import { BY_KEY, focusFields } from "./focus.ts";
 import { BLOCK_ICONS } from "./kinds.ts";
 import { useBuilder, useView } from "./view.ts";
 
@@ -38,7 +39,10 @@ function PaletteItem({ type, label, onAdd }: PaletteItemProps) {
       type="button"
       title={label}
       disabled={!builder.editable}
-      onClick={onAdd}
+      onClick={({ detail }) => {
+        onAdd();
+        if (detail === BY_KEY) focusFields();
+      }}
       onPointerDown={(event) => carry(event, { type }, builder)}
       className={classes(
         "flex h-7.5 w-full touch-none select-none items-center gap-2.5 rounded-md px-2 text-left font-medium text-body transition-colors not-disabled:hover:bg-fill disabled:opacity-40 max-xl:justify-center max-xl:px-0",

@@ -3,6 +3,7 @@ import { X } from "lucide-react";
 import type { Block } from "../../../../domain/letter/letter.ts";
 import { updateBlock } from "../../../../domain/letter/tree.ts";
 import { CardAction } from "../../../ui/card.tsx";
+import { focusBlock } from "../focus.ts";
 import { labelOf } from "../kinds.ts";
 import { useBuilder } from "../view.ts";
 import { FIELDS } from "./fields.tsx";
@@ -27,12 +28,23 @@ export function BlockInspector({ block }: { block: Block }) {
     <BlockFormContext value={form}>
       <header className="flex h-11 items-center justify-between">
         <h2 className="font-semibold">{labelOf(type)} block</h2>
-        <CardAction icon={X} onClick={() => view.setState({ selected: null })}>
+        <CardAction
+          icon={X}
+          onClick={() => {
+            view.setState({ selected: null });
+            focusBlock(id);
+          }}
+        >
           Deselect
         </CardAction>
       </header>
       {/* Signs of HTML stay apart. */}
-      <fieldset disabled={!editable} className="flex flex-col gap-4 [font-variant-ligatures:none]">
+      <fieldset
+        data-block-fields
+        disabled={!editable}
+        onKeyDown={({ key }) => key === "Escape" && focusBlock(id)}
+        className="flex flex-col gap-4 [font-variant-ligatures:none]"
+      >
         <Fields />
       </fieldset>
     </BlockFormContext>
