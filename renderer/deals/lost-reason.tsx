@@ -1,4 +1,5 @@
 /** Asks why a deal was lost, over whatever screen it happened on. */
+import { CircleX } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import { createRoot } from "react-dom/client";
 import { PrimaryButton, SecondaryButton } from "../ui/button.tsx";
@@ -35,6 +36,7 @@ function LostReasonPrompt({ initial, onDone }: LostReasonPromptProps) {
       open
       onClose={() => onDone(null)}
       size="confirm"
+      icon={CircleX}
       title="Why was it lost?"
       footer={
         <>

@@ -1,4 +1,5 @@
 /** What one call came to, and all that was said. */
+import { ConciergeBell } from "lucide-react";
 import type { AiCallWithTranscript } from "../../domain/api/frontdesk.ts";
 import { formatDateText } from "../ui/dates.ts";
 import { formatMinSec } from "../ui/durations.ts";
@@ -24,6 +25,7 @@ export function CallDialog({ call, onClose }: CallDialogProps) {
       open
       size="wide"
       dismissOnClickOutside
+      icon={ConciergeBell}
       title={nameOf(call)}
       subtitle={about.filter(Boolean).join(" · ")}
       onClose={onClose}

@@ -32,8 +32,9 @@ interface EmptyStateProps {
 }
 
 export function EmptyState(props: EmptyStateProps) {
-  const { icon, title, hint, variant = "card", tone, className } = props;
+  const { title, hint, variant = "card", tone, className } = props;
   const failed = tone === "error";
+  const icon = props.icon ?? (failed ? CircleAlert : undefined);
   return (
     <div
       role={failed ? "alert" : undefined}

@@ -100,6 +100,7 @@ export function TextsPage() {
         <SetupBar needs={["sms"]} />
         <div className="px-(--content-inset) pt-5">{header}</div>
         <EmptyState
+          variant="plain"
           icon={MessageCircle}
           title="No conversations yet."
           hint="Compose your first message to start a conversation. It goes out through your own Twilio account."

@@ -1,5 +1,6 @@
 /** Whom the hours of a period were for. */
 import type { TimeSummary, WorkedTime } from "../../domain/api/time.ts";
+import { formatMinor, toMinorPreview } from "../../domain/money.ts";
 import { PageLink } from "../records/page-link.tsx";
 import { formatDurationShort } from "../ui/durations.ts";
 
@@ -45,6 +46,11 @@ function Name({ customer }: { customer: Customer }) {
   );
 }
 
-/** "CAD 170.00 · USD 45.00". */
+/** "CAD 1,170.00 · USD 45.00". */
 export const moneyText = (amounts: WorkedTime["unbilled_amount"]): string =>
-  amounts.map(({ currency, amount }) => `${currency} ${amount}`).join(" · ");
+  amounts
+    .map(({ currency, amount }) => {
+      const minor = toMinorPreview(amount, currency) ?? 0;
+      return `${currency} ${formatMinor(minor, currency)}`;
+    })
+    .join(" · ");

@@ -3,7 +3,7 @@ import { CreditCard } from "lucide-react";
 import { useEffect, useState } from "react";
 import { toast } from "sonner";
 import { apiClient } from "../../api/client.ts";
-import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { DangerLinkButton, PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
@@ -91,7 +91,7 @@ export function StripeCard() {
               pay button appears by itself.
             </p>
           )}
-          <SecondaryButton onClick={disconnect}>Disconnect</SecondaryButton>
+          <DangerLinkButton onClick={disconnect}>Disconnect</DangerLinkButton>
         </div>
       </Card>
     );

@@ -19,7 +19,7 @@ export function DuplicatesPage() {
   return (
     <div className="flex max-w-200 flex-col gap-5 px-(--content-inset) py-5">
       <div>
-        <Link to="/contacts" className="font-medium text-second hover:text-ink">
+        <Link to="/contacts" className="font-medium text-small">
           ← Contacts
         </Link>
       </div>

@@ -1,4 +1,5 @@
 /** One value for one field of many contacts. */
+import { Pencil } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import { toast } from "sonner";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
@@ -74,6 +75,7 @@ export function BulkEditContactsDialog(props: BulkEditContactsDialogProps) {
     <Modal
       open
       onClose={onClose}
+      icon={Pencil}
       title={`Edit ${countOf(ids.length, "contact")}`}
       footer={
         <>

@@ -1,4 +1,5 @@
 /** Puts tags on many contacts, or takes them off. */
+import { Tag } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import { toast } from "sonner";
 import { apiClient } from "../../api/client.ts";
@@ -69,6 +70,7 @@ export function BulkTagDialog(props: BulkTagDialogProps) {
       onClose={onClose}
       dismissable={busy !== "applying"}
       size="confirm"
+      icon={Tag}
       title={`${verb} tags`}
       footer={
         <>

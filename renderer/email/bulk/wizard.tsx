@@ -1,4 +1,5 @@
 /** One e-mail to many contacts, each alone and with their own name in it. */
+import { Mail } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
 import type { EmailTemplate } from "../../../bridge/contract/email.ts";
@@ -124,6 +125,7 @@ export function BulkEmailWizard({ open, onClose, onSent, contactIds = [] }: Bulk
       open={open}
       onClose={onClose}
       size="wide"
+      icon={Mail}
       title="Bulk email"
       dismissable={!isRunning}
       band={<WizardStepIndicator step={sending ? STEPS.length : step} labels={STEPS} />}

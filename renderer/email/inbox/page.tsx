@@ -183,6 +183,7 @@ function NotConnected() {
   return (
     <ListPage>
       <EmptyState
+        variant="plain"
         icon={Mail}
         title="No email account connected"
         hint="Connect your IMAP + SMTP account in Settings to start sending and receiving email inside Halvery."

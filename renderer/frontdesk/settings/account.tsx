@@ -3,7 +3,7 @@ import { useState } from "react";
 import { toast } from "sonner";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
-import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { DangerLinkButton, PrimaryButton } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { ExternalLink } from "../../ui/external-link.tsx";
@@ -59,7 +59,7 @@ export function AgentAccountCard() {
           tone={fault ? "danger" : "info"}
           title={fault ? "ElevenLabs needs you" : "ElevenLabs connected"}
           body={fault ?? "Ilvy speaks with this account, and ElevenLabs charges it for her calls."}
-          action={<SecondaryButton onClick={disconnect}>Disconnect</SecondaryButton>}
+          action={<DangerLinkButton onClick={disconnect}>Disconnect</DangerLinkButton>}
         />
       )}
       {(!connected || fault) && (

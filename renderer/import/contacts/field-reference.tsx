@@ -1,4 +1,5 @@
 /** Explains what each field of a contact file takes. */
+import { BookOpen } from "lucide-react";
 import type { ReactNode } from "react";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { FormNotice } from "../../ui/form.tsx";
@@ -67,6 +68,7 @@ export function ImportFieldReferenceDialog({ open, onClose }: ImportFieldReferen
     <Modal
       open={open}
       onClose={onClose}
+      icon={BookOpen}
       title="Field reference"
       size="wide"
       footer={<PrimaryButton onClick={onClose}>Got it</PrimaryButton>}

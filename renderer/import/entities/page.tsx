@@ -35,7 +35,7 @@ export function ImportRecordsPage({ entity }: { entity: Entity }) {
       className="flex min-h-full flex-col items-start gap-5 px-(--content-inset) py-5 *:max-w-220"
     >
       {pageExists("/contacts") && (
-        <Link to="/contacts?import=1" className="font-medium text-second hover:text-ink">
+        <Link to="/contacts?import=1" className="font-medium text-small">
           ← Import contacts instead
         </Link>
       )}

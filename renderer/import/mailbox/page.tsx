@@ -15,7 +15,7 @@ export function ImportFromEmailPage() {
   const [added, setAdded] = useState<EmailPeopleAddResult | null>(null);
   return (
     <div className="flex min-h-full max-w-220 flex-col gap-5 px-(--content-inset) pt-5">
-      <Link to="/contacts?import=1" className="self-start font-medium text-second hover:text-ink">
+      <Link to="/contacts?import=1" className="self-start font-medium text-small">
         ← Import from a file instead
       </Link>
       <PageHeader

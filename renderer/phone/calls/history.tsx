@@ -13,7 +13,7 @@ import { RecordTable } from "../../records/list/record-table.tsx";
 import { EmptyState } from "../../records/page-states.tsx";
 import { classes } from "../../ui/classes.ts";
 import { countOf } from "../../ui/counts.ts";
-import { TextInput } from "../../ui/input.tsx";
+import { DateField } from "../../ui/date-time-field.tsx";
 import { FilterChip } from "../../ui/pill.tsx";
 import { useLater } from "../../ui/use-later.ts";
 import { callBack } from "./call-back.ts";
@@ -67,12 +67,11 @@ export function CallHistoryPage() {
                 className="ml-3 flex items-center gap-2 text-second text-small"
               >
                 {end === "from" ? "From" : "To"}
-                <TextInput
+                <DateField
                   id={`calls-${end}`}
-                  type="date"
                   value={days[end]}
-                  onChange={({ target }) => setDays({ ...days, [end]: target.value })}
-                  className="h-7! w-36!"
+                  onChange={(day) => setDays({ ...days, [end]: day })}
+                  className="w-36 [&_input]:h-7"
                 />
               </label>
             ))}

@@ -1,4 +1,5 @@
 /** Finds a number that Twilio offers, and buys it on the user's own account. */
+import { Phone } from "lucide-react";
 import { useState } from "react";
 import type { BoughtNumber, NumberOffer, NumberOffers } from "../../../domain/api/phone.ts";
 import { formatPhone } from "../../../domain/phone.ts";
@@ -85,7 +86,7 @@ export function BuyNumberDialog({ onClose, onPurchased }: BuyNumberDialogProps) 
     (offers?.numbers.length === 0 && noneFound);
   if (bought) return <Bought number={bought} onClose={onClose} />;
   return (
-    <Modal open onClose={onClose} title="Buy a number" dismissOnClickOutside>
+    <Modal open onClose={onClose} icon={Phone} title="Buy a number" dismissOnClickOutside>
       <form
         onSubmit={(event) => {
           event.preventDefault();

@@ -1,4 +1,5 @@
 /** Chooses which numbers of a Twilio account come into Halvery. */
+import { Phone } from "lucide-react";
 import { useState } from "react";
 import type { ImportableNumber, ImportPreview } from "../../../domain/api/phone.ts";
 import { formatPhone } from "../../../domain/phone.ts";
@@ -37,6 +38,7 @@ export function TwilioImportPicker({ preview, onCancel, onImport }: TwilioImport
       onClose={onCancel}
       dismissable={!isImporting}
       dismissOnClickOutside
+      icon={Phone}
       title="Choose which numbers to import"
       footerStart={`${chosen.length} of ${free.length} selected`}
       footer={

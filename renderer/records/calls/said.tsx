@@ -3,7 +3,7 @@ import { useState } from "react";
 import type { CallRecord } from "../../../domain/api/phone/calls.ts";
 import { formatRelativeTime } from "../../ui/dates.ts";
 import { Modal } from "../../ui/modal.tsx";
-import { callerName, callState, transcriptNote, transcriptOf } from "./call-words.ts";
+import { callerName, callIcon, callState, transcriptNote, transcriptOf } from "./call-words.ts";
 import { PlayButton } from "./play-button.tsx";
 import { agentRecordingOf, recordingOf } from "./recording.ts";
 
@@ -40,6 +40,7 @@ export const TranscriptDialog = ({ call, onClose }: TranscriptDialogProps) => (
     open
     size="wide"
     dismissOnClickOutside
+    icon={callIcon(call).icon}
     title={callerName(call)}
     subtitle={`${callState(call)} · ${formatRelativeTime(call.started_at)}`}
     onClose={onClose}

@@ -26,6 +26,7 @@ export function ListBody(props: ListBodyProps) {
     return (
       <EmptyState
         variant="plain"
+        className="flex-1"
         tone="error"
         title={`Your ${noun} could not be loaded`}
         hint={error}

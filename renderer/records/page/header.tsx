@@ -45,7 +45,7 @@ export function RecordHeader(props: RecordHeaderProps) {
           />
         </div>
       </div>
-      <dl className="mt-5 grid grid-cols-2 gap-y-4 xl:grid-cols-4">{figures}</dl>
+      <dl className="mt-5 grid grid-cols-3 xl:grid-cols-4">{figures}</dl>
     </header>
   );
 }
@@ -59,7 +59,7 @@ interface FigureTileProps {
 
 /** Figures stand free, split by hairlines. */
 export const FigureTile = ({ label, value, note, tone }: FigureTileProps) => (
-  <div className="min-w-0 border-line pr-4 not-first:border-l not-first:pl-5 max-xl:odd:border-l-0 max-xl:odd:pl-0">
+  <div className="min-w-0 border-line pr-4 not-first:border-l not-first:pl-5">
     <dt className="truncate text-second text-small">{label}</dt>
     <dd title={value} className="flex items-baseline gap-2 whitespace-nowrap leading-7">
       <span

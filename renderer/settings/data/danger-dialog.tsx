@@ -1,4 +1,5 @@
 /** The dialog before what can't be undone: a word to be typed, and the proof of who asks. */
+import { TriangleAlert } from "lucide-react";
 import { type ReactNode, useId, useState } from "react";
 import type { PasswordConfirmation } from "../../../bridge/contract/data.ts";
 import type { IpcResult } from "../../../bridge/result.ts";
@@ -85,6 +86,8 @@ export function DangerDialog<Reply extends object>(props: DangerDialogProps<Repl
       onClose={onClose}
       dismissable={!busy}
       dismissOnClickOutside
+      icon={TriangleAlert}
+      tone="danger"
       title={<span className="text-danger">{title}</span>}
       name={name}
       footer={

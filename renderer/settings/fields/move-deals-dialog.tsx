@@ -1,4 +1,5 @@
 /** Asks where the deals of a stage go before it is deleted. */
+import { Trash2 } from "lucide-react";
 import { useId, useState } from "react";
 import { isOpen } from "../../records/pipelines.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
@@ -28,6 +29,8 @@ export function MoveDealsDialog(props: MoveDealsDialogProps) {
       open
       dismissOnClickOutside
       maxWidth={440}
+      icon={Trash2}
+      tone="danger"
       title={`Delete stage "${stage.name}"?`}
       onClose={onCancel}
       footer={

@@ -1,4 +1,5 @@
 /** Names a pipeline; a new one also gets its first stages. */
+import { Handshake } from "lucide-react";
 import { type FormEvent, useId, useState } from "react";
 import type { PipelineRecord } from "../../../domain/api/deals.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
@@ -50,6 +51,7 @@ export function PipelineDialog({ renamed, onClose, onSave }: PipelineDialogProps
     <Modal
       open
       size="confirm"
+      icon={Handshake}
       title={renamed ? "Rename pipeline" : "New pipeline"}
       onClose={onClose}
       footer={

@@ -1,4 +1,5 @@
 /** Writes a text or a letter that will be used again. */
+import { FileText } from "lucide-react";
 import { useRef, useState } from "react";
 import { toast } from "sonner";
 import { templateVariables } from "../../../domain/placeholders.ts";
@@ -70,6 +71,7 @@ export function TemplateEditor(props: TemplateEditorProps) {
       onClose={close}
       size="wide"
       dismissable={!isSaving}
+      icon={FileText}
       title={template ? titles.edit : titles.create}
       footerStart={
         template && (

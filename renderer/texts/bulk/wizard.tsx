@@ -1,5 +1,6 @@
 /** One text to many contacts, each in a conversation of its own. */
 
+import { MessageCircle } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
 import type { SmsTemplate } from "../../../bridge/contract/texts.ts";
@@ -113,6 +114,7 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
       open={open}
       onClose={onClose}
       size="wide"
+      icon={MessageCircle}
       title="Bulk SMS"
       dismissable={!isSending}
       band={<WizardStepIndicator step={step} labels={STEPS} />}

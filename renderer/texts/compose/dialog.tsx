@@ -1,4 +1,5 @@
 /** A text to one contact, now or later. */
+import { MessageCircle } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, useRef, useState } from "react";
 import { toast } from "sonner";
 import { smsPhoneOf } from "../../../domain/phone.ts";
@@ -110,6 +111,7 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
     <Modal
       open={open}
       onClose={onClose}
+      icon={MessageCircle}
       title="New message"
       dismissable={!isSending}
       footerStart={

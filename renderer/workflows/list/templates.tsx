@@ -14,6 +14,7 @@ export const WorkflowTemplatePicker = ({ onPick, onClose }: TemplatePickerProps)
     open
     size="wide"
     dismissOnClickOutside
+    icon={Sparkles}
     title="Workflow templates"
     subtitle="Pick one to start — you can edit anything before saving."
     onClose={onClose}

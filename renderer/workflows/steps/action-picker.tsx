@@ -1,3 +1,4 @@
+import { Workflow } from "lucide-react";
 import { ACTION_TYPES, type ActionType } from "../../../domain/workflows/actions.ts";
 import { useAppStore } from "../../stores/app.ts";
 import { IconTile } from "../../ui/icon.tsx";
@@ -17,6 +18,7 @@ export function ActionPickerModal({ onPick, onClose }: ActionPickerProps) {
       open
       size="wide"
       dismissOnClickOutside
+      icon={Workflow}
       title="Pick an action"
       subtitle="What should happen at this step?"
       onClose={onClose}

@@ -1,4 +1,5 @@
 /** What can start a workflow: one kind on the left, its choices on the right. */
+import { Zap } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
 import type { TriggerType } from "../../../domain/api/workflows.ts";
@@ -31,6 +32,7 @@ export function TriggerPickerModal({ type, event, onPick, onClose }: TriggerPick
       open
       size="wide"
       dismissOnClickOutside
+      icon={Zap}
       title="Pick a trigger"
       subtitle="When should this workflow run?"
       onClose={onClose}
