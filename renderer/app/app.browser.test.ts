@@ -109,6 +109,7 @@ test("the palette takes every key while it is open, and gives the focus back", a
     tasks: { search: nothing },
     invoices: { list: () => ({ invoices: [] }) },
     quotes: { list: () => ({ quotes: [] }) },
+    documents: { requests: { list: () => ({ requests: [] }) } },
     campaigns: { list: () => ({ campaigns: [] }) },
   });
   (api.auth as StubApi).getActiveSession = () => ({ user: maya });

@@ -82,7 +82,7 @@ function Fields(props: FeedbackFormProps & { contact: MakersContact }) {
         value={kind}
         onChange={setKind}
         options={FEEDBACK_KINDS}
-        className="max-md:h-auto! max-md:auto-rows-[36px] max-md:grid-flow-row"
+        className="max-sm:h-auto! max-sm:auto-rows-[36px] max-sm:grid-flow-row"
       />
       <FormField label={words.prompt} required>
         <TextArea
