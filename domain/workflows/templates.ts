@@ -30,7 +30,7 @@ export const WORKFLOW_TEMPLATES: readonly WorkflowTemplate[] = [
     name: "SMS auto-reply to known contacts",
     tagline: "Reply to known contacts' inbound SMS — not spam / wrong numbers",
     description:
-      "When an SMS arrives from a contact you already have, replies acknowledging it. Only fires when the inbound number matches a contact. ⚠ LOOP WARNING: if the sender's phone also auto-replies, the two will reply back and forth forever — each ~1¢. Test carefully. sms.received fires on poll, so reply isn't instant.",
+      "When an SMS arrives from a contact you already have, replies acknowledging it. Only fires when the inbound number matches a contact. ⚠ LOOP WARNING: if the sender's phone also auto-replies, the two answer each other — each ~1¢ — until Halvery stops after 5 replies a day. Test carefully. sms.received fires on poll, so reply isn't instant.",
     definition: {
       name: "Auto-reply to inbound SMS from known contacts",
       description: "Acknowledges inbound SMS — only from contacts you already have.",

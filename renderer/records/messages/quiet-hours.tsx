@@ -34,7 +34,7 @@ export function QuietHoursEditor({ value, onChange, disabled }: QuietHoursEditor
         label={
           <>
             <span className="mr-3 font-medium">Only send during set hours</span>
-            <span className="text-second text-small">
+            <span className="inline-block text-second text-small">
               Anything due outside the window waits for the next open hour. Nothing is skipped or
               failed.
             </span>

@@ -44,7 +44,7 @@ export function ConditionGroupEditor({ title, group, onChange, none }: Condition
             onChange={({ target }) => onChange({ [target.value]: rows })}
             className="h-6! w-auto! border-transparent! bg-position-[right_center]! pr-4! pl-0! text-small! text-second!"
           >
-            {isBoth && <option value="both">some must match</option>}
+            {isBoth && <option value="both">mixed</option>}
             <option value="all">all must match</option>
             <option value="any">any can match</option>
           </SelectInput>

@@ -171,6 +171,8 @@ test("a sign-in goes on only in the browser in which it began, with the right pa
   const helper = assistant(on);
   await expect(helper.connect()).rejects.toThrow(UnauthorizedError);
   const open = browser(on);
+  const cut = new URL("/oauth/authorize?client_id=gone", PUBLIC);
+  expect((await open(cut)).text).toContain("Connect Halvery in your assistant again.");
   const { url } = await open(helper.kept.page as URL);
   expect((await browser(on)(url, LOGIN)).text).toContain("took too long");
   expect((await open(url, { ...LOGIN, password: "guess" })).text).toContain("Invalid email or");

@@ -29,8 +29,17 @@ export function describeTools(): Described[] {
     const { $schema: _, ...schema } = z.toJSONSchema(takes, {
       io: "input",
       unrepresentable: "any",
+      override: ({ jsonSchema }) => oneTypeEach(jsonSchema),
     });
     return { name, what, reads, schema: { ...schema, type: "object" } };
   });
   return described;
+}
+
+/** Some assistants take no list of types. */
+function oneTypeEach(schema: { type?: unknown; anyOf?: object[] }): void {
+  const { type: types } = schema;
+  if (!Array.isArray(types)) return;
+  delete schema.type;
+  schema.anyOf = types.map((type) => ({ type }));
 }

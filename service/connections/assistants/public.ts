@@ -3,6 +3,7 @@ import type { Context, Hono } from "hono";
 import { cors } from "hono/cors";
 import { z } from "zod";
 import { callerOf } from "../../http/caller.ts";
+import { pageRoute } from "../../http/page.ts";
 import { readBody } from "../../http/read.ts";
 import { countTry } from "../../identity/tries.ts";
 import { refuse } from "../../refusal.ts";
@@ -61,6 +62,15 @@ export function serveAssistants(app: Hono, service: Service): void {
       await next();
     });
   }
+  app.get(
+    "/oauth/authorize",
+    pageRoute(async (c) => {
+      const reply = await answerSignIn(service, c.req.raw);
+      if (reply.status < 400) return reply;
+      const body = `Connect Halvery in your assistant again. What it asked for can't be answered: ${await reply.text()}.`;
+      return { title: "That didn't work", body, status: reply.status };
+    }),
+  );
   app.all("/oauth/*", (c) => answerSignIn(service, c.req.raw));
 }
 

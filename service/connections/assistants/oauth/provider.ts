@@ -67,6 +67,11 @@ async function create(service: Service): Promise<Provider> {
     },
     issueRefreshToken: async (_, client) => client.grantTypeAllowed("refresh_token"),
     expiresWithSession: async () => false,
+    // For what can't be told to the assistant itself. The page around it is made by who asked.
+    renderError(ctx, { error_description }) {
+      ctx.type = "text/plain";
+      ctx.body = error_description;
+    },
     interactions: { url: (_, { uid }) => `${SIGN_IN}/${uid}` },
     ttl: {
       AccessToken: 60 * MINUTE,
