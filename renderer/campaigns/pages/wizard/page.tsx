@@ -75,7 +75,7 @@ function Wizard({ isNewsletter }: { isNewsletter: boolean }) {
           className="-ml-2"
         />
         <h1 className="text-lead">{isNewsletter ? "New newsletter" : "Create campaign"}</h1>
-        <WizardStepIndicator step={step} labels={STEPS} className="ml-auto w-90 max-md:w-auto" />
+        <WizardStepIndicator step={step} labels={STEPS} className="ml-auto w-90 max-md:hidden" />
       </header>
       <div className="min-h-0 flex-1 overflow-y-auto px-(--content-inset) py-8">
         <div className={step === 1 ? "mx-auto max-w-220" : "mx-auto max-w-150"}>
