@@ -47,7 +47,7 @@ export function parseArticles(text: string): Article[] {
   });
 }
 
-export const slugOf = (title: string): string =>
+const slugOf = (title: string): string =>
   title
     .toLowerCase()
     .replaceAll("&", " and ")

@@ -5,7 +5,7 @@ import { PAGES } from "../app/pages.ts";
 import { SETTINGS_SECTIONS } from "../app/settings-sections.ts";
 import { pageExists } from "../stores/pages.ts";
 import { articleAbout } from "../ui/help.tsx";
-import { allArticles, findArticle, parseArticles, slugOf } from "./articles.ts";
+import { allArticles, findArticle, parseArticles } from "./articles.ts";
 import { ICONS } from "./icons.ts";
 
 const root = join(import.meta.dirname, "../..");
@@ -31,7 +31,7 @@ test("a text is cut at its article headings only", () => {
   ];
   expect(parseArticles(text.join("\n"))).toEqual(articles);
   const fromWindows = parseArticles(text.join("\r\n"));
-  expect(fromWindows.map(({ slug }) => slug)).toEqual(["faq", slugOf("Réglages & more!")]);
+  expect(fromWindows.map(({ title }) => title)).toEqual(articles.map(({ title }) => title));
   expect(parseArticles("Nothing")).toEqual([]);
 });
 
