@@ -31,6 +31,11 @@ export function AppLayout({ children }: { children: ReactNode }) {
     void useAppStore.getState().refreshBadges({ maxAgeMs: BADGES_LAST_MS });
   useEffect(() => {
     refreshBadges();
+    const focused = document.activeElement;
+    // By keyboard one goes on in the page, not through the whole sidebar.
+    if (focused === document.body || focused?.closest("aside a")) {
+      sheet.current?.focus({ preventScroll: true });
+    }
     // The next page begins at its top.
     return () => sheet.current?.scrollTo(0, 0);
   }, [path]);
@@ -50,7 +55,8 @@ export function AppLayout({ children }: { children: ReactNode }) {
           <NoticeBanner />
           <main
             ref={sheet}
-            className="min-h-0 flex-1 overflow-x-auto overflow-y-scroll has-data-fills-sheet:overflow-hidden"
+            tabIndex={-1}
+            className="min-h-0 flex-1 outline-none overflow-x-auto overflow-y-scroll has-data-fills-sheet:overflow-hidden"
           >
             <ErrorBoundary resetKey={path}>{children}</ErrorBoundary>
           </main>

@@ -101,6 +101,9 @@ export const countTasks = () => ({
   priority: tasks.filter((task) => task.is_priority && !task.is_done).length,
 });
 
+export const countOverdue = () =>
+  tasks.filter(({ is_done, due_at }) => !is_done && due_at && due_at < at(0, 0)).length;
+
 /** The kiln is looked after every second morning. */
 export function projectOccurrences({ from, to }: { from: string; to: string }) {
   const dates = Array.from({ length: 30 }, (_, n) => at(2 * n - 4, 7.5));

@@ -2,8 +2,10 @@
 import type {
   Campaign,
   CampaignQuery,
+  CampaignTemplate,
   CampaignTotals,
 } from "../../../domain/api/campaigns/campaigns.ts";
+import type { FormTemplate, LeadFormRow } from "../../../domain/api/campaigns/forms.ts";
 import { contacts, daysFromNow, statuses } from "./records.ts";
 
 const NOBODY: CampaignTotals = {
@@ -114,3 +116,56 @@ export function analytics(id: string) {
     variants: [],
   };
 }
+
+const template = (
+  name: string,
+  channel: "email" | "sms",
+  vertical: string,
+  description: string,
+): CampaignTemplate => ({
+  id: name,
+  name,
+  channel,
+  vertical,
+  description,
+  send_mode: "now",
+  suggested_steps: [],
+  audience_filter: null,
+  content: {},
+});
+
+export const templates = [
+  template("Ask for a review", "email", "Any business", "Asks happy customers for two sentences."),
+  template("Free spot this week", "sms", "Any business", "Fills a gap in the calendar by text."),
+];
+
+export const formTemplates: FormTemplate[] = [
+  { id: "contact-me", name: "Contact me", description: "Name, email, phone and a message." },
+  { id: "quote", name: "Request a quote", description: "What is to be done, where and when." },
+];
+
+export const forms: LeadFormRow[] = [
+  {
+    id: "project",
+    name: "Plan a project",
+    title: "Tell us about your project",
+    intro: "A few lines are enough. You get an answer within two working days.",
+    fields: [
+      { key: "name", label: "Your name", type: "text", required: true },
+      { key: "email", label: "Email", type: "email", required: true },
+      { key: "about", label: "What would you like made?", type: "textarea" },
+    ],
+    submit_label: "Send to the workshop",
+    success_message: "Thank you! We'll be in touch soon.",
+    tags: ["Quote requested"],
+    create_task: true,
+    style: {},
+    redirect_url: "",
+    status_id: "",
+    status_existing: false,
+    url: "https://crm.northfield.example.com/f/k7Qm2vXe",
+    reach: "everybody",
+    updated_at: daysFromNow(-3),
+    submissions: 12,
+  },
+];
