@@ -55,6 +55,10 @@ test("a caller is known by name, waits while another one calls, and is called ba
   await page.keyboard.press("Enter");
   await press("Answer");
   await page.getByText("Connected").waitFor();
+  // By keyboard, the call is at hand.
+  await expect.poll(() => page.evaluate("document.activeElement.ariaLabel")).toBe("Phone");
+  await page.keyboard.press("5");
+  await expect.poll(() => page.evaluate("heardKey")).toBe("5");
   await press("Hold");
   await page.getByText(/^On hold 0:/).waitFor();
 

@@ -1,6 +1,6 @@
 /** The call that goes on, or rings at the other side. */
 import { ArrowLeftRight, Grip, Mic, MicOff, Pause, PhoneOff, Voicemail } from "lucide-react";
-import { useState } from "react";
+import { type KeyboardEvent, useState } from "react";
 import { toast } from "sonner";
 import { type ActiveCall, type CallQuality, usePhoneStore } from "../../stores/phone.ts";
 import { classes } from "../../ui/classes.ts";
@@ -21,8 +21,12 @@ type Part = "keypad" | "transfer" | "drops";
 
 export function CallPanel({ call }: { call: ActiveCall }) {
   const isConnected = call.state === "in-call";
+  function type({ key, target }: KeyboardEvent) {
+    const isField = target instanceof HTMLInputElement;
+    if (isConnected && !isField && /^[\d*#]$/.test(key)) sendDigit(key);
+  }
   return (
-    <PhoneFrame title={isConnected ? "In call" : "Calling…"}>
+    <PhoneFrame title={isConnected ? "In call" : "Calling…"} onKeyDown={type}>
       <PartyHead party={call} state={<CallState call={call} />} />
       <hr className="my-4 border-line border-t" />
       {isConnected ? <Connected call={call} /> : <Ringing />}

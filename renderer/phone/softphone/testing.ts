@@ -77,6 +77,7 @@ function playOtherParty(): void {
   const hum = () => new AudioContext().createMediaStreamDestination().stream;
   navigator.mediaDevices.getUserMedia = async () => hum();
   let party: RTCPeerConnection;
+  RTCDTMFSender.prototype.insertDTMF = (key) => Object.assign(window, { heardKey: key });
   Object.assign(window, {
     /** Answers an offer, or makes one. */
     async otherParty(offer?: string) {

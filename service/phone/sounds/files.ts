@@ -7,7 +7,7 @@ import { readSound, soundType } from "./formats.ts";
 
 /** A field of a request that holds what Twilio can play. */
 export const soundField = (most: number): z.ZodType<Buffer> =>
-  fileContent(most).refine(readSound, "is no sound that can be played to callers: use MP3 or WAV");
+  fileContent(most).refine(readSound, "can't be played to callers: use an MP3 or WAV file");
 
 export async function soundReply(account: Account, file: string): Promise<Response> {
   const sound = await readFile(account, file);
