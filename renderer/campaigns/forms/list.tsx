@@ -124,7 +124,7 @@ export function FormsListPage() {
           onRowClick={({ id }) => navigate(`/campaigns/forms/${id}`, FROM_LIST)}
         />
       </ListBody>
-      <ListFooter label={countOf(rows.length, "form")} />
+      {rows.length > 0 && <ListFooter label={countOf(rows.length, "form")} />}
     </ListPage>
   );
 }

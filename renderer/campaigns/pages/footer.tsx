@@ -8,14 +8,15 @@ interface CampaignsFooterProps {
   list: ReturnType<typeof useCampaigns>;
 }
 
-export const CampaignsFooter = ({ noun, list }: CampaignsFooterProps) => (
-  <ListFooter
-    label={
-      <>
-        {list.hasMore && "The first "}
-        {countOf(list.rows.length, noun)}
-        {list.hasMore && <MoreButton of={list} />}
-      </>
-    }
-  />
-);
+export const CampaignsFooter = ({ noun, list }: CampaignsFooterProps) =>
+  (list.rows.length > 0 || list.hasMore) && (
+    <ListFooter
+      label={
+        <>
+          {list.hasMore && "The first "}
+          {countOf(list.rows.length, noun)}
+          {list.hasMore && <MoreButton of={list} />}
+        </>
+      }
+    />
+  );

@@ -69,7 +69,14 @@ export function recipientColumns(props: RecipientColumns): Record<string, Column
     version: some(({ variant_id }) => variant_id !== null, {
       label: "Version",
       width: 104,
-      render: ({ variant_id }) => <TextCell>{variantName(campaign, variant_id)}</TextCell>,
+      render: ({ variant_id }) =>
+        variant_id ? (
+          <TextCell>{variantName(campaign, variant_id)}</TextCell>
+        ) : (
+          <span title="Later steps are the same for everyone">
+            <EmptyCell />
+          </span>
+        ),
     }),
     step: some(({ step_index }) => step_index > 0, {
       label: "Step",
