@@ -1,11 +1,11 @@
 /** Calls that the program places itself, such as to leave a message: stored once they are over, like any other. */
-import type { AnsweredBy, CallStatus } from "../../../domain/api/phone/calls.ts";
+import type { AnsweredBy } from "../../../domain/api/phone/calls.ts";
 import { type JobHandler, schedule } from "../../jobs/jobs.ts";
 import { callsOf } from "../../providers/twilio-calls.ts";
 import type { Tx } from "../../store/account.ts";
 import { twilioIfAny } from "../connection.ts";
 import { keepCall } from "./calls.ts";
-import { isOver, timeOf } from "./outcome.ts";
+import { isOver, outgoing } from "./outcome.ts";
 
 const EVERY = 15_000;
 /** Four hours, the longest that Twilio lets a call last. */
@@ -31,15 +31,7 @@ export const following: JobHandler<Followed> = {
     const leg = await callsOf(twilio).leg(known.call_sid);
     return (tx) => {
       if (!isOver(leg)) return followCall(tx, { ...payload, looks: looks + 1 });
-      keepCall(service, tx, {
-        ...known,
-        direction: "outbound",
-        status: leg.status as CallStatus,
-        from_number: leg.from,
-        to_number: leg.to,
-        started_at: timeOf(leg),
-        duration_seconds: Number(leg.duration) || 0,
-      });
+      keepCall(service, tx, { ...outgoing(leg), ...known });
     };
   },
 };

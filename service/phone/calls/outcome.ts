@@ -60,19 +60,22 @@ function received(
   };
 }
 
-function placed(leg: Leg, party: Leg): FoundCall {
-  return {
-    call_sid: party.sid,
-    direction: "outbound",
-    status: party.status as CallStatus,
-    from_number: party.from,
-    to_number: party.to,
-    started_at: timeOf(party),
-    duration_seconds: Number(party.duration) || 0,
-    answered_by: party.status === "completed" ? "user" : null,
-    recorded: [leg.sid, party.sid],
-  };
-}
+const placed = (leg: Leg, party: Leg): FoundCall => ({
+  ...outgoing(party),
+  answered_by: party.status === "completed" ? "user" : null,
+  recorded: [leg.sid, party.sid],
+});
+
+/** By the side of whom was called. */
+export const outgoing = (party: Leg): EndedCall => ({
+  call_sid: party.sid,
+  direction: "outbound",
+  status: party.status as CallStatus,
+  from_number: party.from,
+  to_number: party.to,
+  started_at: timeOf(party),
+  duration_seconds: Number(party.duration) || 0,
+});
 
 export const isOver = ({ status }: Leg) =>
   ["completed", "busy", "no-answer", "failed", "canceled"].includes(status);
@@ -88,5 +91,5 @@ function overlaps(one: Leg, other: Leg): boolean {
   return one.parent_call_sid !== other.sid && began <= time && time < began + length * 1_000;
 }
 
-export const timeOf = (leg: Leg): string =>
+const timeOf = (leg: Leg): string =>
   new Date(Date.parse(leg.start_time) || Date.parse(leg.date_created)).toISOString();
