@@ -45,4 +45,8 @@ export interface NewMessages {
   email: { from: string | null; subject: string | null }[];
   /** That nobody took. */
   calls?: { from: string | null; left_message: 0 | 1 }[];
+  /** What guests did with meetings. */
+  bookings?: { action: "booked" | "booking_rescheduled" | "booking_cancelled"; name: string }[];
+  /** Calls that the receptionist took. */
+  answered?: { from: string | null; summary: string | null }[];
 }

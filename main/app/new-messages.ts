@@ -1,4 +1,4 @@
-/** Which notices new texts, e-mails and missed calls give. */
+/** Which notices new texts, e-mails, calls and bookings give. */
 import type { NewMessages } from "../../domain/api/settings.ts";
 
 export interface Notice {
@@ -8,11 +8,16 @@ export interface Notice {
   route: string;
 }
 
+const BOOKING_TITLES = {
+  booked: "New booking",
+  booking_rescheduled: "Booking moved",
+  booking_cancelled: "Booking cancelled",
+};
 /** More than these of one kind are summed up. */
 const MOST_OF_A_KIND = 3;
 
 export function noticesOf(
-  { sms, email, calls = [] }: Omit<NewMessages, "cursor">,
+  { sms, email, calls = [], bookings = [], answered = [] }: Omit<NewMessages, "cursor">,
   isOff: (kind: string) => boolean,
 ): Notice[] {
   const texts = sms.map(({ from, preview, thread_key }) => ({
@@ -30,7 +35,19 @@ export function noticesOf(
     body: from || "Unknown caller",
     route: "#/phone",
   }));
+  const booked = bookings.map(({ action, name }) => ({
+    title: BOOKING_TITLES[action],
+    body: name,
+    route: "#/calendar",
+  }));
+  const summaries = answered.map(({ from, summary }) => ({
+    title: `Ilvy took a call from ${from || "an unknown caller"}`,
+    body: summary || "Open Frontdesk to read what was said.",
+    route: "#/frontdesk",
+  }));
   return [
+    ...(isOff("bookings") ? [] : summedUp(booked, "Bookings", "changes", "#/calendar")),
+    ...(isOff("ilvy") ? [] : summedUp(summaries, "Ilvy", "calls answered", "#/frontdesk")),
     ...(isOff("calls") ? [] : summedUp(missed, "Missed calls", "missed calls", "#/phone")),
     ...(isOff("texts") ? [] : summedUp(texts, "New texts", "new texts", "#/sms")),
     ...(isOff("emails") ? [] : summedUp(emails, "New email", "new emails", "#/inbox")),

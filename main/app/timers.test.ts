@@ -92,6 +92,7 @@ test("new messages are told from the second pass on, never another user's", asyn
   const text = (n: number) => ({ from: n ? "Anna" : null, preview: "", thread_key: "c:1 2" });
   let sms = [text(1)];
   let calls: object[] | undefined;
+  let bookings: object[] | undefined;
   let pass = 0;
   const received = await service({
     "/notifications/since": () => ({
@@ -99,6 +100,7 @@ test("new messages are told from the second pass on, never another user's", asyn
       sms,
       email: [],
       calls,
+      bookings,
     }),
   });
   await notifyNewMessages(shell);
@@ -119,12 +121,16 @@ test("new messages are told from the second pass on, never another user's", asyn
   ];
   await notifyNewMessages(shell);
   expect(texts().slice(4)).toEqual(["New voicemail: Anna", "Missed call: Unknown caller"]);
+  calls = [];
+  bookings = [{ action: "booking_cancelled", name: "Site visit with Ben" }];
+  await notifyNewMessages(shell);
+  expect(texts().at(-1)).toBe("Booking cancelled: Site visit with Ben");
   focused = true;
   await notifyNewMessages(shell);
   focused = false;
   signedInAs("u5");
   await notifyNewMessages(shell);
-  expect(shown).toHaveLength(6);
+  expect(shown).toHaveLength(7);
   expect(received.at(-1)?.path).toBe("/notifications/since");
 });
 

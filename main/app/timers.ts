@@ -75,6 +75,8 @@ export async function notifyDailyTasksSummary(shell: Shell): Promise<void> {
   showDesktopNotification(shell, { title: "Halvery — tasks waiting", body, route: "#/tasks" });
 }
 
+const ANNOUNCED = ["texts", "emails", "calls", "bookings", "ilvy"];
+
 /** How far this computer has been told of messages, and by whose session. */
 let told: { token: string | null; cursor: NewMessages["cursor"] | null } | undefined;
 
@@ -83,7 +85,7 @@ export async function notifyNewMessages(shell: Shell): Promise<void> {
   if (told?.token !== token) told = { token, cursor: null };
   if (!token) return;
   const mine = told;
-  if (!notificationsEnabled() || ["texts", "emails", "calls"].every(isNotifyKindOff)) {
+  if (!notificationsEnabled() || ANNOUNCED.every(isNotifyKindOff)) {
     mine.cursor = null;
     void refreshNotifyPrefs();
     return;

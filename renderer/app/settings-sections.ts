@@ -144,7 +144,7 @@ const ALL: Row[] = [
       "Appearance",
       Palette,
       "purple",
-      "Theme, accent colour, corner radius, density",
+      "Theme, accent colour, corner radius",
       async () => (await import("../settings/appearance/page.tsx")).AppearanceSettings,
     ],
     [

@@ -41,19 +41,8 @@ export function messagesSince(account: Account, since: Partial<MessageCursor>): 
         MOST,
       )
     : [];
-  const calls = since.calls
-    ? account.all<NonNullable<NewMessages["calls"]>[number]>(
-        `SELECT coalesce(nullif(trim(concat_ws(' ', p.first_name, p.last_name)), ''), c.from_number) AS "from",
-           c.status = 'voicemail' AS left_message
-         FROM calls c LEFT JOIN contacts p ON p.id = c.contact_id
-         WHERE c.direction = 'inbound' AND c.status IN ('missed', 'voicemail') AND c.deleted_at IS NULL
-           AND c.created_at >= ? AND c.created_at < ?
-         ORDER BY c.created_at LIMIT ?`,
-        since.calls,
-        until,
-        MOST,
-      )
-    : [];
+  const others = <Row>(sql: string): Row[] =>
+    since.calls ? account.all<Row>(`${sql} LIMIT ${MOST}`, since.calls, until) : [];
   return {
     cursor: { sms: until, email: until, calls: until },
     sms: texts.map(({ from, body, thread_key }) => ({
@@ -62,6 +51,24 @@ export function messagesSince(account: Account, since: Partial<MessageCursor>): 
       thread_key,
     })),
     email: emails,
-    calls,
+    calls: others(
+      `SELECT coalesce(nullif(trim(concat_ws(' ', p.first_name, p.last_name)), ''), c.from_number) AS "from",
+         c.status = 'voicemail' AS left_message
+       FROM calls c LEFT JOIN contacts p ON p.id = c.contact_id
+       WHERE c.direction = 'inbound' AND c.status IN ('missed', 'voicemail') AND c.deleted_at IS NULL
+         AND c.created_at >= ? AND c.created_at < ? ORDER BY c.created_at`,
+    ),
+    bookings: others(
+      `SELECT action, metadata ->> '$.name' AS name FROM activity
+       WHERE action IN ('booked', 'booking_rescheduled', 'booking_cancelled') AND deleted_at IS NULL
+         AND occurred_at >= ? AND occurred_at < ? ORDER BY occurred_at`,
+    ),
+    answered: others(
+      `SELECT coalesce(nullif(trim(concat_ws(' ', p.first_name, p.last_name)), ''), c.phone_number) AS "from",
+         c.summary
+       FROM ai_calls c LEFT JOIN contacts p ON p.id = c.contact_id
+       WHERE c.direction = 'inbound' AND c.deleted_at IS NULL AND c.settled_at >= ? AND c.settled_at < ?
+       ORDER BY c.settled_at`,
+    ),
   };
 }

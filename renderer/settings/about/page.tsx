@@ -16,7 +16,7 @@ export function AboutSettings() {
   const newer = update.state === "there" && update.value.hasUpdate ? update.value : null;
   return (
     <>
-      <PageHeader title="About" sub="Synced across your devices." />
+      <PageHeader title="About" sub="What runs on this computer." />
       <Card className="mt-5">
         <div className="flex flex-wrap items-center justify-between gap-4 p-5">
           <div>

@@ -16,7 +16,7 @@ const KINDS: [id: string, label: string, hint: string, page?: string][] = [
   [
     "calls",
     "Missed calls and voicemails",
-    "A call you didn't pick up, and the voicemail if they leave one. Comes to your phone and browser.",
+    "A call you didn't pick up, and the voicemail if they leave one.",
     "/phone",
   ],
   [
@@ -25,18 +25,9 @@ const KINDS: [id: string, label: string, hint: string, page?: string][] = [
     "A call is ringing while Halvery isn't the window in front, so you can answer it.",
     "/phone",
   ],
-  [
-    "bookings",
-    "Bookings",
-    "Someone books, moves or cancels through your booking page. Comes to your phone and browser.",
-  ],
+  ["bookings", "Bookings", "Someone books, moves or cancels through your booking page."],
   ["reminders", "Tasks and calendar events", "Before a task, event or meeting is due."],
-  [
-    "ilvy",
-    "Ilvy's call summaries",
-    "After Ilvy answers a call for you. Comes to your phone and browser.",
-    "/frontdesk",
-  ],
+  ["ilvy", "Ilvy's call summaries", "After Ilvy answers a call for you.", "/frontdesk"],
 ];
 
 const REMINDERS = [
