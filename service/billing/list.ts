@@ -13,7 +13,7 @@ export type Condition = [sql: string, ...args: string[]];
 
 export function listInvoices(account: Account, filter: Filter): InvoicesReply {
   const customer = customerIs(filter);
-  const order = filter.due_first ? "i.due_date, i.created_at" : undefined;
+  const order = filter.due_first ? "i.due_date, i.rowid" : undefined;
   const conditions = [customer, ...conditionsOf(filter)];
   const { rows, total } = pageOf(account, "invoices", conditions, filter, order);
   return {
@@ -45,12 +45,14 @@ export function pageOf(
   return { rows, total: db.get<{ n: number }>(`SELECT count(*) AS n ${living}`, ...args)?.n ?? 0 };
 }
 
-const OPEN = "i.balance_minor > 0 AND i.status IN ('issued', 'partially_paid')";
+/** The plus keeps SQLite from an index by status: it would read and sort all that it finds there for one page. */
+const STATUS = "+i.status";
+const OPEN = `i.balance_minor > 0 AND ${STATUS} IN ('issued', 'partially_paid')`;
 
 function conditionsOf({ q, status, outstanding }: Filter): Condition[] {
   return [
     ...textIs(q),
-    ...(status ? [["i.status = ?", status] as Condition] : []),
+    ...(status ? [[`${STATUS} = ?`, status] as Condition] : []),
     ...(outstanding ? [[OPEN] as Condition] : []),
   ];
 }

@@ -12,12 +12,16 @@ interface Sums<Name extends string> {
 /** By the key of a bucket, or "total". */
 type Aged = Sums<string>;
 
+/** Of customers and invoices a report shows no more; the spreadsheet has them all. */
+export const MOST_IN_REPORT = 200;
+
 /** What is owed today, by how late it is. */
 export interface AgingReport {
   kind: "aging";
   /** In the order of their columns. */
   buckets: { key: string; label: string }[];
   totals: Aged[];
+  /** Of each currency, those who owe the most. */
   customers: (Aged & {
     customer: string;
     contact_id: string | null;
@@ -25,6 +29,7 @@ export interface AgingReport {
     /** By the key of a bucket. */
     minor: Record<string, number>;
   })[];
+  /** Those that are due the longest. */
   invoices: {
     id: string;
     number: string | null;

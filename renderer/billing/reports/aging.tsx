@@ -1,6 +1,6 @@
 /** What is owed by how late it is: by customer, then each invoice. */
 import type { ReactNode } from "react";
-import type { AgingReport } from "../../../domain/api/billing/reports.ts";
+import { type AgingReport, MOST_IN_REPORT } from "../../../domain/api/billing/reports.ts";
 import { EmptyCell } from "../../records/list/cells.tsx";
 import { PageLink } from "../../records/page-link.tsx";
 import { classes } from "../../ui/classes.ts";
@@ -22,6 +22,7 @@ export function AgingTables({ report }: { report: AgingReport }) {
       <h2 className="mb-2 text-lead">Invoices</h2>
       <ReportTable
         label="Invoices"
+        most={MOST_IN_REPORT}
         columns={[
           { label: "Invoice", width: 156 },
           { label: "Customer" },
@@ -68,6 +69,7 @@ function ByCustomer({ report, currency }: { report: AgingReport; currency: strin
   return (
     <ReportTable
       label={`Owed in ${currency}`}
+      most={MOST_IN_REPORT}
       columns={[
         { label: "Customer" },
         ...buckets.map(({ label }) => ({ label, isFigure: true })),

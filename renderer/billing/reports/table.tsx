@@ -15,14 +15,17 @@ interface ReportTableProps {
   columns: readonly Column[];
   rows: readonly { key: string; cells: readonly ReactNode[] }[];
   totals?: readonly ReactNode[];
+  /** The service tells no more rows. */
+  most?: number;
 }
 
 const FIGURE_WIDTH = 140;
 const WORDS_WIDTH = 200;
+const ROW_HEIGHT = 40;
 /** More of them would hold up the page. */
-const ROWS_AT_FIRST = 100;
+const ROWS_AT_FIRST = 50;
 
-export function ReportTable({ label, columns, rows, totals }: ReportTableProps) {
+export function ReportTable({ label, columns, rows, totals, most }: ReportTableProps) {
   const [showsAll, setShowsAll] = useState(false);
   const shown = showsAll ? rows : rows.slice(0, ROWS_AT_FIRST);
   const widthOf = ({ isFigure, width = isFigure ? FIGURE_WIDTH : undefined }: Column) => width;
@@ -30,7 +33,11 @@ export function ReportTable({ label, columns, rows, totals }: ReportTableProps) 
   const cellClass = (index: number) =>
     classes("truncate px-4", columns[index]?.isFigure && "text-right");
   return (
-    <div className="overflow-x-auto rounded-lg border border-line">
+    <div
+      // Tables out of sight cost nothing.
+      style={{ containIntrinsicHeight: `auto ${shown.length * ROW_HEIGHT}px` }}
+      className="overflow-x-auto rounded-lg border border-line [content-visibility:auto]"
+    >
       <table
         aria-label={label}
         style={{ minWidth: least }}
@@ -79,6 +86,11 @@ export function ReportTable({ label, columns, rows, totals }: ReportTableProps) 
             Show {(rows.length - shown.length).toLocaleString()} more
           </SecondaryButton>
         </div>
+      )}
+      {shown.length === most && (
+        <p className="border-line border-t px-4 py-2 text-second">
+          These are the first {most}. The download has them all.
+        </p>
       )}
     </div>
   );

@@ -1,30 +1,38 @@
 /** The reports as the page shows them, and as a spreadsheet opens them. */
-import type {
-  AgingReport,
-  BillingReport,
-  BillingReportKind,
-  RevenueReport,
-  TaxReport,
+import {
+  type AgingReport,
+  type BillingReport,
+  type BillingReportKind,
+  MOST_IN_REPORT,
+  type RevenueReport,
+  type TaxReport,
 } from "../../../domain/api/billing/reports.ts";
 import { csvFile } from "../../../domain/csv.ts";
 import { fromMinorPreview, moneyValue } from "../../../domain/money.ts";
 import type { Account } from "../../store/account.ts";
-import { owedInvoices, type Period, type Received, receivedMoney, taxedMoney } from "./reports.ts";
+import {
+  type Age,
+  owedByCurrency,
+  owedByCustomer,
+  owedInvoices,
+  type Period,
+  type Received,
+  receivedMoney,
+  taxedMoney,
+} from "./reports.ts";
 
 interface Report {
   reply(account: Account, period: Period): BillingReport;
   csv(account: Account, period: Period): string;
 }
 
-const BUCKETS = [
-  { key: "current", label: "Not due yet", until: 0 },
-  { key: "to_30", label: "1–30 days", until: 30 },
-  { key: "to_60", label: "31–60 days", until: 60 },
-  { key: "to_90", label: "61–90 days", until: 90 },
-  { key: "older", label: "Over 90 days", until: Number.POSITIVE_INFINITY },
-];
-
-type Amounts = Record<string, number>;
+const AGES: Record<Age, string> = {
+  current: "Not due yet",
+  to_30: "1–30 days",
+  to_60: "31–60 days",
+  to_90: "61–90 days",
+  older: "Over 90 days",
+};
 
 export const REPORTS: Record<BillingReportKind, Report> = {
   aging: {
@@ -89,37 +97,26 @@ export const REPORTS: Record<BillingReportKind, Report> = {
 };
 
 function agingReport(account: Account): AgingReport {
-  const invoices = owedInvoices(account).map((row) => ({
-    ...row,
-    bucket: BUCKETS.find(({ until }) => row.days_late <= until)?.key ?? "",
-  }));
-  const sums = (rows: typeof invoices): Amounts => {
-    const minor: Amounts = Object.fromEntries(BUCKETS.map(({ key }) => [key, 0]));
-    for (const { bucket, owed } of rows) minor[bucket] = (minor[bucket] ?? 0) + owed;
-    return minor;
-  };
-  const withTotal = (minor: Amounts) => ({ ...minor, total: sum(Object.values(minor)) });
-  const byCustomer = Map.groupBy(invoices, ({ contact_id, company_id, customer, currency }) =>
-    [contact_id ?? company_id ?? customer, currency].join(" "),
-  );
-  const customers = [...byCustomer.values()].map((rows) => {
-    const { customer, contact_id, company_id, currency } = rows[0] as (typeof rows)[number];
-    const minor = sums(rows);
-    const display = displayed(withTotal(minor), currency);
-    return { customer, contact_id, company_id, currency, minor, display };
-  });
+  const sums = owedByCurrency(account);
   return {
     kind: "aging",
-    buckets: BUCKETS.map(({ key, label }) => ({ key, label })),
-    totals: byCurrency(invoices).map(([currency, rows]) => ({
+    buckets: Object.entries(AGES).map(([key, label]) => ({ key, label })),
+    totals: sums.map(({ currency, ...minor }) => ({
       currency,
-      display: displayed(withTotal(sums(rows)), currency),
+      display: displayed(minor, currency),
     })),
-    customers: customers.sort((a, b) => sum(Object.values(b.minor)) - sum(Object.values(a.minor))),
-    invoices: invoices.map(({ id, number, customer, due_date, days_late, owed, currency }) => {
-      const owed_display = moneyValue(owed, currency).display;
-      return { id, number, customer, due_date, days_late, owed_display, currency };
-    }),
+    customers: sums.flatMap(({ currency }) =>
+      owedByCustomer(account, currency, MOST_IN_REPORT).map(
+        ({ customer, contact_id, company_id, ...minor }) => {
+          const display = displayed<Age | "total">(minor, currency);
+          return { customer, contact_id, company_id, currency, minor, display };
+        },
+      ),
+    ),
+    invoices: owedInvoices(account, MOST_IN_REPORT).map(({ owed, ...invoice }) => ({
+      ...invoice,
+      owed_display: moneyValue(owed, invoice.currency).display,
+    })),
   };
 }
 

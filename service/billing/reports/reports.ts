@@ -1,4 +1,5 @@
-/** What is owed, came in and was taxed, in the smallest unit of each currency; `report-replies.ts` puts it into words. */
+/** What is owed, came in and was taxed, in the smallest unit of each currency; `replies.ts` puts it into words. */
+import { addDays } from "../../../domain/invoices.ts";
 import type { Account } from "../../store/account.ts";
 import { accountDay } from "../days.ts";
 
@@ -11,25 +12,71 @@ export interface Owed {
   id: string;
   number: string | null;
   customer: string;
-  contact_id: string | null;
-  company_id: string | null;
   currency: string;
   due_date: string;
   days_late: number;
   owed: number;
 }
 
+const OWED = "deleted_at IS NULL AND status IN ('issued', 'partially_paid') AND balance_minor > 0";
+
 /** The latest first. */
-export function owedInvoices(account: Account): Owed[] {
+export function owedInvoices(account: Account, most = -1): Owed[] {
+  // They are found in an index; only those that are told are read.
   return account.all<Owed>(
-    `SELECT id, number, customer ->> 'name' AS customer, contact_id, company_id, currency, due_date,
-       balance_minor AS owed,
+    `SELECT id, number, customer ->> 'name' AS customer, currency, due_date, balance_minor AS owed,
        max(0, CAST(julianday(?) - julianday(due_date) AS INTEGER)) AS days_late
-     FROM invoices
-     WHERE deleted_at IS NULL AND status IN ('issued', 'partially_paid') AND balance_minor > 0
-     ORDER BY due_date, number`,
+     FROM invoices JOIN (
+       SELECT rowid AS place FROM invoices WHERE ${OWED} ORDER BY due_date, rowid LIMIT ?
+     ) ON rowid = place ORDER BY due_date, rowid`,
     accountDay(account),
+    most,
   );
+}
+
+/** The ages of what is owed: so many days late at most. */
+const AGES = { current: 0, to_30: 30, to_60: 60, to_90: 90, older: Number.POSITIVE_INFINITY };
+
+export type Age = keyof typeof AGES;
+export type Aged = Record<Age | "total", number>;
+
+export const owedByCurrency = (account: Account) =>
+  account.all<Aged & { currency: string }>(
+    `SELECT currency, ${sumsOf(account)} FROM invoices WHERE ${OWED}
+     GROUP BY currency ORDER BY currency`,
+  );
+
+interface Debtor extends Aged {
+  /** As the last invoice has it. */
+  customer: string;
+  contact_id: string | null;
+  company_id: string | null;
+}
+
+/** Those who owe the most first. */
+export const owedByCustomer = (account: Account, currency: string, most: number): Debtor[] =>
+  account.all<Debtor>(
+    `SELECT i.customer ->> 'name' AS customer, sums.contact_id, sums.company_id,
+       ${Object.keys(AGES).join()}, total
+     FROM (
+       SELECT contact_id, company_id, max(rowid) AS latest, ${sumsOf(account)}
+       FROM invoices WHERE ${OWED} AND currency = ? GROUP BY contact_id, company_id,
+         iif(contact_id IS NULL AND company_id IS NULL, customer ->> 'name', NULL)
+       ORDER BY total DESC LIMIT ?
+     ) sums JOIN invoices i ON i.rowid = latest ORDER BY total DESC`,
+    currency,
+    most,
+  );
+
+function sumsOf(account: Account): string {
+  const today = accountDay(account);
+  let end = LAST;
+  const sums = Object.entries(AGES).map(([age, days]) => {
+    const [first, last] = [Number.isFinite(days) ? addDays(today, -days) : FIRST, end];
+    end = first;
+    return `sum(iif(due_date >= '${first}' AND due_date < '${last}', balance_minor, 0)) AS ${age}`;
+  });
+  return [...sums, "sum(balance_minor) AS total"].join(", ");
 }
 
 export interface Received {
