@@ -32,18 +32,21 @@ interface MenuProps {
   items: readonly MenuItem[] | (() => readonly MenuItem[]);
   align?: "start" | "end";
   width?: number;
+  /** Longer ones scroll, so that they don't cover what they are for. */
+  height?: number;
 }
 
 export const FLOAT_CLASS =
   "layer-float animate-menu rounded-lg bg-float p-1 text-body text-ink shadow-float outline-none";
 
 const PLACE = { sideOffset: 4, collisionPadding: 8 };
+const ROOM = "var(--radix-dropdown-menu-content-available-height)";
 
-export function Menu({ trigger, items, align = "start", width = 192 }: MenuProps) {
+export function Menu({ trigger, items, align = "start", width = 192, height }: MenuProps) {
   return (
     <DropdownMenu.Root>
       <DropdownMenu.Trigger asChild>{trigger}</DropdownMenu.Trigger>
-      <MenuPanel items={items} align={align} width={width} />
+      <MenuPanel items={items} align={align} width={width} height={height} />
     </DropdownMenu.Root>
   );
 }
@@ -53,7 +56,7 @@ type MenuPanelProps = Omit<MenuProps, "trigger"> & {
   onCloseAutoFocus?: (event: Event) => void;
 };
 
-export function MenuPanel({ items, align, width, onCloseAutoFocus }: MenuPanelProps) {
+export function MenuPanel({ items, align, width, height, onCloseAutoFocus }: MenuPanelProps) {
   // Run once the menu is gone, so that a dialog it opens hands the focus back to the trigger.
   const chosen = useRef<(() => void) | null>(null);
   return (
@@ -61,11 +64,8 @@ export function MenuPanel({ items, align, width, onCloseAutoFocus }: MenuPanelPr
       <DropdownMenu.Content
         {...PLACE}
         align={align}
-        style={{ minWidth: width }}
-        className={classes(
-          FLOAT_CLASS,
-          "max-h-(--radix-dropdown-menu-content-available-height) overflow-y-auto",
-        )}
+        style={{ minWidth: width, maxHeight: height ? `min(${height}px, ${ROOM})` : ROOM }}
+        className={classes(FLOAT_CLASS, "overflow-y-auto")}
         onCloseAutoFocus={(event) => {
           onCloseAutoFocus?.(event);
           const run = chosen.current;

@@ -36,7 +36,7 @@ export const FoldRow = (props: FoldRowProps) => {
             <span className="min-w-0 break-words">{name}</span>
             {badges}
           </p>
-          <p className="text-second text-small [&>span:not(:first-child)]:inline-block [&>span:not(:first-child)]:before:mx-1.5 [&>span:not(:first-child)]:before:text-muted [&>span:not(:first-child)]:before:content-['·']">
+          <p className="text-second text-small [&>span]:inline-block [&>span:not(:last-child)]:after:mx-1.5 [&>span:not(:last-child)]:after:text-muted [&>span:not(:last-child)]:after:content-['·']">
             {facts.map((fact, at) => fact && <span key={at}>{fact}</span>)}
           </p>
         </div>

@@ -215,4 +215,9 @@ test("killed amid 500 contacts, each step happens once, and what nobody knows is
   on.setTime(3_600_000);
   await workflows.settle(2);
   expect((await workflows.runs(id))[0]?.error).toContain("More than 500 contacts");
+
+  await client.call("PATCH", "/tags/t", { name: "Customer" });
+  on.setTime(3_600_000);
+  await workflows.settle(2);
+  expect((await workflows.runs(id))[0]?.error).toContain("None of its tags");
 }, 60_000);

@@ -37,12 +37,14 @@ export const fireJob: JobHandler<{ id: string }> = {
       const { audience } = workflow.trigger_config ?? {};
       if (!audience) return void beginRun(tx, workflow, { triggered_by: "schedule" });
       const contacts = contactsWith(tx, audience.tags);
-      if (contacts.length > MOST_CONTACTS) {
+      if (!contacts) refuseRun(tx, workflow, "schedule", NO_TAG);
+      else if (contacts.length > MOST_CONTACTS) {
         refuseRun(tx, workflow, "schedule", TOO_MANY);
       } else beginSome(tx, { id: workflow.id, contacts }, job.due_at);
     },
 };
 
+const NO_TAG = "None of its tags is there any more. Pick them anew.";
 const TOO_MANY = `More than ${MOST_CONTACTS} contacts have these tags. Narrow them down.`;
 
 interface Several {
@@ -71,11 +73,13 @@ function beginSome(tx: Tx, { id, contacts }: Several, dueAt: string): void {
   schedule(tx, { kind: "workflows.fire-each", key: `${id} ${left[0]}`, dueAt, payload });
 }
 
-function contactsWith(db: Db, names: string[]): string[] {
+/** Nothing where there is no such tag. */
+function contactsWith(db: Db, names: string[]): string[] | undefined {
   const wanted = new Set(names.map((name) => name.trim().toLowerCase()));
   const tags = db
     .all<{ id: string; name: string }>("SELECT id, name FROM tags WHERE deleted_at IS NULL")
     .filter(({ name }) => wanted.has(name.toLowerCase()));
+  if (tags.length === 0) return undefined;
   return db
     .all<{ id: string }>(
       `SELECT DISTINCT c.id FROM contact_tags l JOIN contacts c ON c.id = l.contact_id AND c.deleted_at IS NULL

@@ -41,7 +41,7 @@ export function startByWebhook(tx: Tx, { webhookId, contactId, body }: Posted): 
   const about = contactId ? { type: "contact", id: contactId } : null;
   const { causes } = tx;
   for (const workflow of listeningTo(tx, webhookId)) {
-    beginRun(tx, workflow, { triggered_by: "inbound_webhook", about, payload: body, causes });
+    beginRun(tx, workflow, { triggered_by: "webhook", about, payload: body, causes });
   }
 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { WorkflowDefinition } from "../../../domain/api/workflows.ts";
-import { definitionOf, draftOf, faultOf, templateDraft } from "./draft.ts";
+import { changesIn, definitionOf, draftOf, faultOf, templateDraft } from "./draft.ts";
 
 const stored: WorkflowDefinition = {
   name: "Quoted",
@@ -15,8 +15,10 @@ const stored: WorkflowDefinition = {
   steps: [{ id: "s_1", type: "create_note", config: { body: "Hi" }, on_error: "continue" }],
 };
 
-test("a workflow that nobody changed is saved as it was", () => {
-  expect(definitionOf(draftOf(stored))).toEqual(stored);
+test("a workflow that nobody changed is saved as it was, and of others only what is new", () => {
+  const draft = draftOf(stored);
+  expect(definitionOf(draft)).toEqual(stored);
+  expect(changesIn({ ...draft, name: " New " }, draft)).toEqual({ name: "New" });
 });
 
 test("a schedule goes with scheduled workflows only, and an event with none of them", () => {

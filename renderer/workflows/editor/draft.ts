@@ -2,6 +2,7 @@
 import type {
   ScheduleConfig,
   TriggerType,
+  WorkflowChanges,
   WorkflowConditionGroup,
   WorkflowDefinition,
   WorkflowStep,
@@ -62,6 +63,16 @@ export function definitionOf(draft: WorkflowDraft): WorkflowDefinition {
     condition: condition.all?.length || condition.any?.length ? condition : null,
     steps: [...draft.steps],
   };
+}
+
+/** Only what differs, so that saving undoes nothing that has happened to the stored one since. */
+export function changesIn(draft: WorkflowDraft, start: WorkflowDraft): WorkflowChanges {
+  const before = new Map(Object.entries(definitionOf(start)));
+  const isNew = (name: string, value: unknown) =>
+    JSON.stringify(value) !== JSON.stringify(before.get(name));
+  return Object.fromEntries(
+    Object.entries(definitionOf(draft)).filter(([name, value]) => isNew(name, value)),
+  );
 }
 
 /** Why it can't be saved yet. What its steps lack, the service says. */

@@ -17,7 +17,7 @@ import { WorkflowsHeader } from "../header.tsx";
 import { WorkflowStepList } from "../steps/list.tsx";
 import type { EditSteps } from "../steps/steps.ts";
 import { TriggerCard } from "../trigger/card.tsx";
-import { definitionOf, faultOf, type WorkflowDraft } from "./draft.ts";
+import { changesIn, definitionOf, faultOf, type WorkflowDraft } from "./draft.ts";
 import { SurroundingsProvider } from "./surroundings.ts";
 
 interface WorkflowEditorProps {
@@ -46,9 +46,8 @@ export function WorkflowEditor({ name, start, stored }: WorkflowEditorProps) {
     if (fault) return void toast.error(fault);
     setSaving(true);
     try {
-      const definition = definitionOf(draft);
-      if (stored) await apiClient.workflows.update(stored.id, definition);
-      else await apiClient.workflows.create(definition);
+      if (stored) await apiClient.workflows.update(stored.id, changesIn(draft, form.start));
+      else await apiClient.workflows.create(definitionOf(draft));
       toast.success(stored ? "Workflow saved" : "Workflow created");
       form.finish();
       go();

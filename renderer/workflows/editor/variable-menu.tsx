@@ -42,6 +42,7 @@ export function VariableMenu({ field, onChange, priorSteps }: VariableMenuProps)
   return (
     <Menu
       width={320}
+      height={320}
       align="end"
       trigger={
         <CardAction

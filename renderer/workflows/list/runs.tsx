@@ -5,6 +5,7 @@ import type {
   WorkflowRun,
   WorkflowSummary,
 } from "../../../domain/api/workflows.ts";
+import { formatEventName } from "../../../domain/workflows/triggers.ts";
 import { apiClient } from "../../api/client.ts";
 import { StatusPill, type Tone } from "../../ui/pill.tsx";
 import { Log } from "../log.tsx";
@@ -39,17 +40,27 @@ export const RunHistory = ({ workflow }: { workflow: WorkflowSummary }) => (
       <>
         <p className="flex items-center gap-2">
           <StatusPill tone={TONES[run.status]}>{run.status}</StatusPill>
-          <span className="min-w-0 flex-1 truncate">{run.triggered_by}</span>
+          <span className="min-w-0 flex-1 truncate">{formatEventName(run.triggered_by)}</span>
           <time className="shrink-0 text-muted text-small">{formatUnixShort(run.started_at)}</time>
         </p>
         {run.step_results.map((result) => (
           <StepLine key={result.id} result={result} />
         ))}
-        {run.error && <p className="mt-0.5 text-danger text-small">{run.error}</p>}
+        {reasonOf(run)}
       </>
     )}
   </Log>
 );
+
+/** Why it ended, where no step has told. */
+function reasonOf({ status, error, step_results: steps }: WorkflowRun) {
+  if (error) {
+    const isTold = steps.some((step) => step.error === error);
+    return !isTold && <p className="mt-0.5 text-danger text-small">{error}</p>;
+  }
+  const isIdle = status === "skipped" && steps.length === 0;
+  return isIdle && <p className="mt-0.5 text-second text-small">The condition did not match.</p>;
+}
 
 const StepLine = ({ result: { type, status, detail, error } }: { result: StepResult }) => (
   <p className="mt-0.5 text-second text-small">

@@ -221,6 +221,7 @@ const STEP_KINDS: Record<ActionType, StepKind> = {
     fields: [
       { key: "url", label: "URL", hint: "https://hooks.example.com/halvery" },
       { key: "method", label: "Method", hint: "POST" },
+      { key: "body", label: "Body (optional)", hint: '{ "name": "{{full_name}}" }', lines: 3 },
     ],
     note: "Body defaults to { trigger, entity }.",
   },

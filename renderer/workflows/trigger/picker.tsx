@@ -38,7 +38,10 @@ export function TriggerPickerModal({ type, event, onPick, onClose }: TriggerPick
       onClose={onClose}
     >
       <div className="flex gap-5 max-md:flex-col">
-        <nav aria-label="Kinds of triggers" className="flex w-50 shrink-0 flex-col gap-1">
+        <nav
+          aria-label="Kinds of triggers"
+          className="flex w-50 shrink-0 flex-col gap-1 max-md:grid max-md:w-full max-md:grid-cols-2"
+        >
           {triggerKinds.map((kind) => (
             <button
               key={kind.type}

@@ -35,7 +35,7 @@ export function MappingDialog({ webhook, onClose, onSaved }: MappingDialogProps)
       size="wide"
       title="Edit mapping"
       about={[
-        `“${name}” — changes take effect immediately. Deliveries already logged are unchanged.`,
+        `“${name}” — changes take effect immediately. New incoming POSTs use the saved mapping; deliveries already logged are unchanged.`,
       ]}
       submit="Save mapping"
       canSubmit={draft.value.actions.length > 0}

@@ -16,7 +16,7 @@ export const RecipeGlyph = ({ glyph, color }: GlyphProps) => (
   <span
     aria-hidden="true"
     style={{ background: color }}
-    className="flex size-8 shrink-0 items-center justify-center rounded-md font-semibold text-white"
+    className="flex size-8 shrink-0 items-center justify-center rounded-md font-semibold text-white inset-ring inset-ring-white/15"
   >
     {glyph}
   </span>
