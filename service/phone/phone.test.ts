@@ -47,6 +47,23 @@ test("a number's calls are answered at Twilio by the present settings, and go ba
   expect(route()).toBe("https://old.test/voice");
 });
 
+test("many numbers with long greetings are more than variables hold, and each is answered by its own", async () => {
+  const { client, twilio, pass } = await callShop();
+  const numbers = Array.from({ length: 9 }, (_, n) => `+1416555020${n}`);
+  for (const phone_number of numbers) {
+    const { body } = await client.call("POST", "/numbers/purchase", { phone_number });
+    const { id } = body.number as { id: string };
+    await client.call("POST", `/voice/numbers/${id}`, { enabled: true });
+    const voicemail_greeting_text = `${phone_number} says “hello”. `.padEnd(500, "?");
+    await client.call("PATCH", `/twilio-numbers/${id}`, { voicemail_greeting_text });
+  }
+  await pass(0);
+  for (const To of numbers) {
+    const message = await twilio.calls.answer({ From: ADA, To, step: "rung" });
+    expect(message).toContain(`<Say>${To} says`);
+  }
+});
+
 test("the app gets a token of its own account, once a number takes calls", async () => {
   const { client, service, twilio, number } = await callShop();
   const { token, identity } = (await client.call("POST", "/voice/token")).body as Record<

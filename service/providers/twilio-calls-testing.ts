@@ -49,7 +49,14 @@ type Handler = (
   callback: (fault: unknown, reply: Reply) => void,
 ) => void;
 
+/** In bytes, with what Twilio adds. */
+const LARGEST_CONTEXT = 3 * 1024;
+const ADDED = 500;
+
 export async function answersOf(this: FakeCalls, event: Record<string, string>): Promise<string> {
+  if (Buffer.byteLength(JSON.stringify(this.variables)) + ADDED > LARGEST_CONTEXT) {
+    throw new Error("82006: Environment Context too large");
+  }
   const module: { handler?: Handler } = {};
   class Response implements Reply {
     body = "";

@@ -92,7 +92,8 @@ export async function upload(twilio: Twilio, service: string, wanted: HostedFile
 export async function removeFile(
   twilio: Twilio,
   service: string,
-  { kind, path }: Pick<HostedFile, "kind" | "path">,
+  kind: HostedFile["kind"],
+  path: string,
 ): Promise<void> {
   const file = await fileNamed(twilio, service, kind, path);
   if (file) await twilio.remove(HOST, `/v1/Services/${service}/${kind}/${file.sid}`);

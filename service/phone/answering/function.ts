@@ -15,7 +15,7 @@ export interface AccountRules {
   suspended?: boolean;
 }
 
-/** Those of one number, in the variable N and its digits. All of the user's numbers have one. */
+/** Those of one number, in the variable N and its digits or under this name in the file /rules.json. All of the user's numbers have one. */
 export interface NumberRules {
   takesCalls?: boolean;
   receptionist?: boolean;
@@ -69,7 +69,7 @@ const DEFAULT_GREETING =
 export async function answer(variables: Variables, told: Told, now: Date): Promise<string> {
   const account = rulesIn<AccountRules>(variables, "ACCOUNT");
   if (!account) return say("This number isn't set up yet.");
-  const number = rulesIn<NumberRules>(variables, numberVariable(told.To ?? ""));
+  const number = rulesOf(variables, told.To);
   const ends = told.DialCallStatus === "completed" || told.DialCallStatus === "answered";
   switch (told.step) {
     case "waiting":
@@ -130,8 +130,8 @@ function placed(variables: Variables, told: Told, account: AccountRules): string
   const from = told.from ?? "";
   if (account.suspended) return say("This account can't place calls at the moment.");
   if (!/^\+\d{8,15}$/.test(to)) return say("This is no phone number.");
-  if (rulesIn(variables, numberVariable(to))) return say("This is your own number.");
-  if (!rulesIn(variables, numberVariable(from))) return say("You can't call from this number.");
+  if (rulesOf(variables, to)) return say("This is your own number.");
+  if (!rulesOf(variables, from)) return say("You can't call from this number.");
   return dial(tag("Number", to), account, "placed", 60, from);
 }
 
@@ -215,12 +215,16 @@ async function handOver(
 /** What Twilio gives functions, for the files that lie beside them. */
 declare const Runtime: { getAssets(): Record<string, { open(): string } | undefined> };
 
+function inFile<Content extends object>(path: string): Partial<Content> {
+  const file = Runtime.getAssets()[path]?.open();
+  return file ? JSON.parse(file) : {};
+}
+
 function callerOf(
   { trustsNumbers }: ReceptionistRules,
   { From = "", StirVerstat }: Told,
 ): Record<string, string> {
-  const file = Runtime.getAssets()["/people.json"]?.open();
-  const people: KnownPeople = file ? JSON.parse(file) : {};
+  const people = inFile<KnownPeople>("/people.json");
   const [name, details] = people[From.replace(/\D/g, "").slice(-10)] ?? [];
   if (!name) return {};
   const isSure = trustsNumbers || StirVerstat === "TN-Validation-Passed-A";
@@ -254,6 +258,12 @@ function escaped(text: string): string {
 }
 
 export const numberVariable = (phoneNumber: string) => `N${phoneNumber.replace(/\D/g, "")}`;
+
+/** Variables hold only so much, so those of further numbers stand in a file. */
+function rulesOf(variables: Variables, phoneNumber = ""): NumberRules | undefined {
+  const name = numberVariable(phoneNumber);
+  return rulesIn(variables, name) ?? inFile<Record<string, NumberRules>>("/rules.json")[name];
+}
 
 /** Twilio takes 450 bytes a variable, so longer rules go on in NAME_1, NAME_2… */
 function rulesIn<Rules extends object>(variables: Variables, name: string): Rules | undefined {

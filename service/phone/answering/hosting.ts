@@ -25,7 +25,7 @@ import { type Account, insert } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
 import { twilioFor, twilioIfAny } from "../connection.ts";
 import { holdMusic, soundType } from "../sounds/formats.ts";
-import { clientName, soundPath, variablesFor } from "./rules.ts";
+import { clientName, type Rules, rulesFor, soundPath } from "./rules.ts";
 import { functionSource } from "./source.ts";
 
 export interface Hosted {
@@ -37,7 +37,7 @@ export interface Hosted {
   function_version: string | null;
   /** What was uploaded, in short. */
   code: string | null;
-  /** JSON: versions by file, with the list of people. */
+  /** JSON: versions by file, with those that only the function reads. */
   sounds: string;
   /** JSON: what was set last, in short, by name. */
   variables: string;
@@ -51,6 +51,7 @@ export interface Hosted {
 }
 
 const HOLD_MUSIC = "hold";
+const PEOPLE = "/people.json";
 
 /** Nothing while no number takes calls. */
 export function hostedFor(db: Db): Hosted | undefined {
@@ -66,8 +67,9 @@ export async function setUpAnswering(service: Service, account: Account): Promis
   return inTurn(twilio, async () => {
     const known = hostedFor(account);
     if (known?.account_sid !== twilio.login.accountSid) await findPlace(account, twilio);
-    await renewFiles(account, twilio);
-    await renewVariables(service, account, twilio);
+    const rules = rulesFor(service, account);
+    await renewFiles(account, twilio, rules);
+    await renewVariables(account, twilio, rules);
     const hosted = hostedFor(account) as Hosted;
     if (!hosted.key_secret) await addLogin(service, account, twilio, hosted);
     return hostedFor(account) as Hosted;
@@ -119,26 +121,32 @@ async function findPlace(account: Account, twilio: Twilio): Promise<void> {
   });
 }
 
-async function renewFiles(account: Account, twilio: Twilio): Promise<void> {
+async function renewFiles(account: Account, twilio: Twilio, rules: Rules): Promise<void> {
   const hosted = hostedFor(account) as Hosted;
   const { service_sid: service, environment_sid: place } = hosted;
   const before: Record<string, string> = JSON.parse(hosted.sounds);
   const people = peopleOfToday(account);
-  const wanted = [HOLD_MUSIC, ...(people ? [people] : []), ...soundFiles(account)];
+  const wanted: Record<string, () => HostedFile | Promise<HostedFile>> = {
+    [HOLD_MUSIC]: () => soundFile("/hold.wav", holdMusic()),
+    ...(people && {
+      [people]: () => privateFile(PEOPLE, JSON.stringify(knownPeople(account, account.now()))),
+    }),
+    ...(rules.file !== "{}" && {
+      [`rules-${inShort(rules.file)}`]: () => privateFile("/rules.json", rules.file),
+    }),
+  };
+  for (const file of soundFiles(account)) {
+    wanted[file] = async () => soundFile(soundPath(file), await readFile(account, file));
+  }
   const source = functionSource();
   const code = inShort(source);
-  const isSame = hosted.code === code && wanted.length === Object.keys(before).length;
-  if (isSame && wanted.every((file) => before[file])) return;
+  const names = Object.keys(wanted);
+  const isSame = hosted.code === code && names.length === Object.keys(before).length;
+  if (isSame && names.every((name) => before[name])) return;
 
   const sounds: Record<string, string> = {};
-  for (const file of wanted) {
-    sounds[file] =
-      before[file] ??
-      (await upload(
-        twilio,
-        service,
-        file === people ? peopleFile(account) : await soundFile(account, file),
-      ));
+  for (const [name, file] of Object.entries(wanted)) {
+    sounds[name] = before[name] ?? (await upload(twilio, service, await file()));
   }
   const function_version =
     (hosted.code === code && hosted.function_version) ||
@@ -164,7 +172,7 @@ async function renewFiles(account: Account, twilio: Twilio): Promise<void> {
   );
   if (people) return;
   // Nothing reads it any more. Twilio deletes by itself what has been unused for a week.
-  await removeFile(twilio, service, PEOPLE).catch((error) =>
+  await removeFile(twilio, service, "Assets", PEOPLE).catch((error) =>
     console.debug("[phone] The list of people is still at Twilio:", error.message),
   );
 }
@@ -178,32 +186,27 @@ function soundFiles(db: Db): string[] {
   return files.map(({ file }) => file);
 }
 
-async function soundFile(account: Account, file: string): Promise<HostedFile> {
-  const isMusic = file === HOLD_MUSIC;
-  const content = isMusic ? await holdMusic() : await readFile(account, file);
-  return {
-    kind: "Assets",
-    path: isMusic ? "/hold.wav" : soundPath(file),
-    visibility: "public",
-    type: soundType(content),
-    content,
-  };
-}
-
-const PEOPLE = { kind: "Assets", path: "/people.json" } as const;
-
-const peopleFile = (account: Account): HostedFile => ({
-  ...PEOPLE,
-  visibility: "private",
-  type: "application/json",
-  content: JSON.stringify(knownPeople(account, account.now())),
+const soundFile = (path: string, content: Uint8Array): HostedFile => ({
+  kind: "Assets",
+  path,
+  visibility: "public",
+  type: soundType(content),
+  content,
 });
 
-async function renewVariables(service: Service, account: Account, twilio: Twilio): Promise<void> {
+const privateFile = (path: string, content: string): HostedFile => ({
+  kind: "Assets",
+  path,
+  visibility: "private",
+  type: "application/json",
+  content,
+});
+
+async function renewVariables(account: Account, twilio: Twilio, rules: Rules): Promise<void> {
   const hosted = hostedFor(account) as Hosted;
   const place = { service: hosted.service_sid, place: hosted.environment_sid };
   const set: Record<string, string> = JSON.parse(hosted.variables);
-  const wanted = variablesFor(service, account, new Set(Object.keys(JSON.parse(hosted.sounds))));
+  const { variables: wanted } = rules;
   const remember = () =>
     account.write((tx) => tx.run("UPDATE twilio_functions SET variables = ?", JSON.stringify(set)));
   for (const [name, value] of Object.entries(wanted)) {

@@ -14,33 +14,39 @@ export const clientName = ({ id }: Pick<Account, "id">) => `u${id.replaceAll("-"
 
 export const soundPath = (file: string) => `/sounds/${file}`;
 
-/** The sounds are those that lie beside the function already. */
-export function variablesFor(
-  service: Service,
-  account: Account,
-  sounds: ReadonlySet<string>,
-): Record<string, string> {
+export interface Rules {
+  /** They hold at once. */
+  variables: Record<string, string>;
+  /** JSON: by the same names, what is too much for the variables. It is deployed with the sounds. */
+  file: string;
+}
+
+export function rulesFor(service: Service, account: Account): Rules {
   const greetings = account.all<{ phone_number: string; greeting_file: string | null }>(
     "SELECT phone_number, greeting_file FROM twilio_numbers WHERE deleted_at IS NULL",
   );
   const soundOf = new Map(greetings.map((row) => [row.phone_number, row.greeting_file]));
-  const rules: Record<string, object | undefined> = {
-    ACCOUNT: accountRules(account, callSettings(account)),
-    RECEPTIONIST: receptionistRules(service, account),
+  const receptionist = receptionistRules(service, account);
+  const variables = {
+    ...pieces("ACCOUNT", accountRules(account, callSettings(account))),
+    ...(receptionist && pieces("RECEPTIONIST", receptionist)),
   };
+  const inFile: Record<string, NumberRules> = {};
   for (const number of numbersOf(account)) {
     const sound = soundOf.get(number.phone_number);
-    rules[numberVariable(number.phone_number)] = {
+    const name = numberVariable(number.phone_number);
+    const rules: NumberRules = {
       takesCalls: number.voice_enabled === 1,
       receptionist: number.ilvy_answers_inbound === 1,
       ...(number.frontdesk_managed === 1 && { isHers: true, cell: fallbackPhone(account) }),
       greeting: number.voicemail_greeting_text ?? undefined,
-      sound: sound && sounds.has(sound) ? soundPath(sound) : undefined,
-    } satisfies NumberRules;
+      sound: sound ? soundPath(sound) : undefined,
+    };
+    const more = pieces(name, rules);
+    if (sizeOf({ ...variables, ...more }) > MOST_IN_ALL) inFile[name] = rules;
+    else Object.assign(variables, more);
   }
-  return Object.fromEntries(
-    Object.entries(rules).flatMap(([name, value]) => (value ? pieces(name, value) : [])),
-  );
+  return { variables, file: JSON.stringify(inFile) };
 }
 
 const accountRules = (account: Account, settings: CallSettings): AccountRules => ({
@@ -51,13 +57,17 @@ const accountRules = (account: Account, settings: CallSettings): AccountRules =>
 });
 
 const MOST_BYTES = 450;
+/** With what it adds itself, Twilio runs no function that has more than 3 KB of them. */
+const MOST_IN_ALL = 2_300;
+
+const sizeOf = (variables: object) => Buffer.byteLength(JSON.stringify(variables));
 
 /** As the function puts them together again. */
-function pieces(name: string, rules: object): [string, string][] {
+function pieces(name: string, rules: object): Record<string, string> {
   const found = [""];
   for (const sign of JSON.stringify(rules)) {
     if (Buffer.byteLength(found.at(-1) + sign) > MOST_BYTES) found.push("");
     found[found.length - 1] += sign;
   }
-  return found.map((piece, n) => [n === 0 ? name : `${name}_${n}`, piece]);
+  return Object.fromEntries(found.map((piece, n) => [n === 0 ? name : `${name}_${n}`, piece]));
 }
