@@ -104,3 +104,16 @@ export function startProgram(
     },
   };
 }
+
+/** The page of a program of its own, in which Maya has just signed up. */
+export async function signedUpPage(): Promise<Page> {
+  const page = await startProgram(newDataDir()).page();
+  await page.getByRole("heading", { name: "Sign in" }).waitFor();
+  await page.evaluate(`(async () => {
+    await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
+    await api.onboarding.complete();
+    location.reload();
+  })()`);
+  await page.getByRole("heading", { name: /Maya$/ }).waitFor();
+  return page;
+}

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { newDataDir, startProgram } from "../../main/app/testing.ts";
+import { signedUpPage } from "../../main/app/testing.ts";
 import { dropFile } from "../testing/browser.ts";
 
 const LIST = `Name;E-mail;Phone;Firma;Tag;Notes
@@ -10,14 +10,7 @@ Ben Strand;ben@example.com;;;;Wants oak
 `;
 
 test("a spreadsheet dropped on the window becomes contacts that are found, and merged", async () => {
-  const page = await startProgram(newDataDir()).page();
-  await page.getByRole("heading", { name: "Sign in" }).waitFor();
-  await page.evaluate(`(async () => {
-    await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
-    await api.onboarding.complete();
-    location.reload();
-  })()`);
-  await page.getByRole("heading", { name: /Maya$/ }).waitFor();
+  const page = await signedUpPage();
   const press = (name: string | RegExp) => page.getByRole("button", { name }).click();
 
   await dropFile(page, "people.csv", LIST);

@@ -1,15 +1,9 @@
 import { expect, test } from "vitest";
-import { newDataDir, startProgram } from "../../main/app/testing.ts";
+import { signedUpPage } from "../../main/app/testing.ts";
 import { lift } from "../testing/browser.ts";
 
 test("a workflow is written, put in order by keyboard, told what it lacks, and runs", async () => {
-  const page = await startProgram(newDataDir()).page();
-  await page.getByRole("heading", { name: "Sign in" }).waitFor();
-  await page.evaluate(`(async () => {
-    await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
-    await api.onboarding.complete();
-    location.reload();
-  })()`);
+  const page = await signedUpPage();
   const goTo = async (hash: string) => {
     await page.getByRole("heading", { name: /Maya$/ }).waitFor();
     await page.evaluate(`location.hash = "${hash}"`);

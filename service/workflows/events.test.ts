@@ -1,6 +1,6 @@
 /** All that a workflow can wait for does happen, wherever it comes from. */
 import { expect, test, vi } from "vitest";
-import { type RecordEvent, WORKFLOW_TRIGGER_EVENTS } from "../../domain/events.ts";
+import { WORKFLOW_TRIGGER_EVENTS } from "../../domain/events.ts";
 import { billingAccount } from "../billing/testing.ts";
 import { shop as bookedShop } from "../calendar/testing.ts";
 import { campaignAccount } from "../campaigns/testing.ts";
@@ -12,7 +12,8 @@ import { type Client, type TestService, testService } from "../testing.ts";
 import { step, workflowsOf } from "./testing.ts";
 
 interface Source {
-  events: RecordEvent[];
+  /** Its events. */
+  about: RegExp;
   /** Brings each of them about, in an account in which they are waited for. */
   happen(listen: (client: Client, on: TestService) => Promise<void>): Promise<unknown>;
 }
@@ -21,28 +22,7 @@ const idIn = ({ body }: { body: object }): string => Object.values(body)[0].id;
 
 const SOURCES: Record<string, Source> = {
   records: {
-    events: [
-      "contact.created",
-      "contact.updated",
-      "contact.status_changed",
-      "contact.deleted",
-      "company.created",
-      "company.updated",
-      "company.deleted",
-      "deal.created",
-      "deal.updated",
-      "deal.stage_changed",
-      "deal.won",
-      "deal.lost",
-      "deal.deleted",
-      "task.created",
-      "task.updated",
-      "task.completed",
-      "task.deleted",
-      "note.created",
-      "tag.applied",
-      "tag.removed",
-    ],
+    about: /^(contact|company|deal|task|note|tag)\./,
     async happen(listen) {
       const on = testService();
       const client = await on.signUp();
@@ -77,14 +57,7 @@ const SOURCES: Record<string, Source> = {
     },
   },
   phone: {
-    events: [
-      "sms.sent",
-      "sms.received",
-      "sms.delivered",
-      "sms.failed",
-      "call.completed",
-      "voicemail.received",
-    ],
+    about: /^(sms|call|voicemail)\./,
     async happen(listen) {
       const { client, service, twilio, call, pass } = await callShop({
         env: { HALVERY_TEST: "1" },
@@ -112,7 +85,7 @@ const SOURCES: Record<string, Source> = {
     },
   },
   mailbox: {
-    events: ["email.sent", "email.received"],
+    about: /^email\./,
     async happen(listen) {
       const mail = await mailAccount();
       await mail.connect();
@@ -124,15 +97,7 @@ const SOURCES: Record<string, Source> = {
     },
   },
   billing: {
-    events: [
-      "invoice.issued",
-      "invoice.paid",
-      "invoice.voided",
-      "payment.recorded",
-      "quote.issued",
-      "quote.accepted",
-      "quote.declined",
-    ],
+    about: /^(invoice|payment|quote)\./,
     async happen(listen) {
       const { service, account, token, call, issued, pay, quoted, link, page } =
         await billingAccount();
@@ -144,7 +109,7 @@ const SOURCES: Record<string, Source> = {
     },
   },
   forms: {
-    events: ["form.submitted"],
+    about: /^form\./,
     async happen(listen) {
       const { on, ...client } = await campaignAccount();
       await listen(client, on);
@@ -165,7 +130,7 @@ const SOURCES: Record<string, Source> = {
     },
   },
   bookings: {
-    events: ["meeting.booked", "meeting.rescheduled", "meeting.cancelled"],
+    about: /^meeting\./,
     async happen(listen) {
       const { service, maya, book, open } = await bookedShop();
       await listen(maya, service);
@@ -176,14 +141,7 @@ const SOURCES: Record<string, Source> = {
     },
   },
   documents: {
-    events: [
-      "document.sent",
-      "document.viewed",
-      "document.signed",
-      "document.completed",
-      "document.declined",
-      "document.voided",
-    ],
+    about: /^document\./,
     async happen(listen) {
       const { url } = await mailSink();
       const shop = await signingAccount({
@@ -206,11 +164,15 @@ const SOURCES: Record<string, Source> = {
 };
 
 test("each event comes from somewhere", () => {
-  const all = Object.values(SOURCES).flatMap(({ events }) => events);
-  expect(all.sort()).toEqual([...WORKFLOW_TRIGGER_EVENTS].sort());
+  const sources = Object.values(SOURCES);
+  const unheard = WORKFLOW_TRIGGER_EVENTS.filter(
+    (event) => !sources.some(({ about }) => about.test(event)),
+  );
+  expect(unheard).toEqual([]);
 });
 
-for (const [name, { events, happen }] of Object.entries(SOURCES)) {
+for (const [name, { about, happen }] of Object.entries(SOURCES)) {
+  const events = WORKFLOW_TRIGGER_EVENTS.filter((event) => about.test(event));
   const testHere = name === "mailbox" ? mailTest : test;
   testHere(`workflows hear of what happens with ${name}`, async () => {
     vi.spyOn(console, "error").mockImplementation(() => {});

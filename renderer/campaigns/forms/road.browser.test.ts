@@ -1,18 +1,12 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { newDataDir, startProgram } from "../../../main/app/testing.ts";
+import { signedUpPage } from "../../../main/app/testing.ts";
 import { openPage } from "../../testing/browser.ts";
 
 const goTo = (page: Page, route: string) => page.evaluate(`location.hash = "#${route}"`);
 
 test("a form is written beside its page, outlives a reload, and brings in who fills it in", async () => {
-  const page = await startProgram(newDataDir()).page();
-  await page.getByRole("heading", { name: "Sign in" }).waitFor();
-  await page.evaluate(`(async () => {
-    await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
-    await api.onboarding.complete();
-    location.reload();
-  })()`);
+  const page = await signedUpPage();
   const home = page.getByRole("heading", { name: /Maya$/ });
   await home.waitFor();
 

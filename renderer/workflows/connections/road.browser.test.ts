@@ -2,7 +2,7 @@ import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
-import { newDataDir, startProgram } from "../../../main/app/testing.ts";
+import { signedUpPage } from "../../../main/app/testing.ts";
 
 test("webhooks are connected, tried and sent again, and what others post becomes a contact", async () => {
   let answer = 500;
@@ -11,13 +11,7 @@ test("webhooks are connected, tried and sent again, and what others post becomes
   onTestFinished(() => void receiver.close());
   const { port } = receiver.address() as AddressInfo;
 
-  const page = await startProgram(newDataDir()).page();
-  await page.getByRole("heading", { name: "Sign in" }).waitFor();
-  await page.evaluate(`(async () => {
-    await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
-    await api.onboarding.complete();
-    location.reload();
-  })()`);
+  const page = await signedUpPage();
   const open = async () => {
     await page.getByRole("heading", { name: /Maya$/ }).waitFor();
     await page.evaluate(`location.hash = "#/settings/webhooks"`);
