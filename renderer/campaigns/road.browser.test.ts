@@ -42,6 +42,9 @@ test("a letter goes out as it stands on the page, is followed there, and comes b
     .poll(() => resend.mails.map(({ subject }) => subject))
     .toEqual(Array(3).fill("Summer hours"));
   await page.getByText("Sent.", { exact: true }).waitFor();
+  // The home tells it once, not once a recipient.
+  const log = "api.activity.list({ limit: 2 }).then((list) => list.map(({ action }) => action))";
+  expect(await page.evaluate(log)).toEqual(["campaign_started", "created"]);
 
   await button("Resend to non-openers").click();
   await page.getByText("Draft created for the people who did not open it.").waitFor();
