@@ -85,11 +85,13 @@ interface PageAwaitedProps {
     | { state: "failed"; error: string; reload: () => void };
 }
 
+export const PageLoading = () => (
+  <p className="animate-late py-20 text-center text-muted">Loading…</p>
+);
+
 /** In place of a page until all that it begins with is there. */
 export function PageAwaited({ load }: PageAwaitedProps) {
-  if (load.state === "loading") {
-    return <p className="px-(--content-inset) py-5 text-muted">Loading…</p>;
-  }
+  if (load.state === "loading") return <PageLoading />;
   return (
     <EmptyState
       tone="error"

@@ -150,18 +150,20 @@ export function DocumentList<Tab extends string, Row extends BilledDocument>(
           onRowClick={({ id }) => navigate(`/${noun}s/${id}`, FROM_LIST)}
         />
       </ListBody>
-      <ListFooter
-        label={
-          rows.length < total ? (
-            <>
-              Showing {rows.length.toLocaleString()} of {total.toLocaleString()}
-              <MoreButton of={documents} />
-            </>
-          ) : (
-            countOf(rows.length, noun)
-          )
-        }
-      />
+      {rows.length > 0 && (
+        <ListFooter
+          label={
+            rows.length < total ? (
+              <>
+                Showing {rows.length.toLocaleString()} of {total.toLocaleString()}
+                <MoreButton of={documents} />
+              </>
+            ) : (
+              countOf(rows.length, noun)
+            )
+          }
+        />
+      )}
     </ListPage>
   );
 }

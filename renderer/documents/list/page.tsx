@@ -161,14 +161,16 @@ function List<Row extends { id: string }>(props: ListProps<Row>) {
           onRowClick={open}
         />
       </ListBody>
-      <ListFooter
-        label={
-          <>
-            {countOf(rows.length, noun)}
-            {more}
-          </>
-        }
-      />
+      {rows.length > 0 && (
+        <ListFooter
+          label={
+            <>
+              {countOf(rows.length, noun)}
+              {more}
+            </>
+          }
+        />
+      )}
     </>
   );
 }

@@ -108,13 +108,15 @@ export function CallHistoryPage() {
           onNearEnd={loadMore}
         />
       </ListBody>
-      <ListFooter
-        label={
-          calls.length < total
-            ? `Showing ${calls.length.toLocaleString()} of ${total.toLocaleString()}`
-            : countOf(total, "call")
-        }
-      />
+      {calls.length > 0 && (
+        <ListFooter
+          label={
+            calls.length < total
+              ? `Showing ${calls.length.toLocaleString()} of ${total.toLocaleString()}`
+              : countOf(total, "call")
+          }
+        />
+      )}
       {read && <TranscriptDialog call={read} onClose={() => setRead(null)} />}
     </ListPage>
   );

@@ -1,7 +1,7 @@
 /** What stands in place of a record's page that isn't there: not yet, not now, or not any more. */
 import { useNavigate } from "react-router";
 import type { Load } from "../../ui/use-load.ts";
-import { EmptyState } from "../page-states.tsx";
+import { EmptyState, PageLoading } from "../page-states.tsx";
 
 interface RecordAbsentProps {
   load: { state: Load<unknown>["state"]; error?: string; reload: () => void };
@@ -12,9 +12,7 @@ interface RecordAbsentProps {
 
 export function RecordAbsent({ load, noun, list }: RecordAbsentProps) {
   const navigate = useNavigate();
-  if (load.state === "loading") {
-    return <p className="animate-late py-20 text-center text-muted">Loading…</p>;
-  }
+  if (load.state === "loading") return <PageLoading />;
   const failed = load.state === "failed";
   return (
     <EmptyState
