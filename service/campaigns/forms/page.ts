@@ -53,16 +53,37 @@ export interface Filled {
   opened: string;
 }
 
-export const questions = (form: StoredForm, { answers, faults = {}, opened }: Filled) => html`
+const WIDE = new Set(["textarea", "select", "address", "checkbox", "section"]);
+
+/** These take a line of their own: long ones, and short ones with nothing to stand beside them. */
+function inOwnLine(fields: LeadFormField[]): Set<LeadFormField> {
+  const shown = fields.filter(({ type }) => type !== "hidden");
+  const own = new Set(shown.filter(({ type }) => WIDE.has(type)));
+  let isBeside = false;
+  for (const [at, field] of shown.entries()) {
+    const next = shown[at + 1];
+    if (!own.has(field) && !isBeside && (!next || own.has(next))) own.add(field);
+    isBeside = !own.has(field) && !isBeside;
+  }
+  return own;
+}
+
+export function questions(form: StoredForm, { answers, faults = {}, opened }: Filled) {
+  const own = inOwnLine(form.fields);
+  const asked = form.fields.map((field) =>
+    question(field, answers[field.key] ?? "", faults[field.key], own.has(field)),
+  );
+  return html`
 <form method="post" novalidate>
   <h1>${form.title || form.name}</h1>
   ${formatted(form.intro)}
-  <div class="questions">${form.fields.map((field) => question(field, answers[field.key] ?? "", faults[field.key]))}</div>
+  <div class="questions">${asked}</div>
   <div class="trap" aria-hidden="true"><label>Leave this empty<input name="${TRAP}" tabindex="-1" autocomplete="off"></label></div>
   <input type="hidden" name="${OPENED}" value="${opened}">
   <p class="problem" role="alert" data-part="problem" hidden></p>
   <button class="main">${form.submit_label || "Send"}</button>
 </form>`;
+}
 
 export const TRAP = "your_homepage";
 export const OPENED = "page_opened";
@@ -70,7 +91,12 @@ export const OPENED = "page_opened";
 export const thanks = ({ success_message }: StoredForm) => html`
 <div class="thanks" role="status" tabindex="-1">${formatted(success_message || "Thank you!")}</div>`;
 
-function question(field: LeadFormField, answer: string, fault: string | undefined) {
+function question(
+  field: LeadFormField,
+  answer: string,
+  fault: string | undefined,
+  isWide: boolean,
+) {
   const { key, label, type, required } = field;
   if (type === "hidden") return html`<input type="hidden" name="${key}" value="${answer}">`;
   if (type === "section") {
@@ -86,10 +112,8 @@ function question(field: LeadFormField, answer: string, fault: string | undefine
   if (type === "select" && isShortChoice(field)) {
     return html`<fieldset class="wide"><legend class="asked">${asked}</legend><div class="chips">${(field.options ?? []).filter(Boolean).map((option) => html`<label><input type="radio" name="${key}" value="${option}" ${option === answer ? "checked" : ""} ${state}>${option}</label>`)}</div>${told}</fieldset>`;
   }
-  return html`<div class="${WIDE.includes(type) ? "wide" : ""}"><label class="asked" for="${id}">${asked}</label>${input(field, id, answer, state)}${told}</div>`;
+  return html`<div class="${isWide ? "wide" : ""}"><label class="asked" for="${id}">${asked}</label>${input(field, id, answer, state)}${told}</div>`;
 }
-
-const WIDE = ["textarea", "select", "address"];
 
 function input(field: LeadFormField, id: string, answer: string, state: unknown) {
   const { key, type, options = [] } = field;
