@@ -97,7 +97,7 @@ test("the phone is ready once an account is connected, and again once the networ
   await isReady();
 });
 
-test("Call is pressed twice and calls once, and why nobody answered is told", async () => {
+test("Call is pressed twice and calls once, and why nobody could talk is told", async () => {
   const { page, exchange, press, isReady } = await openPhone({
     async prepareCall(to: string, from: string) {
       await new Promise((later) => setTimeout(later, 200));
@@ -107,9 +107,19 @@ test("Call is pressed twice and calls once, and why nobody answered is told", as
       { id: "c", direction: "outbound", status: "busy", to_number: ADA, contact_name: "" },
     ],
   });
-  exchange.answers = false;
   await isReady();
   await page.evaluate("location.hash = '#/phone'");
+  await page.evaluate("microphone = navigator.mediaDevices.getUserMedia");
+  await page.evaluate(
+    "navigator.mediaDevices.getUserMedia = async () => { throw new DOMException('', 'NotFoundError') }",
+  );
+  await press("New call");
+  await page.getByLabel("Name or phone number").fill("4165550111");
+  await page.keyboard.press("Enter");
+  await page.getByText(/^No microphone was found/).waitFor();
+  await page.evaluate("navigator.mediaDevices.getUserMedia = microphone");
+
+  exchange.answers = false;
   await press("New call");
   await page.getByLabel("Name or phone number").fill("4165550111");
   await page.keyboard.press("Enter");

@@ -79,7 +79,7 @@ function Unavailable() {
           onClick={closeDialer}
           className="font-medium text-ink underline"
         >
-          Phone numbers
+          Open Phone numbers
         </PageLink>
       )}
     </p>

@@ -131,14 +131,16 @@ function follow(call: Call, party: Party, state: "incoming" | "ringing-out"): vo
     // Not every fault ends the call on the other side.
     call.disconnect();
   });
-  call.on("disconnect", () => {
-    const isUnanswered = !isAnswered && call === current && call !== givenUp;
-    if (isCutOff && call === current) toast.error(describeCallError({ code: 31005 }));
+  const endDisconnected = whenCurrent(() => {
+    const isUnanswered = !isAnswered && call !== givenUp;
+    if (isCutOff) toast.error(describeCallError({ code: 31005 }));
     end();
     if (isUnanswered && !isCutOff && direction === "outbound" && party.remoteNumber) {
       void tellWhy(party.remoteNumber);
     }
   });
+  // Without a microphone, it disconnects before it says why.
+  call.on("disconnect", () => queueMicrotask(endDisconnected));
   for (const event of ["cancel", "reject"]) call.on(event, end);
 }
 
