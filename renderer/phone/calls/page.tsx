@@ -115,7 +115,7 @@ function CallList({ calls }: { calls: Calls }) {
     <div
       ref={scroller}
       // The phone covers the corner; each row can be scrolled clear of it.
-      className="min-h-0 flex-1 overflow-y-auto px-(--content-inset) pt-1 pb-5 max-xl:in-[body:has([data-phone])]:pb-100"
+      className="min-h-0 flex-1 overflow-y-auto px-(--content-inset) pt-1 pb-5 [.bg-quiet+&]:pt-4 max-xl:in-[body:has([data-phone])]:pb-100"
     >
       <ul
         aria-label="Calls"
