@@ -13,6 +13,7 @@ import type { StepFormProps } from "./form-props.ts";
 import { stepKind } from "./kinds.tsx";
 import { missingWithin, newStep, summaryOf, withChanged } from "./steps.ts";
 import { TypeSelect } from "./type-select.tsx";
+import { useFocusOn } from "./use-focus-on.ts";
 
 interface BranchEditorProps extends StepFormProps {
   /** For the steps within, which may branch again. */
@@ -62,6 +63,7 @@ interface BranchStepListProps extends Pick<BranchEditorProps, "priorSteps" | "is
 function BranchStepList(props: BranchStepListProps) {
   const { title, tone, steps, onChange, priorSteps, isNested, Form } = props;
   const [isPicking, setPicking] = useState(false);
+  const focusOn = useFocusOn();
   function move(at: number, by: 1 | -1) {
     const moved = [...steps];
     moved.splice(at + by, 0, ...moved.splice(at, 1));
@@ -106,7 +108,9 @@ function BranchStepList(props: BranchStepListProps) {
         <ActionPickerModal
           onClose={() => setPicking(false)}
           onPick={(type) => {
-            onChange([...steps, newStep(type, true)]);
+            const step = newStep(type, true);
+            onChange([...steps, step]);
+            focusOn(step.id);
             setPicking(false);
           }}
         />
@@ -173,12 +177,14 @@ function BranchStepRow(props: BranchStepRowProps) {
       {isOpen && (
         <div className="flex flex-col gap-2.5 pb-3">
           <TypeSelect step={step} isNested onChange={onChange} />
-          <Form
-            step={step}
-            isNested
-            priorSteps={priorSteps}
-            onConfig={(changes) => onChange({ config: { ...step.config, ...changes } })}
-          />
+          <div id={step.id}>
+            <Form
+              step={step}
+              isNested
+              priorSteps={priorSteps}
+              onConfig={(changes) => onChange({ config: { ...step.config, ...changes } })}
+            />
+          </div>
         </div>
       )}
     </li>

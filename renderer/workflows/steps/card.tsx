@@ -63,7 +63,7 @@ export const StepCard = memo(function StepCard(props: StepCardProps) {
           <FoldButton isOpen={isOpen} onToggle={() => setOpen(!isOpen)} />
         </StepHead>
         {isOpen && (
-          <div className="mx-3.5 border-line border-t py-3.5">
+          <div id={id} className="mx-3.5 border-line border-t py-3.5">
             <StepConfigForm
               step={step}
               priorSteps={() => steps().slice(0, index)}

@@ -7,6 +7,7 @@ import { Sortable } from "../../ui/sortable.tsx";
 import { ActionPickerModal } from "./action-picker.tsx";
 import { StepCard, StepHead } from "./card.tsx";
 import { type EditSteps, newStep, referenceOf } from "./steps.ts";
+import { useFocusOn } from "./use-focus-on.ts";
 
 interface StepListProps {
   /** Its steps are known, and begin folded. */
@@ -24,8 +25,11 @@ export function WorkflowStepList({ isStored, steps, edit }: StepListProps) {
   const [current] = useState(() => () => latest.current);
   const ids = steps.map(referenceOf);
   const [known] = useState(() => new Set(isStored ? ids : []));
+  const focusOn = useFocusOn();
   function insert(type: ActionType) {
-    edit((old) => old.toSpliced(place ?? old.length, 0, newStep(type)));
+    const step = newStep(type);
+    edit((old) => old.toSpliced(place ?? old.length, 0, step));
+    focusOn(step.id);
     setPlace(null);
   }
   return (
