@@ -125,12 +125,15 @@ export async function withPictures(account: Account, mails: WrittenMail[]): Prom
     mails.map(async ({ pictures, ...mail }) => {
       if (pictures.length === 0) return mail;
       const attachments = await Promise.all(
-        pictures.map(async (id) => ({
-          filename: id,
-          content_id: id,
-          content_type: imageById(account, id).content_type,
-          content: Buffer.from((await imageContent(account, id)) ?? "").toString("base64"),
-        })),
+        pictures.map(async (id) => {
+          const { content_type } = imageById(account, id);
+          return {
+            filename: content_type.replace("image/", "picture."),
+            content_id: id,
+            content_type,
+            content: Buffer.from((await imageContent(account, id)) ?? "").toString("base64"),
+          };
+        }),
       );
       return { ...mail, attachments };
     }),
