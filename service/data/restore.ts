@@ -17,7 +17,7 @@ import type { Tx } from "../store/account.ts";
 import { type Tables, tablesWhere } from "../store/tables.ts";
 import { daysOfBackup } from "../tasks/days.ts";
 import { giveUpLostTexts } from "../texts/outcome.ts";
-import { planAllFirings } from "../workflows/schedule.ts";
+import { settleRestored } from "../workflows/workflows.ts";
 import { type BackupContent, type BackupRow, storeRows } from "./backup-rows.ts";
 import { matching } from "./matching.ts";
 import { clearForBackup } from "./reset.ts";
@@ -74,7 +74,7 @@ function settle(tx: Tx): void {
   pauseRestored(tx);
   planAllNotices(tx);
   planRestoredDocuments(tx);
-  planAllFirings(tx);
+  settleRestored(tx);
   const homeless = tx.all<{ id: string }>(
     `SELECT id FROM deals WHERE deleted_at IS NULL
      AND stage_id NOT IN (SELECT id FROM deal_stages WHERE deleted_at IS NULL)`,

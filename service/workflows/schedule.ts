@@ -3,7 +3,7 @@ import { nextFire } from "../../domain/workflows/schedule.ts";
 import { type JobHandler, schedule, unschedule } from "../jobs/jobs.ts";
 import type { Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
-import { allWorkflows, findWorkflow, type Workflow } from "./rows.ts";
+import { findWorkflow, type Workflow } from "./rows.ts";
 import { beginRun, refuseRun } from "./runs.ts";
 
 const FIRE = "workflows.fire";
@@ -18,11 +18,6 @@ export function planFiring(tx: Tx, workflow: Workflow, after = Date.parse(tx.now
   unschedule(tx, FIRE, id);
   if (due === undefined) return;
   schedule(tx, { kind: FIRE, key: id, dueAt: new Date(due).toISOString(), payload: { id } });
-}
-
-/** Those that came back with a backup have no job. */
-export function planAllFirings(tx: Tx): void {
-  for (const workflow of allWorkflows(tx)) planFiring(tx, workflow);
 }
 
 export const fireJob: JobHandler<{ id: string }> = {

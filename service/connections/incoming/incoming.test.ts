@@ -6,6 +6,7 @@ import type {
   MappingAction,
   NewInboundWebhook,
 } from "../../../domain/api/connections.ts";
+import { backupOf, password, restore } from "../../data/testing.ts";
 import { listen } from "../../listen.ts";
 import { signatureOf } from "../../providers/webhooks.ts";
 import { testService } from "../../testing.ts";
@@ -113,6 +114,30 @@ test("one post makes a contact with tags, a meeting and a deal that belong to th
   const [entry] = await log(webhook.id);
   expect(entry).toMatchObject({ status: "processed", source_ip: "203.0.113.9" });
   expect(entry?.actions?.map(({ status }) => status)).toEqual(Array(4).fill("created"));
+});
+
+test("a workflow whose webhook is gone is switched off until it gets another one", async () => {
+  const { on, call, client, link, mapped } = await shop();
+  const workflows = workflowsOf(client, on);
+  const action = mapped({ event: "contact.create", fields: { first_name: "name" } });
+  const [first, second] = [await link(action), await link(action)];
+  const { id } = await workflows.create({
+    trigger_type: "inbound_webhook",
+    trigger_event: first.webhook.id,
+    steps: [step("create_note", { body: "x" })],
+  });
+  const data = await backupOf(client);
+  for (const lose of [
+    () => call("DELETE", `/inbound-webhooks/${first.webhook.id}`),
+    () => restore(client, { data, mode: "replace", password }),
+  ]) {
+    await lose();
+    expect(await workflows.get(id)).toMatchObject({ is_active: false, trigger_event: null });
+  }
+  const resume = (fields: object) =>
+    call<{ message: string }>("PATCH", `/workflows/${id}`, { is_active: true, ...fields });
+  expect((await resume({})).body.message).toBe("Pick the inbound webhook that starts it.");
+  expect((await resume({ trigger_event: second.webhook.id })).status).toBe(200);
 });
 
 test("forms are read like JSON, with names in brackets, answers within answers, and files by their names", async () => {

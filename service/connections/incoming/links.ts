@@ -11,7 +11,7 @@ import type { Service } from "../../service.ts";
 import { insert, type Tx, update } from "../../store/account.ts";
 import { hashToken } from "../../store/secrets.ts";
 import type { Db } from "../../store/sqlite.ts";
-import { loseTrigger, secondsOf } from "../../workflows/workflows.ts";
+import { loseTriggers, secondsOf } from "../../workflows/workflows.ts";
 
 const MOST = 20;
 const MOST_ACTIONS = 20;
@@ -149,7 +149,8 @@ function assertMapped(mode: Link["mapping_mode"], mapping: InboundMapping | null
 /** With its log. Workflows that it started are switched off. */
 export function deleteLink(tx: Tx, id: string): void {
   tx.run("DELETE FROM inbound_deliveries WHERE webhook_id = ?", id);
-  if (tx.run("DELETE FROM inbound_webhooks WHERE id = ?", id)) loseTrigger(tx, id);
+  tx.run("DELETE FROM inbound_webhooks WHERE id = ?", id);
+  loseTriggers(tx);
 }
 
 export function renewAddress(service: Service, tx: Tx, id: string): string {
