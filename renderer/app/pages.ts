@@ -173,6 +173,7 @@ export const PAGES: readonly Page[] = [
       place: "main",
       also: ["/quotes", "/invoices"],
     },
+    jump: {},
   },
   {
     routes: ["/invoices"],

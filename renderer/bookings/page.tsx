@@ -98,6 +98,7 @@ export function BookingsPage() {
           Import from Calendly
         </SecondaryButton>
         <PrimaryButton
+          data-new-action
           type="button"
           icon={CalendarPlus}
           onClick={() => setDialog({ kind: "book", type: null })}

@@ -50,7 +50,12 @@ export function TimePage() {
             <SecondaryButton icon={Plus} onClick={() => setDialog("log")}>
               Log time
             </SecondaryButton>
-            <PrimaryButton type="button" icon={Play} onClick={() => setDialog("timer")}>
+            <PrimaryButton
+              data-new-action
+              type="button"
+              icon={Play}
+              onClick={() => setDialog("timer")}
+            >
               Start timer
             </PrimaryButton>
           </>

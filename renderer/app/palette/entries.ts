@@ -1,5 +1,7 @@
 /** The list under the palette's field, from what is typed and what was found. */
 import { foldText } from "../../../domain/text.ts";
+import { useAppStore } from "../../stores/app.ts";
+import { visibleSettingsGroups } from "../../stores/settings-sections.ts";
 import type { IconType } from "../../ui/icon.tsx";
 import type { RecordKind } from "../record-kinds.ts";
 import { type Command, readyCommands } from "./commands.ts";
@@ -33,5 +35,21 @@ export function paletteEntries(query: string, { records }: Answer): PaletteEntry
         icon,
         does: { open: page.replace(":id", id) },
       })),
+    ...(wanted.length < SETTINGS_FROM ? [] : settingsFor(query)),
   ];
 }
+
+/** Letters. Fewer stand in nearly every setting. */
+const SETTINGS_FROM = 3;
+
+const settingsFor = (query: string): PaletteEntry[] =>
+  visibleSettingsGroups(useAppStore.getState().isAdmin, query)
+    .flatMap(({ sections }) => sections)
+    .map(({ id, entry: { label, icon } }) => ({
+      section: "Settings",
+      kind: "nav",
+      id: `settings/${id}`,
+      label,
+      icon,
+      does: { open: `/settings/${id}` },
+    }));

@@ -43,13 +43,14 @@ test("people are found by their number as it is written, and deals open", async 
   expect(await found("units")).toContainEqual([railings.title, { open: "/deals/d" }]);
 });
 
-test("commands stand above the records", async () => {
+test("commands stand above the records, and settings show once enough is typed to mean one", async () => {
   const labels = (await found("")).map(([label]) => label);
   expect(labels[0]).toBe("Deals pipeline");
   expect(labels.slice(-3)).toEqual(["Amara Osei", "Hugo Bélanger", railings.title]);
-  expect(paletteEntries("THEME", NOTHING_FOUND).map(({ label }) => label)).toEqual([
-    "Toggle theme",
-  ]);
+  const labelsFor = (query: string) =>
+    paletteEntries(query, NOTHING_FOUND).map(({ label }) => label);
+  expect(labelsFor("THEME")).toEqual(["Toggle theme", "Appearance"]);
+  expect(labelsFor("th")).toEqual(["Toggle theme"]);
 });
 
 test("only what can be opened is searched", async () => {

@@ -1,5 +1,6 @@
 /** What the preview's bridge answers, group by group. */
 import type { Bridge } from "../../../bridge/contract/index.ts";
+import type { BilledDocument } from "../../../domain/api/billing/documents.ts";
 import { viewEntity } from "../../../domain/api/tags.ts";
 import * as billing from "./billing.ts";
 import * as business from "./business.ts";
@@ -302,7 +303,10 @@ export const answers: Answers<Bridge> = {
   },
   zoom: { status: () => calendar.noZoom, save: failed, test: failed, remove: done },
   invoices: {
-    list: () => billing.listed,
+    list: ({ q = "", status } = {}) => ({
+      ...billing.listed,
+      invoices: status === "paid" ? [] : containing(billing.invoices, q, billedTo),
+    }),
     get: (id) => byId(billing.invoices, id) ?? failed(),
     ledger: () => ({ payments: [], overpaid: null }),
     recurringGet: () => null,
@@ -310,7 +314,10 @@ export const answers: Answers<Bridge> = {
   },
   creditNotes: { list: () => [] },
   quotes: {
-    list: () => billing.listedQuotes,
+    list: ({ q = "" } = {}) => ({
+      ...billing.listedQuotes,
+      quotes: containing(billing.quotes, q, billedTo),
+    }),
     get: (id) => byId(billing.quotes, id) ?? failed(),
   },
   invoiceItems: { list: () => billing.items, create: failed, update: failed },
@@ -333,8 +340,12 @@ export const answers: Answers<Bridge> = {
     site: () => ({ reach: "everybody", own_sender: null }),
     templates: { list: () => documents.templates },
     requests: {
-      list: ({ status } = {}) => ({
-        requests: documents.requests.filter((one) => !status || one.status === status),
+      list: ({ status, q = "" } = {}) => ({
+        requests: containing(
+          documents.requests,
+          q,
+          (one) => `${one.title} ${one.signer_names}`,
+        ).filter((one) => !status || one.status === status),
         has_more: false,
       }),
     },
@@ -462,6 +473,8 @@ const byId = <T extends { id: string }>(list: T[], id: string): T | null =>
 
 const containing = <T>(list: T[], query: string, text: (item: T) => string): T[] =>
   list.filter((item) => text(item).toLowerCase().includes(query.toLowerCase()));
+
+const billedTo = (document: BilledDocument) => `${document.number} ${document.customer_name}`;
 
 const ofEntity = <T extends { entity: string }>(list: T[], entity = ""): T[] =>
   list.filter((item) => !entity || item.entity === viewEntity(entity));

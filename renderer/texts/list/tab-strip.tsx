@@ -22,6 +22,7 @@ export function ThreadTabs({ threads, scheduled, tab, onTab, search, onSearch }:
   return (
     <>
       <SearchInput
+        data-search-input
         placeholder="Search messages…"
         aria-label="Search messages"
         value={search}

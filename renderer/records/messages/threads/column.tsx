@@ -43,7 +43,13 @@ export const ColumnHeading = ({ title, count, children, onNew }: ColumnHeadingPr
     </span>
     {children}
     {onNew && (
-      <SecondaryButton icon={Plus} aria-label="New" onClick={onNew} className="ml-1 max-lg:px-2.5">
+      <SecondaryButton
+        data-new-action
+        icon={Plus}
+        aria-label="New"
+        onClick={onNew}
+        className="ml-1 max-lg:px-2.5"
+      >
         <span className="max-lg:hidden">New</span>
       </SecondaryButton>
     )}
