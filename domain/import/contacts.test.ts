@@ -58,3 +58,9 @@ test.each([
   ]);
   expect(prepareImportRow(record)).toMatchObject({ phone, phone_secondary });
 });
+
+test("a number lost in blanks doesn't hold up the file", () => {
+  const start = performance.now();
+  prepareImportRow(new Map([["phone", `1${"\t".repeat(60_000)}2`]]));
+  expect(performance.now() - start).toBeLessThan(1_000);
+});

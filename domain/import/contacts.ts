@@ -122,8 +122,11 @@ function emailsIn(cell: string | null): string[] {
   return found.length > 0 ? found : [cell];
 }
 
+const LONGEST_NUMBERS = 200;
+
 /** Of a cell that holds two; those behind "020 7946 0123/4" and "0171/123 4567" are one. */
 function bothNumbers(cell: string) {
+  if (cell.length > LONGEST_NUMBERS) return false;
   const [phone = "", phone_secondary = "", ...others] = cell.split(
     /\s*(?:[/;,|\n]|:::|\bor\b)\s*/i,
   );

@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { refuse } from "../refusal.ts";
 import { htmlToText } from "./html.ts";
+import { withTexts } from "./parts.ts";
 import { readMail } from "./read-mail.ts";
 import { mailAccount, mailTest, rawMail } from "./testing.ts";
 
@@ -16,6 +17,12 @@ test.each([
   const start = performance.now();
   htmlToText(html);
   expect(performance.now() - start).toBeLessThan(2_000);
+});
+
+test("returns without line feeds don't hold up the headers", () => {
+  const start = performance.now();
+  withTexts(Buffer.from("MIME-\r".repeat(ENDLESS / 6)), undefined, [], undefined);
+  expect(performance.now() - start).toBeLessThan(1_000);
 });
 
 test.each([

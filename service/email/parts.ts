@@ -91,7 +91,8 @@ export function withTexts(
 ): Buffer {
   const own = headers
     .toString("latin1", 0, LONGEST_HEADERS)
-    .replace(/^(content-|mime-)[^\n]*\n([ \t][^\n]*\n)*/gim, "")
+    // Lines end with a feed only: a million returns would be as many beginnings.
+    .replace(/(?<![^\n])(content-|mime-)[^\n]*\n([ \t][^\n]*\n)*/gi, "")
     .trimEnd();
   const body = root ? piecesOf(root, texts, contents) : [];
   return Buffer.concat([Buffer.from(`${own}\r\nMIME-Version: 1.0\r\n`, "latin1"), ...body]);

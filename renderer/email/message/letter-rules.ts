@@ -1,7 +1,7 @@
 /** The style sheets of a letter, without the rules over which a browser would think for minutes. */
 
 /** What compares each element with all others. No other mail program knows most of it. */
-const SLOW = /~(?!=)|:has\(|:nth-[\w-]+\([^)]*\bof\b/i;
+const SLOW = /~(?!=)|:has\(|:nth-[\w-]+\([^()]*\bof\b/i;
 
 export function quickRules(css: string): string {
   try {

@@ -79,6 +79,10 @@ test.each([
     `<style>${many(3_000, (n) => `:h\\61s(i ~ i ~ .x${n}) i{top:0}`)}@media all{${many(99, () => "i ~ i ~ i ~ b{top:0}")}}</style>${"<i>x</i>".repeat(15_000)}`,
   ],
   [
+    "a rule that names others without end",
+    `<style>[x="${":nth-s(o".repeat(60_000)}"]{top:0}</style>`,
+  ],
+  [
     "a sheet that ends in disguise",
     `<style>p::after{content:"\\3c/style><img src=x onerror=top.isHacked=true>"}</style>`,
   ],
