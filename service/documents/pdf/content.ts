@@ -12,6 +12,9 @@ import {
   PDFRawStream,
 } from "@cantoo/pdf-lib";
 
+/** How documents are saved: packed together, the objects of slightly damaged ones can't be read by others. */
+export const PLAINLY = { useObjectStreams: false };
+
 export function closeContent(document: PDFDocument, page: PDFPage): void {
   const { Contents, Resources } = page.node.normalizedEntries();
   if (!Contents) return;

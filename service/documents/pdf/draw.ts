@@ -8,6 +8,7 @@ import { getDocument, type PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.
 /** Sharp on screens with twice the pixels. */
 const WIDTH = 1_640;
 const MOST_PIXELS = 12_000_000;
+const LONGEST_SIDE = 16_000;
 const QUALITY = 80;
 
 const folder = (name: string) => fileURLToPath(import.meta.resolve(`pdfjs-dist/${name}/`));
@@ -22,7 +23,11 @@ export async function drawPage({
   return opened(pdf, async (document) => {
     const one = await document.getPage(page + 1);
     const { width, height } = one.getViewport({ scale: 1 });
-    const scale = Math.min(WIDTH / width, Math.sqrt(MOST_PIXELS / (width * height)));
+    const scale = Math.min(
+      WIDTH / width,
+      Math.sqrt(MOST_PIXELS / (width * height)),
+      LONGEST_SIDE / Math.max(width, height),
+    );
     const viewport = one.getViewport({ scale });
     const factory = document.canvasFactory as CanvasFactory;
     const { canvas } = factory.create(Math.ceil(viewport.width), Math.ceil(viewport.height));

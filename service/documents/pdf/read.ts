@@ -6,7 +6,7 @@ import { EncryptedPDFError, PDFBool, PDFDocument, PDFName } from "@cantoo/pdf-li
 import type { PdfPageSize } from "../../../domain/api/documents.ts";
 import { MAX_PDF_PAGES } from "../../../domain/signing.ts";
 import { Refusal, refuse } from "../../refusal.ts";
-import { closeContent } from "./content.ts";
+import { closeContent, PLAINLY } from "./content.ts";
 import { drawnPages } from "./draw.ts";
 import { flatten, withAppearances } from "./flatten.ts";
 import { shownPage } from "./shown.ts";
@@ -76,8 +76,8 @@ async function tidied(content: Uint8Array): Promise<ReadPdf> {
   }
   // Loading the typesetter takes longer than reading most files.
   if (marks.length > 0) await (await import("./stamp.ts")).layOver(document, marks);
-  return {
-    pdf: await document.save(),
-    pages: pages.map(shownPage).map(({ width, height }) => ({ width, height })),
-  };
+  const pdf = await document.save(PLAINLY);
+  // Of some damaged files one program makes what the other can't read.
+  await drawnPages(pdf);
+  return { pdf, pages: pages.map(shownPage).map(({ width, height }) => ({ width, height })) };
 }

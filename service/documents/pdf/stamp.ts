@@ -8,6 +8,7 @@ import { PDFOperatorNames as Op, PDFDocument, PDFNumber, PDFOperator } from "@ca
 import type { SigningField } from "../../../domain/api/documents.ts";
 import { typeset } from "../../paper/typeset.ts";
 import { type Certificate, setCertificate } from "./certificate.ts";
+import { PLAINLY } from "./content.ts";
 import { shownPage } from "./shown.ts";
 
 export type Mark = Pick<SigningField, "page" | "x" | "y" | "w" | "h"> &
@@ -30,7 +31,7 @@ export async function stampPdf({ pdf, marks, certificate }: Stamping): Promise<U
     const pages = await document.copyPages(last, last.getPageIndices());
     for (const page of pages) document.addPage(page);
   }
-  return document.save();
+  return document.save(PLAINLY);
 }
 
 export async function layOver(document: PDFDocument, marks: Mark[]): Promise<void> {
