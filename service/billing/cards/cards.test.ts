@@ -50,7 +50,8 @@ test("two presses at once lead to one payment, which counts once however it is h
 });
 
 test("who never comes back has paid all the same, and a page for an amount that is no longer due ends", async () => {
-  const { service, issued, invoice, link, page, pay, stripe, account, call } = await cardShop();
+  const { service, issued, invoice, link, page, pay, stripe, account, call, contact } =
+    await cardShop();
   const [one, other] = [await issued(), await issued()];
   await page(`${await link("invoices", one.id)}/pay`, {});
   stripe.pay();
@@ -63,8 +64,9 @@ test("who never comes back has paid all the same, and a page for an amount that 
   await page(`${await link("invoices", other.id)}/pay`, {});
   expect(stripe.sessions[2]?.amount).toBe(6000);
 
-  // Paid in the moment in which the user voided it: the money is there, and somebody has to decide about it.
+  // Paid in the moment in which the user gave it up: the money is there, and somebody has to decide about it.
   stripe.pay();
+  await call("DELETE", `/contacts/${contact}`);
   await call("DELETE", `/invoices/${other.id}?confirm_paid=true`);
   service.setTime(60_000);
   await service.service.tick();

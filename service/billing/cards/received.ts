@@ -5,6 +5,7 @@ import type { Checkout } from "../../providers/stripe.ts";
 import { type Actor, type Tx, update } from "../../store/account.ts";
 import { newTask } from "../../tasks/fields.ts";
 import { createTask } from "../../tasks/tasks.ts";
+import { customerOf } from "../customers.ts";
 import { invoiceById } from "../invoices.ts";
 import { ledgerOf, recordDeposit, recordPayment } from "../payments.ts";
 import { acceptQuote, quoteById } from "../quotes/quotes.ts";
@@ -89,8 +90,8 @@ function remind(tx: Tx, document: DocumentFields, minor: number, what: string): 
       title: `Give ${amount} back, or settle it with ${customer.name}`.slice(0, 200),
       description: `${customer.name} paid ${amount} by card on ${what}. Refund it from the payments of the document, or in Stripe.`,
       due_at: tx.now,
-      ...(contact_id && { contact_id }),
-      ...(company_id && { company_id }),
+      // Who was deleted since has paid all the same.
+      ...(customerOf(tx, document) && { contact_id, company_id }),
     }),
   );
 }
