@@ -115,14 +115,19 @@ const chargesOf = (document: BilledDocument): PaperLine[] =>
   }));
 
 function sumsOf(document: BilledDocument): PaperSum[] {
-  const { subtotal, tax, tax_breakdown, total } = document;
+  const { currency, subtotal, tax, tax_breakdown, total } = document;
   const rows = tax_breakdown.map(({ name, rate, tax }) => ({
     label: `${name} ${rate}%`,
     amount: tax,
   }));
   const taxes = rows.length > 0 || tax.minor <= 0 ? rows : [{ label: "Tax", amount: tax }];
+  // Without them nobody who adds up would come to the total.
+  const charged = total.minor - tax.minor - subtotal.minor;
+  const charges = charged
+    ? [{ label: charged > 0 ? "Charges" : "Discounts", amount: moneyValue(charged, currency) }]
+    : [];
   return [
-    ...[{ label: "Subtotal", amount: subtotal }, ...taxes].map(({ label, amount }) => ({
+    ...[{ label: "Subtotal", amount: subtotal }, ...charges, ...taxes].map(({ label, amount }) => ({
       label,
       amount: priced(document, amount),
     })),
