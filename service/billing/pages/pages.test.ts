@@ -13,7 +13,8 @@ test("a link shows its document until it is taken back, and opens nothing else",
   expect((await page(`${path}/pdf`)).text).toMatch(/^%PDF/);
 
   const token = path.slice(3);
-  const flipped = token.slice(0, -1) + (token.endsWith("A") ? "B" : "A");
+  // The last letter holds bits that say nothing.
+  const flipped = token.slice(0, -2) + (token.at(-2) === "A" ? "B" : "A") + token.at(-1);
   for (const wrong of [`/q/${token}`, `/i/${flipped}`, "/i/x", `/q/${token}/accept`]) {
     const form = wrong.endsWith("accept") ? { name: "Eve" } : undefined;
     expect((await page(wrong, form)).status).toBe(404);
