@@ -8,7 +8,7 @@ export function TwilioBalanceBanner(props: { amount: string; currency: string | 
   return (
     <div
       className={classes(
-        "mb-6 flex items-center gap-3 rounded-lg border px-4 py-2.5",
+        "mt-5 flex items-center gap-3 rounded-lg border px-4 py-2.5",
         isLow ? "border-warning/40 text-warning" : "border-line",
       )}
     >

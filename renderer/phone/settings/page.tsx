@@ -44,9 +44,6 @@ export function PhoneNumbersSettings() {
   }
   return (
     <>
-      {balance?.available && balance.balance && (
-        <TwilioBalanceBanner amount={balance.balance} currency={balance.currency} />
-      )}
       <PageHeader
         title="Phone numbers"
         actions={<HelpButton article="phone-and-sms" label="Phone numbers" />}
@@ -59,6 +56,9 @@ export function PhoneNumbersSettings() {
           </>
         }
       />
+      {balance?.available && balance.balance && (
+        <TwilioBalanceBanner amount={balance.balance} currency={balance.currency} />
+      )}
       {isKnown && isRefused && (
         <div role="alert" className="mt-5">
           <Callout
