@@ -59,20 +59,18 @@ export const schedule = z.object({
 });
 
 const flag = z.boolean().optional();
-const config = z.looseObject({
-  ...Object.fromEntries(
-    "tag_name to body subject body_html from_name title description entity_type field field_key value url method playbook_key contact_id campaign_id campaign_name deal_id stage_id stage_name status status_name until_date"
-      .split(" ")
-      .map((key) => [key, words]),
-  ),
-  due_in_days: z.number().min(0).max(3_650).nullish(),
-  delay_seconds: z.number().int().min(0).nullish(),
-  until_time: z.union([z.literal(""), time]),
-  until_offset_days: z.number().int().min(-365).max(365).nullish(),
-  stop_if: z.object({ reply: flag, meeting: flag, optout: flag }).nullish(),
-  condition,
-  ...Object.fromEntries(ARMS.map((arm) => [arm, z.array(z.unknown()).nullish()])),
-});
+/** All but these is text. */
+const config = z
+  .object({
+    due_in_days: z.number().min(0).max(3_650).nullish(),
+    delay_seconds: z.number().int().min(0).nullish(),
+    until_time: z.union([z.literal(""), time]),
+    until_offset_days: z.number().int().min(-365).max(365).nullish(),
+    stop_if: z.object({ reply: flag, meeting: flag, optout: flag }).nullish(),
+    condition,
+    ...Object.fromEntries(ARMS.map((arm) => [arm, z.array(z.unknown()).nullish()])),
+  })
+  .catchall(words);
 const step = z.object({
   id: text(100).optional(),
   type: z.enum(ACTION_TYPES),
