@@ -122,7 +122,8 @@ test("a link shows only what is its signer's, and nothing once the document is c
   expect((await guest(ben)).text).toContain("Your salary");
   expect((await guest(`${ada}/pages/0`)).headers.get("content-type")).toBe("image/jpeg");
   expect((await guest(`${ada}/sign`, { answers: {} })).text).toContain("first");
-  const flipped = `${ada.slice(0, -1)}${ada.endsWith("A") ? "B" : "A"}`;
+  // The last letter holds bits that say nothing.
+  const flipped = ada.slice(0, -2) + (ada.at(-2) === "A" ? "B" : "A") + ada.at(-1);
   expect((await guest(flipped)).status).toBe(404);
   expect((await guest(`${flipped}/sign`, SIGNED)).status).toBe(404);
 
