@@ -94,6 +94,9 @@ test("a deal is won on one day, wherever it goes from there, and on its close da
   expect(body.deal.won_at).toBe("2023-05-04T12:00:00.000Z");
   await client.call("PATCH", `/deals/${id}`, { stage_id: stageNamed(client, "New") });
   expect(await read(id)).toMatchObject({ won_at: null, closed_at: null });
+  // A slip in the settings, taken back.
+  for (const is_won of [0, 1]) await client.call("PATCH", `/deal-stages/${won}`, { is_won });
+  expect((await read(body.deal.id)).won_at).toBe("2023-05-04T12:00:00.000Z");
   await client.call("PATCH", `/deals/${id}`, { stage_id: won });
   expect((await read(id)).won_at).toBe("2027-03-09T09:00:00.000Z");
   expect(events(client, id).filter((name) => name === "deal.won")).toHaveLength(2);

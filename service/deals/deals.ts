@@ -140,7 +140,8 @@ function ends(from: DealStageRecord | undefined, to: DealStageRecord): boolean {
 }
 
 function endDeal(tx: Tx, id: string, from: DealStageRecord | undefined, to: DealStageRecord): void {
-  if (ends(from, to)) update(tx, "deals", id, { closed_at: tx.now });
+  if (!isEnd(to)) update(tx, "deals", id, { closed_at: null });
+  else if (ends(from, to)) update(tx, "deals", id, { closed_at: tx.now });
 }
 
 /** A deal that is entered once it has ended did so on its close date. Noon is on that day in the zones around, too. */

@@ -119,7 +119,8 @@ export function updateStage(tx: Tx, id: string, patch: StageFields): DealStageRe
   update(tx, "deal_stages", id, { ...patch, ...other });
   const after = stageById(tx, id);
   if (stageKind(after) !== stageKind(before)) {
-    tx.run("UPDATE deals SET closed_at = ? WHERE stage_id = ?", tx.now, id);
+    // What ended there keeps its day, also when the change was a slip and is taken back.
+    tx.run("UPDATE deals SET closed_at = ? WHERE stage_id = ? AND closed_at IS NULL", tx.now, id);
   }
   // Another pipeline may have one of the same name.
   const namesake = "SELECT id FROM deal_stages WHERE name = ? AND deleted_at IS NULL";
