@@ -12,6 +12,7 @@ import type {
   MessageRecord,
   MicrosoftMailReply,
   SendAsRecord,
+  SentNowReply,
   SignatureFields,
   SnippetsReply,
   SuppressionRemoved,
@@ -167,7 +168,7 @@ export const email = {
     /** Also deletes drafts and failed sends. */
     cancelScheduled: request<(messageId: string) => void>(),
     /** Tries at once what waits or has failed. */
-    sendNow: passed<(messageId: string) => void>("POST /email-messages/:id/send"),
+    sendNow: passed<(messageId: string) => SentNowReply>("POST /email-messages/:id/send"),
     saveDraft: request<(draft: EmailDraft) => { ok: true; id: string }>(),
     sendAsList: request<(accountId: string) => SendAsAddress[]>({ channel: "email:send_as:list" }),
     /** A known address gets the new name. Answers the mailbox's whole list, as `sendAsRemove` does. */

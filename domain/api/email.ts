@@ -80,6 +80,11 @@ export type EmailFolder = "inbox" | "sent" | "archive" | "drafts" | "scheduled" 
 export const EMAIL_TOO_LATE =
   "Not sent: Halvery wasn't running at its time, or couldn't send. Send it now if it is still wanted.";
 
+export interface SentNowReply {
+  /** Of the same bulk send, which were late too and go along. */
+  others: number;
+}
+
 /** A conversation as the inbox lists it, told by its latest message. */
 export interface EmailThread {
   thread_id: string;

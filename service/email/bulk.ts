@@ -28,6 +28,7 @@ interface Bulk extends Text {
   account_id: string;
   from_email: string | null;
   reply_to: string | null;
+  created_at: string;
   scheduled_send_at: string;
   recipients_json: string;
 }
@@ -121,7 +122,7 @@ function makeSome(tx: Tx, id: string): boolean {
       reply_to: bulk.reply_to,
       scheduled_send_at: dueAt,
     });
-    queue(tx, { id: message, dueAt, isBulk: true });
+    queue(tx, { id: message, dueAt, isBulk: true, isPlanned: dueAt > bulk.created_at });
   }
   update(tx, "email_bulks", id, { recipients_json: JSON.stringify(left) });
   return left.length > 0;
@@ -167,6 +168,8 @@ export function fillAgain(tx: Tx, message: Outgoing): Outgoing | string {
   if (hasIt) return "Not sent: the same address has got it already.";
 
   update(tx, "email_messages", id, { to_json: JSON.stringify([{ email }]) });
+  // By this the others know that theirs is under way (`isLate`).
+  if (bulk_id) update(tx, "email_bulks", bulk_id, {});
   const text = tx.get<Text>(
     "SELECT subject, body_text, body_html FROM email_bulks WHERE id = ?",
     bulk_id,

@@ -1,7 +1,7 @@
 /** The endpoints of what the user writes: drafts, e-mails to one person or to many. */
 
 import { z } from "zod";
-import type { SentReply } from "../../domain/api/email.ts";
+import type { SentNowReply, SentReply } from "../../domain/api/email.ts";
 import type { App } from "../area.ts";
 import { saveFile } from "../files/store.ts";
 import { readBody, text } from "../http/read.ts";
@@ -22,6 +22,7 @@ import {
 import { addAttachment } from "./file-message.ts";
 import { type Mailbox, mailboxById } from "./mailboxes.ts";
 import { outgoingById } from "./outgoing.ts";
+import { addressOfContact } from "./planned.ts";
 import { queue } from "./queue.ts";
 import { sent, whyNotSent } from "./sending.ts";
 import { canTrack } from "./tracking.ts";
@@ -122,10 +123,10 @@ export function messageRoutes(app: App, service: Service): void {
   app.post("/email-messages/:id/send", async (c) => {
     const { account } = c.var;
     const id = c.req.param("id");
-    account.write((tx) => sendEmailNow(tx, id));
+    const others = account.write((tx) => sendEmailNow(tx, id));
     const failure = await whyNotSent(service, account, id);
     if (failure) throw refuse("MAIL_NOT_SENT", failure);
-    return c.json({ ok: true });
+    return c.json({ others } satisfies SentNowReply);
   });
 
   app.delete("/email-messages/:id", (c) => {
@@ -188,7 +189,8 @@ async function send(
       for (const { file, ...attachment } of files) addAttachment(tx, added, attachment, file);
       const isPlanned = Boolean(scheduled_send_at);
       const dueAt = scheduled_send_at ?? tx.now;
-      queue(tx, { id: added, dueAt, isAwaited: !isPlanned, isPlanned });
+      const ownAddress = isPlanned ? addressOfContact(tx, added) : undefined;
+      queue(tx, { id: added, dueAt, isAwaited: !isPlanned, isPlanned, ownAddress });
       return { id: added };
     }),
   );

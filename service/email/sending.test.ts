@@ -235,3 +235,46 @@ mailTest(
     expect(await mail.arrived("In an hour")).toHaveLength(1);
   },
 );
+
+mailTest(
+  "planned mails go to the address that the contact has by then; a late bulk send waits as a whole",
+  async () => {
+    const mail = await mailAccount({ clock: "moved" });
+    const { client, halvery } = mail;
+    await mail.connect();
+    const ada = await contact(client, { first_name: "Ada", email: "old@far.test" });
+    const ben = await contact(client, { first_name: "Ben", email: "ben@far.test" });
+    const scheduled_send_at = "2027-03-02T09:00:00.000Z";
+    const to = "old@far.test, eva@far.test";
+    await client.call(
+      "POST",
+      "/email-messages",
+      write({ to, subject: "Visit 7", scheduled_send_at }),
+    );
+    const gone = { to: "ben@far.test", subject: "Gone 7", scheduled_send_at };
+    await client.call("POST", "/email-messages", write(gone));
+    await client.call("PATCH", `/contacts/${ada}`, { email: "new@far.test" });
+    await client.call("DELETE", `/contacts/${ben}`);
+    await halvery.passDays(1);
+    const recipients = (await mail.arrived("Visit 7")).map((raw) => /^To: (.*)$/m.exec(raw)?.[1]);
+    expect(recipients[0]).toMatch(/^new@far.test, eva@far.test/);
+    expect(await mail.arrived("Gone 7")).toEqual([]);
+
+    const cleo = await contact(client, { first_name: "Cleo", email: "cleo@far.test" });
+    const sail = { subject: "Sail 7", body_text: "In an hour", contact_ids: [ada, cleo] };
+    const later = "2027-03-02T20:00:00.000Z";
+    await client.call("POST", "/email-messages/bulk", { ...sail, scheduled_send_at: later });
+    await halvery.passDays(1);
+    expect(await mail.arrived("Sail 7")).toEqual([]);
+    const late = (await mail.threads()).filter(({ subject }) => subject === "Sail 7");
+    expect(late.map(({ folder }) => folder)).toEqual(["outbox-failed", "outbox-failed"]);
+    const { body } = await client.call(
+      "POST",
+      `/email-messages/${late[0]?.latest_message_id}/send`,
+    );
+    expect(body).toEqual({ others: 1 });
+    halvery.setTime(1_000);
+    await halvery.service.tick();
+    expect(await mail.arrived("Sail 7")).toHaveLength(2);
+  },
+);

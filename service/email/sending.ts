@@ -11,7 +11,6 @@ import { ownServer } from "../mail/mail.ts";
 import { type Refused, sendBySmtp } from "../mail/smtp.ts";
 import { Refusal, refuse } from "../refusal.ts";
 import { assertFewHostedToday, countHosted } from "../sending/gate.ts";
-import { isTooLate } from "../sending/late.ts";
 import { heldBack } from "../sending/suspended.ts";
 import type { Service } from "../service.ts";
 import { type Account, insert, type Tx, update } from "../store/account.ts";
@@ -23,6 +22,7 @@ import { insteadOfMailbox } from "./customers.ts";
 import { addAttachment, storeHtml } from "./file-message.ts";
 import { mailboxById } from "./mailboxes.ts";
 import { htmlOf, mailOf, type Outgoing, outgoingById } from "./outgoing.ts";
+import { isLate, toPresentAddress } from "./planned.ts";
 import { BULK_PER_MINUTE, type Queued, unqueue } from "./queue.ts";
 import type { ReceivedAttachment } from "./read-mail.ts";
 import { eraseMessages } from "./reading.ts";
@@ -46,14 +46,15 @@ export const sendJob: JobHandler<Queued> = {
     if (message?.folder !== "scheduled") return;
     const held = heldBack({ account, job, payload }, "email");
     if (held) return held;
-    if (isPlanned && isTooLate(account, message.scheduled_send_at)) {
+    if (isPlanned && isLate(account, message)) {
       return (tx) => markFailed(tx, id, EMAIL_TOO_LATE);
     }
-    if (message.bulk_id) {
-      const current = account.write((tx) => fillAgain(tx, message as Outgoing));
-      if (typeof current === "string") return (tx) => markFailed(tx, id, current);
-      message = current;
-    }
+    const written = message;
+    const current = account.write((tx) =>
+      written.bulk_id ? fillAgain(tx, written) : toPresentAddress(tx, written, payload),
+    );
+    if (typeof current === "string") return (tx) => markFailed(tx, id, current);
+    message = current;
     try {
       const mail = mailOf(service, account, message);
       if (message.via?.startsWith("resend")) {

@@ -13,6 +13,7 @@ import type { Db } from "../store/sqlite.ts";
 import { addUnsent, type Written } from "./compose.ts";
 import { mailboxById } from "./mailboxes.ts";
 import { outgoingById } from "./outgoing.ts";
+import { sendOthersOfBulk } from "./planned.ts";
 import { queue, unqueue } from "./queue.ts";
 import { eraseMessages } from "./reading.ts";
 import { MAYBE_SENT } from "./sending.ts";
@@ -45,8 +46,8 @@ export function wasSurelyNotSent(db: Db, id: string): boolean {
   return found !== undefined;
 }
 
-/** What waits or has failed is tried at once. `whyNotSent` tells how that went. */
-export function sendEmailNow(tx: Tx, id: string): void {
+/** What waits or has failed is tried at once. `whyNotSent` tells how that went. Answers how many others go along. */
+export function sendEmailNow(tx: Tx, id: string): number {
   const message = outgoingById(tx, id);
   if (!message) throw refuse("NOT_FOUND", "This email is no longer there.");
   if (!wasSurelyNotSent(tx, id)) {
@@ -54,7 +55,9 @@ export function sendEmailNow(tx: Tx, id: string): void {
     throw refuse("CONFLICT", isOpen ? MAYBE_SENT : "This email was already sent.");
   }
   admitEmail(tx, { to: JSON.parse(message.to_json) }, tx.now);
+  const others = sendOthersOfBulk(tx, message);
   sendAgain(tx, id, true);
+  return others;
 }
 
 /** Also what may have arrived already: the caller decides that twice is better than never. */

@@ -62,12 +62,13 @@ const sending: JobHandler<Waits> = {
     if (payload.isPlanned && isTooLate(account, text.scheduled_send_at)) {
       return (tx) => update(tx, "sms_messages", id, { error_message: TOO_LATE });
     }
-    if (job.kind === "texts.bulk") {
-      const to = text.contact_id ? numberOf(account, text.contact_id) : text.to_number;
-      if (!to) return (tx) => notTaken(tx, id, refuse("NOT_FOUND", NO_NUMBER_LEFT));
-      if (to !== text.to_number) {
-        account.write((tx) => update(tx, "sms_messages", id, { to_number: to }));
-      }
+    const isBulk = job.kind === "texts.bulk";
+    const to = isBulk || payload.isToContact ? numberNow(account, text, isBulk) : text.to_number;
+    if (!to) return (tx) => notTaken(tx, id, refuse("NOT_FOUND", NO_NUMBER_LEFT));
+    if (to !== text.to_number) {
+      account.write((tx) => update(tx, "sms_messages", id, { to_number: to }));
+    }
+    if (isBulk) {
       const now = account.now().toISOString();
       const morning = daytimeFor(to, now, ownZone(account));
       if (morning !== now) return (tx) => holdUntil(tx, payload, morning);
@@ -153,9 +154,13 @@ function leaveOut(tx: Tx, id: string): void {
   tx.run(`UPDATE sms_messages SET status = 'canceled' WHERE id = ? AND ${WAITING}`, id);
 }
 
-/** That the contact has by now. */
-const numberOf = (db: Db, contactId: string): string =>
-  normalizePhone(smsPhoneOf(contactById(db, contactId)) ?? "");
+/** That the contact has by now. Who was written to at one of two numbers still is, unless it is gone. */
+function numberNow(db: Db, { contact_id, to_number }: Waiting, isBulk: boolean): string | null {
+  if (!contact_id) return to_number;
+  const contact = contactById(db, contact_id);
+  const isKept = !isBulk && [contact.phone, contact.phone_secondary].includes(to_number);
+  return isKept ? to_number : normalizePhone(smsPhoneOf(contact) ?? "");
+}
 
 function holdUntil(tx: Tx, payload: Waits, time: string): void {
   const { id } = payload;

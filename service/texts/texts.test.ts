@@ -135,6 +135,22 @@ test("what was planned and is hours late is sent only when the user says so", as
   expect(await waiting()).toHaveLength(1);
 });
 
+test("a planned text goes to the number that its contact has by then, or to the one that was chosen", async () => {
+  const { client, twilio, contact, pass } = await shop();
+  const id = await contact({ first_name: "Ada", phone: ADA, phone_secondary: "+14165550112" });
+  const planned = { contact_id: id, scheduled_send_at: "2027-03-01T18:00:00Z" };
+  await send(client, { ...planned, body: "Corrected" });
+  await send(client, { ...planned, body: "Chosen", to: "+14165550112" });
+  await send(client, { ...planned, body: "Foreign", to: "+14165550114" });
+  await client.call("PATCH", `/contacts/${id}`, { phone: "+14165550113" });
+  await pass(61 * MINUTE);
+  expect(twilio.texts.map(({ to, body }) => [body, to]).sort()).toEqual([
+    ["Chosen", "+14165550112"],
+    ["Corrected", "+14165550113"],
+    ["Foreign", "+14165550114"],
+  ]);
+});
+
 test("what came while nobody asked is heeded in its order", async () => {
   const { client, twilio } = await shop();
   for (const body of ["Stop", "Start", "STOP"]) twilio.receive(ADA, body);

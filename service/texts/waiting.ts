@@ -9,10 +9,18 @@ export interface Waits {
   id: string;
   /** A person chose its time (`sending/late.ts`). */
   isPlanned?: boolean;
+  /** It goes to the number that its contact has by then. */
+  isToContact?: boolean;
 }
 
 export function sendAtTime(tx: Tx, payload: Waits, dueAt: string): void {
-  schedule(tx, { kind: "texts.send", key: payload.id, dueAt, payload });
+  const own = tx.get(
+    `SELECT c.id FROM sms_messages m JOIN contacts c ON c.id = m.contact_id
+     WHERE m.id = ? AND m.to_number IN (c.phone, c.phone_secondary)`,
+    payload.id,
+  );
+  const whole = { ...payload, isToContact: own !== undefined };
+  schedule(tx, { kind: "texts.send", key: payload.id, dueAt, payload: whole });
 }
 
 /** Takes back one that is still to go out. Asked again after it is gone, it has been cancelled all the same. */
@@ -40,8 +48,9 @@ export function sendLate(tx: Tx, id: string, wholeSend = false): void {
     const fields = { status: "queued", error_message: null, scheduled_send_at: null };
     update(tx, "sms_messages", text.id, fields);
     // Those of a bulk send go by daylight, and each in its turn.
-    const kind = text.template ? "texts.bulk" : "texts.send";
-    schedule(tx, { kind, key: text.id, dueAt: tx.now, payload: { id: text.id } });
+    const payload = { id: text.id };
+    if (!text.template) sendAtTime(tx, payload, tx.now);
+    else schedule(tx, { kind: "texts.bulk", key: text.id, dueAt: tx.now, payload });
   }
 }
 

@@ -93,8 +93,9 @@ export async function deleteThreads(inbox: Inbox, ids: readonly string[]): Promi
 /** It leaves its place among those that wait, for the conversation that it belongs to. */
 export async function sendNow(inbox: Inbox, messageId: string): Promise<void> {
   try {
-    await apiClient.email.sendNow(messageId);
-    toast.success("Email sent.");
+    const { others } = await apiClient.email.sendNow(messageId);
+    const along = `${countOf(others, "other")} of the same send ${others === 1 ? "follows" : "follow"}.`;
+    toast.success(others > 0 ? `Email sent. ${along}` : "Email sent.");
     inbox.close();
   } catch (failure) {
     toast.error(cleanErrorMessage(failure, "Could not send it."));

@@ -1,0 +1,72 @@
+/** What a person has planned for later: it goes to whom it concerns then, and not unasked when its time has long passed. */
+import { EMAIL_TOO_LATE, type EmailAddress } from "../../domain/api/email.ts";
+import { isTooLate } from "../sending/late.ts";
+import { type Account, type Tx, update } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { type Outgoing, outgoingById } from "./outgoing.ts";
+import { type Queued, queue } from "./queue.ts";
+
+const sameAddress = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
+
+const presentAddress = (db: Db, contactId: string | null) =>
+  db.get<{ email: string }>(
+    "SELECT trim(coalesce(email, '')) AS email FROM contacts WHERE id = ? AND deleted_at IS NULL",
+    contactId,
+  )?.email;
+
+/** The contact's own, where the message goes there. */
+export function addressOfContact(db: Db, id: string): string | undefined {
+  const message = outgoingById(db, id);
+  const own = message && presentAddress(db, message.contact_id);
+  if (!own) return undefined;
+  const to: EmailAddress[] = JSON.parse(message.to_json);
+  return to.some(({ email }) => sameAddress(email, own)) ? own : undefined;
+}
+
+/** The message as its contact gets it by now. Answers why it doesn't go out any more, where that is so. */
+export function toPresentAddress(
+  tx: Tx,
+  message: Outgoing,
+  { ownAddress }: Queued,
+): Outgoing | string {
+  if (!ownAddress) return message;
+  const own = presentAddress(tx, message.contact_id);
+  if (own === undefined) return "Not sent: the contact was deleted.";
+  if (!own || sameAddress(own, ownAddress)) return message;
+  const to: EmailAddress[] = JSON.parse(message.to_json);
+  const present = to.map((one) =>
+    sameAddress(one.email, ownAddress) ? { ...one, email: own } : one,
+  );
+  update(tx, "email_messages", message.id, { to_json: JSON.stringify(present) });
+  return outgoingById(tx, message.id) as Outgoing;
+}
+
+/** Of a bulk send, each one leaves in its turn, which may be hours later. So long as others do, it isn't late. */
+export function isLate(account: Account, { bulk_id, scheduled_send_at }: Outgoing): boolean {
+  if (!isTooLate(account, scheduled_send_at)) return false;
+  const bulk = account.get<{ updated_at: string }>(
+    "SELECT updated_at FROM email_bulks WHERE id = ?",
+    bulk_id,
+  );
+  return !bulk || isTooLate(account, bulk.updated_at);
+}
+
+/** What was late together is sent together: answers how many others of the same bulk send go along. */
+export function sendOthersOfBulk(tx: Tx, { id, bulk_id }: Outgoing): number {
+  const late = "SELECT id FROM email_messages WHERE id = ? AND send_error = ?";
+  if (!bulk_id || !tx.get(late, id, EMAIL_TOO_LATE)) return 0;
+  const others = tx.all<{ id: string }>(
+    `SELECT id FROM email_messages INDEXED BY email_messages_unsent
+     WHERE folder IN ('drafts', 'scheduled', 'outbox-failed') AND deleted_at IS NULL
+       AND bulk_id = ? AND send_error = ? AND id <> ?`,
+    bulk_id,
+    EMAIL_TOO_LATE,
+    id,
+  );
+  const fields = { folder: "scheduled", send_error: null, scheduled_send_at: tx.now };
+  for (const other of others) {
+    update(tx, "email_messages", other.id, fields);
+    queue(tx, { id: other.id, dueAt: tx.now, isBulk: true });
+  }
+  return others.length;
+}
