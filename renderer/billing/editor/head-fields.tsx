@@ -23,7 +23,7 @@ export function HeadFields({ editor }: { editor: EditorState }) {
           <FormField label="Currency" className="w-33">
             <CurrencyField
               value={currency}
-              onChange={(code) => edit({ currency: code })}
+              onChange={editor.chooseCurrency}
               base={pricing.base}
               rated={Object.keys(pricing.rates)}
             />

@@ -101,6 +101,11 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
     kind,
     values,
     edit,
+    /** What the draft had says nothing of another currency; a rate that was typed here stays. */
+    chooseCurrency(code: string) {
+      const isTyped = exchangeRate !== form.start.exchangeRate;
+      edit({ currency: code, exchangeRate: isTyped ? exchangeRate : null });
+    },
     profile,
     isExempt,
     pricing,
