@@ -31,3 +31,31 @@ test("a stranger's form of endless fields isn't read", async () => {
   const reply = await service.fetch(request);
   expect(await reply.json()).toMatchObject({ message: "The form holds too many fields." });
 });
+
+test("uploads that are never ended fill no memory, and others still send theirs", async () => {
+  const { service, signUp } = testService();
+  const [greedy, other] = [await signUp(), await signUp()];
+  const upload = ({ token }: { token: string }, body: RequestInit["body"]) =>
+    service.fetch(
+      new Request("http://service/record-files", {
+        method: "POST",
+        headers: { "content-type": "application/json", authorization: `Bearer ${token}` },
+        body,
+        duplex: "half",
+      } as RequestInit),
+    );
+  const part = new Uint8Array(20 * 1024 * 1024);
+  const ends: (() => void)[] = [];
+  const begun = Array.from({ length: 16 }, () => {
+    const start = (body: ReadableStreamDefaultController) => {
+      body.enqueue(part);
+      ends.push(() => body.error(new Error("The line broke")));
+    };
+    return upload(greedy, new ReadableStream({ start }));
+  });
+  expect((await Promise.race(begun)).status).toBe(429);
+  expect((await upload(other, "{}")).status).toBe(400);
+  for (const end of ends) end();
+  await Promise.all(begun);
+  expect((await upload(greedy, "{}")).status).toBe(400);
+});

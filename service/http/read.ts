@@ -2,6 +2,7 @@
 import type { Context } from "hono";
 import { z } from "zod";
 import { faulty, refuse } from "../refusal.ts";
+import { callerOf } from "./caller.ts";
 
 const MEGABYTE = 1024 * 1024;
 const USUAL = 2 * MEGABYTE;
@@ -12,6 +13,13 @@ const MOST_PARTS = 50_000;
 const [LIST, OBJECT] = Buffer.from("[{");
 /** Of a form. A quarter of a million would take as long. */
 const MOST_FIELDS = 1_000;
+/** Of one account, or of one caller who isn't signed in: several of the largest uploads. */
+const MOST_ARRIVING = 300 * MEGABYTE;
+/** How much of unfinished requests is kept, by whose they are. */
+const arriving = new Map<string, number>();
+/** Beyond it, only requests of the usual size are read. */
+const MOST_OF_ALL = 5 * MOST_ARRIVING;
+let allArriving = 0;
 
 /** A text field: 20,000 characters unless the field needs more. */
 export const text = (longest = 20_000) =>
@@ -56,7 +64,7 @@ export async function readBody<S extends z.ZodType>(
 
 /** The text of a request that says that it is JSON. */
 export async function readJson(c: Context, limit: number): Promise<Buffer> {
-  const bytes = await readBytes(c.req.raw, limit);
+  const bytes = await readArriving(c, limit);
   // Any web page may send texts to any address; for JSON its browser asks first.
   if (bytes.length > 0 && !/^application\/json\b/i.test(c.req.header("content-type") ?? "")) {
     throw refuse("INVALID_JSON", "The request is not marked as JSON.");
@@ -112,7 +120,33 @@ function hasManyParts(bytes: Buffer): boolean {
   return false;
 }
 
-export async function readBytes(request: Request, limit: number): Promise<Buffer> {
+/** Uploads that are begun and never ended would else fill the memory of everybody. */
+async function readArriving(c: Context, limit: number): Promise<Buffer> {
+  const whose = c.get("session")?.userId ?? callerOf(c);
+  let size = 0;
+  const keep = (more: number) => {
+    size += more;
+    allArriving += more;
+    const theirs = (arriving.get(whose) ?? 0) + more;
+    if (theirs > 0) arriving.set(whose, theirs);
+    else arriving.delete(whose);
+    return theirs;
+  };
+  try {
+    return await readBytes(c.req.raw, limit, (more) => {
+      const isFull = keep(more) > MOST_ARRIVING || (size > USUAL && allArriving > MOST_OF_ALL);
+      if (isFull) throw refuse("RATE_LIMITED", "Too much is being uploaded. Try again later.");
+    });
+  } finally {
+    keep(-size);
+  }
+}
+
+export async function readBytes(
+  request: Request,
+  limit: number,
+  onMore?: (size: number) => void,
+): Promise<Buffer> {
   const chunks: Uint8Array[] = [];
   let size = 0;
   const body = request.body?.getReader();
@@ -122,6 +156,7 @@ export async function readBytes(request: Request, limit: number): Promise<Buffer
     });
     if (!next || next.done) return Buffer.concat(chunks);
     size += next.value.length;
+    onMore?.(next.value.length);
     if (size > limit) {
       const most = limit < 100_000 ? `${limit / 1_024} KB` : `${limit / MEGABYTE} MB`;
       throw refuse("BODY_TOO_LARGE", `The request is larger than ${most}.`);
