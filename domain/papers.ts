@@ -25,9 +25,7 @@ export function invoicePaper(
 ): Paper {
   const { status, due_date, balance, amount_paid } = invoice;
   const less = (label: string, minor: number): PaperSum[] =>
-    minor > 0
-      ? [{ label, amount: `\u2212 ${priced(invoice, moneyValue(minor, invoice.currency))}` }]
-      : [];
+    minor > 0 ? [sumOf(invoice, label, -minor)] : [];
   const isOpen = status !== "void" && amount_paid.minor > 0;
   return {
     ...common("Invoice", invoice, head),
@@ -115,24 +113,27 @@ const chargesOf = (document: BilledDocument): PaperLine[] =>
   }));
 
 function sumsOf(document: BilledDocument): PaperSum[] {
-  const { currency, subtotal, tax, tax_breakdown, total } = document;
-  const rows = tax_breakdown.map(({ name, rate, tax }) => ({
-    label: `${name} ${rate}%`,
-    amount: tax,
-  }));
-  const taxes = rows.length > 0 || tax.minor <= 0 ? rows : [{ label: "Tax", amount: tax }];
-  // Without them nobody who adds up would come to the total.
-  const charged = total.minor - tax.minor - subtotal.minor;
-  const charges = charged
-    ? [{ label: charged > 0 ? "Charges" : "Discounts", amount: moneyValue(charged, currency) }]
-    : [];
+  const { charges, subtotal, tax, tax_breakdown, total } = document;
+  const row = (label: string, minor: number) => sumOf(document, label, minor);
+  const taxes = tax_breakdown.map(({ name, rate, tax }) => row(`${name} ${rate}%`, tax.minor));
+  const added = (label: string, sign: 1 | -1): PaperSum[] => {
+    const parts = charges.map(({ amount }) => Math.max(0, sign * amount.minor));
+    const minor = parts.reduce((sum, part) => sum + part, 0);
+    return minor > 0 ? [row(label, sign * minor)] : [];
+  };
   return [
-    ...[{ label: "Subtotal", amount: subtotal }, ...charges, ...taxes].map(({ label, amount }) => ({
-      label,
-      amount: priced(document, amount),
-    })),
-    { label: "Total", amount: priced(document, total), weight: "total" },
+    row("Subtotal", subtotal.minor),
+    // Without them nobody who adds up would come to the total.
+    ...added("Charges", 1),
+    ...added("Discounts", -1),
+    ...(taxes.length > 0 || tax.minor <= 0 ? taxes : [row("Tax", tax.minor)]),
+    { ...row("Total", total.minor), weight: "total" },
   ];
+}
+
+function sumOf({ currency }: Pick<BilledDocument, "currency">, label: string, minor: number) {
+  const amount = priced({ currency }, moneyValue(Math.abs(minor), currency));
+  return { label, amount: minor < 0 ? `\u2212 ${amount}` : amount };
 }
 
 /** "CAD 1,234.50" */
