@@ -105,9 +105,9 @@ export function startProgram(
   };
 }
 
-/** The page of a program of its own, in which Maya has just signed up. */
-export async function signedUpPage(): Promise<Page> {
-  const page = await startProgram(newDataDir()).page();
+/** The page of a program, one of its own unless given, in which Maya has just signed up. */
+export async function signedUpPage(program = startProgram(newDataDir())): Promise<Page> {
+  const page = await program.page();
   await page.getByRole("heading", { name: "Sign in" }).waitFor();
   await page.evaluate(`(async () => {
     await api.auth.signUp("maya@shop.test", "correct horse", "Maya");

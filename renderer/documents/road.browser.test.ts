@@ -10,20 +10,9 @@ import {
 } from "@cantoo/pdf-lib";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { newDataDir, startProgram } from "../../main/app/testing.ts";
+import { newDataDir, signedUpPage, startProgram } from "../../main/app/testing.ts";
 
 const goTo = (page: Page, route: string) => page.evaluate(`location.hash = "#${route}"`);
-
-async function signUp(page: Page): Promise<void> {
-  page.setDefaultTimeout(8_000);
-  await page.getByRole("heading", { name: "Sign in" }).waitFor();
-  await page.evaluate(`(async () => {
-    await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
-    await api.onboarding.complete();
-    location.reload();
-  })()`);
-  await page.getByRole("heading", { name: /Maya$/ }).waitFor();
-}
 
 const CROP = { x: 40, y: 60, width: 500, height: 640 };
 const SQUARE = { x: 150, y: 400, size: 30 };
@@ -102,13 +91,18 @@ const distance = (a: readonly number[], b: readonly number[]) =>
   Math.hypot((a[0] ?? 0) - (b[0] ?? 0), (a[1] ?? 0) - (b[1] ?? 0));
 
 test("what is placed on turned and cropped pages is printed where it was drawn", async () => {
-  const page = await startProgram(newDataDir()).page();
-  await signUp(page);
+  const page = await signedUpPage();
+  page.setDefaultTimeout(8_000);
   await goTo(page, "/documents/templates/new");
-  const buffer = await formToTick();
-  await page
-    .locator("input[type=file]")
-    .setInputFiles({ name: "Consent form.PDF", mimeType: "application/pdf", buffer });
+  const choose = (name: string, buffer: Buffer) =>
+    page.locator("input[type=file]").setInputFiles({ name, mimeType: "application/pdf", buffer });
+  // What can't be signed is refused before anything is placed on it.
+  const locked = await PDFDocument.create();
+  locked.addPage();
+  locked.encrypt({ userPassword: "", ownerPassword: "5678" });
+  await choose("Locked.pdf", Buffer.from(await locked.save({ useObjectStreams: false })));
+  await page.getByText("This PDF is protected against changes.").waitFor();
+  await choose("Consent form.PDF", await formToTick());
 
   const place = async (tool: string, at: number, [x, y]: readonly number[]) => {
     await page.getByRole("button", { name: tool, exact: true }).click();
@@ -145,8 +139,8 @@ test("what is placed on turned and cropped pages is printed where it was drawn",
 test("a template outlives a crash, meets a colleague's changes, and names what a shorter file has no page for", async () => {
   const dataDir = newDataDir();
   const first = startProgram(dataDir);
-  let page = await first.page();
-  await signUp(page);
+  let page = await signedUpPage(first);
+  page.setDefaultTimeout(8_000);
   const pdf = (await formToTick()).toString("base64");
   const id = await page.evaluate(`(async () => {
     const template = { name: "Consent", message: null, fields: [],

@@ -28,6 +28,9 @@ interface Signing {
 const MOST_LETTERS = 300;
 const MOST_IN_LONG = 4_000;
 
+/** Some of these turn the words around them, so that others are read than were typed. */
+const UNSEEN = /(?!\n)[\p{Cc}\u202a-\u202e\u2066-\u2069]/gu;
+
 /** What is right of it, field by field; refuses what is missing or can't be. */
 export function readAnswers(fields: SigningField[], given: Answers, signing: Signing): Answers {
   const read = fields.flatMap((field): [string, Answer][] => {
@@ -57,7 +60,7 @@ function readAnswer(
     return given.strokes.some((line) => line.length >= 4) ? given : undefined;
   }
   if (typeof given !== "string") throw fail("can't be read");
-  const text = given.trim() || (type === "name" ? name : "");
+  const text = given.replace(UNSEEN, " ").trim() || (type === "name" ? name : "");
   if (!text) return undefined;
   if (text.length > (type === "long_text" ? MOST_IN_LONG : MOST_LETTERS)) throw fail("is too long");
   if (type === "choice" && !options.includes(text)) throw fail("is none of the choices");

@@ -102,7 +102,7 @@ test("two who sign in the same second while the service dies make one signed cop
 });
 
 test("a link shows only what is its signer's, and nothing once the document is closed", async () => {
-  const { halvery, call, send, detail, links, guest } = await signingAccount();
+  const { halvery, account, call, send, detail, links, guest } = await signingAccount();
   const name = '<script>alert("1")</script>';
   const asked = [
     field({ id: "sign-client", label: name }),
@@ -122,6 +122,12 @@ test("a link shows only what is its signer's, and nothing once the document is c
   expect((await guest(ben)).text).toContain("Your salary");
   expect((await guest(`${ada}/pages/0`)).headers.get("content-type")).toBe("image/jpeg");
   expect((await guest(`${ada}/sign`, { answers: {} })).text).toContain("first");
+  const turned = { answers: { "sign-signer2": "Ben", secret: "\u202E001$", "sign-client": "Ben" } };
+  const other = await open();
+  await guest(`${other.paths[1]}/sign`, turned);
+  const stored = account.get("SELECT answers FROM signing_signers WHERE status = 'signed'");
+  expect(stored).toEqual({ answers: '{"sign-signer2":"Ben","secret":"001$"}' });
+  await call("POST", `/documents/requests/${other.id}/void`, {});
   // The last letter holds bits that say nothing.
   const flipped = ada.slice(0, -2) + (ada.at(-2) === "A" ? "B" : "A") + ada.at(-1);
   expect((await guest(flipped)).status).toBe(404);
@@ -139,6 +145,7 @@ test("a link shows only what is its signer's, and nothing once the document is c
   await halvery.service.tick();
   const requests = await call<{ requests: { status: string }[] }>("GET", "/documents/requests");
   expect(requests.body.requests.map(({ status }) => status)).toEqual([
+    "voided",
     "voided",
     "voided",
     "declined",

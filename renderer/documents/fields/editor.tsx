@@ -59,10 +59,10 @@ export function SigningFieldEditor({ pdf, marks, onChange }: SigningFieldEditorP
         arm(null);
         select(null);
       }}
-      className="group flex items-stretch"
+      className="group flex items-stretch max-sm:flex-col"
     >
-      <aside className="w-85 shrink-0 border-line border-r max-lg:w-70">
-        <div className="sticky top-0 flex max-h-[100cqh] flex-col gap-4 overflow-y-auto px-(--content-inset) py-4">
+      <aside className="w-85 shrink-0 border-line border-r max-lg:w-70 max-sm:w-full max-sm:border-r-0 max-sm:border-b">
+        <div className="sticky top-0 flex max-h-[100cqh] flex-col gap-4 overflow-y-auto px-(--content-inset) py-4 max-sm:static max-sm:max-h-none">
           <Signers marks={marks} active={active} onActivate={setActive} onChange={onChange} />
           <FieldTools
             who={signerName(roles, active)}

@@ -34,6 +34,8 @@ function words(
   const { account, request, signer } = opened;
   const ask = `Ask ${shop} if you have a question.`;
   const isMailed = canWriteToCustomers(service, account);
+  const isReached = publicAddress(service) !== null;
+  const gives = `${shop} gives you the signed copy`;
   if (request.status === "voided") {
     return ["Nothing to sign", `This document is no longer open. ${ask}`];
   }
@@ -46,22 +48,22 @@ function words(
     return ["Everybody has signed", `Thank you. ${also}`, copy];
   }
   if (request.status === "completed") {
-    if (request.signed_file)
-      return ["Everybody has signed", `${shop} has the signed copy for you.`];
+    if (request.signed_file) return ["Everybody has signed", `Thank you. ${gives}.`];
     // It takes a few seconds.
     const again = html`<meta http-equiv="refresh" content="5">`;
     return ["You have signed", "Thank you. The signed copy is being made.", again];
   }
   if (signer.status === "signed") {
-    const where = isMailed ? "by email, and behind this link" : "behind this link";
-    return ["You have signed", `Thank you. Once everybody has, you find the signed copy ${where}.`];
+    const where = [isMailed && "by email", isReached && "behind this link"].filter(Boolean);
+    const copy = where.length > 0 ? `you find the signed copy ${where.join(" and ")}` : gives;
+    return ["You have signed", `Thank you. Once everybody has, ${copy}.`];
   }
   if (!isOpen(request, account.now().toISOString())) {
     return ["Too late to sign", `The time to sign this has run out. Ask ${shop} for a new link.`];
   }
   return [
     "Not yet",
-    isMailed && publicAddress(service)
+    isMailed && isReached
       ? "Others sign first. You get an email when it is your turn."
       : "Others sign first. Open this link again after them.",
   ];
