@@ -32,30 +32,49 @@ test("a stranger's form of endless fields isn't read", async () => {
   expect(await reply.json()).toMatchObject({ message: "The form holds too many fields." });
 });
 
+/** Requests that send one part and then nothing more, until they are ended. */
+function unfinished(many: number, size: number, send: (body: ReadableStream) => Promise<Response>) {
+  const part = new Uint8Array(size);
+  const ends: (() => void)[] = [];
+  const start = (body: ReadableStreamDefaultController) => {
+    body.enqueue(part);
+    ends.push(() => body.error(new Error("The line broke")));
+  };
+  const replies = Array.from({ length: many }, () => send(new ReadableStream({ start })));
+  return {
+    first: Promise.race(replies),
+    async end() {
+      for (const end of ends) end();
+      await Promise.all(replies);
+    },
+  };
+}
+
 test("uploads that are never ended fill no memory, and others still send theirs", async () => {
   const { service, signUp } = testService();
   const [greedy, other] = [await signUp(), await signUp()];
-  const upload = ({ token }: { token: string }, body: RequestInit["body"]) =>
+  const post = (path: string, headers: Record<string, string>, body: RequestInit["body"]) =>
     service.fetch(
-      new Request("http://service/record-files", {
+      new Request(`http://service${path}`, {
         method: "POST",
-        headers: { "content-type": "application/json", authorization: `Bearer ${token}` },
+        headers,
         body,
         duplex: "half",
       } as RequestInit),
     );
-  const part = new Uint8Array(20 * 1024 * 1024);
-  const ends: (() => void)[] = [];
-  const begun = Array.from({ length: 16 }, () => {
-    const start = (body: ReadableStreamDefaultController) => {
-      body.enqueue(part);
-      ends.push(() => body.error(new Error("The line broke")));
-    };
-    return upload(greedy, new ReadableStream({ start }));
-  });
-  expect((await Promise.race(begun)).status).toBe(429);
+  const upload = ({ token }: { token: string }, body: RequestInit["body"]) =>
+    post(
+      "/record-files",
+      { "content-type": "application/json", authorization: `Bearer ${token}` },
+      body,
+    );
+  const uploads = unfinished(16, 20_000_000, (body) => upload(greedy, body));
+  expect((await uploads.first).status).toBe(429);
   expect((await upload(other, "{}")).status).toBe(400);
-  for (const end of ends) end();
-  await Promise.all(begun);
+  await uploads.end();
   expect((await upload(greedy, "{}")).status).toBe(400);
+
+  const forms = unfinished(320, 1_000_000, (body) => post("/twilio/somebody/calls", {}, body));
+  expect((await forms.first).status).toBe(429);
+  await forms.end();
 });

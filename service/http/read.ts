@@ -84,7 +84,7 @@ export function parseBody<S extends z.ZodType>(bytes: Buffer, schema: S): z.outp
 
 /** What a form of one of our own pages sends. */
 export async function readForm<S extends z.ZodType>(c: Context, schema: S): Promise<z.output<S>> {
-  const form = (await readBytes(c.req.raw, MEGABYTE)).toString();
+  const form = (await readArriving(c, MEGABYTE)).toString();
   if (form.split("&", MOST_FIELDS + 1).length > MOST_FIELDS) {
     throw refuse("INVALID_BODY", "The form holds too many fields.");
   }
