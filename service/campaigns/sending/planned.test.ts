@@ -1,0 +1,73 @@
+import { expect, test } from "vitest";
+import type { CampaignReply } from "../../../domain/api/campaigns/campaigns.ts";
+import { insert } from "../../store/account.ts";
+import { campaignAccount } from "../testing.ts";
+
+const HOUR = 3_600_000;
+
+test("a planned campaign goes at its time, unless it was called off or can't go any more", async () => {
+  const shop = await campaignAccount();
+  const { call, resend, pass, on } = shop;
+  shop.addContacts(1);
+  const plan = async (id: string, hours: number) => {
+    const scheduled_at = Math.floor(on.service.now().getTime() / 1_000) + hours * 3_600;
+    return (await call("POST", `/campaigns/${id}/schedule`, { scheduled_at })).status;
+  };
+  const stands = async (id: string) =>
+    (await call<CampaignReply>("GET", `/campaigns/${id}`)).body.campaign;
+  const [goes, waits, stranded] = [
+    await shop.campaign(),
+    await shop.campaign(),
+    await shop.campaign(),
+  ] as const;
+  expect(await plan(goes, -1)).toBe(400);
+  for (const id of [goes, waits]) expect(await plan(id, 2)).toBe(200);
+  await call("POST", `/campaigns/${waits}/pause`);
+  await pass(1, HOUR);
+  expect(resend.mails).toHaveLength(0);
+  await pass(2, HOUR);
+  expect(resend.mails).toHaveLength(1);
+  expect(await stands(goes)).toMatchObject({ status: "sent" });
+  expect(await stands(waits)).toMatchObject({ status: "paused", send_started_at: null });
+  expect((await call("POST", `/campaigns/${waits}/resume`)).body).toMatchObject({
+    status: "scheduled",
+    sends_immediately: true,
+  });
+  await pass(4);
+  expect(resend.mails).toHaveLength(2);
+
+  await plan(stranded, 1);
+  Object.assign(resend.domains[0] ?? {}, { status: "failed" });
+  await pass(2, HOUR);
+  expect(resend.mails).toHaveLength(2);
+  const { status, problem } = await stands(stranded);
+  expect([status, problem]).toEqual(["paused", expect.stringContaining("isn't verified")]);
+});
+
+test("an ongoing campaign takes in who comes to match, until it is stopped or loses its way out", async () => {
+  const shop = await campaignAccount();
+  const { call, resend, pass, account } = shop;
+  const id = await shop.campaign({ enrolment_mode: "ongoing" });
+  const add = (first_name: string) =>
+    account.write((tx) => insert(tx, "contacts", { first_name, email: `${first_name}@x.example` }));
+  const reached = () => resend.mails.map(({ to }) => to[0]);
+  const stands = async () => (await call<CampaignReply>("GET", `/campaigns/${id}`)).body.campaign;
+  expect((await call("POST", `/campaigns/${id}/send-now`)).body).toEqual({ queued: 0 });
+  await pass(2);
+  add("ada");
+  await pass(7, 60_000);
+  expect(reached()).toEqual(["ada@x.example"]);
+
+  await call("POST", "/resend/disconnect");
+  add("ben");
+  await pass(7, 60_000);
+  expect(await stands()).toMatchObject({
+    status: "paused",
+    problem: expect.stringContaining("Connect your Resend account"),
+  });
+  expect((await call("POST", `/campaigns/${id}/stop`)).body).toEqual({ cancelled: 1 });
+  add("cleo");
+  await pass(7, 60_000);
+  expect(reached()).toEqual(["ada@x.example"]);
+  expect(await stands()).toMatchObject({ status: "sent", totals: { recipients: 1 } });
+});
