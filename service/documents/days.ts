@@ -4,7 +4,7 @@ import { type JobHandler, schedule } from "../jobs/jobs.ts";
 import { type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
-import { canInvite, letterTo } from "./letters.ts";
+import { canInvite, remindersTo } from "./letters.ts";
 import { takeBackMails } from "./mailed.ts";
 import { findRequest, inTurn, note, type RequestRow, type SignerRow, signersOf } from "./rows.ts";
 import { planSealing } from "./sealing.ts";
@@ -53,12 +53,7 @@ export const dayJob: JobHandler<Waiting> = {
     const late = canInvite(service)
       ? inTurn(request, signersOf(account, id), now).filter((one) => isDue(account, one, now))
       : [];
-    const letters = await Promise.all(
-      late.map(async (signer) => ({
-        signer,
-        write: await letterTo(service, account, "reminder", request, signer),
-      })),
-    );
+    const letters = await remindersTo(service, account, request, late);
     return (tx) => {
       const present = findRequest(tx, id);
       if (present?.status !== "sent") return;

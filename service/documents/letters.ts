@@ -10,6 +10,7 @@ import { Refusal } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { type Account, insert, type Tx } from "../store/account.ts";
 import { signingAddress } from "./links.ts";
+import { atPresentAddress } from "./people.ts";
 import { note, type RequestRow, type SignerRow } from "./rows.ts";
 
 export type LetterKind = "invitation" | "reminder" | "copy";
@@ -59,6 +60,20 @@ export async function letterTo(
     }
   };
 }
+
+/** To where they are reached by now. */
+export const remindersTo = (
+  service: Service,
+  account: Account,
+  request: About,
+  signers: SignerRow[],
+): Promise<{ signer: SignerRow; write: Write }[]> =>
+  Promise.all(
+    signers.map(async (one) => {
+      const signer = atPresentAddress(account, one);
+      return { signer, write: await letterTo(service, account, "reminder", request, signer) };
+    }),
+  );
 
 function wordsFor(kind: LetterKind, { title, message }: About, to: To, shop: string) {
   const hello = `Hi ${to.name},`;

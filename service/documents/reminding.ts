@@ -8,10 +8,9 @@ import type { Account } from "../store/account.ts";
 import { writeText } from "../texts/composing.ts";
 import { sendNow } from "../texts/sending.ts";
 import { textById } from "../texts/texts.ts";
-import { letterTo } from "./letters.ts";
+import { remindersTo } from "./letters.ts";
 import { signingAddress } from "./links.ts";
 import { mailed, reached, takeBackMails } from "./mailed.ts";
-import { atPresentAddress } from "./people.ts";
 import { inTurn, note, requestById, signerById, signersOf } from "./rows.ts";
 import { assertTurn } from "./signing.ts";
 
@@ -30,12 +29,7 @@ export async function remind(
   const turns = inTurn(request, signersOf(account, id), account.now().toISOString());
   const due = turns.filter((one) => !signerId || one.id === signerId);
   if (due.length === 0) throw refuse("CONFLICT", "Nobody has to be reminded at the moment.");
-  const letters = await Promise.all(
-    due.map(async (one) => {
-      const signer = atPresentAddress(account, one);
-      return { signer, write: await letterTo(service, account, "reminder", request, signer) };
-    }),
-  );
+  const letters = await remindersTo(service, account, request, due);
   const mails = account.write((tx) =>
     letters.map(({ signer, write }) => {
       assertTurn(tx, signer);

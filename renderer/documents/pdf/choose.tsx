@@ -13,10 +13,10 @@ export interface ChosenPdf {
   data: Uint8Array<ArrayBuffer>;
 }
 
-/** Whoever gets it knows a PDF of a size that can be sent. */
+/** By its type or its name: computers differ in what they take one for. The service looks into it. */
 async function take(file: File | undefined, onChoose: (pdf: ChosenPdf) => void): Promise<void> {
   if (!file) return;
-  const isPdf = file.type ? file.type === "application/pdf" : /\.pdf$/i.test(file.name);
+  const isPdf = file.type === "application/pdf" || /\.pdf$/i.test(file.name);
   if (!isPdf) return void toast.error(`${file.name} isn't a PDF. Save it as a PDF first.`);
   if (file.size > MAX_PDF_BYTES) return void toast.error("That PDF is over 10 MB.");
   try {
