@@ -38,7 +38,11 @@ const EMPTY = {
     hint: "Raise one against a contact or company you already have.",
     offersNew: true,
   },
-  draft: { title: "No drafts", hint: "Drafts are invoices you have started but not issued." },
+  draft: {
+    title: "No drafts",
+    hint: "Drafts are invoices you have started but not issued.",
+    offersNew: true,
+  },
   paid: {
     title: "Nothing paid yet",
     hint: "Paid invoices appear here once a payment settles them.",

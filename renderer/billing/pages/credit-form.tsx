@@ -19,7 +19,9 @@ interface CreditFormProps {
 }
 
 export function CreditForm({ invoice, actions, onClose }: CreditFormProps) {
-  const { id, currency, balance, taxes, lines } = invoice;
+  const { id, currency, balance, lines } = invoice;
+  // An exempt customer was charged none of the invoice's taxes.
+  const taxes = invoice.taxes && invoice.tax_breakdown;
   const [amount, setAmount] = useState("");
   const [reason, setReason] = useState("");
   const [spared, setSpared] = useState<readonly string[]>([]);
