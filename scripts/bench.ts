@@ -1,4 +1,5 @@
-// `npm run bench`: what the program does with a large account, each figure beside what it may be at most.
+// `npm run bench`: what the program does with a large account, each figure beside what it may be at most. It takes some
+// five minutes on a quiet machine. `npm run bench -- email` measures one part only.
 import { contactFigures } from "./bench/contacts.ts";
 import { emailFigures } from "./bench/email.ts";
 import { sharedFigures } from "./bench/shared.ts";
@@ -13,16 +14,31 @@ export interface Figure {
   unit: string;
 }
 
+const PARTS = {
+  start: startFigures,
+  program: contactFigures,
+  email: emailFigures,
+  shared: sharedFigures,
+};
+/** Something that never comes isn't waited for all night. */
+const LONGEST = 20 * 60_000;
+const WIDTH = 84;
+
 ensureBrowser();
-const figures = [
-  ...(await startFigures()),
-  ...(await contactFigures()),
-  ...(await emailFigures()),
-  ...(await sharedFigures()),
-];
-const width = Math.max(...figures.map((figure) => figure.name.length));
-for (const { name, value, most, unit } of figures) {
-  const measured = `${value.toFixed(unit === "×" ? 1 : 0)} ${unit}`.padStart(8);
-  console.log(`${name.padEnd(width)} ${measured}  ${value <= most ? "ok" : `more than ${most}`}`);
+// What is being measured ends with this process.
+for (const signal of ["SIGINT", "SIGTERM"]) process.once(signal, () => process.exit(1));
+setTimeout(() => {
+  console.error("This takes too long, so it ends here.");
+  process.exit(1);
+}, LONGEST).unref();
+
+const wanted = process.argv.slice(2);
+for (const [part, measure] of Object.entries(PARTS)) {
+  if (wanted.length > 0 && !wanted.includes(part)) continue;
+  for (const { name, value, most, unit } of await measure()) {
+    const measured = `${value.toFixed(unit === "×" ? 1 : 0)} ${unit}`.padStart(8);
+    const isFine = value <= most;
+    console.log(`${name.padEnd(WIDTH)} ${measured}  ${isFine ? "ok" : `more than ${most}`}`);
+    if (!isFine) process.exitCode = 1;
+  }
 }
-process.exitCode = figures.every(({ value, most }) => value <= most) ? 0 : 1;

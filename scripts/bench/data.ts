@@ -1,5 +1,7 @@
 /** An account as large as a busy shop's after years: the same records at every run. */
+import { PDFDocument } from "@cantoo/pdf-lib";
 import { foldText } from "../../domain/text.ts";
+import { WORKFLOW_TEMPLATES } from "../../domain/workflows/templates.ts";
 import { createInvoice, issueInvoice } from "../../service/billing/invoices.ts";
 import { createQuote } from "../../service/billing/quotes/quotes.ts";
 import { companySearch } from "../../service/companies/companies.ts";
@@ -107,6 +109,28 @@ export function fillAccount(account: Account, size = SIZE): void {
       });
     });
   });
+}
+
+/** Of what an account has few of, for the pages that show one. */
+export async function addOneOfEach(
+  post: (path: string, record: object) => Promise<void>,
+): Promise<void> {
+  const text = { type: "text", props: { html: "<p>Hi {{contact.first_name}}</p>" } };
+  await post("/campaigns", { name: "News", content: { subject: "News", blocks: [text] } });
+  await post("/forms", { template_id: "contact-me" });
+  await post("/workflows", WORKFLOW_TEMPLATES[0]?.definition ?? {});
+  const pdf = await PDFDocument.create();
+  pdf.addPage([595, 842]).drawText("Lease", { x: 60, y: 760 });
+  const place = { type: "signature", role: "client", page: 0, x: 0.1, y: 0.2, w: 0.3, h: 0.05 };
+  const paper = {
+    file: { name: "Lease.pdf", b64: Buffer.from(await pdf.save()).toString("base64") },
+    roles: [{ key: "client", label: "Client", order: 1 }],
+    fields: [{ ...place, id: "sign", required: true, label: null }],
+    message: null,
+  };
+  await post("/documents/templates", { ...paper, name: "Lease" });
+  const signers = [{ role: "client", name: "Ben Okafor", email: "ben@okafor.test" }];
+  await post("/documents/requests", { ...paper, name: "Lease", ordered: false, signers });
 }
 
 function addCompany(tx: Tx, i: number): string {

@@ -1,12 +1,12 @@
 /** The real program, also on a large account. */
-import { execFileSync, spawn } from "node:child_process";
+import { type ChildProcess, execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { createService } from "../../service/create-service.ts";
-import { fillAccount } from "./data.ts";
+import { addOneOfEach, fillAccount } from "./data.ts";
 import type { Report } from "./watch.ts";
 
 export interface Program {
@@ -50,6 +50,14 @@ export async function startLargeProgram(): Promise<Program> {
   };
 }
 
+/** Ends with this process at the latest. */
+export function bound(child: ChildProcess): ChildProcess {
+  const end = () => child.kill();
+  process.once("exit", end);
+  child.once("exit", () => process.off("exit", end));
+  return child;
+}
+
 /** The program as `npm start` runs it, in a window without a display. */
 export async function startProgram(folder: string) {
   const started = spawn(
@@ -66,7 +74,8 @@ export async function startProgram(folder: string) {
       stdio: ["ignore", "ignore", "inherit", "ipc"],
     },
   );
-  const page = await openPage(join(folder, "window"));
+  bound(started);
+  const page = await openPage(join(folder, "window"), started);
   return {
     started,
     page,
@@ -82,10 +91,11 @@ export async function startProgram(folder: string) {
  * The page of the browser that has just been started with this profile. The usual library for this listens to all that
  * the page receives, which slows long lists down.
  */
-export async function openPage(profile: string) {
+export async function openPage(profile: string, program: ChildProcess) {
   const portFile = join(profile, "DevToolsActivePort");
   let address: string | undefined;
   while (!address) {
+    if (program.exitCode !== null) throw new Error("It ended before there was a window.");
     await sleep(10);
     if (!existsSync(portFile)) continue;
     const [port] = readFileSync(portFile, "utf8").split("\n");
@@ -128,8 +138,16 @@ export async function prepareAccount(dataDir: string): Promise<void> {
   const headers = { "content-type": "application/json" };
   const request = new Request("http://service/signup", { method: "POST", headers, body });
   const reply = await service.fetch(request);
-  const { user } = (await reply.json()) as { user: { id: string } };
+  const { user, token } = (await reply.json()) as { user: { id: string }; token: string };
   fillAccount(service.account(user.id));
+  await addOneOfEach(async (path, record) => {
+    const body = JSON.stringify(record);
+    const signedIn = { ...headers, authorization: `Bearer ${token}` };
+    const added = await service.fetch(
+      new Request(`http://service${path}`, { method: "POST", headers: signedIn, body }),
+    );
+    if (!added.ok) throw new Error(`POST ${path}: ${await added.text()}`);
+  });
   service.close();
 }
 

@@ -8,7 +8,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { usualFlags } from "../../shell/browser.ts";
 import { findBrowser } from "../../shell/find-browser.ts";
 import type { Figure } from "../bench.ts";
-import { openPage, PERSON, prepareAccount, startProgram } from "./program.ts";
+import { bound, openPage, PERSON, prepareAccount, startProgram } from "./program.ts";
 
 const TIMES = 8;
 
@@ -72,7 +72,8 @@ async function timeBrowser(profile: string): Promise<number> {
     [...options, `--user-data-dir=${profile}`, "about:blank"],
     { stdio: "ignore" },
   );
-  const page = await openPage(profile);
+  bound(browser);
+  const page = await openPage(profile, browser);
   await page.run("document.readyState");
   const took = performance.now() - start;
   page.close();
