@@ -63,6 +63,7 @@ function SortableRow({ id, movable, children }: SortableRowProps) {
           {...attributes}
           {...listeners}
           aria-label="Drag to reorder"
+          title="Drag to reorder"
           className={`absolute left-1 flex size-5 cursor-grab touch-none items-center justify-center rounded-sm text-second ${toolClass}`}
         >
           <GripVertical size={14} />

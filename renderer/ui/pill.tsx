@@ -138,6 +138,7 @@ export function ChipRemoveButton({ label, onClick, className }: ChipRemoveButton
     <button
       type="button"
       aria-label={label}
+      title={label}
       onClick={onClick}
       className={classes(
         "flex size-4 shrink-0 items-center justify-center rounded-full",

@@ -392,6 +392,8 @@ export const answers: Answers<Bridge> = {
     list: () => ({ forms: campaigns.forms }),
     get: (id) => ({ form: byId(campaigns.forms, id) ?? failed() }),
     templates: () => ({ templates: campaigns.formTemplates }),
+    submissions: (id) => ({ form: byId(campaigns.forms, id) ?? failed(), submissions: [] }),
+    preview: () => ({ html: NOT_HERE }),
     create: failed,
     update: failed,
   },

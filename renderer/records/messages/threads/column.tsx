@@ -47,6 +47,7 @@ export const ColumnHeading = ({ title, count, children, onNew }: ColumnHeadingPr
         data-new-action
         icon={Plus}
         aria-label="New"
+        title="New"
         onClick={onNew}
         className="ml-1 max-lg:px-2.5"
       >
