@@ -44,13 +44,14 @@ export async function letterOf({ message, paper, link }: Letter) {
     ${link && html`<p style="margin:24px 0"><a href="${link.url}" style="${BUTTON}">${link.label}</a></p>`}
     <table role="presentation" cellspacing="0" cellpadding="0" style="width:100%;border-collapse:collapse;font-size:14px;color:${INK}">
       <tr><td colspan="2" style="${cell(`${LINE};font-weight:600;font-size:16px`)}">${title}</td></tr>
-      ${shown.map(
-        ({ name, about, quantity, rate, amount }) => html`<tr>
+      ${shown.map(({ name, about, quantity = "1", rate, amount }) => {
+        const small = [quantity !== "1" && `${quantity} × ${rate}`, about].filter(Boolean);
+        return html`<tr>
         <td style="${cell(LINE)}">${name}${
-          (about || quantity) &&
-          html`<br><span style="color:${SECOND};font-size:13px">${[quantity && `${quantity} × ${rate}`, about].filter(Boolean).join(" · ")}</span>`
-        }</td><td style="${cell(right + LINE)}">${amount}</td></tr>`,
-      )}
+          small.length > 0 &&
+          html`<br><span style="color:${SECOND};font-size:13px">${small.join(" · ")}</span>`
+        }</td><td style="${cell(right + LINE)}">${amount}</td></tr>`;
+      })}
       ${more && html`<tr><td colspan="2" style="${cell(LINE)};color:${SECOND}">${more}</td></tr>`}
       ${sums.map(
         ({ label, amount, weight }) => html`<tr style="font-weight:${weight ? 600 : 400}">
