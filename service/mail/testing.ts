@@ -18,7 +18,8 @@ export async function mailSink(line?: string, answer?: string): Promise<MailSink
     socket.on("error", () => {});
     let text: string[] | undefined;
     createInterface(socket).on("line", (got) => {
-      if (text && got !== ".") return void text.push(got);
+      // A line's own dot at its beginning comes doubled.
+      if (text && got !== ".") return void text.push(got.replace(/^\./, ""));
       if (line !== undefined && got.startsWith(line)) {
         return answer ? socket.write(`${answer}\r\n`) : socket.destroy();
       }
